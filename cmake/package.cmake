@@ -1,0 +1,44 @@
+# Each folder is one package. A folder's CMakeLists.txt needs only:
+#
+#   package(profile USES Qt6::Core)      the library, its tests and its benchmarks
+#
+# package() makes the library NAME of every *.cpp beside it, except
+#   *_test.cpp   one test program, NAME_test, run by ctest without a display
+#   *_bench.cpp  one program each, built with the rest and started by hand
+#   main.cpp, *_main.cpp   left to the folder's own add_executable()
+# Options: SHARED; TEST_USES libraries that only the tests need.
+set(CMAKE_AUTOMOC ON)
+set(CMAKE_AUTORCC ON)
+
+function(package NAME)
+  cmake_parse_arguments(P "SHARED" "" "USES;TEST_USES" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h)
+  file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
+  file(GLOB benches CONFIGURE_DEPENDS *_bench.cpp)
+  file(GLOB mains CONFIGURE_DEPENDS main.cpp *_main.cpp)
+  list(REMOVE_ITEM sources "" ${tests} ${benches} ${mains})
+  if(P_SHARED)
+    add_library(${NAME} SHARED ${sources})
+  else()
+    add_library(${NAME} STATIC ${sources})
+  endif()
+  target_include_directories(${NAME} PUBLIC ${CMAKE_SOURCE_DIR})
+  target_link_libraries(${NAME} PUBLIC ${P_USES})
+
+  if(tests)
+    add_executable(${NAME}_test ${tests})
+    target_link_libraries(${NAME}_test ${NAME} ${P_TEST_USES} GTest::gtest)
+    target_compile_definitions(${NAME}_test PRIVATE SOURCE_DIR="${CMAKE_CURRENT_SOURCE_DIR}")
+    if(NOT EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/own_main_test.cpp)
+      target_link_libraries(${NAME}_test GTest::gtest_main)
+    endif()
+    add_test(NAME ${NAME} COMMAND ${NAME}_test)
+    set_tests_properties(${NAME} PROPERTIES TIMEOUT 600 ENVIRONMENT
+      "QT_QPA_PLATFORM=offscreen;LANG=C.UTF-8;ASAN_OPTIONS=detect_leaks=0;UBSAN_OPTIONS=print_stacktrace=1")
+  endif()
+  foreach(bench ${benches})
+    get_filename_component(program ${bench} NAME_WE)
+    add_executable(${program} ${bench})
+    target_link_libraries(${program} ${NAME} ${P_TEST_USES} benchmark::benchmark)
+  endforeach()
+endfunction()
