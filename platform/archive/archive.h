@@ -1,0 +1,163 @@
+// Catalogue databases: one SQLite file with tables, stored queries and shared cursors over them.
+//
+// Everything that fails throws archive::Error; nothing is half done then. One thread only.
+//
+// Values are QVariants: invalid = Null, qlonglong, double, QString. Dates are day numbers (day 0 is
+// 30 December 1899), truth values -1 and 0. Column names are matched without regard to case.
+//
+// Statements are written in the dialect of the stored clauses and translated here:
+//   SELECT * FROM Q_LIB WHERE MAIN.Titolo LIKE '*rosa*' ORDER BY LIB.SottoTitolo
+// "table.column" over a stored query names its output column; LIKE knows * ? # and [list], and ignores
+// case, accented letters included; [Desc] quotes a name.
+#pragma once
+
+#include <QDate>
+#include <QObject>
+#include <QStringList>
+#include <QVariant>
+
+#include <functional>
+#include <memory>
+#include <stdexcept>
+
+namespace archive {
+
+class Error : public std::runtime_error {
+public:
+    enum Kind { General, Missing, NotAnArchive, Damaged, InUse, ReadOnly, Full, Constraint, Closed };
+    Error(Kind kind, int number, const QString &description);
+    Kind kind;
+    int number; // shown to the user as "Codice errore"
+    QString description;
+};
+
+int daysFromDate(QDate date);
+QDate dateFromDays(int days);
+// A text literal with its apostrophes doubled; a name in square brackets.
+QString quoted(const QString &text);
+QString bracketed(const QString &name);
+
+class Database;
+using DatabasePtr = std::shared_ptr<Database>;
+
+// A cursor. A dynaset holds the keys of its rows and fetches rows as they are read, so that its memory does
+// not grow with their text; a snapshot is a dynaset that cannot be changed and stays as it was; a table is
+// walked in the order of one of its indexes.
+class Recordset : public QObject {
+    Q_OBJECT
+public:
+    virtual ~Recordset() = default;
+
+    virtual int count() const = 0;
+    virtual bool bof() const = 0;
+    virtual bool eof() const = 0;
+    bool hasCurrent() const { return count() > 0 && !bof() && !eof(); }
+
+    // Moving saves nothing by itself: aboutToMove() lets the bound controls write their changes first, and
+    // an Error thrown there keeps the cursor where it is.
+    virtual void moveFirst() = 0;
+    virtual void moveLast() = 0;
+    virtual void moveNext() = 0;
+    virtual void movePrevious() = 0;
+    virtual int row() const = 0; // 0-based place of the current row; -1 without one
+    virtual void moveTo(int row) = 0;
+
+    // A row's lasting mark: good until the row is deleted. setBookmark() of a row that is not here throws.
+    virtual QVariant bookmark() const = 0;
+    virtual void setBookmark(const QVariant &mark) = 0;
+    virtual QVariant lastModified() const = 0;
+
+    // The search starts beside the current row (Next, Previous) or at an end (First, Last). False: no row
+    // matches, and the cursor stands where it stood.
+    enum Find { First, Last, Next, Previous };
+    virtual bool find(Find from, const QString &criterion) = 0;
+
+    // Tables only: the index to walk by ("1u", "2", "3"), and the first row whose key is =, >= or the last
+    // whose key is <= the values. False: no such row, and no current row.
+    virtual void setIndex(const QString &name) = 0;
+    virtual bool seek(const QString &comparison, const QVariantList &key) = 0;
+
+    virtual QStringList columns() const = 0;
+    // The declared type of a column: "INTEGER", "TEXT", "DATE", "TIME", "BOOL", "REAL"...
+    virtual QString columnType(const QString &column) const = 0;
+    virtual QVariant field(const QString &column) const = 0;
+    // A value of any row, without moving: for lists that show rows as they scroll by.
+    virtual QVariant fieldAt(int row, const QString &column) const = 0;
+
+    // edit() or addNew(), setField()..., then update() or cancel(). A row of a query over two tables is
+    // written to both in one transaction. After addNew() and update() the new row belongs to the set and can
+    // be reached by lastModified(); the current row stays the same.
+    virtual void edit() = 0;
+    virtual void addNew() = 0;
+    virtual bool editing() const = 0;
+    virtual bool adding() const = 0;
+    virtual void setField(const QString &column, const QVariant &value) = 0;
+    virtual void update() = 0;
+    virtual void cancel() = 0;
+    // Deletes the current row; the next one (or else the end) becomes current.
+    virtual void remove() = 0;
+
+    virtual void requery() = 0;
+    // A second cursor over the same rows, with a place of its own. No statement is run again.
+    virtual std::shared_ptr<Recordset> clone() const = 0;
+    virtual void close() = 0;
+
+signals:
+    void aboutToMove();
+    void moved();              // another row, or none, is current
+    void rowChanged(int row);  // its values changed
+    void rowsReset();          // requery, insertion, deletion
+    void closed();
+};
+using RecordsetPtr = std::shared_ptr<Recordset>;
+
+class Database : public std::enable_shared_from_this<Database> {
+public:
+    virtual ~Database() = default;
+
+    // Opens an existing archive for reading and writing, never creates one. Error kinds tell a missing file,
+    // a file that is no archive, a damaged one and one that is in use.
+    static DatabasePtr open(const QString &path, bool readOnly = false);
+
+    virtual QString path() const = 0;
+    // Closes every recordset too; using one afterwards throws Closed.
+    virtual void close() = 0;
+    virtual bool isOpen() const = 0;
+
+    virtual RecordsetPtr table(const QString &name, const QString &index = "1u") = 0;
+    virtual RecordsetPtr dynaset(const QString &sql) = 0;
+    virtual RecordsetPtr snapshot(const QString &sql) = 0;
+
+    // Runs a statement that changes data; ? takes the values in turn. Returns the number of rows changed.
+    virtual int execute(const QString &sql, const QVariantList &values = {}) = 0;
+    // The first column of the first row, or an invalid value.
+    virtual QVariant value(const QString &sql, const QVariantList &values = {}) = 0;
+    virtual qlonglong lastInsertId() const = 0;
+
+    virtual bool hasObject(const QString &name) const = 0;
+    // Replaces a stored query. A wrong statement throws, and the old query stays.
+    virtual void setQuery(const QString &name, const QString &sql) = 0;
+    virtual void runQuery(const QString &name) = 0; // a stored action query
+
+    // Runs work as one transaction; nested calls join the outer one. What work throws undoes all of it.
+    virtual void transaction(const std::function<void()> &work) = 0;
+};
+
+// Copies an archive, also one that is open elsewhere or was left in the midst of a change. The target is
+// written beside its place and renamed over it when whole. progress(0..100) may return false to stop: the
+// target is untouched then, and the answer is false.
+using Progress = std::function<bool(int percent)>;
+bool copy(const QString &source, const QString &target, const Progress &progress = {});
+// The same, rewritten without unused space.
+void compact(const QString &source, const QString &target);
+
+struct Recovery {
+    bool complete = false;                        // nothing is missing
+    QList<std::pair<QString, int>> lost;          // table and number of rows known to be lost (-1: unknown)
+    QList<std::pair<QString, int>> recovered;     // table and number of rows saved
+};
+// Reads every readable row of a damaged archive into a new one made after the template. The damaged file
+// stays as it is.
+Recovery recover(const QString &damaged, const QString &templateFile, const QString &target);
+
+} // namespace archive
