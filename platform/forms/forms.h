@@ -1,0 +1,299 @@
+// What the catalogue's windows are made of: fields bound to a recordset, the grid, lookup combos, masked,
+// date and time edits, dialogs that hide instead of closing, messages that a test can answer.
+//
+// Sizes that are stored or computed by callers are in twips (15 to a pixel at 96 dots an inch).
+#pragma once
+
+#include "platform/archive/archive.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDialog>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QPointer>
+#include <QTableView>
+
+class QPrinter;
+
+namespace forms {
+
+constexpr int twipsPerPixel = 15;
+inline int pixels(double twips) { return qRound(twips / twipsPerPixel); }
+inline int twips(int pixels) { return pixels * twipsPerPixel; }
+
+// ---- Questions to the user --------------------------------------------------------------------------
+
+enum class Icon { None, Exclamation, Question, Critical };
+enum class Answer { Ok, Yes, No, Cancel };
+
+// Every message, file and printer dialog goes through the current service. Tests put in their own.
+class Questions {
+public:
+    virtual ~Questions() = default;
+    // buttons: Ok alone, or Yes and No.
+    virtual Answer message(const QString &title, const QString &text, Icon icon, bool yesNo) = 0;
+    // Answer an empty text when the user cancels. filter as for QFileDialog.
+    virtual QString openFile(QWidget *owner, const QString &title, const QString &folder, const QString &filter) = 0;
+    virtual QString saveFile(QWidget *owner, const QString &title, const QString &proposed, const QString &filter) = 0;
+    virtual QString chooseFolder(QWidget *owner, const QString &title, const QString &folder) = 0;
+    // False: cancelled.
+    virtual bool choosePrinter(QWidget *owner, QPrinter &printer) = 0;
+};
+Questions &questions();
+// Returns the former service; nullptr brings the real one back.
+Questions *setQuestions(Questions *service);
+
+// The waiting pointer while it lives; nested ones count.
+class Hourglass {
+public:
+    Hourglass();
+    ~Hourglass();
+    Hourglass(const Hourglass &) = delete;
+    Hourglass &operator=(const Hourglass &) = delete;
+};
+void letEventsThrough();
+
+// ---- Fields ----------------------------------------------------------------------------------------
+
+class DataControl;
+
+// The common side of every field control. A concrete control is also the Qt widget of its kind, and its
+// documented name is its objectName.
+class Field {
+public:
+    virtual ~Field();
+    virtual QWidget *widget() = 0;
+
+    // What the column stores: text, number, date as day number, seconds, -1/0, number of the voice.
+    // Invalid = Null.
+    virtual QVariant value() const = 0;
+    virtual void setValue(const QVariant &value) = 0;
+    virtual bool isValid() const { return true; } // false: "12a" in a number, 31/02 in a date
+    virtual void clear() { setValue({}); }
+
+    // The column shown; empty unbinds.
+    void setDataField(const QString &column);
+    QString dataField() const { return column_; }
+    void setDataSource(DataControl *source);
+
+    bool changed() const { return changed_; } // by the user, since the row was shown
+    void setChanged(bool changed) { changed_ = changed; }
+
+protected:
+    void userChanged();
+
+private:
+    friend class DataControl;
+    QPointer<QObject> sourceObject_;
+    DataControl *source_ = nullptr;
+    QString column_;
+    bool changed_ = false;
+};
+
+// Shows the current row of a recordset in its fields and writes changed fields back. Several data controls
+// may share one recordset. A move away from an edited row writes it first; when that fails, failed() is
+// emitted, the fields keep what the user typed and the cursor stays.
+class DataControl : public QObject {
+    Q_OBJECT
+public:
+    explicit DataControl(QObject *parent = nullptr);
+    ~DataControl() override;
+
+    archive::RecordsetPtr recordset() const { return recordset_; }
+    void setRecordset(archive::RecordsetPtr recordset);
+
+    // Runs sql as a dynaset of the database and shows its first row.
+    void setDatabase(archive::DatabasePtr database) { database_ = std::move(database); }
+    void setRecordSource(const QString &sql) { recordSource_ = sql; }
+    QString recordSource() const { return recordSource_; }
+    void refresh();
+
+    void updateControls();       // row -> fields
+    bool dirty() const;
+    void updateRecord();         // changed fields -> row; throws archive::Error and keeps the edit
+
+signals:
+    void beforeUpdate();         // last chance to mend fields
+    void failed(const archive::Error &error);
+
+private:
+    friend class Field;
+    struct Private;
+    archive::RecordsetPtr recordset_;
+    archive::DatabasePtr database_;
+    QString recordSource_;
+    QList<Field *> fields_;
+    std::unique_ptr<Private> d_;
+};
+
+class TextBox : public QLineEdit, public Field {
+    Q_OBJECT
+public:
+    explicit TextBox(int maxLength = 0, QWidget *parent = nullptr);
+    QWidget *widget() override { return this; }
+    QVariant value() const override;
+    void setValue(const QVariant &value) override;
+};
+
+class MemoBox : public QPlainTextEdit, public Field { // up to 30,000 characters; Tab leaves it
+    Q_OBJECT
+public:
+    explicit MemoBox(QWidget *parent = nullptr);
+    QWidget *widget() override { return this; }
+    QVariant value() const override;
+    void setValue(const QVariant &value) override;
+
+protected:
+    void keyPressEvent(QKeyEvent *event) override;
+};
+
+// A whole number of at most `digits` digits, or with digits = 0 a text of at most maxLength characters.
+// grouped shows "1.234.567" while the field is not being edited.
+class MaskedEdit : public QLineEdit, public Field {
+    Q_OBJECT
+public:
+    explicit MaskedEdit(int digits, int maxLength = 0, bool grouped = false, QWidget *parent = nullptr);
+    QWidget *widget() override { return this; }
+    QVariant value() const override;
+    void setValue(const QVariant &value) override;
+    bool isValid() const override;
+
+protected:
+    void focusInEvent(QFocusEvent *event) override;
+    void focusOutEvent(QFocusEvent *event) override;
+
+private:
+    void showFormatted();
+    int digits_;
+    bool grouped_;
+};
+
+// "__-__-____". rawData() is "ddmmyyyy", empty when the field is.
+class DateEdit : public QLineEdit, public Field {
+    Q_OBJECT
+public:
+    explicit DateEdit(QWidget *parent = nullptr);
+    QWidget *widget() override { return this; }
+    QVariant value() const override;
+    void setValue(const QVariant &value) override;
+    bool isValid() const override;
+    QString rawData() const;
+    void setRawData(const QString &ddmmyyyy);
+    QDate date() const; // invalid when empty or no date
+};
+
+// " 0:00:00 ": hours, minutes, seconds; the value is in seconds. rawData() is "hhmmss".
+class TimeEdit : public QLineEdit, public Field {
+    Q_OBJECT
+public:
+    explicit TimeEdit(QWidget *parent = nullptr);
+    QWidget *widget() override { return this; }
+    QVariant value() const override;
+    void setValue(const QVariant &value) override;
+    bool isValid() const override;
+    QString rawData() const;
+    void setRawData(const QString &hhmmss);
+};
+
+class CheckBox : public QCheckBox, public Field { // caption left of the box
+    Q_OBJECT
+public:
+    explicit CheckBox(const QString &caption, QWidget *parent = nullptr);
+    QWidget *widget() override { return this; }
+    QVariant value() const override; // -1 or 0
+    void setValue(const QVariant &value) override;
+};
+
+// Voices with their numbers. Row 0 is, with lookup lists, the empty voice with number 0.
+// value() is the number of the chosen voice, text() what is shown. Typing finds the first voice that begins
+// so; a text that is no voice is not kept.
+class DataCombo : public QComboBox, public Field {
+    Q_OBJECT
+public:
+    explicit DataCombo(QWidget *parent = nullptr);
+    QWidget *widget() override { return this; }
+    QVariant value() const override;
+    void setValue(const QVariant &value) override;
+    QString text() const { return currentText(); }
+
+    void removeAll();
+    void addRow(const QString &text, qlonglong number);
+    // All rows at once: lists of ten thousand voices fill without delay.
+    void setRows(const QList<std::pair<QString, qlonglong>> &rows);
+    bool selectText(const QString &text); // else the first row
+    bool droppedDown() const;
+};
+
+// ---- Grid ------------------------------------------------------------------------------------------
+
+// A list of records. Bound, it shows the recordset of a data control, fetching rows as they scroll into view,
+// and its current row is the recordset's. Unbound, it shows the rows added to it.
+class Grid : public QTableView {
+    Q_OBJECT
+public:
+    explicit Grid(QWidget *parent = nullptr);
+    ~Grid() override;
+
+    void setDataSource(DataControl *source); // nullptr: unbound
+    void setEditable(bool editable);         // cells of the bound grid; default not
+
+    void removeColumns();
+    // width in twips, 0 = default; format as for formatValue(), empty = by the column's type.
+    void insertColumn(int position, const QString &dataField, const QString &title, double width = 0,
+                      const QString &format = {});
+    int columnCount() const;
+    QString dataField(int column) const;
+    QString title(int column) const;
+    double columnTwips(int column) const;
+    void setColumnTwips(int column, double twips);
+
+    void removeRows();
+    void addRow(const QStringList &cells); // unbound
+    int rowCount() const;
+    QString cell(int row, int column) const; // as shown
+    int currentRow() const;
+    void setCurrentRow(int row);
+
+signals:
+    void headClick(int column);
+    void beforeUpdate(bool *cancel); // before an edited cell is written
+
+private:
+    struct Private;
+    std::unique_ptr<Private> d_;
+};
+
+// ---- Dialogs ---------------------------------------------------------------------------------------
+
+// A dialog hides when it is done; its owner reads its members afterwards. Escape and the close box run
+// cancelled(), which may refuse by returning false.
+class Dialog : public QDialog {
+    Q_OBJECT
+public:
+    explicit Dialog(const QString &name, const QString &caption, QWidget *owner = nullptr);
+    void showModal(); // returns when the dialog has hidden itself
+
+protected:
+    virtual bool cancelled() { return true; }
+    void closeEvent(QCloseEvent *event) override;
+    void reject() override;
+};
+
+void centreOnScreen(QWidget *window);
+void beep();
+
+// Blinks a button's text in a colour until stopped; one button at a time.
+void startFlash(QWidget *button, const QColor &colour, int milliseconds);
+void stopFlash();
+
+// ---- Italian formats, the same on every machine ------------------------------------------------------
+
+// "#,##0", "0", "##0.0%", "dd-mm-yyyy", "hh:mm:ss"; a Null gives the empty text.
+QString formatValue(const QVariant &value, const QString &format);
+// "1.234,5" and "1234,5"; nothing else. ok tells whether the text is a number.
+double parseNumber(const QString &text, bool *ok);
+// "31-12-1999", "31/12/99", "31.12.1999"; an invalid date when it is none.
+QDate parseDate(const QString &text);
+
+} // namespace forms
