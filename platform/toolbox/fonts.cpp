@@ -1,0 +1,39 @@
+#include "platform/toolbox/fonts.h"
+
+#include <QFontDatabase>
+#include <vector>
+
+namespace {
+
+std::vector<QString> &names() {
+    static std::vector<QString> list{QFontDatabase::systemFont(QFontDatabase::GeneralFont).family(),
+                                     QStringLiteral("Liberation Sans")};
+    return list;
+}
+
+} // namespace
+
+int16_t fontNumber(const QString &name) {
+    std::vector<QString> &list = names();
+    for (size_t n = 0; n < list.size(); ++n)
+        if (list[n].compare(name, Qt::CaseInsensitive) == 0) return int16_t(n);
+    list.push_back(name);
+    return int16_t(list.size() - 1);
+}
+
+QString fontName(int16_t number) {
+    const std::vector<QString> &list = names();
+    return number >= 0 && size_t(number) < list.size() ? list[size_t(number)] : QString();
+}
+
+bool isFontInstalled(int16_t number) {
+    return QFontDatabase::hasFamily(fontName(number));
+}
+
+QStringList installedFonts() {
+    QStringList families;
+    for (const QString &family : QFontDatabase::families())
+        if (!QFontDatabase::isPrivateFamily(family)) families << family;
+    families.sort(Qt::CaseInsensitive);
+    return families;
+}

@@ -1,0 +1,59 @@
+// Points and rectangles as stored layouts and windows count them: 16-bit values that wrap around.
+// A rectangle includes its left and top edge and excludes its right and bottom edge.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+struct Point16 {
+    int16_t h = 0, v = 0;
+
+    bool operator==(const Point16 &) const = default;
+};
+
+constexpr Point16 operator+(Point16 a, Point16 b) {
+    return {int16_t(a.h + b.h), int16_t(a.v + b.v)};
+}
+constexpr Point16 operator-(Point16 a, Point16 b) {
+    return {int16_t(a.h - b.h), int16_t(a.v - b.v)};
+}
+
+struct Rect16 {
+    int16_t left = 0, top = 0, right = 0, bottom = 0;
+
+    bool operator==(const Rect16 &) const = default;
+    constexpr int width() const { return right - left; }
+    constexpr int height() const { return bottom - top; }
+    constexpr Point16 topLeft() const { return {left, top}; }
+    constexpr bool isEmpty() const { return bottom <= top || right <= left; }
+    constexpr bool contains(Point16 p) const {
+        return left <= p.h && p.h < right && top <= p.v && p.v < bottom;
+    }
+};
+
+constexpr Rect16 offsetRect(Rect16 r, int dh, int dv) {
+    return {int16_t(r.left + dh), int16_t(r.top + dv), int16_t(r.right + dh), int16_t(r.bottom + dv)};
+}
+
+// Moves every side inwards; negative amounts let the rectangle grow.
+constexpr Rect16 insetRect(Rect16 r, int dh, int dv) {
+    return {int16_t(r.left + dh), int16_t(r.top + dv), int16_t(r.right - dh), int16_t(r.bottom - dv)};
+}
+
+// Empty rectangles count like any other.
+constexpr Rect16 unionRect(Rect16 a, Rect16 b) {
+    return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right),
+            std::max(a.bottom, b.bottom)};
+}
+
+constexpr Rect16 sectRect(Rect16 a, Rect16 b) {
+    const Rect16 r{std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
+                   std::min(a.bottom, b.bottom)};
+    return r.isEmpty() ? Rect16{} : r;
+}
+
+// The inner rectangle moved to the centre of the outer one; odd differences are halved toward zero.
+constexpr Rect16 centerRect(Rect16 outer, Rect16 inner) {
+    return offsetRect(inner, outer.left - inner.left + (outer.width() - inner.width()) / 2,
+                      outer.top - inner.top + (outer.height() - inner.height()) / 2);
+}

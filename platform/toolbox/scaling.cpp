@@ -1,0 +1,60 @@
+#include "platform/toolbox/scaling.h"
+
+namespace {
+
+// value * factor / divisor rounded to nearest, halves away from zero.
+int32_t mulDiv(int64_t value, int64_t factor, int64_t divisor) {
+    const int64_t product = value * factor, half = divisor / 2;
+    return int32_t((product < 0 ? product - half : product + half) / divisor);
+}
+
+} // namespace
+
+int32_t Scaling::docToDevice(int32_t value) const {
+    if (resolution != 72) value = mulDiv(value, resolution, 72);
+    return zoom == 100 ? value : int32_t(int64_t(value) * zoom / 100);
+}
+
+int32_t Scaling::deviceToDoc(int32_t value) const {
+    if (resolution != 72) value = mulDiv(value, 72, resolution);
+    if (zoom == 100) return value;
+    return zoom == 0 ? 0 : int32_t(int64_t(value) * 100 / zoom);
+}
+
+Point16 Scaling::docToDevice(Point16 p) const {
+    return {int16_t(docToDevice(p.h)), int16_t(docToDevice(p.v))};
+}
+
+Point16 Scaling::deviceToDoc(Point16 p) const {
+    return {int16_t(deviceToDoc(p.h)), int16_t(deviceToDoc(p.v))};
+}
+
+Rect16 Scaling::docToDevice(const Rect16 &rect) const {
+    const Point16 a = docToDevice(Point16{rect.left, rect.top}),
+                  b = docToDevice(Point16{rect.right, rect.bottom});
+    Rect16 r{a.h, a.v, b.h, b.v};
+    if (zoom < 100) {
+        if (r.right == r.left) ++r.right;
+        if (r.bottom == r.top) ++r.bottom;
+    }
+    return r;
+}
+
+Rect16 Scaling::deviceToDoc(const Rect16 &rect) const {
+    const Point16 a = deviceToDoc(Point16{rect.left, rect.top}),
+                  b = deviceToDoc(Point16{rect.right, rect.bottom});
+    Rect16 r{a.h, a.v, b.h, b.v};
+    if (zoom < 100) {
+        if (rect.width() == 1) r.right = int16_t(r.left + 1);
+        if (rect.height() == 1) r.bottom = int16_t(r.top + 1);
+    }
+    return r;
+}
+
+double Scaling::docToDeviceExact(double value) const {
+    return value * resolution / 72 * zoom / 100;
+}
+
+double Scaling::deviceToDocExact(double value) const {
+    return zoom == 0 ? 0 : value * 72 / resolution * 100 / zoom;
+}
