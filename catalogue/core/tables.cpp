@@ -8,19 +8,19 @@ constexpr int shared = -1, noOwner = 0;
 } // namespace
 
 // clang-format off
-QList<tRaccolta> aRaccolte = {
-    // query      filter order caption   subLink  masterKey table    link     detail key   sub          form
-    {"Q_LIB",     "", "", "Libri",        "",      "",       "MAIN",   "RacID", "LIB", "ID", -1,          "frmRacLib"},
-    {"Q_RIV",     "", "", "Riviste",      "",      "",       "MAIN",   "RacID", "RIV", "ID", subArticoli, "frmRacRiv"},
-    {"Q_AUD",     "", "", "Audio",        "",      "",       "MAIN",   "RacID", "AUD", "ID", subBrani,    "frmRacAud"},
-    {"Q_VID",     "", "", "Video",        "",      "",       "MAIN",   "RacID", "VID", "ID", -1,          "frmRacVid"},
-    {"Q_COM",     "", "", "Software",     "",      "",       "MAIN",   "RacID", "COM", "ID", -1,          "frmRacCom"},
-    {"Q_MED",     "", "", "Medicinali",   "",      "",       "MAIN",   "RacID", "MED", "ID", -1,          "frmRacMed"},
-    {"Q_OGG",     "", "", "Oggetti Vari", "",      "",       "MAIN",   "RacID", "OGG", "ID", -1,          "frmRacOgg"},
-    {"Q_PER",     "", "", "Persone",      "",      "",       "MAIN",   "RacID", "PER", "ID", subContatti, "frmRacPer"},
-    {"Q_RIVSUB",  "", "", "Articoli",     "RivID", "RIV.ID", "RIVSUB", "",      "",    "",   -1,          "frmSub"},
-    {"Q_AUDSUB",  "", "", "Brani",        "AudID", "AUD.ID", "AUDSUB", "",      "",    "",   -1,          "frmSub"},
-    {"Q_PERSUB",  "", "", "Contatti",     "PerID", "PER.ID", "PERSUB", "",      "",    "",   -1,          "frmSub"},
+const QList<tRaccolta> aRaccolte = {
+    // query      caption         subLink  masterKey table     link     detail key   sub          form
+    {"Q_LIB",     "Libri",        "",      "",       "MAIN",   "RacID", "LIB", "ID", -1,          "frmRacLib"},
+    {"Q_RIV",     "Riviste",      "",      "",       "MAIN",   "RacID", "RIV", "ID", subArticoli, "frmRacRiv"},
+    {"Q_AUD",     "Audio",        "",      "",       "MAIN",   "RacID", "AUD", "ID", subBrani,    "frmRacAud"},
+    {"Q_VID",     "Video",        "",      "",       "MAIN",   "RacID", "VID", "ID", -1,          "frmRacVid"},
+    {"Q_COM",     "Software",     "",      "",       "MAIN",   "RacID", "COM", "ID", -1,          "frmRacCom"},
+    {"Q_MED",     "Medicinali",   "",      "",       "MAIN",   "RacID", "MED", "ID", -1,          "frmRacMed"},
+    {"Q_OGG",     "Oggetti Vari", "",      "",       "MAIN",   "RacID", "OGG", "ID", -1,          "frmRacOgg"},
+    {"Q_PER",     "Persone",      "",      "",       "MAIN",   "RacID", "PER", "ID", subContatti, "frmRacPer"},
+    {"Q_RIVSUB",  "Articoli",     "RivID", "RIV.ID", "RIVSUB", "",      "",    "",   -1,          "frmSub"},
+    {"Q_AUDSUB",  "Brani",        "AudID", "AUD.ID", "AUDSUB", "",      "",    "",   -1,          "frmSub"},
+    {"Q_PERSUB",  "Contatti",     "PerID", "PER.ID", "PERSUB", "",      "",    "",   -1,          "frmSub"},
 };
 
 const QList<QList<tCampo>> aCampi = {
@@ -279,13 +279,6 @@ const QList<QList<tCampo>> aCampi = {
     },
 };
 // clang-format on
-
-void InizializzaRaccolte() {
-    for (tRaccolta &collection : aRaccolte) {
-        collection.filter.clear();
-        collection.order.clear();
-    }
-}
 
 QString sqlColumn(int collection, const tCampo &field) {
     const tRaccolta &owner = aRaccolte.at(collection);

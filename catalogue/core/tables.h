@@ -7,9 +7,7 @@
 
 // A collection (0 to 7) or a sub-collection (8 to 10). A collection's index is what MAIN.TipoRac stores.
 struct tRaccolta {
-    QString query;  // the stored query with its records
-    QString filter; // empty, or " WHERE ..."
-    QString order;  // empty, or " ORDER BY ..."
+    QString query; // the stored query with its records
     QString caption;
     QString subLink;     // sub-collections: the column with the number of the master item...
     QString masterKey;   // ...and the column of the master's query that it refers to
@@ -34,13 +32,9 @@ struct tCampo {
 
 constexpr int subArticoli = 8, subBrani = 9, subContatti = 10;
 
-// Only filter and order change while the program runs.
-extern QList<tRaccolta> aRaccolte;
+extern const QList<tRaccolta> aRaccolte;
 // aCampi[collection][field], in the order of the record form.
 extern const QList<QList<tCampo>> aCampi;
-
-// Forgets every filter and order: their voice numbers mean nothing in another archive.
-void InizializzaRaccolte();
 
 // The field's column as statements name it: "MAIN.Titolo", "LIB.SottoTitolo".
 QString sqlColumn(int collection, const tCampo &field);
