@@ -1,0 +1,151 @@
+#include "platform/profile/profile.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QTemporaryDir>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+class ProfileTest : public testing::Test {
+protected:
+    void put(const QByteArray &bytes) {
+        QFile file(profile.path());
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(bytes);
+    }
+    QByteArray bytes() {
+        QFile file(profile.path());
+        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    }
+
+    QTemporaryDir folder;
+    Profile profile{folder.path() + "/new/folder/test.ini"};
+    void SetUp() override { QDir().mkpath(folder.path() + "/new/folder"); }
+};
+
+TEST_F(ProfileTest, ReadsWhatOldProgramsWrote) {
+    put("; Key=comment\r\n[Other]\r\ndb_ext=.no\r\n\r\n[ MANARC ]\r\n  db_Ext = \".mdb\" \r\nWin_X= 120\r\n"
+        "Win_Y=-15 px\r\nEmpty=\r\nOddly\r\nCitt\xE0=\x80 "
+        "100\r\nGarbage=abc\r\nHuge=99999999999999999999\r\ndb_ext=second");
+    EXPECT_EQ(profile.text("ManArc", "db_ext"), ".mdb");
+    EXPECT_EQ(profile.text("manarc", "EMPTY"), "");
+    EXPECT_EQ(profile.text("ManArc", "Città"), "€ 100");
+    EXPECT_EQ(profile.text("ManArc", "Oddly"), std::nullopt);
+    EXPECT_EQ(profile.text("Other", "; Key"), std::nullopt);
+    EXPECT_EQ(profile.text("None", "db_ext", "x"), "x");
+    EXPECT_EQ(profile.number("ManArc", "Win_X"), 120);
+    EXPECT_EQ(profile.number("ManArc", "Win_Y"), -15);
+    EXPECT_EQ(profile.number("ManArc", "Garbage"), 0);
+    EXPECT_EQ(profile.number("ManArc", "Huge"), INT_MAX);
+    EXPECT_EQ(profile.number("ManArc", "Missing"), std::nullopt);
+    EXPECT_EQ(profile.number("ManArc", "Missing", 7), 7);
+    EXPECT_EQ(profile.sections(), QStringList({"Other", "MANARC"}));
+    EXPECT_EQ(Profile(folder.path() + "/no.ini").text("a", "b"), std::nullopt);
+}
+
+TEST_F(ProfileTest, WritingKeepsEverythingElse) {
+    put("; mine\r\n[A]\r\nx=1\r\nstrange line\r\n\r\n[B]\r\nx=2");
+    EXPECT_TRUE(profile.write("a", "X", "-1"));
+    EXPECT_TRUE(profile.write("A", "new", " 5"));
+    EXPECT_TRUE(profile.write("C", "z", "è"));
+    EXPECT_EQ(bytes(),
+              "; mine\r\n[A]\r\nX=-1\r\nstrange line\r\nnew= 5\r\n\r\n[B]\r\nx=2\n[C]\r\nz=\xE8\r\n");
+    EXPECT_TRUE(profile.remove("A", "new"));
+    EXPECT_TRUE(profile.removeSection("b"));
+    EXPECT_EQ(bytes(), "; mine\r\n[A]\r\nX=-1\r\nstrange line\r\n\r\n[C]\r\nz=\xE8\r\n");
+}
+
+TEST_F(ProfileTest, ValuesComeBackWhole) {
+    for (QString value : {QString("\"/a b\" \"/c d\""), QString("'q'"), QString(" blanks "),
+                          QString("x=[y];"), QString("/casa/Юрий/€"), QString(5000, 'x'), QString("")}) {
+        EXPECT_TRUE(profile.write("S", "k", value));
+        EXPECT_EQ(profile.text("S", "k"), value);
+    }
+    EXPECT_FALSE(profile.write("S", "k", "a\n[T]"));
+    EXPECT_FALSE(profile.write("S", "k=l", "a"));
+    EXPECT_EQ(profile.text("S", "k"), "");
+}
+
+TEST_F(ProfileTest, FailureLeavesTheFileAlone) {
+    QDir().mkpath(profile.path()); // a folder where the file should be
+    EXPECT_FALSE(profile.write("S", "k", "v"));
+    EXPECT_FALSE(Profile("/proc/none/x.ini").write("S", "k", "v"));
+}
+
+// Several processes append while this one takes: nothing may be lost or come twice.
+TEST_F(ProfileTest, AppendAndTakeAreOneStepAcrossProcesses) {
+    constexpr int processes = 4, each = 50;
+    std::vector<pid_t> children;
+    for (int p = 0; p < processes; ++p) {
+        pid_t child = fork();
+        if (child == 0) {
+            bool good = true;
+            for (int i = 0; i < each; ++i)
+                good = profile.append("Varelo", "Pending", QString("%1 ").arg(p * each + i)) && good;
+            _exit(good ? 0 : 1);
+        }
+        children.push_back(child);
+    }
+    QStringList taken;
+    auto take = [&] {
+        taken += profile.take("Varelo", "Pending").value_or("").split(' ', Qt::SkipEmptyParts);
+    };
+    for (int i = 0; i < 100; ++i)
+        take();
+    for (pid_t child : children) {
+        int status = 0;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
+    }
+    take();
+    EXPECT_EQ(taken.size(), processes * each);
+    taken.removeDuplicates();
+    EXPECT_EQ(taken.size(), processes * each);
+    EXPECT_EQ(profile.take("Varelo", "Pending"), std::nullopt);
+}
+
+void checkProgramFolder() {
+    QTemporaryDir folder;
+    QString installed = folder.path() + "/installed", data = folder.path() + "/data";
+    QDir().mkpath(installed + "/report");
+    EXPECT_EQ(programFolder(installed, "prog", data), installed);
+
+    for (QString name : {"/prog", "/lib.so.1", "/scf.ini", "/report/gruppi.rpt"}) {
+        QFile file(installed + name);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.setPermissions(name == "/prog" ? QFile::ReadOwner | QFile::ExeOwner : QFile::ReadOwner);
+    }
+    QFile::setPermissions(installed, QFile::ReadOwner | QFile::ExeOwner);
+    EXPECT_EQ(programFolder(installed, "prog", data), data + "/prog");
+    EXPECT_TRUE(QFileInfo(data + "/prog/scf.ini").isWritable());
+    EXPECT_TRUE(QFileInfo::exists(data + "/prog/report/gruppi.rpt"));
+    EXPECT_FALSE(QFileInfo::exists(data + "/prog/prog"));
+    EXPECT_FALSE(QFileInfo::exists(data + "/prog/lib.so.1"));
+    EXPECT_EQ(QDir(data).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("prog"));
+    QFile::remove(data + "/prog/scf.ini");
+    EXPECT_EQ(programFolder(installed, "prog", data), data + "/prog");
+    EXPECT_FALSE(QFileInfo::exists(data + "/prog/scf.ini"));
+    QFile::setPermissions(installed, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+}
+
+// In a process of its own, because it must not be root: root may write everywhere.
+TEST(ProgramFolder, IsFilledOnceWhenTheProgramsOwnCannotBeWritten) {
+    pid_t child = fork();
+    if (child == 0) {
+        if (getuid() != 0 || setuid(65534) == 0)
+            checkProgramFolder();
+        else
+            ADD_FAILURE() << "still root";
+        fflush(nullptr);
+        _exit(testing::Test::HasFailure());
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+}
+
+} // namespace
