@@ -1,0 +1,179 @@
+// The ordered key tree of a solution file.
+//
+// A file is a tree of records. A record is found by its key, a path of elements; it holds a datum, further
+// records below it, or both. A Cursor stands in one sub-tree of a file and at one place in it: keyed calls
+// go there, next() and prev() go on from there.
+//
+// Keys. A key is the run of its elements, each a length byte and that many bytes: [2][8] is "\1\2\1\10".
+// Elements compare as unsigned bytes, the shorter one first when it begins the longer one. Storing [a][b]
+// also makes [a]. The empty element [] stands for the sub-tree it lies in: storing [a][] makes [a] an empty
+// sub-tree, and steps never give it. A key whose last element is cut short is no key: calls answer false.
+//
+// Safety. Writes are seen at once by every cursor on the file and reach the disk together at the next
+// flush: after a crash the file is as the last flush left it. A Transaction keeps its writes together and
+// can take them back. One writer has a file for itself; readers share it. Nothing here may be used from two
+// threads at once.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <initializer_list>
+#include <memory>
+#include <string>
+#include <string_view>
+
+namespace engine {
+
+using Bytes = std::string;
+
+// Results, in the numbers that the runtime's error table knows. The same numbers come from lastError().
+enum Error : int16_t {
+    kOk = 0,
+    kCancelled = 1,        // a progress routine asked to stop
+    kDamaged = -1,         // the file's structure is broken: rebuild() saves what can be read
+    kNotOurs = -2,         // no solution file, or one of an unknown format
+    kDiskFull = -34,       // nothing is lost: the writes wait for the next flush
+    kInputOutput = -36,    // the disk or the system failed
+    kTooManyFiles = -42,   //
+    kMissing = -43,        // no such file or folder
+    kWriteProtected = -44, // the file, its folder or the cursor cannot be written
+    kExists = -48,         // a file of the new name exists
+    kOpenElsewhere = -54,  // another program, or this one, holds the file open
+};
+
+constexpr size_t kMaxDatum = 988; // bytes in an ordinary datum; putLarge() takes more
+
+struct Datum {
+    Bytes bytes;
+    bool large = false; // stored by putLarge(): bytes is empty here, getLarge() reads them
+};
+
+// Is told how much of a long work is done (total 0: unknown); false ends the work with kCancelled.
+using Progress = std::function<bool(int64_t done, int64_t total)>;
+
+class File;
+
+// A place in a file. Copies are independent. The file closes, flushed, with the last cursor on it. Every
+// call on a cursor without a file answers false.
+class Cursor {
+public:
+    Cursor() = default;
+    explicit Cursor(std::shared_ptr<File> file) : file_(std::move(file)) {}
+
+    bool isOpen() const { return file_ != nullptr; }
+    bool readOnly() const;
+    // Equal for two cursors on one file, different for all others that are open; 0 without a file.
+    uint32_t identity() const;
+    std::string path() const;                   // of the file
+    bool operator==(const Cursor &other) const; // the same file, sub-tree and place
+
+    // Keyed access, relative to the cursor's sub-tree. Each leaves the cursor at the key, whether there is
+    // such a record or not. The empty key names the record that the sub-tree hangs from, and does not move.
+    bool exists(std::string_view key);
+    bool get(std::string_view key, Datum &datum);
+    // Stores a datum of at most kMaxDatum bytes; what lies below the key stays. False: see lastError().
+    bool put(std::string_view key, std::string_view datum = {});
+    bool remove(std::string_view key); // with all below it; false when there was no such record
+
+    // Data of any size. putLarge() also removes what lay below the key. getLarge() reads any datum.
+    bool getLarge(std::string_view key, Bytes &data);
+    bool putLarge(std::string_view key, std::string_view data);
+
+    // Steps to the neighbour of the cursor's place: records on one level, whatever lies below them. After
+    // access by a key of several elements that is the level of the last one. `key` becomes the one element
+    // stepped to (with its length byte). At the end: false, and cursor and arguments stay as they are.
+    bool next(Bytes &key, Datum *datum = nullptr);
+    bool prev(Bytes &key, Datum *datum = nullptr);
+    // Stands on [0], the serial counter, so that next() gives the first record behind it.
+    void seekFirst();
+
+    // Sub-trees. They put `target` in front of the first record of a sub-tree, [0] included; `target` may be
+    // this cursor. find: false, and `target` unchanged, unless something lies below the key, or it was made
+    // by make() or putLarge().
+    bool find(std::string_view key, Cursor &target);
+    bool make(std::string_view key, Cursor &target); // an empty sub-tree, in place of the record there
+    bool findOrMake(std::string_view key, Cursor &target);
+    bool enter(Cursor &target) const; // the sub-tree below the cursor's place, present or not
+
+    // The place, as a key in the cursor's sub-tree: [] at its start.
+    Bytes place() const;
+
+    // The next key of the sub-tree's serial counter, which is the datum of [0].
+    bool newSerial(Bytes &key);
+
+private:
+    friend class File;
+    friend class Transaction;
+    friend struct Access;
+    Bytes pathOf(std::string_view key) const;
+    void stand(Bytes path);
+
+    std::shared_ptr<File> file_;
+    Bytes base_;        // stored path of the sub-tree
+    Bytes at_;          // stored path of the place; empty: at the start of the sub-tree
+    size_t parent_ = 0; // length of that path without its last element
+};
+
+// Keeps writes to one file together: either all of them or none come into the file. Without commit() they are
+// taken back. Transactions on one file may nest.
+class Transaction {
+public:
+    explicit Transaction(const Cursor &cursor);
+    ~Transaction();
+    bool commit();
+    Transaction(const Transaction &) = delete;
+    Transaction &operator=(const Transaction &) = delete;
+
+private:
+    std::shared_ptr<File> file_;
+    int depth_ = 0;
+};
+
+// Copies the record under `key` with all below it to `targetKey`, in the same or another file. A key that is
+// empty or ends in [] stands for the whole sub-tree. `replace` first removes what the target has there, else
+// the copy is laid over it. kMissing when there is nothing to copy.
+Error copy(const Cursor &source, std::string_view key, const Cursor &target, std::string_view targetKey,
+           bool replace, const Progress &progress = {});
+
+// Keys
+Bytes element(std::string_view bytes);               // one element, at most 255 bytes
+Bytes codes(std::initializer_list<int> codes);       // elements of one byte: codes({2, 8}) is [2][8]
+std::string_view firstElement(std::string_view key); // with its length byte; empty when there is none
+// Advances a key of one serial element; the empty key becomes [1]. Later ones sort behind earlier ones.
+// False when the last serial key, of 8 bytes, was given out.
+bool nextSerial(Bytes &key);
+std::string keyText(std::string_view key); // for people: [2][8], [0xFF00]; [] for the empty element
+
+// Files. `version` is the text by which check() knows the file's generation without opening it.
+Error create(const std::string &path, const std::string &version, Cursor &root);
+Error open(const std::string &path, bool readOnly, Cursor &root);
+// Reads the file's head, also while the file is in use (then kOpenElsewhere, with the version read).
+Error check(const std::string &path, std::string *version = nullptr);
+// Remove and rename a closed file with what a crash may have left beside it. Plain file calls do not.
+Error removeFile(const std::string &path);
+Error renameFile(const std::string &from, const std::string &to);
+
+// The place in a file's head where its host is written: at most 460 bytes.
+constexpr size_t kHostingSize = 460;
+Error readHosting(const std::string &path, Bytes &record);
+Error writeHosting(const Cursor &cursor, std::string_view record); // an empty record clears it
+
+// Upkeep
+Error flush(const Cursor &cursor); // after it the file on disk is whole and may be copied byte by byte
+Error flushAll();
+Error idleFlush(); // flushes files that have waited a few seconds; call it whenever there is time
+Error compress(const Cursor &cursor);
+Error verify(const Cursor &cursor, const Progress &progress = {});
+int64_t cacheSize();              // bytes that open files use for their caches now
+Error lastError();                // why the last call on a cursor answered false; kOk when nothing failed
+const std::string &lastMessage(); // the same for the log
+
+// Makes the new file `to` of every record that can be read in `from`, which is not changed.
+struct Saved {
+    int64_t records = 0; // of any kind
+    int64_t damaged = 0; // places where something could not be read
+};
+Error rebuild(const std::string &from, const std::string &to, const std::string &version, Saved &saved,
+              const Progress &progress = {});
+
+} // namespace engine
