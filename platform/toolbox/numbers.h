@@ -1,0 +1,48 @@
+// Numbers and their texts, independent of any locale: "." is the decimal point (locale.h knows the others).
+#pragma once
+
+#include "platform/toolbox/texts.h"
+
+#include <cstdint>
+
+namespace toolbox {
+
+// Direction in which RInt and Num2Str round; the numbers are those that formulas and records use.
+enum Rounding { ToNearest = 0, Upward = 1, Downward = 2, TowardZero = 3 };
+Rounding GetRound();
+bool SetRound(int direction); // false, and nothing changed, for anything but 0 to 3
+
+// Rounds in another direction for the lifetime of the object.
+class RoundingScope {
+public:
+    explicit RoundingScope(Rounding direction) : m_before(GetRound()) { SetRound(direction); }
+    ~RoundingScope() { SetRound(m_before); }
+    RoundingScope(const RoundingScope &) = delete;
+    RoundingScope &operator=(const RoundingScope &) = delete;
+
+private:
+    Rounding m_before;
+};
+
+// `digits` times ten to `exponent`. "0" for zero, "I" for infinity, "N" for an undefined number.
+struct Decimal {
+    bool negative = false;
+    int exponent = 0;
+    std::string digits;
+};
+Decimal Num2Dec(double x, int significantDigits = 15);
+
+Text Num2Str(double x, int decimals);               // fixed notation, any number of digits before the point
+Text Num2StrSignificant(double x, int digits = 15); // shortest form; with an exponent where that is shorter
+double PStrToDouble(std::string_view text);         // ML_Str2Num: reads as far as there is a number, else NaN
+int32_t PStrToLong(std::string_view text);          // the digits in order, others skipped, within 32 bits
+double RInt(double x);                              // integral value in the current rounding direction
+double IntPartTolerant(double x);                   // truncated, but 2.99999999999999999 is 3
+int32_t IntPartTolerantLong(double x);              // held within 32 bits
+
+double Compound(double rate, double periods); // (1 + rate) raised to periods
+double Annuity(double rate, double periods);  // present value of that many payments of 1
+// Next number of a sequence between 1 and 2147483646; also becomes the new seed.
+double RandomX(double &seed);
+
+} // namespace toolbox
