@@ -9,8 +9,6 @@
 #include <string>
 #include <string_view>
 
-namespace toolbox {
-
 using Bytes = std::string; // the same type as texts, keys and data of a solution file
 
 class ByteReader {
@@ -63,5 +61,3 @@ private:
 
     Bytes m_bytes;
 };
-
-} // namespace toolbox

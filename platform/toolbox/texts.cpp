@@ -7,8 +7,6 @@
 #include <memory>
 #include <vector>
 
-namespace toolbox {
-
 namespace {
 
 // One character set: its characters, and for every character its code (0 where it has none).
@@ -325,5 +323,3 @@ bool LetterPairsToBytes(std::string_view text, Text &bytes, size_t size) {
     bytes = out;
     return true;
 }
-
-} // namespace toolbox

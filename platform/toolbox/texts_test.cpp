@@ -4,7 +4,6 @@
 
 #include <set>
 
-namespace toolbox {
 namespace {
 
 Text operator""_t(const char *utf8, size_t length) {
@@ -124,4 +123,3 @@ TEST(Texts, SmallOperations) {
 }
 
 } // namespace
-} // namespace toolbox
