@@ -1,0 +1,176 @@
+#include "platform/toolbox/canvas.h"
+#include "platform/toolbox/scaling.h"
+
+#include <QPainter>
+#include <cmath>
+#include <gtest/gtest.h>
+
+namespace {
+
+// The smallest rectangle around all dots that are not white.
+QRect inked(const Canvas &canvas) {
+    const QImage &image = canvas.image();
+    QRegion dots;
+    for (int y = 0; y < image.height(); ++y)
+        for (int x = 0; x < image.width(); ++x)
+            if (image.pixel(x, y) != qRgb(255, 255, 255)) dots += QRect(x, y, 1, 1);
+    return dots.boundingRect();
+}
+
+struct Shape {
+    const char *name;
+    std::function<void(Canvas &, const Rect16 &)> draw;
+};
+
+const std::vector<Shape> shapes{
+    {"frameRect", [](Canvas &c, const Rect16 &r) { c.frameRect(r); }},
+    {"paintRect", [](Canvas &c, const Rect16 &r) { c.paintRect(r); }},
+    {"frameOval", [](Canvas &c, const Rect16 &r) { c.frameOval(r); }},
+    {"paintOval", [](Canvas &c, const Rect16 &r) { c.paintOval(r); }},
+    {"frameRoundRect", [](Canvas &c, const Rect16 &r) { c.frameRoundRect(r, 12, 12); }},
+    {"paintRoundRect", [](Canvas &c, const Rect16 &r) { c.paintRoundRect(r, 12, 12); }},
+    {"frameRgn", [](Canvas &c, const Rect16 &r) { c.frameRgn(toQRect(r)); }},
+    {"lineDown",
+     [](Canvas &c, const Rect16 &r) {
+         c.moveTo(r.left, r.top);
+         c.lineTo(r.right - c.pen().size.h, r.bottom - c.pen().size.v);
+     }},
+    {"lineUp",
+     [](Canvas &c, const Rect16 &r) {
+         c.moveTo(r.left, r.bottom - c.pen().size.v);
+         c.lineTo(r.right - c.pen().size.h, r.top);
+     }},
+};
+
+} // namespace
+
+TEST(Canvas, ShapesFillTheirRectangleExactlyAndInvertTwiceLeavesNothing) {
+    const Rect16 r{10, 20, 70, 60};
+    for (const double scale : {1.0, 2.0})
+        for (const Shape &shape : shapes)
+            for (const Point16 pen : {Point16{1, 1}, Point16{3, 2}, Point16{4, 4}}) {
+                SCOPED_TRACE(testing::Message() << shape.name << " pen " << pen.h << " scale " << scale);
+                Canvas canvas(QSize(100, 80), scale);
+                canvas.penSize(pen.h, pen.v);
+                shape.draw(canvas, r);
+                const QRect expected(QPoint(10, 20) * scale, QSize(60, 40) * scale);
+                EXPECT_EQ(inked(canvas), expected);
+
+                canvas.eraseRect(canvas.bounds());
+                canvas.foreColor(0x3060C0);
+                canvas.fillRect({0, 0, 50, 80}, Patterns::Gray);
+                const QImage before = canvas.image().copy();
+                canvas.penMode(Mode::Invert);
+                canvas.penPat(Patterns::Gray);
+                shape.draw(canvas, r);
+                EXPECT_NE(canvas.image(), before);
+                shape.draw(canvas, r);
+                EXPECT_EQ(canvas.image(), before);
+            }
+}
+
+TEST(Canvas, ModesMeetWhatIsThere) {
+    const struct {
+        Mode mode;
+        QRgb set, clear; // what dots of the pattern make of a green ground
+    } cases[] = {{Mode::Copy, 0xFFFF0000, 0xFF0000FF},
+                 {Mode::Or, 0xFFFF0000, 0xFF00FF00},
+                 {Mode::Invert, 0xFFFF00FF, 0xFF00FF00},
+                 {Mode::Clear, 0xFF0000FF, 0xFF00FF00}};
+    for (const auto &c : cases) {
+        Canvas canvas(QSize(8, 8));
+        canvas.foreColor(0x00FF00);
+        canvas.paintRect(canvas.bounds());
+        canvas.foreColor(0x0000FF);
+        canvas.backColor(0xFF0000);
+        canvas.penPat(Patterns::Gray);
+        canvas.penMode(c.mode);
+        canvas.paintRect(canvas.bounds());
+        EXPECT_EQ(canvas.image().pixel(0, 0), c.set) << int(c.mode);
+        EXPECT_EQ(canvas.image().pixel(1, 0), c.clear) << int(c.mode);
+    }
+}
+
+TEST(Canvas, QuarterTurnsFillTheirArea) {
+    const Rect16 area{20, 10, 60, 90};
+    const struct {
+        int angle;
+        Rect16 corner; // where the upright drawing's top-left corner goes
+    } cases[] = {{0, {20, 10, 25, 13}},    {900, {57, 10, 60, 15}},  {1800, {55, 87, 60, 90}},
+                 {2700, {20, 85, 23, 90}}, {-900, {20, 85, 23, 90}}, {450, {20, 10, 25, 13}}};
+    for (const auto &c : cases) {
+        Canvas canvas(QSize(100, 100));
+        canvas.setOrigin(5, 5);
+        canvas.clipRect(area);
+        {
+            Saver saver(canvas);
+            canvas.turn(c.angle, area);
+            canvas.paintRect({20, 10, 25, 13});
+        }
+        EXPECT_EQ(inked(canvas), toQRect(offsetRect(c.corner, -5, -5))) << c.angle;
+        EXPECT_EQ(canvas.clip(), QRegion(toQRect(area)));
+    }
+}
+
+TEST(Canvas, WidthsAddUpGrowWithTheSizeAndMatchTheDrawing) {
+    const QString text = "Affittò la villa AV, Tè: 1.234,56";
+    for (const uint16_t face : {0, +Face::Bold, +Face::Italic, +Face::SmallCapitals, +Face::UpperCase,
+                                +Face::Condensed, +Face::Superscript}) {
+        SCOPED_TRACE(face);
+        const TextStyle style{.font = 1, .size = 20, .face = face};
+        EXPECT_NEAR(textWidth(style, text.left(9)) + textWidth(style, text.mid(9)), textWidth(style, text),
+                    0.01);
+        EXPECT_NEAR(textWidth({1, 40, face}, text), 2 * textWidth(style, text), 2);
+
+        Canvas canvas(QSize(800, 60));
+        canvas.textStyle(style);
+        canvas.moveTo(10, 40);
+        canvas.drawString(text + "|");
+        const QRect ink = inked(canvas);
+        const double bar = textWidth(style, u"|");
+        EXPECT_NEAR(ink.right(), 10 + textWidth(style, text) + bar / 2, bar) << "the last character strays";
+        EXPECT_EQ(canvas.pen().at.h, 10 + std::lround(textWidth(style, text + "|")));
+    }
+}
+
+TEST(Canvas, ScrollingMovesDotsAndWhatIsOutdated) {
+    Canvas canvas(QSize(60, 60), 2);
+    canvas.paintRect({10, 10, 20, 20});
+    canvas.paintRect({40, 10, 50, 20});
+    canvas.invalRect({10, 10, 20, 20});
+    const QRegion uncovered = canvas.scrollRect({0, 0, 30, 60}, 0, 15);
+    EXPECT_EQ(uncovered, QRegion(0, 0, 30, 15));
+    EXPECT_EQ(canvas.invalid(), QRegion(10, 25, 10, 10));
+    Canvas expected(QSize(60, 60), 2);
+    expected.paintRect({10, 25, 20, 35});
+    expected.paintRect({40, 10, 50, 20});
+    EXPECT_EQ(canvas.image(), expected.image());
+}
+
+TEST(Canvas, ReportsWhatWasDrawnAndKeepsCopiesApart) {
+    Canvas canvas(QSize(50, 50));
+    QRegion seen;
+    canvas.drawn = [&](const QRect &r) { seen += r; };
+    canvas.setOrigin(100, 100);
+    canvas.paintRect({110, 120, 115, 125});
+    EXPECT_TRUE(seen.contains(QRect(10, 20, 5, 5)));
+    EXPECT_FALSE(seen.contains(QPoint(30, 30)));
+    const QImage copy = canvas.image();
+    canvas.painter().fillRect(QRect(100, 100, 50, 50), Qt::red);
+    EXPECT_EQ(copy.pixel(0, 0), qRgb(255, 255, 255));
+    EXPECT_EQ(canvas.image().pixel(0, 0), qRgb(255, 0, 0));
+}
+
+TEST(Scaling, RoundsLikeStoredLayoutsExpect) {
+    const struct {
+        Scaling scaling;
+        int doc, device;
+    } cases[] = {
+        {{100, 72}, 72, 72}, {{50, 72}, 72, 36}, {{33, 72}, 72, 23}, {{100, 96}, 72, 96}, {{50, 96}, 72, 48}};
+    for (const auto &c : cases)
+        EXPECT_EQ(c.scaling.docToDevice(c.doc), c.device);
+    EXPECT_EQ((Scaling{200, 72}.deviceToDoc(-7)), -3);
+    EXPECT_EQ((Scaling{0, 72}.deviceToDoc(5)), 0);
+    EXPECT_EQ((Scaling{25, 72}.docToDevice(Rect16{0, 0, 2, 2})), (Rect16{0, 0, 1, 1}));
+    EXPECT_EQ((Scaling{50, 72}.deviceToDoc(Rect16{4, 4, 5, 10})), (Rect16{8, 8, 9, 20}));
+}

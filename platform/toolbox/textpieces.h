@@ -1,0 +1,9 @@
+// How a text with its face is drawn: as pieces that each have one font.
+#pragma once
+
+#include "platform/toolbox/canvas.h"
+
+class QColor;
+class QPointF;
+
+void drawPieces(QPainter &painter, const TextStyle &style, QStringView text, QPointF at, const QColor &ink);
