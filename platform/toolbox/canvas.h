@@ -14,6 +14,7 @@
 #pragma once
 
 #include "platform/toolbox/geometry.h"
+#include "platform/toolbox/texts.h"
 
 #include <QImage>
 #include <QRegion>
@@ -86,6 +87,9 @@ struct FontInfo {
 // text is the sum of its characters' widths (there is no kerning), and twice the size is twice as wide.
 FontInfo fontInfo(const TextStyle &style);
 double textWidth(const TextStyle &style, QStringView text);
+inline double textWidth(const TextStyle &style, std::string_view text) {
+    return textWidth(style, toQString(text));
+}
 
 class Canvas {
 public:
@@ -167,7 +171,9 @@ public:
     const TextStyle &textStyle() const;
     void textMode(Mode mode); // Or at the start
     void drawString(QStringView text);
-    int stringWidth(QStringView text) const; // rounded up
+    void drawString(std::string_view text) { drawString(toQString(text)); } // a Text of the runtime
+    int stringWidth(QStringView text) const;                                // rounded up
+    int stringWidth(std::string_view text) const { return stringWidth(toQString(text)); }
     FontInfo fontInfo() const;
 
     // Pictures and dots

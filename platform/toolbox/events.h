@@ -1,0 +1,34 @@
+// Waiting for events inside a call: dialogs, mouse tracking and long operations do not return to the main
+// loop. Tests send their keys and clicks from timers; these arrive here like a user's.
+#pragma once
+
+#include "platform/toolbox/geometry.h"
+
+#include <functional>
+
+class QPoint;
+
+// Held while a key or a mouse button goes down. Stored modifier words use the same bits.
+enum Modifier { CommandKey = 0x0100, ShiftKey = 0x0200, OptionKey = 0x0800, RightButton = 0x1000 };
+int currentModifiers(); // Ctrl is the command key, Alt the option key
+
+uint32_t TickCount();       // 60 a second, counted from the program's start
+void Delay(uint32_t ticks); // handles nothing in the meantime but painting
+
+// Handles all events that wait; when there are none, waits for one for up to waitTicks.
+void pumpEvents(uint32_t waitTicks = 0);
+// The loop of everything modal: pumps until done() holds. Also ends when the program quits.
+void pumpUntil(const std::function<bool()> &done);
+
+// For loops that follow the mouse. StillDown waits for the mouse's next move or release, a short while at
+// most, and keeps it from all windows; false as soon as the button is up.
+bool StillDown();
+void WaitMouseUp();
+QPoint mousePosition(); // on the screen, as the last mouse event said
+
+// For long operations, every now and then: lets the windows be repainted and tells whether the user wants to
+// stop. Escape and all that was typed before it is dropped; other input waits for the end of the operation.
+bool UserAbortRequested();
+bool isPolling(); // within UserAbortRequested or Delay: not the time to start anything
+
+void SysBeep();

@@ -1,0 +1,183 @@
+#include "platform/toolbox/windows.h"
+
+#include <QMainWindow>
+#include <QMdiArea>
+#include <QMdiSubWindow>
+#include <QScrollBar>
+#include <QTimer>
+#include <QtTest>
+#include <gtest/gtest.h>
+
+namespace {
+
+class Windows : public testing::Test {
+protected:
+    void SetUp() override {
+        frame.setCentralWidget(area);
+        frame.resize(600, 400);
+        frame.show();
+    }
+    static void at(int milliseconds, std::function<void()> what) { QTimer::singleShot(milliseconds, what); }
+
+    QMainWindow frame;
+    QMdiArea *area = new QMdiArea;
+};
+
+} // namespace
+
+TEST_F(Windows, OutdatedAreasAreDrawnOnceSoonAndClipped) {
+    Window window(WindowKind::Document, area, "Archivio");
+    std::vector<QRegion> updates;
+    window.update = [&](const QRegion &outdated) {
+        updates.push_back(outdated);
+        window.port().foreColor(0x00FF00);
+        window.port().paintRect(window.port().bounds());
+    };
+    window.show();
+    window.frame()->resize(300, 200);
+    pumpEvents();
+    ASSERT_FALSE(updates.empty());
+    EXPECT_EQ(window.widget()->grab().toImage().pixel(5, 5), qRgb(0, 255, 0));
+
+    updates.clear();
+    window.port().eraseRect({0, 0, 100, 100});
+    window.port().invalRect({10, 10, 20, 20});
+    window.port().invalRect({40, 10, 50, 20});
+    pumpEvents();
+    ASSERT_EQ(updates.size(), 1u);
+    EXPECT_EQ(updates[0], QRegion(10, 10, 10, 10) + QRegion(40, 10, 10, 10));
+    const QImage seen = window.widget()->grab().toImage();
+    EXPECT_EQ(seen.pixel(15, 15), qRgb(0, 255, 0));
+    EXPECT_EQ(seen.pixel(30, 15), qRgb(255, 255, 255));
+
+    updates.clear();
+    window.holdUpdates(true);
+    window.port().invalRect({0, 0, 5, 5});
+    pumpEvents(2);
+    EXPECT_TRUE(updates.empty());
+    window.holdUpdates(false);
+    pumpEvents(2);
+    EXPECT_EQ(updates.size(), 1u);
+}
+
+TEST_F(Windows, KeysAndClicksArriveWithTheirModifiers) {
+    Window window(WindowKind::Document, area);
+    window.show();
+    window.select();
+    std::vector<KeyPress> keys;
+    std::vector<MousePress> clicks;
+    window.keyDown = [&](const KeyPress &key) { return keys.push_back(key), true; };
+    window.mouseDown = [&](const MousePress &press) { clicks.push_back(press); };
+    QTest::keyClick(window.widget(), Qt::Key_Tab, Qt::ShiftModifier);
+    QKeyEvent accented(QEvent::KeyPress, Qt::Key_Egrave, {}, QString::fromUtf8("è"));
+    QCoreApplication::sendEvent(window.widget(), &accented);
+    QTest::mouseClick(window.widget(), Qt::RightButton, Qt::ControlModifier, {12, 13});
+    ASSERT_EQ(keys.size(), 2u);
+    EXPECT_EQ(keys[0].modifiers, ShiftKey);
+    EXPECT_EQ(toQString(Text(1, keys[1].character)), QString::fromUtf8("è"));
+    ASSERT_EQ(clicks.size(), 1u);
+    EXPECT_EQ(clicks[0].at, (Point16{12, 13}));
+    EXPECT_EQ(clicks[0].modifiers, CommandKey | RightButton);
+}
+
+TEST_F(Windows, AnAreaFollowsTheMouseUntilItIsReleased) {
+    Window window(WindowKind::Document, area);
+    window.show();
+    window.frame()->resize(300, 200);
+    pumpEvents();
+    window.port().paintRect({10, 10, 30, 30});
+    const QImage before = window.port().image().copy();
+    for (const bool inside : {true, false}) {
+        bool answer = !inside, pressed = false;
+        int moves = 0;
+        window.mouseMoved = [&](Point16) { ++moves; };
+        window.mouseDown = [&](const MousePress &) { answer = TrackMouseInRect(window, {10, 10, 60, 60}); };
+        at(20, [&] { pressed = window.port().image() != before; });
+        at(40, [&] { QTest::mouseMove(window.widget(), inside ? QPoint(50, 50) : QPoint(90, 90)); });
+        at(80, [&] {
+            QTest::mouseRelease(window.widget(), Qt::LeftButton, {},
+                                inside ? QPoint(50, 50) : QPoint(90, 90));
+        });
+        QTest::mousePress(window.widget(), Qt::LeftButton, {}, {20, 20});
+        EXPECT_EQ(answer, inside);
+        EXPECT_TRUE(pressed);
+        EXPECT_EQ(moves, 0) << "the tracking loop keeps moves from the window";
+        EXPECT_EQ(window.port().image(), before);
+        pumpEvents();
+    }
+}
+
+TEST_F(Windows, EscapeStopsALongOperationAndOtherKeysWait) {
+    Window window(WindowKind::Document, area);
+    window.show();
+    window.select();
+    QString typed;
+    window.keyDown = [&](const KeyPress &key) { return typed += QChar(key.character), true; };
+    const auto during = [&](std::function<void()> input) {
+        bool stopped = false;
+        at(0, input);
+        for (int i = 0; i < 20 && !stopped; ++i) {
+            stopped = UserAbortRequested();
+            QTest::qSleep(1);
+        }
+        EXPECT_EQ(typed, "");
+        return stopped;
+    };
+    EXPECT_TRUE(during([&] {
+        QTest::keyClick(window.widget(), Qt::Key_A);
+        QTest::keyClick(window.widget(), Qt::Key_Escape);
+    }));
+    EXPECT_FALSE(during([&] { QTest::keyClicks(window.widget(), "bc"); }));
+    pumpEvents(3);
+    EXPECT_EQ(typed, "bc");
+}
+
+TEST_F(Windows, TheListRunsFromFrontToBack) {
+    Window first(WindowKind::Document, area), second(WindowKind::Document, area),
+        palette(WindowKind::Palette, &frame), port(WindowKind::DialogPort, &frame);
+    EXPECT_EQ(FrontDocumentWindow(), nullptr) << "all are hidden";
+    EXPECT_EQ(FirstNonDialogWindow(), &second);
+    for (Window *w : {&first, &second, &palette, &port})
+        w->show();
+    first.select();
+    EXPECT_EQ(FrontDocumentWindow(), &first);
+    int lost = 0;
+    first.activated = [&](bool active) { lost += !active; };
+    second.select();
+    EXPECT_EQ(FrontDocumentWindow(), &second);
+    EXPECT_EQ(lost, 1);
+    second.frame()->showMinimized();
+    EXPECT_FALSE(second.isVisible());
+
+    first.closing = [] { return false; };
+    first.frame()->close();
+    EXPECT_TRUE(first.isVisible());
+    first.closing = nullptr;
+    first.frame()->close();
+    EXPECT_FALSE(first.isVisible());
+}
+
+TEST_F(Windows, AScrollBarAsksAndItsThumbActsOnRelease) {
+    Window window(WindowKind::Document, area);
+    window.show();
+    window.frame()->resize(300, 300);
+    ScrollBar bar(window, true);
+    bar.setRect({200, 0, 216, 200});
+    bar.setVisible(true);
+    bar.setMaximum(1000000, 100);
+    bar.setValue(2000000);
+    EXPECT_EQ(bar.value(), 1000000);
+    bar.setValue(500);
+    std::vector<int> asked;
+    bar.scroll = [&](ScrollBar::Part part) { asked.push_back(part); };
+    auto *widget = qobject_cast<QScrollBar *>(bar.widget());
+    widget->triggerAction(QAbstractSlider::SliderPageStepAdd);
+    widget->triggerAction(QAbstractSlider::SliderSingleStepSub);
+    EXPECT_EQ(bar.value(), 500) << "the window decides how far";
+    widget->setSliderDown(true);
+    widget->setSliderPosition(9000);
+    EXPECT_EQ(asked.size(), 2u);
+    widget->setSliderDown(false);
+    EXPECT_EQ(asked, (std::vector<int>{ScrollBar::PageDown, ScrollBar::LineUp, ScrollBar::Thumb}));
+    EXPECT_EQ(bar.value(), 9000);
+}
