@@ -16,7 +16,7 @@ enum DateOrder { MonthDayYear = 0, DayMonthYear = 1, YearMonthDay = 2 };
 
 // Conventions of a file; every file keeps its own copy.
 struct IntlFormats {
-    uint8_t language = 0;
+    uint8_t language = 4; // Italian
     char listSeparator = ';';
     char thousandsSeparator = '.';
     char decimalSeparator = ',';

@@ -30,14 +30,17 @@ struct Decimal {
 };
 Decimal Num2Dec(double x, int significantDigits = 15);
 
-Text Num2Str(double x, int decimals);               // fixed notation, any number of digits before the point
+// Texts of numbers round as people do, on the 15 digits they see: 1.005 becomes 1.01, 2.5 becomes 3.
+Text Num2Str(double x, int decimals);               // fixed notation; below 0: rounded to tens, hundreds
 Text Num2StrSignificant(double x, int digits = 15); // shortest form; with an exponent where that is shorter
-double PStrToDouble(std::string_view text);         // ML_Str2Num: reads as far as there is a number, else NaN
+double PStrToDouble(std::string_view text);         // the number a text begins with; 0 for blanks, else NaN
 int32_t PStrToLong(std::string_view text);          // the digits in order, others skipped, within 32 bits
 double RInt(double x);                              // integral value in the current rounding direction
 double IntPartTolerant(double x);                   // truncated, but 2.99999999999999999 is 3
 int32_t IntPartTolerantLong(double x);              // held within 32 bits
 
+double Ln(double x); // undefined for 0 and less, as Log2
+double Log2(double x);
 double Compound(double rate, double periods); // (1 + rate) raised to periods
 double Annuity(double rate, double periods);  // present value of that many payments of 1
 // Next number of a sequence between 1 and 2147483646; also becomes the new seed.

@@ -1,0 +1,88 @@
+#include "platform/toolbox/numbers.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+
+namespace {
+
+constexpr double Infinite = std::numeric_limits<double>::infinity();
+constexpr double Undefined = std::numeric_limits<double>::quiet_NaN();
+
+TEST(Numbers, RoundAsPeopleDo) {
+    const struct {
+        double x;
+        int decimals;
+        Rounding direction;
+        const char *text;
+    } cases[] = {
+        {2.5, 0, ToNearest, "3"},
+        {-2.5, 0, ToNearest, "-3"},
+        {1.005, 2, ToNearest, "1.01"},
+        {0.004, 2, ToNearest, "0.00"},
+        {-0.004, 2, ToNearest, "0.00"},
+        {999.995, 2, ToNearest, "1000.00"},
+        {0.1, 3, ToNearest, "0.100"},
+        {1250, -2, ToNearest, "1300"},
+        {49, -2, ToNearest, "0"},
+        {1e-30, 2, ToNearest, "0.00"},
+        {123456789012345678.0, 1, ToNearest, "123456789012345680.0"},
+        {100 * 0.29, 0, TowardZero, "29"}, // the product is a little below 29
+        {-2.7, 0, TowardZero, "-2"},
+        {2.1, 0, Upward, "3"},
+        {-2.1, 0, Upward, "-2"},
+        {-2.1, 0, Downward, "-3"},
+        {0, 2, ToNearest, "0.00"},
+        {Infinite, 2, ToNearest, "INF"},
+    };
+    for (const auto &c : cases) {
+        const RoundingScope scope(c.direction);
+        EXPECT_EQ(Num2Str(c.x, c.decimals), c.text) << c.x << " to " << c.decimals;
+    }
+    EXPECT_EQ(GetRound(), ToNearest);
+    EXPECT_FALSE(SetRound(4));
+}
+
+TEST(Numbers, TextsBecomeNumbers) {
+    const std::pair<const char *, double> cases[] = {
+        {"12.5", 12.5},      {" -.5", -.5},         {"+3", 3},     {"1e3x", 1000}, {"", 0},
+        {"1e999", Infinite}, {"-1e999", -Infinite}, {"1e-999", 0}, {"12 34", 12},  {"-INF", -Infinite},
+    };
+    for (const auto &[text, number] : cases)
+        EXPECT_EQ(PStrToDouble(text), number) << text;
+    for (const char *text : {"abc", "-", "nan", "inf", "--1"})
+        EXPECT_TRUE(std::isnan(PStrToDouble(text))) << text;
+
+    EXPECT_EQ(PStrToLong("x-12y"), -12);
+    EXPECT_EQ(PStrToLong("1-2"), 12);
+    EXPECT_EQ(PStrToLong("-99999999999999999999999"), std::numeric_limits<int32_t>::min());
+}
+
+TEST(Numbers, IntegerPartForgivesNoise) {
+    EXPECT_EQ(IntPartTolerant(3 - 1e-17), 3);
+    EXPECT_EQ(IntPartTolerant(3 - 1e-15), 2);
+    EXPECT_EQ(IntPartTolerant(2.7), 2);
+    EXPECT_EQ(IntPartTolerant(-2.7), -2);
+    EXPECT_EQ(IntPartTolerantLong(1e20), std::numeric_limits<int32_t>::max());
+    EXPECT_EQ(IntPartTolerantLong(Undefined), 0);
+}
+
+TEST(Numbers, Money) {
+    EXPECT_NEAR(Compound(0.05, 10), 1.62889462677744, 1e-13);
+    EXPECT_NEAR(Annuity(0.05, 10), 7.72173492918481, 1e-13);
+    EXPECT_EQ(Annuity(0, 12), 12);
+}
+
+TEST(Numbers, RandomSequenceTakesAnySeed) {
+    double seed = 1;
+    for (int i = 0; i < 10000; ++i)
+        RandomX(seed);
+    EXPECT_EQ(seed, 1043618065); // known value of this generator
+    for (double first : {0.0, -5.5, Undefined, 1e300, 2147483647.0}) {
+        seed = first;
+        EXPECT_GE(RandomX(seed), 1) << first;
+    }
+}
+
+} // namespace
