@@ -9,9 +9,9 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDialog>
+#include <QElapsedTimer>
 #include <QLineEdit>
 #include <QPlainTextEdit>
-#include <QPointer>
 #include <QTableView>
 
 class QPrinter;
@@ -19,8 +19,16 @@ class QPrinter;
 namespace forms {
 
 constexpr int twipsPerPixel = 15;
-inline int pixels(double twips) { return qRound(twips / twipsPerPixel); }
-inline int twips(int pixels) { return pixels * twipsPerPixel; }
+inline int pixels(double twips) {
+    return qRound(twips / twipsPerPixel);
+}
+inline int twips(int pixels) {
+    return pixels * twipsPerPixel;
+}
+
+// Once, after the application object is made: the look, fonts and Italian texts of Qt's own parts, the same
+// on every machine.
+void prepareApplication();
 
 // ---- Questions to the user --------------------------------------------------------------------------
 
@@ -34,8 +42,10 @@ public:
     // buttons: Ok alone, or Yes and No.
     virtual Answer message(const QString &title, const QString &text, Icon icon, bool yesNo) = 0;
     // Answer an empty text when the user cancels. filter as for QFileDialog.
-    virtual QString openFile(QWidget *owner, const QString &title, const QString &folder, const QString &filter) = 0;
-    virtual QString saveFile(QWidget *owner, const QString &title, const QString &proposed, const QString &filter) = 0;
+    virtual QString openFile(QWidget *owner, const QString &title, const QString &folder,
+                             const QString &filter) = 0;
+    virtual QString saveFile(QWidget *owner, const QString &title, const QString &proposed,
+                             const QString &filter) = 0;
     virtual QString chooseFolder(QWidget *owner, const QString &title, const QString &folder) = 0;
     // False: cancelled.
     virtual bool choosePrinter(QWidget *owner, QPrinter &printer) = 0;
@@ -66,34 +76,32 @@ public:
     virtual QWidget *widget() = 0;
 
     // What the column stores: text, number, date as day number, seconds, -1/0, number of the voice.
-    // Invalid = Null.
+    // Invalid = Null, which an empty field gives too. setValue() counts as a change, as typing does.
     virtual QVariant value() const = 0;
     virtual void setValue(const QVariant &value) = 0;
     virtual bool isValid() const { return true; } // false: "12a" in a number, 31/02 in a date
-    virtual void clear() { setValue({}); }
 
-    // The column shown; empty unbinds.
-    void setDataField(const QString &column);
+    // The column shown, from the next DataControl::updateControls() on; empty unbinds.
+    void setDataField(const QString &column) { column_ = column; }
     QString dataField() const { return column_; }
     void setDataSource(DataControl *source);
 
-    bool changed() const { return changed_; } // by the user, since the row was shown
+    bool changed() const { return changed_; } // since the row was shown
     void setChanged(bool changed) { changed_ = changed; }
 
 protected:
-    void userChanged();
+    void markChanged() { changed_ = true; }
 
 private:
     friend class DataControl;
-    QPointer<QObject> sourceObject_;
     DataControl *source_ = nullptr;
     QString column_;
     bool changed_ = false;
 };
 
 // Shows the current row of a recordset in its fields and writes changed fields back. Several data controls
-// may share one recordset. A move away from an edited row writes it first; when that fails, failed() is
-// emitted, the fields keep what the user typed and the cursor stays.
+// may share one recordset. A move away from an edited row writes it first; when that fails, the move throws,
+// the fields keep what the user typed and the cursor stays.
 class DataControl : public QObject {
     Q_OBJECT
 public:
@@ -101,6 +109,7 @@ public:
     ~DataControl() override;
 
     archive::RecordsetPtr recordset() const { return recordset_; }
+    // An edit that was not written is dropped.
     void setRecordset(archive::RecordsetPtr recordset);
 
     // Runs sql as a dynaset of the database and shows its first row.
@@ -109,22 +118,28 @@ public:
     QString recordSource() const { return recordSource_; }
     void refresh();
 
-    void updateControls();       // row -> fields
+    void updateControls(); // row -> fields
     bool dirty() const;
-    void updateRecord();         // changed fields -> row; throws archive::Error and keeps the edit
+    // Changed fields -> row; throws archive::Error and keeps the edit.
+    void updateRecord();
+    // Begins a new row and empties the fields. updateRecord() writes it, with what was given to the
+    // recordset's setField() meanwhile, and makes it the current row; when that fails, the new row is given
+    // up.
+    void addNew();
 
 signals:
-    void beforeUpdate();         // last chance to mend fields
+    void beforeUpdate(); // something is about to be written: the last chance to mend fields
+    void recordsetChanged();
+    // An error with no caller to catch it: the user left an edited row by a click in the grid.
     void failed(const archive::Error &error);
 
 private:
     friend class Field;
-    struct Private;
     archive::RecordsetPtr recordset_;
     archive::DatabasePtr database_;
     QString recordSource_;
     QList<Field *> fields_;
-    std::unique_ptr<Private> d_;
+    bool writing_ = false;
 };
 
 class TextBox : public QLineEdit, public Field {
@@ -134,6 +149,9 @@ public:
     QWidget *widget() override { return this; }
     QVariant value() const override;
     void setValue(const QVariant &value) override;
+
+private:
+    int limit_;
 };
 
 class MemoBox : public QPlainTextEdit, public Field { // up to 30,000 characters; Tab leaves it
@@ -146,6 +164,7 @@ public:
 
 protected:
     void keyPressEvent(QKeyEvent *event) override;
+    void insertFromMimeData(const QMimeData *source) override;
 };
 
 // A whole number of at most `digits` digits, or with digits = 0 a text of at most maxLength characters.
@@ -164,8 +183,9 @@ protected:
     void focusOutEvent(QFocusEvent *event) override;
 
 private:
-    void showFormatted();
+    void showText(const QString &text);
     int digits_;
+    int limit_;
     bool grouped_;
 };
 
@@ -181,9 +201,13 @@ public:
     QString rawData() const;
     void setRawData(const QString &ddmmyyyy);
     QDate date() const; // invalid when empty or no date
+
+protected:
+    void keyPressEvent(QKeyEvent *event) override;
+    void focusOutEvent(QFocusEvent *event) override;
 };
 
-// " 0:00:00 ": hours, minutes, seconds; the value is in seconds. rawData() is "hhmmss".
+// "00:00:00": hours, minutes, seconds; the value is in seconds. rawData() is "hhmmss".
 class TimeEdit : public QLineEdit, public Field {
     Q_OBJECT
 public:
@@ -191,9 +215,11 @@ public:
     QWidget *widget() override { return this; }
     QVariant value() const override;
     void setValue(const QVariant &value) override;
-    bool isValid() const override;
     QString rawData() const;
     void setRawData(const QString &hhmmss);
+
+protected:
+    void focusOutEvent(QFocusEvent *event) override;
 };
 
 class CheckBox : public QCheckBox, public Field { // caption left of the box
@@ -207,11 +233,12 @@ public:
 
 // Voices with their numbers. Row 0 is, with lookup lists, the empty voice with number 0.
 // value() is the number of the chosen voice, text() what is shown. Typing finds the first voice that begins
-// so; a text that is no voice is not kept.
+// so, Delete chooses the first row. In a bound combo Enter takes the voice and goes on to the window.
 class DataCombo : public QComboBox, public Field {
     Q_OBJECT
 public:
     explicit DataCombo(QWidget *parent = nullptr);
+    ~DataCombo() override;
     QWidget *widget() override { return this; }
     QVariant value() const override;
     void setValue(const QVariant &value) override;
@@ -219,10 +246,29 @@ public:
 
     void removeAll();
     void addRow(const QString &text, qlonglong number);
-    // All rows at once: lists of ten thousand voices fill without delay.
+    // All rows at once, and the number chosen before stays chosen. Ten thousand voices fill without delay.
     void setRows(const QList<std::pair<QString, qlonglong>> &rows);
     bool selectText(const QString &text); // else the first row
     bool droppedDown() const;
+    void showPopup() override;
+
+protected:
+    void keyPressEvent(QKeyEvent *event) override;
+    void wheelEvent(QWheelEvent *event) override;
+    void focusInEvent(QFocusEvent *event) override;
+    bool eventFilter(QObject *object, QEvent *event) override;
+
+private:
+    class Rows;
+    bool findTyped(QKeyEvent *event);
+    void selectRow(int row);
+
+    Rows *rows_;
+    qlonglong number_ = 0;
+    bool loading_ = false;
+    bool watched_ = false; // the list's keys pass through eventFilter()
+    QString typed_;
+    QElapsedTimer sinceTyped_;
 };
 
 // ---- Grid ------------------------------------------------------------------------------------------
@@ -239,7 +285,8 @@ public:
     void setEditable(bool editable);         // cells of the bound grid; default not
 
     void removeColumns();
-    // width in twips, 0 = default; format as for formatValue(), empty = by the column's type.
+    // width in twips, 0 = default; format as for formatValue(), empty = by the column's type. In an unbound
+    // grid a format only sets the cells to the right, as numbers stand.
     void insertColumn(int position, const QString &dataField, const QString &title, double width = 0,
                       const QString &format = {});
     int columnCount() const;
@@ -254,12 +301,16 @@ public:
     QString cell(int row, int column) const; // as shown
     int currentRow() const;
     void setCurrentRow(int row);
+    // Writes the cell being edited. False: it was refused, and stays open.
+    bool commitEdit();
 
 signals:
     void headClick(int column);
-    void beforeUpdate(bool *cancel); // before an edited cell is written
+    // Before an edited cell is written.
+    void beforeUpdate(int column, const QString &text, bool *cancel);
 
 private:
+    class Model;
     struct Private;
     std::unique_ptr<Private> d_;
 };
@@ -276,8 +327,10 @@ public:
 
 protected:
     virtual bool cancelled() { return true; }
-    void closeEvent(QCloseEvent *event) override;
     void reject() override;
+    // Enter presses the focused button, else the one made default; no other.
+    void showEvent(QShowEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
 };
 
 void centreOnScreen(QWidget *window);
@@ -289,7 +342,8 @@ void stopFlash();
 
 // ---- Italian formats, the same on every machine ------------------------------------------------------
 
-// "#,##0", "0", "##0.0%", "dd-mm-yyyy", "hh:mm:ss"; a Null gives the empty text.
+// "#,##0", "0", "##0.0%", "dd-mm-yyyy", "hh:mm:ss", or two texts "Sì/No" for true and false. A Null gives the
+// empty text, an empty format the plain value.
 QString formatValue(const QVariant &value, const QString &format);
 // "1.234,5" and "1234,5"; nothing else. ok tells whether the text is a number.
 double parseNumber(const QString &text, bool *ok);

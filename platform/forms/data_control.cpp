@@ -1,0 +1,97 @@
+#include "platform/forms/forms.h"
+
+#include <QScopedValueRollback>
+
+namespace forms {
+
+Field::~Field() {
+    setDataSource(nullptr);
+}
+
+void Field::setDataSource(DataControl *source) {
+    if (source_) source_->fields_.removeOne(this);
+    source_ = source;
+    if (source_) source_->fields_.append(this);
+}
+
+DataControl::DataControl(QObject *parent) : QObject(parent) {}
+
+DataControl::~DataControl() {
+    for (Field *field : std::as_const(fields_))
+        field->source_ = nullptr;
+}
+
+void DataControl::setRecordset(archive::RecordsetPtr recordset) {
+    if (recordset != recordset_) {
+        if (recordset_) recordset_->disconnect(this);
+        recordset_ = std::move(recordset);
+        if (auto *rows = recordset_.get()) {
+            const auto show = [this] {
+                if (!writing_) updateControls();
+            };
+            connect(rows, &archive::Recordset::aboutToMove, this, &DataControl::updateRecord);
+            connect(rows, &archive::Recordset::moved, this, show);
+            connect(rows, &archive::Recordset::rowsReset, this, show);
+            connect(rows, &archive::Recordset::rowChanged, this, [this](int row) {
+                if (!writing_ && !dirty() && row == recordset_->row()) updateControls();
+            });
+            connect(rows, &archive::Recordset::closed, this, [this] { setRecordset(nullptr); });
+        }
+        emit recordsetChanged();
+    }
+    updateControls();
+}
+
+void DataControl::refresh() {
+    if (database_) setRecordset(database_->dynaset(recordSource_));
+}
+
+void DataControl::updateControls() {
+    const bool hasValues = recordset_ && recordset_->hasCurrent() && !recordset_->adding();
+    for (Field *field : std::as_const(fields_)) {
+        const QVariant value =
+            hasValues && !field->column_.isEmpty() ? recordset_->field(field->column_) : QVariant();
+        // An equal value is not set again: the caret stays where the user has it.
+        if (!field->isValid() || field->value() != value) field->setValue(value);
+        field->changed_ = false;
+    }
+}
+
+bool DataControl::dirty() const {
+    return std::any_of(fields_.begin(), fields_.end(),
+                       [](const Field *field) { return field->changed_ && !field->column_.isEmpty(); });
+}
+
+void DataControl::addNew() {
+    updateRecord();
+    recordset_->addNew();
+    updateControls();
+}
+
+void DataControl::updateRecord() {
+    if (writing_ || !recordset_) return;
+    const bool adding = recordset_->adding();
+    if (!adding && !recordset_->editing() && !(dirty() && recordset_->hasCurrent())) return;
+
+    const auto rows = recordset_; // a slot may replace the recordset
+    const auto write = [&] {
+        QScopedValueRollback writing(writing_, true);
+        emit beforeUpdate();
+        if (!adding && !rows->editing()) rows->edit();
+        for (const Field *field : std::as_const(fields_))
+            if (!field->column_.isEmpty() && (adding || field->changed_))
+                rows->setField(field->column_, field->value());
+        rows->update();
+        if (adding) rows->setBookmark(rows->lastModified());
+    };
+    try {
+        write();
+    } catch (...) {
+        rows->cancel();
+        if (adding) updateControls();
+        throw;
+    }
+    updateControls();
+}
+
+} // namespace forms

@@ -1,0 +1,218 @@
+#include "platform/forms/forms.h"
+
+#include <QKeyEvent>
+#include <QMimeData>
+#include <QRegularExpressionValidator>
+#include <QSignalBlocker>
+
+namespace forms {
+
+static QVariant textOrNull(const QString &text) {
+    return text.isEmpty() ? QVariant() : QVariant(text);
+}
+
+// ---- TextBox
+
+TextBox::TextBox(int maxLength, QWidget *parent)
+    : QLineEdit(parent), limit_(maxLength > 0 ? maxLength : 32767) {
+    setMaxLength(limit_);
+    connect(this, &QLineEdit::textChanged, this, [this] { markChanged(); });
+}
+
+QVariant TextBox::value() const {
+    return textOrNull(text());
+}
+
+void TextBox::setValue(const QVariant &value) {
+    const QString text = value.toString();
+    setMaxLength(qMax(limit_, int(text.size()))); // a longer text from elsewhere is not cut by an edit
+    setText(text);
+    setCursorPosition(0);
+}
+
+// ---- MemoBox
+
+static constexpr int memoLimit = 30000;
+
+MemoBox::MemoBox(QWidget *parent) : QPlainTextEdit(parent) {
+    setTabChangesFocus(true);
+    connect(this, &QPlainTextEdit::textChanged, this, [this] { markChanged(); });
+}
+
+QVariant MemoBox::value() const {
+    return textOrNull(toPlainText());
+}
+
+void MemoBox::setValue(const QVariant &value) {
+    setPlainText(value.toString());
+}
+
+static int room(const QPlainTextEdit &box) {
+    const int selected = box.textCursor().selectionEnd() - box.textCursor().selectionStart();
+    return qMax(0, memoLimit - (box.document()->characterCount() - 1) + selected);
+}
+
+void MemoBox::keyPressEvent(QKeyEvent *event) {
+    const QString text = event->text();
+    const bool inserts = !text.isEmpty() && (text[0].isPrint() || text[0] == '\r') &&
+                         !(event->modifiers() & (Qt::ControlModifier | Qt::AltModifier));
+    if (inserts && room(*this) == 0) return beep();
+    QPlainTextEdit::keyPressEvent(event);
+}
+
+void MemoBox::insertFromMimeData(const QMimeData *source) {
+    insertPlainText(source->text().left(room(*this)));
+}
+
+// ---- MaskedEdit
+
+MaskedEdit::MaskedEdit(int digits, int maxLength, bool grouped, QWidget *parent)
+    : QLineEdit(parent), digits_(digits), limit_(maxLength > 0 ? maxLength : 32767), grouped_(grouped) {
+    if (digits_ > 0)
+        setValidator(new QRegularExpressionValidator(
+            QRegularExpression(QStringLiteral("\\d{0,%1}").arg(digits_)), this));
+    else
+        setMaxLength(limit_);
+    connect(this, &QLineEdit::textChanged, this, [this] { markChanged(); });
+}
+
+QVariant MaskedEdit::value() const {
+    if (digits_ == 0) return textOrNull(text());
+    bool ok = false;
+    const double number = parseNumber(text(), &ok);
+    if (!ok) return {};
+    const auto whole = qlonglong(number);
+    return double(whole) == number ? QVariant(whole) : QVariant(number);
+}
+
+void MaskedEdit::setValue(const QVariant &value) {
+    if (digits_ == 0) setMaxLength(qMax(limit_, int(value.toString().size())));
+    setText(formatValue(value, grouped_ && !hasFocus() ? "#,##0" : QString()));
+    setCursorPosition(0);
+}
+
+bool MaskedEdit::isValid() const {
+    return digits_ == 0 || text().isEmpty() || value().isValid();
+}
+
+// The same value written differently is no change.
+void MaskedEdit::showText(const QString &text) {
+    const QSignalBlocker blocker(this);
+    if (text != this->text()) setText(text);
+}
+
+void MaskedEdit::focusInEvent(QFocusEvent *event) {
+    if (grouped_ && isValid()) showText(formatValue(value(), {}));
+    QLineEdit::focusInEvent(event);
+}
+
+void MaskedEdit::focusOutEvent(QFocusEvent *event) {
+    QLineEdit::focusOutEvent(event);
+    if (grouped_ && isValid()) showText(formatValue(value(), "#,##0"));
+}
+
+// ---- DateEdit
+
+DateEdit::DateEdit(QWidget *parent) : QLineEdit(parent) {
+    setInputMask("99-99-9999;_");
+    connect(this, &QLineEdit::textChanged, this, [this] { markChanged(); });
+}
+
+QString DateEdit::rawData() const {
+    QString digits = displayText();
+    digits.remove('-');
+    return digits.count('_') == digits.size() ? QString() : digits.replace('_', ' ');
+}
+
+void DateEdit::setRawData(const QString &ddmmyyyy) {
+    const QString text = ddmmyyyy.leftJustified(8, ' ');
+    setText(ddmmyyyy.isEmpty() ? QString() : text.left(2) + '-' + text.mid(2, 2) + '-' + text.mid(4, 4));
+    setCursorPosition(0);
+}
+
+QDate DateEdit::date() const {
+    return parseDate(text());
+}
+
+QVariant DateEdit::value() const {
+    const QDate chosen = date();
+    return chosen.isValid() ? QVariant(qlonglong(archive::daysFromDate(chosen))) : QVariant();
+}
+
+void DateEdit::setValue(const QVariant &value) {
+    bool isNumber = false;
+    const double days = value.toDouble(&isNumber);
+    const QDate date = isNumber ? archive::dateFromDays(int(days)) : parseDate(value.toString());
+    setRawData(date.toString("ddMMyyyy"));
+}
+
+bool DateEdit::isValid() const {
+    return rawData().isEmpty() || date().isValid();
+}
+
+void DateEdit::keyPressEvent(QKeyEvent *event) {
+    if (event->text() == "/" || event->text() == ".") { // step to the next part, as a hyphen does
+        QKeyEvent hyphen(QEvent::KeyPress, Qt::Key_Minus, Qt::NoModifier, "-");
+        return QLineEdit::keyPressEvent(&hyphen);
+    }
+    QLineEdit::keyPressEvent(event);
+}
+
+void DateEdit::focusOutEvent(QFocusEvent *event) {
+    QLineEdit::focusOutEvent(event);
+    if (date().isValid()) { // "5-3-98" becomes "05-03-1998"
+        const QSignalBlocker blocker(this);
+        setRawData(date().toString("ddMMyyyy"));
+    }
+}
+
+// ---- TimeEdit
+
+TimeEdit::TimeEdit(QWidget *parent) : QLineEdit(parent) {
+    setInputMask("99:99:99;0");
+    connect(this, &QLineEdit::textChanged, this, [this] { markChanged(); });
+}
+
+QVariant TimeEdit::value() const {
+    const QStringList parts = displayText().split(':');
+    return parts.value(0).toLongLong() * 3600 + parts.value(1).toLongLong() * 60 +
+           parts.value(2).toLongLong();
+}
+
+void TimeEdit::setValue(const QVariant &value) {
+    const qlonglong seconds = qBound(0LL, value.toLongLong(), 99LL * 3600 + 59 * 60 + 59);
+    setText(formatValue(seconds, "hh:mm:ss").rightJustified(8, '0'));
+    setCursorPosition(0);
+}
+
+QString TimeEdit::rawData() const {
+    return formatValue(value(), "hh:mm:ss").rightJustified(8, '0').remove(':');
+}
+
+void TimeEdit::setRawData(const QString &hhmmss) {
+    const QString raw = hhmmss.leftJustified(6, '0');
+    setValue(raw.left(2).toLongLong() * 3600 + raw.mid(2, 2).toLongLong() * 60 + raw.mid(4, 2).toLongLong());
+}
+
+void TimeEdit::focusOutEvent(QFocusEvent *event) {
+    QLineEdit::focusOutEvent(event);
+    const QSignalBlocker blocker(this);
+    setValue(value()); // 0:75:00 becomes 1:15:00
+}
+
+// ---- CheckBox
+
+CheckBox::CheckBox(const QString &caption, QWidget *parent) : QCheckBox(caption, parent) {
+    setLayoutDirection(Qt::RightToLeft);
+    connect(this, &QCheckBox::toggled, this, [this] { markChanged(); });
+}
+
+QVariant CheckBox::value() const {
+    return isChecked() ? -1LL : 0LL;
+}
+
+void CheckBox::setValue(const QVariant &value) {
+    setChecked(value.toDouble() != 0);
+}
+
+} // namespace forms

@@ -1,0 +1,63 @@
+#include "platform/forms/forms.h"
+
+#include <QLocale>
+#include <QRegularExpression>
+
+namespace forms {
+
+static const QLocale &italian() {
+    static const QLocale locale(QLocale::Italian, QLocale::Italy);
+    return locale;
+}
+
+static QString formatNumber(double value, int decimals, bool grouped) {
+    QLocale locale = italian();
+    if (!grouped) locale.setNumberOptions(QLocale::OmitGroupSeparator);
+    return locale.toString(value, 'f', decimals);
+}
+
+static QString formatTime(qlonglong seconds) {
+    return QStringLiteral("%1:%2:%3")
+        .arg(seconds / 3600)
+        .arg(seconds / 60 % 60, 2, 10, QLatin1Char('0'))
+        .arg(seconds % 60, 2, 10, QLatin1Char('0'));
+}
+
+QString formatValue(const QVariant &value, const QString &format) {
+    if (!value.isValid() || value.isNull()) return {};
+    bool isNumber = false;
+    const double number = value.toDouble(&isNumber);
+    if (!isNumber) return value.toString();
+    if (format.isEmpty())
+        return value.typeId() == QMetaType::Double ? italian().toString(number, 'g', 15).remove('.')
+                                                   : value.toString();
+    if (format == "#,##0") return formatNumber(number, 0, true);
+    if (format == "0") return formatNumber(number, 0, false);
+    if (format == "##0.0%") return formatNumber(number * 100, 1, false) + '%';
+    if (format == "dd-mm-yyyy") return archive::dateFromDays(qRound(number)).toString("dd-MM-yyyy");
+    if (format == "hh:mm:ss") return formatTime(qMax(0LL, qRound64(number)));
+    if (format.count('/') == 1) return format.section('/', number != 0 ? 0 : 1, number != 0 ? 0 : 1);
+    return value.toString();
+}
+
+double parseNumber(const QString &text, bool *ok) {
+    static const QRegularExpression pattern(R"(^[+-]?(\d+|\d{1,3}(\.\d{3})+)(,\d*)?$)");
+    QString plain = text.trimmed();
+    const bool fits = pattern.match(plain).hasMatch();
+    plain.remove('.').replace(',', '.');
+    bool converted = false;
+    const double number = fits ? plain.toDouble(&converted) : 0;
+    if (ok) *ok = converted;
+    return number;
+}
+
+QDate parseDate(const QString &text) {
+    static const QRegularExpression pattern(R"(^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d{2})$)");
+    const auto match = pattern.match(text.trimmed());
+    if (!match.hasMatch()) return {};
+    int year = match.captured(4).toInt();
+    if (match.capturedLength(4) == 2) year += year < 30 ? 2000 : 1900;
+    return QDate(year, match.captured(3).toInt(), match.captured(1).toInt());
+}
+
+} // namespace forms

@@ -1,0 +1,342 @@
+#include "platform/forms/forms.h"
+
+#include "platform/forms/answers.h"
+
+#include <QAbstractItemView>
+#include <QApplication>
+#include <QPushButton>
+#include <QTest>
+#include <gtest/gtest.h>
+
+using namespace forms;
+
+// Rows in memory, with an update that can fail and a count of the rows that a list fetched.
+class Rows : public archive::Recordset {
+public:
+    QStringList names{"Titolo", "Anno", "Letto", "Data", "GenereID", "Durata"};
+    QStringList types{"TEXT", "INTEGER", "BOOL", "DATE", "INTEGER", "TIME"};
+    QList<QVariantList> rows;
+    bool full = false; // the disk
+    mutable QSet<int> fetched;
+
+    int count() const override { return int(rows.size()); }
+    bool bof() const override { return at_ < 0; }
+    bool eof() const override { return at_ >= count(); }
+    void moveFirst() override { moveTo(0); }
+    void moveLast() override { moveTo(count() - 1); }
+    void moveNext() override { moveTo(at_ + 1); }
+    void movePrevious() override { moveTo(at_ - 1); }
+    int row() const override { return hasCurrent() ? at_ : -1; }
+    void moveTo(int row) override {
+        emit aboutToMove();
+        at_ = row;
+        emit moved();
+    }
+    QVariant bookmark() const override { return at_; }
+    void setBookmark(const QVariant &mark) override { moveTo(mark.toInt()); }
+    QVariant lastModified() const override { return last_; }
+    bool find(Find, const QString &) override { return false; }
+    void setIndex(const QString &) override {}
+    bool seek(const QString &, const QVariantList &) override { return false; }
+    QStringList columns() const override { return names; }
+    QString columnType(const QString &column) const override { return types.value(names.indexOf(column)); }
+    QVariant field(const QString &column) const override { return rows.at(at_).at(names.indexOf(column)); }
+    QVariant fieldAt(int row, const QString &column) const override {
+        fetched.insert(row);
+        return rows.at(row).value(names.indexOf(column));
+    }
+    void edit() override { begin(false, rows.at(at_)); }
+    void addNew() override { begin(true, QVariantList(names.size())); }
+    bool editing() const override { return editing_; }
+    bool adding() const override { return adding_; }
+    void setField(const QString &column, const QVariant &value) override {
+        buffer_[names.indexOf(column)] = value;
+    }
+    void update() override {
+        if (full) throw archive::Error(archive::Error::Full, 13, "disco pieno");
+        const bool added = std::exchange(adding_, false);
+        editing_ = false;
+        last_ = added ? count() : at_;
+        if (added)
+            rows.append(buffer_);
+        else
+            rows[at_] = buffer_;
+        added ? emit rowsReset() : emit rowChanged(at_);
+    }
+    void cancel() override { editing_ = adding_ = false; }
+    void remove() override {
+        rows.removeAt(at_);
+        emit rowsReset();
+    }
+    void requery() override {}
+    std::shared_ptr<Recordset> clone() const override { return nullptr; }
+    void close() override { emit closed(); }
+
+private:
+    void begin(bool adding, const QVariantList &values) {
+        editing_ = true;
+        adding_ = adding;
+        buffer_ = values;
+    }
+    int at_ = 0, last_ = 0;
+    bool editing_ = false, adding_ = false;
+    QVariantList buffer_;
+};
+
+// A list and a record form on one recordset, as in the main window.
+class Bound : public testing::Test {
+protected:
+    void SetUp() override {
+        rows->rows = {{"Rosa", 1980, -1, 29221, 2, 3725},
+                      {"Viola", 1999, 0, QVariant(), 0, 0},
+                      {"Zinnia", {}, {}, {}, {}, {}}};
+        genre.setRows({{"", 0}, {"Giallo", 1}, {"Rosa", 2}});
+        const QList<std::pair<Field *, QString>> fields = {{&title, "Titolo"},   {&year, "Anno"},
+                                                           {&read, "Letto"},     {&date, "Data"},
+                                                           {&genre, "GenereID"}, {&time, "Durata"}};
+        for (auto [field, column] : fields) {
+            field->setDataSource(&form);
+            field->setDataField(column);
+        }
+        grid.insertColumn(0, "Titolo", "Titolo");
+        grid.insertColumn(1, "Data", "Data", 1500);
+        grid.insertColumn(1, "Letto", "Letto");
+        grid.setDataSource(&list);
+        QObject::connect(&list, &DataControl::failed,
+                         [this](const archive::Error &error) { failures.append(error.description); });
+        list.setRecordset(rows);
+        form.setRecordset(rows);
+    }
+    std::shared_ptr<Rows> rows = std::make_shared<Rows>();
+    DataControl list, form;
+    TextBox title{100};
+    MaskedEdit year{4};
+    CheckBox read{"Letto"};
+    DateEdit date;
+    DataCombo genre;
+    TimeEdit time;
+    Grid grid;
+    QStringList failures;
+};
+
+TEST_F(Bound, FormShowsTheRowChosenInTheList) {
+    EXPECT_EQ(title.text(), "Rosa");
+    EXPECT_EQ(year.text(), "1980");
+    EXPECT_TRUE(read.isChecked());
+    EXPECT_EQ(date.text(), "01-01-1980");
+    EXPECT_EQ(genre.text(), "Rosa");
+    EXPECT_EQ(time.rawData(), "010205");
+    EXPECT_EQ(grid.cell(0, 1) + grid.cell(0, 2) + grid.cell(1, 2), "Sì01-01-1980");
+    EXPECT_FALSE(form.dirty());
+
+    grid.setCurrentRow(2);
+    EXPECT_EQ(rows->row(), 2);
+    EXPECT_EQ(title.text() + year.text() + date.rawData() + genre.text(), "Zinnia");
+    EXPECT_FALSE(read.isChecked());
+    rows->moveTo(1);
+    EXPECT_EQ(grid.currentRow(), 1);
+    EXPECT_EQ(title.text(), "Viola");
+    EXPECT_FALSE(form.dirty());
+}
+
+TEST_F(Bound, LeavingARowWritesWhatChangedAndNothingElse) {
+    QTest::keyClicks(&title, "!");
+    year.clear();
+    const QVariantList before = rows->rows[0];
+    grid.setCurrentRow(1);
+    EXPECT_EQ(rows->rows[0], (QVariantList{"!Rosa", QVariant(), before[2], before[3], before[4], before[5]}));
+    EXPECT_EQ(grid.cell(0, 0), "!Rosa");
+    EXPECT_EQ(title.text(), "Viola");
+}
+
+TEST_F(Bound, AFailedWriteKeepsEditAndRow) {
+    rows->full = true;
+    title.setText("Rosa canina");
+    EXPECT_THROW(rows->moveNext(), archive::Error);
+    EXPECT_EQ(rows->row(), 0);
+    EXPECT_EQ(title.text(), "Rosa canina");
+
+    grid.setCurrentRow(2); // nobody to catch it
+    letEventsThrough();
+    EXPECT_EQ(failures, QStringList{"disco pieno"});
+    EXPECT_EQ(grid.currentRow(), 0);
+    EXPECT_EQ(title.text(), "Rosa canina");
+
+    rows->full = false;
+    form.updateRecord();
+    EXPECT_EQ(rows->rows[0][0], "Rosa canina");
+}
+
+TEST_F(Bound, ANewRowIsWrittenWholeAndBecomesCurrent) {
+    form.addNew();
+    EXPECT_EQ(title.text() + genre.text(), "");
+    title.setText("Dalia");
+    genre.selectText("Giallo");
+    rows->setField("Anno", 1900); // overruled by its field
+    form.updateRecord();
+    EXPECT_EQ(rows->rows.last(), (QVariantList{"Dalia", QVariant(), 0, QVariant(), 1, 0}));
+    EXPECT_EQ(rows->row(), 3);
+    EXPECT_EQ(grid.currentRow(), 3);
+
+    rows->full = true;
+    form.addNew();
+    title.setText("Erica");
+    EXPECT_THROW(form.updateRecord(), archive::Error);
+    EXPECT_EQ(title.text(), "Dalia"); // the text of the lost row must not reach this one
+    EXPECT_FALSE(form.dirty());
+}
+
+TEST_F(Bound, ClosingTheArchiveEmptiesListAndForm) {
+    rows->close();
+    EXPECT_EQ(grid.rowCount(), 0);
+    EXPECT_EQ(title.text(), "");
+    EXPECT_EQ(form.recordset(), nullptr);
+}
+
+TEST_F(Bound, ARefusedCellStaysOpenUntilItIsMended) {
+    grid.setEditable(true);
+    grid.show();
+    QObject::connect(&grid, &Grid::beforeUpdate,
+                     [](int, const QString &text, bool *cancel) { *cancel = text == "no"; });
+    const auto editor = [&] { return grid.findChildren<QLineEdit *>().last(); };
+    const auto type = [&](const QString &text) {
+        grid.edit(grid.model()->index(1, 0));
+        editor()->setText(text);
+    };
+    type("no");
+    EXPECT_FALSE(grid.commitEdit());
+    letEventsThrough();
+    EXPECT_EQ(editor()->text(), "no");
+    EXPECT_EQ(rows->rows[1][0], "Viola");
+    editor()->setText("sì");
+    EXPECT_TRUE(grid.commitEdit());
+    EXPECT_EQ(rows->rows[1][0], "sì");
+}
+
+TEST_F(Bound, ALongListFetchesOnlyWhatItShows) {
+    rows->rows = QList<QVariantList>(100000, {"Rosa", 1980, 0, 0, 0, 0});
+    rows->fetched.clear();
+    emit rows->rowsReset();
+    grid.resize(400, 400);
+    grid.show();
+    grid.grab();
+    rows->moveLast();
+    grid.grab();
+    EXPECT_EQ(grid.currentRow(), 99999);
+    EXPECT_TRUE(rows->fetched.contains(99999));
+    EXPECT_LT(rows->fetched.size(), 100);
+}
+
+TEST(Fields, TakeOnlyWhatTheirColumnCanHold) {
+    MaskedEdit number(12, 0, true);
+    QTest::keyClicks(&number, "1a2b3-4567");
+    EXPECT_EQ(number.value(), 1234567);
+    number.setValue(9876543);
+    EXPECT_EQ(number.text(), "9.876.543");
+    EXPECT_EQ(number.value(), 9876543);
+    number.setText("12a");
+    EXPECT_FALSE(number.isValid());
+    EXPECT_FALSE(number.value().isValid());
+
+    struct {
+        QString typed, raw;
+        bool valid;
+    } dates[] = {{"31121999", "31121999", true},
+                 {"5/3/1998", "5 3 1998", true},
+                 {"31021999", "31021999", false},
+                 {"", "", true}};
+    for (const auto &[typed, raw, valid] : dates) {
+        DateEdit date;
+        QTest::keyClicks(&date, typed);
+        EXPECT_EQ(date.rawData(), raw) << typed.toStdString();
+        EXPECT_EQ(date.isValid(), valid) << typed.toStdString();
+        EXPECT_EQ(date.value().isValid(), valid && !typed.isEmpty()) << typed.toStdString();
+    }
+
+    TimeEdit time;
+    EXPECT_EQ(time.displayText(), "00:00:00");
+    QTest::keyClicks(&time, "012345");
+    EXPECT_EQ(time.value(), 5025);
+
+    TextBox text(5);
+    text.setValue("lungo testo");
+    EXPECT_EQ(text.value(), "lungo testo"); // what another program stored is not cut
+    MemoBox memo;
+    memo.setValue(QString(29999, 'x'));
+    QTest::keyClicks(&memo, "ab");
+    EXPECT_EQ(memo.value().toString().size(), 30000);
+}
+
+TEST(DataCombo, TypingFindsTheVoiceInAnOpenOrClosedList) {
+    QWidget window;
+    DataCombo combo(&window);
+    combo.setRows({{"", 0}, {"Eco Umberto", 7}, {"Eco Ugo", 5}, {"Édith", 9}, {"Levi", 3}});
+    window.show();
+    combo.setFocus();
+    EXPECT_FALSE(combo.changed());
+    QTest::keyClicks(&combo, "eco ug9"); // no voice goes on with 9
+    EXPECT_EQ(combo.value(), 5);
+    EXPECT_TRUE(combo.changed());
+    QTest::keyClick(&combo, Qt::Key_Delete);
+    EXPECT_EQ(combo.value(), 0);
+
+    combo.showPopup();
+    EXPECT_TRUE(combo.droppedDown());
+    QTest::keyClicks(combo.view(), "l");
+    QTest::keyClick(combo.view(), Qt::Key_Return);
+    EXPECT_FALSE(combo.droppedDown());
+    EXPECT_EQ(combo.text(), "Levi");
+
+    combo.setRows({{"", 0}, {"Levi Primo", 3}});
+    EXPECT_EQ(combo.text(), "Levi Primo"); // the same voice, renamed
+    EXPECT_FALSE(combo.selectText("Nessuno"));
+    EXPECT_EQ(combo.value(), 0);
+}
+
+TEST(Formats, AreItalianEverywhere) {
+    struct {
+        QVariant value;
+        QString format, text;
+    } values[] = {{1234567, "#,##0", "1.234.567"}, {1234, "#,##0", "1.234"},
+                  {0.125, "##0.0%", "12,5%"},      {29221, "dd-mm-yyyy", "01-01-1980"},
+                  {90061, "hh:mm:ss", "25:01:01"}, {QVariant(), "#,##0", ""},
+                  {1234.5, "", "1234,5"},          {-1, "Sì/No", "Sì"},
+                  {"abc", "#,##0", "abc"}};
+    for (const auto &[value, format, text] : values)
+        EXPECT_EQ(formatValue(value, format), text) << text.toStdString();
+
+    struct {
+        QString text;
+        bool ok;
+        double number;
+    } numbers[] = {{"1.234,5", true, 1234.5}, {"-12", true, -12}, {"1.5", false, 0},
+                   {"&H10", false, 0},        {"", false, 0},     {"1e5", false, 0}};
+    for (const auto &[text, ok, number] : numbers) {
+        bool fits;
+        EXPECT_EQ(parseNumber(text, &fits), number) << text.toStdString();
+        EXPECT_EQ(fits, ok) << text.toStdString();
+    }
+    EXPECT_EQ(parseDate("31/12/99"), QDate(1999, 12, 31));
+    EXPECT_EQ(parseDate("1.2.2003"), QDate(2003, 2, 1));
+    EXPECT_FALSE(parseDate("31-02-1999").isValid());
+}
+
+TEST(Dialog, EnterPressesTheDefaultButtonOnlyAndEscapeMayBeRefused) {
+    struct Asking : Dialog {
+        using Dialog::Dialog;
+        bool stay = true;
+        bool cancelled() override { return !std::exchange(stay, false); }
+    } dialog("frmProva", "Prova");
+    QPushButton other("Altro", &dialog);
+    QLineEdit text(&dialog);
+    int pressed = 0;
+    QObject::connect(&other, &QPushButton::clicked, [&] { ++pressed; });
+    dialog.show();
+    text.setFocus();
+    QTest::keyClick(&text, Qt::Key_Return);
+    EXPECT_EQ(pressed, 0);
+    QTest::keyClick(&dialog, Qt::Key_Escape);
+    EXPECT_TRUE(dialog.isVisible());
+    QTest::keyClick(&dialog, Qt::Key_Escape);
+    EXPECT_FALSE(dialog.isVisible());
+}

@@ -1,0 +1,352 @@
+#include "platform/forms/forms.h"
+
+#include <QAbstractTableModel>
+#include <QHeaderView>
+#include <QPointer>
+#include <QScopedValueRollback>
+#include <QScrollBar>
+#include <QStyledItemDelegate>
+#include <QTimer>
+
+namespace forms {
+
+namespace {
+
+constexpr int defaultColumnPixels = 96;
+
+// Remembers the open cell editor, so that a dialog can have it written before it closes.
+class CellDelegate : public QStyledItemDelegate {
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+    mutable QPointer<QWidget> editor;
+
+    QWidget *createEditor(QWidget *parent, const QStyleOptionViewItem &, const QModelIndex &) const override {
+        auto *line = new QLineEdit(parent);
+        line->setFrame(false);
+        editor = line;
+        return line;
+    }
+};
+
+QString formatOfType(const QString &type) {
+    static const QHash<QString, QString> formats = {
+        {"DATE", "dd-mm-yyyy"}, {"TIME", "hh:mm:ss"}, {"BOOL", QStringLiteral("Sì/No")}};
+    return formats.value(type.toUpper());
+}
+
+bool isText(const QString &type) {
+    return type.isEmpty() || type.startsWith("TEXT", Qt::CaseInsensitive);
+}
+
+} // namespace
+
+class Grid::Model : public QAbstractTableModel {
+public:
+    struct Column {
+        QString field, title, format, type;
+    };
+    explicit Model(Grid *grid) : QAbstractTableModel(grid), grid_(grid) {}
+
+    archive::RecordsetPtr rows;
+    QList<QStringList> cells; // unbound
+    QList<Column> columns;
+    bool bound = false, editable = false;
+    // A cell text that beforeUpdate() or the archive refused: it stays in the editor until it is mended.
+    QPersistentModelIndex refusedCell;
+    QString refusedText;
+
+    int rowCount(const QModelIndex &parent = {}) const override { return parent.isValid() ? 0 : count_; }
+    int columnCount(const QModelIndex &parent = {}) const override {
+        return parent.isValid() ? 0 : int(columns.size());
+    }
+    QVariant headerData(int section, Qt::Orientation orientation, int role) const override;
+    Qt::ItemFlags flags(const QModelIndex &index) const override;
+    QVariant data(const QModelIndex &index, int role) const override;
+    bool setData(const QModelIndex &index, const QVariant &value, int role) override;
+
+    void reset(const std::function<void()> &change = [] {});
+    void append(const QStringList &row) {
+        beginInsertRows({}, count_, count_);
+        cells.append(row);
+        ++count_;
+        endInsertRows();
+    }
+
+private:
+    QVariant shown(const QModelIndex &index) const;
+    void write(const QModelIndex &index, const QString &text);
+    bool refuse(const QModelIndex &index, const QString &text);
+
+    Grid *grid_;
+    int count_ = 0;
+    bool writing_ = false;
+};
+
+struct Grid::Private {
+    explicit Private(Grid *grid) : model(new Model(grid)), delegate(new CellDelegate(grid)) {}
+
+    Model *model;
+    CellDelegate *delegate;
+    QPointer<DataControl> source;
+    bool following = false; // the grid is being set to the recordset's row
+
+    void follow(Grid *grid);
+    void moveTo(Grid *grid, int row);
+    void takeRecordset(Grid *grid);
+    void fail(Grid *grid, const archive::Error &error);
+};
+
+// ---- Model
+
+void Grid::Model::reset(const std::function<void()> &change) {
+    beginResetModel();
+    change();
+    refusedCell = QModelIndex();
+    for (Column &column : columns)
+        column.type = rows ? rows->columnType(column.field) : QString();
+    count_ = bound ? (rows ? rows->count() : 0) : int(cells.size());
+    endResetModel();
+}
+
+QVariant Grid::Model::headerData(int section, Qt::Orientation orientation, int role) const {
+    if (orientation != Qt::Horizontal) return {};
+    if (role == Qt::DisplayRole) return columns.at(section).title;
+    if (role == Qt::TextAlignmentRole) return int(Qt::AlignLeft | Qt::AlignVCenter);
+    return {};
+}
+
+Qt::ItemFlags Grid::Model::flags(const QModelIndex &index) const {
+    const auto flags = QAbstractTableModel::flags(index);
+    return editable && isText(columns.at(index.column()).type) ? flags | Qt::ItemIsEditable : flags;
+}
+
+// Rows are read here, as they are painted; an error must not leave a paint event.
+QVariant Grid::Model::shown(const QModelIndex &index) const {
+    const Column &column = columns.at(index.column());
+    if (!bound) return cells.at(index.row()).value(index.column());
+    if (!rows) return {};
+    try {
+        const QVariant value = rows->fieldAt(index.row(), column.field);
+        return formatValue(value, column.format.isEmpty() ? formatOfType(column.type) : column.format)
+            .replace('\n', ' ');
+    } catch (const archive::Error &) {
+        return QStringLiteral("?");
+    }
+}
+
+QVariant Grid::Model::data(const QModelIndex &index, int role) const {
+    if (role == Qt::EditRole && index == refusedCell) return refusedText;
+    if (role == Qt::DisplayRole || role == Qt::EditRole) return shown(index);
+    if (role == Qt::TextAlignmentRole) {
+        const Column &column = columns.at(index.column());
+        const bool right =
+            bound ? !isText(column.type) && formatOfType(column.type).isEmpty() : !column.format.isEmpty();
+        return int((right ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter);
+    }
+    return {};
+}
+
+void Grid::Model::write(const QModelIndex &index, const QString &text) {
+    const auto set = rows; // a slot may replace the recordset
+    set->moveTo(index.row());
+    set->edit();
+    try {
+        set->setField(columns.at(index.column()).field, text);
+        set->update();
+    } catch (...) {
+        set->cancel();
+        throw;
+    }
+}
+
+bool Grid::Model::refuse(const QModelIndex &index, const QString &text) {
+    refusedCell = index;
+    refusedText = text;
+    QTimer::singleShot(0, grid_, [this] {
+        if (!refusedCell.isValid()) return;
+        grid_->setFocus();
+        grid_->setCurrentIndex(refusedCell);
+        grid_->edit(refusedCell);
+    });
+    return false;
+}
+
+bool Grid::Model::setData(const QModelIndex &index, const QVariant &value, int role) {
+    // A message shown by a slot takes the focus from the editor, which then tries to write once more.
+    if (role != Qt::EditRole || writing_ || !rows) return false;
+    const QScopedValueRollback writing(writing_, true);
+    const QString text = value.toString();
+    refusedCell = QModelIndex();
+    if (text == shown(index).toString()) return true;
+    const QPersistentModelIndex cell = index;
+    bool cancel = false;
+    emit grid_->beforeUpdate(index.column(), text, &cancel);
+    if (!cell.isValid()) return false;
+    if (cancel) return refuse(cell, text);
+    try {
+        write(cell, text);
+    } catch (const archive::Error &error) {
+        grid_->d_->fail(grid_, error);
+        return refuse(cell, text);
+    }
+    if (cell.isValid()) emit dataChanged(cell, cell);
+    return true;
+}
+
+// ---- Keeping the grid and the recordset on one row
+
+void Grid::Private::follow(Grid *grid) {
+    const int row = model->rows && model->rows->hasCurrent() ? model->rows->row() : -1;
+    if (row == grid->currentRow()) return;
+    const QScopedValueRollback guard(following, true);
+    if (row < 0) {
+        grid->selectionModel()->clear();
+    } else {
+        grid->setCurrentIndex(model->index(row, qMax(0, grid->currentIndex().column())));
+    }
+}
+
+void Grid::Private::moveTo(Grid *grid, int row) {
+    if (following || !model->rows || row < 0 || (model->rows->hasCurrent() && model->rows->row() == row))
+        return;
+    try {
+        model->rows->moveTo(row);
+    } catch (const archive::Error &error) {
+        fail(grid, error);
+    }
+}
+
+// Told after the click or key is over: a message box in the midst of one would confuse the view.
+void Grid::Private::fail(Grid *grid, const archive::Error &error) {
+    QTimer::singleShot(0, grid, [this, grid, error] {
+        follow(grid);
+        if (source) emit source->failed(error);
+    });
+}
+
+void Grid::Private::takeRecordset(Grid *grid) {
+    const auto reset = [this, grid] {
+        const QScopedValueRollback guard(following, true);
+        const int scrolled = grid->verticalScrollBar()->value();
+        model->reset();
+        grid->verticalScrollBar()->setValue(scrolled);
+        follow(grid);
+    };
+    if (model->rows) model->rows->disconnect(grid);
+    model->rows = source ? source->recordset() : nullptr;
+    if (auto *rows = model->rows.get()) {
+        QObject::connect(rows, &archive::Recordset::moved, grid, [this, grid] { follow(grid); });
+        QObject::connect(rows, &archive::Recordset::rowsReset, grid, reset);
+        QObject::connect(rows, &archive::Recordset::rowChanged, grid, [this](int row) {
+            emit model->dataChanged(model->index(row, 0), model->index(row, model->columnCount() - 1));
+        });
+    }
+    reset();
+}
+
+// ---- Grid
+
+Grid::Grid(QWidget *parent) : QTableView(parent), d_(std::make_unique<Private>(this)) {
+    setModel(d_->model);
+    setItemDelegate(d_->delegate);
+    setSelectionBehavior(SelectRows);
+    setSelectionMode(SingleSelection);
+    setAlternatingRowColors(true);
+    setTabKeyNavigation(false);
+    setWordWrap(false);
+    setHorizontalScrollMode(ScrollPerPixel);
+    setEditTriggers(DoubleClicked | SelectedClicked | EditKeyPressed);
+    verticalHeader()->hide();
+    verticalHeader()->setSectionResizeMode(QHeaderView::Fixed);
+    verticalHeader()->setDefaultSectionSize(fontMetrics().height() + 5);
+    horizontalHeader()->setHighlightSections(false);
+    horizontalHeader()->setDefaultSectionSize(defaultColumnPixels);
+    connect(horizontalHeader(), &QHeaderView::sectionClicked, this, &Grid::headClick);
+    connect(selectionModel(), &QItemSelectionModel::currentRowChanged, this,
+            [this](const QModelIndex &current) { d_->moveTo(this, current.row()); });
+    connect(d_->delegate, &QAbstractItemDelegate::closeEditor, this,
+            [this](QWidget *, QAbstractItemDelegate::EndEditHint hint) {
+                if (hint == QAbstractItemDelegate::RevertModelCache) d_->model->refusedCell = QModelIndex();
+            });
+}
+
+Grid::~Grid() {
+    if (d_->model->rows) d_->model->rows->disconnect(this);
+}
+
+void Grid::setDataSource(DataControl *source) {
+    if (d_->source) d_->source->disconnect(this);
+    d_->source = source;
+    d_->model->bound = source != nullptr;
+    if (source) connect(source, &DataControl::recordsetChanged, this, [this] { d_->takeRecordset(this); });
+    d_->takeRecordset(this);
+}
+
+void Grid::setEditable(bool editable) {
+    d_->model->editable = editable;
+}
+
+void Grid::removeColumns() {
+    d_->model->reset([this] { d_->model->columns.clear(); });
+}
+
+void Grid::insertColumn(int position, const QString &dataField, const QString &title, double width,
+                        const QString &format) {
+    position = qBound(0, position, columnCount());
+    QList<int> widths;
+    for (int i = 0; i < columnCount(); ++i)
+        widths.append(columnWidth(i));
+    widths.insert(position, width > 0 ? pixels(width) : defaultColumnPixels);
+    const QScopedValueRollback guard(d_->following, true);
+    d_->model->reset([&] { d_->model->columns.insert(position, {dataField, title, format, {}}); });
+    for (int i = 0; i < widths.size(); ++i)
+        setColumnWidth(i, widths[i]);
+    d_->follow(this);
+}
+
+int Grid::columnCount() const {
+    return d_->model->columnCount();
+}
+QString Grid::dataField(int column) const {
+    return d_->model->columns.value(column).field;
+}
+QString Grid::title(int column) const {
+    return d_->model->columns.value(column).title;
+}
+double Grid::columnTwips(int column) const {
+    return twips(columnWidth(column));
+}
+void Grid::setColumnTwips(int column, double twips) {
+    setColumnWidth(column, pixels(twips));
+}
+
+void Grid::removeRows() {
+    d_->model->reset([this] { d_->model->cells.clear(); });
+}
+
+void Grid::addRow(const QStringList &cells) {
+    d_->model->append(cells);
+}
+
+int Grid::rowCount() const {
+    return d_->model->rowCount();
+}
+QString Grid::cell(int row, int column) const {
+    return d_->model->data(d_->model->index(row, column), Qt::DisplayRole).toString();
+}
+int Grid::currentRow() const {
+    return currentIndex().row();
+}
+void Grid::setCurrentRow(int row) {
+    setCurrentIndex(d_->model->index(row, qMax(0, currentIndex().column())));
+}
+
+bool Grid::commitEdit() {
+    if (QWidget *editor = d_->delegate->editor) {
+        commitData(editor);
+        closeEditor(editor, QAbstractItemDelegate::NoHint);
+    }
+    return !d_->model->refusedCell.isValid();
+}
+
+} // namespace forms

@@ -1,0 +1,88 @@
+#include "platform/forms/forms.h"
+
+#include <QApplication>
+#include <QFileDialog>
+#include <QMessageBox>
+#include <QPrintDialog>
+#include <QPushButton>
+
+namespace forms {
+
+namespace {
+
+// Questions are answered with the normal pointer, also in the midst of long work.
+class ArrowPointer {
+public:
+    ArrowPointer() { QApplication::setOverrideCursor(Qt::ArrowCursor); }
+    ~ArrowPointer() { QApplication::restoreOverrideCursor(); }
+};
+
+class RealQuestions : public Questions {
+public:
+    Answer message(const QString &title, const QString &text, Icon icon, bool yesNo) override {
+        const ArrowPointer arrow;
+        static const QMessageBox::Icon icons[] = {QMessageBox::NoIcon, QMessageBox::Warning,
+                                                  QMessageBox::Question, QMessageBox::Critical};
+        QMessageBox box(icons[int(icon)], title, text, QMessageBox::NoButton, QApplication::activeWindow());
+        box.setTextFormat(Qt::PlainText);
+        if (!yesNo) {
+            box.addButton("OK", QMessageBox::AcceptRole);
+            box.exec();
+            return Answer::Ok;
+        }
+        auto *yes = box.addButton("&Sì", QMessageBox::YesRole);
+        auto *no = box.addButton("&No", QMessageBox::NoRole);
+        box.setDefaultButton(yes);
+        box.setEscapeButton(no);
+        box.exec();
+        return box.clickedButton() == yes ? Answer::Yes : Answer::No;
+    }
+    QString openFile(QWidget *owner, const QString &title, const QString &folder,
+                     const QString &filter) override {
+        const ArrowPointer arrow;
+        return QFileDialog::getOpenFileName(owner, title, folder, filter);
+    }
+    QString saveFile(QWidget *owner, const QString &title, const QString &proposed,
+                     const QString &filter) override {
+        const ArrowPointer arrow;
+        return QFileDialog::getSaveFileName(owner, title, proposed, filter);
+    }
+    QString chooseFolder(QWidget *owner, const QString &title, const QString &folder) override {
+        const ArrowPointer arrow;
+        return QFileDialog::getExistingDirectory(owner, title, folder);
+    }
+    bool choosePrinter(QWidget *owner, QPrinter &printer) override {
+        const ArrowPointer arrow;
+        return QPrintDialog(&printer, owner).exec() == QDialog::Accepted;
+    }
+};
+
+Questions *current = nullptr;
+
+} // namespace
+
+Questions &questions() {
+    static RealQuestions real;
+    return current ? *current : real;
+}
+
+Questions *setQuestions(Questions *service) {
+    return std::exchange(current, service);
+}
+
+Hourglass::Hourglass() {
+    QApplication::setOverrideCursor(Qt::WaitCursor);
+}
+Hourglass::~Hourglass() {
+    QApplication::restoreOverrideCursor();
+}
+
+void letEventsThrough() {
+    QApplication::processEvents();
+}
+
+void beep() {
+    QApplication::beep();
+}
+
+} // namespace forms

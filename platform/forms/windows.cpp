@@ -1,0 +1,116 @@
+#include "platform/forms/forms.h"
+
+#include <QApplication>
+#include <QKeyEvent>
+#include <QLibraryInfo>
+#include <QLocale>
+#include <QPointer>
+#include <QProxyStyle>
+#include <QPushButton>
+#include <QScreen>
+#include <QStyleFactory>
+#include <QTimer>
+#include <QTranslator>
+
+namespace forms {
+
+namespace {
+
+// Combo lists open below their field and scroll, instead of covering it with a menu of all voices.
+class Style : public QProxyStyle {
+public:
+    Style() : QProxyStyle("Fusion") {}
+    int styleHint(StyleHint hint, const QStyleOption *option, const QWidget *widget,
+                  QStyleHintReturn *result) const override {
+        return hint == SH_ComboBox_Popup ? 0 : QProxyStyle::styleHint(hint, option, widget, result);
+    }
+};
+
+struct Flash {
+    QPointer<QWidget> button;
+    QPalette own;
+    QTimer timer;
+};
+
+Flash &flash() {
+    static auto *state =
+        new Flash; // outlives the application object, as a timer must not be destroyed after it
+    return *state;
+}
+
+} // namespace
+
+void prepareApplication() {
+    QLocale::setDefault(QLocale(QLocale::Italian, QLocale::Italy));
+    static QTranslator translator;
+    if (translator.load("qtbase_it", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+        QCoreApplication::installTranslator(&translator);
+    QApplication::setStyle(new Style);
+    QApplication::setPalette(QApplication::style()->standardPalette());
+    QFont font;
+    font.setFamilies({"Liberation Sans", "DejaVu Sans"});
+    font.setPointSizeF(9);
+    QApplication::setFont(font);
+}
+
+// ---- Dialog
+
+Dialog::Dialog(const QString &name, const QString &caption, QWidget *owner) : QDialog(owner) {
+    setObjectName(name);
+    setWindowTitle(caption);
+}
+
+void Dialog::showModal() {
+    exec();
+}
+
+void Dialog::reject() {
+    if (cancelled()) QDialog::reject();
+}
+
+void Dialog::showEvent(QShowEvent *event) {
+    for (auto *button : findChildren<QPushButton *>())
+        if (!button->isDefault()) button->setAutoDefault(false);
+    QDialog::showEvent(event);
+}
+
+void Dialog::keyPressEvent(QKeyEvent *event) {
+    const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (auto *button = qobject_cast<QAbstractButton *>(focusWidget()); enter && button && button->hasFocus())
+        return button->click();
+    QDialog::keyPressEvent(event);
+}
+
+void centreOnScreen(QWidget *window) {
+    const QRect area = window->screen()->availableGeometry();
+    window->move(area.center() - QPoint(window->width() / 2, window->height() / 2));
+}
+
+// ---- Flashing
+
+void startFlash(QWidget *button, const QColor &colour, int milliseconds) {
+    stopFlash();
+    Flash &state = flash();
+    state.button = button;
+    state.own = button->palette();
+    state.timer.disconnect();
+    QObject::connect(&state.timer, &QTimer::timeout, [&state, colour] {
+        if (!state.button) return state.timer.stop();
+        QPalette palette = state.own;
+        if (state.button->palette() == state.own) {
+            palette.setColor(QPalette::ButtonText, colour);
+            palette.setColor(QPalette::WindowText, colour);
+        }
+        state.button->setPalette(palette);
+    });
+    state.timer.start(milliseconds);
+}
+
+void stopFlash() {
+    Flash &state = flash();
+    state.timer.stop();
+    if (state.button) state.button->setPalette(state.own);
+    state.button = nullptr;
+}
+
+} // namespace forms
