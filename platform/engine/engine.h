@@ -29,7 +29,7 @@ using Bytes = std::string;
 // Results, in the numbers that the runtime's error table knows. The same numbers come from lastError().
 enum Error : int16_t {
     kOk = 0,
-    kCancelled = 1,        // a progress routine asked to stop
+    kCancelled = 4,        // a progress routine asked to stop
     kDamaged = -1,         // the file's structure is broken: rebuild() saves what can be read
     kNotOurs = -2,         // no solution file, or one of an unknown format
     kDiskFull = -34,       // nothing is lost: the writes wait for the next flush
@@ -37,6 +37,7 @@ enum Error : int16_t {
     kTooManyFiles = -42,   //
     kMissing = -43,        // no such file or folder
     kWriteProtected = -44, // the file, its folder or the cursor cannot be written
+    kTooLong = -50,        // a datum of more than kMaxDatum bytes, or no serial key is left
     kExists = -48,         // a file of the new name exists
     kOpenElsewhere = -54,  // another program, or this one, holds the file open
 };
@@ -101,17 +102,19 @@ public:
     // The next key of the sub-tree's serial counter, which is the datum of [0].
     bool newSerial(Bytes &key);
 
+    // What the cursor stands on; the type is known only here.
+    const std::shared_ptr<File> &file() const { return file_; }
+
 private:
-    friend class File;
-    friend class Transaction;
-    friend struct Access;
-    Bytes pathOf(std::string_view key) const;
-    void stand(Bytes path);
+    friend Error copy(const Cursor &, std::string_view, const Cursor &, std::string_view, bool,
+                      const Progress &);
+    const Bytes *reach(std::string_view key); // stands there; the stored path, null for a broken key
+    bool enterPath(std::string_view path, Cursor &target) const;
 
     std::shared_ptr<File> file_;
-    Bytes base_;        // stored path of the sub-tree
-    Bytes at_;          // stored path of the place; empty: at the start of the sub-tree
-    size_t parent_ = 0; // length of that path without its last element
+    Bytes base_;                // stored path of the sub-tree
+    Bytes at_ = Bytes(2, '\0'); // stored path of the place
+    size_t parent_ = 0;         // length of that path without its last element
 };
 
 // Keeps writes to one file together: either all of them or none come into the file. Without commit() they are

@@ -1,0 +1,170 @@
+#include "platform/engine/file.h"
+
+namespace engine {
+
+bool Cursor::readOnly() const {
+    return file_ && file_->readOnly();
+}
+
+uint32_t Cursor::identity() const {
+    return file_ ? file_->identity() : 0;
+}
+
+std::string Cursor::path() const {
+    return file_ ? file_->path() : std::string();
+}
+
+bool Cursor::operator==(const Cursor &other) const {
+    return file_ == other.file_ && base_ == other.base_ && at_ == other.at_;
+}
+
+const Bytes *Cursor::reach(std::string_view key) {
+    if (!file_ || !validKey(key)) {
+        fail(kMissing, file_ ? "a broken key" : "a cursor without a file");
+        return nullptr;
+    }
+    if (key.empty()) return &base_;
+    at_.assign(base_);
+    while (!key.empty()) {
+        parent_ = at_.size();
+        std::string_view one = firstElement(key);
+        appendPath(at_, one);
+        key.remove_prefix(one.size());
+    }
+    return &at_;
+}
+
+bool Cursor::exists(std::string_view key) {
+    const Bytes *path = reach(key);
+    return path && (path->empty() || file_->get(*path, nullptr));
+}
+
+bool Cursor::get(std::string_view key, Datum &datum) {
+    const Bytes *path = reach(key);
+    return path && file_->get(*path, &datum);
+}
+
+bool Cursor::put(std::string_view key, std::string_view datum) {
+    if (datum.size() > kMaxDatum) return fail(kTooLong, "a datum of more than 988 bytes") == kOk;
+    const Bytes *path = reach(key);
+    return path && !path->empty() && file_->put(*path, kPlain, datum);
+}
+
+bool Cursor::remove(std::string_view key) {
+    const Bytes *path = reach(key);
+    return path && !path->empty() && file_->remove(*path) > 0;
+}
+
+bool Cursor::getLarge(std::string_view key, Bytes &data) {
+    const Bytes *path = reach(key);
+    return path && file_->getLarge(*path, data);
+}
+
+bool Cursor::putLarge(std::string_view key, std::string_view data) {
+    const Bytes *path = reach(key);
+    return path && !path->empty() && file_->put(*path, kLarge, data);
+}
+
+bool Cursor::next(Bytes &key, Datum *datum) {
+    Row row;
+    if (!file_ || !file_->step(true, at_, row)) return false;
+    // A scan gives what lies below the place first; then the neighbour must be looked for.
+    if (row.path.substr(0, at_.size()) == at_ && !file_->seek(true, behind(at_), row)) return false;
+    if (row.path.substr(0, parent_) != std::string_view(at_).substr(0, parent_)) return false;
+    key.clear();
+    if (!appendElement(key, row.path, parent_)) return fail(kDamaged, "a broken record key") == kOk;
+    if (datum) {
+        datum->large = row.kind == kLarge;
+        datum->bytes.assign(row.datum);
+    }
+    at_.assign(row.path.substr(0, elementEnd(row.path, parent_)));
+    return true;
+}
+
+bool Cursor::prev(Bytes &key, Datum *datum) {
+    Row row;
+    if (!file_ || !file_->step(false, at_, row)) return false;
+    if (row.path.size() <= parent_ || row.path.substr(0, parent_) != std::string_view(at_).substr(0, parent_))
+        return false;
+    Bytes found;
+    if (!appendElement(found, row.path, parent_)) return fail(kDamaged, "a broken record key") == kOk;
+    if (found.size() == 1) return false; // [] is no record to step to
+    key = found;
+    Bytes place(row.path.substr(0, elementEnd(row.path, parent_)));
+    if (datum && place.size() < row.path.size()) { // the last record below the neighbour
+        *datum = {};
+        file_->get(place, datum);
+    } else if (datum) {
+        datum->large = row.kind == kLarge;
+        datum->bytes.assign(row.datum);
+    }
+    at_ = std::move(place);
+    return true;
+}
+
+void Cursor::seekFirst() {
+    reach(codes({0}));
+}
+
+bool Cursor::enterPath(std::string_view path, Cursor &target) const {
+    Bytes base(withoutMarker(path));
+    target.file_ = file_;
+    target.parent_ = base.size();
+    target.at_.assign(base).append(2, '\0');
+    target.base_ = std::move(base);
+    return true;
+}
+
+bool Cursor::find(std::string_view key, Cursor &target) {
+    const Bytes *path = reach(key);
+    return path && file_->isSubTree(withoutMarker(*path)) && enterPath(*path, target);
+}
+
+bool Cursor::make(std::string_view key, Cursor &target) {
+    const Bytes *path = reach(key);
+    if (!path || withoutMarker(*path).empty()) return false;
+    return file_->put(withoutMarker(*path), kSubTree, {}) && enterPath(*path, target);
+}
+
+bool Cursor::findOrMake(std::string_view key, Cursor &target) {
+    if (find(key, target)) return true;
+    return file_ && make(key, target);
+}
+
+bool Cursor::enter(Cursor &target) const {
+    return file_ && enterPath(at_, target);
+}
+
+Bytes Cursor::place() const {
+    Bytes key;
+    for (size_t at = base_.size(); at < at_.size(); at = elementEnd(at_, at))
+        appendElement(key, at_, at);
+    return key;
+}
+
+bool Cursor::newSerial(Bytes &key) {
+    Datum last;
+    get(codes({0}), last);
+    // The counter holds a key; a bare serial number becomes one.
+    if (!last.bytes.empty() && firstElement(last.bytes).size() != last.bytes.size())
+        last.bytes = element(last.bytes);
+    if (!nextSerial(last.bytes)) return fail(kTooLong, "all serial keys are used up") == kOk;
+    if (!put(codes({0}), last.bytes)) return false;
+    key = last.bytes;
+    return true;
+}
+
+Transaction::Transaction(const Cursor &cursor) : file_(cursor.file()) {
+    if (file_) depth_ = file_->begin();
+}
+
+Transaction::~Transaction() {
+    if (file_) file_->end(depth_, false);
+}
+
+bool Transaction::commit() {
+    std::shared_ptr<File> file = std::move(file_);
+    return file && file->end(depth_, true);
+}
+
+} // namespace engine

@@ -1,0 +1,113 @@
+// An open solution file: its SQLite connection, its lock and the paths that its records are stored under.
+#pragma once
+
+#include "platform/engine/engine.h"
+
+#include <sqlite3.h>
+
+#include <array>
+#include <chrono>
+#include <vector>
+
+namespace engine {
+
+// A stored path is the run of a key's elements, each with 00 written as 00 FF and closed by 00 00. So plain
+// byte order is key order, and a sub-tree is one run of rows right behind its record.
+bool validKey(std::string_view key);
+void appendPath(Bytes &path, std::string_view key);     // of a valid key
+size_t elementEnd(std::string_view path, size_t begin); // npos when it is not closed
+bool appendElement(Bytes &key, std::string_view path,
+                   size_t begin);           // the element there, as a key; false: none
+size_t parentLength(std::string_view path); // without the last element
+bool validPath(std::string_view path);      // of at least one element
+Bytes behind(std::string_view path);        // sorts behind all below the path and before its next neighbour
+// A path that ends in the empty element means the sub-tree it lies in.
+std::string_view withoutMarker(std::string_view path);
+
+enum Kind { kPlain, kSubTree, kLarge }; // kSubTree: made as one, and still one when nothing lies below it
+
+struct Row {
+    std::string_view path, datum; // good until the next call on the file
+    Kind kind = kPlain;
+};
+
+Error fail(Error error, const std::string &message = {}); // sets lastError(), and gives it back
+Error fileError(int number, const std::string &path);     // the same from errno
+
+class File {
+public:
+    File() = default;
+    ~File();
+    File(const File &) = delete;
+    File &operator=(const File &) = delete;
+
+    // Takes the file's lock, reads its head and opens its tree. With `fresh` an empty tree is made.
+    Error open(const std::string &path, bool readOnly, bool fresh);
+
+    bool get(std::string_view path, Datum *datum); // false: absent, or fail()
+    bool getLarge(std::string_view path, Bytes &data);
+    bool put(std::string_view path, Kind kind, std::string_view datum); // as Cursor::put() and others want it
+    bool putRow(const Row &row, bool replace);                          // as it is; the parents must be there
+    bool putParents(std::string_view path);
+    // Removes the record, unless told to keep it, and all below it: how many went, below 0 for a failure.
+    int remove(std::string_view path, bool itself = true);
+    bool isSubTree(std::string_view path);
+    // The first row from `from` on, or the last one before it. With `parked` the row that a scan stands on,
+    // and the neighbour is asked for: much faster for steps.
+    bool seek(bool forward, std::string_view from, Row &row);
+    bool step(bool forward, std::string_view parked, Row &row);
+
+    Error flush();
+    Error compress();
+    Error verify(const Progress &progress);
+    Error run(const char *sql);
+
+    int begin(); // of a transaction: its depth
+    bool end(int depth, bool commit);
+
+    sqlite3 *db() const { return db_; }
+    int fd() const { return fd_; }
+    const std::string &path() const { return path_; }
+    bool readOnly() const { return readOnly_; }
+    uint32_t identity() const { return identity_; }
+    bool waitedLong() const;
+
+    static std::vector<File *> &openFiles();
+
+private:
+    enum Sql { kGet, kGetLarge, kPut, kPutRow, kAddRow, kAddParent, kRemove, kNode, kSqlCount };
+    struct Scan {
+        sqlite3_stmt *statement = nullptr;
+        bool active = false;
+        uint64_t used = 0;
+    };
+
+    Error openTree(bool fresh);
+    Error recover();
+    Error reserve(); // room on the disk for all that a commit will write
+    bool writable();
+    void changed(size_t bytes);
+    bool failed(); // after a statement: fail(), and a new transaction when SQLite ended the old one
+    sqlite3_stmt *statement(Sql sql);
+    Scan &freeScan(bool forward);
+    bool read(Scan &scan, Row &row);
+    void resetScans();
+
+    std::string path_;
+    int fd_ = -1;
+    sqlite3 *db_ = nullptr;
+    bool readOnly_ = false;
+    uint32_t identity_ = 0;
+    std::array<sqlite3_stmt *, kSqlCount> statements_ = {};
+    std::array<std::array<Scan, 4>, 2> scans_; // backward, forward
+    uint64_t scanClock_ = 0;
+    int activeScans_ = 0;
+    Bytes knownParent_;        // a record that exists, with all above it
+    int depth_ = 0;            // of transactions
+    bool broken_ = false;      // SQLite took back a transaction that is not at its end yet
+    bool flushWanted_ = false; // when it is
+    size_t waiting_ = 0;       // bytes written since the last flush
+    std::chrono::steady_clock::time_point waitingSince_;
+};
+
+} // namespace engine

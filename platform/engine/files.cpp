@@ -1,0 +1,139 @@
+#include "platform/engine/file.h"
+#include "platform/engine/head.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+
+namespace engine {
+
+namespace {
+
+constexpr char kSignature[] = {'H', 'B', 'A', 'M'};
+constexpr char kFormat = 1;
+
+struct Descriptor {
+    int fd;
+    ~Descriptor() {
+        if (fd >= 0) close(fd);
+    }
+};
+
+// For a file that is not ours to open: kOpenElsewhere while somebody holds it.
+Error tryLock(int fd, int how, const std::string &path) {
+    return flock(fd, how | LOCK_NB) == 0 ? kOk : fileError(errno, path);
+}
+
+} // namespace
+
+Head::Head(const std::string &version) {
+    bytes[Head::kFormat] = engine::kFormat;
+    std::memcpy(&bytes[Head::kSignature], engine::kSignature, sizeof engine::kSignature);
+    Bytes text = element(version);
+    std::memcpy(&bytes[kVersion], text.data(), text.size());
+}
+
+Error Head::read(int fd) {
+    if (pread(fd, bytes.data(), bytes.size(), 0) != ssize_t(bytes.size())) return kNotOurs;
+    bool ours = bytes[0] == 0 && bytes[1] == 0 && bytes[Head::kFormat] == engine::kFormat &&
+                std::memcmp(&bytes[Head::kSignature], engine::kSignature, sizeof engine::kSignature) == 0;
+    return ours ? kOk : kNotOurs;
+}
+
+Error Head::write(int fd) const {
+    ssize_t done = pwrite(fd, bytes.data(), bytes.size(), 0);
+    return done == ssize_t(bytes.size()) && fdatasync(fd) == 0 ? kOk
+                                                               : fileError(done < 0 ? errno : ENOSPC, "head");
+}
+
+std::string Head::version() const {
+    return {&bytes[kVersion + 1], size_t(uint8_t(bytes[kVersion]))};
+}
+
+Error create(const std::string &path, const std::string &version, Cursor &root) {
+    // A file of that name stays whole until the new one can take its place.
+    {
+        Descriptor old{::open(path.c_str(), O_RDONLY | O_CLOEXEC)};
+        if (old.fd >= 0) {
+            if (Error error = tryLock(old.fd, LOCK_EX, path)) return error;
+        }
+        std::string beside = path + ".new";
+        Descriptor fresh{::open(beside.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOFOLLOW, 0666)};
+        if (fresh.fd < 0) return fileError(errno, path);
+        Error error = Head(version).write(fresh.fd);
+        if (!error && unlink(journalName(path).c_str()) != 0 && errno != ENOENT)
+            error = fileError(errno, path);
+        if (!error && std::rename(beside.c_str(), path.c_str()) != 0) error = fileError(errno, path);
+        if (error) {
+            unlink(beside.c_str());
+            return error;
+        }
+    }
+    auto file = std::make_shared<File>();
+    Error error = file->open(path, false, true);
+    if (error) {
+        file.reset();
+        removeFile(path);
+        return fail(error, lastMessage());
+    }
+    root = Cursor(std::move(file));
+    return kOk;
+}
+
+Error open(const std::string &path, bool readOnly, Cursor &root) {
+    auto file = std::make_shared<File>();
+    if (Error error = file->open(path, readOnly, false)) return error;
+    root = Cursor(std::move(file));
+    return kOk;
+}
+
+Error check(const std::string &path, std::string *version) {
+    Descriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC)};
+    if (file.fd < 0) return fileError(errno, path);
+    Head head;
+    if (Error error = head.read(file.fd)) return fail(error, path + ": not a solution file");
+    if (version) *version = head.version();
+    return tryLock(file.fd, LOCK_SH, path);
+}
+
+Error removeFile(const std::string &path) {
+    if (unlink(path.c_str()) != 0) return fileError(errno, path);
+    unlink(journalName(path).c_str());
+    return kOk;
+}
+
+Error renameFile(const std::string &from, const std::string &to) {
+    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) != 0)
+        return fileError(errno, from);
+    std::string journal = journalName(from);
+    if (std::rename(journal.c_str(), journalName(to).c_str()) != 0 && errno != ENOENT) {
+        int number = errno;
+        std::rename(to.c_str(), from.c_str());
+        return fileError(number, journal);
+    }
+    return kOk;
+}
+
+Error readHosting(const std::string &path, Bytes &record) {
+    Descriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC)};
+    if (file.fd < 0) return fileError(errno, path);
+    Head head;
+    if (Error error = head.read(file.fd)) return fail(error, path + ": not a solution file");
+    record.assign(&head.bytes[Head::kHosting], kHostingSize);
+    return kOk;
+}
+
+Error writeHosting(const Cursor &cursor, std::string_view record) {
+    if (!cursor.isOpen() || cursor.readOnly()) return fail(kWriteProtected, cursor.path());
+    Bytes bytes(record.substr(0, kHostingSize));
+    bytes.resize(kHostingSize);
+    ssize_t done = pwrite(cursor.file()->fd(), bytes.data(), bytes.size(), Head::kHosting);
+    return done == ssize_t(bytes.size()) ? kOk : fileError(done < 0 ? errno : ENOSPC, cursor.path());
+}
+
+} // namespace engine

@@ -1,0 +1,254 @@
+// Saving the records of a damaged file. SQLite gives up at the first broken page, so the pages are read here:
+// first down from the root of the tree, then, when something was broken there, each page that was not reached
+// and is not known to be free.
+
+#include "platform/engine/file.h"
+#include "platform/engine/vfs.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+
+namespace engine {
+
+namespace {
+
+constexpr uint32_t kRoot = 2; // the only table's first page
+constexpr uint8_t kInner = 2, kLeaf = 10;
+constexpr size_t kMostLocal = (kPageSize - 12) * 64 / 255 - 23,
+                 kLeastLocal = (kPageSize - 12) * 32 / 255 - 23;
+
+struct Broken {};
+
+// Big-endian numbers of a page or a record. Reading past the end throws Broken.
+struct Reader {
+    std::string_view bytes;
+    size_t at = 0;
+
+    std::string_view take(uint64_t count) {
+        if (at > bytes.size() || count > bytes.size() - at) throw Broken();
+        at += count;
+        return bytes.substr(at - count, count);
+    }
+    uint32_t number(int size) {
+        uint32_t value = 0;
+        for (char c : take(size))
+            value = value << 8 | uint8_t(c);
+        return value;
+    }
+    uint64_t varint() {
+        uint64_t value = 0;
+        for (int i = 0; i < 8; ++i) {
+            uint8_t byte = uint8_t(take(1)[0]);
+            value = value << 7 | (byte & 0x7F);
+            if (byte < 0x80) return value;
+        }
+        return value << 8 | uint8_t(take(1)[0]);
+    }
+};
+
+class Salvage {
+public:
+    Salvage(int fd, File &target, Saved &saved, const Progress &progress)
+        : fd_(fd), target_(target), saved_(saved), progress_(progress) {
+        struct stat info;
+        if (fstat(fd, &info) == 0 && info.st_size > kHeadSize)
+            pages_ = uint32_t(
+                std::min<off_t>((info.st_size - kHeadSize + kPageSize - 1) / kPageSize, UINT32_MAX - 1));
+        seen_.resize(size_t(pages_) + 1);
+    }
+
+    Error run() {
+        try {
+            readTree();
+            if (saved_.damaged > 0) readLostPages();
+        } catch (Error error) {
+            return error;
+        }
+        return saved_.records > 0 ? kOk : fail(kNotOurs, "no record could be read");
+    }
+
+private:
+    // A last page that was cut short reads as if zeros followed.
+    Bytes page(uint32_t number) {
+        if (number == 0 || number > pages_) throw Broken();
+        Bytes bytes(kPageSize, '\0');
+        off_t at = kHeadSize + off_t(number - 1) * kPageSize;
+        if (pread(fd_, bytes.data(), bytes.size(), at) <= 0) throw Broken();
+        return bytes;
+    }
+
+    // A page number that comes twice is a broken one: no page belongs to two places.
+    Bytes newPage(uint32_t number) {
+        if (number > pages_ || seen_[number]) throw Broken();
+        Bytes bytes = page(number);
+        seen_[number] = true;
+        if (++done_ % 64 == 0 && progress_ && !progress_(done_, pages_)) throw fail(kCancelled);
+        return bytes;
+    }
+
+    template <class Work> void guarded(Work work) {
+        try {
+            work();
+        } catch (Broken) {
+            ++saved_.damaged;
+        }
+    }
+
+    void readTree() {
+        std::vector<uint32_t> waiting{kRoot};
+        while (!waiting.empty()) {
+            uint32_t number = waiting.back();
+            waiting.pop_back();
+            guarded([&] { readPage(newPage(number), &waiting); });
+        }
+    }
+
+    void readLostPages() {
+        guarded([&] { skipFreePages(); });
+        for (uint32_t number = kRoot; number <= pages_; ++number) {
+            if (seen_[number]) continue;
+            guarded([&] {
+                Bytes bytes = page(number);
+                if (bytes[0] == kInner || bytes[0] == kLeaf) readPage(newPage(number), nullptr);
+            });
+        }
+    }
+
+    // Free pages still hold what was deleted long ago. They hang in a chain of lists.
+    void skipFreePages() {
+        Bytes first = page(1);
+        uint32_t list = Reader{first, 32}.number(4);
+        while (list != 0) {
+            Bytes bytes = newPage(list);
+            Reader reader{bytes};
+            list = reader.number(4);
+            for (uint32_t count = reader.number(4); count > 0; --count) {
+                uint32_t number = reader.number(4);
+                if (number <= pages_) seen_[number] = true;
+            }
+        }
+    }
+
+    void readPage(const Bytes &bytes, std::vector<uint32_t> *below) {
+        bool inner = bytes[0] == kInner;
+        if (!inner && bytes[0] != kLeaf) throw Broken();
+        Reader head{bytes, 3};
+        uint32_t cells = head.number(2);
+        head.at = inner ? 12 : 8;
+        if (inner && below) below->push_back(Reader{bytes, 8}.number(4));
+        for (; cells > 0; --cells) {
+            size_t place = head.number(2);
+            guarded([&] {
+                Reader cell{bytes, place};
+                if (inner) {
+                    uint32_t child = cell.number(4);
+                    if (below) below->push_back(child);
+                }
+                readRecord(payload(cell));
+            });
+        }
+    }
+
+    // What does not fit into the page goes on in a chain of others.
+    Bytes payload(Reader &cell) {
+        uint64_t size = cell.varint(), local = size;
+        if (size > uint64_t(pages_) * kPageSize) throw Broken();
+        if (size > kMostLocal) {
+            local = kLeastLocal + (size - kLeastLocal) % (kPageSize - 4);
+            if (local > kMostLocal) local = kLeastLocal;
+        }
+        Bytes bytes(cell.take(local));
+        uint32_t next = local < size ? cell.number(4) : 0;
+        while (bytes.size() < size) {
+            Bytes more = newPage(next);
+            next = Reader{more}.number(4);
+            bytes.append(more, 4, std::min<size_t>(size - bytes.size(), kPageSize - 4));
+        }
+        return bytes;
+    }
+
+    void readRecord(const Bytes &bytes) {
+        Reader head{bytes}, body{bytes};
+        uint64_t headSize = head.varint(), types[3];
+        body.at = headSize;
+        for (uint64_t &type : types)
+            type = head.varint();
+        if (head.at != headSize) throw Broken();
+        auto blob = [&](uint64_t type) {
+            if (type != 0 && (type < 12 || type % 2 != 0)) throw Broken();
+            return type == 0 ? std::string_view() : body.take((type - 12) / 2);
+        };
+        Row row;
+        row.path = blob(types[0]);
+        if (types[1] != 1 && types[1] != 8 && types[1] != 9) throw Broken();
+        row.kind = Kind(types[1] == 1 ? body.number(1) : types[1] - 8);
+        row.datum = blob(types[2]);
+        bool sound = validPath(row.path) && row.kind <= kLarge &&
+                     (row.kind == kLarge || row.datum.size() <= kMaxDatum);
+        if (!sound || body.at != bytes.size()) throw Broken();
+        if (target_.get(row.path, nullptr) && !implied(row.path)) return;
+        if (!target_.putParents(row.path) || !target_.putRow(row, true)) throw lastError();
+        ++saved_.records;
+    }
+
+    // Whether the record was only made as the parent of another one, and its own may still come.
+    bool implied(std::string_view path) {
+        Datum datum;
+        return target_.get(path, &datum) && datum.bytes.empty() && !datum.large;
+    }
+
+    int fd_;
+    File &target_;
+    Saved &saved_;
+    const Progress &progress_;
+    uint32_t pages_ = 0;
+    int64_t done_ = 0;
+    std::vector<bool> seen_;
+};
+
+// A copy of a file that a crash left in the midst of a flush, with that flush taken back.
+std::string settled(const std::string &from, const std::string &to) {
+    std::error_code error;
+    if (std::filesystem::file_size(journalName(from), error) == 0 || error) return {};
+    std::string copy = to + ".old";
+    std::filesystem::copy_file(from, copy, std::filesystem::copy_options::overwrite_existing, error);
+    if (!error) std::filesystem::copy_file(journalName(from), journalName(copy), error);
+    if (!error) File().open(copy, false, false);
+    return copy;
+}
+
+} // namespace
+
+Error rebuild(const std::string &from, const std::string &to, const std::string &version, Saved &saved,
+              const Progress &progress) {
+    saved = {};
+    int fd = ::open(from.c_str(), O_RDONLY | O_CLOEXEC);
+    if (fd < 0) return fileError(errno, from);
+    std::string copy;
+    Error error = flock(fd, LOCK_SH | LOCK_NB) == 0 ? kOk : fileError(errno, from);
+    Cursor root;
+    if (!error && !(copy = settled(from, to)).empty()) {
+        close(fd);
+        fd = ::open(copy.c_str(), O_RDONLY | O_CLOEXEC);
+        if (fd < 0) error = fileError(errno, copy);
+    }
+    if (!error) error = create(to, version, root);
+    if (!error) error = Salvage(fd, *root.file(), saved, progress).run();
+    if (!error) error = flush(root);
+    if (fd >= 0) close(fd);
+    if (!copy.empty()) removeFile(copy);
+    if (error && root.isOpen()) {
+        std::string message = lastMessage();
+        root = Cursor();
+        removeFile(to);
+        fail(error, message);
+    }
+    return error;
+}
+
+} // namespace engine

@@ -1,0 +1,26 @@
+// A folder for the files of one test.
+#pragma once
+
+#include <cstdlib>
+#include <filesystem>
+#include <map>
+#include <string>
+#include <vector>
+
+class TestFolder {
+public:
+    TestFolder() {
+        std::string name = std::filesystem::temp_directory_path() / "engine-XXXXXX";
+        path_ = mkdtemp(name.data());
+    }
+    ~TestFolder() {
+        std::error_code ignored;
+        std::filesystem::remove_all(path_, ignored);
+    }
+    TestFolder(const TestFolder &) = delete;
+    TestFolder &operator=(const TestFolder &) = delete;
+    std::string operator/(const std::string &name) const { return path_ / name; }
+
+private:
+    std::filesystem::path path_;
+};

@@ -1,0 +1,176 @@
+#include "platform/engine/file.h"
+#include "platform/engine/vfs.h"
+
+#include <optional>
+
+namespace engine {
+
+namespace {
+
+// Runs a long SQLite work under a progress routine.
+template <class Work> Error withProgress(sqlite3 *db, const Progress &progress, Work work) {
+    auto ask = [](void *routine) { return int(!(*static_cast<const Progress *>(routine))(0, 0)); };
+    if (progress) sqlite3_progress_handler(db, 1 << 16, ask, const_cast<Progress *>(&progress));
+    Error error = work();
+    sqlite3_progress_handler(db, 0, nullptr, nullptr);
+    return error;
+}
+
+int64_t number(sqlite3 *db, const char *pragma) {
+    sqlite3_stmt *statement = nullptr;
+    sqlite3_prepare_v2(db, pragma, -1, &statement, nullptr);
+    int64_t value = sqlite3_step(statement) == SQLITE_ROW ? sqlite3_column_int64(statement, 0) : 0;
+    sqlite3_finalize(statement);
+    return value;
+}
+
+} // namespace
+
+Error flush(const Cursor &cursor) {
+    return cursor.isOpen() ? cursor.file()->flush() : kOk;
+}
+
+Error flushAll() {
+    Error result = kOk;
+    for (File *file : File::openFiles())
+        if (Error error = file->flush()) result = error;
+    return result;
+}
+
+Error idleFlush() {
+    Error result = kOk;
+    for (File *file : File::openFiles())
+        if (file->waitedLong())
+            if (Error error = file->flush()) result = error;
+    return result;
+}
+
+int64_t cacheSize() {
+    int64_t size = 0;
+    for (File *file : File::openFiles()) {
+        int used = 0, most = 0;
+        sqlite3_db_status(file->db(), SQLITE_DBSTATUS_CACHE_USED, &used, &most, 0);
+        size += used;
+    }
+    return size;
+}
+
+Error compress(const Cursor &cursor) {
+    if (!cursor.isOpen() || cursor.readOnly()) return fail(kWriteProtected, cursor.path());
+    return cursor.file()->compress();
+}
+
+Error verify(const Cursor &cursor, const Progress &progress) {
+    return cursor.isOpen() ? cursor.file()->verify(progress) : fail(kMissing, "a cursor without a file");
+}
+
+// Rewriting the file is worth its time only when a fair part of it is free.
+Error File::compress() {
+    if (Error error = flush()) return error;
+    if (depth_ > 0 || number(db_, "PRAGMA freelist_count") * 20 < number(db_, "PRAGMA page_count"))
+        return kOk;
+    resetScans();
+    run("COMMIT; PRAGMA cache_spill = ON");
+    Error error = run("VACUUM");
+    std::string message = lastMessage();
+    run("PRAGMA cache_spill = OFF; BEGIN");
+    return error ? fail(error, message) : kOk;
+}
+
+Error File::verify(const Progress &progress) {
+    auto pages = [&] {
+        sqlite3_stmt *check = nullptr;
+        sqlite3_prepare_v2(db_, "PRAGMA integrity_check(1)", -1, &check, nullptr);
+        int result = sqlite3_step(check);
+        std::string found =
+            result == SQLITE_ROW ? (const char *)sqlite3_column_text(check, 0) : sqlite3_errmsg(db_);
+        sqlite3_finalize(check);
+        if ((result & 0xFF) == SQLITE_INTERRUPT) return fail(kCancelled);
+        return found == "ok" ? kOk : fail(kDamaged, path_ + ": " + found);
+    };
+    // Every record but the topmost must hang from another one.
+    auto records = [&] {
+        Row row;
+        Bytes last;
+        for (bool more = seek(true, {}, row); more; more = step(true, last, row)) {
+            std::string_view parent = row.path.substr(0, parentLength(row.path));
+            if (!validPath(row.path) || last.compare(0, parent.size(), parent) != 0 || row.kind < kPlain ||
+                row.kind > kLarge)
+                return fail(kDamaged, path_ + ": a record without its place in the tree");
+            last.assign(row.path);
+        }
+        return kOk;
+    };
+    fail(kOk);
+    Error error = withProgress(db_, progress, pages);
+    if (!error) error = withProgress(db_, progress, records);
+    return error ? error : lastError();
+}
+
+// Copies
+
+namespace {
+
+struct Record {
+    Bytes path, datum;
+    Kind kind;
+};
+
+// The next records from `from` on, up to `end`: all of them, or some megabytes.
+std::vector<Record> readRecords(File &file, Bytes &from, std::string_view end, bool all) {
+    std::vector<Record> records;
+    size_t size = 0;
+    Row row;
+    bool more = file.seek(true, from, row);
+    while (more && (end.empty() || row.path < end) && (all || size < (4 << 20))) {
+        Record &record = records.emplace_back(Record{Bytes(row.path), Bytes(row.datum), row.kind});
+        if (record.kind == kLarge) file.getLarge(record.path, record.datum);
+        size += record.path.size() + record.datum.size() + sizeof record;
+        more = file.step(true, record.path, row);
+    }
+    if (!records.empty()) from = records.back().path + '\0';
+    return records;
+}
+
+} // namespace
+
+Error copy(const Cursor &source, std::string_view key, const Cursor &target, std::string_view targetKey,
+           bool replace, const Progress &progress) {
+    if (!source.isOpen() || !target.isOpen() || !validKey(key) || !validKey(targetKey)) return fail(kMissing);
+    if (target.readOnly()) return fail(kWriteProtected, target.path());
+    File &from = *source.file(), &to = *target.file();
+    Bytes first = source.base_, place = target.base_;
+    appendPath(first, key);
+    appendPath(place, targetKey);
+    first = withoutMarker(first);
+    place = withoutMarker(place);
+    if (!first.empty() && !from.get(first, nullptr)) return fail(kMissing);
+    bool sameFile = &from == &to;
+    if (sameFile && first == place) return kOk;
+
+    // Either all is copied or nothing, but for whole files: those are not worth the memory.
+    std::optional<Transaction> transaction;
+    if (!place.empty()) transaction.emplace(target);
+    size_t common = std::min(first.size(), place.size());
+    bool overlap = sameFile && first.compare(0, common, place, 0, common) == 0;
+    Bytes at = first, end = first.empty() ? Bytes() : behind(first);
+    fail(kOk);
+    std::vector<Record> records = readRecords(from, at, end, overlap);
+    if (replace && to.remove(place) < 0) return lastError();
+    if (!place.empty() && first.empty() && !to.isSubTree(place) && !to.put(place, kSubTree, {}))
+        return lastError();
+    if (!place.empty() && !to.putParents(place)) return lastError();
+    for (int64_t done = 0; !records.empty();
+         records = overlap ? decltype(records)() : readRecords(from, at, end, false)) {
+        for (Record &record : records) {
+            record.path.replace(0, first.size(), place);
+            if (!record.path.empty() && !to.putRow({record.path, record.datum, record.kind}, true))
+                return lastError();
+            if (++done % 256 == 0 && progress && !progress(done, 0)) return fail(kCancelled);
+        }
+    }
+    if (lastError()) return lastError(); // the source could not be read to its end
+    return !transaction || transaction->commit() ? kOk : lastError();
+}
+
+} // namespace engine

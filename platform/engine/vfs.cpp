@@ -1,0 +1,262 @@
+#include "platform/engine/vfs.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <new>
+
+namespace engine {
+namespace {
+
+sqlite3_vfs *plain() {
+    static sqlite3_vfs *vfs = sqlite3_vfs_find("unix-none");
+    return vfs;
+}
+
+// The database: the plain file, read and written behind the head.
+struct Database {
+    sqlite3_file head;
+    sqlite3_file *file() { return reinterpret_cast<sqlite3_file *>(this + 1); }
+    static Database *of(sqlite3_file *file) { return reinterpret_cast<Database *>(file); }
+};
+
+template <auto Call, class... Args> int forward(sqlite3_file *file, Args... args) {
+    sqlite3_file *real = Database::of(file)->file();
+    return (real->pMethods->*Call)(real, args...);
+}
+
+int databaseRead(sqlite3_file *file, void *to, int size, sqlite3_int64 at) {
+    return forward<&sqlite3_io_methods::xRead>(file, to, size, at + kHeadSize);
+}
+
+int databaseWrite(sqlite3_file *file, const void *from, int size, sqlite3_int64 at) {
+    return forward<&sqlite3_io_methods::xWrite>(file, from, size, at + kHeadSize);
+}
+
+int databaseTruncate(sqlite3_file *file, sqlite3_int64 size) {
+    return forward<&sqlite3_io_methods::xTruncate>(file, size + kHeadSize);
+}
+
+int databaseSize(sqlite3_file *file, sqlite3_int64 *size) {
+    int result = forward<&sqlite3_io_methods::xFileSize>(file, size);
+    *size = std::max<sqlite3_int64>(*size - kHeadSize, 0);
+    return result;
+}
+
+int databaseControl(sqlite3_file *file, int op, void *arg) {
+    // These two would size the file without regard to its head.
+    if (op == SQLITE_FCNTL_SIZE_HINT || op == SQLITE_FCNTL_CHUNK_SIZE) return SQLITE_NOTFOUND;
+    return forward<&sqlite3_io_methods::xFileControl>(file, op, arg);
+}
+
+int noLock(sqlite3_file *, int) {
+    return SQLITE_OK;
+}
+
+int nobodyLocks(sqlite3_file *, int *held) {
+    *held = 0;
+    return SQLITE_OK;
+}
+
+const sqlite3_io_methods kDatabaseMethods = {
+    .iVersion = 1,
+    .xClose = forward<&sqlite3_io_methods::xClose>,
+    .xRead = databaseRead,
+    .xWrite = databaseWrite,
+    .xTruncate = databaseTruncate,
+    .xSync = forward<&sqlite3_io_methods::xSync, int>,
+    .xFileSize = databaseSize,
+    .xLock = noLock,
+    .xUnlock = noLock,
+    .xCheckReservedLock = nobodyLocks,
+    .xFileControl = databaseControl,
+    .xSectorSize = forward<&sqlite3_io_methods::xSectorSize>,
+    .xDeviceCharacteristics = forward<&sqlite3_io_methods::xDeviceCharacteristics>,
+    .xShmMap = nullptr,
+    .xShmLock = nullptr,
+    .xShmBarrier = nullptr,
+    .xShmUnmap = nullptr,
+    .xFetch = nullptr,
+    .xUnfetch = nullptr,
+};
+
+// The journal: its begin is on disk, its end in memory. It must be on disk before SQLite changes the
+// database, and SQLite calls for that with xSync. When the disk is full the end simply stays in memory.
+class Journal {
+public:
+    explicit Journal(int fd, std::string folder) : fd_(fd), folder_(std::move(folder)) {
+        written_ = std::max<off_t>(lseek(fd, 0, SEEK_END), 0);
+    }
+    ~Journal() { close(fd_); }
+
+    sqlite3_int64 size() const { return written_ + sqlite3_int64(waiting_.size()); }
+
+    int read(char *to, int count, sqlite3_int64 at) const {
+        std::memset(to, 0, count);
+        if (at + count > size()) return SQLITE_IOERR_SHORT_READ;
+        int onDisk = int(std::clamp<sqlite3_int64>(written_ - at, 0, count));
+        if (onDisk > 0 && pread(fd_, to, onDisk, at) != onDisk) return SQLITE_IOERR_READ;
+        if (onDisk < count) std::memcpy(to + onDisk, &waiting_[at + onDisk - written_], count - onDisk);
+        return SQLITE_OK;
+    }
+
+    int write(const char *from, int count, sqlite3_int64 at) {
+        int onDisk = int(std::clamp<sqlite3_int64>(written_ - at, 0, count));
+        if (onDisk > 0 && pwrite(fd_, from, onDisk, at) != onDisk) return SQLITE_IOERR_WRITE;
+        if (onDisk < count) {
+            size_t place = size_t(at + onDisk - written_);
+            waiting_.resize(std::max(waiting_.size(), place + count - onDisk));
+            std::memcpy(&waiting_[place], from + onDisk, count - onDisk);
+        }
+        if (waiting_.size() > kMostWaiting) writeWaiting();
+        return SQLITE_OK;
+    }
+
+    bool writeWaiting() {
+        size_t done = 0;
+        while (done < waiting_.size()) {
+            ssize_t n = pwrite(fd_, &waiting_[done], waiting_.size() - done, written_ + off_t(done));
+            if (n < 0 && errno == EINTR) continue;
+            if (n <= 0) return false;
+            done += size_t(n);
+        }
+        written_ += sqlite3_int64(done);
+        waiting_ = {};
+        return true;
+    }
+
+    int truncate(sqlite3_int64 size) {
+        if (size < written_) {
+            if (ftruncate(fd_, size) != 0) return SQLITE_IOERR_TRUNCATE;
+            written_ = size;
+            waiting_ = {};
+        } else {
+            waiting_.resize(size_t(size - written_));
+        }
+        return SQLITE_OK;
+    }
+
+    int sync() {
+        if (!writeWaiting()) return SQLITE_FULL;
+        if (fdatasync(fd_) != 0) return SQLITE_IOERR_FSYNC;
+        if (!folder_.empty()) { // the journal's name must outlive a power cut too
+            int folder = ::open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+            if (folder >= 0) {
+                fsync(folder);
+                close(folder);
+            }
+            folder_.clear();
+        }
+        return SQLITE_OK;
+    }
+
+private:
+    static constexpr size_t kMostWaiting = 16 << 20;
+    int fd_;
+    sqlite3_int64 written_ = 0; // bytes of the journal on disk
+    std::string waiting_;       // those behind them
+    std::string folder_;        // still to be synced
+};
+
+struct JournalFile {
+    sqlite3_file head;
+    Journal *journal;
+    static Journal &of(sqlite3_file *file) { return *reinterpret_cast<JournalFile *>(file)->journal; }
+};
+
+int journalClose(sqlite3_file *file) {
+    delete &JournalFile::of(file);
+    return SQLITE_OK;
+}
+
+int journalRead(sqlite3_file *file, void *to, int count, sqlite3_int64 at) {
+    return JournalFile::of(file).read(static_cast<char *>(to), count, at);
+}
+
+int journalWrite(sqlite3_file *file, const void *from, int count, sqlite3_int64 at) {
+    return JournalFile::of(file).write(static_cast<const char *>(from), count, at);
+}
+
+int journalTruncate(sqlite3_file *file, sqlite3_int64 size) {
+    return JournalFile::of(file).truncate(size);
+}
+
+int journalSync(sqlite3_file *file, int) {
+    return JournalFile::of(file).sync();
+}
+
+int journalSize(sqlite3_file *file, sqlite3_int64 *size) {
+    *size = JournalFile::of(file).size();
+    return SQLITE_OK;
+}
+
+const sqlite3_io_methods kJournalMethods = {
+    .iVersion = 1,
+    .xClose = journalClose,
+    .xRead = journalRead,
+    .xWrite = journalWrite,
+    .xTruncate = journalTruncate,
+    .xSync = journalSync,
+    .xFileSize = journalSize,
+    .xLock = noLock,
+    .xUnlock = noLock,
+    .xCheckReservedLock = nobodyLocks,
+    .xFileControl = [](sqlite3_file *, int, void *) { return SQLITE_NOTFOUND; },
+    .xSectorSize = [](sqlite3_file *) { return 512; },
+    .xDeviceCharacteristics = [](sqlite3_file *) { return 0; },
+    .xShmMap = nullptr,
+    .xShmLock = nullptr,
+    .xShmBarrier = nullptr,
+    .xShmUnmap = nullptr,
+    .xFetch = nullptr,
+    .xUnfetch = nullptr,
+};
+
+int openJournal(const char *name, sqlite3_file *file, int flags, int *outFlags) {
+    int mode =
+        (flags & SQLITE_OPEN_READWRITE ? O_RDWR : O_RDONLY) | (flags & SQLITE_OPEN_CREATE ? O_CREAT : 0);
+    int fd = ::open(name, mode | O_CLOEXEC | O_NOFOLLOW, 0666);
+    if (fd < 0) return SQLITE_CANTOPEN;
+    std::string folder(name);
+    folder.resize(folder.rfind('/') + 1);
+    reinterpret_cast<JournalFile *>(file)->journal = new Journal(fd, folder.empty() ? "." : folder);
+    file->pMethods = &kJournalMethods;
+    if (outFlags) *outFlags = flags;
+    return SQLITE_OK;
+}
+
+int openFile(sqlite3_vfs *, const char *name, sqlite3_file *file, int flags, int *outFlags) {
+    file->pMethods = nullptr;
+    if (flags & SQLITE_OPEN_MAIN_JOURNAL) return openJournal(name, file, flags, outFlags);
+    if (!(flags & SQLITE_OPEN_MAIN_DB)) return plain()->xOpen(plain(), name, file, flags, outFlags);
+    int result = plain()->xOpen(plain(), name, Database::of(file)->file(), flags, outFlags);
+    if (result == SQLITE_OK) file->pMethods = &kDatabaseMethods;
+    return result;
+}
+
+} // namespace
+
+const char *vfsName() {
+    static sqlite3_vfs vfs = [] {
+        sqlite3_vfs made = *plain();
+        made.zName = "solution";
+        made.pNext = nullptr;
+        made.szOsFile += sizeof(Database);
+        made.xOpen = openFile;
+        return made;
+    }();
+    static int registered = sqlite3_vfs_register(&vfs, 0);
+    (void)registered;
+    return vfs.zName;
+}
+
+bool writeJournal(sqlite3 *db) {
+    sqlite3_file *file = nullptr;
+    sqlite3_file_control(db, "main", SQLITE_FCNTL_JOURNAL_POINTER, &file);
+    return !file || file->pMethods != &kJournalMethods || JournalFile::of(file).writeWaiting();
+}
+
+} // namespace engine
