@@ -7,8 +7,8 @@
 //
 // Statements are written in the dialect of the stored clauses and translated here:
 //   SELECT * FROM Q_LIB WHERE MAIN.Titolo LIKE '*rosa*' ORDER BY LIB.SottoTitolo
-// "table.column" over a stored query names its output column; LIKE knows * ? # and [list], and ignores
-// case, accented letters included; [Desc] quotes a name.
+// "table.column" over a stored query names its output column; LIKE takes a text in which * and ? are
+// wildcards, and ignores case, that of accented letters included; [Desc] quotes a name.
 #pragma once
 
 #include <QDate>
@@ -51,7 +51,7 @@ public:
     virtual int count() const = 0;
     virtual bool bof() const = 0;
     virtual bool eof() const = 0;
-    bool hasCurrent() const { return count() > 0 && !bof() && !eof(); }
+    bool hasCurrent() const { return !bof() && !eof(); }
 
     // Moving saves nothing by itself: aboutToMove() lets the bound controls write their changes first, and
     // an Error thrown there keeps the cursor where it is.
@@ -94,7 +94,8 @@ public:
     virtual void setField(const QString &column, const QVariant &value) = 0;
     virtual void update() = 0;
     virtual void cancel() = 0;
-    // Deletes the current row; the next one (or else the end) becomes current.
+    // Deletes the current row, in every table of a query; the next one (or else the end) becomes current.
+    // After a seek there is none.
     virtual void remove() = 0;
 
     virtual void requery() = 0;

@@ -1,0 +1,69 @@
+// One open SQLite file and the statements run on it. Inside this folder only.
+#pragma once
+
+#include "platform/archive/archive.h"
+
+#include <sqlite3.h>
+
+#include <vector>
+
+namespace archive {
+
+class Rows;
+
+[[noreturn]] void fail(Error::Kind kind, const QString &description);
+
+class Connection {
+public:
+    Connection(const QString &path, bool readOnly);
+    ~Connection() { close(); }
+    Connection(const Connection &) = delete;
+    Connection &operator=(const Connection &) = delete;
+
+    void close();
+    sqlite3 *handle() const; // throws Closed
+    bool isOpen() const { return db_; }
+    [[noreturn]] void failed() const; // throws what the last call reported
+    void run(const char *sql);
+
+    // Another number whenever rows may have changed.
+    qint64 changes() const { return sqlite3_total_changes64(handle()) + undone_; }
+    void transaction(const std::function<void()> &work);
+
+    QStringList columnsOf(const QString &object);
+    bool isView(const QString &object);
+
+    std::vector<Rows *> rows; // open recordsets
+
+private:
+    void undo(bool outermost);
+
+    sqlite3 *db_ = nullptr;
+    int depth_ = 0;
+    qint64 undone_ = 0;
+};
+
+class Statement {
+public:
+    Statement(Connection &connection, const QString &sql, const QVariantList &values = {});
+    ~Statement() { sqlite3_finalize(statement_); }
+    Statement(const Statement &) = delete;
+    Statement &operator=(const Statement &) = delete;
+
+    void bind(int index, const QVariant &value); // from 1
+    bool step();
+    void reset() { sqlite3_reset(statement_); }
+    QVariant value(int column) const; // from 0
+    qint64 integer(int column) const { return sqlite3_column_int64(statement_, column); }
+    int columnCount() const { return sqlite3_column_count(statement_); }
+    sqlite3_stmt *handle() const { return statement_; }
+
+private:
+    Connection &connection_;
+    sqlite3_stmt *statement_ = nullptr;
+};
+
+// A name as SQLite quotes it.
+QString identifier(const QString &name);
+
+} // namespace archive
