@@ -105,9 +105,9 @@ public:
 
 signals:
     void aboutToMove();
-    void moved();              // another row, or none, is current
-    void rowChanged(int row);  // its values changed
-    void rowsReset();          // requery, insertion, deletion
+    void moved();             // another row, or none, is current
+    void rowChanged(int row); // its values changed
+    void rowsReset();         // requery, insertion, deletion
     void closed();
 };
 using RecordsetPtr = std::shared_ptr<Recordset>;
@@ -153,9 +153,9 @@ bool copy(const QString &source, const QString &target, const Progress &progress
 void compact(const QString &source, const QString &target);
 
 struct Recovery {
-    bool complete = false;                        // nothing is missing
-    QList<std::pair<QString, int>> lost;          // table and number of rows known to be lost (-1: unknown)
-    QList<std::pair<QString, int>> recovered;     // table and number of rows saved
+    bool complete = false;                    // nothing is missing
+    QList<std::pair<QString, int>> lost;      // table and number of rows known to be lost (-1: unknown)
+    QList<std::pair<QString, int>> recovered; // table and number of rows saved
 };
 // Reads every readable row of a damaged archive into a new one made after the template. The damaged file
 // stays as it is.

@@ -19,31 +19,30 @@ const Meaning meanings[] = {
     {SQLITE_CORRUPT, Error::Damaged, "L'archivio e' danneggiato"},
     {SQLITE_BUSY, Error::InUse, "L'archivio e' in uso da un altro programma"},
     {SQLITE_LOCKED, Error::InUse, "L'archivio e' in uso"},
-    {SQLITE_READONLY, Error::ReadOnly, "L'archivio non puo' essere modificato: il file o la cartella sono di sola lettura"},
+    {SQLITE_READONLY, Error::ReadOnly,
+     "L'archivio non puo' essere modificato: il file o la cartella sono di sola lettura"},
     {SQLITE_PERM, Error::ReadOnly, "Accesso al file non consentito"},
     {SQLITE_CANTOPEN, Error::ReadOnly, "Impossibile aprire il file o scrivere nella sua cartella"},
     {SQLITE_FULL, Error::Full, "Spazio su disco esaurito"},
     {SQLITE_CONSTRAINT, Error::Constraint, nullptr},
 };
 
-Error errorOf(int code, const QString &description)
-{
+Error errorOf(int code, const QString &description) {
     for (const Meaning &m : meanings)
         if (m.code == (code & 0xff))
             return Error(m.kind, m.code, m.description ? QString(m.description) : description);
     return Error(Error::General, code & 0xff, description);
 }
 
-std::string_view textOf(sqlite3_value *value)
-{
+std::string_view textOf(sqlite3_value *value) {
     const auto *text = reinterpret_cast<const char *>(sqlite3_value_text(value));
     return text ? std::string_view(text, sqlite3_value_bytes(value)) : std::string_view();
 }
 
 // like(pattern, text [, escape])
-void like(sqlite3_context *context, int count, sqlite3_value **arguments)
-{
-    if (sqlite3_value_type(arguments[0]) == SQLITE_NULL || sqlite3_value_type(arguments[1]) == SQLITE_NULL) return;
+void like(sqlite3_context *context, int count, sqlite3_value **arguments) {
+    if (sqlite3_value_type(arguments[0]) == SQLITE_NULL || sqlite3_value_type(arguments[1]) == SQLITE_NULL)
+        return;
     const char32_t escape = count > 2 && !textOf(arguments[2]).empty() ? textOf(arguments[2])[0] : 0;
     auto *pattern = static_cast<Pattern *>(sqlite3_get_auxdata(context, 0));
     std::unique_ptr<Pattern> made;
@@ -52,18 +51,17 @@ void like(sqlite3_context *context, int count, sqlite3_value **arguments)
         pattern = made.get();
     }
     sqlite3_result_int(context, pattern->matches(textOf(arguments[1])));
-    if (made) sqlite3_set_auxdata(context, 0, made.release(), [](void *p) { delete static_cast<Pattern *>(p); });
+    if (made)
+        sqlite3_set_auxdata(context, 0, made.release(), [](void *p) { delete static_cast<Pattern *>(p); });
 }
 
-void sortkey(sqlite3_context *context, int, sqlite3_value **arguments)
-{
+void sortkey(sqlite3_context *context, int, sqlite3_value **arguments) {
     if (sqlite3_value_type(arguments[0]) != SQLITE_TEXT) return sqlite3_result_value(context, arguments[0]);
     const std::string key = sortKey(textOf(arguments[0]));
     sqlite3_result_text64(context, key.data(), key.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
 }
 
-void addFunctions(sqlite3 *db)
-{
+void addFunctions(sqlite3 *db) {
     constexpr int flags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
     sqlite3_create_function_v2(db, "like", 2, flags, nullptr, like, nullptr, nullptr, nullptr);
     sqlite3_create_function_v2(db, "like", 3, flags, nullptr, like, nullptr, nullptr, nullptr);
@@ -73,17 +71,13 @@ void addFunctions(sqlite3 *db)
 } // namespace
 
 Error::Error(Kind kind, int number, const QString &description)
-    : std::runtime_error(description.toStdString()), kind(kind), number(number), description(description)
-{
-}
+    : std::runtime_error(description.toStdString()), kind(kind), number(number), description(description) {}
 
-void fail(Error::Kind kind, const QString &description)
-{
+void fail(Error::Kind kind, const QString &description) {
     throw Error(kind, 3000 + kind, description);
 }
 
-Connection::Connection(const QString &path, bool readOnly)
-{
+Connection::Connection(const QString &path, bool readOnly) {
     // SQLite would take a missing or an empty file for a new database.
     const QFileInfo file(path);
     if (!file.isFile()) fail(Error::Missing, "File non trovato: " + path);
@@ -109,32 +103,30 @@ Connection::Connection(const QString &path, bool readOnly)
     }
 }
 
-void Connection::close()
-{
+void Connection::close() {
     if (!db_) return;
-    for (Rows *set : std::vector(rows))
+    while (!rows.empty()) {
+        Rows *set = rows.back();
+        rows.pop_back();
         set->close();
+    }
     sqlite3_close_v2(std::exchange(db_, nullptr));
 }
 
-sqlite3 *Connection::handle() const
-{
+sqlite3 *Connection::handle() const {
     if (!db_) fail(Error::Closed, "L'archivio e' chiuso");
     return db_;
 }
 
-void Connection::failed() const
-{
+void Connection::failed() const {
     throw errorOf(sqlite3_extended_errcode(db_), QString::fromUtf8(sqlite3_errmsg(db_)));
 }
 
-void Connection::run(const char *sql)
-{
+void Connection::run(const char *sql) {
     if (sqlite3_exec(handle(), sql, nullptr, nullptr, nullptr) != SQLITE_OK) failed();
 }
 
-void Connection::transaction(const std::function<void()> &work)
-{
+void Connection::transaction(const std::function<void()> &work) {
     const bool outermost = depth_ == 0;
     run(outermost ? "BEGIN IMMEDIATE" : "SAVEPOINT inner_work");
     ++depth_;
@@ -149,19 +141,21 @@ void Connection::transaction(const std::function<void()> &work)
     --depth_;
 }
 
-void Connection::undo(bool outermost)
-{
+void Connection::undo(bool outermost) {
     if (!db_) return;
     // A full disk may have undone everything already.
     if (!sqlite3_get_autocommit(db_))
-        sqlite3_exec(db_, outermost ? "ROLLBACK" : "ROLLBACK TO inner_work; RELEASE inner_work", nullptr, nullptr, nullptr);
+        sqlite3_exec(db_, outermost ? "ROLLBACK" : "ROLLBACK TO inner_work; RELEASE inner_work", nullptr,
+                     nullptr, nullptr);
     ++undone_;
-    for (Rows *set : std::vector(rows))
-        set->undone();
+    std::vector<std::weak_ptr<Rows>> sets; // whoever hears of it may close others
+    for (Rows *set : rows)
+        sets.push_back(set->weak_from_this());
+    for (const auto &set : sets)
+        if (const auto open = set.lock()) open->undone();
 }
 
-QStringList Connection::columnsOf(const QString &object)
-{
+QStringList Connection::columnsOf(const QString &object) {
     QStringList names;
     Statement info(*this, "SELECT name FROM pragma_table_info(?)", {object});
     while (info.step())
@@ -169,13 +163,14 @@ QStringList Connection::columnsOf(const QString &object)
     return names;
 }
 
-bool Connection::isView(const QString &object)
-{
-    return Statement(*this, "SELECT 1 FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE", {object}).step();
+bool Connection::isView(const QString &object) {
+    return Statement(*this, "SELECT 1 FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE",
+                     {object})
+        .step();
 }
 
-Statement::Statement(Connection &connection, const QString &sql, const QVariantList &values) : connection_(connection)
-{
+Statement::Statement(Connection &connection, const QString &sql, const QVariantList &values)
+    : connection_(connection) {
     const QByteArray text = sql.toUtf8();
     const char *rest = nullptr;
     if (sqlite3_prepare_v2(connection.handle(), text, text.size() + 1, &statement_, &rest) != SQLITE_OK)
@@ -193,8 +188,7 @@ Statement::Statement(Connection &connection, const QString &sql, const QVariantL
     }
 }
 
-void Statement::bind(int index, const QVariant &value)
-{
+void Statement::bind(int index, const QVariant &value) {
     int result = SQLITE_OK;
     switch (value.typeId()) {
     case QMetaType::UnknownType:
@@ -212,7 +206,8 @@ void Statement::bind(int index, const QVariant &value)
         break;
     case QMetaType::QString: {
         const QByteArray text = value.toString().toUtf8();
-        result = sqlite3_bind_text64(statement_, index, text.constData(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+        result = sqlite3_bind_text64(statement_, index, text.constData(), text.size(), SQLITE_TRANSIENT,
+                                     SQLITE_UTF8);
         break;
     }
     default:
@@ -222,8 +217,7 @@ void Statement::bind(int index, const QVariant &value)
     if (result != SQLITE_OK) connection_.failed();
 }
 
-bool Statement::step()
-{
+bool Statement::step() {
     const int result = sqlite3_step(statement_);
     if (result == SQLITE_ROW) return true;
     if (result == SQLITE_DONE) return false;
@@ -232,8 +226,7 @@ bool Statement::step()
     throw error;
 }
 
-QVariant Statement::value(int column) const
-{
+QVariant Statement::value(int column) const {
     switch (sqlite3_column_type(statement_, column)) {
     case SQLITE_NULL:
         return {};
@@ -248,8 +241,7 @@ QVariant Statement::value(int column) const
     }
 }
 
-QString identifier(const QString &name)
-{
+QString identifier(const QString &name) {
     return '"' + QString(name).replace('"', "\"\"") + '"';
 }
 

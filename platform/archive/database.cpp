@@ -6,21 +6,20 @@ namespace {
 class OpenDatabase : public Database {
 public:
     OpenDatabase(const QString &path, bool readOnly)
-        : path_(path), connection_(std::make_shared<Connection>(path, readOnly))
-    {
-    }
+        : path_(path), connection_(std::make_shared<Connection>(path, readOnly)) {}
     ~OpenDatabase() override { connection_->close(); }
 
     QString path() const override { return path_; }
     void close() override { connection_->close(); }
     bool isOpen() const override { return connection_->isOpen(); }
 
-    RecordsetPtr table(const QString &name, const QString &index) override { return open(Rows::Table, name, index); }
+    RecordsetPtr table(const QString &name, const QString &index) override {
+        return open(Rows::Table, name, index);
+    }
     RecordsetPtr dynaset(const QString &sql) override { return open(Rows::Dynaset, sql); }
     RecordsetPtr snapshot(const QString &sql) override { return open(Rows::Snapshot, sql); }
 
-    int execute(const QString &sql, const QVariantList &values) override
-    {
+    int execute(const QString &sql, const QVariantList &values) override {
         Statement statement(*connection_, translated(sql), values);
         const qint64 before = sqlite3_total_changes64(connection_->handle());
         while (statement.step()) {
@@ -30,21 +29,19 @@ public:
         return changed ? sqlite3_changes(connection_->handle()) : 0;
     }
 
-    QVariant value(const QString &sql, const QVariantList &values) override
-    {
+    QVariant value(const QString &sql, const QVariantList &values) override {
         Statement statement(*connection_, translated(sql), values);
         return statement.step() ? statement.value(0) : QVariant();
     }
 
     qlonglong lastInsertId() const override { return sqlite3_last_insert_rowid(connection_->handle()); }
 
-    bool hasObject(const QString &name) const override
-    {
-        return Statement(*connection_, "SELECT 1 FROM sqlite_schema WHERE name = ? COLLATE NOCASE", {name}).step();
+    bool hasObject(const QString &name) const override {
+        return Statement(*connection_, "SELECT 1 FROM sqlite_schema WHERE name = ? COLLATE NOCASE", {name})
+            .step();
     }
 
-    void setQuery(const QString &name, const QString &sql) override
-    {
+    void setQuery(const QString &name, const QString &sql) override {
         const QString statement = translated(sql);
         connection_->transaction([&] {
             Statement(*connection_, "DROP VIEW IF EXISTS " + identifier(name)).step();
@@ -54,8 +51,7 @@ public:
     }
 
     // A stored action query is a view of the changes to make, with a trigger that makes them.
-    void runQuery(const QString &name) override
-    {
+    void runQuery(const QString &name) override {
         connection_->transaction([&] {
             Statement(*connection_, QString("INSERT INTO %1 SELECT * FROM %1").arg(identifier(name))).step();
         });
@@ -64,16 +60,15 @@ public:
     void transaction(const std::function<void()> &work) override { connection_->transaction(work); }
 
 private:
-    RecordsetPtr open(Rows::Kind kind, const QString &sql, const QString &index = {})
-    {
+    RecordsetPtr open(Rows::Kind kind, const QString &sql, const QString &index = {}) {
         return std::make_shared<Cursor>(std::make_shared<Rows>(connection_, kind, sql, index));
     }
 
-    QString translated(const QString &sql) const
-    {
-        return translate(sql, [this](const QString &name) {
-                   return connection_->isView(name) ? connection_->columnsOf(name) : QStringList();
-               })
+    QString translated(const QString &sql) const {
+        return translate(sql,
+                         [this](const QString &name) {
+                             return connection_->isView(name) ? connection_->columnsOf(name) : QStringList();
+                         })
             .text;
     }
 
@@ -85,28 +80,23 @@ const QDate dayZero(1899, 12, 30);
 
 } // namespace
 
-DatabasePtr Database::open(const QString &path, bool readOnly)
-{
+DatabasePtr Database::open(const QString &path, bool readOnly) {
     return std::make_shared<OpenDatabase>(path, readOnly);
 }
 
-int daysFromDate(QDate date)
-{
+int daysFromDate(QDate date) {
     return int(dayZero.daysTo(date));
 }
 
-QDate dateFromDays(int days)
-{
+QDate dateFromDays(int days) {
     return dayZero.addDays(days);
 }
 
-QString quoted(const QString &text)
-{
+QString quoted(const QString &text) {
     return '\'' + QString(text).replace('\'', "''") + '\'';
 }
 
-QString bracketed(const QString &name)
-{
+QString bracketed(const QString &name) {
     return '[' + QString(name).replace(']', "]]") + ']';
 }
 

@@ -10,7 +10,9 @@ namespace {
 struct Token {
     enum Kind { Space, Word, Name, Text, Number, Symbol } kind;
     QString text; // of names and texts without their quotes
-    bool is(const char *word) const { return kind == Word && text.compare(QLatin1String(word), Qt::CaseInsensitive) == 0; }
+    bool is(const char *word) const {
+        return kind == Word && text.compare(QLatin1String(word), Qt::CaseInsensitive) == 0;
+    }
     bool isSymbol(const char *symbol) const { return kind == Symbol && text == QLatin1String(symbol); }
     bool isName() const { return kind == Word || kind == Name; }
 };
@@ -18,8 +20,7 @@ struct Token {
 using Tokens = QList<Token>;
 
 // What stands between quotes, a doubled closing quote standing for itself. at moves behind it.
-QString quotedPart(const QString &sql, qsizetype &at, QChar close)
-{
+QString quotedPart(const QString &sql, qsizetype &at, QChar close) {
     QString text;
     for (++at; at < sql.size(); ++at) {
         if (sql[at] != close) {
@@ -34,8 +35,7 @@ QString quotedPart(const QString &sql, qsizetype &at, QChar close)
     fail(Error::General, "Istruzione non valida: manca la chiusura di un testo o di un nome");
 }
 
-Tokens tokensOf(const QString &sql)
-{
+Tokens tokensOf(const QString &sql) {
     static const QRegularExpression plain(
         R"((\s+)|([\p{L}_][\p{L}\p{N}_$]*)|(\d+(?:\.\d+)?(?:[eE][+-]?\d+)?|\.\d+)|(<>|<=|>=|!=|==|\|\||\?\d*|[-+*/%=<>(),.;&|~]))",
         QRegularExpression::UseUnicodePropertiesOption);
@@ -48,8 +48,10 @@ Tokens tokensOf(const QString &sql)
         } else if (c == '[' || c == '"') {
             tokens << Token{Token::Name, quotedPart(sql, at, c == '[' ? ']' : '"')};
         } else {
-            const auto match = plain.match(sql, at, QRegularExpression::NormalMatch, QRegularExpression::AnchorAtOffsetMatchOption);
-            if (!match.hasMatch()) fail(Error::General, QString("Istruzione non valida: carattere '%1'").arg(c));
+            const auto match = plain.match(sql, at, QRegularExpression::NormalMatch,
+                                           QRegularExpression::AnchorAtOffsetMatchOption);
+            if (!match.hasMatch())
+                fail(Error::General, QString("Istruzione non valida: carattere '%1'").arg(c));
             tokens << Token{kinds[match.lastCapturedIndex() - 1], match.captured()};
             at = match.capturedEnd();
         }
@@ -59,36 +61,34 @@ Tokens tokensOf(const QString &sql)
     return tokens;
 }
 
-QString literal(const QString &text)
-{
+QString literal(const QString &text) {
     return '\'' + QString(text).replace('\'', "''") + '\'';
 }
 
-QString escaped(const QString &text)
-{
+QString escaped(const QString &text) {
     static const QRegularExpression special(R"(([\\%_]))");
     return QString(text).replace(special, R"(\\1)");
 }
 
-QString written(const Token &token)
-{
+QString written(const Token &token) {
     switch (token.kind) {
-    case Token::Name: return identifier(token.text);
-    case Token::Text: return literal(token.text);
-    default: return token.text;
+    case Token::Name:
+        return identifier(token.text);
+    case Token::Text:
+        return literal(token.text);
+    default:
+        return token.text;
     }
 }
 
-qsizetype skipSpace(const Tokens &tokens, qsizetype at)
-{
+qsizetype skipSpace(const Tokens &tokens, qsizetype at) {
     while (at < tokens.size() && tokens[at].kind == Token::Space)
         ++at;
     return at;
 }
 
 // The stored queries after FROM and JOIN, with their columns.
-QList<QStringList> sourcesOf(const Tokens &tokens, const ColumnsOf &queryColumns)
-{
+QList<QStringList> sourcesOf(const Tokens &tokens, const ColumnsOf &queryColumns) {
     QList<QStringList> sources;
     for (qsizetype i = 0; i < tokens.size(); ++i) {
         if (!tokens[i].is("FROM") && !tokens[i].is("JOIN")) continue;
@@ -103,12 +103,9 @@ QList<QStringList> sourcesOf(const Tokens &tokens, const ColumnsOf &queryColumns
 class Writer {
 public:
     Writer(const Tokens &tokens, const QList<QStringList> &sources, bool condition)
-        : tokens_(tokens), sources_(sources), condition_(condition)
-    {
-    }
+        : tokens_(tokens), sources_(sources), condition_(condition) {}
 
-    QString write()
-    {
+    QString write() {
         QString text;
         while (at_ < tokens_.size())
             text += piece();
@@ -116,8 +113,7 @@ public:
     }
 
 private:
-    QString piece()
-    {
+    QString piece() {
         const Token &token = tokens_[at_++];
         if (token.is("WHERE") || token.is("HAVING") || token.is("ON")) condition_ = true;
         if (token.is("LIKE")) return "LIKE " + pattern();
@@ -127,8 +123,7 @@ private:
     }
 
     // A name, or table.column over a stored query.
-    QString name(const Token &token)
-    {
+    QString name(const Token &token) {
         if (at_ + 1 < tokens_.size() && tokens_[at_].isSymbol(".") && tokens_[at_ + 1].isName()) {
             const QString column = tokens_[at_ + 1].text;
             at_ += 2;
@@ -146,8 +141,7 @@ private:
         return written(token);
     }
 
-    QString pattern()
-    {
+    QString pattern() {
         at_ = skipSpace(tokens_, at_);
         // An untranslated pattern would silently find nothing.
         if (at_ >= tokens_.size() || tokens_[at_].kind != Token::Text)
@@ -157,15 +151,15 @@ private:
     }
 
     // SQLite ignores the case of the letters A to Z only.
-    QString comparison(const Token &token)
-    {
+    QString comparison(const Token &token) {
         const qsizetype value = skipSpace(tokens_, at_);
         const auto foreign = [](QChar c) { return c.unicode() > 127; };
         if (value >= tokens_.size() || tokens_[value].kind != Token::Text ||
             !std::any_of(tokens_[value].text.begin(), tokens_[value].text.end(), foreign))
             return token.text;
         at_ = value + 1;
-        return (token.text == "=" ? " LIKE " : " NOT LIKE ") + literal(escaped(tokens_[value].text)) + R"( ESCAPE '\')";
+        return (token.text == "=" ? " LIKE " : " NOT LIKE ") + literal(escaped(tokens_[value].text)) +
+               R"( ESCAPE '\')";
     }
 
     const Tokens &tokens_;
@@ -174,14 +168,12 @@ private:
     qsizetype at_ = 0;
 };
 
-QString written(const Tokens &tokens, const QList<QStringList> &sources, bool condition)
-{
+QString written(const Tokens &tokens, const QList<QStringList> &sources, bool condition) {
     return Writer(tokens, sources, condition).write().trimmed();
 }
 
 // Splits at the top-level tokens that match; brackets are kept whole.
-template <typename Matches> QList<qsizetype> topLevel(const Tokens &tokens, Matches matches)
-{
+template <typename Matches> QList<qsizetype> topLevel(const Tokens &tokens, Matches matches) {
     QList<qsizetype> found;
     int depth = 0;
     for (qsizetype i = 0; i < tokens.size(); ++i) {
@@ -192,8 +184,7 @@ template <typename Matches> QList<qsizetype> topLevel(const Tokens &tokens, Matc
     return found;
 }
 
-QList<OrderTerm> orderTerms(const Tokens &tokens, const QList<QStringList> &sources)
-{
+QList<OrderTerm> orderTerms(const Tokens &tokens, const QList<QStringList> &sources) {
     QList<OrderTerm> terms;
     auto ends = topLevel(tokens, [](const Token &t) { return t.isSymbol(","); }) << tokens.size();
     qsizetype begin = 0;
@@ -216,10 +207,10 @@ QList<OrderTerm> orderTerms(const Tokens &tokens, const QList<QStringList> &sour
 }
 
 // SELECT ... FROM name [WHERE ...] [ORDER BY ...] and nothing else; otherwise the parts stay empty.
-void split(const Tokens &tokens, const QList<QStringList> &sources, Translation &result)
-{
+void split(const Tokens &tokens, const QList<QStringList> &sources, Translation &result) {
     const auto clauses = topLevel(tokens, [](const Token &t) {
-        for (const char *word : {"SELECT", "DISTINCT", "FROM", "WHERE", "ORDER", "GROUP", "HAVING", "UNION", "LIMIT", "JOIN"})
+        for (const char *word :
+             {"SELECT", "DISTINCT", "FROM", "WHERE", "ORDER", "GROUP", "HAVING", "UNION", "LIMIT", "JOIN"})
             if (t.is(word)) return true;
         return false;
     });
@@ -235,7 +226,8 @@ void split(const Tokens &tokens, const QList<QStringList> &sources, Translation 
     const Tokens where = clause("WHERE"), order = clause("ORDER", 2);
     from.removeIf([](const Token &t) { return t.kind == Token::Space; });
     const auto isCall = [](const Token &t) { return t.isSymbol("("); }; // might be an aggregate
-    if (next < clauses.size() || from.size() != 1 || !from[0].isName() || std::any_of(columns.begin(), columns.end(), isCall))
+    if (next < clauses.size() || from.size() != 1 || !from[0].isName() ||
+        std::any_of(columns.begin(), columns.end(), isCall))
         return;
     result.columns = written(columns, sources, false);
     result.source = from[0].text;
@@ -245,8 +237,7 @@ void split(const Tokens &tokens, const QList<QStringList> &sources, Translation 
 
 } // namespace
 
-Translation translate(const QString &sql, const ColumnsOf &queryColumns)
-{
+Translation translate(const QString &sql, const ColumnsOf &queryColumns) {
     const Tokens tokens = tokensOf(sql);
     const QList<QStringList> sources = sourcesOf(tokens, queryColumns);
     Translation result;
@@ -255,8 +246,7 @@ Translation translate(const QString &sql, const ColumnsOf &queryColumns)
     return result;
 }
 
-QString translateCondition(const QString &condition, const QStringList &columns)
-{
+QString translateCondition(const QString &condition, const QStringList &columns) {
     return written(tokensOf(condition), {columns}, true);
 }
 

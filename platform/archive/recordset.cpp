@@ -12,32 +12,28 @@ constexpr int cachedRows = 256;
 // A find looks at this many rows one by one before it asks for all matches at once.
 constexpr int nearRows = 200;
 
-bool isNumeric(const QString &type)
-{
+bool isNumeric(const QString &type) {
     for (const char *name : {"INTEGER", "REAL", "DATE", "TIME", "BOOL", "LONG", "NUMERIC"})
         if (type == QLatin1String(name)) return true;
     return false;
 }
 
-QString typeOf(const char *declared)
-{
+QString typeOf(const char *declared) {
     const QString type = QString::fromUtf8(declared).section('(', 0, 0).trimmed().toUpper();
     return type.isEmpty() ? "TEXT" : type;
 }
 
 // The column is a table's own INTEGER PRIMARY KEY, which numbers its rows.
-bool isRowNumber(Connection &connection, const char *table, const char *column)
-{
+bool isRowNumber(Connection &connection, const char *table, const char *column) {
     const char *type = nullptr;
     int primary = 0;
     return table && column &&
-           sqlite3_table_column_metadata(connection.handle(), "main", table, column, &type, nullptr, nullptr, &primary,
-                                         nullptr) == SQLITE_OK &&
+           sqlite3_table_column_metadata(connection.handle(), "main", table, column, &type, nullptr, nullptr,
+                                         &primary, nullptr) == SQLITE_OK &&
            primary && qstricmp(type, "INTEGER") == 0;
 }
 
-template <typename Emit> void tell(const std::vector<Cursor *> &cursors, Emit emitOne)
-{
+template <typename Emit> void tell(const std::vector<Cursor *> &cursors, Emit emitOne) {
     QList<QPointer<Cursor>> listeners;
     for (Cursor *cursor : cursors)
         listeners << cursor;
@@ -50,8 +46,7 @@ template <typename Emit> void tell(const std::vector<Cursor *> &cursors, Emit em
 // ---- Rows ------------------------------------------------------------------------------------------
 
 Rows::Rows(std::shared_ptr<Connection> connection, Kind kind, const QString &sql, const QString &index)
-    : kind(kind), connection_(std::move(connection))
-{
+    : kind(kind), connection_(std::move(connection)) {
     const auto queryColumns = [this](const QString &name) {
         return connection_->isView(name) ? connection_->columnsOf(name) : QStringList();
     };
@@ -65,26 +60,22 @@ Rows::Rows(std::shared_ptr<Connection> connection, Kind kind, const QString &sql
     connection_->rows.push_back(this);
 }
 
-Rows::~Rows()
-{
+Rows::~Rows() {
     std::erase(connection_->rows, this);
 }
 
-Connection &Rows::connection() const
-{
+Connection &Rows::connection() const {
     connection_->handle();
     return *connection_;
 }
 
-void Rows::close()
-{
+void Rows::close() {
     fetch_.reset();
     tell(cursors, [](Cursor *cursor) { cursor->close(); });
 }
 
 // Finds out what numbers the rows of the source. A stored query shows the key of its first table as a column.
-void Rows::describeSource()
-{
+void Rows::describeSource() {
     const QString source = identifier(statement_.source);
     if (!connection_->isView(statement_.source)) {
         keyColumn_ = "rowid";
@@ -101,8 +92,7 @@ void Rows::describeSource()
     }
 }
 
-void Rows::describe()
-{
+void Rows::describe() {
     Statement all(*connection_, statement_.text);
     for (int i = 0; i < all.columnCount(); ++i) {
         const char *table = sqlite3_column_table_name(all.handle(), i);
@@ -110,8 +100,11 @@ void Rows::describe()
         Column column{QString::fromUtf8(sqlite3_column_name(all.handle(), i)),
                       typeOf(sqlite3_column_decltype(all.handle(), i)), -1, QString::fromUtf8(origin)};
         const QString owner = QString::fromUtf8(table);
-        const auto known = [&](const Target &target) { return target.table.compare(owner, Qt::CaseInsensitive) == 0; };
-        if (keyed() && isRowNumber(*connection_, table, origin) && std::none_of(targets_.begin(), targets_.end(), known))
+        const auto known = [&](const Target &target) {
+            return target.table.compare(owner, Qt::CaseInsensitive) == 0;
+        };
+        if (keyed() && isRowNumber(*connection_, table, origin) &&
+            std::none_of(targets_.begin(), targets_.end(), known))
             targets_ << Target{owner, i};
         if (!names_.contains(column.name.toLower())) names_.insert(column.name.toLower(), i);
         columns << column;
@@ -125,12 +118,12 @@ void Rows::describe()
     }
 }
 
-void Rows::load()
-{
+void Rows::load() {
     // Where every cursor stands, to bring it back there.
     QList<std::pair<Cursor *, qint64>> places;
     for (Cursor *cursor : cursors)
-        if (!cursor->sought_ && cursor->row_ >= 0 && cursor->row_ < count()) places.append({cursor, key(cursor->row_)});
+        if (!cursor->sought_ && cursor->row_ >= 0 && cursor->row_ < count())
+            places.append({cursor, key(cursor->row_)});
     if (keyed())
         readKeys();
     else
@@ -143,8 +136,7 @@ void Rows::load()
     }
 }
 
-void Rows::readKeys()
-{
+void Rows::readKeys() {
     QString sql = "SELECT " + keyColumn_ + " FROM " + identifier(statement_.source);
     if (!statement_.where.isEmpty()) sql += " WHERE " + statement_.where;
     Statement all(connection(), sql + " ORDER BY " + orderClause());
@@ -154,8 +146,7 @@ void Rows::readKeys()
     keys_ = std::move(keys);
 }
 
-void Rows::readValues()
-{
+void Rows::readValues() {
     Statement all(connection(), statement_.text);
     std::vector<QVariantList> rows;
     while (all.step()) {
@@ -167,8 +158,7 @@ void Rows::readValues()
 }
 
 // Texts come in the order of their letters, whatever their case; equal rows in the order they were made.
-QString Rows::orderClause() const
-{
+QString Rows::orderClause() const {
     QStringList terms;
     for (const QString &column : indexColumns_)
         terms << identifier(column);
@@ -180,8 +170,7 @@ QString Rows::orderClause() const
     return (terms << keyColumn_).join(", ");
 }
 
-void Rows::undone()
-{
+void Rows::undone() {
     cache_.clear();
     if (kind != Dynaset || !keyed()) return;
     try {
@@ -192,24 +181,22 @@ void Rows::undone()
     tell(cursors, [](Cursor *cursor) { emit cursor->rowsReset(); });
 }
 
-int Rows::indexOf(qint64 key, int near) const
-{
+int Rows::indexOf(qint64 key, int near) const {
     if (!keyed()) return key >= 0 && key < count() ? int(key) : -1;
     if (near >= 0 && near < count() && keys_[near] == key) return near;
     const auto found = std::find(keys_.begin(), keys_.end(), key);
     return found == keys_.end() ? -1 : int(found - keys_.begin());
 }
 
-const QVariantList &Rows::values(qint64 key)
-{
+const QVariantList &Rows::values(qint64 key) {
     if (!keyed()) return values_.at(key);
     if (cachedAt_ != connection().changes() || cache_.size() >= cachedRows) cache_.clear();
     cachedAt_ = connection().changes();
     if (const auto found = cache_.constFind(key); found != cache_.constEnd()) return *found;
     if (!fetch_)
         fetch_ = std::make_unique<Statement>(connection(), "SELECT " + statement_.columns + " FROM " +
-                                                               identifier(statement_.source) + " WHERE " + keyColumn_ +
-                                                               " = ?");
+                                                               identifier(statement_.source) + " WHERE " +
+                                                               keyColumn_ + " = ?");
     fetch_->bind(1, key);
     QVariantList row;
     if (fetch_->step())
@@ -219,16 +206,14 @@ const QVariantList &Rows::values(qint64 key)
     return *cache_.insert(key, row);
 }
 
-int Rows::columnIndex(const QString &name) const
-{
+int Rows::columnIndex(const QString &name) const {
     const int column = names_.value(name.toLower(), -1);
     if (column < 0) fail(Error::General, "Campo non trovato: " + name);
     return column;
 }
 
 // "1u" is the table's key; another index NAME of table T is the index T_NAME of the file.
-void Rows::setIndex(const QString &name)
-{
+void Rows::setIndex(const QString &name) {
     if (kind != Table) fail(Error::General, "Solo le tabelle hanno indici");
     const QString table = statement_.source;
     QStringList found;
@@ -238,13 +223,13 @@ void Rows::setIndex(const QString &name)
                       {name == "1u" ? table : table + '_' + name});
     while (columns.step())
         found << columns.value(0).toString();
-    if (found.isEmpty()) fail(Error::General, QString("Indice %1 non trovato nella tabella %2").arg(name, table));
+    if (found.isEmpty())
+        fail(Error::General, QString("Indice %1 non trovato nella tabella %2").arg(name, table));
     indexColumns_ = found;
     loadedAt_ = -1; // the keys are read when they are needed: a seek does without them
 }
 
-std::optional<qint64> Rows::seek(const QString &comparison, const QVariantList &key)
-{
+std::optional<qint64> Rows::seek(const QString &comparison, const QVariantList &key) {
     if (kind != Table) fail(Error::General, "Solo le tabelle hanno indici");
     static const QStringList known = {"=", ">=", "<=", ">", "<"};
     if (!known.contains(comparison) || key.isEmpty() || key.size() > indexColumns_.size())
@@ -259,21 +244,22 @@ std::optional<qint64> Rows::seek(const QString &comparison, const QVariantList &
     }
     Statement first(connection(),
                     QString("SELECT rowid FROM %1 WHERE (%2) %3 (%4) ORDER BY %5 LIMIT 1")
-                        .arg(identifier(statement_.source), columns.join(','), comparison, marks.join(','), order.join(',')),
+                        .arg(identifier(statement_.source), columns.join(','), comparison, marks.join(','),
+                             order.join(',')),
                     key);
     if (!first.step()) return {};
     return first.integer(0);
 }
 
 // The next row from `from` on, in steps of 1 or -1, that meets the condition; -1 without one.
-int Rows::find(int from, int step, const QString &criterion)
-{
+int Rows::find(int from, int step, const QString &criterion) {
     QStringList names;
     for (const Column &column : columns)
         names << column.name;
     const QString condition = translateCondition(criterion, names);
     if (!keyed()) return findInValues(from, step, condition);
-    const QString matching = "SELECT " + keyColumn_ + " FROM " + identifier(statement_.source) + " WHERE (" + condition + ')';
+    const QString matching =
+        "SELECT " + keyColumn_ + " FROM " + identifier(statement_.source) + " WHERE (" + condition + ')';
     Statement one(connection(), matching + " AND " + keyColumn_ + " = ?");
     int row = from;
     for (int tried = 0; row >= 0 && row < count() && tried < nearRows; row += step, ++tried) {
@@ -292,8 +278,7 @@ int Rows::find(int from, int step, const QString &criterion)
     return -1;
 }
 
-int Rows::findInValues(int from, int step, const QString &condition)
-{
+int Rows::findInValues(int from, int step, const QString &condition) {
     QStringList row;
     for (const Column &column : columns)
         row << (isNumeric(column.type) ? "? AS " : "? COLLATE NOCASE AS ") + identifier(column.name);
@@ -308,37 +293,37 @@ int Rows::findInValues(int from, int step, const QString &condition)
     return -1;
 }
 
-void Rows::write(const QString &table, qint64 key, const QHash<QString, QVariant> &changes)
-{
+void Rows::write(const QString &table, qint64 key, const QHash<QString, QVariant> &changes) {
     QStringList assignments;
     QVariantList values;
     for (auto change = changes.begin(); change != changes.end(); ++change) {
         assignments << identifier(change.key()) + " = ?";
         values << change.value();
     }
-    Statement(connection(), "UPDATE " + identifier(table) + " SET " + assignments.join(", ") + " WHERE rowid = ?",
+    Statement(connection(),
+              "UPDATE " + identifier(table) + " SET " + assignments.join(", ") + " WHERE rowid = ?",
               values << key)
         .step();
     if (sqlite3_changes(connection().handle()) == 0) fail(Error::Missing, "Il record e' stato cancellato");
 }
 
-void Rows::update(qint64 key, const QHash<int, QVariant> &changes)
-{
+void Rows::update(qint64 key, const QHash<int, QVariant> &changes) {
     const QVariantList old = values(key);
     if (old.isEmpty()) fail(Error::Missing, "Il record e' stato cancellato");
     connection().transaction([&] {
         for (int target = 0; target < targets_.size(); ++target) {
             QHash<QString, QVariant> own;
             for (auto change = changes.begin(); change != changes.end(); ++change)
-                if (columns[change.key()].target == target) own.insert(columns[change.key()].origin, change.value());
+                if (columns[change.key()].target == target)
+                    own.insert(columns[change.key()].origin, change.value());
             const int keyColumn = targets_[target].keyColumn;
-            if (!own.isEmpty()) write(targets_[target].table, keyColumn < 0 ? key : old[keyColumn].toLongLong(), own);
+            if (!own.isEmpty())
+                write(targets_[target].table, keyColumn < 0 ? key : old[keyColumn].toLongLong(), own);
         }
     });
 }
 
-qint64 Rows::insert(const QHash<int, QVariant> &changes)
-{
+qint64 Rows::insert(const QHash<int, QVariant> &changes) {
     qint64 key = 0;
     connection().transaction([&] {
         for (int target = 0; target < targets_.size(); ++target) {
@@ -350,7 +335,9 @@ qint64 Rows::insert(const QHash<int, QVariant> &changes)
                 marks << "?";
                 values << change.value();
             }
-            const QString row = names.isEmpty() ? " DEFAULT VALUES" : '(' + names.join(',') + ") VALUES (" + marks.join(',') + ')';
+            const QString row = names.isEmpty()
+                                    ? " DEFAULT VALUES"
+                                    : '(' + names.join(',') + ") VALUES (" + marks.join(',') + ')';
             Statement(connection(), "INSERT INTO " + identifier(targets_[target].table) + row, values).step();
             if (target == 0) key = sqlite3_last_insert_rowid(connection().handle());
         }
@@ -361,8 +348,7 @@ qint64 Rows::insert(const QHash<int, QVariant> &changes)
     return key;
 }
 
-void Rows::remove(qint64 key)
-{
+void Rows::remove(qint64 key) {
     const QVariantList old = values(key);
     connection().transaction([&] {
         for (const Target &target : targets_)
@@ -380,65 +366,54 @@ void Rows::remove(qint64 key)
 
 // ---- Cursor ----------------------------------------------------------------------------------------
 
-Cursor::Cursor(std::shared_ptr<Rows> rows, int row) : rows_(std::move(rows)), row_(row)
-{
+Cursor::Cursor(std::shared_ptr<Rows> rows, int row) : rows_(std::move(rows)), row_(row) {
     rows_->cursors.push_back(this);
 }
 
-Cursor::~Cursor()
-{
+Cursor::~Cursor() {
     if (rows_) std::erase(rows_->cursors, this);
 }
 
-Rows &Cursor::rows() const
-{
+Rows &Cursor::rows() const {
     if (!rows_) fail(Error::Closed, "L'elenco dei record e' chiuso");
     return *rows_;
 }
 
-int Cursor::place() const
-{
+int Cursor::place() const {
     if (rows().stale()) rows().load();
     if (sought_) row_ = rows().indexOf(*std::exchange(sought_, std::nullopt));
     return row_;
 }
 
-int Cursor::count() const
-{
+int Cursor::count() const {
     if (rows().stale()) rows().load();
     return rows().count();
 }
 
-bool Cursor::bof() const
-{
+bool Cursor::bof() const {
     return !sought_ && (place() < 0 || count() == 0);
 }
 
-bool Cursor::eof() const
-{
+bool Cursor::eof() const {
     return !sought_ && place() >= count();
 }
 
-int Cursor::row() const
-{
+int Cursor::row() const {
     return hasCurrent() ? place() : -1;
 }
 
-qint64 Cursor::currentKey() const
-{
+qint64 Cursor::currentKey() const {
     if (sought_) return *sought_;
     if (!hasCurrent()) fail(Error::General, "Nessun record corrente");
     return rows().key(row_);
 }
 
-void Cursor::leave()
-{
+void Cursor::leave() {
     emit aboutToMove();
     cancel();
 }
 
-void Cursor::go(int row)
-{
+void Cursor::go(int row) {
     leave();
     const int rowCount = count();
     sought_.reset();
@@ -446,20 +421,17 @@ void Cursor::go(int row)
     emit moved();
 }
 
-QVariant Cursor::bookmark() const
-{
+QVariant Cursor::bookmark() const {
     return currentKey();
 }
 
-void Cursor::setBookmark(const QVariant &mark)
-{
+void Cursor::setBookmark(const QVariant &mark) {
     const int row = mark.isValid() ? rows().indexOf(mark.toLongLong(), place()) : -1;
     if (row < 0) fail(Error::Missing, "Il record cercato non e' nell'elenco");
     go(row);
 }
 
-bool Cursor::find(Find from, const QString &criterion)
-{
+bool Cursor::find(Find from, const QString &criterion) {
     leave();
     const int step = from == First || from == Next ? 1 : -1;
     const int start = from == First ? 0 : from == Last ? count() - 1 : place() + step;
@@ -470,8 +442,7 @@ bool Cursor::find(Find from, const QString &criterion)
     return true;
 }
 
-void Cursor::setIndex(const QString &name)
-{
+void Cursor::setIndex(const QString &name) {
     leave();
     rows().setIndex(name);
     sought_.reset();
@@ -479,8 +450,7 @@ void Cursor::setIndex(const QString &name)
     emit moved();
 }
 
-bool Cursor::seek(const QString &comparison, const QVariantList &key)
-{
+bool Cursor::seek(const QString &comparison, const QVariantList &key) {
     leave();
     sought_ = rows().seek(comparison, key);
     if (!sought_) row_ = -1;
@@ -488,55 +458,48 @@ bool Cursor::seek(const QString &comparison, const QVariantList &key)
     return sought_.has_value();
 }
 
-QStringList Cursor::columns() const
-{
+QStringList Cursor::columns() const {
     QStringList names;
     for (const Rows::Column &column : rows().columns)
         names << column.name;
     return names;
 }
 
-QString Cursor::columnType(const QString &column) const
-{
+QString Cursor::columnType(const QString &column) const {
     return rows().columns[rows().columnIndex(column)].type;
 }
 
-QVariant Cursor::field(const QString &column) const
-{
+QVariant Cursor::field(const QString &column) const {
     const int index = rows().columnIndex(column);
     if (const auto change = changes_.constFind(index); change != changes_.constEnd()) return *change;
     return mode_ == Adding ? QVariant() : rows().values(currentKey()).value(index);
 }
 
-QVariant Cursor::fieldAt(int row, const QString &column) const
-{
+QVariant Cursor::fieldAt(int row, const QString &column) const {
     if (row < 0 || row >= count()) return {};
     return rows().values(rows().key(row)).value(rows().columnIndex(column));
 }
 
-void Cursor::edit()
-{
+void Cursor::edit() {
     currentKey();
     changes_.clear();
     mode_ = Editing;
 }
 
-void Cursor::addNew()
-{
+void Cursor::addNew() {
     leave();
     mode_ = Adding;
 }
 
-void Cursor::setField(const QString &column, const QVariant &value)
-{
+void Cursor::setField(const QString &column, const QVariant &value) {
     const int index = rows().columnIndex(column);
     if (mode_ == Reading) fail(Error::General, "Il record non e' in modifica");
-    if (rows().columns[index].target < 0) fail(Error::General, "Il campo non puo' essere modificato: " + column);
+    if (rows().columns[index].target < 0)
+        fail(Error::General, "Il campo non puo' essere modificato: " + column);
     changes_.insert(index, value);
 }
 
-void Cursor::update()
-{
+void Cursor::update() {
     if (mode_ == Reading) fail(Error::General, "Il record non e' in modifica");
     if (!rows().keyed()) fail(Error::General, "Questi record non possono essere modificati");
     const bool adding = mode_ == Adding;
@@ -551,14 +514,12 @@ void Cursor::update()
     tell(rows().cursors, [row](Cursor *cursor) { emit cursor->rowChanged(row); });
 }
 
-void Cursor::cancel()
-{
+void Cursor::cancel() {
     changes_.clear();
     mode_ = Reading;
 }
 
-void Cursor::remove()
-{
+void Cursor::remove() {
     const qint64 key = currentKey();
     if (!rows().keyed()) fail(Error::General, "Questi record non possono essere cancellati");
     cancel();
@@ -571,8 +532,7 @@ void Cursor::remove()
     });
 }
 
-void Cursor::requery()
-{
+void Cursor::requery() {
     leave();
     rows().load();
     sought_.reset();
@@ -581,13 +541,11 @@ void Cursor::requery()
     emit moved();
 }
 
-std::shared_ptr<Recordset> Cursor::clone() const
-{
+std::shared_ptr<Recordset> Cursor::clone() const {
     return std::make_shared<Cursor>(rows_ ? rows_ : rows().shared_from_this(), place());
 }
 
-void Cursor::close()
-{
+void Cursor::close() {
     if (!rows_) return;
     std::erase(rows_->cursors, this);
     const auto keepAlive = std::exchange(rows_, nullptr);

@@ -8,15 +8,13 @@ namespace {
 // Beyond every Unicode character.
 constexpr char32_t anyText = 0x110000, anyCharacter = 0x110001;
 
-char32_t lowerCase(char32_t c)
-{
+char32_t lowerCase(char32_t c) {
     if (c < 0x80) return c >= 'A' && c <= 'Z' ? c + 32 : c;
     return QChar::toCaseFolded(c);
 }
 
 // Takes one character off the front. Bytes that are no UTF-8 count as one character each.
-char32_t next(const char *&at, const char *end)
-{
+char32_t next(const char *&at, const char *end) {
     const auto first = static_cast<unsigned char>(*at++);
     if (first < 0xc0) return first;
     const int more = first >= 0xf0 ? 3 : first >= 0xe0 ? 2 : 1;
@@ -31,22 +29,20 @@ char32_t next(const char *&at, const char *end)
     return c;
 }
 
-char32_t baseLetter(char32_t c)
-{
+char32_t baseLetter(char32_t c) {
     const QString parts = QChar::decomposition(c);
-    return parts.isEmpty() || QChar::decompositionTag(c) != QChar::Canonical ? c : baseLetter(parts[0].unicode());
+    return parts.isEmpty() || QChar::decompositionTag(c) != QChar::Canonical ? c
+                                                                             : baseLetter(parts[0].unicode());
 }
 
-void appendUtf8(std::string &text, char32_t c)
-{
+void appendUtf8(std::string &text, char32_t c) {
     const QByteArray bytes = QString::fromUcs4(&c, 1).toUtf8();
     text.append(bytes.constData(), bytes.size());
 }
 
 } // namespace
 
-Pattern::Pattern(std::string_view utf8, char32_t escape)
-{
+Pattern::Pattern(std::string_view utf8, char32_t escape) {
     const char *at = utf8.data(), *end = at + utf8.size();
     while (at < end) {
         const char32_t c = next(at, end);
@@ -57,8 +53,7 @@ Pattern::Pattern(std::string_view utf8, char32_t escape)
     }
 }
 
-bool Pattern::matches(std::string_view utf8) const
-{
+bool Pattern::matches(std::string_view utf8) const {
     const char *at = utf8.data(), *end = at + utf8.size();
     size_t symbol = 0;
     // After a failure the last % takes one character more.
@@ -86,8 +81,7 @@ bool Pattern::matches(std::string_view utf8) const
     return symbol == symbols_.size();
 }
 
-std::string sortKey(std::string_view utf8)
-{
+std::string sortKey(std::string_view utf8) {
     std::string key;
     key.reserve(utf8.size());
     const char *at = utf8.data(), *end = at + utf8.size();
