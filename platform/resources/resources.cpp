@@ -1,0 +1,113 @@
+#include "platform/resources/resources.h"
+#include "platform/resources/store.h"
+
+#include <QFile>
+#include <QPainter>
+#include <QSvgRenderer>
+#include <cmath>
+
+namespace {
+
+template <class Map, class Key> const typename Map::mapped_type *find(const Map &map, const Key &key) {
+    const auto at = map.find(key);
+    return at == map.end() ? nullptr : &at->second;
+}
+
+template <class Lists> auto findItem(const Lists &lists, int list, int item) {
+    const auto *items = find(lists, list);
+    return items ? find(*items, item) : nullptr;
+}
+
+// Drawings are as large as their files say, in units.
+QImage draw(const QString &file, double scale) {
+    if (!QFile::exists(file)) return {};
+    QSvgRenderer svg(file);
+    QImage image((QSizeF(svg.defaultSize()) * scale).toSize(), QImage::Format_ARGB32_Premultiplied);
+    if (image.isNull()) return {};
+    image.fill(Qt::transparent);
+    {
+        QPainter painter(&image);
+        svg.render(&painter);
+    }
+    image.setDevicePixelRatio(scale);
+    return image;
+}
+
+} // namespace
+
+Text GetIndString(int list, int item) {
+    const Text *text = findItem(Store::get().lists, list, item);
+    return text ? *text : Text();
+}
+
+int CountIndStrings(int list) {
+    const auto *items = find(Store::get().lists, list);
+    return items && !items->empty() ? items->rbegin()->first : 0;
+}
+
+Text GetString(int number) {
+    const Text *text = find(Store::get().strings, number);
+    return text ? *text : Text();
+}
+
+Text GetResource(std::string_view type, int id) {
+    const Text *bytes = find(Store::get().tables, std::pair(std::string(type), id));
+    return bytes ? *bytes : Text();
+}
+
+Pattern GetIndPattern(int list, int item) {
+    const Pattern *pattern = findItem(Store::get().patterns, list, item);
+    return pattern ? *pattern : Patterns::White;
+}
+
+const DialogTemplate *GetDialog(int number) {
+    return find(Store::get().dialogs, number);
+}
+
+std::unique_ptr<Menu> GetMenu(int id) {
+    const MenuTemplate *source = find(Store::get().menus, id);
+    if (!source) return nullptr;
+    auto menu = std::make_unique<Menu>(id, source->title);
+    for (const MenuEntry &entry : source->items) {
+        if (entry.number == 0) {
+            menu->appendSeparator();
+            continue;
+        }
+        menu->append(entry.text, entry.number);
+        if (entry.submenu) menu->setSubmenu(entry.number, entry.submenu);
+        if (entry.picture) menu->setPicture(entry.number, GetPicture(entry.picture));
+        if (!entry.enabled) menu->enableItem(entry.number, false);
+        if (entry.hidden) menu->hideItem(entry.number);
+    }
+    return menu;
+}
+
+const std::vector<Accelerator> &GetAccelerators(const std::string &table) {
+    static const std::vector<Accelerator> none;
+    const auto *keys = find(Store::get().accelerators, table);
+    return keys ? *keys : none;
+}
+
+QImage GetPicture(int id, double scale) {
+    return draw(QString(":/resources/pictures/%1.svg").arg(id), scale);
+}
+
+QImage GetPictureInStrip(int id, int width, int index, double scale) {
+    const QImage strip = GetPicture(id, scale);
+    const int dots = int(std::lround(width * scale));
+    if (strip.isNull() || index < 0 || (index + 1) * dots > strip.width()) return {};
+    QImage image = strip.copy(index * dots, 0, dots, strip.height());
+    image.setDevicePixelRatio(scale);
+    return image;
+}
+
+bool HasCursor(int id) {
+    return Store::get().cursors.count(id) > 0;
+}
+
+QCursor GetCursor(int id) {
+    const QPoint *spot = find(Store::get().cursors, id);
+    const QImage image = draw(QString(":/resources/cursors/%1.svg").arg(id), 1);
+    return spot && !image.isNull() ? QCursor(QPixmap::fromImage(image), spot->x(), spot->y())
+                                   : QCursor(Qt::ArrowCursor);
+}

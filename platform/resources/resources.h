@@ -1,0 +1,59 @@
+// Every text, dialog, menu, table, pattern, picture and cursor of the runtime's user interface, by its
+// number. They are written in the files beside this header (README.md there tells how) and compiled in. The
+// build stops when a number occurs twice, a text is too long, a picture is missing, or a number that code
+// asks for is missing.
+#pragma once
+
+#include "platform/toolbox/canvas.h"
+#include "platform/toolbox/menus.h"
+#include "platform/toolbox/texts.h"
+
+#include <QCursor>
+#include <QImage>
+#include <memory>
+#include <string>
+#include <vector>
+
+// ---- Texts. What does not exist is empty.
+Text GetIndString(int list, int item); // items from 1
+int CountIndStrings(int list);         // the highest item
+Text GetString(int number);
+
+// ---- Tables: the bytes of a typed resource, numbers big-endian. Empty when there is none.
+Text GetResource(std::string_view type, int id);
+Pattern GetIndPattern(int list, int item); // white when there is none
+
+// ---- Dialogs
+struct DialogItem {
+    enum Kind { User = 0, Button = 4, Check = 5, Radio = 6, Static = 8, Edit = 16 };
+    Kind kind = User;
+    int number = 0;
+    Rect16 rect;
+    QString text;     // "&" marks the access key; ^0 to ^3 stand for what the program fills in
+    std::string look; // user items: "group", "line", "frame" or empty; edit items: "lines" for several lines
+    int picture = 0;  // 0 none
+};
+struct DialogTemplate {
+    int width = 0, height = 0;
+    QString title;
+    int defaultItem = 0;           // 0 none named
+    std::vector<DialogItem> items; // in tab order
+};
+const DialogTemplate *GetDialog(int number); // nothing when there is none
+
+// ---- Menus and keys
+struct Accelerator {
+    std::string key; // "Ctrl+N"
+    int menu = 0, item = 0;
+};
+const std::vector<Accelerator> &GetAccelerators(const std::string &table); // "BRWSACCELS"
+
+// A new menu as its file has it; none when there is none. Its submenus come by GetMHandle when it opens.
+std::unique_ptr<Menu> GetMenu(int id);
+
+// ---- Pictures. scale: real pixels for each unit; the size in units stays. Null when there is none.
+QImage GetPicture(int id, double scale = 1);
+// One of the equal images of `width` units that a picture holds side by side, from 0.
+QImage GetPictureInStrip(int id, int width, int index, double scale = 1);
+bool HasCursor(int id);
+QCursor GetCursor(int id); // the arrow when there is none

@@ -1,0 +1,80 @@
+#include "platform/resources/resources.h"
+#include "platform/resources/store.h"
+
+#include <gtest/gtest.h>
+
+TEST(Resources, FilesAreCompiledIn) {
+    EXPECT_EQ(GetString(2075), "Preferences");
+    EXPECT_EQ(GetIndString(0, 10), "Altra: ") << "blanks at the end count";
+    EXPECT_EQ(GetIndString(0, 99), "");
+    EXPECT_EQ(GetIndPattern(128, 2), Patterns::Black);
+    const std::unique_ptr<Menu> file = GetMenu(2);
+    ASSERT_TRUE(file);
+    EXPECT_EQ(file->items().front(), 22);
+    EXPECT_FALSE(GetMenu(99));
+    for (const double scale : {1.0, 2.0}) {
+        const QImage bold = GetPictureInStrip(400, 20, 8, scale);
+        EXPECT_EQ(bold.size(), QSize(20, 17) * scale);
+        EXPECT_EQ(bold.devicePixelRatio(), scale);
+    }
+    EXPECT_TRUE(GetPictureInStrip(400, 20, 11).isNull());
+}
+
+TEST(Resources, ReadsEveryKindOfBlock) {
+    Store store;
+    store.read("good.txt", R"(# a comment
+list 71 max 13
+12 "Vai a \"casa\" "   # behind it too
+table CTRY 1
+words 39 -2
+text "ab"
+bytes 0xFF
+dialog 17 300 120 "Avviso ^0"
+static 3 10 10 200 20 "^1\nfine"
+button 1 210 85 80 24 "OK" default
+menu 5 "&Prova"
+4 "Uno"
+-
+9 "Due" hidden disabled
+accelerators KEYS
+Ctrl+N 5 9
+)");
+    store.checkReferences();
+    EXPECT_EQ(store.mistakes, std::vector<std::string>());
+    EXPECT_EQ(store.lists[71][12], "Vai a \"casa\" ");
+    EXPECT_EQ((store.tables[{"CTRY", 1}]), std::string("\0\x27\xFF\xFE\x02"
+                                                       "ab\xFF",
+                                                       8));
+    const DialogTemplate &dialog = store.dialogs[17];
+    ASSERT_EQ(dialog.items.size(), 2u);
+    EXPECT_EQ(dialog.defaultItem, 1);
+    EXPECT_EQ(dialog.items[0].text, "^1\nfine");
+    EXPECT_EQ(dialog.items[1].rect, (Rect16{210, 85, 290, 109}));
+    EXPECT_TRUE(store.menus[5].items[2].hidden);
+}
+
+TEST(Resources, TheCheckFindsEveryMistake) {
+    const char *const files[] = {
+        "string 1 \"a\"\nstring 1 \"b\"",
+        "list 1\n1 \"a\"\n1 \"b\"",
+        "list 1 max 3\n1 \"abcd\"",
+        "string 1 \"\u4e00\"",
+        "string 1",
+        "string x \"a\"",
+        "\"lost\"",
+        "patterns 1\n1 FF",
+        "dialog 1 100 50 \"\"\nbutton 1 60 10 50 20 \"OK\"",
+        "dialog 1 100 50 \"\"\nbutton 1 0 0 9 9 \"OK\"\ncheck 1 0 20 9 9 \"OK\"",
+        "dialog 1 100 50 \"\"\nuser 1 0 0 9 9 picture 9999",
+        "menu 2 \"a\"\n1 \"b\" opens 99",
+        "menu 2 \"a\"\n1 \"b\" what",
+        "accelerators A\nCtrl+N 77 1",
+        "cursor 9999 1 1",
+    };
+    for (const char *file : files) {
+        Store store;
+        store.read("bad.txt", QString::fromUtf8(file));
+        store.checkReferences();
+        EXPECT_EQ(store.mistakes.size(), 1u) << file;
+    }
+}

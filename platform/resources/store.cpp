@@ -1,0 +1,279 @@
+#include "platform/resources/store.h"
+
+#include <QDir>
+#include <QFile>
+#include <QKeySequence>
+#include <functional>
+
+namespace {
+
+// The words of a line; texts in quotes may hold blanks, \" and \n (a line end).
+struct Word {
+    QString text;
+    bool quoted = false;
+};
+
+std::vector<Word> splitLine(const QString &line) {
+    std::vector<Word> words;
+    for (qsizetype i = 0; i < line.size();) {
+        if (line[i].isSpace()) {
+            ++i;
+            continue;
+        }
+        if (line[i] == '#') break;
+        Word word;
+        if (line[i] == '"') {
+            word.quoted = true;
+            for (++i; i < line.size() && line[i] != '"'; ++i) {
+                const bool escaped = line[i] == '\\' && i + 1 < line.size();
+                if (escaped) ++i;
+                word.text += escaped && line[i] == 'n' ? QChar('\n') : line[i];
+            }
+            ++i;
+        } else {
+            while (i < line.size() && !line[i].isSpace())
+                word.text += line[i++];
+        }
+        words.push_back(word);
+    }
+    return words;
+}
+
+void appendNumber(Text &bytes, long long value, int size) {
+    for (int shift = 8 * (size - 1); shift >= 0; shift -= 8)
+        bytes += char(value >> shift);
+}
+
+// Reads one file. A line either opens a block ("list 26", "menu 2 ...") or belongs to the one opened last.
+class Reader {
+public:
+    Reader(Store &store, std::string name) : store(store), name(std::move(name)) {}
+
+    void line(const QString &text) {
+        ++number;
+        words = splitLine(text);
+        next = 0;
+        spoilt = false;
+        if (words.empty()) return;
+        const std::string first = words[0].quoted ? "" : words[0].text.toStdString();
+        static const std::map<std::string, void (Reader::*)()> blocks{
+            {"list", &Reader::list},     {"string", &Reader::string},
+            {"table", &Reader::table},   {"patterns", &Reader::patterns},
+            {"dialog", &Reader::dialog}, {"menu", &Reader::menu},
+            {"cursor", &Reader::cursor}, {"accelerators", &Reader::accelerators}};
+        if (const auto block = blocks.find(first); block != blocks.end()) {
+            ++next;
+            entry = nullptr;
+            (this->*block->second)();
+        } else if (entry) {
+            entry();
+        } else {
+            wrong("belongs to nothing");
+        }
+        if (next < words.size()) wrong("\"" + words[next].text.toStdString() + "\" is not understood");
+    }
+
+private:
+    Store &store;
+    std::string name;
+    int number = 0;
+    bool spoilt = false;
+    std::vector<Word> words;
+    size_t next = 0;
+    std::function<void()> entry;
+
+    void wrong(const std::string &what) {
+        if (!spoilt) store.mistakes.push_back(name + ":" + std::to_string(number) + ": " + what);
+        spoilt = true; // what follows on this line is only a consequence
+        next = words.size();
+    }
+
+    bool more() const { return next < words.size(); }
+    bool quotedNext() const { return more() && words[next].quoted; }
+    std::string word() {
+        if (more()) return words[next++].text.toStdString();
+        wrong("ends too early");
+        return {};
+    }
+    int integer() {
+        bool fine = false;
+        const int value = QString::fromStdString(word()).toInt(&fine, 0);
+        if (!fine) wrong("a number is missing");
+        return value;
+    }
+    QString quoted(int limit = 255) {
+        if (!quotedNext()) {
+            wrong("a text in quotes is missing");
+            return {};
+        }
+        const QString text = words[next++].text;
+        if (text.size() > limit) wrong("the text has more than " + std::to_string(limit) + " characters");
+        if (toQString(toText(text)) != text) wrong("a character is missing in the internal character set");
+        return text;
+    }
+    bool option(const char *name) {
+        if (!more() || words[next].quoted || words[next].text != QLatin1String(name)) return false;
+        ++next;
+        return true;
+    }
+    template <class Map, class Key> typename Map::mapped_type &add(Map &map, const Key &key) {
+        const auto [at, isNew] = map.try_emplace(key);
+        if (!isNew) wrong("this number is taken");
+        return at->second;
+    }
+    std::string key() {
+        const std::string keys = word();
+        if (QKeySequence(QString::fromStdString(keys)).isEmpty()) wrong("this is no key");
+        return keys;
+    }
+
+    void list() {
+        auto &items = add(store.lists, integer());
+        const int limit = option("max") ? integer() : 255;
+        entry = [this, &items, limit] {
+            Text &text = add(items, integer());
+            text = toText(quoted(limit));
+        };
+    }
+    void string() {
+        Text &text = add(store.strings, integer());
+        text = toText(quoted());
+    }
+    void table() {
+        const std::string type = word();
+        Text &bytes = add(store.tables, std::pair(type, integer()));
+        entry = [this, &bytes] { tableLine(bytes); };
+    }
+    void tableLine(Text &bytes) {
+        const std::string kind = word();
+        if (kind == "text") { // a length byte and the characters
+            const Text text = toText(quoted());
+            bytes += char(text.size());
+            bytes += text;
+            return;
+        }
+        const int size = kind == "bytes" ? 1 : kind == "words" ? 2 : kind == "longs" ? 4 : 0;
+        if (size == 0) return wrong("text, bytes, words or longs is missing");
+        while (more())
+            appendNumber(bytes, integer(), size);
+    }
+    void patterns() {
+        auto &items = add(store.patterns, integer());
+        entry = [this, &items] {
+            Pattern &pattern = add(items, integer());
+            const QByteArray rows = QByteArray::fromHex(QByteArray::fromStdString(word()));
+            if (rows.size() != 8) return wrong("a pattern has 16 hexadecimal digits");
+            std::copy(rows.begin(), rows.end(), pattern.begin());
+        };
+    }
+    void dialog() {
+        DialogTemplate &dialog = add(store.dialogs, integer());
+        dialog.width = integer();
+        dialog.height = integer();
+        dialog.title = quoted();
+        entry = [this, &dialog] { dialogItem(dialog); };
+    }
+    void dialogItem(DialogTemplate &dialog) {
+        static const std::map<std::string, DialogItem::Kind> kinds{
+            {"user", DialogItem::User},   {"button", DialogItem::Button}, {"check", DialogItem::Check},
+            {"radio", DialogItem::Radio}, {"static", DialogItem::Static}, {"edit", DialogItem::Edit}};
+        const auto kind = kinds.find(word());
+        if (kind == kinds.end()) return wrong("there is no such kind of item");
+        DialogItem item;
+        item.kind = kind->second;
+        item.number = integer();
+        const int left = integer(), top = integer(), width = integer(), height = integer();
+        item.rect = {int16_t(left), int16_t(top), int16_t(left + width), int16_t(top + height)};
+        if (quotedNext()) item.text = quoted();
+        for (const char *look : {"group", "line", "frame", "lines"})
+            if (option(look)) item.look = look;
+        if (option("picture")) item.picture = integer();
+        if (option("default")) dialog.defaultItem = item.number;
+        for (const DialogItem &other : dialog.items)
+            if (other.number == item.number) wrong("this item number is taken");
+        if (left < 0 || top < 0 || left + width > dialog.width || top + height > dialog.height)
+            wrong("the item reaches beyond its dialog");
+        dialog.items.push_back(item);
+    }
+    void menu() {
+        MenuTemplate &menu = add(store.menus, integer());
+        menu.title = quoted();
+        entry = [this, &menu] {
+            MenuEntry item;
+            if (!option("-")) {
+                item.number = integer();
+                item.text = quoted();
+                if (option("opens")) item.submenu = integer();
+                if (option("picture")) item.picture = integer();
+                item.hidden = option("hidden");
+                item.enabled = !option("disabled");
+                for (const MenuEntry &other : menu.items)
+                    if (other.number == item.number) wrong("this item number is taken");
+            }
+            menu.items.push_back(item);
+        };
+    }
+    void accelerators() {
+        auto &table = add(store.accelerators, word());
+        entry = [this, &table] {
+            const std::string keys = key();
+            const int menu = integer(), item = integer();
+            table.push_back({keys, menu, item});
+        };
+    }
+    void cursor() {
+        QPoint &spot = add(store.cursors, integer());
+        spot.rx() = integer();
+        spot.ry() = integer();
+    }
+};
+
+} // namespace
+
+void Store::read(const QString &name, const QString &contents) {
+    Reader reader(*this, name.toStdString());
+    for (const QString &line : contents.split('\n'))
+        reader.line(line);
+}
+
+void Store::checkReferences() {
+    const auto need = [&](bool there, const std::string &what, int id, const std::string &user) {
+        if (!there)
+            mistakes.push_back(user + " names " + what + " " + std::to_string(id) + ", which is missing");
+    };
+    for (const auto &[number, menu] : menus)
+        for (const MenuEntry &item : menu.items) {
+            const std::string user = "menu " + std::to_string(number);
+            if (item.submenu) need(menus.count(item.submenu), "menu", item.submenu, user);
+            if (item.picture) need(!GetPicture(item.picture).isNull(), "picture", item.picture, user);
+        }
+    for (const auto &[number, dialog] : dialogs)
+        for (const DialogItem &item : dialog.items)
+            if (item.picture)
+                need(!GetPicture(item.picture).isNull(), "picture", item.picture,
+                     "dialog " + std::to_string(number));
+    const auto hasItem = [&](int menu, int number) {
+        const auto &items = menus[menu].items;
+        return std::any_of(items.begin(), items.end(),
+                           [&](const MenuEntry &i) { return i.number == number; });
+    };
+    for (const auto &[table, keys] : accelerators)
+        for (const Accelerator &key : keys)
+            need(hasItem(key.menu, key.item), "menu item", key.menu * 256 + key.item,
+                 "accelerators " + table);
+    for (const auto &[id, spot] : cursors)
+        need(QFile::exists(QString(":/resources/cursors/%1.svg").arg(id)), "cursor picture", id, "a cursor");
+}
+
+const Store &Store::get() {
+    static const Store store = [] {
+        Store s;
+        const QDir folder(":/resources");
+        for (const QString &name : folder.entryList({"*.txt"})) {
+            QFile file(folder.filePath(name));
+            if (file.open(QFile::ReadOnly)) s.read(name, QString::fromUtf8(file.readAll()));
+        }
+        return s;
+    }();
+    return store;
+}

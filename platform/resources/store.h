@@ -1,0 +1,36 @@
+// The contents of the resource files, read once.
+#pragma once
+
+#include "platform/resources/resources.h"
+
+#include <QPoint>
+#include <map>
+
+struct MenuEntry {
+    int number = 0; // 0: a separator
+    QString text;
+    int submenu = 0, picture = 0; // 0: none
+    bool enabled = true, hidden = false;
+};
+struct MenuTemplate {
+    QString title;
+    std::vector<MenuEntry> items;
+};
+
+struct Store {
+    std::map<int, std::map<int, Text>> lists;
+    std::map<int, Text> strings;
+    std::map<std::pair<std::string, int>, Text> tables;
+    std::map<int, std::map<int, Pattern>> patterns;
+    std::map<int, DialogTemplate> dialogs;
+    std::map<int, MenuTemplate> menus;
+    std::map<std::string, std::vector<Accelerator>> accelerators;
+    std::map<int, QPoint> cursors;     // their hot spots
+    std::vector<std::string> mistakes; // "texts.txt:12: what is wrong"
+
+    void read(const QString &name, const QString &contents);
+    // What only shows when all has been read: pictures, cursors and submenus that are named and missing.
+    void checkReferences();
+
+    static const Store &get(); // all files that are compiled in
+};

@@ -1,0 +1,307 @@
+#include "platform/toolbox/menus.h"
+#include "platform/toolbox/events.h"
+
+#include <QAction>
+#include <QApplication>
+#include <QGridLayout>
+#include <QMenu>
+#include <QMenuBar>
+#include <QPointer>
+#include <QShortcut>
+#include <QStyle>
+#include <QToolButton>
+#include <QWidgetAction>
+#include <algorithm>
+#include <map>
+
+std::function<void(Command, bool)> Menus::chosen;
+std::function<void()> Menus::opening;
+
+namespace {
+
+struct Bar {
+    QPointer<QMenuBar> widget;
+    std::map<int, std::unique_ptr<Menu>> menus;
+    std::vector<std::unique_ptr<QShortcut>> shortcuts;
+    std::map<int, QString> keys; // by command
+    bool keysOn = true;
+};
+
+Bar &bar() {
+    static Bar bar;
+    return bar;
+}
+
+Command *popUpChoice = nullptr; // where a pop-up that is being tracked puts its choice
+
+void choose(Command command) {
+    if (popUpChoice)
+        *popUpChoice = command;
+    else if (Menus::chosen)
+        Menus::chosen(command, true);
+}
+
+} // namespace
+
+struct Menu::State {
+    int id;
+    std::unique_ptr<QMenu> widget;
+    std::map<int, QAction *> actions;
+    std::map<int, int> submenus;
+    std::map<int, QToolButton *> palette;
+    bool enabled = true;
+
+    QAction *find(int item) const {
+        const auto at = actions.find(item);
+        return at == actions.end() ? nullptr : at->second;
+    }
+    QAction *make(const QString &text, int number) {
+        auto *action = new QAction(widget.get());
+        action->setText(text);
+        action->setData(number);
+        QObject::connect(action, &QAction::triggered, action, [this, number] {
+            if (!submenus.count(number)) choose({id, number});
+        });
+        actions[number] = action;
+        return action;
+    }
+    // Submenus and keys may come and go, so they are looked up whenever the menu opens.
+    void prepare() {
+        for (const auto &[number, action] : actions) {
+            const auto submenu = submenus.find(number);
+            Menu *opened = submenu == submenus.end() ? nullptr : Menus::GetMHandle(submenu->second);
+            action->setMenu(opened ? opened->widget() : nullptr);
+            const auto key = bar().keys.find(id * 256 + number);
+            const QString text = action->text().section('\t', 0, 0);
+            action->setText(key == bar().keys.end() ? text : text + '\t' + key->second);
+        }
+    }
+};
+
+Menu::Menu(int id, const QString &title) : d(std::make_unique<State>()) {
+    d->id = id;
+    d->widget = std::make_unique<QMenu>(title);
+    d->widget->setObjectName(QString("menu%1").arg(id));
+    QObject::connect(d->widget.get(), &QMenu::aboutToShow, d->widget.get(), [this] {
+        if (Menus::opening) Menus::opening();
+        d->prepare();
+    });
+}
+
+Menu::~Menu() = default;
+
+int Menu::id() const {
+    return d->id;
+}
+QString Menu::title() const {
+    return d->widget->title();
+}
+void Menu::setTitle(const QString &title) {
+    d->widget->setTitle(title);
+}
+QMenu *Menu::widget() const {
+    return d->widget.get();
+}
+
+int Menu::append(const QString &text, int number) {
+    if (number == 0) number = d->actions.empty() ? 1 : d->actions.rbegin()->first + 1;
+    d->widget->addAction(d->make(text, number));
+    return number;
+}
+
+void Menu::insert(const QString &text, int number, int behind) {
+    const QList<QAction *> all = d->widget->actions();
+    const qsizetype next = behind == 0 ? 0 : all.indexOf(d->find(behind)) + 1;
+    d->widget->insertAction(next < all.size() ? all[next] : nullptr, d->make(text, number));
+}
+
+void Menu::appendSeparator() {
+    d->widget->addSeparator();
+}
+
+void Menu::removeItem(int item) {
+    delete d->find(item);
+    d->actions.erase(item);
+    d->submenus.erase(item);
+}
+
+void Menu::clear() {
+    d->actions.clear();
+    d->submenus.clear();
+    d->palette.clear();
+    d->widget->clear();
+}
+
+std::vector<int> Menu::items() const {
+    std::vector<int> numbers;
+    for (const QAction *action : d->widget->actions())
+        numbers.push_back(action->data().toInt());
+    return numbers;
+}
+
+QString Menu::itemText(int item) const {
+    const QAction *action = d->find(item);
+    return action ? action->text().section('\t', 0, 0) : QString();
+}
+
+void Menu::setItemText(int item, const QString &text) {
+    if (QAction *action = d->find(item)) action->setText(text);
+}
+
+void Menu::enableItem(int item, bool on) {
+    if (item == 0) {
+        d->enabled = on;
+        d->widget->menuAction()->setEnabled(on);
+    } else if (QAction *action = d->find(item)) {
+        action->setEnabled(on);
+    }
+}
+
+bool Menu::itemEnabled(int item) const {
+    const QAction *action = d->find(item);
+    return d->enabled && (!action || action->isEnabled());
+}
+
+void Menu::checkItem(int item, bool on) {
+    if (const auto cell = d->palette.find(item); cell != d->palette.end()) cell->second->setChecked(on);
+    QAction *action = d->find(item);
+    if (!action || action->isChecked() == on) return;
+    action->setCheckable(on);
+    action->setChecked(on);
+}
+
+void Menu::checkOneItem(int item) {
+    for (const auto &[number, action] : d->actions)
+        checkItem(number, number == item);
+}
+
+bool Menu::isChecked(int item) const {
+    const QAction *action = d->find(item);
+    return action && action->isChecked();
+}
+
+void Menu::hideItem(int item, bool hidden) {
+    if (QAction *action = d->find(item)) action->setVisible(!hidden);
+}
+
+void Menu::setSubmenu(int item, int menuId) {
+    if (menuId == 0)
+        d->submenus.erase(item);
+    else
+        d->submenus[item] = menuId;
+    d->prepare();
+}
+
+void Menu::setDefaultItem(int item) {
+    d->widget->setDefaultAction(d->find(item));
+}
+
+void Menu::setPicture(int item, const QImage &picture) {
+    if (QAction *action = d->find(item)) action->setIcon(QPixmap::fromImage(picture));
+}
+
+void Menu::setPalette(const std::vector<QImage> &pictures, int columns) {
+    clear();
+    auto *cells = new QWidget;
+    auto *grid = new QGridLayout(cells);
+    grid->setSpacing(0);
+    grid->setContentsMargins(3, 3, 3, 3);
+    for (int i = 0; i < int(pictures.size()); ++i) {
+        const int number = i + 1;
+        QAction *action = d->make({}, number); // keeps the item's state; the cell shows it
+        auto *cell = new QToolButton;
+        cell->setAutoRaise(true);
+        cell->setCheckable(true);
+        cell->setIcon(QPixmap::fromImage(pictures[size_t(i)]));
+        cell->setIconSize(
+            (QSizeF(pictures[size_t(i)].size()) / pictures[size_t(i)].devicePixelRatio()).toSize());
+        QObject::connect(cell, &QToolButton::clicked, action, [action, cell] {
+            cell->setChecked(action->isChecked());
+            while (QWidget *popup = QApplication::activePopupWidget())
+                popup->close();
+            action->trigger();
+        });
+        grid->addWidget(cell, i / columns, i % columns);
+        d->palette[number] = cell;
+    }
+    auto *holder = new QWidgetAction(d->widget.get());
+    holder->setDefaultWidget(cells);
+    d->widget->addAction(holder);
+}
+
+QString doubleAmpersands(QString text) {
+    return text.replace('&', "&&");
+}
+
+void Menus::attach(QMenuBar *widget) {
+    bar().widget = widget;
+}
+
+Menu &Menus::InsertMenu(std::unique_ptr<Menu> menu, int before) {
+    const int id = menu->id();
+    DeleteMenu(id);
+    Menu &inserted = *(bar().menus[id] = std::move(menu));
+    if (before >= 0 && bar().widget) {
+        Menu *next = before > 0 ? GetMHandle(before) : nullptr;
+        bar().widget->insertMenu(next ? next->widget()->menuAction() : nullptr, inserted.widget());
+    }
+    return inserted;
+}
+
+void Menus::DeleteMenu(int id) {
+    bar().menus.erase(id);
+}
+
+Menu *Menus::GetMHandle(int id) {
+    const auto at = bar().menus.find(id);
+    return at == bar().menus.end() ? nullptr : at->second.get();
+}
+
+void Menus::FlashMenuBar() {
+    if (!bar().widget) return;
+    const bool was = bar().widget->autoFillBackground();
+    const QPalette colours = bar().widget->palette();
+    QPalette inverted = colours;
+    inverted.setColor(QPalette::Window, colours.color(QPalette::WindowText));
+    bar().widget->setAutoFillBackground(true);
+    bar().widget->setPalette(inverted);
+    Delay(5);
+    bar().widget->setPalette(colours);
+    bar().widget->setAutoFillBackground(was);
+}
+
+void Menus::setKeys(QWidget *window, const std::vector<Key> &keys) {
+    bar().shortcuts.clear();
+    bar().keys.clear();
+    for (const Key &key : keys) {
+        const QKeySequence sequence(key.key);
+        auto shortcut = std::make_unique<QShortcut>(sequence, window);
+        shortcut->setEnabled(bar().keysOn);
+        QObject::connect(shortcut.get(), &QShortcut::activated, window, [command = key.command] {
+            if (chosen) chosen(command, false);
+        });
+        bar().shortcuts.push_back(std::move(shortcut));
+        bar().keys.try_emplace(key.command.menu * 256 + key.command.item,
+                               sequence.toString(QKeySequence::NativeText));
+    }
+}
+
+void Menus::enableKeys(bool on) {
+    bar().keysOn = on;
+    for (const auto &shortcut : bar().shortcuts)
+        shortcut->setEnabled(on);
+}
+
+Command PopUpMenuSelect(Menu &menu, const QPoint &at, int current) {
+    Command choice;
+    Command *const before = std::exchange(popUpChoice, &choice);
+    const std::vector<int> items = menu.items();
+    const auto under = std::find(items.begin(), items.end(), current);
+    QAction *action =
+        current > 0 && under != items.end() ? menu.widget()->actions()[under - items.begin()] : nullptr;
+    menu.widget()->popup(at, action);
+    if (action) menu.widget()->setActiveAction(action);
+    pumpUntil([&] { return !menu.widget()->isVisible(); });
+    popUpChoice = before;
+    return choice;
+}

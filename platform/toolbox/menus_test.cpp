@@ -1,0 +1,118 @@
+#include "platform/toolbox/menus.h"
+
+#include <QApplication>
+#include <QMainWindow>
+#include <QMenu>
+#include <QMenuBar>
+#include <QTimer>
+#include <QToolButton>
+#include <QtTest>
+#include <gtest/gtest.h>
+
+namespace {
+
+class MenuBar : public testing::Test {
+protected:
+    void SetUp() override {
+        Menus::attach(frame.menuBar());
+        Menus::chosen = [this](Command command, bool fromMenu) { commands.push_back({command, fromMenu}); };
+        auto file = std::make_unique<Menu>(2, "&File");
+        file->append("&Apri...", 22);
+        file->appendSeparator();
+        file->append("&Altro", 6);
+        file->setSubmenu(6, 20);
+        file->append("Esci", 9);
+        Menus::InsertMenu(std::move(file));
+        auto more = std::make_unique<Menu>(20, "Altro");
+        more->append("Importa");
+        Menus::InsertMenu(std::move(more), -1);
+        frame.show();
+        frame.activateWindow();
+        QApplication::setActiveWindow(&frame);
+    }
+    void TearDown() override {
+        Menus::setKeys(&frame, {});
+        Menus::DeleteMenu(2);
+        Menus::DeleteMenu(20);
+        Menus::chosen = nullptr;
+    }
+    static void keys(std::initializer_list<int> keys) { // to whatever menu is open then
+        for (const int key : keys)
+            QTimer::singleShot(0, [key] {
+                if (QWidget *popup = QApplication::activePopupWidget()) QTest::keyClick(popup, Qt::Key(key));
+            });
+    }
+
+    QMainWindow frame;
+    std::vector<std::pair<Command, bool>> commands;
+};
+
+} // namespace
+
+TEST_F(MenuBar, ChoicesAndKeysBecomeCommands) {
+    Menus::setKeys(&frame, {{"Ctrl+O", {2, 22}}, {"Ctrl+K", {20, 1}}});
+    QTest::keyClick(&frame, Qt::Key_O, Qt::ControlModifier);
+    ASSERT_EQ(commands.size(), 1u);
+    EXPECT_EQ(commands[0], std::pair(Command({2, 22}), false));
+
+    QMenu *file = Menus::GetMHandle(2)->widget();
+    file->popup({10, 10});
+    EXPECT_EQ(file->actions().first()->text(), "&Apri...\tCtrl+O");
+    QTest::keyClick(file, Qt::Key_A); // the access key of two items; marks the first
+    QTest::keyClick(file, Qt::Key_Return);
+    EXPECT_EQ(commands.back(), std::pair(Command({2, 22}), true));
+
+    Menus::enableKeys(false);
+    QTest::keyClick(&frame, Qt::Key_O, Qt::ControlModifier);
+    EXPECT_EQ(commands.size(), 2u);
+    Menus::enableKeys(true);
+}
+
+TEST_F(MenuBar, ItemsKeepTheirNumbers) {
+    Menu &file = *Menus::GetMHandle(2);
+    EXPECT_EQ(file.items(), (std::vector<int>{22, 0, 6, 9}));
+    file.insert("Chiudi", 23, 22);
+    file.removeItem(6);
+    EXPECT_EQ(file.items(), (std::vector<int>{22, 23, 0, 9}));
+    EXPECT_EQ(file.append("Nuovo"), 24);
+    file.enableItem(9, false);
+    EXPECT_FALSE(file.itemEnabled(9));
+    EXPECT_TRUE(file.itemEnabled(40)) << "as the menu";
+    file.enableItem(0, false);
+    EXPECT_FALSE(file.itemEnabled(22));
+    file.checkOneItem(23);
+    EXPECT_TRUE(file.isChecked(23) && !file.isChecked(22));
+    file.checkOneItem(0);
+    EXPECT_FALSE(file.isChecked(23));
+}
+
+TEST_F(MenuBar, PopUpsAnswerTheirCaller) {
+    Menu popup(100, "x");
+    popup.append("Uno");
+    popup.append(doubleAmpersands("Due & tre"));
+    popup.append("Altro");
+    popup.setSubmenu(3, 20);
+    keys({Qt::Key_Down, Qt::Key_Return});
+    EXPECT_EQ(PopUpMenuSelect(popup, {20, 20}, 1), (Command{100, 2}));
+    keys({Qt::Key_Down, Qt::Key_Right, Qt::Key_Return});
+    EXPECT_EQ(PopUpMenuSelect(popup, {20, 20}, 2), (Command{20, 1})) << "an item of a submenu";
+    keys({Qt::Key_Escape});
+    EXPECT_EQ(PopUpMenuSelect(popup, {20, 20}), Command());
+    EXPECT_TRUE(commands.empty());
+}
+
+TEST_F(MenuBar, PalettesAreClicked) {
+    Menu colours(18, "Colore");
+    std::vector<QImage> swatches(12, QImage(13, 13, QImage::Format_RGB32));
+    colours.setPalette(swatches, 4);
+    colours.checkOneItem(7);
+    QTimer::singleShot(0, [&] {
+        const auto cells = colours.widget()->findChildren<QToolButton *>();
+        ASSERT_EQ(cells.size(), 12);
+        EXPECT_TRUE(cells[6]->isChecked());
+        EXPECT_EQ(cells[4]->y(), cells[7]->y());
+        EXPECT_GT(cells[4]->y(), cells[3]->y());
+        QTest::mouseClick(cells[4], Qt::LeftButton);
+    });
+    EXPECT_EQ(PopUpMenuSelect(colours, {20, 20}), (Command{18, 5}));
+}
