@@ -6,16 +6,23 @@
 #   *_test.cpp   one test program, NAME_test, run by ctest without a display
 #   *_bench.cpp  one program each, built with the rest and started by hand
 #   main.cpp, *_main.cpp   left to the folder's own add_executable()
-# Options: SHARED; TEST_USES libraries that only the tests need.
+# Options: SHARED; TEST_USES libraries that only the tests need; FILES a b takes a.cpp, a.h, a_test.cpp... alone,
+# where a folder holds several libraries.
 set(CMAKE_AUTOMOC ON)
 set(CMAKE_AUTORCC ON)
 
 function(package NAME)
-  cmake_parse_arguments(P "SHARED" "" "USES;TEST_USES" ${ARGN})
+  cmake_parse_arguments(P "SHARED" "" "USES;TEST_USES;FILES" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h)
   file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
   file(GLOB benches CONFIGURE_DEPENDS *_bench.cpp)
   file(GLOB mains CONFIGURE_DEPENDS main.cpp *_main.cpp)
+  if(P_FILES)
+    list(JOIN P_FILES "|" names)
+    foreach(found sources tests benches)
+      list(FILTER ${found} INCLUDE REGEX "/(${names})(_test|_bench)?\\.")
+    endforeach()
+  endif()
   list(REMOVE_ITEM sources "" ${tests} ${benches} ${mains})
   if(P_SHARED)
     add_library(${NAME} SHARED ${sources})

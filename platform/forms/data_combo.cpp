@@ -46,6 +46,10 @@ DataCombo::DataCombo(QWidget *parent) : QComboBox(parent), rows_(new Rows(this))
     // The width never depends on the voices: no walk through thousands of them.
     setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     setMinimumContentsLength(4);
+    QPalette white = palette(); // a field, not a button
+    for (auto group : {QPalette::Active, QPalette::Inactive})
+        white.setColor(group, QPalette::Button, white.color(group, QPalette::Base));
+    setPalette(white);
     connect(this, &QComboBox::currentIndexChanged, this, [this](int row) {
         if (loading_ || row < 0) return;
         number_ = rows_->rows.at(row).second;

@@ -340,3 +340,10 @@ TEST(Dialog, EnterPressesTheDefaultButtonOnlyAndEscapeMayBeRefused) {
     QTest::keyClick(&dialog, Qt::Key_Escape);
     EXPECT_FALSE(dialog.isVisible());
 }
+
+int main(int argc, char **argv) {
+    QApplication application(argc, argv);
+    prepareApplication();
+    testing::InitGoogleTest(&argc, argv);
+    return RUN_ALL_TESTS();
+}
