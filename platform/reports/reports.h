@@ -21,7 +21,7 @@ namespace reports {
 class Error : public std::runtime_error {
 public:
     // BadFile: the report file is missing or no report. The others are shown as "Errore report: code - text".
-    enum Code { BadFile = 1, BadArchive, BadQuery, Empty, NoPrinter, CannotWrite };
+    enum Code { BadFile = 1, BadLine, BadArchive, BadQuery, Empty, NoPrinter, CannotWrite };
     Error(Code code, const QString &text);
     Code code;
     QString text;
@@ -32,7 +32,7 @@ public:
 class Document {
 public:
     // Reads the report file and runs its query on the archive file, which is opened for reading only.
-    Document(const QString &reportFile, const QString &archiveFile);
+    Document(const QString &reportFile, const QString &archiveFile, const QString &subtitle = {});
     ~Document();
 
     QString title() const;
@@ -62,11 +62,12 @@ bool writePdf(Document &document, const QString &file, const Progress &progress 
 
 enum class Output { Preview = 0, Printer = 1 };
 
-// Runs a report file on an archive file. A preview is on the screen when this returns true; owner stays
-// usable beside it unless modal is set. The printer is one that the user chooses. False: nothing was shown or
-// printed, and the user has been told why, unless he cancelled it himself.
+// Runs a report file on an archive file. A preview is on the screen when this returns true: an owner that is
+// visible stays usable beside it, every other window waits. The printer is one that the user chooses. False:
+// nothing was shown or printed, and the user has been told why, unless he cancelled it himself.
+// subtitle says what the rows are, where the report file cannot know it.
 bool bEseguiReport(Output output, const QString &reportFile, const QString &archiveFile,
-                   QWidget *owner = nullptr, bool modal = false);
+                   QWidget *owner = nullptr, const QString &subtitle = {});
 
 // The preview window, or null when none is open.
 QWidget *previewWindow();
