@@ -55,20 +55,6 @@ Mark Layout::first() const {
 
 // ---- Values ------------------------------------------------------------------------------------------
 
-QString Layout::voice(qlonglong number) const {
-    if (number == 0) return {};
-    if (const QString *known = voices_.object(number)) return *known;
-    using archive::bracketed;
-    const QString text =
-        database_
-            ->value("SELECT " + bracketed(report_.voiceText) + " FROM " + bracketed(report_.voiceTable) +
-                        " WHERE " + bracketed(report_.voiceKey) + " = ?",
-                    {number})
-            .toString();
-    voices_.insert(number, new QString(text));
-    return text;
-}
-
 double Layout::columnTotal(const QString &field) const {
     if (!totals_.contains(field))
         totals_[field] = database_
@@ -79,7 +65,6 @@ double Layout::columnTotal(const QString &field) const {
 }
 
 QString Layout::format(const Column &column, const QVariant &value) const {
-    if (column.format == "voce") return voice(value.toLongLong());
     if (column.format != "quota") return forms::formatValue(value, column.format);
     const double total = columnTotal(column.field);
     return total == 0 ? QString() : forms::formatValue(value.toDouble() / total, "##0.0%");

@@ -4,7 +4,6 @@
 #include "platform/archive/archive.h"
 #include "platform/reports/report_file.h"
 
-#include <QCache>
 #include <QFontMetricsF>
 #include <QHash>
 #include <QRectF>
@@ -65,7 +64,6 @@ private:
     QString textOf(const Column &column, int record);
     QString format(const Column &column, const QVariant &value) const;
     double columnTotal(const QString &field) const;
-    QString voice(qlonglong number) const;
 
     QStringList wrap(const QString &text, double width, Text::Style style) const;
     const QFont &font(Text::Style style) const {
@@ -87,7 +85,6 @@ private:
     QFontMetricsF normal_, bold_, title_;
     QList<double> columnX_, columnWidth_;
     double labelWidth_ = 0;
-    mutable QCache<qlonglong, QString> voices_{5000};
     mutable QHash<QString, double> totals_;
 };
 

@@ -52,11 +52,7 @@ private:
             report.landscape = value == "orizzontale";
         else if (key == "carattere" && value.toDouble() >= 5 && value.toDouble() <= 24)
             report.fontSize = value.toDouble();
-        else if (key == "voci" && value.split(' ').size() == 3) {
-            report.voiceTable = value.section(' ', 0, 0);
-            report.voiceKey = value.section(' ', 1, 1);
-            report.voiceText = value.section(' ', 2, 2);
-        } else
+        else
             throw QString("riga non valida: %1 = %2").arg(key, value);
     }
 
@@ -80,10 +76,9 @@ private:
     }
 
     void checkFormat(const QString &format, const QString &line) const {
-        static const QStringList known{"",         "#,##0", "0",    "##0.0%", "dd-mm-yyyy",
-                                       "hh:mm:ss", "Si/No", "voce", "quota"};
+        static const QStringList known{"",           "#,##0",    "0",     "##0.0%",
+                                       "dd-mm-yyyy", "hh:mm:ss", "Si/No", "quota"};
         if (!known.contains(format)) throw "formato sconosciuto: " + line;
-        if (format == "voce" && report.voiceTable.isEmpty()) throw QString("manca la riga \"voci\"");
     }
 
     QString section_;

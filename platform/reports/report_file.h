@@ -10,7 +10,7 @@ struct Column {
     QString field;
     QString title;
     double width = 0; // table: share of the page's width; card: hundredths of it
-    QString format;   // as for forms::formatValue(), or "voce" or "quota"
+    QString format;   // as for forms::formatValue(), or "quota"
     bool sum = false;
 };
 
@@ -20,9 +20,8 @@ struct ReportFile {
     QString query;
     bool landscape = false;
     double fontSize = 9;
-    QString voiceTable, voiceKey, voiceText; // where "voce" finds the text of a number
-    QList<Column> groups;                    // field, title and format
-    bool card = false;                       // columns are the fields of a card, else those of a table
+    QList<Column> groups; // field, title and format
+    bool card = false;    // columns are the fields of a card, else those of a table
     QList<Column> columns;
 };
 

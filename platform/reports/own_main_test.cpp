@@ -1,0 +1,217 @@
+#include "platform/reports/reports.h"
+
+#include "platform/forms/answers.h"
+#include "platform/forms/forms.h"
+
+#include <QApplication>
+#include <QFile>
+#include <QLabel>
+#include <QPainter>
+#include <QProcess>
+#include <QRegularExpression>
+#include <QTemporaryDir>
+#include <QTest>
+#include <QTimer>
+#include <QToolButton>
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+
+namespace {
+
+const char *const listHead = "titolo = Elenco\ndati = Elenco\nelementi = Cose\n";
+const char *const listColumns = "[colonne]\nCod|Codice|10\nTitolo|Titolo|50\nGenere|Genere|20\n"
+                                "Valore|Valore|20|#,##0|somma\n";
+
+struct Reports : testing::Test {
+    QTemporaryDir folder;
+    forms::Answers user;
+    QString archive = folder.filePath("prova.mdb");
+
+    Reports() {
+        sql("CREATE TABLE COSE (ID INTEGER PRIMARY KEY, Cod TEXT, Titolo TEXT, Genere TEXT, Valore REAL, "
+            "Note TEXT);"
+            "CREATE VIEW Elenco AS SELECT * FROM COSE ORDER BY Genere, Cod DESC");
+    }
+    void sql(const QString &statements) {
+        sqlite3 *db = nullptr;
+        ASSERT_EQ(sqlite3_open(archive.toUtf8(), &db), SQLITE_OK);
+        char *fault = nullptr;
+        ASSERT_EQ(sqlite3_exec(db, statements.toUtf8(), nullptr, nullptr, &fault), SQLITE_OK) << fault;
+        sqlite3_close(db);
+    }
+    void addRows(int count) {
+        sql(QString("WITH n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < %1) "
+                    "INSERT INTO COSE SELECT i, printf('C%05d', i), CASE i % 7 WHEN 0 THEN 'Un titolo tanto "
+                    "lungo che in "
+                    "una riga sola della sua colonna non potrebbe proprio stare' ELSE 'Titolo ' || i END, "
+                    "CASE i % 4 WHEN 1 THEN 'Libri' WHEN 2 THEN 'Quadri' WHEN 3 THEN 'Vini' END, i, NULL "
+                    "FROM n")
+                .arg(count));
+    }
+    QString report(const QString &text) {
+        const QString path = folder.filePath("prova.rpt");
+        QFile file(path);
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(text.toUtf8());
+        return path;
+    }
+    // The PDF's text, a page each.
+    QStringList pdfPages(const QString &reportText) {
+        reports::Document document(report(reportText), archive);
+        const QString file = folder.filePath("prova.pdf");
+        EXPECT_TRUE(reports::writePdf(document, file));
+        QProcess reader;
+        reader.start("pdftotext", {"-layout", "-enc", "UTF-8", file, "-"});
+        EXPECT_TRUE(reader.waitForFinished());
+        QStringList pages = QString::fromUtf8(reader.readAllStandardOutput()).split('\f', Qt::SkipEmptyParts);
+        EXPECT_EQ(pages.size(), document.pages());
+        return pages;
+    }
+    QStringList all(const QString &text, const char *pattern) {
+        QStringList found;
+        for (auto match = QRegularExpression(pattern).globalMatch(text); match.hasNext();)
+            found.append(match.next().captured(1));
+        return found;
+    }
+    QStringList codesInOrder() {
+        const auto database = archive::Database::open(archive);
+        const auto rows = database->snapshot("SELECT * FROM Elenco");
+        QStringList codes;
+        for (int row = 0; row < rows->count(); ++row)
+            codes.append(rows->fieldAt(row, "Cod").toString());
+        return codes;
+    }
+};
+
+TEST_F(Reports, PdfHoldsAllRowsInOrderWithHeadingsAndTotals) {
+    addRows(500);
+    const QStringList pages = pdfPages(QString(listHead) + listColumns);
+    ASSERT_GT(pages.size(), 5);
+    for (int page = 0; page < pages.size(); ++page) {
+        EXPECT_TRUE(pages[page].contains(QRegularExpression("Codice +Titolo +Genere +Valore"))) << page;
+        EXPECT_TRUE(pages[page].contains(QString("Pagina %1").arg(page + 1)));
+    }
+    const QString text = pages.join('\n');
+    EXPECT_EQ(all(text, "(C\\d{5})"), codesInOrder());
+    EXPECT_EQ(all(text, "Totale - Cose: 500 +([\\d.]+)"), QStringList{"125.250"});
+    EXPECT_EQ(text.count("potrebbe"), 500 / 7);
+}
+
+TEST_F(Reports, GroupsHaveHeadingsAndTotals) {
+    addRows(400);
+    const QStringList pages = pdfPages(QString(listHead) + "[gruppi]\nGenere|Genere\n" + listColumns);
+    const QString text = pages.join('\n');
+    EXPECT_EQ(all(text, "(?m)^ *Genere: (\\S+)$"), (QStringList{"-", "Libri", "Quadri", "Vini"}));
+    EXPECT_EQ(all(text, "Totale Libri - Cose: 100 +([\\d.]+)"), QStringList{"19.900"});
+    EXPECT_EQ(all(text, "Totale Vini - Cose: 100 +([\\d.]+)"), QStringList{"20.100"});
+    EXPECT_EQ(all(text, "Totale - Cose: 400 +([\\d.]+)"), QStringList{"80.200"});
+    EXPECT_TRUE(pages[1].contains("(segue)"));
+}
+
+TEST_F(Reports, ACardLongerThanAPageGoesOnWithoutLosingALine) {
+    addRows(3);
+    QString words;
+    for (int i = 0; i < 3000; ++i)
+        words += QString("parola%1 ").arg(i);
+    sql("UPDATE COSE SET Note = '" + words + "' WHERE ID = 2");
+    const QString text =
+        pdfPages(QString(listHead) +
+                 "[scheda]\nTitolo|Titolo|80\nCod|Codice|20\nValore|Valore|50|0\nNote|Note|100\n")
+            .join('\n');
+    const QStringList found = all(text, "parola(\\d+)");
+    ASSERT_EQ(found.size(), 3000);
+    for (int i = 0; i < 3000; ++i)
+        ASSERT_EQ(found[i].toInt(), i);
+    EXPECT_EQ(all(text, "(C\\d{5})"), codesInOrder());
+}
+
+TEST_F(Reports, SharesAddUpAndAnEmptyTotalHasNone) {
+    addRows(4);
+    const QString file = "titolo = Quote\ndati = Elenco\n[colonne]\nCod|Codice|50\nValore|%|50|quota|somma\n";
+    EXPECT_EQ(all(pdfPages(file).join('\n'), "([\\d,]+%)"),
+              (QStringList{"40,0%", "10,0%", "20,0%", "30,0%", "100,0%"}));
+    sql("UPDATE COSE SET Valore = 0");
+    EXPECT_TRUE(all(pdfPages(file).join('\n'), "([\\d,]+%)").isEmpty());
+}
+
+TEST_F(Reports, EveryFailureHasItsMessageAndPrintsNothing) {
+    addRows(3);
+    user.printer = true;
+    const QString good = QString(listHead) + listColumns;
+    const auto message = [&](const QString &path, const QString &data) {
+        user.messages.clear();
+        EXPECT_FALSE(reports::bEseguiReport(reports::Output::Preview, path, data));
+        EXPECT_EQ(reports::previewWindow(), nullptr);
+        return user.messages.join('\n');
+    };
+    EXPECT_EQ(message(folder.filePath("manca.rpt"), archive), "Impossibile aprire motore di stampa");
+    EXPECT_EQ(message(report("PK\x03\x04"), archive), "Impossibile aprire motore di stampa");
+    EXPECT_EQ(message(report("titolo = A\ndati = Elenco\n[colonne]\nCod|Codice|tanto\n"), archive),
+              "Errore report: 2 - prova.rpt, riga 4: larghezza non valida: Cod|Codice|tanto");
+    EXPECT_TRUE(message(report(good), folder.filePath("manca.mdb")).startsWith("Errore report: 3 - "));
+    EXPECT_EQ(message(report("dati = Elenco\n[colonne]\nAltro|Altro|9\n"), archive),
+              "Errore report: 4 - Elenco non ha il campo Altro");
+    sql("DELETE FROM COSE");
+    EXPECT_EQ(message(report(good), archive), "Errore report: 5 - Nessun dato da stampare");
+
+    addRows(3);
+    user.messages.clear();
+    user.printer = false;
+    EXPECT_FALSE(reports::bEseguiReport(reports::Output::Printer, report(good), archive));
+    EXPECT_TRUE(user.messages.isEmpty()); // cancelled by the user
+}
+
+TEST_F(Reports, AStoppedPdfLeavesTheFormerFile) {
+    addRows(300);
+    const QString file = folder.filePath("prova.pdf");
+    QFile former(file);
+    ASSERT_TRUE(former.open(QIODevice::WriteOnly));
+    former.write("prima");
+    former.close();
+    reports::Document document(report(QString(listHead) + listColumns), archive);
+    int last = 0;
+    EXPECT_FALSE(reports::writePdf(document, file, [&](int percent) { return (last = percent) < 50; }));
+    EXPECT_LT(last, 80);
+    ASSERT_TRUE(former.open(QIODevice::ReadOnly));
+    EXPECT_EQ(former.readAll(), "prima");
+}
+
+TEST_F(Reports, PreviewTurnsPagesAndSaves) {
+    addRows(300);
+    ASSERT_TRUE(
+        reports::bEseguiReport(reports::Output::Preview, report(QString(listHead) + listColumns), archive));
+    QWidget *window = reports::previewWindow();
+    ASSERT_NE(window, nullptr);
+    auto *state = window->findChild<QLabel *>("lblPagina");
+    const auto click = [&](const char *name) {
+        QTest::mouseClick(window->findChild<QToolButton *>(name), Qt::LeftButton);
+        return state->text();
+    };
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !state->text().endsWith("..."); }));
+    const int pages = state->text().section(' ', -1).toInt();
+    ASSERT_GT(pages, 3);
+    EXPECT_EQ(click("cmdAvanti"), QString("Pagina 2 di %1").arg(pages));
+    EXPECT_EQ(click("cmdUltima"), QString("Pagina %1 di %1").arg(pages));
+    EXPECT_EQ(click("cmdIndietro"), QString("Pagina %1 di %2").arg(pages - 1).arg(pages));
+    QTest::keyClick(window, Qt::Key_Home);
+    EXPECT_EQ(state->text(), QString("Pagina 1 di %1").arg(pages));
+
+    const int width = window->findChild<QLabel *>("lblFoglio")->width();
+    click("cmdIngrandisci");
+    EXPECT_GT(window->findChild<QLabel *>("lblFoglio")->width(), width);
+
+    user.files = {folder.filePath("salvato")};
+    click("cmdSalva");
+    EXPECT_TRUE(QFile::exists(folder.filePath("salvato.pdf")));
+    QTimer::singleShot(0, window, [&] { click("cmdChiudi"); });
+    reports::waitForPreview();
+    EXPECT_EQ(reports::previewWindow(), nullptr);
+}
+
+} // namespace
+
+int main(int argc, char **argv) {
+    QApplication app(argc, argv);
+    testing::InitGoogleTest(&argc, argv);
+    return RUN_ALL_TESTS();
+}
