@@ -1,0 +1,88 @@
+#include "catalogue/archives/opening.h"
+
+#include "catalogue/archives/code.h"
+#include "catalogue/archives/manager.h"
+#include "catalogue/archives/recovery.h"
+#include "catalogue/core/ini.h"
+#include "catalogue/core/util.h"
+
+#include <QFileInfo>
+
+#include <cmath>
+
+namespace catalogue {
+
+namespace {
+
+QString startPath(const IniSezione &ini) {
+    QString path;
+    const auto take = [&](const QString &flag, const QString &name) {
+        int wanted = 0;
+        if (bLeggiInt(ini, flag, &wanted) && wanted != 0) bLeggiStr(ini, name, &path);
+    };
+    take("db_LastOpen", "db_LastNameOpen");
+    take("db_DefaultOpen", "db_DefaultNameOpen");
+    return path;
+}
+
+// Whether the archive belongs to this program and is not newer than it; tells the user when not.
+bool isCompatible(archive::Database &db, const IniSezione &ini, int *version) {
+    QString application, text;
+    double number = 0;
+    if (bConfRead(db, "DB_VERSION", &text, &number)) *version = int(std::nearbyint(number));
+    bConfRead(db, "DB_APPLICATION", &application, &number);
+    int accepted = 0;
+    QString wanted;
+    bLeggiInt(ini, "db_version", &accepted);
+    bLeggiStr(ini, "db_application", &wanted);
+    if (*version <= accepted && application == wanted) return true;
+    forms::questions().message(
+        "Zelvani Scaffaro 98",
+        QStringLiteral("Archivio %1 non compatibile con la versione richiesta.\rViene richiesto un database V.%2/%3 "
+                       "mentre il database aperto e': V.%4/%5")
+            .arg(db.path(), QString::number(accepted), wanted, QString::number(*version), application),
+        forms::Icon::None, false);
+    return false;
+}
+
+} // namespace
+
+ArchivioAperto bManArc(Apertura mode, QString path, bool askCode) {
+    const IniSezione ini = scfIni("ManArc");
+    if (mode == Apertura::DaImpostazioni) path = startPath(ini);
+    if (mode == Apertura::DaGestione) path.clear();
+
+    for (;; path.clear()) {
+        // A path on the command line may start at the current folder, one of the settings at the program's.
+        if (!path.isEmpty() && !QFileInfo(path).isFile()) path = sPercorsoApp(path);
+        if (path.isEmpty() || !QFileInfo(path).isFile()) {
+            path = ScegliArchivio();
+            if (path.isEmpty()) return {};
+            askCode = true;
+        }
+        path = QFileInfo(path).absoluteFilePath();
+        forms::letEventsThrough();
+
+        ArchivioAperto opened{nullptr, path, 0};
+        try {
+            opened.db = archive::Database::open(path);
+        } catch (const archive::Error &error) {
+            MostraRecupero(error, path);
+            return {};
+        }
+        bool accepted = false;
+        if (!Esegui("modManArc!bManArc", [&] {
+                accepted = isCompatible(*opened.db, ini, &opened.version) && (!askCode || bRichiediPWD(*opened.db));
+            })) {
+            ChiudiDB(opened.db);
+            return {};
+        }
+        if (accepted) {
+            bScriviStr(ini, "db_LastNameOpen", path);
+            return opened;
+        }
+        ChiudiDB(opened.db);
+    }
+}
+
+} // namespace catalogue

@@ -1,0 +1,31 @@
+#include "catalogue/core/session.h"
+
+#include "catalogue/core/tables.h"
+
+namespace catalogue {
+
+forms::Field *FormContext::field(int index) const {
+    return dynamic_cast<forms::Field *>(window->findChild<QWidget *>(aCampi[collection].at(index).control));
+}
+
+QString Session::listSource(int collection) const {
+    const Clauses &clause = clauses.at(size_t(collection));
+    return "SELECT * FROM " + aRaccolte[collection].query + " " + clause.filter + " " + clause.order;
+}
+
+Session &session() {
+    static Session only;
+    return only;
+}
+
+static MainWindowServices *current = nullptr;
+
+MainWindowServices *mainWindow() {
+    return current;
+}
+
+void setMainWindow(MainWindowServices *window) {
+    current = window;
+}
+
+} // namespace catalogue

@@ -1,0 +1,601 @@
+#include "catalogue/main/mainwindow.h"
+
+#include "catalogue/archives/code.h"
+#include "catalogue/archives/opening.h"
+#include "catalogue/core/ini.h"
+#include "catalogue/core/repos.h"
+#include "catalogue/core/tables.h"
+#include "catalogue/core/util.h"
+#include "catalogue/main/recordlist.h"
+#include "catalogue/pictures/pictures.h"
+#include "catalogue/records/binding.h"
+#include "catalogue/records/recordform.h"
+#include "catalogue/records/sub.h"
+
+#include <QApplication>
+#include <QCloseEvent>
+#include <QDateTime>
+#include <QLabel>
+#include <QMenuBar>
+#include <QPushButton>
+#include <QScreen>
+#include <QStatusBar>
+#include <QTabWidget>
+#include <QTimer>
+#include <QToolButton>
+#include <QVBoxLayout>
+
+namespace catalogue {
+
+namespace {
+
+const QColor lightRed(255, 0, 0);
+constexpr int flashTime = 400;
+
+} // namespace
+
+frmMain::frmMain() {
+    setObjectName("frmMain");
+    setWindowTitle("Zelvani Scaffaro");
+    setWindowIcon(picture("archive"));
+    setMainWindow(this);
+    RegistraFormAperto(this);
+
+    auto *centre = new QWidget;
+    auto *column = new QVBoxLayout(centre);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(0);
+    panBar_ = createToolbar();
+    panTitolo_ = new QLabel("Avvio in corso...");
+    panTitolo_->setObjectName("panTitolo");
+    panTitolo_->setAlignment(Qt::AlignCenter);
+    panTitolo_->setToolTip(
+        "Per cambiare raccolta, premere uno dei pulsanti presenti sul bordo sinistro della finestra");
+    area_ = new QWidget;
+    column->addWidget(panBar_);
+    column->addWidget(panTitolo_);
+    column->addWidget(area_, 1);
+    column->addWidget(createRecordBar());
+    setCentralWidget(centre);
+    createMenus();
+
+    auto *clock = new QLabel;
+    statusBar()->setObjectName("panStato");
+    statusBar()->addPermanentWidget(clock);
+    const auto showTime = [clock] { clock->setText(QDateTime::currentDateTime().toString("dd-MM-yyyy   HH:mm")); };
+    showTime();
+    auto *timer = new QTimer(this);
+    connect(timer, &QTimer::timeout, clock, showTime);
+    timer->start(5000);
+
+    // The list and the record form stand side by side and follow the window's size.
+    list_ = new RecordList(area_);
+    connect(list_, &RecordList::collectionClicked, this, [this] {
+        if (Salva())
+            InizializzaTab();
+        else
+            list_->select(session().iRacCorrente);
+    });
+    connect(list_->grd(), &forms::Grid::headClick, this, [this](int index) {
+        if (!Salva()) return;
+        session().clauses[size_t(session().iRacCorrente)].order =
+            " ORDER BY " + archive::bracketed(list_->grd()->dataField(index));
+        DBRefresh();
+    });
+    connect(list_->dbCurr(), &forms::DataControl::failed, this,
+            [](const archive::Error &error) { MostraErrore(error, "frmMain!Salva"); });
+}
+
+frmMain::~frmMain() {
+    setMainWindow(nullptr);
+    RimuoviFormAperto(this);
+}
+
+// ---- Construction
+
+QMenu *frmMain::addMenu(const QString &caption, const QList<Command> &commands) {
+    QMenu *menu = menuBar()->addMenu(caption);
+    for (const Command &command : commands) {
+        if (!command.name) {
+            menu->addSeparator();
+            continue;
+        }
+        QAction *action = menu->addAction(command.caption);
+        action->setObjectName(command.name);
+        if (command.shortcut) action->setShortcut(QKeySequence(command.shortcut));
+        if (command.run)
+            connect(action, &QAction::triggered, this, command.run);
+        else
+            action->setEnabled(false);
+        actions_[command.name] = action;
+    }
+    return menu;
+}
+
+void frmMain::createMenus() {
+    const Command separator{};
+    const auto collection = [this](int index) { return [this, index] { SelezionaRaccolta(index); }; };
+
+    menus_ += addMenu("&File",
+                      {{"mnuGestArc", "&Apertura / gestione archivi", nullptr,
+                        [this] { ConArchivioChiuso({}, 1, {}, true); }},
+                       separator,
+                       {"mnuCopie", "&Copie di sicurezza", nullptr, {}},
+                       {"mnuEsporta", "Es&portazioni", nullptr, {}},
+                       {"mnuImportaRubZCA3", "Importa rubrica Zelvani Casalino 3/3.5", nullptr, {}},
+                       {"mnuCodiceAccesso", "C&odice di accesso", nullptr,
+                        [] { bModificaCodiceAccesso(*session().dbArchivio); }},
+                       {"mnuStampe", "&Stampe", nullptr, {}},
+                       separator,
+                       {"mnuConfigurazione", "Con&figurazione", nullptr, {}},
+                       separator,
+                       {"mnuFileChiudi", "&Esci", nullptr, [this] { close(); }}});
+    menus_ += addMenu(
+        "&Modifica ",
+        {{"mnuCreaNuovo", "&Crea nuovo record", "F12", [this] { TastoAddNew(); }},
+         {"mnuCancella", "&Elimina record corrente", nullptr, [this] { TastoCancella(); }},
+         {"mnuCancellaMultiplo", "Elimina &tutti i record visualizzati", nullptr, [this] { CancellaMultiplo(); }},
+         {"mnuDuplica", "&Duplica record", "F11", [this] { TastoDuplica(); }},
+         separator,
+         {"mnuSubRac", "&Mostra sottoraccolta record corrente", "F9", [this] { cmdSubRac_->click(); }}});
+    menus_ += addMenu("&Raccolte", {{"mnuPersone", "&Persone e contatti", "Ctrl+P", collection(7)},
+                                    {"mnuLibri", "&Libri", "Ctrl+L", collection(0)},
+                                    {"mnuRiviste", "&Riviste e giornali", "Ctrl+R", collection(1)},
+                                    {"mnuAudio", "&Audio", "Ctrl+A", collection(2)},
+                                    {"mnuVideo", "&Video", "Ctrl+V", collection(3)},
+                                    {"mnuSoftware", "&Software (programmi e giochi)", "Ctrl+S", collection(4)},
+                                    {"mnuMedicinali", "&Medicinali", "Ctrl+M", collection(5)},
+                                    {"mnuOggetti", "&Oggetti vari", "Ctrl+O", collection(6)},
+                                    separator,
+                                    {"mnuElencoMulti", "Analisi elenchi multiraccolta", nullptr, {}}});
+    menus_ += addMenu(
+        "R&accolta corrente",
+        {{"mnuFiltro", "Applica &filtro", nullptr, {}},
+         {"mnuEliminaFiltro", "&Elimina filtro", nullptr, {}},
+         {"mnuTrova", "&Trova", nullptr, {}},
+         {"mnuOrdina", "&Ordina", nullptr, {}},
+         {"mnuRaggruppamenti", "Analisi &raggruppamenti", nullptr, {}},
+         separator,
+         {"mnuEspandi", "&Massima estensione elenco", nullptr, [this] { cmdEspandi_->click(); }},
+         {"mnuVarieSalva", "&Salva disposizione elenco", nullptr, [this] { SalvaDisposizione(); }}});
+    actions_["mnuEspandi"]->setCheckable(true);
+    addMenu("&?", {{"mnuGuida", "Guida in linea", nullptr, [this] { PremiF1(this); }},
+                   {"mnuSuggerimenti", "Suggerimenti", nullptr, {}},
+                   {"mnuSysInfo", "Informazioni sul sistema", nullptr, {}},
+                   separator,
+                   {"mnuAbout", "Informazioni sul programma...", nullptr, {}}});
+
+    // A toolbar button runs the menu entry of its object name's number.
+    for (auto *button : panBar_->findChildren<QToolButton *>()) {
+        QAction *action = actions_[button->property("command").toString()];
+        connect(button, &QToolButton::clicked, action, &QAction::trigger);
+        connect(action, &QAction::enabledChanged, button, &QWidget::setEnabled);
+        button->setEnabled(action->isEnabled());
+    }
+}
+
+QWidget *frmMain::createToolbar() {
+    struct Button {
+        int index, gap;
+        const char *icon, *tip, *command;
+    };
+    auto *bar = new QWidget;
+    bar->setObjectName("panBar");
+    auto *row = new QHBoxLayout(bar);
+    row->setContentsMargins(3, 3, 3, 3);
+    row->setSpacing(2);
+    for (const Button &button :
+         {Button{5, 0, "archives", "Apertura / gestione archivi", "mnuGestArc"},
+          {7, 0, "backup", "Esegui copia di sicurezza", "mnuCopie"},
+          {6, 0, "print", "Stampa", "mnuStampe"},
+          {0, 10, "find", "Trova", "mnuTrova"},
+          {9, 0, "filter", "Applica filtro all'elenco", "mnuFiltro"},
+          {8, 0, "filter-off", "Annulla filtro corrente", "mnuEliminaFiltro"},
+          {1, 10, "grouping", "Analisi raggruppamenti", "mnuRaggruppamenti"},
+          {10, 0, "lists", "Analisi elenchi multiraccolta", "mnuElencoMulti"},
+          {2, 10, "tips", "Suggerimenti...", "mnuSuggerimenti"},
+          {4, 0, "help", "Guida in linea", "mnuGuida"},
+          {3, 0, "exit", "Uscita dal programma", "mnuFileChiudi"}}) {
+        auto *tool = new QToolButton(bar);
+        tool->setObjectName(QStringLiteral("cmdBar(%1)").arg(button.index));
+        tool->setProperty("command", button.command);
+        tool->setIcon(picture(button.icon));
+        tool->setIconSize({24, 24});
+        tool->setFixedSize(forms::pixels(825), 32);
+        tool->setToolTip(button.tip);
+        tool->setAutoRaise(true);
+        row->addSpacing(button.gap);
+        row->addWidget(tool);
+    }
+    row->addStretch(1);
+    return bar;
+}
+
+QWidget *frmMain::createRecordBar() {
+    auto *picSfondo = new QWidget;
+    picSfondo->setObjectName("picSfondo");
+    auto *row = new QHBoxLayout(picSfondo);
+    row->setContentsMargins(4, 3, 4, 3);
+
+    cmdEspandi_ = new QToolButton;
+    cmdEspandi_->setObjectName("cmdEspandi");
+    cmdEspandi_->setCheckable(true);
+    cmdEspandi_->setChecked(true);
+    cmdEspandi_->setIcon(picture("extent-normal"));
+    cmdEspandi_->setToolTip("Dimensionamento elenco record");
+    connect(cmdEspandi_, &QToolButton::clicked, this, &frmMain::Espandi);
+    lblStatus_ = new QLabel("Voci");
+    lblStatus_->setObjectName("lblStatus");
+    lblStatus_->setStyleSheet("color: #000080");
+    row->addWidget(cmdEspandi_);
+    row->addWidget(lblStatus_);
+    row->addStretch(1);
+
+    panCrea_ = new QWidget;
+    panCrea_->setObjectName("panCrea");
+    auto *buttons = new QHBoxLayout(panCrea_);
+    buttons->setContentsMargins(0, 0, 0, 0);
+    const auto add = [&](const char *name, const char *caption, const char *icon, const char *tip) {
+        auto *button = new QPushButton(picture(icon), caption);
+        button->setObjectName(name);
+        button->setToolTip(tip);
+        button->setAutoDefault(false);
+        buttons->addWidget(button);
+        return button;
+    };
+    cmdAddNew_ = add("cmdAddNew", "&Nuovo     ", "new", "Crea un nuovo record");
+    cmdCancella_ = add("cmdCancella", "&Cancella    ", "delete", "Elimina il record corrente");
+    cmdDuplica_ = add("cmdDuplica", "&Duplica   ", "duplicate", "Duplica il record corrente");
+    cmdSubRac_ = add("cmdSubRac", "", "sub-collection", "Visualizza la sottoraccolta associata al record corrente");
+    cmdSubRac_->hide();
+    connect(cmdAddNew_, &QPushButton::clicked, this, &frmMain::TastoAddNew);
+    connect(cmdCancella_, &QPushButton::clicked, this, &frmMain::TastoCancella);
+    connect(cmdDuplica_, &QPushButton::clicked, this, &frmMain::TastoDuplica);
+    connect(cmdSubRac_, &QPushButton::clicked, this, [this] { MostraSottoraccolta(0); });
+    row->addWidget(panCrea_);
+    return picSfondo;
+}
+
+void frmMain::layOut() {
+    layout()->activate();
+    centralWidget()->layout()->activate();
+}
+
+void frmMain::Avvia() {
+    resize(forms::pixels(14400), forms::pixels(9300));
+    layOut();
+    list_->setGeometry(0, 0, area_->width() - forms::pixels(RecordForm::designWidth), area_->height());
+    RegistraControllo(this, list_, 2, 2);
+    MemorizzaPosizioni(this, true);
+    placeWindow();
+    layOut();
+    PosChange(this);
+
+    const IniSezione ini = scfIni("Application");
+    int normalExtent = 0;
+    bLeggiInt(ini, "ElencoExt", &normalExtent);
+    int start = 0;
+    bLeggiInt(ini, "RacAvvio", &start);
+    SelezionaRaccolta(start);
+    if (form_ && normalExtent != -1) cmdEspandi_->click();
+    show();
+    forms::letEventsThrough();
+}
+
+void frmMain::placeWindow() {
+    const IniSezione ini = scfIni("Application");
+    const auto value = [&](const char *key, int fallback) {
+        int number = 0;
+        return bLeggiInt(ini, key, &number) ? forms::pixels(number) : fallback;
+    };
+    int restore = 0;
+    if (!bLeggiInt(ini, "Win_RePos", &restore) || restore == 0) {
+        forms::centreOnScreen(this);
+        return;
+    }
+    const int least = forms::pixels(3000);
+    resize(qMax(least, value("Win_Lar", width())), qMax(least, value("Win_Alt", height())));
+    const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
+    const auto inside = [](int edge, int size) { return edge < 0 || edge > size ? 0 : edge; };
+    move(inside(value("Win_X", x()), screen.width()), inside(value("Win_Y", y()), screen.height()));
+    int state = 0;
+    if (bLeggiInt(ini, "Win_Stato", &state)) {
+        if (state == 1) setWindowState(Qt::WindowMinimized);
+        if (state == 2) setWindowState(Qt::WindowMaximized);
+    }
+}
+
+// ---- Archive
+
+bool frmMain::bApriDB(int mode, const QString &path, bool askCode) {
+    ArchivioAperto opened = bManArc(Apertura(mode), path, askCode);
+    if (!opened.db) return false;
+    Session &state = session();
+    state.dbArchivio = opened.db;
+    state.sArchivioCorrente = opened.path;
+    state.iVersioneArchivio = opened.version;
+    list_->dbCurr()->setDatabase(opened.db);
+    setWindowTitle("Zelvani Scaffaro 98 Rev. 02 - Archivio in uso: " + sNomeFile(opened.path));
+    return true;
+}
+
+void frmMain::ConArchivioChiuso(const std::function<void()> &work, int mode, const QString &path, bool askCode) {
+    if (!Salva()) return;
+    Session &state = session();
+    const QString former = state.sArchivioCorrente;
+    if (!ChiudiDB(state.dbArchivio)) return;
+    state.dbArchivio.reset();
+    for (auto &clause : state.clauses)
+        clause.filter.clear(); // they name voices of the archive that was open
+    if (work) work();
+    if (!bApriDB(mode, path, askCode) && (mode == int(Apertura::Percorso) || !bApriDB(int(Apertura::Percorso), former, false))) {
+        closing_ = true;
+        close();
+        QApplication::exit();
+        return;
+    }
+    InizializzaTab();
+}
+
+// ---- Collections
+
+FormContext &frmMain::recordForm() {
+    return form_->context();
+}
+archive::RecordsetPtr frmMain::list() {
+    return list_->dbCurr()->recordset();
+}
+forms::Grid *frmMain::grid() {
+    return list_->grd();
+}
+
+int frmMain::SelezionaRaccolta(int index) {
+    if (index < 0) return list_->selected();
+    if (index > 7 || !Salva()) return 0;
+    list_->select(index);
+    InizializzaTab();
+    return 0;
+}
+
+void frmMain::InizializzaTab() {
+    const int collection = list_->selected();
+    if (collection < 0) return;
+    PermettiInput(false);
+    Esegui("frmMain!InizializzaTab", [&] {
+        const forms::Hourglass waiting;
+        panTitolo_->setText("Caricamento raccolta " + aRaccolte[collection].caption + " in corso...");
+        list_->panGrd()->hide();
+        if (form_) {
+            aPaginaRecord[size_t(form_->context().collection)] = form_->panRecord()->currentIndex();
+            RimuoviControllo(this, form_.get());
+            RimuoviForm(form_.get());
+            form_.reset();
+        }
+        session().iRacCorrente = collection;
+        CaricaFinestra();
+        ConfiguraGriglia(collection, list_->grd());
+        DBRefresh();
+        ImpostaDataField(form_->context(), true);
+        list_->panGrd()->show();
+        form_->setVisible(cmdEspandi_->isChecked());
+        list_->grd()->setFocus();
+    });
+    list_->panGrd()->show();
+    PermettiInput(true);
+    if (!form_) return;
+
+    const int sub = aRaccolte[collection].sub;
+    cmdSubRac_->setVisible(sub >= 0);
+    if (sub >= 0) cmdSubRac_->setText(aRaccolte[sub].caption + "    ");
+    panTitolo_->setText("Raccolta " + aRaccolte[collection].caption);
+    AbilitazionePannello();
+}
+
+void frmMain::CaricaFinestra() {
+    const int collection = session().iRacCorrente;
+    form_ = std::make_unique<RecordForm>(collection, area_);
+    RecordForm &form = *form_;
+    CaricaCombo(form.context());
+    RegistraControllo(&form, form.panRecord(), 0, 2);
+    MemorizzaPosizioni(&form, true);
+    const int left = list_->x() + list_->width() - (cmdEspandi_->isChecked() ? 0 : form.width());
+    form.setGeometry(left, list_->y(), form.width(), list_->height());
+    form.panRecord()->setCurrentIndex(aPaginaRecord[size_t(collection)]);
+    RegistraControllo(this, &form, 1, 2);
+    MemorizzaPosizioni(this, false);
+}
+
+void frmMain::DBRefresh() {
+    Esegui("modCuore!DBRefresh", [&] {
+        list_->dbCurr()->setRecordSource(session().listSource(session().iRacCorrente));
+        list_->dbCurr()->refresh();
+        form_->context().data->setRecordset(list());
+        AggiornaStatoElenco();
+    });
+}
+
+void frmMain::AggiornaStatoElenco() {
+    const bool filtered = !session().clauses[size_t(session().iRacCorrente)].filter.isEmpty();
+    panBar_->findChild<QToolButton *>("cmdBar(8)")->setEnabled(filtered);
+    lblStatus_->setText((filtered ? "Elenco filtrato: " : "Elenco completo: ") +
+                        QString::number(list() ? list()->count() : 0) + " records");
+}
+
+void frmMain::AbilitazionePannello() {
+    enablePanel(list() && list()->count() != 0);
+}
+
+void frmMain::enablePanel(bool enabled) {
+    if (!enabled) form_->panRecord()->setCurrentIndex(0);
+    form_->panRecord()->setEnabled(enabled);
+    for (QPushButton *button : {cmdCancella_, cmdDuplica_, cmdSubRac_})
+        button->setEnabled(enabled);
+    if (enabled) {
+        forms::stopFlash();
+    } else {
+        forms::startFlash(cmdAddNew_, lightRed, flashTime);
+        cmdAddNew_->setFocus();
+    }
+}
+
+void frmMain::PermettiInput(bool allowed) {
+    panCrea_->setEnabled(allowed);
+    list_->tabSelez()->setEnabled(allowed);
+    panBar_->setEnabled(allowed);
+    for (QMenu *menu : std::as_const(menus_))
+        menu->setEnabled(allowed);
+}
+
+void frmMain::Espandi(bool normalExtent) {
+    Esegui("frmMain!Espandi", [&] {
+        list_->resize(normalExtent ? form_->x() - list_->x() : list_->width() + form_->width(), list_->height());
+        form_->setVisible(normalExtent);
+        actions_["mnuEspandi"]->setChecked(!normalExtent);
+        cmdEspandi_->setIcon(picture(normalExtent ? "extent-normal" : "extent-maximum"));
+        MemorizzaPosizioni(this, true);
+    });
+}
+
+void frmMain::SalvaDisposizione() {
+    Esegui("frmMain!VarieSalva", [&] { SalvaLarghezze(session().iRacCorrente, list_->grd()); });
+}
+
+// ---- Records
+
+bool frmMain::Salva() {
+    if (!form_ || !list()) return true;
+    return Esegui("frmMain!Salva", [&] { form_->context().data->updateRecord(); });
+}
+
+void frmMain::TastoAddNew() {
+    if (!cmdAddNew_->isEnabled() || !cmdAddNew_->isVisible() || !Salva()) return;
+    enablePanel(true);
+    CreaNuovo(false);
+}
+
+void frmMain::TastoDuplica() {
+    if (!cmdDuplica_->isEnabled() || !cmdDuplica_->isVisible() || !bRecordCorrente(list()) || !Salva()) return;
+    CreaNuovo(true);
+}
+
+void frmMain::CreaNuovo(bool duplicate) {
+    FormContext &form = form_->context();
+    const tRaccolta &raccolta = aRaccolte[form.collection];
+    Esegui("frmMain!CreaNuovo", [&] {
+        const forms::Hourglass waiting;
+        const QVariantList values = duplicate ? CopiaRecordCorrente(form) : QVariantList();
+        session().dbArchivio->transaction([&] {
+            form.data->addNew();
+            if (duplicate)
+                IncollaRecord(form, values);
+            else
+                ImpostaValoriPredefiniti(form);
+            const qlonglong number = lNewCont();
+            const auto rows = list();
+            rows->setField(raccolta.link, number);
+            rows->setField(raccolta.detailTable + "." + raccolta.key, number);
+            rows->setField("TipoRac", form.collection);
+            form.data->updateRecord();
+        });
+        if (!cmdEspandi_->isChecked()) cmdEspandi_->click();
+        form_->panRecord()->setCurrentIndex(0);
+        form.field(1)->widget()->setFocus();
+    });
+    AggiornaStatoElenco();
+    AbilitazionePannello();
+}
+
+void frmMain::TastoCancella() {
+    if (!cmdCancella_->isEnabled() || !bRecordCorrente(list())) return;
+    const auto shown = [this](int index) {
+        forms::Field *field = form_->context().field(index);
+        if (auto *combo = dynamic_cast<forms::DataCombo *>(field)) return combo->text();
+        return field->value().toString();
+    };
+    if (iMessaggio("Vuoi veramente cancellare il record corrente (" + shown(0) + " " + shown(1) + ")?", 2) != 1)
+        return;
+    const int row = list()->row();
+    if (Esegui("frmMain!CancellaRecord", [&] { CancellaRecord(list()->field("MAIN.ID")); })) afterDeletion(row);
+}
+
+void frmMain::CancellaMultiplo() {
+    if (!list() || list()->count() == 0) return;
+    if (iMessaggio("Vuoi veramente cancellare tutti i record correntemente visualizzati nell'elenco?", 2) != 1) return;
+    const bool deleted = Esegui("frmMain!CancellaMultiplo", [&] {
+        const forms::Hourglass waiting;
+        session().dbArchivio->transaction([&] {
+            for (int row = 0; row < list()->count(); ++row)
+                CancellaRecord(list()->fieldAt(row, "MAIN.ID"));
+        });
+    });
+    if (deleted) afterDeletion(0);
+}
+
+void frmMain::CancellaRecord(const QVariant &item) {
+    const tRaccolta &raccolta = aRaccolte[session().iRacCorrente];
+    auto &db = *session().dbArchivio;
+    db.transaction([&] {
+        const QVariant number = db.value("SELECT RacID FROM MAIN WHERE ID = ?", {item});
+        if (db.execute("DELETE FROM MAIN WHERE ID = ?", {item}) == 0)
+            iMessaggio("Errore in cancellazione tab primaria", 0);
+        else if (db.execute("DELETE FROM " + raccolta.detailTable + " WHERE ID = ?", {number}) == 0)
+            iMessaggio("Errore in cancellazione tab secondaria", 0);
+        if (raccolta.sub >= 0)
+            db.execute("DELETE FROM " + aRaccolte[raccolta.sub].table + " WHERE " + aRaccolte[raccolta.sub].subLink +
+                           " = ?",
+                       {number});
+    });
+}
+
+// The list is read again and stays where it was.
+void frmMain::afterDeletion(int row) {
+    form_->context().data->setRecordset(nullptr); // the deleted row takes no more edits
+    DBRefresh();
+    if (list()->count() > 0) list()->moveTo(qMin(row, list()->count() - 1));
+    AbilitazionePannello();
+}
+
+void frmMain::MostraSottoraccolta(qlonglong subId) {
+    const int owner = session().iRacCorrente;
+    if (owner > 7 || aRaccolte[owner].sub < 0 || !Salva() || !bRecordCorrente(list())) return;
+    frmSub::Mostra(aRaccolte[owner].sub, subId);
+}
+
+// ---- Window
+
+void frmMain::resizeEvent(QResizeEvent *event) {
+    QMainWindow::resizeEvent(event);
+    layOut();
+    PosChange(this);
+}
+
+bool frmMain::Chiudi() {
+    panTitolo_->setText("Chiusura in corso...");
+    const forms::Hourglass waiting;
+    if (!Salva()) {
+        panTitolo_->setText("Raccolta " + aRaccolte[session().iRacCorrente].caption);
+        return false;
+    }
+    const IniSezione ini = scfIni("Application");
+    const auto write = [&](const char *key, int value) {
+        bScriviStr(ini, key, (value >= 0 ? " " : "") + QString::number(value));
+    };
+    const QRect place = isMaximized() || isMinimized() ? normalGeometry() : QRect(pos(), size());
+    write("Win_X", forms::twips(place.x()));
+    write("Win_Y", forms::twips(place.y()));
+    write("Win_Alt", forms::twips(place.height()));
+    write("Win_Lar", forms::twips(place.width()));
+    write("Win_Stato", isMinimized() ? 1 : isMaximized() ? 2 : 0);
+    if (!ChiudiDB(session().dbArchivio)) return false;
+    session().dbArchivio.reset();
+    return true;
+}
+
+void frmMain::closeEvent(QCloseEvent *event) {
+    if (!closing_ && !Chiudi()) return event->ignore();
+    closing_ = true;
+    hide();
+    QApplication::exit();
+}
+
+} // namespace catalogue

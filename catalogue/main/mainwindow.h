@@ -1,0 +1,87 @@
+// The main window: the record list beside the record form of the current collection.
+#pragma once
+
+#include "catalogue/core/session.h"
+
+#include <QMainWindow>
+
+#include <array>
+
+class QAction;
+class QLabel;
+class QPushButton;
+class QToolButton;
+
+namespace catalogue {
+
+class RecordForm;
+class RecordList;
+
+class frmMain : public QMainWindow, public MainWindowServices {
+    Q_OBJECT
+public:
+    frmMain();
+    ~frmMain() override;
+
+    // Opens an archive and binds the windows to it; false: none is open, and the user knows why.
+    bool bApriDB(int mode, const QString &path, bool askCode);
+
+    // Places and shows the window with the start collection.
+    void Avvia();
+
+    QWidget *window() override { return this; }
+    FormContext &recordForm() override;
+    archive::RecordsetPtr list() override;
+    forms::Grid *grid() override;
+    bool Salva() override;
+    void DBRefresh() override;
+    void AggiornaStatoElenco() override;
+    void AbilitazionePannello() override;
+    void InizializzaTab() override;
+    int SelezionaRaccolta(int index) override;
+    void MostraSottoraccolta(qlonglong subId) override;
+    void ConArchivioChiuso(const std::function<void()> &work, int mode, const QString &path, bool askCode) override;
+
+    void TastoAddNew();
+    void TastoDuplica();
+    void TastoCancella();
+    void CancellaMultiplo();
+    void SalvaDisposizione();
+    bool Chiudi(); // saves, closes the archive and ends the program; false: it goes on
+
+protected:
+    void resizeEvent(QResizeEvent *event) override;
+    void closeEvent(QCloseEvent *event) override;
+
+private:
+    struct Command {
+        const char *name, *caption, *shortcut;
+        std::function<void()> run;
+    };
+    void createMenus();
+    QMenu *addMenu(const QString &caption, const QList<Command> &commands);
+    QWidget *createToolbar();
+    QWidget *createRecordBar();
+    void layOut();
+    void placeWindow();
+    void CaricaFinestra();
+    void PermettiInput(bool allowed);
+    void enablePanel(bool enabled);
+    void Espandi(bool normalExtent);
+    void CreaNuovo(bool duplicate);
+    void CancellaRecord(const QVariant &item);
+    void afterDeletion(int row);
+
+    QHash<QString, QAction *> actions_;
+    QList<QMenu *> menus_;
+    QWidget *panBar_, *area_, *panCrea_;
+    QLabel *panTitolo_, *lblStatus_;
+    QToolButton *cmdEspandi_;
+    QPushButton *cmdAddNew_, *cmdCancella_, *cmdDuplica_, *cmdSubRac_;
+    RecordList *list_;
+    std::unique_ptr<RecordForm> form_;
+    std::array<int, 8> aPaginaRecord{}; // the page each record form showed last
+    bool closing_ = false;
+};
+
+} // namespace catalogue

@@ -1,0 +1,218 @@
+#include "catalogue/records/binding.h"
+
+#include "catalogue/core/tables.h"
+#include "catalogue/core/util.h"
+#include "catalogue/records/tab.h"
+
+#include <QApplication>
+#include <QCollator>
+#include <QKeyEvent>
+#include <QTabWidget>
+
+namespace catalogue {
+
+QList<std::pair<QString, qlonglong>> VociTAB(int owner, const QString &list) {
+    const auto rows = session().dbArchivio->snapshot(
+        QStringLiteral("SELECT ID, [Desc] FROM TAB WHERE TipoRac = %1 AND TipoTab = %2")
+            .arg(owner)
+            .arg(archive::quoted(list)));
+    struct Voice {
+        QCollatorSortKey key;
+        QString text;
+        qlonglong id;
+    };
+    static const QCollator italian(QLocale(QLocale::Italian, QLocale::Italy));
+    std::vector<Voice> voices;
+    voices.reserve(size_t(rows->count()));
+    for (int row = 0; row < rows->count(); ++row) {
+        const QString text = rows->fieldAt(row, "Desc").toString();
+        voices.push_back({italian.sortKey(text), text, rows->fieldAt(row, "ID").toLongLong()});
+    }
+    std::stable_sort(voices.begin(), voices.end(),
+                     [](const Voice &a, const Voice &b) { return a.key.compare(b.key) < 0; });
+
+    QList<std::pair<QString, qlonglong>> result{{QString(), 0}};
+    for (const Voice &voice : voices)
+        result.append({voice.text, voice.id});
+    return result;
+}
+
+void CaricaComboTAB(int owner, const QString &list, forms::DataCombo *combo) {
+    combo->setRows(VociTAB(owner, list));
+}
+
+void CaricaComboVoci(int collection, int field, forms::DataCombo *combo) {
+    const tCampo &campo = aCampi[collection][field];
+    CaricaComboTAB(campo.owner, campo.list, combo);
+}
+
+void RicaricaCombo(const FormContext &form, int field) {
+    if (auto *combo = dynamic_cast<forms::DataCombo *>(form.field(field)))
+        CaricaComboVoci(form.collection, field, combo);
+}
+
+void CaricaCombo(const FormContext &form) {
+    const auto &fields = aCampi[form.collection];
+    for (int i = 0; i < fields.size(); ++i)
+        if (fields[i].kind == "CBO") RicaricaCombo(form, i);
+}
+
+void ImpostaDataField(const FormContext &form, bool bind) {
+    const auto &fields = aCampi[form.collection];
+    for (int i = 0; i < fields.size(); ++i) {
+        forms::Field *field = form.field(i);
+        if (!field) continue;
+        field->setDataSource(form.data);
+        field->setDataField(bind ? fields[i].column : QString());
+    }
+    form.data->updateControls();
+}
+
+void ImpostaValoriPredefiniti(const FormContext &form) {
+    const auto &fields = aCampi[form.collection];
+    for (int i = 0; i < fields.size(); ++i) {
+        QVariant value;
+        if (fields[i].kind == "CBO")
+            value = session().dbArchivio->value(
+                "SELECT ID FROM TAB WHERE TipoTab = ? AND TipoRac = ? AND [Default] <> 0",
+                {fields[i].list, fields[i].owner});
+        form.field(i)->setValue(value);
+    }
+}
+
+QVariantList CopiaRecordCorrente(const FormContext &form) {
+    QVariantList values;
+    for (int i = 0; i < aCampi[form.collection].size(); ++i)
+        values.append(form.field(i)->value());
+    return values;
+}
+
+void IncollaRecord(const FormContext &form, const QVariantList &values) {
+    for (int i = 0; i < values.size(); ++i)
+        form.field(i)->setValue(values[i]);
+}
+
+bool PulisciCampiNonValidi(const FormContext &form) {
+    bool found = false;
+    for (int i = 0; i < aCampi[form.collection].size(); ++i) {
+        forms::Field *field = form.field(i);
+        if (field->isValid()) continue;
+        field->setValue({});
+        found = true;
+    }
+    return found;
+}
+
+qlonglong lAggiungiVoce(const QString &list, int owner, const QString &text) {
+    auto &db = *session().dbArchivio;
+    const QVariant known = db.value("SELECT ID FROM TAB WHERE TipoTab = ? AND TipoRac = ? AND [Desc] = ?",
+                                    {list, owner, text});
+    if (known.isValid()) return known.toLongLong();
+    db.execute("INSERT INTO TAB (TipoTab, TipoRac, [Desc], [Default]) VALUES (?, ?, ?, 0)", {list, owner, text});
+    return db.lastInsertId();
+}
+
+void ApriTabella(const FormContext &form, int field) {
+    auto *combo = dynamic_cast<forms::DataCombo *>(form.field(field));
+    if (!combo) return;
+    Esegui("modCuore!ApriTabella", [&] {
+        static QPointer<frmTab> editor;
+        if (!editor) editor = new frmTab(mainWindow() ? mainWindow()->window() : form.window);
+        editor->CaricaTAB(form.collection, field);
+        editor->ValoreCorrente(combo->value().toLongLong());
+        editor->showModal();
+        const qlonglong chosen = editor->IDCorrente();
+        RicaricaCombo(form, field);
+        if (chosen != 0) combo->setValue(chosen);
+        combo->setFocus();
+    });
+}
+
+namespace {
+
+QTabWidget *pages(const FormContext &form) {
+    return form.window->findChild<QTabWidget *>("panRecord");
+}
+
+int focusedField(const FormContext &form) {
+    const QWidget *focus = QApplication::focusWidget();
+    for (int i = 0; focus && i < aCampi[form.collection].size(); ++i)
+        if (forms::Field *field = form.field(i); field && field->widget() == focus) return i;
+    return -1;
+}
+
+// The form sees its fields' keys before they do.
+class KeyPreview : public QObject {
+public:
+    explicit KeyPreview(const FormContext &form) : QObject(form.window), form_(form) {}
+
+    bool eventFilter(QObject *object, QEvent *event) override {
+        if (event->type() != QEvent::KeyPress) return false;
+        const auto *key = static_cast<QKeyEvent *>(event);
+        const bool enter = key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter;
+        if (enter) {
+            if (qobject_cast<forms::MemoBox *>(object)) return false;
+            CampoSuccessivo(form_);
+            ApriTendinaCombo(form_);
+            return true;
+        }
+        const bool command = key->modifiers() & (Qt::AltModifier | Qt::ControlModifier | Qt::MetaModifier);
+        if (!command && !key->text().isEmpty() && key->text().at(0).isPrint()) ApriTendinaCombo(form_);
+        return false;
+    }
+
+private:
+    const FormContext &form_;
+};
+
+} // namespace
+
+void CampoSuccessivo(const FormContext &form) {
+    const auto &fields = aCampi[form.collection];
+    const int current = focusedField(form);
+    if (current < 0) return;
+    const int next = (current + 1) % int(fields.size());
+    if (fields[next].page != fields[current].page && fields[next].page >= 0)
+        pages(form)->setCurrentIndex(fields[next].page);
+    form.field(next)->widget()->setFocus(Qt::TabFocusReason);
+}
+
+void ApriTendinaCombo(const FormContext &form) {
+    const int current = focusedField(form);
+    auto *combo = current < 0 ? nullptr : dynamic_cast<forms::DataCombo *>(form.field(current));
+    if (combo && !combo->droppedDown()) combo->showPopup();
+}
+
+void CollegaCampi(FormContext &form) {
+    auto *preview = new KeyPreview(form);
+    for (int i = 0; i < aCampi[form.collection].size(); ++i)
+        form.field(i)->widget()->installEventFilter(preview);
+}
+
+void ConfiguraGriglia(int collection, forms::Grid *grid) {
+    const auto rows = session().dbArchivio->snapshot("SELECT * FROM GRDCONFIG WHERE NomeQuery = " +
+                                                     archive::quoted(aRaccolte[collection].query) +
+                                                     " ORDER BY Colonna");
+    grid->removeColumns();
+    for (int i = 0; i < rows->count(); ++i)
+        grid->insertColumn(i, rows->fieldAt(i, "NomeCampo").toString(), rows->fieldAt(i, "titolo").toString(),
+                           rows->fieldAt(i, "Larghezza").toDouble());
+}
+
+void SalvaLarghezze(int collection, const forms::Grid *grid) {
+    auto &db = *session().dbArchivio;
+    db.transaction([&] {
+        for (int i = 0; i < grid->columnCount(); ++i)
+            db.execute("UPDATE GRDCONFIG SET Larghezza = ? WHERE NomeQuery = ? AND Colonna = ?",
+                       {grid->columnTwips(i), aRaccolte[collection].query, i});
+    });
+}
+
+qlonglong lNewCont() {
+    auto &db = *session().dbArchivio;
+    if (db.execute("UPDATE CONT SET ID = ID + 1") != 1)
+        throw archive::Error(archive::Error::Damaged, 3021, "Contatore dei record mancante (tabella CONT)");
+    return db.value("SELECT ID FROM CONT").toLongLong();
+}
+
+} // namespace catalogue

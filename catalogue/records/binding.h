@@ -1,0 +1,52 @@
+// The generic services between a record form and the archive: binding, lookup lists, defaults, duplication,
+// the Enter key. They work from the field table, on the controls of one FormContext.
+#pragma once
+
+#include "catalogue/core/session.h"
+
+namespace catalogue {
+
+// The voices of one list, in Italian order, behind an empty row with number 0.
+QList<std::pair<QString, qlonglong>> VociTAB(int owner, const QString &list);
+void CaricaComboTAB(int owner, const QString &list, forms::DataCombo *combo);
+void CaricaCombo(const FormContext &form);              // all lookup fields
+void RicaricaCombo(const FormContext &form, int field); // one
+// Another combo with the voices of a field's list, for find and filter.
+void CaricaComboVoci(int collection, int field, forms::DataCombo *combo);
+
+// Binds the fields to their columns, or unbinds them, and shows the current row.
+void ImpostaDataField(const FormContext &form, bool bind);
+
+// A new record: everything empty, lookup fields on their list's default voice.
+void ImpostaValoriPredefiniti(const FormContext &form);
+
+// The values of all fields, to be put back into a new record.
+QVariantList CopiaRecordCorrente(const FormContext &form);
+void IncollaRecord(const FormContext &form, const QVariantList &values);
+
+// Empties number and date fields that hold no number or date. True when there was one.
+bool PulisciCampiNonValidi(const FormContext &form);
+
+// The number of a voice, added to its list when it is new.
+qlonglong lAggiungiVoce(const QString &list, int owner, const QString &text);
+
+// The list editor for a lookup field; the voice chosen there goes into the field.
+void ApriTabella(const FormContext &form, int field);
+
+void CampoSuccessivo(const FormContext &form); // focus to the next field, page included
+
+// Opens the list of the focused combo when a key is typed into it.
+void ApriTendinaCombo(const FormContext &form);
+
+// Lets the form see its fields' keys first: Enter goes on, letters open lists. The form must outlive its window.
+void CollegaCampi(FormContext &form);
+
+// The columns that the archive lays out for a collection's list.
+void ConfiguraGriglia(int collection, forms::Grid *grid);
+// Writes the grid's column widths back.
+void SalvaLarghezze(int collection, const forms::Grid *grid);
+
+// The next item number; call it in the transaction that uses it.
+qlonglong lNewCont();
+
+} // namespace catalogue

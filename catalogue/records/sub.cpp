@@ -1,0 +1,203 @@
+#include "catalogue/records/sub.h"
+
+#include "catalogue/core/tables.h"
+#include "catalogue/core/util.h"
+#include "catalogue/pictures/pictures.h"
+#include "catalogue/records/binding.h"
+#include "catalogue/records/fieldpage.h"
+
+#include <QHBoxLayout>
+#include <QPushButton>
+#include <QScopedValueRollback>
+
+namespace catalogue {
+
+namespace {
+
+const QList<QStringList> panelRows{
+    {"Titolo:txtRivTitolo:150", "Sottotitolo:txtRivSottotitolo:150", "Argomento:cboRivArgomento",
+     "Autore:cboRivAutore", "Pagina:txtRivPagina:#3|Nr. pagine:txtRivNrPagine:#3", "Note:txtRivNote:*1"},
+    {"Nr. brano:txtSubAudNrBrano:#3|Durata:txtSubAudDurata", "Supporto nr.:txtSubAudNrSupporto:#2",
+     "Titolo:txtSubAudTitolo:100", "Autore:cboSubAudAutore", "Genere:cboSubAudGenere",
+     "Autore testo:cboSubAudAutoreTesto", "Note:txtSubAudNote:*1"},
+    {"Data:txtPerDta", "Iniziativa:cboPerIniziativa", "Modo:cboPerModo", "Motivo:cboPerMotivo",
+     "Note:txtPerNote:*1"}};
+
+// What a record form shows in a field: a voice's text, a date as it is written.
+QString shownText(forms::Field *field) {
+    if (auto *combo = dynamic_cast<forms::DataCombo *>(field)) return combo->text();
+    return field->value().toString();
+}
+
+} // namespace
+
+frmSub::frmSub(QWidget *owner) : Dialog("frmSub", "Sottoraccolta", owner) {
+    RegistraFormAperto(this);
+    dbSubCurr_.setObjectName("dbSubCurr");
+    grdSub_ = new forms::Grid;
+    grdSub_->setObjectName("grdSub");
+    grdSub_->setDataSource(&dbSubCurr_);
+    createPanels();
+
+    auto *buttons = new QHBoxLayout;
+    const auto add = [&](const char *name, const char *caption, const char *icon, const char *tip, auto slot) {
+        auto *button = new QPushButton(picture(icon), caption);
+        button->setObjectName(name);
+        button->setToolTip(tip);
+        button->setAutoDefault(false);
+        connect(button, &QPushButton::clicked, this, slot);
+        buttons->addWidget(button);
+        return button;
+    };
+    cmdAddNew_ = add("cmdAddNew", "&Nuovo", "new", "Crea una nuova voce nell'elenco", [this] {
+        if (!Salva()) return;
+        AbilitazionePannello(true);
+        CreaNuovo(false);
+    });
+    cmdDuplica_ = add("cmdDuplica", "&Duplica", "duplicate", "Duplica la voce corrente", [this] {
+        if (bRecordCorrente(dbSubCurr_.recordset()) && Salva()) CreaNuovo(true);
+    });
+    cmdCancella_ = add("cmdCancella", "&Cancella", "delete", "Elimina la voce correntemente selezionata",
+                       [this] { cancella(); });
+    buttons->addStretch(1);
+    add("cmdAiuto", "", "help", "Aiuto", [this] { PremiF1(this); });
+    cmdEsci_ = add("cmdEsci", "&Esci", "exit", "", [this] { reject(); });
+
+    auto *top = new QHBoxLayout;
+    top->addWidget(grdSub_, 1);
+    for (const FormContext &form : panels_)
+        top->addWidget(form.window, 1);
+    auto *column = new QVBoxLayout(this);
+    column->addLayout(top, 1);
+    column->addLayout(buttons);
+    resize(forms::pixels(12600), forms::pixels(6300));
+    EvidenziaFocus(this);
+    connect(&dbSubCurr_, &forms::DataControl::beforeUpdate, this, [this] { PulisciCampiNonValidi(panel()); });
+    connect(&dbSubCurr_, &forms::DataControl::failed, this,
+            [](const archive::Error &error) { MostraErrore(error, "frmSub!Salva"); });
+}
+
+frmSub::~frmSub() {
+    RimuoviFormAperto(this);
+}
+
+void frmSub::createPanels() {
+    for (int i = 0; i < int(panels_.size()); ++i) {
+        auto *page = new QWidget(this);
+        page->setObjectName(QStringLiteral("panRecord(%1)").arg(i + 8));
+        page->hide();
+        FormContext &form = panels_[size_t(i)];
+        form = {i + 8, page, &dbSubCurr_};
+        CreaPagina(page, form, panelRows[i]);
+        OrdinaTabulazione(form);
+        CollegaCampi(form);
+    }
+}
+
+void frmSub::Mostra(int collection, qlonglong row) {
+    static QPointer<frmSub> window;
+    if (!window) window = new frmSub(mainWindow()->window());
+    const int owner = session().iRacCorrente;
+    {
+        const QScopedValueRollback current(session().iRacCorrente, collection);
+        if (!Esegui("frmSub!Carica", [&] {
+                window->Carica(collection, owner);
+                if (row != 0) window->dbSubCurr_.recordset()->find(archive::Recordset::First, "ID = " + QString::number(row));
+            }))
+            return;
+        window->showModal();
+    }
+    mainWindow()->window()->activateWindow();
+    window->riempiListePrincipale(owner);
+}
+
+void frmSub::Carica(int collection, int owner) {
+    const tRaccolta &sub = aRaccolte[collection];
+    const FormContext &master = mainWindow()->recordForm();
+    setWindowTitle("Sottoraccolta " + sub.caption + " - " + shownText(master.field(0)) + " " +
+                   shownText(master.field(1)));
+    dbSubCurr_.setDatabase(session().dbArchivio);
+    dbSubCurr_.setRecordSource("SELECT * FROM " + sub.query + " WHERE " + sub.subLink + "=" +
+                               mainWindow()->list()->field(sub.masterKey).toString());
+    if (loaded_ >= 0) {
+        ImpostaDataField(panel(), false);
+        panel().window->hide();
+    }
+    loaded_ = collection;
+    CaricaCombo(panel());
+    dbSubCurr_.refresh();
+    ImpostaDataField(panel(), true);
+    ConfiguraGriglia(collection, grdSub_);
+    panel().window->show();
+    AbilitazionePannello();
+    Q_UNUSED(owner);
+}
+
+void frmSub::AbilitazionePannello() {
+    AbilitazionePannello(dbSubCurr_.recordset()->count() > 0);
+}
+
+void frmSub::AbilitazionePannello(bool enabled) {
+    if (enabled)
+        forms::stopFlash();
+    else
+        forms::startFlash(cmdAddNew_, Qt::red, 400);
+    panel().window->setEnabled(enabled);
+    cmdCancella_->setEnabled(enabled);
+    cmdDuplica_->setEnabled(enabled);
+}
+
+void frmSub::CreaNuovo(bool duplicate) {
+    Esegui("frmSub!CreaNuovo", [&] {
+        const forms::Hourglass waiting;
+        const FormContext &form = panel();
+        const tRaccolta &sub = aRaccolte[loaded_];
+        const QVariantList values = duplicate ? CopiaRecordCorrente(form) : QVariantList();
+        dbSubCurr_.addNew();
+        if (duplicate)
+            IncollaRecord(form, values);
+        else
+            ImpostaValoriPredefiniti(form);
+        dbSubCurr_.recordset()->setField(sub.subLink, mainWindow()->list()->field(sub.masterKey));
+        dbSubCurr_.updateRecord();
+        form.field(0)->widget()->setFocus();
+    });
+    AbilitazionePannello();
+}
+
+bool frmSub::Salva() {
+    return Esegui("frmSub!Salva", [&] { dbSubCurr_.updateRecord(); });
+}
+
+void frmSub::cancella() {
+    if (!bRecordCorrente(dbSubCurr_.recordset())) return;
+    if (iMessaggio("Vuoi veramente cancellare il record corrente?", 2) != 1) return;
+    Esegui("frmSub!Cancella", [&] {
+        const auto rows = dbSubCurr_.recordset();
+        const int row = rows->row();
+        dbSubCurr_.setRecordset(nullptr); // the deleted row takes no more edits
+        rows->remove();
+        dbSubCurr_.refresh();
+        if (const int count = dbSubCurr_.recordset()->count(); count > 0)
+            dbSubCurr_.recordset()->moveTo(qMin(row, count - 1));
+        AbilitazionePannello();
+    });
+}
+
+bool frmSub::cancelled() {
+    if (!Salva()) return false;
+    forms::stopFlash();
+    return true;
+}
+
+// Voices added here to a list of the owning collection appear in its record form too.
+void frmSub::riempiListePrincipale(int owner) {
+    const FormContext &form = mainWindow()->recordForm();
+    for (const tCampo &field : aCampi[loaded_]) {
+        if (field.kind != "CBO" || field.owner != owner) continue;
+        for (int i = 0; i < aCampi[owner].size(); ++i)
+            if (aCampi[owner][i].kind == "CBO" && aCampi[owner][i].list == field.list) RicaricaCombo(form, i);
+    }
+}
+
+} // namespace catalogue
