@@ -20,7 +20,8 @@ QString normal(const QString &code) {
 }
 
 QByteArray digest(const QString &code, const QByteArray &salt, int iterations) {
-    return QPasswordDigestor::deriveKeyPbkdf2(QCryptographicHash::Sha256, normal(code).toUtf8(), salt, iterations, 32);
+    return QPasswordDigestor::deriveKeyPbkdf2(QCryptographicHash::Sha256, normal(code).toUtf8(), salt,
+                                              iterations, 32);
 }
 
 class frmAskPassword : public forms::Dialog {
@@ -136,11 +137,14 @@ bool bModificaCodiceAccesso(archive::Database &db) {
                 return;
             }
         }
-        if (iMessaggio("Ora sara' richiesto di inserire per due volte il nuovo codice d'accesso (rappresentato da una "
-                       "sequenza di asterischi per motivi di sicurezza). Se alla prima richiesta si inserisce un codice "
-                       "vuoto, si disabilita il controllo di ingresso.\r\rATTENZIONE: SE SI DIMENTICA IL CODICE "
-                       "D'ACCESSO IL CORRENTE ARCHIVIO DIVENTA INUTILIZZABILE! VUOI VERAMENTE MODIFICARLO?",
-                       2) != 1)
+        if (iMessaggio(
+                "Ora sara' richiesto di inserire per due volte il nuovo codice d'accesso (rappresentato da "
+                "una "
+                "sequenza di asterischi per motivi di sicurezza). Se alla prima richiesta si inserisce un "
+                "codice "
+                "vuoto, si disabilita il controllo di ingresso.\r\rATTENZIONE: SE SI DIMENTICA IL CODICE "
+                "D'ACCESSO IL CORRENTE ARCHIVIO DIVENTA INUTILIZZABILE! VUOI VERAMENTE MODIFICARLO?",
+                2) != 1)
             return;
         const auto first = prompt.ask(" Digitare il nuovo codice d'accesso arc.: " + name);
         if (!first) return; // closing the window must not take the code away

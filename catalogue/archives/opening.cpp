@@ -38,8 +38,9 @@ bool isCompatible(archive::Database &db, const IniSezione &ini, int *version) {
     if (*version <= accepted && application == wanted) return true;
     forms::questions().message(
         "Zelvani Scaffaro 98",
-        QStringLiteral("Archivio %1 non compatibile con la versione richiesta.\rViene richiesto un database V.%2/%3 "
-                       "mentre il database aperto e': V.%4/%5")
+        QStringLiteral(
+            "Archivio %1 non compatibile con la versione richiesta.\rViene richiesto un database V.%2/%3 "
+            "mentre il database aperto e': V.%4/%5")
             .arg(db.path(), QString::number(accepted), wanted, QString::number(*version), application),
         forms::Icon::None, false);
     return false;
@@ -72,7 +73,8 @@ ArchivioAperto bManArc(Apertura mode, QString path, bool askCode) {
         }
         bool accepted = false;
         if (!Esegui("modManArc!bManArc", [&] {
-                accepted = isCompatible(*opened.db, ini, &opened.version) && (!askCode || bRichiediPWD(*opened.db));
+                accepted =
+                    isCompatible(*opened.db, ini, &opened.version) && (!askCode || bRichiediPWD(*opened.db));
             })) {
             ChiudiDB(opened.db);
             return {};

@@ -5,7 +5,9 @@
 namespace catalogue {
 
 void MostraRecupero(const archive::Error &error, const QString &path) {
-    iMessaggio(QStringLiteral("Errore nr.%1:%2 durante apertura %3").arg(QString::number(error.number), error.description, path), 0);
+    iMessaggio(QStringLiteral("Errore nr.%1:%2 durante apertura %3")
+                   .arg(QString::number(error.number), error.description, path),
+               0);
 }
 
 } // namespace catalogue

@@ -12,9 +12,9 @@ namespace catalogue {
 // The set of controls that show one collection: a record form, or one panel of the sub-collection window.
 // The generic services (binding, defaults, duplication, lookup lists) work on one of these.
 struct FormContext {
-    int collection = -1;                 // index in the collection and field tables
-    QWidget *window = nullptr;           // holds the controls, found by their names
-    forms::DataControl *data = nullptr;  // shows the current row in them
+    int collection = -1;                // index in the collection and field tables
+    QWidget *window = nullptr;          // holds the controls, found by their names
+    forms::DataControl *data = nullptr; // shows the current row in them
 
     forms::Field *field(int index) const; // control of a field of the field table
 };
@@ -50,7 +50,7 @@ public:
     // Commits the pending edit. False: it could not be written, the user has been told, and the caller
     // must not leave the record.
     virtual bool Salva() = 0;
-    virtual void DBRefresh() = 0;                 // rebuilds the list from its source
+    virtual void DBRefresh() = 0; // rebuilds the list from its source
     virtual void AggiornaStatoElenco() = 0;
     virtual void AbilitazionePannello() = 0;      // by the list's record count
     virtual void InizializzaTab() = 0;            // loads the collection of the selected tab
@@ -60,7 +60,8 @@ public:
 
     // Closes the archive, runs work on the files, opens an archive again and reloads the collection. mode and
     // path as for opening; when that fails the former archive comes back, else the program ends.
-    virtual void ConArchivioChiuso(const std::function<void()> &work, int mode, const QString &path, bool askCode) = 0;
+    virtual void ConArchivioChiuso(const std::function<void()> &work, int mode, const QString &path,
+                                   bool askCode) = 0;
 };
 MainWindowServices *mainWindow();
 void setMainWindow(MainWindowServices *window);

@@ -35,13 +35,14 @@ int main(int argc, char *argv[]) {
                    qEnvironmentVariable("USER", "user") + ".lock");
     only.setStaleLockTime(0);
     if (!only.tryLock()) {
-        forms::questions().message("Zelvani Scaffaro 98", "Attenzione: programma gia' in esecuzione!", forms::Icon::None,
-                                   false);
+        forms::questions().message("Zelvani Scaffaro 98", "Attenzione: programma gia' in esecuzione!",
+                                   forms::Icon::None, false);
         return 0;
     }
 
     const QString path = QDir::fromNativeSeparators(archiveArgument());
-    const QString given = path.isEmpty() || !QFileInfo::exists(path) ? path : QFileInfo(path).absoluteFilePath();
+    const QString given =
+        path.isEmpty() || !QFileInfo::exists(path) ? path : QFileInfo(path).absoluteFilePath();
     QDir::setCurrent(folder);
 
     frmMain window;

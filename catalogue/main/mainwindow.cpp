@@ -62,7 +62,9 @@ frmMain::frmMain() {
     auto *clock = new QLabel;
     statusBar()->setObjectName("panStato");
     statusBar()->addPermanentWidget(clock);
-    const auto showTime = [clock] { clock->setText(QDateTime::currentDateTime().toString("dd-MM-yyyy   HH:mm")); };
+    const auto showTime = [clock] {
+        clock->setText(QDateTime::currentDateTime().toString("dd-MM-yyyy   HH:mm"));
+    };
     showTime();
     auto *timer = new QTimer(this);
     connect(timer, &QTimer::timeout, clock, showTime);
@@ -116,48 +118,49 @@ void frmMain::createMenus() {
     const Command separator{};
     const auto collection = [this](int index) { return [this, index] { SelezionaRaccolta(index); }; };
 
-    menus_ += addMenu("&File",
-                      {{"mnuGestArc", "&Apertura / gestione archivi", nullptr,
-                        [this] { ConArchivioChiuso({}, 1, {}, true); }},
-                       separator,
-                       {"mnuCopie", "&Copie di sicurezza", nullptr, {}},
-                       {"mnuEsporta", "Es&portazioni", nullptr, {}},
-                       {"mnuImportaRubZCA3", "Importa rubrica Zelvani Casalino 3/3.5", nullptr, {}},
-                       {"mnuCodiceAccesso", "C&odice di accesso", nullptr,
-                        [] { bModificaCodiceAccesso(*session().dbArchivio); }},
-                       {"mnuStampe", "&Stampe", nullptr, {}},
-                       separator,
-                       {"mnuConfigurazione", "Con&figurazione", nullptr, {}},
-                       separator,
-                       {"mnuFileChiudi", "&Esci", nullptr, [this] { close(); }}});
+    menus_ += addMenu("&File", {{"mnuGestArc", "&Apertura / gestione archivi", nullptr,
+                                 [this] { ConArchivioChiuso({}, 1, {}, true); }},
+                                separator,
+                                {"mnuCopie", "&Copie di sicurezza", nullptr, {}},
+                                {"mnuEsporta", "Es&portazioni", nullptr, {}},
+                                {"mnuImportaRubZCA3", "Importa rubrica Zelvani Casalino 3/3.5", nullptr, {}},
+                                {"mnuCodiceAccesso", "C&odice di accesso", nullptr,
+                                 [] { bModificaCodiceAccesso(*session().dbArchivio); }},
+                                {"mnuStampe", "&Stampe", nullptr, {}},
+                                separator,
+                                {"mnuConfigurazione", "Con&figurazione", nullptr, {}},
+                                separator,
+                                {"mnuFileChiudi", "&Esci", nullptr, [this] { close(); }}});
     menus_ += addMenu(
         "&Modifica ",
         {{"mnuCreaNuovo", "&Crea nuovo record", "F12", [this] { TastoAddNew(); }},
          {"mnuCancella", "&Elimina record corrente", nullptr, [this] { TastoCancella(); }},
-         {"mnuCancellaMultiplo", "Elimina &tutti i record visualizzati", nullptr, [this] { CancellaMultiplo(); }},
+         {"mnuCancellaMultiplo", "Elimina &tutti i record visualizzati", nullptr,
+          [this] { CancellaMultiplo(); }},
          {"mnuDuplica", "&Duplica record", "F11", [this] { TastoDuplica(); }},
          separator,
          {"mnuSubRac", "&Mostra sottoraccolta record corrente", "F9", [this] { cmdSubRac_->click(); }}});
-    menus_ += addMenu("&Raccolte", {{"mnuPersone", "&Persone e contatti", "Ctrl+P", collection(7)},
-                                    {"mnuLibri", "&Libri", "Ctrl+L", collection(0)},
-                                    {"mnuRiviste", "&Riviste e giornali", "Ctrl+R", collection(1)},
-                                    {"mnuAudio", "&Audio", "Ctrl+A", collection(2)},
-                                    {"mnuVideo", "&Video", "Ctrl+V", collection(3)},
-                                    {"mnuSoftware", "&Software (programmi e giochi)", "Ctrl+S", collection(4)},
-                                    {"mnuMedicinali", "&Medicinali", "Ctrl+M", collection(5)},
-                                    {"mnuOggetti", "&Oggetti vari", "Ctrl+O", collection(6)},
-                                    separator,
-                                    {"mnuElencoMulti", "Analisi elenchi multiraccolta", nullptr, {}}});
-    menus_ += addMenu(
-        "R&accolta corrente",
-        {{"mnuFiltro", "Applica &filtro", nullptr, {}},
-         {"mnuEliminaFiltro", "&Elimina filtro", nullptr, {}},
-         {"mnuTrova", "&Trova", nullptr, {}},
-         {"mnuOrdina", "&Ordina", nullptr, {}},
-         {"mnuRaggruppamenti", "Analisi &raggruppamenti", nullptr, {}},
-         separator,
-         {"mnuEspandi", "&Massima estensione elenco", nullptr, [this] { cmdEspandi_->click(); }},
-         {"mnuVarieSalva", "&Salva disposizione elenco", nullptr, [this] { SalvaDisposizione(); }}});
+    menus_ +=
+        addMenu("&Raccolte", {{"mnuPersone", "&Persone e contatti", "Ctrl+P", collection(7)},
+                              {"mnuLibri", "&Libri", "Ctrl+L", collection(0)},
+                              {"mnuRiviste", "&Riviste e giornali", "Ctrl+R", collection(1)},
+                              {"mnuAudio", "&Audio", "Ctrl+A", collection(2)},
+                              {"mnuVideo", "&Video", "Ctrl+V", collection(3)},
+                              {"mnuSoftware", "&Software (programmi e giochi)", "Ctrl+S", collection(4)},
+                              {"mnuMedicinali", "&Medicinali", "Ctrl+M", collection(5)},
+                              {"mnuOggetti", "&Oggetti vari", "Ctrl+O", collection(6)},
+                              separator,
+                              {"mnuElencoMulti", "Analisi elenchi multiraccolta", nullptr, {}}});
+    menus_ +=
+        addMenu("R&accolta corrente",
+                {{"mnuFiltro", "Applica &filtro", nullptr, {}},
+                 {"mnuEliminaFiltro", "&Elimina filtro", nullptr, {}},
+                 {"mnuTrova", "&Trova", nullptr, {}},
+                 {"mnuOrdina", "&Ordina", nullptr, {}},
+                 {"mnuRaggruppamenti", "Analisi &raggruppamenti", nullptr, {}},
+                 separator,
+                 {"mnuEspandi", "&Massima estensione elenco", nullptr, [this] { cmdEspandi_->click(); }},
+                 {"mnuVarieSalva", "&Salva disposizione elenco", nullptr, [this] { SalvaDisposizione(); }}});
     actions_["mnuEspandi"]->setCheckable(true);
     addMenu("&?", {{"mnuGuida", "Guida in linea", nullptr, [this] { PremiF1(this); }},
                    {"mnuSuggerimenti", "Suggerimenti", nullptr, {}},
@@ -184,18 +187,17 @@ QWidget *frmMain::createToolbar() {
     auto *row = new QHBoxLayout(bar);
     row->setContentsMargins(3, 3, 3, 3);
     row->setSpacing(2);
-    for (const Button &button :
-         {Button{5, 0, "archives", "Apertura / gestione archivi", "mnuGestArc"},
-          {7, 0, "backup", "Esegui copia di sicurezza", "mnuCopie"},
-          {6, 0, "print", "Stampa", "mnuStampe"},
-          {0, 10, "find", "Trova", "mnuTrova"},
-          {9, 0, "filter", "Applica filtro all'elenco", "mnuFiltro"},
-          {8, 0, "filter-off", "Annulla filtro corrente", "mnuEliminaFiltro"},
-          {1, 10, "grouping", "Analisi raggruppamenti", "mnuRaggruppamenti"},
-          {10, 0, "lists", "Analisi elenchi multiraccolta", "mnuElencoMulti"},
-          {2, 10, "tips", "Suggerimenti...", "mnuSuggerimenti"},
-          {4, 0, "help", "Guida in linea", "mnuGuida"},
-          {3, 0, "exit", "Uscita dal programma", "mnuFileChiudi"}}) {
+    for (const Button &button : {Button{5, 0, "archives", "Apertura / gestione archivi", "mnuGestArc"},
+                                 {7, 0, "backup", "Esegui copia di sicurezza", "mnuCopie"},
+                                 {6, 0, "print", "Stampa", "mnuStampe"},
+                                 {0, 10, "find", "Trova", "mnuTrova"},
+                                 {9, 0, "filter", "Applica filtro all'elenco", "mnuFiltro"},
+                                 {8, 0, "filter-off", "Annulla filtro corrente", "mnuEliminaFiltro"},
+                                 {1, 10, "grouping", "Analisi raggruppamenti", "mnuRaggruppamenti"},
+                                 {10, 0, "lists", "Analisi elenchi multiraccolta", "mnuElencoMulti"},
+                                 {2, 10, "tips", "Suggerimenti...", "mnuSuggerimenti"},
+                                 {4, 0, "help", "Guida in linea", "mnuGuida"},
+                                 {3, 0, "exit", "Uscita dal programma", "mnuFileChiudi"}}) {
         auto *tool = new QToolButton(bar);
         tool->setObjectName(QStringLiteral("cmdBar(%1)").arg(button.index));
         tool->setProperty("command", button.command);
@@ -246,7 +248,8 @@ QWidget *frmMain::createRecordBar() {
     cmdAddNew_ = add("cmdAddNew", "&Nuovo     ", "new", "Crea un nuovo record");
     cmdCancella_ = add("cmdCancella", "&Cancella    ", "delete", "Elimina il record corrente");
     cmdDuplica_ = add("cmdDuplica", "&Duplica   ", "duplicate", "Duplica il record corrente");
-    cmdSubRac_ = add("cmdSubRac", "", "sub-collection", "Visualizza la sottoraccolta associata al record corrente");
+    cmdSubRac_ =
+        add("cmdSubRac", "", "sub-collection", "Visualizza la sottoraccolta associata al record corrente");
     cmdSubRac_->hide();
     connect(cmdAddNew_, &QPushButton::clicked, this, &frmMain::TastoAddNew);
     connect(cmdCancella_, &QPushButton::clicked, this, &frmMain::TastoCancella);
@@ -319,7 +322,8 @@ bool frmMain::bApriDB(int mode, const QString &path, bool askCode) {
     return true;
 }
 
-void frmMain::ConArchivioChiuso(const std::function<void()> &work, int mode, const QString &path, bool askCode) {
+void frmMain::ConArchivioChiuso(const std::function<void()> &work, int mode, const QString &path,
+                                bool askCode) {
     if (!Salva()) return;
     Session &state = session();
     const QString former = state.sArchivioCorrente;
@@ -328,7 +332,8 @@ void frmMain::ConArchivioChiuso(const std::function<void()> &work, int mode, con
     for (auto &clause : state.clauses)
         clause.filter.clear(); // they name voices of the archive that was open
     if (work) work();
-    if (!bApriDB(mode, path, askCode) && (mode == int(Apertura::Percorso) || !bApriDB(int(Apertura::Percorso), former, false))) {
+    if (!bApriDB(mode, path, askCode) &&
+        (mode == int(Apertura::Percorso) || !bApriDB(int(Apertura::Percorso), former, false))) {
         closing_ = true;
         close();
         QApplication::exit();
@@ -373,8 +378,9 @@ void frmMain::InizializzaTab() {
         }
         session().iRacCorrente = collection;
         CaricaFinestra();
-        ConfiguraGriglia(collection, list_->grd());
+        list_->grd()->removeColumns();
         DBRefresh();
+        ConfiguraGriglia(collection, list_->grd());
         ImpostaDataField(form_->context(), true);
         list_->panGrd()->show();
         form_->setVisible(cmdEspandi_->isChecked());
@@ -448,7 +454,8 @@ void frmMain::PermettiInput(bool allowed) {
 
 void frmMain::Espandi(bool normalExtent) {
     Esegui("frmMain!Espandi", [&] {
-        list_->resize(normalExtent ? form_->x() - list_->x() : list_->width() + form_->width(), list_->height());
+        list_->resize(normalExtent ? form_->x() - list_->x() : list_->width() + form_->width(),
+                      list_->height());
         form_->setVisible(normalExtent);
         actions_["mnuEspandi"]->setChecked(!normalExtent);
         cmdEspandi_->setIcon(picture(normalExtent ? "extent-normal" : "extent-maximum"));
@@ -474,7 +481,8 @@ void frmMain::TastoAddNew() {
 }
 
 void frmMain::TastoDuplica() {
-    if (!cmdDuplica_->isEnabled() || !cmdDuplica_->isVisible() || !bRecordCorrente(list()) || !Salva()) return;
+    if (!cmdDuplica_->isEnabled() || !cmdDuplica_->isVisible() || !bRecordCorrente(list()) || !Salva())
+        return;
     CreaNuovo(true);
 }
 
@@ -512,15 +520,19 @@ void frmMain::TastoCancella() {
         if (auto *combo = dynamic_cast<forms::DataCombo *>(field)) return combo->text();
         return field->value().toString();
     };
-    if (iMessaggio("Vuoi veramente cancellare il record corrente (" + shown(0) + " " + shown(1) + ")?", 2) != 1)
+    if (iMessaggio("Vuoi veramente cancellare il record corrente (" + shown(0) + " " + shown(1) + ")?", 2) !=
+        1)
         return;
     const int row = list()->row();
-    if (Esegui("frmMain!CancellaRecord", [&] { CancellaRecord(list()->field("MAIN.ID")); })) afterDeletion(row);
+    if (Esegui("frmMain!CancellaRecord", [&] { CancellaRecord(list()->field("MAIN.ID")); }))
+        afterDeletion(row);
 }
 
 void frmMain::CancellaMultiplo() {
     if (!list() || list()->count() == 0) return;
-    if (iMessaggio("Vuoi veramente cancellare tutti i record correntemente visualizzati nell'elenco?", 2) != 1) return;
+    if (iMessaggio("Vuoi veramente cancellare tutti i record correntemente visualizzati nell'elenco?", 2) !=
+        1)
+        return;
     const bool deleted = Esegui("frmMain!CancellaMultiplo", [&] {
         const forms::Hourglass waiting;
         session().dbArchivio->transaction([&] {
@@ -541,8 +553,8 @@ void frmMain::CancellaRecord(const QVariant &item) {
         else if (db.execute("DELETE FROM " + raccolta.detailTable + " WHERE ID = ?", {number}) == 0)
             iMessaggio("Errore in cancellazione tab secondaria", 0);
         if (raccolta.sub >= 0)
-            db.execute("DELETE FROM " + aRaccolte[raccolta.sub].table + " WHERE " + aRaccolte[raccolta.sub].subLink +
-                           " = ?",
+            db.execute("DELETE FROM " + aRaccolte[raccolta.sub].table + " WHERE " +
+                           aRaccolte[raccolta.sub].subLink + " = ?",
                        {number});
     });
 }

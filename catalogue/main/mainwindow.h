@@ -40,7 +40,8 @@ public:
     void InizializzaTab() override;
     int SelezionaRaccolta(int index) override;
     void MostraSottoraccolta(qlonglong subId) override;
-    void ConArchivioChiuso(const std::function<void()> &work, int mode, const QString &path, bool askCode) override;
+    void ConArchivioChiuso(const std::function<void()> &work, int mode, const QString &path,
+                           bool askCode) override;
 
     void TastoAddNew();
     void TastoDuplica();

@@ -24,9 +24,14 @@ RecordList::RecordList(QWidget *parent) : QWidget(parent) {
         const char *caption, *icon;
         int collection;
     };
-    for (const Tab &tab : {Tab{"Persone e contatti", "people", 7}, {"Libri", "books", 0}, {"Riviste", "magazines", 1},
-                           {"Audio", "audio", 2}, {"Video", "video", 3}, {"Software", "software", 4},
-                           {"Medicinali", "medicines", 5}, {"Oggetti vari", "objects", 6}}) {
+    for (const Tab &tab : {Tab{"Persone e contatti", "people", 7},
+                           {"Libri", "books", 0},
+                           {"Riviste", "magazines", 1},
+                           {"Audio", "audio", 2},
+                           {"Video", "video", 3},
+                           {"Software", "software", 4},
+                           {"Medicinali", "medicines", 5},
+                           {"Oggetti vari", "objects", 6}}) {
         auto *button = new QToolButton(tabSelez_);
         button->setObjectName(QStringLiteral("tabSelez(%1)").arg(tab.collection));
         button->setIcon(picture(tab.icon));

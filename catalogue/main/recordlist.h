@@ -17,8 +17,8 @@ public:
     QWidget *panGrd() { return panGrd_; }
     QWidget *tabSelez() { return tabSelez_; }
 
-    int selected() const;         // collection of the selected tab
-    void select(int collection);  // moves the mark without a click
+    int selected() const;        // collection of the selected tab
+    void select(int collection); // moves the mark without a click
 
 signals:
     void collectionClicked(int collection);

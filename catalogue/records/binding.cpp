@@ -105,10 +105,11 @@ bool PulisciCampiNonValidi(const FormContext &form) {
 
 qlonglong lAggiungiVoce(const QString &list, int owner, const QString &text) {
     auto &db = *session().dbArchivio;
-    const QVariant known = db.value("SELECT ID FROM TAB WHERE TipoTab = ? AND TipoRac = ? AND [Desc] = ?",
-                                    {list, owner, text});
+    const QVariant known =
+        db.value("SELECT ID FROM TAB WHERE TipoTab = ? AND TipoRac = ? AND [Desc] = ?", {list, owner, text});
     if (known.isValid()) return known.toLongLong();
-    db.execute("INSERT INTO TAB (TipoTab, TipoRac, [Desc], [Default]) VALUES (?, ?, ?, 0)", {list, owner, text});
+    db.execute("INSERT INTO TAB (TipoTab, TipoRac, [Desc], [Default]) VALUES (?, ?, ?, 0)",
+               {list, owner, text});
     return db.lastInsertId();
 }
 
@@ -190,9 +191,9 @@ void CollegaCampi(FormContext &form) {
 }
 
 void ConfiguraGriglia(int collection, forms::Grid *grid) {
-    const auto rows = session().dbArchivio->snapshot("SELECT * FROM GRDCONFIG WHERE NomeQuery = " +
-                                                     archive::quoted(aRaccolte[collection].query) +
-                                                     " ORDER BY Colonna");
+    const auto rows = session().dbArchivio->snapshot(
+        "SELECT * FROM GRDCONFIG WHERE NomeQuery = " + archive::quoted(aRaccolte[collection].query) +
+        " ORDER BY Colonna");
     grid->removeColumns();
     for (int i = 0; i < rows->count(); ++i)
         grid->insertColumn(i, rows->fieldAt(i, "NomeCampo").toString(), rows->fieldAt(i, "titolo").toString(),

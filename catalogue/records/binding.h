@@ -38,7 +38,8 @@ void CampoSuccessivo(const FormContext &form); // focus to the next field, page 
 // Opens the list of the focused combo when a key is typed into it.
 void ApriTendinaCombo(const FormContext &form);
 
-// Lets the form see its fields' keys first: Enter goes on, letters open lists. The form must outlive its window.
+// Lets the form see its fields' keys first: Enter goes on, letters open lists. The form must outlive its
+// window.
 void CollegaCampi(FormContext &form);
 
 // The columns that the archive lays out for a collection's list.

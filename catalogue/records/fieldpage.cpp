@@ -68,8 +68,10 @@ QToolButton *sideButton(QWidget *page, const QString &name, const QString &icon,
 }
 
 QString calendarButton(const QString &control) {
-    static const QHash<QString, QString> names{{"txtDtaAcq", "cmdCalendAcq"}, {"txtDtaPos", "cmdCalendPos"},
-                                               {"txtData", "cmdData"},        {"txtDtaScad", "cmdDtaScad"},
+    static const QHash<QString, QString> names{{"txtDtaAcq", "cmdCalendAcq"},
+                                               {"txtDtaPos", "cmdCalendPos"},
+                                               {"txtData", "cmdData"},
+                                               {"txtDtaScad", "cmdDtaScad"},
                                                {"txtPerDta", "cmdCalendAcq"}};
     return names.value(control);
 }
@@ -126,7 +128,9 @@ void addGroup(QBoxLayout *box, const QList<Cell> &cells, QWidget *page, const Fo
         addField(box, cell, page, form);
 }
 
-bool isCheckBox(const Cell &cell) { return cell.control.startsWith("chk"); }
+bool isCheckBox(const Cell &cell) {
+    return cell.control.startsWith("chk");
+}
 
 } // namespace
 
@@ -151,7 +155,8 @@ void CreaPagina(QWidget *page, const FormContext &form, const QStringList &rows)
         const auto cells = groups(rows[row]);
         const Cell &first = cells[0][0];
         const bool memo = first.size.startsWith('*');
-        if (!isCheckBox(first)) grid->addWidget(label(first.label, page), row, 0, memo ? Qt::AlignTop : Qt::Alignment());
+        if (!isCheckBox(first))
+            grid->addWidget(label(first.label, page), row, 0, memo ? Qt::AlignTop : Qt::Alignment());
         if (memo) {
             grid->setRowStretch(row, first.size.mid(1).toInt());
             fills = true;
@@ -192,8 +197,8 @@ void OrdinaTabulazione(const FormContext &form) {
     const auto &fields = aCampi[form.collection];
     for (int i = 0; i < fields.size(); ++i) {
         follow(form.field(i)->widget());
-        const QString button =
-            fields[i].kind == "CBO" ? QStringLiteral("cmdApriTabella(%1)").arg(i) : calendarButton(fields[i].control);
+        const QString button = fields[i].kind == "CBO" ? QStringLiteral("cmdApriTabella(%1)").arg(i)
+                                                       : calendarButton(fields[i].control);
         if (!button.isEmpty()) follow(form.window->findChild<QToolButton *>(button));
     }
 }

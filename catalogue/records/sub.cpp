@@ -40,7 +40,8 @@ frmSub::frmSub(QWidget *owner) : Dialog("frmSub", "Sottoraccolta", owner) {
     createPanels();
 
     auto *buttons = new QHBoxLayout;
-    const auto add = [&](const char *name, const char *caption, const char *icon, const char *tip, auto slot) {
+    const auto add = [&](const char *name, const char *caption, const char *icon, const char *tip,
+                         auto slot) {
         auto *button = new QPushButton(picture(icon), caption);
         button->setObjectName(name);
         button->setToolTip(tip);
@@ -102,7 +103,9 @@ void frmSub::Mostra(int collection, qlonglong row) {
         const QScopedValueRollback current(session().iRacCorrente, collection);
         if (!Esegui("frmSub!Carica", [&] {
                 window->Carica(collection, owner);
-                if (row != 0) window->dbSubCurr_.recordset()->find(archive::Recordset::First, "ID = " + QString::number(row));
+                if (row != 0)
+                    window->dbSubCurr_.recordset()->find(archive::Recordset::First,
+                                                         "ID = " + QString::number(row));
             }))
             return;
         window->showModal();
@@ -125,6 +128,7 @@ void frmSub::Carica(int collection, int owner) {
     }
     loaded_ = collection;
     CaricaCombo(panel());
+    grdSub_->removeColumns();
     dbSubCurr_.refresh();
     ImpostaDataField(panel(), true);
     ConfiguraGriglia(collection, grdSub_);

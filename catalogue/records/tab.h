@@ -8,4 +8,4 @@ public:
     void ValoreCorrente(qlonglong) {}
     qlonglong IDCorrente() { return 0; }
 };
-}
+} // namespace catalogue
