@@ -91,8 +91,13 @@ inline double textWidth(const TextStyle &style, std::string_view text) {
     return textWidth(style, toQString(text));
 }
 
+// What a printer can show; the colour calls of colours.h go by it.
+enum class Inks { All, Eight, Black };
+
 class Canvas {
 public:
+    Inks inks = Inks::All;
+
     // A picture in memory, white; scale = real pixels per unit.
     explicit Canvas(QSize size, double scale = 1);
     // A printer, PDF writer, QPicture or anything else that Qt paints on. The device must outlive the canvas;

@@ -299,6 +299,7 @@ Command PopUpMenuSelect(Menu &menu, const QPoint &at, int current) {
     const auto under = std::find(items.begin(), items.end(), current);
     QAction *action =
         current > 0 && under != items.end() ? menu.widget()->actions()[under - items.begin()] : nullptr;
+    menu.widget()->setAttribute(Qt::WA_NoMouseReplay); // a click beside the menu only closes it
     menu.widget()->popup(at, action);
     if (action) menu.widget()->setActiveAction(action);
     pumpUntil([&] { return !menu.widget()->isVisible(); });

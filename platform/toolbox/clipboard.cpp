@@ -1,0 +1,224 @@
+#include "platform/toolbox/clipboard.h"
+#include "platform/toolbox/texts.h"
+#include "platform/toolbox/windows.h"
+
+#include <QApplication>
+#include <QBuffer>
+#include <QClipboard>
+#include <QDrag>
+#include <QDropEvent>
+#include <QMimeData>
+#include <QUrl>
+#include <QWidget>
+#include <algorithm>
+
+namespace {
+
+const char *const pictureTypes[] = {"PTFR", "GIFf", "JPEG", "PICT", "BIT "}; // the first one is taken
+
+QString mimeOf(const std::string &type) {
+    return "application/x-varelo-" + QString::fromLatin1(QByteArray::fromStdString(type).toHex());
+}
+
+Bytes toBytes(const QByteArray &data) {
+    return data.toStdString();
+}
+
+QImage pictureIn(const Parts &parts) {
+    for (const char *type : pictureTypes)
+        if (parts.has(type)) return QImage::fromData(QByteArray::fromStdString(parts.get(type).value_or("")));
+    return {};
+}
+
+// Offers the parts, and makes promised ones when another program wants them.
+class Offer : public QMimeData {
+public:
+    explicit Offer(const Parts &parts) : parts(parts) {}
+
+    QStringList formats() const override {
+        QStringList list;
+        for (const std::string &type : parts.types())
+            list << mimeOf(type);
+        if (parts.has("TEXT")) list << "text/plain";
+        const auto offered = [this](const char *type) { return parts.has(type); };
+        if (std::any_of(std::begin(pictureTypes), std::end(pictureTypes), offered))
+            list << "application/x-qt-image"
+                 << "image/png";
+        return list;
+    }
+
+    const Parts parts;
+
+protected:
+    QVariant retrieveData(const QString &format, QMetaType) const override {
+        if (format == "text/plain") return toQString(parts.get("TEXT").value_or(""));
+        if (format == "application/x-qt-image") return pictureIn(parts);
+        if (format == "image/png") {
+            QByteArray png;
+            QBuffer buffer(&png);
+            pictureIn(parts).save(&buffer, "PNG");
+            return png;
+        }
+        for (const std::string &type : parts.types())
+            if (mimeOf(type) == format) return QByteArray::fromStdString(parts.get(type).value_or(""));
+        return {};
+    }
+};
+
+// `data` may be gone when a part is asked for, so it is looked up again.
+Parts partsOf(const std::function<const QMimeData *()> &data) {
+    Parts parts;
+    const QMimeData *now = data();
+    if (!now) return parts;
+    if (const auto *own = dynamic_cast<const Offer *>(now)) return own->parts;
+    const auto promise = [&](const std::string &type, std::function<Bytes(const QMimeData &)> make) {
+        parts.promise(type, [data, make] { return data() ? make(*data()) : Bytes(); });
+    };
+    const QString prefix = mimeOf("");
+    for (const QString &format : now->formats())
+        if (format.startsWith(prefix))
+            promise(QByteArray::fromHex(format.mid(prefix.size()).toLatin1()).toStdString(),
+                    [format](const QMimeData &m) { return toBytes(m.data(format)); });
+    if (now->hasUrls() && now->urls().value(0).isLocalFile()) {
+        promise("OFN ", [](const QMimeData &m) { return toBytes(m.urls().value(0).toLocalFile().toUtf8()); });
+    } else if (now->hasText() && !parts.has("TEXT")) {
+        promise("TEXT", [](const QMimeData &m) { return toText(m.text()); });
+        promise("WTXT", [](const QMimeData &m) { return MapText(toText(m.text()), ToWindows); });
+    }
+    if (now->hasImage() && !parts.has("BIT "))
+        promise("BIT ", [](const QMimeData &m) {
+            QByteArray png;
+            QBuffer buffer(&png);
+            qvariant_cast<QImage>(m.imageData()).save(&buffer, "PNG");
+            return toBytes(png);
+        });
+    return parts;
+}
+
+constexpr std::pair<DragAction, Qt::DropAction> actionTable[] = {
+    {DragCopy, Qt::CopyAction}, {DragMove, Qt::MoveAction}, {DragLink, Qt::LinkAction}};
+
+Qt::DropActions toQt(int actions) {
+    Qt::DropActions result;
+    for (const auto &[own, qt] : actionTable)
+        result.setFlag(qt, actions & own);
+    return result;
+}
+
+int fromQt(Qt::DropActions actions) {
+    int result = DragNone;
+    for (const auto &[own, qt] : actionTable)
+        result |= actions & qt ? own : 0;
+    return result;
+}
+
+// Turns Qt's drag events into the target's calls.
+class DropFilter : public QObject {
+public:
+    DropFilter(QWidget *widget, DropTarget target) : QObject(widget), target(std::move(target)) {
+        setObjectName("dropFilter");
+        widget->setAcceptDrops(true);
+        widget->installEventFilter(this);
+    }
+
+protected:
+    bool eventFilter(QObject *, QEvent *event) override {
+        switch (event->type()) {
+        case QEvent::DragEnter:
+        case QEvent::DragMove:
+            ask(*static_cast<QDropEvent *>(event), target.within);
+            return true;
+        case QEvent::DragLeave:
+            if (target.leave) target.leave();
+            return true;
+        case QEvent::Drop:
+            if (target.leave) target.leave();
+            ask(*static_cast<QDropEvent *>(event), target.drop);
+            return true;
+        default:
+            return false;
+        }
+    }
+
+private:
+    DropTarget target;
+
+    static void ask(QDropEvent &event, const decltype(DropTarget::drop) &call) {
+        const QPointF p = event.position();
+        const QMimeData *data = event.mimeData();
+        const int keys = (event.modifiers() & Qt::ControlModifier ? CommandKey : 0) |
+                         (event.modifiers() & Qt::ShiftModifier ? ShiftKey : 0) |
+                         (event.modifiers() & Qt::AltModifier ? OptionKey : 0);
+        const DragAction action =
+            call ? call(partsOf([data] { return data; }), {int16_t(p.x()), int16_t(p.y())}, keys,
+                        fromQt(event.possibleActions()))
+                 : DragNone;
+        event.setDropAction(Qt::DropAction(int(toQt(action))));
+        event.setAccepted(action != DragNone);
+    }
+};
+
+} // namespace
+
+void Parts::put(const std::string &type, Bytes data) {
+    promise(type, [data = std::move(data)] { return data; });
+}
+
+void Parts::promise(const std::string &type, std::function<Bytes()> make) {
+    std::erase_if(parts, [&](const Part &part) { return part.type == type; });
+    auto made = std::make_shared<std::optional<Bytes>>();
+    parts.push_back({type, [made, make = std::move(make)] {
+                         if (!*made) *made = make();
+                         return **made;
+                     }});
+}
+
+bool Parts::has(const std::string &type) const {
+    return std::any_of(parts.begin(), parts.end(), [&](const Part &part) { return part.type == type; });
+}
+
+std::optional<Bytes> Parts::get(const std::string &type) const {
+    for (const Part &part : parts)
+        if (part.type == type) return part.make();
+    return {};
+}
+
+std::vector<std::string> Parts::types() const {
+    std::vector<std::string> list;
+    for (const Part &part : parts)
+        list.push_back(part.type);
+    return list;
+}
+
+void PutScrap(const Parts &parts) {
+    QGuiApplication::clipboard()->setMimeData(new Offer(parts));
+}
+
+void ZeroScrap() {
+    QGuiApplication::clipboard()->clear();
+}
+
+Parts GetScrap() {
+    return partsOf([] { return QGuiApplication::clipboard()->mimeData(); });
+}
+
+void StopWinScrap() {
+    const auto *own = dynamic_cast<const Offer *>(QGuiApplication::clipboard()->mimeData());
+    if (!own) return;
+    Parts kept;
+    for (const std::string &type : own->parts.types())
+        kept.put(type, *own->parts.get(type));
+    PutScrap(kept);
+}
+
+DragAction TrackDrag(Window &window, const Parts &parts, const QImage &picture, int actions) {
+    auto *drag = new QDrag(window.widget()); // Qt deletes it
+    drag->setMimeData(new Offer(parts));
+    if (!picture.isNull()) drag->setPixmap(QPixmap::fromImage(picture));
+    return DragAction(fromQt(drag->exec(toQt(actions))));
+}
+
+void SetDropTarget(Window &window, DropTarget target) {
+    delete window.widget()->findChild<QObject *>("dropFilter", Qt::FindDirectChildrenOnly);
+    new DropFilter(window.widget(), std::move(target));
+}

@@ -1,0 +1,62 @@
+// Data on the clipboard and in drags: parts named by four characters, each a run of bytes.
+//
+// Other programs see "TEXT" as text and the picture parts as a picture. Their own data arrives as "TEXT" and
+// "WTXT" (text in the Windows character set), "BIT " (the bytes of a picture file) and "OFN " (the path of a
+// file).
+#pragma once
+
+#include "platform/toolbox/bytes.h"
+#include "platform/toolbox/geometry.h"
+
+#include <QImage>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+class QMimeData;
+class QWidget;
+class Window;
+
+class Parts {
+public:
+    void put(const std::string &type, Bytes data); // replaces a part of this type
+    // Made only when somebody asks for it, and then once. For the clipboard it must hold until it is
+    // replaced.
+    void promise(const std::string &type, std::function<Bytes()> make);
+
+    bool has(const std::string &type) const;
+    std::optional<Bytes> get(const std::string &type) const;
+    std::vector<std::string> types() const; // in the order given
+
+private:
+    struct Part {
+        std::string type;
+        std::function<Bytes()> make;
+    };
+    std::vector<Part> parts;
+};
+
+// ---- Clipboard
+void PutScrap(const Parts &parts); // nothing else is on it afterwards
+void ZeroScrap();
+Parts GetScrap();
+void StopWinScrap(); // before the program ends: keeps all promises
+
+// ---- Drags
+enum DragAction { DragNone = 0, DragCopy = 1, DragMove = 2, DragLink = 4 };
+
+// Lets the user drag the parts, whose button is down in the window, until they are dropped.
+// `actions`: what is allowed. The answer is what the receiver did; after DragMove the source deletes its
+// data.
+DragAction TrackDrag(Window &window, const Parts &parts, const QImage &picture, int actions);
+
+// What a window does with drags from anywhere. The parts can be read during the call only. Points are in the
+// window's port with the origin at 0, 0.
+struct DropTarget {
+    // Asked at every move: what a drop here would do. Draws its own highlight.
+    std::function<DragAction(const Parts &, Point16, int modifiers, int allowed)> within;
+    std::function<void()> leave; // also before a drop
+    std::function<DragAction(const Parts &, Point16, int modifiers, int allowed)> drop;
+};
+void SetDropTarget(Window &window, DropTarget target);

@@ -1,0 +1,102 @@
+#include "platform/toolbox/filedialogs.h"
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QFileDialog>
+#include <QGridLayout>
+#include <QLabel>
+
+std::function<bool(FileRequest &)> answerStdFile;
+
+static int dialogsUp = 0;
+
+bool IsStdFileUp() {
+    return dialogsUp > 0;
+}
+
+namespace {
+
+class Dialog : public QFileDialog {
+public:
+    explicit Dialog(const FileRequest &request) : QFileDialog(QApplication::activeWindow(), request.prompt) {
+        setObjectName("StdFile");
+        setOption(DontUseNativeDialog);
+        setAcceptMode(request.save ? AcceptSave : AcceptOpen);
+        setFileMode(request.save ? AnyFile : ExistingFile);
+        setLabelText(LookIn, "Cerca in:");
+        setLabelText(FileName, "Nome file:");
+        setLabelText(FileType, "Tipo file:");
+        setLabelText(Accept, request.save ? "Salva" : "Apri");
+        setLabelText(Reject, "Annulla");
+        for (const FileRequest::Type &type : request.types)
+            filters << type.description + " (" + type.patterns + ")";
+        setNameFilters(filters);
+        if (request.type < filters.size()) selectNameFilter(filters[request.type]);
+        const auto completeNames = [this,
+                                    types = request.types] { // before the dialog looks for an existing file
+            const qsizetype type = filters.indexOf(selectedNameFilter());
+            if (type >= 0) setDefaultSuffix(firstSuffix(types[size_t(type)].patterns));
+        };
+        if (request.save) {
+            completeNames();
+            connect(this, &QFileDialog::filterSelected, this, completeNames);
+        }
+        const QFileInfo file(request.path);
+        if (request.path.contains('/')) setDirectory(file.path());
+        selectFile(file.fileName());
+        addExtras(request.extras);
+    }
+
+    void answer(FileRequest &request) {
+        request.path = selectedFiles().value(0);
+        request.type = int(std::max<qsizetype>(0, filters.indexOf(selectedNameFilter())));
+        for (size_t i = 0; i < request.extras.size(); ++i)
+            request.extras[i].value = values[i]();
+    }
+
+private:
+    QStringList filters;
+    std::vector<std::function<int()>> values;
+
+    static QString firstSuffix(const QString &patterns) { // ".txt" of "*.txt *.tab"
+        const QString first = patterns.section(' ', 0, 0).mid(1);
+        return first.contains('*') ? QString() : first;
+    }
+
+    void addExtras(const std::vector<FileRequest::Extra> &extras) {
+        auto *grid = qobject_cast<QGridLayout *>(layout());
+        for (const FileRequest::Extra &extra : extras) {
+            const int row = grid->rowCount();
+            const QString name = QString("item%1").arg(extra.number);
+            if (extra.choices.empty()) {
+                auto *box = new QCheckBox(extra.label);
+                box->setObjectName(name);
+                box->setChecked(extra.value);
+                grid->addWidget(box, row, 1);
+                values.push_back([box] { return int(box->isChecked()); });
+                continue;
+            }
+            auto *list = new QComboBox;
+            list->setObjectName(name);
+            for (const QString &choice : extra.choices)
+                list->addItem(choice);
+            list->setCurrentIndex(extra.value);
+            grid->addWidget(new QLabel(extra.label), row, 0);
+            grid->addWidget(list, row, 1);
+            values.push_back([list] { return list->currentIndex(); });
+        }
+    }
+};
+
+} // namespace
+
+bool StdFile(FileRequest &request) {
+    if (answerStdFile) return answerStdFile(request);
+    Dialog dialog(request);
+    ++dialogsUp;
+    const bool chosen = dialog.exec() == QDialog::Accepted;
+    --dialogsUp;
+    if (chosen) dialog.answer(request);
+    return chosen;
+}

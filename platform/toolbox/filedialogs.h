@@ -1,0 +1,33 @@
+// The dialogs that ask for a file to open or to save.
+#pragma once
+
+#include <QString>
+#include <functional>
+#include <vector>
+
+struct FileRequest {
+    struct Type {
+        QString description, patterns; // "Testo", "*.txt *.tab"
+    };
+    // A control below the file list. Its object name is item1053 for number 1053.
+    struct Extra {
+        int number = 0;
+        QString label;
+        std::vector<QString> choices; // empty: a check box
+        int value = 0;                // 0 or 1, or the choice from 0. Afterwards the user's
+    };
+
+    bool save = false; // asks before an existing file is replaced
+    QString prompt;
+    QString path; // a proposed name, with or without its folder. Afterwards the chosen file
+    std::vector<Type> types;
+    int type = 0; // from 0. Afterwards the user's
+    std::vector<Extra> extras;
+};
+
+// False when the user cancelled; then the request is unchanged.
+bool StdFile(FileRequest &request);
+bool IsStdFileUp();
+
+// For tests and scripts: answers instead of the dialog while it is set.
+extern std::function<bool(FileRequest &)> answerStdFile;

@@ -1,0 +1,199 @@
+// The smaller services: colours, drawn controls, pointers, clipboard and drags, file dialogs, sounds.
+#include "platform/toolbox/clipboard.h"
+#include "platform/toolbox/colours.h"
+#include "platform/toolbox/controls.h"
+#include "platform/toolbox/cursors.h"
+#include "platform/toolbox/filedialogs.h"
+#include "platform/toolbox/sound.h"
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QClipboard>
+#include <QComboBox>
+#include <QDropEvent>
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QMimeData>
+#include <QTemporaryDir>
+#include <QTimer>
+#include <QUrl>
+#include <QtTest>
+#include <gtest/gtest.h>
+#include <set>
+
+TEST(Colours, ThePaletteHoldsEachColourOnceAndFindsIt) {
+    std::set<Colour> seen;
+    for (int position = 1; position <= PaletteColours; ++position) {
+        EXPECT_EQ(PaletteIndexOfColour(PaletteColourAt(position)), position);
+        seen.insert(PaletteColourAt(position));
+    }
+    EXPECT_EQ(seen.size(), size_t(PaletteColours));
+    for (const Colour c : {Black, White, 0x0000FFu, 0x00FF00u, 0xFF0000u, 0x00FFFFu})
+        EXPECT_TRUE(seen.count(c)) << c;
+    EXPECT_EQ(PaletteIndexOfColour(0x123456), 2);
+    EXPECT_EQ(PaletteColourAt(PaletteColours + 1), 0x333333u);
+}
+
+TEST(Colours, DrawingColoursStandOutAndFollowThePrinter) {
+    EXPECT_FALSE(IsDarkColour(0x00FF00));
+    EXPECT_TRUE(IsDarkColour(0x0000FF));
+    EXPECT_EQ(LightenColour(0xF01000, 0x20), 0xFF3020u);
+    EXPECT_EQ(DarkenColour(0xF01000, 0x20), 0xD00000u);
+    const struct {
+        Inks inks;
+        Colour colour;
+        bool seen;
+        Colour fore;
+    } cases[] = {{Inks::All, 0x40C0FF, true, 0x40C0FF},   {Inks::All, White, true, White},
+                 {Inks::Eight, 0x40C0FF, true, 0x00FFFF}, {Inks::Black, 0x40C0FF, false, White},
+                 {Inks::Black, 0x800000, true, Black},    {Inks::Black, White, false, White}};
+    for (const auto &c : cases) {
+        Canvas canvas(QSize(4, 4));
+        canvas.inks = c.inks;
+        EXPECT_EQ(SetDrawColor(canvas, c.colour, 2), c.seen) << int(c.inks) << " " << c.colour;
+        EXPECT_EQ(canvas.foreColor(), c.fore);
+    }
+}
+
+TEST(Controls, AButtonIsPressedWhileTheMouseIsInside) {
+    Window window(WindowKind::DialogPort, nullptr);
+    window.widget()->resize(200, 100);
+    window.show();
+    const Rect16 rect{10, 10, 100, 32};
+    const Control ok{.title = "OK"};
+    DrawControl(window.port(), ok, rect);
+    const QImage normal = window.port().image().copy();
+    for (const bool inside : {true, false}) {
+        bool answer = !inside, pressed = false;
+        window.mouseDown = [&](const MousePress &) { answer = TrackControlButton(window, ok, rect); };
+        const QPoint end = inside ? QPoint(60, 20) : QPoint(150, 80);
+        QTimer::singleShot(20, [&] { pressed = window.port().image() != normal; });
+        QTimer::singleShot(40, [&] { QTest::mouseMove(window.widget(), end); });
+        QTimer::singleShot(60, [&] { QTest::mouseRelease(window.widget(), Qt::LeftButton, {}, end); });
+        QTest::mousePress(window.widget(), Qt::LeftButton, {}, {20, 20});
+        EXPECT_EQ(answer, inside);
+        EXPECT_TRUE(pressed);
+        EXPECT_EQ(window.port().image(), normal);
+    }
+}
+
+TEST(Cursors, ABusyPointerAppearsOnlyWhenItLasts) {
+    CursorPush(BusyCursor, 3);
+    CursorIdle();
+    EXPECT_EQ(QGuiApplication::overrideCursor(), nullptr);
+    CursorPop();
+    SetCursorFrames(StoppableCursor, {QCursor(Qt::BusyCursor), QCursor(Qt::WaitCursor)});
+    CursorPush(StoppableCursor, 2);
+    Delay(4);
+    CursorIdle();
+    ASSERT_NE(QGuiApplication::overrideCursor(), nullptr);
+    EXPECT_EQ(QGuiApplication::overrideCursor()->shape(), Qt::BusyCursor);
+    Delay(17);
+    CursorIdle();
+    EXPECT_EQ(QGuiApplication::overrideCursor()->shape(), Qt::WaitCursor);
+    CursorPop();
+    EXPECT_EQ(QGuiApplication::overrideCursor(), nullptr);
+}
+
+TEST(Clipboard, KeepsPartsAndSpeaksToOtherPrograms) {
+    int made = 0;
+    Parts parts;
+    parts.put("TEXT", toText(QString::fromUtf8("Perch\u00e9\r\u00bb")));
+    parts.promise("TBP3", [&made] { return ++made, Bytes("\0\1x", 3); });
+    PutScrap(parts);
+    EXPECT_EQ(made, 0);
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), QString::fromUtf8("Perch\u00e9\n\u00bb"));
+    EXPECT_EQ(GetScrap().get("TBP3"), Bytes("\0\1x", 3));
+    EXPECT_EQ(GetScrap().get("TBP3"), Bytes("\0\1x", 3));
+    EXPECT_EQ(made, 1);
+    EXPECT_FALSE(GetScrap().has("PICT"));
+
+    QGuiApplication::clipboard()->setText(QString::fromUtf8("citt\u00e0"));
+    EXPECT_EQ(toQString(*GetScrap().get("TEXT")), QString::fromUtf8("citt\u00e0"));
+    EXPECT_EQ(GetScrap().get("WTXT"), "citt\xE0");
+    QImage red(3, 2, QImage::Format_RGB32);
+    red.fill(Qt::red);
+    QGuiApplication::clipboard()->setImage(red);
+    const Bytes bit = GetScrap().get("BIT ").value_or("");
+    EXPECT_EQ(QImage::fromData(QByteArray::fromStdString(bit)).size(), QSize(3, 2));
+    Parts picture;
+    picture.put("PICT", bit);
+    PutScrap(picture);
+    EXPECT_EQ(QGuiApplication::clipboard()->image().pixel(0, 0), qRgb(255, 0, 0));
+    ZeroScrap();
+    EXPECT_TRUE(GetScrap().types().empty());
+}
+
+TEST(Clipboard, DropsReachTheWindowsTarget) {
+    Window window(WindowKind::Document, nullptr);
+    window.widget()->resize(100, 100);
+    window.show();
+    std::string log;
+    SetDropTarget(window, {[&](const Parts &parts, Point16 at, int, int) {
+                               log += "within ";
+                               return parts.has("OFN ") && at.h < 50 ? DragCopy : DragNone;
+                           },
+                           [&] { log += "leave "; },
+                           [&](const Parts &parts, Point16, int modifiers, int) {
+                               log += *parts.get("OFN ") + (modifiers == ShiftKey ? " shift" : "");
+                               return DragCopy;
+                           }});
+    QMimeData data;
+    data.setUrls({QUrl::fromLocalFile("/tmp/foto.png")});
+    QDragEnterEvent enter({10, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(window.widget(), &enter);
+    for (const int x : {10, 70}) {
+        QDragMoveEvent move({x, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QCoreApplication::sendEvent(window.widget(), &move);
+        EXPECT_EQ(move.isAccepted(), x == 10);
+    }
+    QDropEvent drop({10, 5}, Qt::CopyAction, &data, Qt::LeftButton, Qt::ShiftModifier);
+    QCoreApplication::sendEvent(window.widget(), &drop);
+    EXPECT_EQ(log, "within within within leave /tmp/foto.png shift");
+}
+
+TEST(FileDialog, TakesNameTypeAndExtras) {
+    QTemporaryDir folder;
+    FileRequest request{
+        .save = true,
+        .prompt = "Esporta",
+        .path = folder.filePath("clienti"),
+        .types = {{"Testo", "*.txt"}, {"Pagina", "*.htm *.html"}},
+        .extras = {{1053, "Registra solo un riferimento", {}, 0}, {1138, "Copia:", {"Intera", "Vuota"}, 0}}};
+    QTimer::singleShot(0, [&] {
+        auto *dialog = qobject_cast<QFileDialog *>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        EXPECT_TRUE(IsStdFileUp());
+        dialog->findChild<QCheckBox *>("item1053")->click();
+        dialog->findChild<QComboBox *>("item1138")->setCurrentIndex(1);
+        auto *types = dialog->findChild<QComboBox *>("fileTypeCombo");
+        types->setCurrentIndex(1);
+        emit types->textActivated(types->currentText());
+        emit types->activated(1);
+        dialog->findChild<QLineEdit *>("fileNameEdit")->setText("soci");
+        QMetaObject::invokeMethod(dialog, "accept");
+    });
+    ASSERT_TRUE(StdFile(request));
+    EXPECT_EQ(request.path, folder.filePath("soci.htm"));
+    EXPECT_EQ(request.type, 1);
+    EXPECT_EQ(request.extras[0].value, 1);
+    EXPECT_EQ(request.extras[1].value, 1);
+
+    const QString before = request.path;
+    QTimer::singleShot(0, [] { QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape); });
+    EXPECT_FALSE(StdFile(request));
+    EXPECT_EQ(request.path, before);
+}
+
+TEST(Sound, RefusesWhatItCannotPlay) {
+    const Bytes wave(
+        "RIFF\x28\0\0\0WAVEfmt \x10\0\0\0\1\0\1\0\x22\x56\0\0\x44\xAC\0\0\2\0\x10\0data\4\0\0\0\0\0\1\0", 48);
+    Bytes sound;
+    EXPECT_EQ(WaveToSnd(wave, sound), 0);
+    EXPECT_EQ(SndPlay(sound), CanPlaySound() ? 0 : NoSoundHardware);
+    for (size_t cut : {0u, 11u, 20u, 44u})
+        EXPECT_EQ(SndPlay(wave.substr(0, cut)), NoSound) << cut;
+    if (!CanRecordSound()) {
+        EXPECT_EQ(SndRecord(nullptr, sound), NoSoundHardware);
+    }
+}
