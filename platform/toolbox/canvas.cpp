@@ -20,6 +20,15 @@ Rect16 toRect16(const QRect &r) {
     return {cut(r.x()), cut(r.y()), cut(double(r.x()) + r.width()), cut(double(r.y()) + r.height())};
 }
 
+QRegion LineBand(Point16 first, Point16 second) {
+    const int x1 = first.h, y1 = first.v, x2 = second.h, y2 = second.v;
+    const int dx = (x2 - x1) / 2, dy = (y2 - y1) / 2;
+    const int g = (dx >= 0 && dy >= 0) || (dx <= 0 && dy <= 0) ? 1 : -1;
+    const int k = std::abs(dy) > std::abs(dx) ? dx : g * dy;
+    const QList<QPoint> corners{{x1, y2}, {x1 + k, y2 - g * k}, {x2 - k, y1 + g * k}, {x2, y1}, {x1, y1}};
+    return QRegion(QPolygon(corners), Qt::WindingFill);
+}
+
 namespace {
 
 QColor qColor(Colour c) {

@@ -32,6 +32,10 @@ constexpr Colour Black = 0, White = 0xFFFFFF;
 QRect toQRect(const Rect16 &r);
 Rect16 toRect16(const QRect &r); // sides beyond 16 bits are cut to the nearest value
 
+// The half of a rectangle's area that lies towards (x1, y1), where its light edge is drawn: the border leaves
+// the other two corners at 45 degrees and runs straight between. The points are opposite corners.
+QRegion LineBand(Point16 first, Point16 second);
+
 // Eight rows of eight dots; a set bit takes the fore colour, a clear one the back colour.
 using Pattern = std::array<uint8_t, 8>;
 namespace Patterns {

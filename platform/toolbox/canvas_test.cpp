@@ -161,6 +161,26 @@ TEST(Canvas, ReportsWhatWasDrawnAndKeepsCopiesApart) {
     EXPECT_EQ(canvas.image().pixel(0, 0), qRgb(255, 0, 0));
 }
 
+TEST(Geometry, QuarterTurnsKeepTheCentreOrThePlaceInTheirFrame) {
+    const Rect16 r{10, 20, 50, 40};
+    EXPECT_EQ(RotateRectQuarter(r, 900), (Rect16{20, 10, 40, 50}));
+    EXPECT_EQ(RotateRectQuarter(r, 1800), r);
+    EXPECT_EQ(RotateRectQuarter(r, -900), r);
+    const Rect16 frame{0, 0, 100, 60}; // turned: 20, -20, 80, 80
+    EXPECT_EQ(RotateRectQuarter(r, 2700, frame), (Rect16{40, -10, 60, 30}));
+}
+
+TEST(Geometry, TheTwoBandsOfARectangleShareIt) {
+    for (const Rect16 r : {Rect16{0, 0, 60, 20}, Rect16{5, 5, 25, 65}}) {
+        const QRegion light = LineBand({r.left, r.top}, {r.right, r.bottom}),
+                      dark = LineBand({r.right, r.bottom}, {r.left, r.top});
+        EXPECT_TRUE(light.contains(QPoint(r.left + 1, r.top + 1)));
+        EXPECT_TRUE(dark.contains(QPoint(r.right - 2, r.bottom - 2)));
+        EXPECT_TRUE((light & dark).isEmpty());
+        EXPECT_EQ((light + dark).boundingRect(), toQRect(r));
+    }
+}
+
 TEST(Scaling, RoundsLikeStoredLayoutsExpect) {
     const struct {
         Scaling scaling;

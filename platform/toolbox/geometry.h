@@ -57,3 +57,16 @@ constexpr Rect16 centerRect(Rect16 outer, Rect16 inner) {
     return offsetRect(inner, outer.left - inner.left + (outer.width() - inner.width()) / 2,
                       outer.top - inner.top + (outer.height() - inner.height()) / 2);
 }
+
+// The rectangle turned by 900 or 2700 tenths of a degree about its centre; other angles leave it. With
+// `frame`, the unturned rectangle that holds it, a turn by 2700 keeps its place within the turned frame.
+constexpr Rect16 RotateRectQuarter(Rect16 r, int angle, Rect16 frame = {}) {
+    angle %= 3600;
+    if (angle != 900 && angle != 2700) return r;
+    const int left = r.left + (r.width() - r.height()) / 2, top = r.top + (r.height() - r.width()) / 2;
+    const Rect16 turned{int16_t(left), int16_t(top), int16_t(left + r.height()), int16_t(top + r.width())};
+    if (frame.isEmpty() || angle != 2700) return turned;
+    const Rect16 around = RotateRectQuarter(frame, 2700);
+    return offsetRect(turned, around.right - (r.top - frame.top) - turned.right,
+                      around.top + (r.left - frame.left) - turned.top);
+}
