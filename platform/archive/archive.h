@@ -138,7 +138,9 @@ public:
     virtual bool hasObject(const QString &name) const = 0;
     // Replaces a stored query. A wrong statement throws, and the old query stays.
     virtual void setQuery(const QString &name, const QString &sql) = 0;
-    virtual void runQuery(const QString &name) = 0; // a stored action query
+    // Runs a stored action query: a view of the changes to make, with a trigger INSTEAD OF INSERT that makes
+    // them.
+    virtual void runQuery(const QString &name) = 0;
 
     // Runs work as one transaction; nested calls join the outer one. What work throws undoes all of it.
     virtual void transaction(const std::function<void()> &work) = 0;
@@ -158,7 +160,7 @@ struct Recovery {
     QList<std::pair<QString, int>> recovered; // table and number of rows saved
 };
 // Reads every readable row of a damaged archive into a new one made after the template. The damaged file
-// stays as it is.
+// stays as it is. Rows of the template stand in for lost ones; so compare a counter with the numbers in use.
 Recovery recover(const QString &damaged, const QString &templateFile, const QString &target);
 
 } // namespace archive

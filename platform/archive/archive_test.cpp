@@ -256,7 +256,7 @@ TEST_F(ArchiveTest, StoredQueriesStayReadableElsewhere) {
     db->setQuery("Q_TOT", "SELECT MAIN.Autore AS TabID,  Count(Main.ID) AS TotQuantita,  Sum(Valore) AS "
                           "TotValore  FROM Q_REP_0  "
                           "GROUP BY MAIN.Autore ORDER BY MAIN.Autore");
-    EXPECT_EQ(titles("SELECT * FROM Q_REP_0"), "La rosa|rosa_rossa");
+    EXPECT_EQ(titles("SELECT * FROM Q_REP_0"), "rosa_rossa|La rosa");
     EXPECT_EQ(db->snapshot("SELECT * FROM Q_TOT")->fieldAt(1, "TotValore"), 40.0);
     EXPECT_EQ(errorOf([&] { db->setQuery("Q_TOT", "SELECT nulla FROM Q_REP_0"); }), Error::General);
     EXPECT_EQ(db->snapshot("SELECT * FROM Q_TOT")->count(), 2);

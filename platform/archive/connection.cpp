@@ -27,13 +27,6 @@ const Meaning meanings[] = {
     {SQLITE_CONSTRAINT, Error::Constraint, nullptr},
 };
 
-Error errorOf(int code, const QString &description) {
-    for (const Meaning &m : meanings)
-        if (m.code == (code & 0xff))
-            return Error(m.kind, m.code, m.description ? QString(m.description) : description);
-    return Error(Error::General, code & 0xff, description);
-}
-
 std::string_view textOf(sqlite3_value *value) {
     const auto *text = reinterpret_cast<const char *>(sqlite3_value_text(value));
     return text ? std::string_view(text, sqlite3_value_bytes(value)) : std::string_view();
@@ -70,6 +63,13 @@ void addFunctions(sqlite3 *db) {
 
 } // namespace
 
+Error sqliteError(int code, const QString &description) {
+    for (const Meaning &m : meanings)
+        if (m.code == (code & 0xff))
+            return Error(m.kind, m.code, m.description ? QString(m.description) : description);
+    return Error(Error::General, code & 0xff, description);
+}
+
 Error::Error(Kind kind, int number, const QString &description)
     : std::runtime_error(description.toStdString()), kind(kind), number(number), description(description) {}
 
@@ -81,7 +81,7 @@ Connection::Connection(const QString &path, bool readOnly) {
     // SQLite would take a missing or an empty file for a new database.
     const QFileInfo file(path);
     if (!file.isFile()) fail(Error::Missing, "File non trovato: " + path);
-    if (file.size() == 0) throw errorOf(SQLITE_NOTADB, {});
+    if (file.size() == 0) throw sqliteError(SQLITE_NOTADB, {});
     const int flags = readOnly ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE;
     const int result = sqlite3_open_v2(file.absoluteFilePath().toUtf8(), &db_, flags, nullptr);
     try {
@@ -95,7 +95,7 @@ Connection::Connection(const QString &path, bool readOnly) {
         run("PRAGMA cell_size_check = ON");
         run("SELECT count(*) FROM sqlite_schema");
         if (readOnly) return;
-        if (sqlite3_db_readonly(db_, "main")) throw errorOf(SQLITE_READONLY, {});
+        if (sqlite3_db_readonly(db_, "main")) throw sqliteError(SQLITE_READONLY, {});
         run("PRAGMA journal_mode = DELETE"); // the archive stays a single file
     } catch (...) {
         close();
@@ -119,7 +119,7 @@ sqlite3 *Connection::handle() const {
 }
 
 void Connection::failed() const {
-    throw errorOf(sqlite3_extended_errcode(db_), QString::fromUtf8(sqlite3_errmsg(db_)));
+    throw sqliteError(sqlite3_extended_errcode(db_), QString::fromUtf8(sqlite3_errmsg(db_)));
 }
 
 void Connection::run(const char *sql) {
@@ -166,6 +166,14 @@ QStringList Connection::columnsOf(const QString &object) {
 bool Connection::isView(const QString &object) {
     return Statement(*this, "SELECT 1 FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE",
                      {object})
+        .step();
+}
+
+bool Connection::hasOrder(const QString &view) {
+    return Statement(*this,
+                     "SELECT 1 FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE "
+                     "AND sql LIKE '%ORDER BY%'",
+                     {view})
         .step();
 }
 
@@ -221,7 +229,7 @@ bool Statement::step() {
     const int result = sqlite3_step(statement_);
     if (result == SQLITE_ROW) return true;
     if (result == SQLITE_DONE) return false;
-    const Error error = errorOf(result, QString::fromUtf8(sqlite3_errmsg(connection_.handle())));
+    const Error error = sqliteError(result, QString::fromUtf8(sqlite3_errmsg(connection_.handle())));
     reset(); // lets go of its locks
     throw error;
 }

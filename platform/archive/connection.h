@@ -13,6 +13,9 @@ class Rows;
 
 [[noreturn]] void fail(Error::Kind kind, const QString &description);
 
+// What an SQLite result code means to the user; description serves where that has no words of ours.
+Error sqliteError(int code, const QString &description);
+
 class Connection {
 public:
     Connection(const QString &path, bool readOnly);
@@ -32,6 +35,7 @@ public:
 
     QStringList columnsOf(const QString &object);
     bool isView(const QString &object);
+    bool hasOrder(const QString &view); // a stored query that gives its rows in an order of its own
 
     std::vector<Rows *> rows; // open recordsets
 

@@ -139,10 +139,14 @@ void Rows::load() {
 void Rows::readKeys() {
     QString sql = "SELECT " + keyColumn_ + " FROM " + identifier(statement_.source);
     if (!statement_.where.isEmpty()) sql += " WHERE " + statement_.where;
-    Statement all(connection(), sql + " ORDER BY " + orderClause());
+    const QString order = orderClause();
+    if (!order.isEmpty()) sql += " ORDER BY " + order;
+    Statement all(connection(), sql);
     std::vector<qint64> keys;
     while (all.step())
         keys.push_back(all.integer(0));
+    // Without an order rows come as they were made. Asking SQLite for that would make it read whole rows.
+    if (order.isEmpty() && !connection().hasOrder(statement_.source)) std::sort(keys.begin(), keys.end());
     keys_ = std::move(keys);
 }
 
@@ -167,7 +171,8 @@ QString Rows::orderClause() const {
         const bool text = !term.column.isEmpty() && (column < 0 || !isNumeric(columns[column].type));
         terms << (text ? "sortkey(" + term.expression + ')' : term.expression) + ' ' + term.direction;
     }
-    return (terms << keyColumn_).join(", ");
+    if (!terms.isEmpty()) terms << keyColumn_;
+    return terms.join(", ");
 }
 
 void Rows::undone() {

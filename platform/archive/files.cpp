@@ -1,0 +1,110 @@
+#include "platform/archive/connection.h"
+#include "platform/archive/newfile.h"
+
+#include <QFile>
+#include <QFileInfo>
+#include <QTemporaryFile>
+
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace archive {
+namespace {
+
+void flush(const QString &path) {
+    const int file = ::open(QFile::encodeName(path), O_RDONLY);
+    const bool done = file >= 0 && ::fsync(file) == 0;
+    if (file >= 0) ::close(file);
+    if (!done) fail(Error::General, "Impossibile completare la scrittura di " + path);
+}
+
+// A change cut off in the old file would be undone in the new one. It is undone in the old one first.
+void settle(const QString &path) {
+    const QString journal = path + "-journal";
+    if (!QFile::exists(journal)) return;
+    try {
+        Connection(path, false);
+    } catch (const Error &) {
+    }
+    QFile::remove(journal);
+}
+
+std::unique_ptr<Connection> openSource(const QString &path) {
+    try {
+        return std::make_unique<Connection>(path, false);
+    } catch (const Error &error) {
+        if (error.kind != Error::ReadOnly) throw;
+        return std::make_unique<Connection>(path, true); // a copy on a disc
+    }
+}
+
+bool backUp(sqlite3 *source, sqlite3 *target, const Progress &progress) {
+    constexpr int pagesAtOnce = 1024;
+    sqlite3_backup *backup = sqlite3_backup_init(target, "main", source, "main");
+    if (!backup) throw sqliteError(sqlite3_errcode(target), QString::fromUtf8(sqlite3_errmsg(target)));
+    int result = SQLITE_OK;
+    bool goOn = true;
+    while (goOn && result == SQLITE_OK) {
+        result = sqlite3_backup_step(backup, pagesAtOnce);
+        const int pages = std::max(1, sqlite3_backup_pagecount(backup));
+        if (progress) goOn = progress(100 - int(100LL * sqlite3_backup_remaining(backup) / pages));
+    }
+    sqlite3_backup_finish(backup);
+    if (goOn && result != SQLITE_DONE) throw sqliteError(result, QString::fromUtf8(sqlite3_errmsg(target)));
+    return goOn;
+}
+
+} // namespace
+
+NewFile::NewFile(const QString &target, const QString &like) : target_(target) {
+    QTemporaryFile file(target + ".XXXXXX");
+    file.setAutoRemove(false);
+    if (!file.open()) fail(Error::ReadOnly, "Impossibile scrivere nella cartella di " + target);
+    path_ = file.fileName();
+    file.setPermissions(QFile::permissions(like) | QFile::ReadOwner | QFile::WriteOwner);
+}
+
+NewFile::~NewFile() {
+    if (path_.isEmpty()) return;
+    QFile::remove(path_);
+    QFile::remove(path_ + "-journal");
+}
+
+void NewFile::commit() {
+    flush(path_);
+    settle(target_);
+    if (::rename(QFile::encodeName(path_), QFile::encodeName(target_)) != 0)
+        fail(Error::ReadOnly, "Impossibile sostituire " + target_);
+    path_.clear();
+    flush(QFileInfo(target_).absolutePath());
+}
+
+bool copy(const QString &source, const QString &target, const Progress &progress) {
+    const auto from = openSource(source);
+    NewFile file(target, source);
+    sqlite3 *to = nullptr;
+    int result = sqlite3_open_v2(QFileInfo(file.path()).absoluteFilePath().toUtf8(), &to,
+                                 SQLITE_OPEN_READWRITE, nullptr);
+    const std::unique_ptr<sqlite3, int (*)(sqlite3 *)> closing(to, sqlite3_close);
+    if (result == SQLITE_OK) result = sqlite3_exec(to, "PRAGMA synchronous = OFF", nullptr, nullptr, nullptr);
+    if (result != SQLITE_OK) throw sqliteError(result, QString::fromUtf8(sqlite3_errmsg(to)));
+    if (!backUp(from->handle(), to, progress)) return false;
+    from->close();
+    file.commit();
+    return true;
+}
+
+void compact(const QString &source, const QString &target) {
+    const auto from = openSource(source);
+    NewFile file(target, source);
+    Statement(*from, "VACUUM INTO ?", {file.path()}).step();
+    from->close();
+    {
+        Connection made(file.path(), true);
+        Statement check(made, "PRAGMA integrity_check(1)");
+        if (!check.step() || check.value(0) != "ok") fail(Error::Damaged, "L'archivio e' danneggiato");
+    }
+    file.commit();
+}
+
+} // namespace archive

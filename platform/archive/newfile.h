@@ -1,0 +1,23 @@
+// A file made beside its place and moved there when it is whole. Inside this folder only.
+#pragma once
+
+#include <QString>
+
+namespace archive {
+
+class NewFile {
+public:
+    // Permissions are taken from `like`.
+    NewFile(const QString &target, const QString &like);
+    ~NewFile(); // removes the file unless it was committed
+    NewFile(const NewFile &) = delete;
+    NewFile &operator=(const NewFile &) = delete;
+
+    QString path() const { return path_; }
+    void commit();
+
+private:
+    QString target_, path_;
+};
+
+} // namespace archive
