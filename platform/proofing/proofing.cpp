@@ -20,17 +20,23 @@ bool isVowel(QChar c) {
     return QStringView(u"aeiouAEIOU").contains(c);
 }
 
-// Whether the word lies in a web address, a mail address or a path of another system.
-bool inAddress(const QString &text, qsizetype start, qsizetype end) {
-    auto belongs = [](QChar c) {
-        return isLetter(c) || c.isDigit() || QStringView(u"@-_\\.:/~%*$[]?!").contains(c);
-    };
-    while (start > 0 && belongs(text[start - 1]))
+// The word with the characters around it that `belongs` accepts, within reason.
+template <class Test> QString runAround(const QString &text, qsizetype start, qsizetype end, Test belongs) {
+    constexpr qsizetype reach = 200;
+    qsizetype first = std::max<qsizetype>(0, start - reach), last = std::min(text.size(), end + reach);
+    while (start > first && belongs(text[start - 1]))
         --start;
-    while (end < text.size() && belongs(text[end]))
+    while (end < last && belongs(text[end]))
         ++end;
-    QStringView run = QStringView(text).mid(start, end - start);
-    return run.contains(u'@') || run.contains(u"://") || run.contains(u":\\");
+    return text.mid(start, end - start);
+}
+
+// A web address, a mail address or a path of another system.
+bool inAddress(const QString &text, qsizetype start, qsizetype end) {
+    QString run = runAround(text, start, end, [](QChar c) {
+        return isLetter(c) || c.isDigit() || QStringView(u"@-_\\.:/~%*$[]?!").contains(c);
+    });
+    return run.contains(u'@') || run.contains("://") || run.contains(":\\");
 }
 
 QString findFile(const QString &name, const QString &beside) {
@@ -113,9 +119,10 @@ Proofing::Finding Proofing::find(const QString &text) const {
         bool accented =
             end < text.size() && isApostrophe(text[end]) && !(start > 0 && isApostrophe(text[start - 1]));
         Finding found = findInWord(text.mid(start, end - start), accented);
-        bool abbreviation = found.length && end < text.size() && text[end] == u'.' &&
-                            accepts(text.mid(start, end + 1 - start));
-        if (found.length && !abbreviation && !inAddress(text, start, end))
+        // Learnt words may hold digits and full stops: "MP3", "s.r.l."
+        if (found.length && !inAddress(text, start, end) && !accepts(runAround(text, start, end, [](QChar c) {
+                return isLetter(c) || c.isDigit() || c == u'.';
+            })))
             return {start + found.start, found.length, passed};
         ++passed;
     }
