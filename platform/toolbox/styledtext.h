@@ -12,6 +12,7 @@
 // any text. A text takes up to 64,000 characters; a longer one can be loaded and shortened.
 #pragma once
 
+#include "platform/toolbox/bytes.h"
 #include "platform/toolbox/canvas.h"
 #include "platform/toolbox/texts.h"
 
