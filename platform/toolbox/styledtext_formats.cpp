@@ -41,7 +41,8 @@ Bytes SwapStyleScrap(const StyleRuns &runs) {
         const CharStyle &style = run.style;
         out.u32(uint32_t(run.start)).u16(uint16_t(style.lineHeight)).u16(uint16_t(style.ascent));
         out.u16(uint16_t(style.text.font)).u16(style.text.face).u16(uint16_t(style.text.size));
-        for (uint16_t part : {style.colour.red, style.colour.green, style.colour.blue}) out.u16(swapped(part));
+        for (uint16_t part : {style.colour.red, style.colour.green, style.colour.blue})
+            out.u16(swapped(part));
     }
     return out.bytes();
 }
@@ -67,7 +68,8 @@ bool SwapStyleScrap(std::string_view stored, StyleRuns &runs) {
 }
 
 void QTEClearXStyle(StyleRuns &runs) {
-    for (StyleRun &run : runs) run.style.text.face &= 0xFF00;
+    for (StyleRun &run : runs)
+        run.style.text.face &= 0xFF00;
 }
 
 // ---- Paragraph styles
@@ -128,10 +130,12 @@ bool QTEIsDefaultParaStyle(const ParaStyle &style, int alignment, int spacingCod
 
 void QTEZoomParaStyle(ParaStyle &style, const ZoomProc &zoom) {
     if (!zoom) return;
-    for (Fixed *indent : {&style.leftIndent, &style.firstLine, &style.rightIndent}) *indent = zoom(*indent);
+    for (Fixed *indent : {&style.leftIndent, &style.firstLine, &style.rightIndent})
+        *indent = zoom(*indent);
     for (int i = 0; i < 3; ++i)
         if (QTEGetSpacingInfo(i, style).unit != UnitLines) style.spacing[i] = zoom(style.spacing[i]);
-    for (Tab &tab : style.tabs) tab.position = zoom(tab.position);
+    for (Tab &tab : style.tabs)
+        tab.position = zoom(tab.position);
 }
 
 // ---- Stored paragraph styles
@@ -141,8 +145,10 @@ namespace {
 // The 272 bytes without the places of tabs that are not there.
 void writeParaStyle(const ParaStyle &style, ByteWriter &out) {
     out.u16(style.reserved);
-    for (Fixed value : {style.leftIndent, style.firstLine, style.rightIndent}) out.u32(uint32_t(value));
-    for (Fixed value : style.spacing) out.u32(uint32_t(value));
+    for (Fixed value : {style.leftIndent, style.firstLine, style.rightIndent})
+        out.u32(uint32_t(value));
+    for (Fixed value : style.spacing)
+        out.u32(uint32_t(value));
     out.u16(uint16_t(style.alignment)).u16(style.units).u16(unsigned(style.tabs.size()));
     for (const Tab &tab : style.tabs) {
         out.u16(uint16_t(tab.kind)).u16(uint16_t(tab.fill)).u16(uint16_t(tab.character));
@@ -153,8 +159,10 @@ void writeParaStyle(const ParaStyle &style, ByteWriter &out) {
 ParaStyle readParaStyle(ByteReader &in) {
     ParaStyle style;
     style.reserved = in.u16();
-    for (Fixed *value : {&style.leftIndent, &style.firstLine, &style.rightIndent}) *value = in.i32();
-    for (Fixed &value : style.spacing) value = in.i32();
+    for (Fixed *value : {&style.leftIndent, &style.firstLine, &style.rightIndent})
+        *value = in.i32();
+    for (Fixed &value : style.spacing)
+        value = in.i32();
     style.alignment = in.i16();
     style.units = in.u16();
     const unsigned tabs = in.u16();
@@ -164,7 +172,8 @@ ParaStyle readParaStyle(ByteReader &in) {
     }
     style.tabs.resize(tabs);
     for (Tab &tab : style.tabs) {
-        for (int16_t *value : {&tab.kind, &tab.fill, &tab.character, &tab.reserved}) *value = in.i16();
+        for (int16_t *value : {&tab.kind, &tab.fill, &tab.character, &tab.reserved})
+            *value = in.i16();
         tab.position = in.i32();
     }
     return style;
@@ -207,12 +216,14 @@ bool QTEIsDefaultParaScrap(const ParaRuns &scrap, int alignment, int spacingCode
 
 int QTEIsEqualParaScrap(const ParaRuns &scrap, const ParaStyle &style, int mask) {
     mask &= ParaAll;
-    for (const ParaRun &run : scrap) mask = QTEEqualParaStyle(run.style, style, mask);
+    for (const ParaRun &run : scrap)
+        mask = QTEEqualParaStyle(run.style, style, mask);
     return mask;
 }
 
 void QTEZoomParaScrap(ParaRuns &scrap, const ZoomProc &zoom) {
-    for (ParaRun &run : scrap) QTEZoomParaStyle(run.style, zoom);
+    for (ParaRun &run : scrap)
+        QTEZoomParaStyle(run.style, zoom);
 }
 
 // A 16-bit count, then for each run its 32-bit start and its style without empty places for tabs.

@@ -1,0 +1,423 @@
+// Geometry, painting and scrolling of an edit record.
+#include "platform/toolbox/styledtext_state.h"
+
+#include <cmath>
+
+namespace toolbox {
+
+namespace {
+
+int16_t toInt16(int value) {
+    return int16_t(std::clamp(value, -32768, 32767));
+}
+
+constexpr uint16_t Lines = Face::Underline | Face::DoubleUnderline | Face::StrikeThrough;
+
+} // namespace
+
+// ---- Turning
+
+void EditRecord::State::setFrameSize(int width, int height) {
+    if (quarter()) std::swap(width, height);
+    frame.right = toInt16(frame.left + width);
+    frame.bottom = toInt16(frame.top + height);
+    view = frame;
+}
+
+QRect EditRecord::State::turnRect(const QRect &r) const {
+    const int left = r.x() - frame.left, top = r.y() - frame.top, w = r.width(), h = r.height();
+    switch (rotation) {
+    case 900:
+        return {frame.right - top - h, frame.top + left, h, w};
+    case 1800:
+        return {frame.right - left - w, frame.bottom - top - h, w, h};
+    case 2700:
+        return {frame.left + top, frame.bottom - left - w, h, w};
+    default:
+        return r;
+    }
+}
+
+QRect EditRecord::State::uprightRect(const QRect &page) const {
+    const int w = page.width(), h = page.height();
+    const int fromRight = frame.right - page.x() - w, fromBottom = frame.bottom - page.y() - h;
+    switch (rotation) {
+    case 900:
+        return {frame.left + page.y() - frame.top, frame.top + fromRight, h, w};
+    case 1800:
+        return {frame.left + fromRight, frame.top + fromBottom, w, h};
+    case 2700:
+        return {frame.left + fromBottom, frame.top + page.x() - frame.left, h, w};
+    default:
+        return page;
+    }
+}
+
+Point16 EditRecord::State::uprightPoint(Point16 page) const {
+    const QRect dot = uprightRect({page.h, page.v, 1, 1});
+    return {toInt16(dot.x()), toInt16(dot.y())};
+}
+
+// ---- Where things are
+
+std::pair<int, int> EditRecord::State::calculate() {
+    layout.setWidth(frameWidth(), wrap);
+    const std::pair<int, int> changed = layout.update();
+    follow();
+    scrolled = std::clamp(scrolled, 0, furthestScroll());
+    return changed;
+}
+
+void EditRecord::State::follow() {
+    if (expand == Expand::Right) {
+        setFrameSize(layout.naturalWidth(), layout.height());
+        layout.setWidth(frameWidth(), wrap);
+    } else if (expand == Expand::Down) {
+        const int height = std::max(firstHeight, layout.height());
+        if (height == frameHeight()) return;
+        int bottom = frame.top + height;
+        const bool settled =
+            height > frameHeight() && record.callbacks.bottomLimit && record.callbacks.bottomLimit(bottom);
+        if (!settled) bottom = std::min(bottom, std::max(bottomLimit, frame.top + firstHeight));
+        setFrameSize(frameWidth(), std::max(1, bottom - frame.top));
+    }
+}
+
+int EditRecord::State::textTop() const {
+    const int room = std::max(0, frameHeight() - layout.height());
+    const int down = verticalJustification == 1 ? room / 2 : verticalJustification == 2 ? room : 0;
+    return frame.top + down - scrolled;
+}
+
+QRect EditRecord::State::band(int firstLine, int lastLine) const {
+    const Line &first = layout.lines()[size_t(firstLine)], &last = layout.lines()[size_t(lastLine)];
+    return {frame.left, textTop() + first.top, frameWidth(), last.top + last.height - first.top};
+}
+
+QRect EditRecord::State::caretRect(int position) const {
+    const int line = layout.lineAt(position);
+    const QRect area = band(line, line);
+    const double x = layout.positions(line)[size_t(position - layout.lines()[size_t(line)].start)];
+    const int left = frame.left + std::clamp(int(std::lround(x)), 0, std::max(0, frameWidth() - 1));
+    return {left, area.y(), 1, area.height()};
+}
+
+int EditRecord::State::positionInLine(int line, double x) const {
+    const std::vector<double> at = layout.positions(line);
+    const int start = layout.lines()[size_t(line)].start, end = layout.lineEnd(line);
+    // The place behind a line's last character belongs to the next line.
+    const bool last = size_t(line) + 1 == layout.lines().size();
+    const int places = std::max(0, end - start - !last);
+    int best = 0;
+    for (int i = 1; i <= places; ++i)
+        if (x >= (at[size_t(i) - 1] + at[size_t(i)]) / 2) best = i;
+    return start + best;
+}
+
+int EditRecord::State::positionAt(Point16 upright) const {
+    const int y = upright.v - textTop();
+    return y < 0 ? 0 : positionInLine(layout.lineAtHeight(y), upright.h - frame.left);
+}
+
+QRegion EditRecord::State::selectionRegion(const QRect &seen) const {
+    QRegion region;
+    if (start() == end()) return region;
+    const int top = textTop();
+    for (int line = std::max(layout.lineAt(start()), layout.lineAtHeight(seen.top() - top));
+         line <= layout.lineAt(end()); ++line) {
+        QRect area = band(line, line);
+        if (area.top() > seen.bottom()) break;
+        const std::vector<double> x = layout.positions(line);
+        const int first = layout.lines()[size_t(line)].start;
+        const double left = start() > first ? x[size_t(start() - first)] : 0;
+        const double right = end() < layout.lineEnd(line) || line == layout.lineAt(end())
+                                 ? x[size_t(end() - first)]
+                                 : frameWidth();
+        area.setLeft(frame.left + int(std::lround(left)));
+        area.setWidth(int(std::lround(right)) - int(std::lround(left)));
+        region += area & seen;
+    }
+    return region;
+}
+
+// ---- Painting
+
+namespace {
+
+// Fills the way to `to` with a character, at its end first, so that dots of several lines stand in columns.
+void drawGap(Canvas &canvas, double from, double to, int baseline, char character) {
+    const QString text = toQString({&character, 1});
+    const double width = fontTable(canvas.textStyle()).widths[uint8_t(character)];
+    if (width <= 0) return;
+    for (double x = std::floor(to / width - 1) * width; x >= from; x -= width) {
+        canvas.moveTo(int(std::lround(x)), baseline);
+        canvas.drawString(text);
+    }
+}
+
+// An underline goes on below a gap.
+void drawLineBelowGap(Canvas &canvas, double from, double to, int baseline) {
+    const double width = fontTable(canvas.textStyle()).widths[' '];
+    if (!(canvas.textStyle().face & Lines) || width <= 0) return;
+    for (double x = from; x < to; x += width) {
+        canvas.moveTo(int(std::lround(std::max(from, std::min(x, to - width)))), baseline);
+        canvas.drawString(u" ");
+    }
+}
+
+} // namespace
+
+void EditRecord::State::drawLine(Canvas &canvas, int index, int top) const {
+    const Line &line = layout.lines()[size_t(index)];
+    const Text &text = model.text();
+    const std::vector<double> x = layout.positions(index);
+    const ParaStyle &para = model.paraAt(line.start);
+    const int baseline = top + line.top + line.ascent;
+    int end = layout.lineEnd(index);
+    if (end > line.start && text[size_t(end) - 1] == '\r') --end;
+    const auto at = [&](int i) { return frame.left + x[size_t(i - line.start)]; };
+
+    for (int i = line.start; i < end;) {
+        const size_t run = runIndex(model.styles(), i);
+        const CharStyle &style = model.styles()[run].style;
+        const TextStyle shape = characterStyle(style.text, text, size_t(i));
+        const int runEnd =
+            run + 1 < model.styles().size() ? std::min(end, model.styles()[run + 1].start) : end;
+        canvas.textStyle(shape);
+        canvas.foreColor(toColour(style.colour));
+        if (text[size_t(i)] == '\t') {
+            const auto stop = std::find_if(para.tabs.begin(), para.tabs.end(), [&](const Tab &tab) {
+                return fromFixed(tab.position) > x[size_t(i - line.start)] + 0.01;
+            });
+            if (stop != para.tabs.end() && stop->fill > ' ')
+                drawGap(canvas, at(i), at(i + 1), baseline, char(stop->fill));
+            else
+                drawLineBelowGap(canvas, at(i), at(i + 1), baseline);
+            ++i;
+            continue;
+        }
+        // As far as the characters stand close together in one style. Full lines part at their blanks.
+        int next = i;
+        const double width = fontTable(shape).widths[' '];
+        bool gap = false;
+        while (next < runEnd && text[size_t(next)] != '\t' && !gap &&
+               characterStyle(style.text, text, size_t(next)) == shape) {
+            gap = text[size_t(next)] == ' ' && at(next + 1) - at(next) > width + 0.01;
+            ++next;
+        }
+        Text piece = text.substr(size_t(i), size_t(next - i));
+        std::erase_if(piece, [](char c) { return uint8_t(c) < 32 || c == 127; });
+        canvas.moveTo(int(std::lround(at(i))), baseline);
+        canvas.drawString(toQString(piece));
+        if (gap) drawLineBelowGap(canvas, at(next - 1), at(next), baseline);
+        i = next;
+    }
+}
+
+void EditRecord::State::drawText(Canvas &canvas) const {
+    const QRect seen = canvas.clip().boundingRect();
+    if (seen.isEmpty() || model.length() == 0) return;
+    const int top = textTop();
+    canvas.textMode(Mode::Or);
+    // Letters may lean or hang out of their line.
+    int line = std::max(0, layout.lineAtHeight(seen.top() - top) - 1);
+    for (; line < int(layout.lines().size()) && top + layout.lines()[size_t(line)].top <= seen.bottom();
+         ++line)
+        drawLine(canvas, line, top);
+}
+
+QRect EditRecord::State::visible() const {
+    return uprightRect(toQRect(view) & port->clip().boundingRect());
+}
+
+// What the selection looks like; empty while it does not show.
+QRegion EditRecord::State::marks() const {
+    if (!active) return {};
+    return start() == end() ? QRegion(caretRect(caret)) : selectionRegion(visible());
+}
+
+void EditRecord::State::change(bool drawIt, const std::function<void()> &work) {
+    stale |= !drawIt || !draw || !calcAlways;
+    if (!calcAlways) return work();
+    calculate();
+    const bool shows = drawIt && draw && port;
+    const QRegion marksBefore = shows ? marks() : QRegion();
+    const int topBefore = textTop(), heightBefore = layout.height();
+    const Rect16 viewBefore = view, boundsBefore = record.QTEGetBounds();
+    work();
+    const auto [first, last] = calculate();
+    if (!shows) return;
+
+    if (stale || textTop() != topBefore || !(view == viewBefore)) {
+        stale = false;
+        // What the text has left is the window's to draw.
+        const QRegion left = QRegion(toQRect(boundsBefore)) - toQRect(record.QTEGetBounds());
+        if (!left.isEmpty()) port->invalRgn(left);
+        return paint(uprightRect(toQRect(record.QTEGetBounds())));
+    }
+    QRegion changed = marksBefore ^ marks();
+    if (first < last) {
+        QRect lines = band(first, last - 1);
+        if (layout.height() != heightBefore) lines.setBottom(std::max(lines.bottom(), visible().bottom()));
+        changed += lines;
+    }
+    if (!changed.isEmpty()) paint(changed.boundingRect());
+}
+
+void EditRecord::State::paint(const QRect &upright) {
+    if (!port || !draw) return;
+    const Saver saver(*port);
+    port->addClip(toQRect(record.QTEGetBounds()) & turnRect(upright));
+    if (port->clip().isEmpty()) return;
+    port->foreColor(info.colour);
+    port->backColor(White);
+    port->fillRect(record.QTEGetBounds(), info.pattern);
+
+    port->addClip(toQRect(view));
+    port->turn(rotation, frame);
+    drawText(*port);
+    if (active) port->invertRgn(selectionRegion(port->clip().boundingRect()));
+    if (active && caretShown && start() == end()) port->invertRgn(caretRect(caret));
+    if (dropCaret >= 0) port->invertRgn(caretRect(dropCaret));
+}
+
+// ---- The calls of callers
+
+void EditRecord::QTEUpdate() {
+    d->calculate();
+    const bool draw = std::exchange(d->draw, true);
+    d->paint(d->uprightRect(toQRect(QTEGetBounds())));
+    d->draw = draw;
+    if (d->info.scrolling && callbacks.control)
+        callbacks.control(2, d->furthestScroll(), d->scrolled, {}, d->active);
+}
+
+void EditRecord::QTEDraw(const Rect16 &rect, bool clipToView, Canvas &canvas) const {
+    d->calculate();
+    const Saver saver(canvas);
+    canvas.addClip(toQRect(rect));
+    if (clipToView) canvas.addClip(toQRect(d->view));
+    canvas.turn(d->rotation, d->frame);
+    d->drawText(canvas);
+}
+
+void EditRecord::State::scrollTo(int value) {
+    value = std::clamp(value, 0, furthestScroll());
+    if (value == scrolled) return;
+    scrolled = value;
+    if (info.scrolling && record.callbacks.control)
+        record.callbacks.control(4, furthestScroll(), scrolled, {}, active);
+}
+
+void EditRecord::QTEPinScroll(int amount) {
+    d->change(true, [&] { d->scrollTo(d->scrolled - amount); });
+}
+
+void EditRecord::QTEOffsetView(int amount) {
+    d->frame = offsetRect(d->frame, 0, amount);
+    d->view = offsetRect(d->view, 0, amount);
+}
+
+void EditRecord::State::reveal(bool wholeLine) {
+    const int line = layout.lineAt(caret);
+    const int top = layout.lines()[size_t(line)].top, bottom = top + layout.lines()[size_t(line)].height;
+    if (top < scrolled)
+        change(true, [&] { scrollTo(top); });
+    else if (bottom > scrolled + frameHeight())
+        change(true, [&] { scrollTo(bottom - frameHeight()); });
+    if (!record.callbacks.scroll) return;
+    const QRect area = (wholeLine ? band(line, line) : caretRect(caret)) & uprightRect(toQRect(view));
+    record.callbacks.scroll(toRect16(turnRect(area)));
+}
+
+void EditRecord::QTESelView(bool fits) {
+    d->calculate();
+    d->reveal(fits);
+}
+
+Rect16 EditRecord::QTEGetViewRect() const {
+    return d->view;
+}
+
+void EditRecord::QTESetViewRect(const Rect16 &view) {
+    d->view = view;
+}
+
+Rect16 EditRecord::QTEGetBounds() const {
+    return QTEAdjustForMargin(d->view);
+}
+
+Rect16 EditRecord::QTEAdjustForMargin(const Rect16 &r) const {
+    const auto [topLeft, bottomRight] = std::pair(d->info.topLeft, d->info.bottomRight);
+    return {toInt16(r.left - topLeft.h), toInt16(r.top - topLeft.v), toInt16(r.right + bottomRight.h),
+            toInt16(r.bottom + bottomRight.v)};
+}
+
+std::pair<TextArea, Rect16> EditRecord::QTEGetDVRects() const {
+    d->calculate();
+    const int top = d->textTop();
+    return {{d->frame.left, top, d->frame.left + d->frameWidth(), top + d->layout.height()}, d->view};
+}
+
+void EditRecord::QTERecalBounds(bool noWrap, bool shrink) {
+    const int width = d->frameWidth(), height = d->frameHeight();
+    d->wrap = !noWrap;
+    d->layout.setWidth(width, d->wrap);
+    d->layout.update();
+    int newWidth = noWrap ? d->layout.naturalWidth() : width, newHeight = d->layout.height();
+    if (!shrink) {
+        newWidth = std::max(newWidth, width);
+        newHeight = std::max(newHeight, height);
+    }
+    // The text stays where it is aligned to.
+    const int alignment = d->model.paraAt(0).alignment;
+    const int left = alignment == JustRight    ? width - newWidth
+                     : alignment == JustCentre ? (width - newWidth) / 2
+                                               : 0;
+    if (!d->quarter()) d->frame.left = toInt16(d->frame.left + left);
+    d->setFrameSize(newWidth, newHeight);
+    d->firstHeight = newHeight;
+    d->scrolled = 0;
+    d->layout.setWidth(newWidth, d->wrap);
+    d->layout.update();
+}
+
+int EditRecord::QTENumLines() const {
+    d->calculate();
+    return int(d->layout.lines().size());
+}
+
+int EditRecord::QTEGetBaseline(int line) const {
+    d->calculate();
+    const Line &found = d->layout.lines().at(size_t(line));
+    return d->textTop() + found.top + found.ascent;
+}
+
+int EditRecord::QTEGetWidth(int end, int start) const {
+    d->calculate();
+    double width = 0;
+    const int last = d->layout.lineAt(d->clamped(end));
+    for (int line = d->layout.lineAt(d->clamped(start)); line <= last; ++line)
+        width = std::max(width, d->layout.lines()[size_t(line)].width);
+    return int(std::ceil(width - 0.01));
+}
+
+int EditRecord::QTEGetHeight(int end, int start) const {
+    d->calculate();
+    return d->band(d->layout.lineAt(d->clamped(start)), d->layout.lineAt(d->clamped(end))).height();
+}
+
+bool EditRecord::wrapsWords() const {
+    d->calculate();
+    const std::vector<Line> &lines = d->layout.lines();
+    return std::any_of(lines.begin(), lines.end(), [](const Line &line) { return !line.startsParagraph; });
+}
+
+bool EditRecord::hasCustomMargin() const {
+    const ParaRuns &paras = d->model.paras();
+    return std::any_of(paras.begin(), paras.end(), [](const ParaRun &run) {
+        return QTEEqualParaStyle(run.style, {}, ParaIndents) != ParaIndents;
+    });
+}
+
+} // namespace toolbox

@@ -1,0 +1,247 @@
+// Keys, mouse, dragging and links of an edit record.
+#include "platform/toolbox/styledtext_state.h"
+
+#include <QGuiApplication>
+#include <QStyleHints>
+
+namespace toolbox {
+
+namespace {
+
+constexpr uint8_t Backspace = 8, Clear = 0x1B, Left = 0x1C, Right = 0x1D, Up = 0x1E, Down = 0x1F,
+                  Delete = 0x7F;
+constexpr int ToEnds = 0x0100, Extend = 0x0200, ByWords = 0x0800;
+
+bool smartQuotes = false;
+
+char typographic(char quote, char before) {
+    const bool opens = std::string_view(" \t\r([{\xCA\xD2\xD4").find(before) != std::string_view::npos;
+    if (quote == '"') return opens ? LeftQuote : RightQuote;
+    return opens ? '\xD4' : RightApostrophe;
+}
+
+int wordBefore(const Text &text, int position) {
+    int at = position;
+    while (at > 0 && VIUFindWordEx(text, size_t(at) - 1).first >= size_t(position))
+        --at;
+    return at == 0 ? 0 : int(VIUFindWordEx(text, size_t(at) - 1).first);
+}
+
+int wordAfter(const Text &text, int position) {
+    const auto [start, end] = VIUFindWordEx(text, size_t(position));
+    return int(start > size_t(position) ? start : VIUFindWordEx(text, end).first);
+}
+
+} // namespace
+
+std::function<bool(Point16 &)> EditRecord::stillDown;
+
+void EditRecord::QTESmartQuotes(bool on) {
+    smartQuotes = on;
+}
+
+// ---- Keys
+
+// Where an arrow leads.
+int EditRecord::State::destination(uint8_t arrow, int modifiers) {
+    const Text &text = model.text();
+    const int length = model.length(), line = layout.lineAt(caret);
+    const bool back = arrow == Left || arrow == Up, vertical = arrow == Up || arrow == Down;
+    if (modifiers & ToEnds) {
+        if (vertical) return back ? 0 : length;
+        return back ? layout.lines()[size_t(line)].start : positionInLine(line, 1e9);
+    }
+    if (modifiers & ByWords) {
+        if (vertical) return back ? model.paragraphStart(std::max(0, caret - 1)) : model.paragraphEnd(caret);
+        return back ? wordBefore(text, caret) : wordAfter(text, caret);
+    }
+    if (!vertical) return std::clamp(caret + (back ? -1 : 1), 0, length);
+
+    const double x = column >= 0 ? column : caretRect(caret).x() - frame.left;
+    const int next = line + (back ? -1 : 1);
+    const int result = next < 0 ? 0 : next >= int(layout.lines().size()) ? length : positionInLine(next, x);
+    column = x;
+    return result;
+}
+
+void EditRecord::State::arrow(uint8_t arrow, int modifiers) {
+    const bool extend = modifiers & Extend, vertical = arrow == Up || arrow == Down;
+    if (!vertical) column = -1;
+    // A plain arrow first leaves the selection, at the side it points to.
+    const bool leaves = !extend && !vertical && !(modifiers & (ToEnds | ByWords)) && start() != end();
+    const int to = leaves ? (arrow == Left ? start() : end()) : destination(arrow, modifiers);
+    change(true, [&] { select(extend ? anchor : to, to); });
+}
+
+void EditRecord::State::erase(uint8_t key) {
+    if (start() == end() && key != Clear) {
+        const int from = key == Backspace ? caret - 1 : caret;
+        if (from < 0 || from >= model.length()) return;
+        change(true, [&] { replace(from, from + 1, {}); });
+    } else if (start() != end()) {
+        insert({}, true);
+    }
+}
+
+void EditRecord::QTEKey(uint8_t character, int modifiers) {
+    State &s = *d;
+    s.calculate();
+    s.caretShown = true;
+    s.blink.restart();
+    if (character >= Left && character <= Down) {
+        s.arrow(character, modifiers);
+    } else {
+        s.column = -1;
+        if (character == Backspace || character == Delete || character == Clear)
+            s.erase(character);
+        else if (character >= ' ' || character == '\t' || character == '\r') {
+            char typed = char(character);
+            if (smartQuotes && (typed == '"' || typed == '\''))
+                typed = typographic(typed, s.start() == 0 ? '\r' : s.model.text()[size_t(s.start()) - 1]);
+            s.insert({Text(1, typed), {}, {}}, true);
+        }
+    }
+    s.calculate();
+    s.reveal(false);
+    if (callbacks.updateRuler) callbacks.updateRuler();
+}
+
+// ---- Mouse
+
+// What a number of clicks takes at once.
+std::pair<int, int> EditRecord::State::unitAt(int position) const {
+    const Text &text = model.text();
+    if (clicks >= 3) return {model.paragraphStart(position), model.paragraphEnd(position)};
+    if (clicks < 2 || position >= model.length()) return {position, position};
+    const auto [start, end] = VIUFindWordEx(text, size_t(position));
+    if (start <= size_t(position) && position < int(end)) return {int(start), int(end)};
+    return {position, position + 1};
+}
+
+void EditRecord::State::countClick(Point16 point) {
+    const QStyleHints *hints = QGuiApplication::styleHints();
+    const Point16 moved = point - clickPoint;
+    const bool again = lastClick.isValid() && lastClick.elapsed() <= hints->mouseDoubleClickInterval() &&
+                       std::abs(moved.h) <= 4 && std::abs(moved.v) <= 4;
+    clicks = again ? clicks % 3 + 1 : 1;
+    clickPoint = point;
+    lastClick.restart();
+}
+
+void EditRecord::QTEClick(Point16 point, bool extend) {
+    State &s = *d;
+    s.calculate();
+    if (s.info.scrolling && point.h >= s.view.right && callbacks.control) {
+        callbacks.control(3, s.furthestScroll(), s.scrolled, point, s.active);
+        return;
+    }
+    s.countClick(point);
+    s.column = -1;
+    s.caretShown = true;
+    s.blink.restart();
+    const int clicked = s.positionAt(s.uprightPoint(point));
+    const std::pair<int, int> fixed = extend ? std::pair(s.anchor, s.anchor) : s.unitAt(clicked);
+    const auto selectTo = [&](int position) {
+        const auto [from, to] = s.unitAt(position);
+        const bool back = from < fixed.first;
+        s.change(true, [&] {
+            s.select(back ? fixed.second : fixed.first, back ? from : std::max(to, fixed.second));
+        });
+    };
+    selectTo(clicked);
+    while (stillDown && stillDown(point)) {
+        if (callbacks.click && !callbacks.click()) break;
+        selectTo(s.positionAt(s.uprightPoint(point)));
+    }
+    if (callbacks.updateRuler) callbacks.updateRuler();
+}
+
+// ---- Caret
+
+void EditRecord::QTEIdle() {
+    const int period = QGuiApplication::styleHints()->cursorFlashTime() / 2;
+    if (!d->active || d->anchor != d->caret || period <= 0) return;
+    if (d->blink.isValid() && d->blink.elapsed() < period) return;
+    d->blink.restart();
+    d->caretShown = !d->caretShown;
+    d->calculate();
+    d->paint(d->caretRect(d->caret));
+}
+
+void EditRecord::QTEActivate() {
+    d->caretShown = true;
+    d->blink.restart();
+    d->change(true, [&] { d->active = true; });
+}
+
+void EditRecord::QTEDeactivate() {
+    d->change(true, [&] { d->active = false; });
+}
+
+bool EditRecord::isActive() const {
+    return d->active;
+}
+
+// ---- Drag and drop
+
+void EditRecord::QTEDragEnter() {
+    QTEDoHideDragCaret();
+}
+
+void EditRecord::QTEDragWithin(Point16 point) {
+    d->calculate();
+    const int at = d->positionAt(d->uprightPoint(point));
+    if (at == d->dropCaret) return;
+    QTEDoHideDragCaret();
+    d->dropCaret = at;
+    d->paint(d->caretRect(at));
+}
+
+void EditRecord::QTEDragLeave() {
+    QTEDoHideDragCaret();
+}
+
+void EditRecord::QTEDoHideDragCaret() {
+    if (d->dropCaret < 0) return;
+    d->calculate();
+    d->paint(d->caretRect(std::exchange(d->dropCaret, -1)));
+}
+
+bool EditRecord::QTEDrop(const StyledText &text, bool move, bool draw) {
+    State &s = *d;
+    int at = s.dropCaret < 0 ? s.caret : std::min(s.dropCaret, s.model.length());
+    QTEDoHideDragCaret();
+    const int start = s.start(), end = s.end();
+    if (move && start < end) {
+        if (at >= start && at <= end) return true; // onto itself
+        if (!s.fits(end - start, text.text.size())) return false;
+        s.insert({}, draw);
+        if (at > end) at -= end - start;
+    }
+    s.change(draw, [&] { s.select(at, at); });
+    const bool inserted = s.insert(text, draw);
+    if (s.caret != at) s.change(draw, [&] { s.select(at, s.caret); });
+    return inserted;
+}
+
+// ---- Links
+
+Text EditRecord::QTEGetURLText() const {
+    const Text &text = d->model.text();
+    constexpr std::string_view outside("\t\r \"<>\xCA\xC7\xC8\xD2\xD3");
+    const size_t before = d->start() == 0 ? Text::npos : text.find_last_of(outside, size_t(d->start()) - 1);
+    const size_t start = before == Text::npos ? 0 : before + 1;
+    const size_t end = std::min(text.find_first_of(outside, start), text.size());
+    if (end < size_t(d->end())) return {};
+    Text address = text.substr(start, end - start);
+    address.erase(0, address.find_first_not_of("([{'"));
+    address.erase(address.find_last_not_of(".,;:!?)]}'") + 1);
+
+    const Text lower = VIUChangeCase(address, LowerCase);
+    for (const std::string_view beginning :
+         {"http://", "https://", "ftp://", "file://", "mailto:", "www.", "ftp."})
+        if (lower.starts_with(beginning) && lower.size() > beginning.size()) return address;
+    return {};
+}
+
+} // namespace toolbox
