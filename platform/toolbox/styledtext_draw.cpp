@@ -129,7 +129,7 @@ QRegion EditRecord::State::selectionRegion(const QRect &seen) const {
         if (area.top() > seen.bottom()) break;
         const std::vector<double> x = layout.positions(line);
         const int first = layout.lines()[size_t(line)].start;
-        const double left = start() > first ? x[size_t(start() - first)] : 0;
+        const double left = x[size_t(std::max(0, start() - first))];
         const double right = end() < layout.lineEnd(line) || line == layout.lineAt(end())
                                  ? x[size_t(end() - first)]
                                  : frameWidth();

@@ -94,7 +94,9 @@ int QTEAddTab(const Tab &tab, ParaStyle &style) {
     if (style.tabs.size() >= ParaStyle::MaxTabs) return -1;
     const auto place = std::upper_bound(style.tabs.begin(), style.tabs.end(), tab,
                                         [](const Tab &a, const Tab &b) { return a.position < b.position; });
-    return int(style.tabs.insert(place, tab) - style.tabs.begin());
+    const int index = int(place - style.tabs.begin());
+    style.tabs.insert(place, tab);
+    return index;
 }
 
 void QTERemoveTab(int index, ParaStyle &style) {
