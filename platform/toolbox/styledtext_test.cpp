@@ -337,6 +337,7 @@ TEST_F(StyledTextTest, AlignsLinesAndTabs) {
     };
     ASSERT_EQ(edges(JustLeft).first, 10 + 5);
     ASSERT_EQ(edit.QTENumLines(), 2);
+    edit.QTESetSelect(EndOfText, EndOfText);
     edit.QTEKey(Left, Ends);
     EXPECT_EQ(leftOf(edit.QTEGetSelStart()), 10 + 20);
     EXPECT_EQ(edges(JustRight).second, 210 - 30);
