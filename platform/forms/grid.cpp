@@ -73,6 +73,7 @@ public:
     }
 
 private:
+    QString typeOf(const QString &field) const;
     QVariant shown(const QModelIndex &index) const;
     void write(const QModelIndex &index, const QString &text);
     bool refuse(const QModelIndex &index, const QString &text);
@@ -103,7 +104,7 @@ void Grid::Model::reset(const std::function<void()> &change) {
     change();
     refusedCell = QModelIndex();
     for (Column &column : columns)
-        column.type = rows ? rows->columnType(column.field) : QString();
+        column.type = typeOf(column.field);
     count_ = bound ? (rows ? rows->count() : 0) : int(cells.size());
     endResetModel();
 }
@@ -118,6 +119,12 @@ QVariant Grid::Model::headerData(int section, Qt::Orientation orientation, int r
 Qt::ItemFlags Grid::Model::flags(const QModelIndex &index) const {
     const auto flags = QAbstractTableModel::flags(index);
     return editable && isText(columns.at(index.column()).type) ? flags | Qt::ItemIsEditable : flags;
+}
+
+// Empty when the rows have no such column: columns are set up before their rows arrive.
+QString Grid::Model::typeOf(const QString &field) const {
+    const bool known = rows && rows->columns().contains(field, Qt::CaseInsensitive);
+    return known ? rows->columnType(field) : QString();
 }
 
 // Rows are read here, as they are painted; an error must not leave a paint event.

@@ -1,0 +1,124 @@
+#include "catalogue/records/tab.h"
+
+#include "catalogue/core/session.h"
+#include "catalogue/core/tables.h"
+#include "platform/forms/answers.h"
+
+#include <QAbstractButton>
+#include <QApplication>
+#include <QTemporaryDir>
+#include <QTest>
+#include <gtest/gtest.h>
+
+using namespace catalogue;
+
+static int fieldOf(int collection, const QString &list) {
+    for (int i = 0; i < aCampi[collection].size(); ++i)
+        if (aCampi[collection][i].list == list) return i;
+    return -1;
+}
+
+// The editor of the genres of the audio items, which their tracks use too.
+class Tab : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(
+            QFile::copy(QCoreApplication::applicationDirPath() + "/modello.mdb", folder.filePath("a.mdb")));
+        db = session().dbArchivio = archive::Database::open(folder.filePath("a.mdb"));
+        db->execute("DELETE FROM TAB WHERE TipoTab = 'GENERE'");
+        for (const char *voice : {"Rock", "Jazz", "Lirica"})
+            db->execute("INSERT INTO TAB (ID, TipoTab, TipoRac, [Desc]) VALUES (?, 'GENERE', 2, ?)",
+                        {++last, voice});
+        editor.CaricaTAB(2, fieldOf(2, "GENERE"));
+        editor.show();
+    }
+    void TearDown() override {
+        editor.hide();
+        db->close();
+    }
+    void press(const char *button) { editor.findChild<QAbstractButton *>(button)->click(); }
+    void add(const QString &text) {
+        auto *box = editor.findChild<QLineEdit *>("txtAdd");
+        box->clear();
+        QTest::keyClicks(box, text);
+        QTest::keyClick(box, Qt::Key_Return);
+    }
+    QString voices() {
+        QStringList all;
+        auto *grid = editor.findChild<forms::Grid *>("grd");
+        for (int i = 0; i < grid->rowCount(); ++i)
+            all << grid->cell(i, 0) + grid->cell(i, 1);
+        return all.join(',');
+    }
+    qlonglong id(const QString &voice) {
+        return db->value("SELECT ID FROM TAB WHERE TipoTab = 'GENERE' AND [Desc] = ?", {voice}).toLongLong();
+    }
+
+    QTemporaryDir folder;
+    archive::DatabasePtr db;
+    qlonglong last = 9000;
+    forms::Answers user;
+    frmTab editor{nullptr};
+};
+
+TEST_F(Tab, AddsVoicesInTheirOrderAndRefusesDoubles) {
+    EXPECT_EQ(editor.windowTitle(), "Raccolta Audio: Genere");
+    EXPECT_EQ(voices(), "Jazz,Lirica,Rock");
+    EXPECT_EQ(editor.IDCorrente(), 0);
+    add("L'altro");
+    EXPECT_EQ(voices(), "Jazz,L'altro,Lirica,Rock");
+    EXPECT_EQ(editor.IDCorrente(), id("L'altro"));
+    add("   ");
+    EXPECT_TRUE(user.messages.isEmpty());
+    add("rock");
+    EXPECT_EQ(user.messages, QStringList{"Voce gia' presente in elenco!"});
+    EXPECT_EQ(voices(), "Jazz,L'altro,Lirica,Rock");
+}
+
+TEST_F(Tab, RenamesInTheGridAndStaysOpenWhileATextIsRefused) {
+    auto *grid = editor.findChild<forms::Grid *>("grd");
+    const auto type = [&](const QString &text) {
+        grid->setCurrentRow(0);
+        grid->edit(grid->model()->index(0, 0));
+        grid->findChildren<QLineEdit *>().last()->setText(text);
+        press("cmdEsci");
+    };
+    const qlonglong jazz = id("Jazz");
+    type(" ");
+    EXPECT_TRUE(editor.isVisible());
+    type("Rock");
+    EXPECT_TRUE(editor.isVisible());
+    EXPECT_EQ(user.messages, (QStringList{"Non e' possibile inserire una descrizione vuota!",
+                                          "Voce gia' presente in elenco!"}));
+    type("Jazz e blues");
+    EXPECT_FALSE(editor.isVisible());
+    EXPECT_EQ(id("Jazz e blues"), jazz);
+    EXPECT_EQ(editor.IDCorrente(), jazz);
+}
+
+TEST_F(Tab, DeletesOnlyVoicesThatNoCollectionUses) {
+    db->execute("INSERT INTO AUDSUB (AudID, " + aCampi[subBrani][fieldOf(subBrani, "GENERE")].column +
+                    ") VALUES (1, ?)",
+                {id("Jazz")}); // a track, not an audio item
+    editor.ValoreCorrente(id("Jazz"));
+    press("cmdElimina");
+    EXPECT_EQ(user.messages, QStringList{"Impossibile cancellare una voce utilizzata nelle raccolte!"});
+    editor.ValoreCorrente(id("Lirica"));
+    press("cmdElimina");
+    EXPECT_EQ(voices(), "Jazz,Rock");
+    EXPECT_EQ(id("Lirica"), 0);
+}
+
+TEST_F(Tab, HasOneDefaultAtMost) {
+    editor.ValoreCorrente(id("Jazz"));
+    press("cmdPredefinito");
+    EXPECT_EQ(voices(), "Jazz✓,Lirica,Rock");
+    auto *grid = editor.findChild<forms::Grid *>("grd");
+    const QRect cell = grid->visualRect(grid->model()->index(2, 1));
+    QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, cell.center());
+    EXPECT_EQ(voices(), "Jazz,Lirica,Rock✓");
+    EXPECT_EQ(editor.IDCorrente(), id("Rock"));
+    press("cmdNoPredefinito");
+    EXPECT_EQ(voices(), "Jazz,Lirica,Rock");
+    EXPECT_EQ(editor.IDCorrente(), 0);
+}
