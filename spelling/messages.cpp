@@ -173,8 +173,10 @@ QMessageBox::StandardButton showMessage(QWidget *owner, const QString &text, con
 
 void prepareFileDialog(QFileDialog &dialog) {
     dialog.setOption(QFileDialog::DontUseNativeDialog);
-    if (auto *files = dialog.findChild<QTreeView *>("treeView"))
+    if (auto *files = dialog.findChild<QTreeView *>("treeView")) {
         files->header()->setSectionResizeMode(1, QHeaderView::ResizeToContents);
+        files->setColumnHidden(2, true); // the type: all are alike
+    }
 }
 
 QString askOpenFile(QWidget *owner, const QString &title, const QString &folder, const QString &filters) {

@@ -229,6 +229,7 @@ private:
         QProgressDialog progress(textOf(5421) + "...", "Annulla", 0, int(text.size()), this);
         progress.setWindowTitle(textOf(5421));
         progress.setWindowModality(Qt::WindowModal);
+        progress.setMinimumDuration(500);
         for (qsizetype start = 0, end = 0, count = 0; start < text.size(); start = end + 1) {
             end = start;
             while (end < text.size() && !separatesWords(text[end]))

@@ -247,6 +247,35 @@ TEST_F(SpellHostTest, CancellingKeepsTheUserDictionary) {
     EXPECT_EQ(read("io.upr"), "Zorbulo\n");
 }
 
+TEST_F(SpellHostTest, StopsAnImport) {
+    QByteArray words;
+    for (int i = 0; i < 2000000; ++i) {
+        QByteArray word = "zq";
+        for (int digits = i, k = 0; k < 5; ++k, digits /= 26)
+            word += char('a' + digits % 26);
+        words += word + ' ';
+    }
+    write("list.txt", words);
+    User user{[](QWidget *dialog) {
+                  if (!item(dialog, 208)->isVisible()) click(206)(dialog);
+                  click(208)(dialog);
+              },
+              [this](QWidget *dialog) {
+                  dialog->findChild<QLineEdit *>("fileNameEdit")->setText(path("list.txt"));
+                  QMetaObject::invokeMethod(dialog, "accept");
+              },
+              [](QWidget *progress) {
+                  picture("import")(progress);
+                  User::pause.setRemainingTime(500);
+                  EXPECT_TRUE(QTest::qWaitForWindowActive(progress));
+                  QTest::keyClick(progress, Qt::Key_Escape);
+              },
+              expectMessage("Importazione interrotta."), click(1)};
+    editDictionary();
+    EXPECT_TRUE(read("io.upr").startsWith("Zorbulo\nzqaaaaa\n"));
+    EXPECT_LT(read("io.upr").size(), words.size());
+}
+
 class DictionariesTest : public SpellHostTest {
 protected:
     void SetUp() override {
