@@ -12,7 +12,7 @@
 
 Bytes IntlFormats::toRecord() const {
     ByteWriter out;
-    out.u8(49).u8(language);
+    out.u8(language);
     for (char c : {listSeparator, thousandsSeparator, decimalSeparator})
         out.u8(uint8_t(c));
     out.u8(dateOrder).u8(uint8_t(dateSeparator)).u8(uint8_t(timeSeparator));
@@ -25,7 +25,6 @@ Bytes IntlFormats::toRecord() const {
 bool IntlFormats::fromRecord(std::string_view record, IntlFormats &formats) {
     ByteReader in(record);
     IntlFormats f;
-    in.skip(1);
     f.language = in.u8();
     for (char *c : {&f.listSeparator, &f.thousandsSeparator, &f.decimalSeparator})
         *c = char(in.u8());

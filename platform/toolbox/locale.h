@@ -31,7 +31,7 @@ struct IntlFormats {
     uint8_t codeSet = 0;
     Text string38, string44; // at most 5 characters each, kept for the file
 
-    Bytes toRecord() const;                                                // 50 bytes
+    Bytes toRecord() const;                                                // 49 bytes
     static bool fromRecord(std::string_view record, IntlFormats &formats); // false for a damaged record
     bool sameAs(const IntlFormats &other) const; // the date separator and the flags do not count
 };

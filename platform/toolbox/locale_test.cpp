@@ -229,11 +229,10 @@ TEST(Locale, RecordsKeepTheirLayout) {
     formats.suffix24 = " h";
     formats.string44 = "abcde";
     const Bytes record = formats.toRecord();
-    ASSERT_EQ(record.size(), 50u);
-    EXPECT_EQ(record[0], 49);
-    EXPECT_EQ(record[4], '.');
-    EXPECT_EQ(record.substr(8, 4), "\3 AM");
-    EXPECT_EQ(record[34], 1);
+    ASSERT_EQ(record.size(), 49u);
+    EXPECT_EQ(record[3], '.');
+    EXPECT_EQ(record.substr(7, 4), "\3 AM");
+    EXPECT_EQ(record[33], 1);
     IntlFormats back;
     ASSERT_TRUE(IntlFormats::fromRecord(record, back));
     EXPECT_EQ(back.toRecord(), record);

@@ -291,6 +291,32 @@ size_t CountTextLines(std::string_view text) {
     return returns + (!text.empty() && text.back() != '\r');
 }
 
+bool GetTextLine(std::string_view text, int n, size_t &position, Text &line) {
+    size_t start = position, end = 0;
+    if (n > 0) {
+        for (; n > 0; --n, start = end + 1) {
+            if (start >= text.size()) {
+                if (n == 1) position = EndOfLines;
+                line.clear();
+                return false;
+            }
+            end = std::min(text.find('\r', start), text.size());
+            line = text.substr(start, end - start);
+        }
+    } else {
+        if (position == 0) return false;
+        end = std::min(position - 1, text.size());
+        for (;; ++n, end = start - 1) {
+            start = end == 0 ? 0 : text.rfind('\r', end - 1) + 1; // npos + 1 is 0
+            if (n == 0) break;
+            if (start == 0) return false;
+        }
+        line = text.substr(start, end - start);
+    }
+    position = end + 1;
+    return true;
+}
+
 FoundLine FindLine(std::string_view line, Text &text, bool remove) {
     FoundLine found;
     for (size_t start = 0; start < text.size();) {

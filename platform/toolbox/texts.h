@@ -64,6 +64,11 @@ void ReplaceAll(Text &text, std::string_view pattern, std::string_view replaceme
 
 // Lines, as value lists and fields with several chosen values use them.
 size_t CountTextLines(std::string_view text); // a CR at the very end starts no further line
+// Walks lines: n of 1 and more counts from the line at `position`, 0 reads the line before it again, -1 the
+// one before that. `position` comes to stand behind the line. Reading on at the end of the text answers false
+// and makes it EndOfLines, from which 0 gives the last line.
+constexpr size_t EndOfLines = Text::npos;
+bool GetTextLine(std::string_view text, int n, size_t &position, Text &line);
 struct FoundLine {
     size_t start = Text::npos; // npos when no line equals the text
     int number = 0;            // from 1

@@ -103,6 +103,31 @@ TEST(Texts, Lines) {
     EXPECT_EQ(FindLine("un", text).start, Text::npos);
 }
 
+TEST(Texts, LinesForwardAndBack) {
+    const Text text = "aa\rbb\rcc";
+    size_t at = 0;
+    Text line;
+    const struct {
+        int n;
+        bool found;
+        const char *line;
+        size_t position;
+    } steps[] = {
+        {2, true, "bb", 6}, {1, true, "cc", 9},  {1, false, "", EndOfLines}, {0, true, "cc", 9},
+        {0, true, "cc", 9}, {-1, true, "bb", 6}, {-1, true, "aa", 3},        {-1, false, "aa", 3},
+    };
+    for (const auto &step : steps) {
+        EXPECT_EQ(GetTextLine(text, step.n, at, line), step.found);
+        EXPECT_EQ(line, step.line);
+        EXPECT_EQ(at, step.position);
+    }
+    at = EndOfLines;
+    EXPECT_TRUE(GetTextLine("a\r", 0, at, line)); // the empty line behind the last CR
+    EXPECT_EQ(line, "");
+    at = 0;
+    EXPECT_FALSE(GetTextLine("", 1, at, line));
+}
+
 TEST(Texts, SmallOperations) {
     Text text = "xyaxy";
     ReplaceAll(text, "xy", "xyxy"); // never replaces in what it put there

@@ -1,0 +1,53 @@
+// Ordered lists of record keys, as sorting makes them.
+//
+// A list is stored below one key R as a tree of pages:
+//   [R][page][entry]         its datum names the page below it; without a datum it is a leaf
+//   [R][page][entry][item]   the items of a leaf: the keys that the list is made of
+//   [R][page][255]           the entry that leads to this page: its page's key and its own; top page: none
+// Pages of all levels lie side by side; the first one is the top page, level 1.
+//
+// A KeyList walks the items in both directions. Every step tells its break level: how high the walk had to
+// climb. That is one more than the level of the leaf pages within an entry, the level of the page within a
+// page, and less for every page left behind. Printing and summaries end their groups by it.
+#pragma once
+
+#include "runtime/documents/slots.h"
+
+struct KeyList {
+    FileSlot pages, entries,
+        items;         // on the pages, on the current page's entries, on the current entry's items
+    int level = 0;     // of the current page
+    Bytes page, entry; // keys of the current page and entry
+};
+
+bool KeyListOpenFirst(FileSlot &slot, std::string_view root, KeyList &list, Bytes &item);
+bool KeyListOpenLast(FileSlot &slot, std::string_view root, KeyList &list, Bytes &item);
+// Steps stay below the current entry of level `top`; 0 lets them walk the whole list. At the end they answer
+// false and the list stays where it is.
+bool KeyListNext(KeyList &list, int top, int &breakLevel, Bytes &item);
+bool KeyListPrevious(KeyList &list, int top, int &breakLevel, Bytes &item);
+
+// Moves a copy of the list to the first item of the group that holds the current item at a level. `position`
+// names the group.
+bool KeyListMoveTo(const KeyList &source, KeyList &target, int level, Bytes &position, Bytes &item);
+// Steps forward to an item equal to `stop`; false, at the last item, when none follows.
+bool KeyListScanEqual(KeyList &list, Bytes &item, std::string_view stop);
+
+// Removes the current item, and entries and pages that become empty. The list moves to the next item, else to
+// the one before it with `count` lowered. With none left: false, and `item` is [0].
+bool KeyListDeleteCurrent(KeyList &list, Bytes &item, int32_t &count);
+// Removes a given item. False only when the list cannot be opened.
+bool KeyListRemoveItem(FileSlot &slot, std::string_view root, std::string_view item);
+// Puts an item behind the last of the current entry and adds the items passed, and itself, to `count`.
+bool KeyListAppend(KeyList &list, std::string_view item, int32_t &count);
+
+// A place in a list that outlives its cursors.
+struct KeyListState {
+    int level = 0;
+    Bytes page, entry;
+};
+KeyListState GetKeyListState(const KeyList &list);
+// Opens the list at the item, or where it would be. What is missing of the page and the entry is made.
+bool KeyListRestore(FileSlot &slot, std::string_view root, KeyList &list, const KeyListState &state,
+                    std::string_view item);
+bool KeyListPutItem(FileSlot &slot, std::string_view root, const KeyListState &state, std::string_view item);

@@ -1,0 +1,134 @@
+// File slots: the one way of the runtime to the data of a solution file.
+//
+// A slot is a cursor: it stands in one sub-tree of a file and at one place in it. A keyed operation leaves it
+// at the key it named, or where that key would be; DBNext and DBPrev go on from there. Slots are values: a
+// copy is a cursor of its own on the same place, and the file closes with its last slot.
+//
+// Files of another machine answer through a SlotHost; callers cannot tell the difference.
+//
+// Changes that belong together go into one DBTransaction. Operations that answer false leave the reason in
+// EngineError(): 0 when nothing failed and the record is just not there.
+#pragma once
+
+#include "platform/engine/engine.h"
+#include "platform/toolbox/bytes.h"
+#include "platform/toolbox/texts.h"
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+using engine::Datum; // its bytes, or the mark of a large one
+
+class FileSlot;
+
+// Another machine's file, reached by requests.
+class SlotHost {
+public:
+    enum Request : uint8_t {
+        SetPtr = 5,
+        CopyPtr = 6,
+        EqPtr = 7,
+        Get = 8,
+        Put = 9,
+        Delete = 10,
+        Next = 11,
+        Prev = 12,
+        GetPtr = 13,
+        PutPtr = 14,
+        SeekFirst = 15,
+        KeyExists = 16,
+    };
+    virtual ~SlotHost() = default;
+    // False when there is no such record, or the host is gone. `key` and `datum` go both ways; `target` is
+    // the slot to move, or to compare with.
+    virtual bool request(Request request, FileSlot &slot, Bytes &key, Datum *datum, FileSlot *target) = 0;
+};
+
+class FileSlot {
+public:
+    FileSlot() = default;
+    explicit FileSlot(engine::Cursor cursor) : cursor(std::move(cursor)) {}
+
+    bool isOpen() const { return host || cursor.isOpen(); }
+    bool readOnly() const { return host ? hostReadOnly : cursor.readOnly(); }
+
+    engine::Cursor cursor; // of a file on this machine
+    std::shared_ptr<SlotHost> host;
+    uint16_t hostFileId = 0, hostFlags = 0;
+    bool hostReadOnly = true;
+};
+
+// Writes between its making and commit() come into the file together, or not at all. They may nest.
+class DBTransaction : public engine::Transaction {
+public:
+    explicit DBTransaction(const FileSlot &slot) : Transaction(slot.cursor) {}
+};
+
+// Files. `path` is a path of this machine in UTF-8.
+bool DBCreateFile(FileSlot &slot, const std::string &path, const std::string &version);
+bool DBOpenFile(FileSlot &slot, const std::string &path, bool readOnly);
+void DBCloseFile(FileSlot &slot);
+bool DBCompress(FileSlot &slot);
+bool DBVerify(FileSlot &slot, const engine::Progress &progress = {});
+uint32_t
+DBGetFileIdentity(const FileSlot &slot);        // equal for slots on one file; 0 for files of other machines
+std::string DBGetFilePtr(const FileSlot &slot); // the path, for messages
+int16_t EngineError();
+
+// Data. DBGet answers texts, at most 255 characters; DBGetAt any datum; DBBigGet large data too.
+bool DBGet(FileSlot &slot, std::string_view key, Text &datum);
+bool DBGetAt(FileSlot &slot, std::string_view key, Datum &datum);
+// A datum of fixed size: a shorter one is filled up with zeros, a longer one answers false.
+bool DBGetNumber(FileSlot &slot, std::string_view key, Bytes &datum, size_t size);
+bool DBPut(FileSlot &slot, std::string_view key, std::string_view datum); // at most 988 bytes
+bool DBPutKey(FileSlot &slot, std::string_view key);                      // without data
+bool DBDelete(FileSlot &slot, std::string_view key);                      // with all below it
+bool DBKeyExists(FileSlot &slot, std::string_view key);
+// On files of other machines these answer false.
+bool DBBigGet(FileSlot &slot, std::string_view key, Bytes &data);
+bool DBBigPut(FileSlot &slot, std::string_view key, std::string_view data);
+
+// Steps, on one level. `key` becomes the element stepped to. A datum longer than `limit` answers false; the
+// slot has moved all the same.
+void DBSeekFirst(FileSlot &slot); // before the first record, behind the serial counter
+bool DBNext(FileSlot &slot, Bytes &key, Text &datum, size_t limit = 255);
+bool DBPrev(FileSlot &slot, Bytes &key, Text &datum, size_t limit = 255);
+bool DBNextAt(FileSlot &slot, Bytes &key, Datum &datum);
+bool DBPrevAt(FileSlot &slot, Bytes &key, Datum &datum);
+bool DBNextKey(FileSlot &slot, Bytes &key);
+bool DBPrevKey(FileSlot &slot, Bytes &key);
+
+// Sub-trees. `target` comes to stand in front of the first record below the key.
+bool DBGetPtr(FileSlot &slot, std::string_view key, FileSlot &target);  // reports a missing one
+bool DBFindPtr(FileSlot &slot, std::string_view key, FileSlot &target); // a missing one leaves target alone
+bool DBPutPtr(FileSlot &slot, std::string_view key, FileSlot &target);  // an empty one in place of the old
+bool DBFindOrPutPtr(FileSlot &slot, std::string_view key, FileSlot &target);
+bool DBSetPtr(FileSlot &slot, FileSlot &target); // below the slot's own place
+bool DBEqPtr(FileSlot &a, FileSlot &b);          // the same sub-tree and place
+
+// The next serial key of the slot's sub-tree.
+bool DBNewSerialKey(FileSlot &slot, Bytes &key);
+bool DBIncSerialNumber(Bytes &key); // the key behind this one; [1] behind the empty one
+
+// Copies between local files. The target gets exactly what the source has, also nothing.
+bool DBCopyRange(FileSlot &source, FileSlot &target, std::string_view key);
+bool DBMakeCopy(FileSlot &source, std::string_view key, FileSlot &target, std::string_view targetKey,
+                bool replace);
+bool DBMakeCopyChecked(FileSlot &source, FileSlot &target, std::string_view key); // reports a failure
+// The keys of a list without their data. An empty key stands for the slot's own sub-tree.
+bool DBCopySubtree(FileSlot &source, FileSlot &target, std::string_view key, std::string_view targetKey);
+// The whole sub-tree, laid over the target's. False when it failed or was stopped.
+bool DBCopyNode(FileSlot &source, FileSlot &target, const engine::Progress &progress = {});
+
+// What the layer asks of the program around it. All may be empty.
+struct DatabaseServices {
+    std::function<void()> idle; // called during long work, at most every 5 ticks: cursor, network
+    std::function<void(const std::string &path, int16_t error)> reportFileFailure;
+    int flushInterval = 0; // ticks between flushes; 0 leaves them to the engine
+};
+DatabaseServices &databaseServices();
+
+void DBIdleTick();     // every keyed operation begins with it
+void DBIdleFlush();    // to be called whenever there is time
+bool DBFlushBuffers(); // everything written is on the disk then; reports a failure

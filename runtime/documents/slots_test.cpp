@@ -1,0 +1,178 @@
+#include "runtime/documents/slots.h"
+
+#include "runtime/documents/keys.h"
+#include "runtime/documents/slots_test_file.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(Slots, DataOfEverySize) {
+    SlotTestFile file;
+    FileSlot &slot = file.slot;
+    ASSERT_TRUE(slot.isOpen());
+    Text text;
+    Datum datum;
+    Bytes data;
+
+    EXPECT_TRUE(DBPut(slot, Key({2, 4}), "ab"));
+    EXPECT_TRUE(DBGet(slot, Key({2, 4}), text));
+    EXPECT_EQ(text, "ab");
+    EXPECT_TRUE(DBGetNumber(slot, Key({2, 4}), data, 4));
+    EXPECT_EQ(data, Bytes("ab\0\0", 4));
+    EXPECT_FALSE(DBGetNumber(slot, Key({2, 4}), data, 1));
+
+    EXPECT_TRUE(DBPut(slot, Key({3}), Text(300, 'x')));
+    EXPECT_FALSE(DBGet(slot, Key({3}), text));
+    EXPECT_TRUE(DBGetAt(slot, Key({3}), datum));
+    EXPECT_EQ(datum.bytes.size(), 300u);
+
+    EXPECT_TRUE(DBPut(slot, Key({4}), Text(988, 'x')));
+    EXPECT_FALSE(DBPut(slot, Key({5}), Text(989, 'x')));
+    EXPECT_FALSE(DBKeyExists(slot, Key({5})));
+
+    const Text large(100000, 'y');
+    EXPECT_TRUE(DBBigPut(slot, Key({5}), large));
+    EXPECT_TRUE(DBBigGet(slot, Key({5}), data));
+    EXPECT_EQ(data, large);
+    EXPECT_TRUE(DBGetAt(slot, Key({5}), datum));
+    EXPECT_TRUE(datum.large);
+}
+
+TEST(Slots, WalksSkipTheSerialCounterAndLookBothWays) {
+    SlotTestFile file;
+    FileSlot records;
+    ASSERT_TRUE(DBPutPtr(file.slot, Key({RecordData}), records));
+    Bytes key, last;
+    for (int i = 0; i < 3; ++i) {
+        ASSERT_TRUE(DBNewSerialKey(records, last));
+        ASSERT_TRUE(DBPut(records, last, std::to_string(i)));
+    }
+    Text text, all;
+    DBSeekFirst(records);
+    while (DBNext(records, key, text))
+        all += text;
+    DBKeyExists(records, Key({LastCode}));
+    while (DBPrev(records, key, text) && key != Key({SerialCounter}))
+        all += text;
+    EXPECT_EQ(all, "012210");
+
+    // A counter written as bare bytes goes on as a key.
+    DBPut(records, Key({SerialCounter}), "\x20");
+    EXPECT_TRUE(DBNewSerialKey(records, key));
+    EXPECT_EQ(key, "\1\x21");
+}
+
+TEST(Slots, CopiesMirrorTheirSource) {
+    SlotTestFile file;
+    FileSlot other, list;
+    ASSERT_TRUE(DBCreateFile(other, file.path("other.tbp"), "1.0"));
+    DBPut(file.slot, Key({5, 1}), "new");
+    DBPut(other, Key({5, 1}), "old");
+    DBPut(other, Key({5, 2}), "gone in the source");
+    EXPECT_TRUE(DBCopyRange(file.slot, other, Key({5})));
+    Text text;
+    EXPECT_TRUE(DBGet(other, Key({5, 1}), text));
+    EXPECT_EQ(text, "new");
+    EXPECT_FALSE(DBKeyExists(other, Key({5, 2})));
+    DBDelete(file.slot, Key({5}));
+    EXPECT_TRUE(DBCopyRange(file.slot, other, Key({5})));
+    EXPECT_FALSE(DBKeyExists(other, Key({5})));
+
+    DBPut(file.slot, Key({7, 3}), "data");
+    EXPECT_TRUE(DBCopySubtree(file.slot, other, Key({7}), Key({8})));
+    EXPECT_TRUE(DBGet(other, Key({8, 3}), text));
+    EXPECT_EQ(text, "");
+    // Onto itself: the list must survive.
+    EXPECT_TRUE(DBCopySubtree(file.slot, file.slot, Key({7}), Key({7})));
+    EXPECT_TRUE(DBGet(file.slot, Key({7, 3}), text));
+    EXPECT_EQ(text, "data");
+}
+
+TEST(Slots, AnUnfinishedTransactionLeavesNothing) {
+    SlotTestFile file;
+    DBPut(file.slot, Key({2}), "before");
+    {
+        DBTransaction transaction(file.slot);
+        DBPut(file.slot, Key({2}), "after");
+        DBPutKey(file.slot, Key({3}));
+    }
+    Text text;
+    EXPECT_TRUE(DBGet(file.slot, Key({2}), text));
+    EXPECT_EQ(text, "before");
+    EXPECT_FALSE(DBKeyExists(file.slot, Key({3})));
+}
+
+TEST(Slots, FilesTellWhyTheyDoNotOpen) {
+    SlotTestFile file;
+    FileSlot second;
+    EXPECT_FALSE(DBOpenFile(second, file.path(), false));
+    EXPECT_EQ(EngineError(), engine::kOpenElsewhere);
+    EXPECT_FALSE(DBOpenFile(second, file.path("none.tbp"), false));
+    EXPECT_EQ(EngineError(), engine::kMissing);
+
+    DBPut(file.slot, Key({2}), "kept");
+    DBCloseFile(file.slot);
+    ASSERT_TRUE(DBOpenFile(second, file.path(), true));
+    EXPECT_TRUE(second.readOnly());
+    EXPECT_FALSE(DBPut(second, Key({2}), "x"));
+    EXPECT_EQ(EngineError(), engine::kWriteProtected);
+
+    std::string told;
+    databaseServices().reportFileFailure = [&](const std::string &path, int16_t) { told = path; };
+    FileSlot target;
+    EXPECT_FALSE(DBFindPtr(second, Key({9}), target));
+    EXPECT_EQ(told, "");
+    EXPECT_FALSE(DBGetPtr(second, Key({9}), target));
+    EXPECT_EQ(told, file.path());
+    databaseServices() = {};
+}
+
+// Another machine: answers from a local slot, and notes what it was asked.
+class FakeHost : public SlotHost {
+public:
+    explicit FakeHost(FileSlot &local) : m_local(local) {}
+    bool request(Request request, FileSlot &, Bytes &key, Datum *datum, FileSlot *target) override {
+        asked.push_back(request);
+        switch (request) {
+        case Get:
+            return DBGetAt(m_local, key, *datum);
+        case Put:
+            return DBPut(m_local, key, datum->bytes);
+        case GetPtr:
+            target->hostFileId = 7;
+            return DBKeyExists(m_local, key);
+        default:
+            return false;
+        }
+    }
+    std::vector<Request> asked;
+
+private:
+    FileSlot &m_local;
+};
+
+TEST(Slots, FilesOfOtherMachinesAnswerThroughTheirHost) {
+    SlotTestFile file;
+    const auto host = std::make_shared<FakeHost>(file.slot);
+    FileSlot remote, target = file.slot;
+    remote.host = host;
+
+    Bytes key, data;
+    Text text;
+    EXPECT_TRUE(DBNewSerialKey(remote, key));
+    EXPECT_EQ(key, "\1\1");
+    EXPECT_TRUE(DBGet(remote, Key({SerialCounter}), text));
+    EXPECT_EQ(text, "\1\1");
+    EXPECT_TRUE(DBFindPtr(remote, Key({SerialCounter}), target));
+    EXPECT_EQ(target.host, remote.host);
+    EXPECT_EQ(target.hostFileId, 7);
+    EXPECT_FALSE(DBBigGet(remote, Key({SerialCounter}), data));
+    EXPECT_EQ(host->asked, (std::vector<SlotHost::Request>{SlotHost::Get, SlotHost::Put, SlotHost::Get,
+                                                           SlotHost::GetPtr}));
+    // Back to a local file.
+    EXPECT_TRUE(DBPutPtr(file.slot, Key({5}), target));
+    EXPECT_FALSE(target.host);
+}
+
+} // namespace
