@@ -49,14 +49,18 @@ QRegion mapRegion(const QTransform &map, const QRegion &region) {
     return result;
 }
 
-// The set bits of a pattern in a colour; the clear ones let everything through.
-QBrush patternBrush(const Pattern &pattern, const QColor &colour) {
+// The set bits of a pattern in a colour; the clear ones let everything through. Paper would blur single dots
+// when it enlarges them, so there each is a square of `size` dots.
+QBrush patternBrush(const Pattern &pattern, const QColor &colour, int size) {
     if (pattern == Patterns::Black) return colour;
-    QImage dots(8, 8, QImage::Format_ARGB32_Premultiplied);
-    for (int y = 0; y < 8; ++y)
-        for (int x = 0; x < 8; ++x)
-            dots.setPixel(x, y, pattern[size_t(y)] & 0x80 >> x ? colour.rgba() : 0);
-    return QBrush(dots);
+    QImage dots(8 * size, 8 * size, QImage::Format_ARGB32);
+    const QRgb clear = colour.rgb() & 0xFFFFFF; // black would shine through where dots are blended
+    for (int y = 0; y < dots.height(); ++y)
+        for (int x = 0; x < dots.width(); ++x)
+            dots.setPixel(x, y, pattern[size_t(y / size)] & 0x80 >> x / size ? colour.rgba() : clear);
+    QBrush brush(dots);
+    brush.setTransform(QTransform::fromScale(1.0 / size, 1.0 / size));
+    return brush;
 }
 
 QPainterPath rectPath(const QRectF &r) {
@@ -156,7 +160,7 @@ struct Canvas::State {
         const QColor ink = mode == Mode::Invert  ? QColor(Qt::white)
                            : mode == Mode::Clear ? qColor(now.back)
                                                  : qColor(now.fore);
-        if (pattern != Patterns::White) p.fillPath(path, patternBrush(pattern, ink));
+        if (pattern != Patterns::White) p.fillPath(path, patternBrush(pattern, ink, paged() ? 8 : 1));
         p.setCompositionMode(QPainter::CompositionMode_SourceOver);
         report(path.boundingRect());
     }

@@ -13,6 +13,10 @@ Colour packed(const QColor &c) {
     return Colour(c.red() | c.green() << 8 | c.blue() << 16);
 }
 
+QColor toQColor(Colour c) {
+    return QColor(int(c & 255), int(c >> 8 & 255), int(c >> 16 & 255));
+}
+
 void fill(Canvas &canvas, const Rect16 &rect, Colour colour) {
     Saver saver(canvas);
     canvas.foreColor(colour);
@@ -25,14 +29,14 @@ Rect16 sizeOf(const QImage &image) {
 }
 
 void drawArrow(Canvas &canvas, const Rect16 &rect, bool inactive) {
-    Saver saver(canvas);
     const ButtonColours colours = GetButtonColours();
-    canvas.foreColor(inactive ? colours.shadow : colours.text);
-    canvas.penNormal();
-    const int middle = (rect.left + rect.right) / 2, top = (rect.top + rect.bottom) / 2 - 2;
-    for (int row = 0; row < 4; ++row)
-        canvas.paintRect({int16_t(middle - 3 + row), int16_t(top + row), int16_t(middle + 4 - row),
-                          int16_t(top + row + 1)});
+    const QPointF middle((rect.left + rect.right) / 2.0, (rect.top + rect.bottom) / 2.0);
+    QPainter &painter = canvas.painter();
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(toQColor(inactive ? colours.shadow : colours.text));
+    painter.drawPolygon(
+        QPolygonF{middle + QPointF(-3.5, -1.5), middle + QPointF(3.5, -1.5), middle + QPointF(0, 2.5)});
 }
 
 void drawTitle(Canvas &canvas, const Control &control, Rect16 area) {

@@ -22,14 +22,19 @@ namespace {
 struct Bar {
     QPointer<QMenuBar> widget;
     std::map<int, std::unique_ptr<Menu>> menus;
-    std::vector<std::unique_ptr<QShortcut>> shortcuts;
-    std::map<int, QString> keys; // by command
+    std::vector<QPointer<QShortcut>> shortcuts; // of the window
+    std::map<int, QString> keys;                // by command
     bool keysOn = true;
 };
 
+// Menus cannot outlive the application, of which a test program may have several.
 Bar &bar() {
-    static Bar bar;
-    return bar;
+    static Bar *bar = nullptr;
+    if (!bar) {
+        bar = new Bar;
+        qAddPostRoutine([] { delete std::exchange(bar, nullptr); });
+    }
+    return *bar;
 }
 
 Command *popUpChoice = nullptr; // where a pop-up that is being tracked puts its choice
@@ -271,16 +276,18 @@ void Menus::FlashMenuBar() {
 }
 
 void Menus::setKeys(QWidget *window, const std::vector<Key> &keys) {
+    for (const auto &shortcut : bar().shortcuts)
+        delete shortcut;
     bar().shortcuts.clear();
     bar().keys.clear();
     for (const Key &key : keys) {
         const QKeySequence sequence(key.key);
-        auto shortcut = std::make_unique<QShortcut>(sequence, window);
+        auto *shortcut = new QShortcut(sequence, window);
         shortcut->setEnabled(bar().keysOn);
-        QObject::connect(shortcut.get(), &QShortcut::activated, window, [command = key.command] {
+        QObject::connect(shortcut, &QShortcut::activated, window, [command = key.command] {
             if (chosen) chosen(command, false);
         });
-        bar().shortcuts.push_back(std::move(shortcut));
+        bar().shortcuts.push_back(shortcut);
         bar().keys.try_emplace(key.command.menu * 256 + key.command.item,
                                sequence.toString(QKeySequence::NativeText));
     }

@@ -42,7 +42,7 @@ private:
 constexpr double SmallCapital = 0.8, Raised = 0.6;
 
 Measured &measured(const TextStyle &style, double share) {
-    static QHash<quint64, std::shared_ptr<Measured>> fonts;
+    static auto &fonts = *new QHash<quint64, std::shared_ptr<Measured>>; // fonts cannot be deleted at the end
     constexpr uint16_t shapes = Face::Bold | Face::Italic | Face::Condensed | Face::Extended;
     const quint64 key = quint64(uint16_t(style.font)) << 48 | quint64(uint16_t(style.size)) << 32 |
                         quint64(style.face & shapes) << 16 | quint64(std::lround(share * 100));
