@@ -1,5 +1,6 @@
 // Waiting for events inside a call: dialogs, mouse tracking and long operations do not return to the main
-// loop. Tests send their keys and clicks from timers; these arrive here like a user's.
+// loop. Tests send their keys and clicks from timers; these arrive here like a user's. A press may not return
+// before the button is up, so a test starts the timer that releases it first, and presses then.
 #pragma once
 
 #include "platform/toolbox/geometry.h"
