@@ -15,13 +15,6 @@ void EditRecord::setPort(Canvas *port) {
 
 namespace {
 
-bool startsGrow(const auto &runs) {
-    return runs.empty() || (runs[0].start == 0 &&
-                            std::adjacent_find(runs.begin(), runs.end(), [](const auto &a, const auto &b) {
-                                return a.start >= b.start;
-                            }) == runs.end());
-}
-
 void measure(CharStyle &style) {
     const FontTable &font = fontTable(style.text);
     style.ascent = int16_t(font.ascent);
@@ -42,6 +35,7 @@ void EditRecord::QTESetRecord(EditSetup setup) {
     s.active = setup.active;
     s.anchor = s.caret = s.scrolled = 0;
     s.dropCaret = -1;
+    s.shown = {};
     s.typing.reset();
     s.layout.setDefaultTab(setup.zoom ? fromFixed(setup.zoom(toFixed(36))) : 36);
     QTESetExpandOpt(setup.expand);

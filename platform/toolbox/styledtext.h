@@ -189,7 +189,11 @@ enum class EditError : int16_t {
 
 // All optional.
 struct EditCallbacks {
-    // Again and again while the mouse selects, so that the window can scroll. False ends the selecting.
+    // Follows the mouse while it selects: waits a moment, and answers whether the button is still down, and
+    // where the mouse is now. Without it a click only places the caret. A window has:
+    //     [&](Point16 &at) { const bool down = StillDown(); at = window.mouse(); return down; }
+    std::function<bool(Point16 &at)> stillDown;
+    // Each time after that, so that the window can scroll. False ends the selecting.
     std::function<bool()> click;
     // The scroll bar of a scrolling field: operation 2 draw, 3 track a click, 4 show new values.
     std::function<void(int operation, int maximum, int value, Point16 point, bool active)> control;
@@ -232,9 +236,6 @@ public:
     void setPort(Canvas *port);
     EditCallbacks callbacks;
 
-    // False while the mouse button is up; otherwise where the mouse is. Waits a moment for events. Without
-    // it a click only places the caret.
-    static std::function<bool(Point16 &)> stillDown;
     // Typed straight quotes become typographic ones, in all records.
     static void QTESmartQuotes(bool on);
 
@@ -271,8 +272,8 @@ public:
     Text QTEGetURLText() const; // the address in which the selection stands; empty when there is none
 
     // Input. Keys: the characters of the internal set; 8, 0x7F and 0x1B delete; 0x1C to 0x1F left, right, up,
-    // down. Modifiers: 0x0200 selects, 0x0800 goes by words and paragraphs, 0x0100 to the ends of the line
-    // (left, right) and the text (up, down).
+    // down. With the modifiers of events.h arrows select (ShiftKey), go by words and paragraphs (OptionKey),
+    // to the ends of the line (left, right) and of the text (up, down; CommandKey).
     void QTEKey(uint8_t character, int modifiers = 0);
     void QTEClick(Point16 point, bool extend = false); // twice: a word, three times: a paragraph
     void QTEIdle();                                    // lets the caret blink

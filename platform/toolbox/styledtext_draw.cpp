@@ -243,15 +243,18 @@ void EditRecord::State::change(bool drawIt, const std::function<void()> &work) {
     const bool shows = drawIt && draw && port;
     const QRegion marksBefore = shows ? marks() : QRegion();
     const int topBefore = textTop(), heightBefore = layout.height();
-    const Rect16 viewBefore = view, boundsBefore = record.QTEGetBounds();
+    const std::pair<int, int> scrollBefore(furthestScroll(), scrolled);
+    const Rect16 viewBefore = view;
     work();
     const auto [first, last] = calculate();
     if (!shows) return;
+    if (info.scrolling && record.callbacks.control && scrollBefore != std::pair(furthestScroll(), scrolled))
+        record.callbacks.control(4, furthestScroll(), scrolled, {}, active);
 
     if (stale || textTop() != topBefore || !(view == viewBefore)) {
         stale = false;
         // What the text has left is the window's to draw.
-        const QRegion left = QRegion(toQRect(boundsBefore)) - toQRect(record.QTEGetBounds());
+        const QRegion left = QRegion(toQRect(shown)) - toQRect(record.QTEGetBounds());
         if (!left.isEmpty()) port->invalRgn(left);
         return paint(uprightRect(toQRect(record.QTEGetBounds())));
     }
@@ -266,12 +269,14 @@ void EditRecord::State::change(bool drawIt, const std::function<void()> &work) {
 
 void EditRecord::State::paint(const QRect &upright) {
     if (!port || !draw) return;
+    const QRect bounds = toQRect(record.QTEGetBounds()), area = turnRect(upright);
+    if (area.contains(bounds)) shown = toRect16(bounds);
     const Saver saver(*port);
-    port->addClip(toQRect(record.QTEGetBounds()) & turnRect(upright));
+    port->addClip(bounds & area);
     if (port->clip().isEmpty()) return;
     port->foreColor(info.colour);
     port->backColor(White);
-    port->fillRect(record.QTEGetBounds(), info.pattern);
+    port->fillRect(toRect16(bounds), info.pattern);
 
     port->addClip(toQRect(view));
     port->turn(rotation, frame);
@@ -302,11 +307,7 @@ void EditRecord::QTEDraw(const Rect16 &rect, bool clipToView, Canvas &canvas) co
 }
 
 void EditRecord::State::scrollTo(int value) {
-    value = std::clamp(value, 0, furthestScroll());
-    if (value == scrolled) return;
-    scrolled = value;
-    if (info.scrolling && record.callbacks.control)
-        record.callbacks.control(4, furthestScroll(), scrolled, {}, active);
+    scrolled = std::clamp(value, 0, furthestScroll());
 }
 
 void EditRecord::QTEPinScroll(int amount) {
@@ -316,6 +317,7 @@ void EditRecord::QTEPinScroll(int amount) {
 void EditRecord::QTEOffsetView(int amount) {
     d->frame = offsetRect(d->frame, 0, amount);
     d->view = offsetRect(d->view, 0, amount);
+    d->shown = offsetRect(d->shown, 0, amount);
 }
 
 void EditRecord::State::reveal(bool wholeLine) {

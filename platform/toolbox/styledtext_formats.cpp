@@ -1,6 +1,6 @@
 // The value types of styled texts: paragraph styles, runs and their stored forms.
 #include "platform/toolbox/bytes.h"
-#include "platform/toolbox/styledtext.h"
+#include "platform/toolbox/styledtext_model.h"
 
 #include <algorithm>
 
@@ -24,12 +24,6 @@ constexpr size_t StyleRunSize = 20;
 // Colours have always been stored least significant byte first.
 unsigned swapped(unsigned value) {
     return (value & 0xFF) << 8 | value >> 8;
-}
-
-template <class Run> bool startsGrow(const std::vector<Run> &runs) {
-    return !runs.empty() && runs.front().start == 0 &&
-           std::adjacent_find(runs.begin(), runs.end(),
-                              [](const Run &a, const Run &b) { return a.start >= b.start; }) == runs.end();
 }
 
 } // namespace
@@ -62,7 +56,7 @@ bool SwapStyleScrap(std::string_view stored, StyleRuns &runs) {
         for (uint16_t *part : {&run.style.colour.red, &run.style.colour.green, &run.style.colour.blue})
             *part = uint16_t(swapped(in.u16()));
     }
-    if (!in.ok() || !(read.empty() || startsGrow(read))) return false;
+    if (!in.ok() || !startsGrow(read)) return false;
     runs = std::move(read);
     return true;
 }
@@ -246,7 +240,7 @@ bool QTESwapParaScrap(std::string_view stored, ParaRuns &scrap) {
         const int start = in.i32();
         read.push_back({start, readParaStyle(in)});
     }
-    if (!in.ok() || !(read.empty() || startsGrow(read))) return false;
+    if (!in.ok() || !startsGrow(read)) return false;
     scrap = std::move(read);
     return true;
 }

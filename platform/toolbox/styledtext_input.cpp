@@ -1,4 +1,5 @@
 // Keys, mouse, dragging and links of an edit record.
+#include "platform/toolbox/events.h"
 #include "platform/toolbox/styledtext_state.h"
 
 #include <QGuiApplication>
@@ -10,7 +11,6 @@ namespace {
 
 constexpr uint8_t Backspace = 8, Clear = 0x1B, Left = 0x1C, Right = 0x1D, Up = 0x1E, Down = 0x1F,
                   Delete = 0x7F;
-constexpr int ToEnds = 0x0100, Extend = 0x0200, ByWords = 0x0800;
 
 bool smartQuotes = false;
 
@@ -34,8 +34,6 @@ int wordAfter(const Text &text, int position) {
 
 } // namespace
 
-std::function<bool(Point16 &)> EditRecord::stillDown;
-
 void EditRecord::QTESmartQuotes(bool on) {
     smartQuotes = on;
 }
@@ -47,11 +45,11 @@ int EditRecord::State::destination(uint8_t arrow, int modifiers) {
     const Text &text = model.text();
     const int length = model.length(), line = layout.lineAt(caret);
     const bool back = arrow == Left || arrow == Up, vertical = arrow == Up || arrow == Down;
-    if (modifiers & ToEnds) {
+    if (modifiers & CommandKey) {
         if (vertical) return back ? 0 : length;
         return back ? layout.lines()[size_t(line)].start : positionInLine(line, 1e9);
     }
-    if (modifiers & ByWords) {
+    if (modifiers & OptionKey) {
         if (vertical) return back ? model.paragraphStart(std::max(0, caret - 1)) : model.paragraphEnd(caret);
         return back ? wordBefore(text, caret) : wordAfter(text, caret);
     }
@@ -65,10 +63,10 @@ int EditRecord::State::destination(uint8_t arrow, int modifiers) {
 }
 
 void EditRecord::State::arrow(uint8_t arrow, int modifiers) {
-    const bool extend = modifiers & Extend, vertical = arrow == Up || arrow == Down;
+    const bool extend = modifiers & ShiftKey, vertical = arrow == Up || arrow == Down;
     if (!vertical) column = -1;
     // A plain arrow first leaves the selection, at the side it points to.
-    const bool leaves = !extend && !vertical && !(modifiers & (ToEnds | ByWords)) && start() != end();
+    const bool leaves = !extend && !vertical && !(modifiers & (CommandKey | OptionKey)) && start() != end();
     const int to = leaves ? (arrow == Left ? start() : end()) : destination(arrow, modifiers);
     change(true, [&] { select(extend ? anchor : to, to); });
 }
@@ -149,7 +147,7 @@ void EditRecord::QTEClick(Point16 point, bool extend) {
         });
     };
     selectTo(clicked);
-    while (stillDown && stillDown(point)) {
+    while (callbacks.stillDown && callbacks.stillDown(point)) {
         if (callbacks.click && !callbacks.click()) break;
         selectTo(s.positionAt(s.uprightPoint(point)));
     }

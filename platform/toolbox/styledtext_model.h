@@ -14,6 +14,13 @@ template <class Run> size_t runIndex(const std::vector<Run> &runs, int position)
     return size_t(next - runs.begin()) - 1;
 }
 
+// What every table of runs must be like; an empty one is.
+template <class Run> bool startsGrow(const std::vector<Run> &runs) {
+    const auto wrong = [](const Run &a, const Run &b) { return a.start >= b.start; };
+    return runs.empty() ||
+           (runs[0].start == 0 && std::adjacent_find(runs.begin(), runs.end(), wrong) == runs.end());
+}
+
 class StyledModel {
 public:
     StyledModel();

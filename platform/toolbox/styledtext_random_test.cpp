@@ -74,12 +74,14 @@ ParaStyle shape(int number) {
 
 class Edits {
 public:
-    Edits() : canvas(QSize(160, 130)) {
+    Edits(Expand expand, int rotation) : canvas(QSize(160, 130)) {
         edit.setPort(&canvas);
-        EditSetup setup;
-        setup.view = {10, 5, 150, 125};
+        setup.view = expand == Expand::Down ? Rect16{10, 5, 150, 50} : Rect16{10, 5, 150, 125};
         setup.style = look(0);
         setup.active = true;
+        setup.expand = expand;
+        setup.bottomLimit = 120;
+        setup.rotation = rotation;
         edit.QTESetRecord(setup);
         edit.QTEUpdate();
     }
@@ -127,11 +129,8 @@ public:
         }
         ASSERT_EQ(at, edit.QTEGetTextLen());
 
-        EditRecord fresh({10, 5, 150, 125});
-        EditSetup setup;
-        setup.view = {10, 5, 150, 125};
+        EditRecord fresh(setup.view);
         setup.text = copy;
-        setup.active = true;
         fresh.QTESetRecord(setup);
         ASSERT_EQ(fresh.QTECopyData(), copy);
         ASSERT_EQ(fresh.QTENumLines(), edit.QTENumLines());
@@ -142,9 +141,12 @@ public:
         fresh.QTEPinScroll(edit.QTEGetDVRects().first.top - fresh.QTEGetDVRects().first.top);
         fresh.setPort(&other);
         fresh.QTEUpdate();
+        // Where the view has left the window, the window draws.
+        canvas.eraseRgn(canvas.invalid() - toQRect(edit.QTEGetBounds()));
+        canvas.validRgn(canvas.invalid());
         if (other.image() != canvas.image()) {
-            canvas.image().save("/tmp/styled_kept.png");
-            other.image().save("/tmp/styled_anew.png");
+            canvas.image().save(QString::fromStdString(testing::TempDir()) + "styled_kept.png");
+            other.image().save(QString::fromStdString(testing::TempDir()) + "styled_anew.png");
             FAIL() << "what was drawn step by step differs from the same text drawn anew";
         }
     }
@@ -236,6 +238,7 @@ private:
     Canvas canvas;
     EditRecord edit{{10, 5, 150, 125}};
     PlainText plain;
+    EditSetup setup;
 };
 
 } // namespace
@@ -243,11 +246,19 @@ private:
 // STYLEDTEXT_EDITS raises the number of edits.
 TEST(StyledTextRandom, AgreesWithPlainParagraphsAndFreshDrawing) {
     const char *wanted = std::getenv("STYLEDTEXT_EDITS");
-    const int count = wanted ? std::atoi(wanted) : 1500;
-    Edits edits;
-    for (int i = 0; i < count; ++i) {
-        edits.step();
-        edits.compare();
-        if (HasFatalFailure()) FAIL() << "after edit " << i << ", " << edits.what;
+    const int count = wanted ? std::atoi(wanted) : 400;
+    const std::pair<Expand, int> ways[] = {{Expand::None, 0},
+                                           {Expand::Down, 0},
+                                           {Expand::None, 900},
+                                           {Expand::None, 1800},
+                                           {Expand::None, 2700}};
+    for (const auto &[expand, rotation] : ways) {
+        Edits edits(expand, rotation);
+        for (int i = 0; i < count; ++i) {
+            edits.step();
+            edits.compare();
+            if (HasFatalFailure())
+                FAIL() << "after edit " << i << ", " << edits.what << ", turned by " << rotation;
+        }
     }
 }

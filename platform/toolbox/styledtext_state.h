@@ -38,6 +38,7 @@ struct EditRecord::State {
     int dropCaret = -1;
 
     bool calcAlways = true, draw = true;
+    Rect16 shown;       // bounds when they were last drawn
     bool stale = false; // something has changed without being drawn
     QElapsedTimer blink, lastClick;
     int clicks = 0;

@@ -1,3 +1,4 @@
+#include "platform/toolbox/events.h"
 #include "platform/toolbox/styledtext.h"
 
 #include <gtest/gtest.h>
@@ -8,7 +9,7 @@ namespace {
 
 constexpr uint8_t Backspace = 8, Clear = 0x1B, Left = 0x1C, Right = 0x1D, Up = 0x1E, Down = 0x1F,
                   Delete = 0x7F;
-constexpr int Ends = 0x0100, Shift = 0x0200, Words = 0x0800;
+constexpr int Ends = CommandKey, Shift = ShiftKey, Words = OptionKey;
 
 using Range = std::pair<int, int>;
 
@@ -232,13 +233,12 @@ TEST_F(StyledTextTest, MousePlacesTheCaretAndSelects) {
 
     // Dragging back from the end, with the window asked each time.
     int steps = 0, asked = 0;
-    EditRecord::stillDown = [&](Point16 &point) {
+    edit.callbacks.stillDown = [&](Point16 &point) {
         point = {10, int16_t(25 - steps * 20)};
         return ++steps <= 2;
     };
     edit.callbacks.click = [&] { return ++asked > 0; };
     edit.QTEClick({int16_t(leftOf(12) + 1), 25});
-    EditRecord::stillDown = nullptr;
     EXPECT_EQ(edit.QTEGetSelRange(), Range(0, 12));
     EXPECT_EQ(asked, 2);
 }
