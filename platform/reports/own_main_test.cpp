@@ -7,6 +7,7 @@
 #include <QFile>
 #include <QLabel>
 #include <QPainter>
+#include <QPrinter>
 #include <QProcess>
 #include <QRegularExpression>
 #include <QTemporaryDir>
@@ -174,6 +175,32 @@ TEST_F(Reports, AStoppedPdfLeavesTheFormerFile) {
     EXPECT_LT(last, 80);
     ASSERT_TRUE(former.open(QIODevice::ReadOnly));
     EXPECT_EQ(former.readAll(), "prima");
+}
+
+// Chooses a printer that writes a file.
+struct FilePrinter : forms::Answers {
+    QString file;
+    bool choosePrinter(QWidget *, QPrinter &printer) override {
+        printer.setOutputFileName(file);
+        return true;
+    }
+};
+
+TEST_F(Reports, PrintsOnTheChosenPrinterOrSaysWhyNot) {
+    addRows(300);
+    const QString path = report(QString(listHead) + listColumns);
+    FilePrinter printing;
+    printing.file = folder.filePath("stampa.pdf");
+    EXPECT_TRUE(reports::bEseguiReport(reports::Output::Printer, path, archive));
+    EXPECT_TRUE(printing.messages.isEmpty());
+    QProcess reader;
+    reader.start("pdftotext", {"-layout", printing.file, "-"});
+    ASSERT_TRUE(reader.waitForFinished());
+    EXPECT_EQ(all(QString::fromUtf8(reader.readAllStandardOutput()), "(C\\d{5})"), codesInOrder());
+
+    printing.file = folder.filePath("manca/stampa.pdf");
+    EXPECT_FALSE(reports::bEseguiReport(reports::Output::Printer, path, archive));
+    EXPECT_EQ(printing.messages, QStringList{"Errore report: 6 - Nessuna stampante disponibile"});
 }
 
 TEST_F(Reports, PreviewTurnsPagesAndSaves) {
