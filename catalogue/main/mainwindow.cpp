@@ -6,11 +6,13 @@
 #include "catalogue/core/repos.h"
 #include "catalogue/core/tables.h"
 #include "catalogue/core/util.h"
+#include "catalogue/exchange/exchange.h"
 #include "catalogue/main/recordlist.h"
 #include "catalogue/pictures/pictures.h"
 #include "catalogue/records/binding.h"
 #include "catalogue/records/recordform.h"
 #include "catalogue/records/sub.h"
+#include "catalogue/search/search.h"
 
 #include <QApplication>
 #include <QCloseEvent>
@@ -118,19 +120,24 @@ void frmMain::createMenus() {
     const Command separator{};
     const auto collection = [this](int index) { return [this, index] { SelezionaRaccolta(index); }; };
 
-    menus_ += addMenu("&File", {{"mnuGestArc", "&Apertura / gestione archivi", nullptr,
-                                 [this] { ConArchivioChiuso({}, 1, {}, true); }},
-                                separator,
-                                {"mnuCopie", "&Copie di sicurezza", nullptr, {}},
-                                {"mnuEsporta", "Es&portazioni", nullptr, {}},
-                                {"mnuImportaRubZCA3", "Importa rubrica Zelvani Casalino 3/3.5", nullptr, {}},
-                                {"mnuCodiceAccesso", "C&odice di accesso", nullptr,
-                                 [] { bModificaCodiceAccesso(*session().dbArchivio); }},
-                                {"mnuStampe", "&Stampe", nullptr, {}},
-                                separator,
-                                {"mnuConfigurazione", "Con&figurazione", nullptr, {}},
-                                separator,
-                                {"mnuFileChiudi", "&Esci", nullptr, [this] { close(); }}});
+    menus_ += addMenu(
+        "&File", {{"mnuGestArc", "&Apertura / gestione archivi", nullptr,
+                   [this] { ConArchivioChiuso({}, 1, {}, true); }},
+                  separator,
+                  {"mnuCopie", "&Copie di sicurezza", nullptr, {}},
+                  {"mnuEsporta", "Es&portazioni", nullptr, MostraExport},
+                  {"mnuImportaRubZCA3", "Importa rubrica Zelvani Casalino 3/3.5", nullptr, ImportaRubrica},
+                  {"mnuCodiceAccesso", "C&odice di accesso", nullptr,
+                   [] { bModificaCodiceAccesso(*session().dbArchivio); }},
+                  {"mnuStampe", "&Stampe", nullptr, {}},
+                  separator,
+                  {"mnuConfigurazione", "Con&figurazione", nullptr, {}},
+                  separator,
+                  {"mnuFileChiudi", "&Esci", nullptr, [this] { close(); }}});
+    auto *imports = new QMenu("Importazioni", this);
+    menus_[0]->insertMenu(actions_["mnuImportaRubZCA3"], imports);
+    menus_[0]->removeAction(actions_["mnuImportaRubZCA3"]);
+    imports->addAction(actions_["mnuImportaRubZCA3"]);
     menus_ += addMenu(
         "&Modifica ",
         {{"mnuCreaNuovo", "&Crea nuovo record", "F12", [this] { TastoAddNew(); }},
@@ -153,10 +160,10 @@ void frmMain::createMenus() {
                               {"mnuElencoMulti", "Analisi elenchi multiraccolta", nullptr, {}}});
     menus_ +=
         addMenu("R&accolta corrente",
-                {{"mnuFiltro", "Applica &filtro", nullptr, {}},
-                 {"mnuEliminaFiltro", "&Elimina filtro", nullptr, {}},
-                 {"mnuTrova", "&Trova", nullptr, {}},
-                 {"mnuOrdina", "&Ordina", nullptr, {}},
+                {{"mnuFiltro", "Applica &filtro", nullptr, MostraFiltro},
+                 {"mnuEliminaFiltro", "&Elimina filtro", nullptr, EliminaFiltro},
+                 {"mnuTrova", "&Trova", nullptr, MostraTrova},
+                 {"mnuOrdina", "&Ordina", nullptr, MostraOrdina},
                  {"mnuRaggruppamenti", "Analisi &raggruppamenti", nullptr, {}},
                  separator,
                  {"mnuEspandi", "&Massima estensione elenco", nullptr, [this] { cmdEspandi_->click(); }},
@@ -395,6 +402,7 @@ void frmMain::InizializzaTab() {
     if (sub >= 0) cmdSubRac_->setText(aRaccolte[sub].caption + "    ");
     panTitolo_->setText("Raccolta " + aRaccolte[collection].caption);
     AbilitazionePannello();
+    AggiornaTrova();
 }
 
 void frmMain::CaricaFinestra() {

@@ -135,38 +135,43 @@ SELECT rac, n, dati ->> 'Cod', dati ->> 'Titolo', coalesce(dati ->> 'TABAutoreID
 FROM scheda WHERE rac < 8 ORDER BY n;
 
 INSERT INTO LIB (ID, SottoTitolo, Edizione, TabCollanaID, TitoloOrig, Traduttore)
-SELECT n, dati ->> 'SottoTitolo', dati ->> 'Edizione', dati ->> 'TABCollanaID', dati ->> 'TitoloOrig',
+SELECT n, dati ->> 'SottoTitolo', dati ->> 'Edizione', coalesce(dati ->> 'TABCollanaID', 0), dati ->> 'TitoloOrig',
   dati ->> 'Traduttore' FROM scheda WHERE rac = 0;
 INSERT INTO RIV (ID, TABTestataID, Numero, TABPeriodicitaID, Data)
-SELECT n, dati ->> 'TABTestataID', dati ->> 'Numero', dati ->> 'TABPeriodicitaID', dati ->> 'Data'
-FROM scheda WHERE rac = 1;
+SELECT n, coalesce(dati ->> 'TABTestataID', 0), dati ->> 'Numero', coalesce(dati ->> 'TABPeriodicitaID', 0),
+  dati ->> 'Data' FROM scheda WHERE rac = 1;
 INSERT INTO AUD (ID, Durata, TABSupportoID, NrSupporti, Originale)
-SELECT n, dati ->> 'Durata', dati ->> 'TABSupportoID', dati ->> 'NrSupporti', dati ->> 'Originale'
+SELECT n, dati ->> 'Durata', coalesce(dati ->> 'TABSupportoID', 0), dati ->> 'NrSupporti', dati ->> 'Originale'
 FROM scheda WHERE rac = 2;
 INSERT INTO VID (ID, TitoloOrig, TABProvenID, TABSupportoID, TABAudioID, Durata, Attori)
-SELECT n, dati ->> 'TitoloOrig', dati ->> 'TABProvenID', dati ->> 'TABSupportoID', dati ->> 'TABAudioID',
-  dati ->> 'Durata', dati ->> 'Attori' FROM scheda WHERE rac = 3;
+SELECT n, dati ->> 'TitoloOrig', coalesce(dati ->> 'TABProvenID', 0), coalesce(dati ->> 'TABSupportoID', 0),
+  coalesce(dati ->> 'TABAudioID', 0), dati ->> 'Durata', dati ->> 'Attori' FROM scheda WHERE rac = 3;
 INSERT INTO COM (ID, TABSistemaID, NrSerie, TABSupportoID, NrSupporti, Originale, Installato, Configurazione)
-SELECT n, dati ->> 'TABSistemaID', dati ->> 'NrSerie', dati ->> 'TABSupportoID', dati ->> 'NrSupporti',
-  dati ->> 'Originale', dati ->> 'Installato', dati ->> 'Configurazione' FROM scheda WHERE rac = 4;
+SELECT n, coalesce(dati ->> 'TABSistemaID', 0), dati ->> 'NrSerie', coalesce(dati ->> 'TABSupportoID', 0),
+  dati ->> 'NrSupporti', dati ->> 'Originale', dati ->> 'Installato', dati ->> 'Configurazione'
+FROM scheda WHERE rac = 4;
 INSERT INTO MED (ID, DtaScad, Ricetta) SELECT n, dati ->> 'DtaScad', dati ->> 'Ricetta' FROM scheda WHERE rac = 5;
 INSERT INTO OGG (ID, TABUtilizzoID, TABCategoriaID, Numero)
-SELECT n, dati ->> 'TABUtilizzoID', dati ->> 'TABCategoriaID', dati ->> 'Numero' FROM scheda WHERE rac = 6;
+SELECT n, coalesce(dati ->> 'TABUtilizzoID', 0), coalesce(dati ->> 'TABCategoriaID', 0), dati ->> 'Numero'
+FROM scheda WHERE rac = 6;
 INSERT INTO PER (ID, TABTitoloID, Indirizzo, cap, Citta, Provincia, TABZonaID, Riferimento, Tel1, TABTel1ID, Tel2,
   TABTel2ID, email, Web)
-SELECT n, dati ->> 'TABTitoloID', dati ->> 'Indirizzo', dati ->> 'cap', dati ->> 'Citta', dati ->> 'Provincia',
-  dati ->> 'TABZonaID', dati ->> 'Riferimento', dati ->> 'Tel1', dati ->> 'TABTel1ID', dati ->> 'Tel2',
-  dati ->> 'TABTel2ID', dati ->> 'email', dati ->> 'Web' FROM scheda WHERE rac = 7;
+SELECT n, coalesce(dati ->> 'TABTitoloID', 0), dati ->> 'Indirizzo', dati ->> 'cap', dati ->> 'Citta',
+  dati ->> 'Provincia', coalesce(dati ->> 'TABZonaID', 0), dati ->> 'Riferimento', dati ->> 'Tel1',
+  coalesce(dati ->> 'TABTel1ID', 0), dati ->> 'Tel2', coalesce(dati ->> 'TABTel2ID', 0), dati ->> 'email',
+  dati ->> 'Web' FROM scheda WHERE rac = 7;
 
 INSERT INTO RIVSUB (RivID, Titolo, Sottotitolo, TABArgomentoID, TABAutoreID, Pagina, NrPagine, Note)
-SELECT n, dati ->> 'Titolo', dati ->> 'Sottotitolo', dati ->> 'TABArgomentoID', dati ->> 'TABAutoreID',
-  dati ->> 'Pagina', dati ->> 'NrPagine', dati ->> 'Note' FROM scheda WHERE rac = 8;
+SELECT n, dati ->> 'Titolo', dati ->> 'Sottotitolo', coalesce(dati ->> 'TABArgomentoID', 0),
+  coalesce(dati ->> 'TABAutoreID', 0), dati ->> 'Pagina', dati ->> 'NrPagine', dati ->> 'Note'
+FROM scheda WHERE rac = 8;
 INSERT INTO AUDSUB (AudID, NrBrano, Durata, NrSupporto, Titolo, TABAutoreID, TABGenereID, TABAutoreTestoID)
-SELECT n, dati ->> 'NrBrano', dati ->> 'Durata', dati ->> 'NrSupporto', dati ->> 'Titolo', dati ->> 'TABAutoreID',
-  dati ->> 'TABGenereID', dati ->> 'TABAutoreTestoID' FROM scheda WHERE rac = 9;
+SELECT n, dati ->> 'NrBrano', dati ->> 'Durata', dati ->> 'NrSupporto', dati ->> 'Titolo',
+  coalesce(dati ->> 'TABAutoreID', 0), coalesce(dati ->> 'TABGenereID', 0), coalesce(dati ->> 'TABAutoreTestoID', 0)
+FROM scheda WHERE rac = 9;
 INSERT INTO PERSUB (PerID, Data, TABIniziativaID, TABModoID, TABMotivoID, Note)
-SELECT n, dati ->> 'Data', dati ->> 'TABIniziativaID', dati ->> 'TABModoID', dati ->> 'TABMotivoID', dati ->> 'Note'
-FROM scheda WHERE rac = 10;
+SELECT n, dati ->> 'Data', coalesce(dati ->> 'TABIniziativaID', 0), coalesce(dati ->> 'TABModoID', 0),
+  coalesce(dati ->> 'TABMotivoID', 0), dati ->> 'Note' FROM scheda WHERE rac = 10;
 
 UPDATE CONT SET ID = (SELECT max(n) FROM scheda);
 

@@ -1,7 +1,8 @@
 -- The tables of an archive. The build runs schema.sql, query.sql, disposizione.sql and voci.sql into the
 -- template that new archives are copied from, and esempi.sql on top of it into the archive of the first start.
 --
--- Lookup columns (TAB...ID) hold the number of a voice in TAB; 0 or NULL is no voice.
+-- Lookup columns (TAB...ID) hold the number of a voice in TAB; 0 or NULL is no voice. The program's conditions
+-- look for 0, so it is the default.
 -- Dates are day numbers (day 0 is 30 December 1899), times are seconds, truth values are -1 and 0.
 -- Index X of table T is called T_X; index 1u is the table's primary key.
 
@@ -15,24 +16,24 @@ CREATE TABLE MAIN (
   RacID          INTEGER,
   Cod            TEXT(15)  COLLATE NOCASE,
   Titolo         TEXT(100) COLLATE NOCASE,
-  TABAutoreID    INTEGER,
-  TABGenereID    INTEGER,
-  TABEditoreID   INTEGER,
-  TABLinguaID    INTEGER,
-  TABNazioneID   INTEGER,
+  TABAutoreID    INTEGER DEFAULT 0,
+  TABGenereID    INTEGER DEFAULT 0,
+  TABEditoreID   INTEGER DEFAULT 0,
+  TABLinguaID    INTEGER DEFAULT 0,
+  TABNazioneID   INTEGER DEFAULT 0,
   Anno           INTEGER,
   Dim            INTEGER,
-  TABTipoDimID   INTEGER,
-  TabLibero1ID   INTEGER,
-  TabLibero2ID   INTEGER,
+  TABTipoDimID   INTEGER DEFAULT 0,
+  TabLibero1ID   INTEGER DEFAULT 0,
+  TabLibero2ID   INTEGER DEFAULT 0,
   DescLibera     TEXT(50)  COLLATE NOCASE,
   Note           TEXT      COLLATE NOCASE,
-  TabProprietaID INTEGER,
-  TabStatoID     INTEGER,
-  TabDoveAcqID   INTEGER,
+  TabProprietaID INTEGER DEFAULT 0,
+  TabStatoID     INTEGER DEFAULT 0,
+  TabDoveAcqID   INTEGER DEFAULT 0,
   DtaAcq         DATE,
   Valore         REAL,
-  TabPosID       INTEGER,
+  TabPosID       INTEGER DEFAULT 0,
   DtaPos         DATE,
   DescPos        TEXT(50)  COLLATE NOCASE,
   Voto           INTEGER
@@ -43,33 +44,33 @@ CREATE TABLE LIB (
   ID           INTEGER PRIMARY KEY,
   SottoTitolo  TEXT(100) COLLATE NOCASE,
   Edizione     TEXT(30)  COLLATE NOCASE,
-  TabCollanaID INTEGER,
+  TabCollanaID INTEGER DEFAULT 0,
   TitoloOrig   TEXT(100) COLLATE NOCASE,
   Traduttore   TEXT(30)  COLLATE NOCASE
 );
 
 CREATE TABLE RIV (
   ID               INTEGER PRIMARY KEY,
-  TABTestataID     INTEGER,
+  TABTestataID     INTEGER DEFAULT 0,
   Numero           INTEGER,
-  TABPeriodicitaID INTEGER,
+  TABPeriodicitaID INTEGER DEFAULT 0,
   Data             DATE
 );
 
 CREATE TABLE AUD (
   ID            INTEGER PRIMARY KEY,
   Durata        TIME,
-  TABSupportoID INTEGER,
+  TABSupportoID INTEGER DEFAULT 0,
   NrSupporti    INTEGER,
-  Originale     BOOL
+  Originale     BOOL DEFAULT 0
 );
 
 CREATE TABLE VID (
   ID            INTEGER PRIMARY KEY,
   TitoloOrig    TEXT(100) COLLATE NOCASE,
-  TABProvenID   INTEGER,
-  TABSupportoID INTEGER,
-  TABAudioID    INTEGER,
+  TABProvenID   INTEGER DEFAULT 0,
+  TABSupportoID INTEGER DEFAULT 0,
+  TABAudioID    INTEGER DEFAULT 0,
   Durata        TIME,
   Traccia       INTEGER,
   Inizio        TIME,
@@ -79,36 +80,36 @@ CREATE TABLE VID (
 
 CREATE TABLE COM (
   ID             INTEGER PRIMARY KEY,
-  TABSistemaID   INTEGER,
+  TABSistemaID   INTEGER DEFAULT 0,
   NrSerie        TEXT(40) COLLATE NOCASE,
-  TABSupportoID  INTEGER,
+  TABSupportoID  INTEGER DEFAULT 0,
   NrSupporti     INTEGER,
-  Originale      BOOL,
-  Installato     BOOL,
+  Originale      BOOL DEFAULT 0,
+  Installato     BOOL DEFAULT 0,
   Configurazione TEXT COLLATE NOCASE
 );
 
 CREATE TABLE MED (
   ID      INTEGER PRIMARY KEY,
   DtaScad DATE,
-  Ricetta BOOL
+  Ricetta BOOL DEFAULT 0
 );
 
 CREATE TABLE OGG (
   ID             INTEGER PRIMARY KEY,
-  TABUtilizzoID  INTEGER,
-  TABCategoriaID INTEGER,
+  TABUtilizzoID  INTEGER DEFAULT 0,
+  TABCategoriaID INTEGER DEFAULT 0,
   Numero         INTEGER
 );
 
 CREATE TABLE PER (
   ID          INTEGER PRIMARY KEY,
-  TABTitoloID INTEGER,
+  TABTitoloID INTEGER DEFAULT 0,
   Indirizzo   TEXT(150) COLLATE NOCASE,
   cap         TEXT(6)   COLLATE NOCASE,
   Citta       TEXT(100) COLLATE NOCASE,
   Provincia   TEXT(2)   COLLATE NOCASE,
-  TABZonaID   INTEGER,
+  TABZonaID   INTEGER DEFAULT 0,
   Riferimento TEXT(100) COLLATE NOCASE,
   CodFisc     TEXT(20)  COLLATE NOCASE,
   PartIva     TEXT(20)  COLLATE NOCASE,
@@ -117,11 +118,11 @@ CREATE TABLE PER (
   Tel3        TEXT(18)  COLLATE NOCASE,
   Tel4        TEXT(18)  COLLATE NOCASE,
   Tel5        TEXT(18)  COLLATE NOCASE,
-  TABTel1ID   INTEGER,
-  TABTel2ID   INTEGER,
-  TABTel3ID   INTEGER,
-  TABTel4ID   INTEGER,
-  TABTel5ID   INTEGER,
+  TABTel1ID   INTEGER DEFAULT 0,
+  TABTel2ID   INTEGER DEFAULT 0,
+  TABTel3ID   INTEGER DEFAULT 0,
+  TABTel4ID   INTEGER DEFAULT 0,
+  TABTel5ID   INTEGER DEFAULT 0,
   email       TEXT(50)  COLLATE NOCASE,
   Web         TEXT(50)  COLLATE NOCASE
 );
@@ -132,8 +133,8 @@ CREATE TABLE RIVSUB (
   RivID          INTEGER,
   Titolo         TEXT(150) COLLATE NOCASE,
   Sottotitolo    TEXT(150) COLLATE NOCASE,
-  TABArgomentoID INTEGER,
-  TABAutoreID    INTEGER,
+  TABArgomentoID INTEGER DEFAULT 0,
+  TABAutoreID    INTEGER DEFAULT 0,
   Pagina         INTEGER,
   NrPagine       INTEGER,
   Note           TEXT COLLATE NOCASE
@@ -147,9 +148,9 @@ CREATE TABLE AUDSUB (
   Durata           TIME,
   NrSupporto       INTEGER,
   Titolo           TEXT(100) COLLATE NOCASE,
-  TABAutoreID      INTEGER,
-  TABGenereID      INTEGER,
-  TABAutoreTestoID INTEGER,
+  TABAutoreID      INTEGER DEFAULT 0,
+  TABGenereID      INTEGER DEFAULT 0,
+  TABAutoreTestoID INTEGER DEFAULT 0,
   Note             TEXT COLLATE NOCASE
 );
 CREATE INDEX AUDSUB_2 ON AUDSUB (AudID);
@@ -158,9 +159,9 @@ CREATE TABLE PERSUB (
   ID            INTEGER PRIMARY KEY AUTOINCREMENT,
   PerID         INTEGER,
   Data          DATE,
-  TABIniziativaID INTEGER,
-  TABModoID     INTEGER,
-  TABMotivoID   INTEGER,
+  TABIniziativaID INTEGER DEFAULT 0,
+  TABModoID     INTEGER DEFAULT 0,
+  TABMotivoID   INTEGER DEFAULT 0,
   Note          TEXT COLLATE NOCASE
 );
 CREATE INDEX PERSUB_2 ON PERSUB (PerID);

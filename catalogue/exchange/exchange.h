@@ -1,0 +1,45 @@
+// What goes out of the archive and comes into it: delimited text, and the address book of a household
+// organiser.
+#pragma once
+
+#include <QString>
+#include <QVariant>
+
+#include <memory>
+
+class QIODevice;
+
+namespace catalogue {
+
+// ---- Export
+
+// The export dialog, frmExport, for the current collection.
+void MostraExport();
+
+struct FormatoTesto {
+    QString separator = ";", delimiter = "\""; // one character or none
+    bool doubleDelimiter = true;               // inside texts
+    bool captions = true;                      // in the first line
+};
+// Writes every record of a collection, whatever the list's filter. Lines end in CR LF; the text is Windows
+// text. Throws archive::Error, also when the device takes no more. False: some characters do not exist in
+// Windows text, and '?' stands for them.
+bool EsportaTesto(int collection, const FormatoTesto &format, QIODevice &file);
+
+// ---- Import
+
+// Asks for an address book and adds its entries to the people of the open archive: all of them or none.
+void ImportaRubrica();
+
+// An address book that can be read. Reading throws archive::Error.
+class Rubrica {
+public:
+    virtual ~Rubrica() = default;
+    virtual double versione() = 0; // of its format; 0 when it tells none
+    virtual int voci() = 0;        // the number of its entries
+    virtual QVariant campo(int entry, const QString &column) = 0;
+};
+// Reads one that is kept in an SQLite file, with the tables CFG and RUB.
+std::unique_ptr<Rubrica> ApriRubrica(const QString &path);
+
+} // namespace catalogue

@@ -1,0 +1,243 @@
+#include "catalogue/search/search.h"
+
+#include "catalogue/core/session.h"
+#include "catalogue/core/tables.h"
+#include "catalogue/core/util.h"
+#include "catalogue/pictures/pictures.h"
+#include "catalogue/search/valuebox.h"
+
+#include <QGridLayout>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QPointer>
+#include <QPushButton>
+
+namespace catalogue {
+
+namespace {
+
+// The conditions that a field offers, the first one chosen.
+const QList<Confronto> &confronti(const QString &kind) {
+    static const Confronto equal{"Uguale", " = ", "", ""}, different{"Diverso", " <> ", "", ""};
+    static const QList<Confronto> texts{{"Contiene", " Like ", "*", "*"}, equal, different};
+    static const QList<Confronto> amounts{equal,
+                                          different,
+                                          {"Minore", " < ", "", ""},
+                                          {"Minore o uguale", " <= ", "", ""},
+                                          {"Maggiore", " > ", "", ""},
+                                          {"Maggiore o uguale", " >= ", "", ""}};
+    static const QList<Confronto> others{equal, different};
+    return kind == "TXTSTR" ? texts : kind == "TXTNUM" || kind == "TXTDTA" ? amounts : others;
+}
+
+// Hidden and shown again, it keeps what the user entered for its collection.
+class frmFiltro : public forms::Dialog {
+public:
+    explicit frmFiltro(QWidget *owner);
+    ~frmFiltro() override { RimuoviFormAperto(this); }
+    void Carica();
+
+protected:
+    bool eventFilter(QObject *object, QEvent *event) override;
+
+private:
+    static constexpr int rows = 5;
+    struct Row {
+        QComboBox *cboAltro; // how it is joined to the rows above; without a join it does not take part
+        forms::DataCombo *cbpCampo, *cboCondizione;
+        ValueBox *value;
+        bool used() const { return !cboAltro->currentText().trimmed().isEmpty(); }
+    };
+    void createRow(int i, QGridLayout *grid);
+    void VisibilitaControlli(int i);
+    void campoScelto(int i);
+    void giunzioneScelta(int i);
+    std::optional<QString> condizione(const Row &row) const;
+    void applica();
+
+    std::array<Row, rows> rows_;
+    int collection_ = -1;
+    std::weak_ptr<archive::Database> archive_; // its voices are offered
+};
+
+frmFiltro::frmFiltro(QWidget *owner) : Dialog("frmFiltro", "Filtro", owner) {
+    RegistraFormAperto(this);
+    auto *intro = new QLabel("Visualizzare solo i record della raccolta corrente che rispettano le seguenti "
+                             "caratteristiche:");
+    auto *grid = new QGridLayout;
+    const char *headings[] = {"Campo", "Condizione", "Valore"};
+    const int widths[] = {190, 150, 230};
+    for (int column = 0; column < 3; ++column) {
+        grid->addWidget(new QLabel(headings[column]), 0, column + 1);
+        grid->setColumnMinimumWidth(column + 1, widths[column]);
+    }
+    grid->setColumnStretch(3, 1);
+    for (int i = 0; i < rows; ++i)
+        createRow(i, grid);
+
+    auto *buttons = new QHBoxLayout;
+    const auto button = [&](const char *name, const char *caption, const char *icon, auto click) {
+        auto *made = new QPushButton(picture(icon), caption);
+        made->setObjectName(name);
+        connect(made, &QPushButton::clicked, this, click);
+        buttons->addWidget(made);
+        return made;
+    };
+    button("cmdFiltro", "Applica &filtro    ", "filter", [this] { applica(); })->setDefault(true);
+    button("cmdAnnulla", "&Annulla ogni filtro ", "filter-off", [this] {
+        EliminaFiltro();
+        accept();
+    });
+    buttons->addStretch(1);
+    button("cmdAiuto", "", "help", [this] { PremiF1(this); })->setToolTip("Guida in linea");
+    button("cmdEsci", "&Esci", "exit", [this] { reject(); });
+
+    auto *column = new QVBoxLayout(this);
+    column->addWidget(intro);
+    column->addSpacing(6);
+    column->addLayout(grid);
+    column->addStretch(1);
+    column->addSpacing(6);
+    column->addLayout(buttons);
+    EvidenziaFocus(this);
+}
+
+void frmFiltro::createRow(int i, QGridLayout *grid) {
+    const QString suffix = QStringLiteral("(%1)").arg(i);
+    Row &row =
+        rows_[size_t(i)] = {new QComboBox, new forms::DataCombo, new forms::DataCombo, new ValueBox(suffix)};
+    row.cboAltro->setObjectName("cboAltro" + suffix);
+    row.cbpCampo->setObjectName("cbpCampo" + suffix);
+    row.cboCondizione->setObjectName("cboCondizione" + suffix);
+    row.cboAltro->addItems({"", "e..", "o.."});
+    int column = 0;
+    for (QWidget *control :
+         std::initializer_list<QWidget *>{row.cboAltro, row.cbpCampo, row.cboCondizione, row.value}) {
+        QSizePolicy policy = control->sizePolicy();
+        policy.setRetainSizeWhenHidden(true); // rows come and go in their places
+        control->setSizePolicy(policy);
+        control->installEventFilter(this);
+        grid->addWidget(control, i + 1, column++);
+    }
+    connect(row.cboAltro, &QComboBox::currentIndexChanged, this, [this, i] { giunzioneScelta(i); });
+    connect(row.cbpCampo, &QComboBox::currentIndexChanged, this, [this, i] { campoScelto(i); });
+    // What was picked in an open list leads to what has to be said next.
+    connect(row.cboAltro, &QComboBox::activated, row.cbpCampo, qOverload<>(&QWidget::setFocus));
+    connect(row.cbpCampo, &QComboBox::activated, row.cboCondizione, qOverload<>(&QWidget::setFocus));
+    connect(row.cboCondizione, &QComboBox::activated, row.value, qOverload<>(&QWidget::setFocus));
+}
+
+// A key typed into a closed list opens it.
+bool frmFiltro::eventFilter(QObject *object, QEvent *event) {
+    auto *combo = qobject_cast<QComboBox *>(object);
+    if (!combo || event->type() != QEvent::KeyPress) return false;
+    const auto *key = static_cast<QKeyEvent *>(event);
+    const bool arrow = key->key() == Qt::Key_Up || key->key() == Qt::Key_Down;
+    const bool command = key->modifiers() & (Qt::AltModifier | Qt::ControlModifier | Qt::MetaModifier);
+    if (command || (!arrow && (key->text().isEmpty() || !key->text().at(0).isPrint()))) return false;
+    combo->showPopup();
+    return arrow;
+}
+
+void frmFiltro::Carica() {
+    const int current = session().iRacCorrente;
+    if (collection_ == current && archive_.lock() == session().dbArchivio) {
+        for (const Row &row : rows_)
+            row.value->ricaricaVoci();
+        return;
+    }
+    collection_ = current;
+    archive_ = session().dbArchivio;
+    const auto fields = CampiRicerca(current);
+    for (int i = 0; i < rows; ++i) {
+        rows_[size_t(i)].cbpCampo->removeAll();
+        rows_[size_t(i)].cbpCampo->setRows(fields);
+        campoScelto(i);
+    }
+    for (int i = rows - 1; i >= 0; --i) {
+        rows_[size_t(i)].cboAltro->setCurrentIndex(i == 0 ? 1 : 0);
+        giunzioneScelta(i);
+    }
+    rows_[0].cboAltro->hide();
+}
+
+void frmFiltro::VisibilitaControlli(int i) {
+    const Row &row = rows_[size_t(i)];
+    for (QWidget *control : std::initializer_list<QWidget *>{row.cbpCampo, row.cboCondizione, row.value})
+        control->setVisible(row.used());
+}
+
+void frmFiltro::campoScelto(int i) {
+    const Row &row = rows_[size_t(i)];
+    const int field = row.cbpCampo->value().toInt();
+    QList<std::pair<QString, qlonglong>> conditions;
+    for (const Confronto &comparison : confronti(aCampi[collection_][field].kind))
+        conditions.append({comparison.name, conditions.size()});
+    row.cboCondizione->removeAll();
+    row.cboCondizione->setRows(conditions);
+    row.value->mostra(collection_, field);
+}
+
+// The rows below a row without a join go; below one with a join, the next can be joined.
+void frmFiltro::giunzioneScelta(int i) {
+    VisibilitaControlli(i);
+    if (i + 1 == rows) return;
+    QComboBox *next = rows_[size_t(i + 1)].cboAltro;
+    if (!rows_[size_t(i)].used()) next->setCurrentIndex(0);
+    next->setVisible(rows_[size_t(i)].used());
+}
+
+// "MAIN.Titolo Like '*rosa*'". An empty text stands for a missing one too.
+std::optional<QString> frmFiltro::condizione(const Row &row) const {
+    const tCampo &field = aCampi[collection_][row.cbpCampo->value().toInt()];
+    const Confronto &comparison = confronti(field.kind)[row.cboCondizione->value().toInt()];
+    const auto value = row.value->valore(comparison);
+    if (!value) return {};
+    const QString column = sqlColumn(collection_, field);
+    const QString condition = column + comparison.sql + *value;
+    if (field.kind != "TXTSTR" || *value != "''") return condition;
+    return "(" + condition +
+           (comparison.name == "Uguale" ? " or " + column + " Is Null) "
+                                        : " and " + column + " Is Not Null) ");
+}
+
+void frmFiltro::applica() {
+    QString clause;
+    for (const Row &row : rows_) {
+        if (!row.used()) continue;
+        const auto condition = condizione(row);
+        if (!condition) return;
+        // Each row encloses all above it: the joins hold from top to bottom.
+        if (!clause.isEmpty()) clause += row.cboAltro->currentText().startsWith('e') ? " AND " : " OR ";
+        clause = "(" + clause + *condition + ")";
+    }
+    const forms::Hourglass waiting;
+    session().clauses[size_t(collection_)].filter = " WHERE " + clause;
+    mainWindow()->DBRefresh();
+    accept();
+}
+
+} // namespace
+
+void MostraFiltro() {
+    static QPointer<frmFiltro> dialog;
+    {
+        const forms::Hourglass waiting;
+        if (!mainWindow()->Salva()) return;
+        if (!dialog) dialog = new frmFiltro(mainWindow()->window());
+        if (!Esegui("frmFiltro!Carica", [] { dialog->Carica(); })) return;
+    }
+    dialog->showModal();
+    mainWindow()->window()->activateWindow();
+    mainWindow()->AbilitazionePannello();
+}
+
+void EliminaFiltro() {
+    if (!mainWindow()->Salva()) return;
+    const forms::Hourglass waiting;
+    session().clauses[size_t(session().iRacCorrente)].filter.clear();
+    mainWindow()->DBRefresh();
+    mainWindow()->AbilitazionePannello();
+}
+
+} // namespace catalogue
