@@ -1,5 +1,6 @@
 #include "platform/resources/resources.h"
 #include "platform/resources/store.h"
+#include "platform/toolbox/cursors.h"
 
 #include <QFile>
 #include <QPainter>
@@ -110,4 +111,13 @@ QCursor GetCursor(int id) {
     const QImage image = draw(QString(":/resources/cursors/%1.svg").arg(id), 1);
     return spot && !image.isNull() ? QCursor(QPixmap::fromImage(image), spot->x(), spot->y())
                                    : QCursor(Qt::ArrowCursor);
+}
+
+void InitCursorTable() {
+    for (int kind = 0; kind <= 12; ++kind) {
+        std::vector<QCursor> frames;
+        for (int id = 1000 + 100 * kind; HasCursor(id); ++id)
+            frames.push_back(GetCursor(id));
+        if (!frames.empty()) SetCursorFrames(kind, frames);
+    }
 }

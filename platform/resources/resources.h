@@ -57,3 +57,6 @@ QImage GetPicture(int id, double scale = 1);
 QImage GetPictureInStrip(int id, int width, int index, double scale = 1);
 bool HasCursor(int id);
 QCursor GetCursor(int id); // the arrow when there is none
+// Gives the pointers of cursors.h that are not the system's their pictures: kind k has those from 1000 + 100
+// k on.
+void InitCursorTable();

@@ -447,6 +447,17 @@ void Canvas::drawString(QStringView text) {
     move(int(std::lround(width)), 0);
 }
 
+void Canvas::drawStringIn(const Rect16 &rect, std::string_view text, int alignment, int ascent,
+                          int rotation) {
+    Saver saver(*this);
+    addClip(toQRect(rect));
+    turn(rotation, rect);
+    const int length = rotation % 1800 == 0 ? rect.width() : rect.height();
+    const int free = length - stringWidth(text);
+    moveTo(rect.left + (alignment == 1 ? free / 2 : alignment == -1 ? free : 0), rect.top + ascent);
+    drawString(text);
+}
+
 // Or lets the light parts of a picture through, on paper too, where dots cannot be combined.
 static QImage withoutWhite(const QImage &image) {
     QImage result = image.convertToFormat(QImage::Format_ARGB32);

@@ -98,6 +98,9 @@ inline double textWidth(const TextStyle &style, std::string_view text) {
 // What a printer can show; the colour calls of colours.h go by it.
 enum class Inks { All, Eight, Black };
 
+// The text, shortened from its end and followed by "..." when it is wider than `width`.
+Text TruncatePStrToWidth(const TextStyle &style, Text text, int width);
+
 class Canvas {
 public:
     Inks inks = Inks::All;
@@ -181,7 +184,10 @@ public:
     void textMode(Mode mode); // Or at the start
     void drawString(QStringView text);
     void drawString(std::string_view text) { drawString(toQString(text)); } // a Text of the runtime
-    int stringWidth(QStringView text) const;                                // rounded up
+    // One line within a rectangle: 0 left, 1 centred, -1 right; `ascent` down to the baseline; all turned
+    // clockwise by 900, 1800 or 2700 tenths of a degree. The pen stays where it is.
+    void drawStringIn(const Rect16 &rect, std::string_view text, int alignment, int ascent, int rotation = 0);
+    int stringWidth(QStringView text) const; // rounded up
     int stringWidth(std::string_view text) const { return stringWidth(toQString(text)); }
     FontInfo fontInfo() const;
 

@@ -133,6 +133,28 @@ TEST(Canvas, WidthsAddUpGrowWithTheSizeAndMatchTheDrawing) {
     }
 }
 
+TEST(Canvas, OneLineIsAlignedTurnedAndShortened) {
+    const Rect16 area{10, 10, 110, 30};
+    const struct {
+        int alignment, rotation;
+        QPoint near; // the ink's middle
+    } cases[] = {
+        {0, 0, {21, 20}}, {1, 0, {60, 20}}, {-1, 0, {99, 20}}, {0, 1800, {99, 20}}, {-1, 1800, {21, 20}}};
+    for (const auto &c : cases) {
+        Canvas canvas(QSize(120, 40));
+        canvas.drawStringIn(area, "HHH", c.alignment, 15, c.rotation);
+        const QPoint middle = inked(canvas).center();
+        EXPECT_LE((middle - c.near).manhattanLength(), 5)
+            << c.alignment << " " << c.rotation << " " << middle.x();
+    }
+    const TextStyle style;
+    EXPECT_EQ(TruncatePStrToWidth(style, "Solo", 100), "Solo");
+    EXPECT_EQ(TruncatePStrToWidth(style, "Solo          ", int(textWidth(style, "Solo...") + 1)), "Solo");
+    const Text cut = TruncatePStrToWidth(style, "Una frase troppo lunga", 60);
+    EXPECT_TRUE(cut.ends_with("...") && cut.starts_with("Una f")) << cut;
+    EXPECT_LE(textWidth(style, cut), 60);
+}
+
 TEST(Canvas, ScrollingMovesDotsAndWhatIsOutdated) {
     Canvas canvas(QSize(60, 60), 2);
     canvas.paintRect({10, 10, 20, 20});

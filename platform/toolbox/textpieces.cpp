@@ -132,6 +132,17 @@ double textWidth(const TextStyle &style, QStringView text) {
     return sum;
 }
 
+Text TruncatePStrToWidth(const TextStyle &style, Text text, int width) {
+    if (textWidth(style, text) <= width) return text;
+    const double room = width - textWidth(style, "...");
+    bool lost = false; // blanks at the end are no loss
+    while (!text.empty() && (room <= 0 || textWidth(style, text) > room)) {
+        lost |= text.back() != ' ';
+        text.pop_back();
+    }
+    return lost ? text + "..." : text;
+}
+
 void drawPieces(QPainter &painter, const TextStyle &style, QStringView text, QPointF at, const QColor &ink) {
     painter.setPen(ink);
     forEachPiece(style, text, [&](Measured &font, const QString &run, double width) {

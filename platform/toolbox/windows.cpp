@@ -135,6 +135,7 @@ Window::Window(WindowKind kind, QWidget *parent, const QString &title)
     if (area) {
         QMdiSubWindow *sub = area->addSubWindow(d->inside);
         d->frame = sub;
+        sub->setAttribute(Qt::WA_DeleteOnClose, false);
         QObject::connect(sub, &QMdiSubWindow::windowStateChanged, d->inside, [this](auto before, auto now) {
             if ((before ^ now) & Qt::WindowActive) d->activate(now & Qt::WindowActive);
         });

@@ -155,6 +155,8 @@ TEST_F(Windows, TheListRunsFromFrontToBack) {
     first.closing = nullptr;
     first.frame()->close();
     EXPECT_FALSE(first.isVisible());
+    first.show();
+    EXPECT_TRUE(first.isVisible()) << "closing has not deleted it";
 }
 
 TEST_F(Windows, AScrollBarAsksAndItsThumbActsOnRelease) {

@@ -5,6 +5,9 @@
 #include <QDir>
 #include <QMenu>
 #include <QPainter>
+#include <QPdfWriter>
+#include <QProcess>
+#include <QTemporaryDir>
 #include <QtTest>
 #include <gtest/gtest.h>
 
@@ -61,6 +64,23 @@ TEST(Gallery, TheComparisonNoticesOneMissingPattern) {
     QPainter(&damaged).fillRect(QRect(36, 92, 28, 16), Qt::white);
     EXPECT_GT(differentSquares(whole, damaged, 10), Tolerated / 4);
     EXPECT_EQ(differentSquares(whole, whole, 10), 0);
+}
+
+// Inverting and blending dots differ on paper, and it has finer letters; all else is in its place.
+TEST(Gallery, ThePageAgreesWithThePicture) {
+    QTemporaryDir folder;
+    {
+        QPdfWriter pdf(folder.filePath("page.pdf"));
+        pdf.setPageSize(QPageSize(QPageSize::A4));
+        pdf.setPageMargins({0, 0, 0, 0});
+        Canvas canvas(pdf);
+        drawGallery(canvas);
+    }
+    ASSERT_EQ(QProcess::execute("pdftoppm", {"-r", "144", "-png", "-singlefile", folder.filePath("page.pdf"),
+                                             folder.filePath("page")}),
+              0);
+    const QImage page = QImage(folder.filePath("page.png")).copy(0, 0, 2 * GalleryWidth, 2 * GalleryHeight);
+    EXPECT_LE(differentSquares(page, gallery(2), 20), 0.02);
 }
 
 TEST(GalleryWindow, TextIsTypedSelectedAndFormattedByKeysMouseAndMenus) {
