@@ -351,16 +351,23 @@ bool File::read(Scan &scan, Row &row) {
     return false;
 }
 
+// In a damaged tree the next record may sort before this one: without these tests a walk could go round in it
+// for ever.
 bool File::seek(bool forward, std::string_view from, Row &row) {
     Scan &scan = freeScan(forward);
     sqlite3_bind_blob64(scan.statement, 1, from.data(), from.size(), SQLITE_TRANSIENT);
-    return read(scan, row);
+    return read(scan, row) && inOrder(forward ? row.path >= from : row.path < from);
 }
 
 bool File::step(bool forward, std::string_view parked, Row &row) {
     for (Scan &scan : scans_[forward])
-        if (scan.active && column(scan.statement, 0) == parked) return read(scan, row);
+        if (scan.active && column(scan.statement, 0) == parked)
+            return read(scan, row) && inOrder(forward ? row.path > parked : row.path < parked);
     return seek(forward, forward ? behind(parked) : Bytes(parked), row);
+}
+
+bool File::inOrder(bool good) {
+    return good || fail(kDamaged, path_ + ": records out of order") == kOk;
 }
 
 void File::resetScans() {

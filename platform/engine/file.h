@@ -24,7 +24,11 @@ Bytes behind(std::string_view path);        // sorts behind all below the path a
 // A path that ends in the empty element means the sub-tree it lies in.
 std::string_view withoutMarker(std::string_view path);
 
-enum Kind { kPlain, kSubTree, kLarge }; // kSubTree: made as one, and still one when nothing lies below it
+enum Kind : int {
+    kPlain,
+    kSubTree,
+    kLarge
+}; // kSubTree: made as one, and still one when nothing lies below it
 
 struct Row {
     std::string_view path, datum; // good until the next call on the file
@@ -91,6 +95,7 @@ private:
     sqlite3_stmt *statement(Sql sql);
     Scan &freeScan(bool forward);
     bool read(Scan &scan, Row &row);
+    bool inOrder(bool good);
     void resetScans();
 
     std::string path_;

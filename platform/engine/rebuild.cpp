@@ -69,16 +69,18 @@ public:
         } catch (Error error) {
             return error;
         }
-        return saved_.records > 0 ? kOk : fail(kNotOurs, "no record could be read");
+        return saved_.records > 0 || saved_.damaged == 0 ? kOk : fail(kNotOurs, "no record could be read");
     }
 
 private:
-    // A last page that was cut short reads as if zeros followed.
+    // Shorter than a page where the file was cut.
     Bytes page(uint32_t number) {
         if (number == 0 || number > pages_) throw Broken();
         Bytes bytes(kPageSize, '\0');
         off_t at = kHeadSize + off_t(number - 1) * kPageSize;
-        if (pread(fd_, bytes.data(), bytes.size(), at) <= 0) throw Broken();
+        ssize_t size = pread(fd_, bytes.data(), bytes.size(), at);
+        if (size <= 0) throw Broken();
+        bytes.resize(size_t(size));
         return bytes;
     }
 
@@ -166,9 +168,11 @@ private:
         uint32_t next = local < size ? cell.number(4) : 0;
         while (bytes.size() < size) {
             Bytes more = newPage(next);
-            next = Reader{more}.number(4);
-            bytes.append(more, 4, std::min<size_t>(size - bytes.size(), kPageSize - 4));
+            Reader reader{more};
+            next = reader.number(4);
+            bytes.append(reader.take(std::min<size_t>(size - bytes.size(), kPageSize - 4)));
         }
+        if (next != 0) throw Broken(); // the last page names no other
         return bytes;
     }
 

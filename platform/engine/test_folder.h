@@ -1,4 +1,4 @@
-// A folder for the files of one test.
+// A folder for the files of one test, in memory where the system has such a place: the tests flush a lot.
 #pragma once
 
 #include <cstdlib>
@@ -10,7 +10,9 @@
 class TestFolder {
 public:
     TestFolder() {
-        std::string name = std::filesystem::temp_directory_path() / "engine-XXXXXX";
+        std::filesystem::path memory = "/dev/shm";
+        bool there = std::filesystem::is_directory(memory);
+        std::string name = (there ? memory : std::filesystem::temp_directory_path()) / "engine-XXXXXX";
         path_ = mkdtemp(name.data());
     }
     ~TestFolder() {

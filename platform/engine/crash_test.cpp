@@ -1,0 +1,330 @@
+// What happens to a file when its writer is killed, the disk is full or its bytes are damaged.
+// More rounds: ENGINE_TEST_ROUNDS=1000
+
+#include "platform/engine/engine.h"
+#include "platform/engine/test_folder.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <fstream>
+#include <random>
+#include <span>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+using namespace engine;
+
+namespace {
+
+int rounds(int usual) {
+    const char *wish = std::getenv("ENGINE_TEST_ROUNDS");
+    return wish ? std::atoi(wish) : usual;
+}
+
+Bytes number(int value) {
+    return {char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
+}
+
+std::string readFile(const std::string &path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+void writeFile(const std::string &path, const std::string &bytes) {
+    std::ofstream(path, std::ios::binary | std::ios::trunc) << bytes;
+}
+
+// Runs a part of a test in a process of its own; it answers 0 when all went well.
+template <class Work> pid_t inChild(Work work) {
+    pid_t child = fork();
+    if (child == 0) _exit(work());
+    return child;
+}
+
+int resultOf(pid_t child) {
+    int status = 0;
+    waitpid(child, &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+constexpr int kRecords = 300;
+
+// Writes the same number into all records, again and again, and tells each number that a flush has saved.
+int writeForEver(const std::string &path, int from, int pipe) {
+    Cursor file;
+    if (open(path, false, file)) return 1;
+    for (int value = from;; ++value) {
+        Transaction transaction(file);
+        for (int i = 0; i < kRecords; ++i)
+            file.put(codes({5, i % 250 + 1, i / 250 + 1}),
+                     number(value) + Bytes(size_t(value * 7 % 900), 'x'));
+        file.putLarge(codes({6}), number(value) + Bytes(size_t(value) * 977 % 50000, 'y'));
+        if (!transaction.commit()) return 2;
+        if (value % 3 != 0) continue;
+        if (flush(file) || write(pipe, &value, sizeof value) != sizeof value) return 3;
+    }
+}
+
+TEST(Crash, AKilledWriterLeavesTheLastFlush) {
+    TestFolder folder;
+    std::string path = folder / "a";
+    Cursor file;
+    ASSERT_EQ(create(path, "", file), kOk);
+    file = Cursor();
+    std::mt19937 random(5);
+    int found = 0;
+    for (int round = 0; round < rounds(30); ++round) {
+        int ends[2];
+        ASSERT_EQ(pipe(ends), 0);
+        pid_t child = inChild([&] { return writeForEver(path, found + 1, ends[1]); });
+        close(ends[1]);
+        usleep(5000 + random() % 60000);
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+        int flushed = found;
+        while (read(ends[0], &flushed, sizeof flushed) == sizeof flushed) {
+        }
+        close(ends[0]);
+
+        if (round % 4 == 3) { // Recover may come first
+            Saved saved;
+            ASSERT_EQ(rebuild(path, folder / "rebuilt", "", saved), kOk) << lastMessage();
+            ASSERT_EQ(saved.damaged, 0);
+            ASSERT_EQ(removeFile(path), kOk);
+            ASSERT_EQ(renameFile(folder / "rebuilt", path), kOk);
+        }
+        ASSERT_EQ(open(path, round % 2, file), kOk) << lastMessage();
+        ASSERT_EQ(verify(file), kOk) << lastMessage();
+        Bytes large;
+        Datum datum;
+        if (!file.getLarge(codes({6}), large)) {
+            ASSERT_EQ(flushed, 0);
+            file = Cursor();
+            continue;
+        }
+        for (int i = 0; i < kRecords; ++i) {
+            ASSERT_TRUE(file.get(codes({5, i % 250 + 1, i / 250 + 1}), datum));
+            ASSERT_EQ(datum.bytes.substr(0, 4), large.substr(0, 4)) << "half of a transaction";
+        }
+        found = 0;
+        for (char c : large.substr(0, 4))
+            found = found << 8 | uint8_t(c);
+        ASSERT_GE(found, flushed);
+        file = Cursor();
+    }
+    EXPECT_GT(found, 0);
+}
+
+TEST(Crash, AnotherProcessIsToldOfTheOpenFile) {
+    TestFolder folder;
+    Cursor file;
+    ASSERT_EQ(create(folder / "a", "", file), kOk);
+    auto tryOpen = [&](bool readOnly) {
+        return resultOf(inChild([&] {
+            Cursor other;
+            return -open(folder / "a", readOnly, other);
+        }));
+    };
+    EXPECT_EQ(tryOpen(false), 54);
+    EXPECT_EQ(tryOpen(true), 54);
+    readFile(folder / "a"); // reading it along the way must not open the lock
+    EXPECT_EQ(tryOpen(false), 54);
+    file = Cursor();
+    ASSERT_EQ(open(folder / "a", true, file), kOk);
+    EXPECT_EQ(tryOpen(true), 0);
+    EXPECT_EQ(tryOpen(false), 54);
+}
+
+// A limit on file sizes stands in for a full disk.
+int fillDisk(const std::string &path) {
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    auto allow = [&](rlim_t size) {
+        limit.rlim_cur = size;
+        setrlimit(RLIMIT_FSIZE, &limit);
+    };
+    Cursor file;
+    if (create(path, "", file)) return 1;
+    file.put(codes({1}), "flushed");
+    if (flush(file)) return 2;
+    allow(200000);
+    for (int i = 0; i < 3000; ++i)
+        if (!file.put(codes({2}) + element(number(i)), Bytes(300, 'x'))) return 3;
+    for (int i = 0; i < 3; ++i)
+        if (flush(file) != kDiskFull) return 4;
+    Datum datum;
+    if (!file.get(codes({2}) + element(number(2999)), datum)) return 5;
+    if (readFile(path).size() > 200000) return 6;
+    allow(limit.rlim_max); // somebody makes room
+    if (flush(file)) return 7;
+    file = Cursor();
+    if (open(path, true, file) || verify(file)) return 8;
+    for (int i = 0; i < 3000; ++i)
+        if (!file.exists(codes({2}) + element(number(i)))) return 9;
+    return file.exists(codes({1})) ? 0 : 10;
+}
+
+TEST(Crash, AFullDiskLosesNothing) {
+    TestFolder folder;
+    EXPECT_EQ(resultOf(inChild([&] { return fillDisk(folder / "a"); })), 0);
+}
+
+// Damaged files
+
+class Damaged : public testing::Test {
+protected:
+    TestFolder folder;
+    std::string whole;
+    std::map<Bytes, Bytes> records; // by key; none of them empty
+    std::mt19937 random{3};
+
+    void SetUp() override {
+        Cursor file;
+        ASSERT_EQ(create(folder / "whole", "", file), kOk);
+        for (int i = 0; i < 4000; ++i) {
+            Bytes key = codes({i % 7 + 1}) + element(number(i * 31 % 4001)) + codes({i % 3 + 1});
+            Bytes datum = number(i) + Bytes(random() % 200, char('a' + i % 26));
+            if (i % 100 == 0) datum += Bytes(random() % 20000, 'L');
+            ASSERT_TRUE(i % 100 ? file.put(key, datum) : file.putLarge(key, datum));
+            records[key] = datum;
+        }
+        for (int i = 0; i < 500; ++i) { // leave free pages with old records
+            file.put(codes({9}) + element(number(i)), Bytes(900, 'd'));
+            ASSERT_TRUE(i < 499 || flush(file) == kOk);
+        }
+        file.remove(codes({9}));
+        file = Cursor();
+        whole = readFile(folder / "whole");
+    }
+
+    int saved(Cursor file, int *wrong = nullptr) {
+        int count = 0;
+        Bytes datum;
+        for (auto &[key, expected] : records) {
+            if (!file.getLarge(key, datum)) continue;
+            count += datum == expected;
+            if (wrong) *wrong += datum != expected;
+        }
+        return count;
+    }
+    size_t anyPage() { return 4096 * (1 + random() % (whole.size() / 4096 - 1)); }
+};
+
+// Calls of all kinds; only that they come back matters.
+void useAll(Cursor file, std::mt19937 &random) {
+    Bytes key;
+    Datum datum;
+    Cursor other = file;
+    for (int i = 0; i < 60; ++i) {
+        for (int steps = 0; steps < 30 && file.next(key, &datum); ++steps) {
+        }
+        for (int steps = 0; steps < 10 && file.prev(key, &datum); ++steps) {
+        }
+        file.enter(other);
+        other.next(key);
+        key = codes({int(random() % 8)}) + element(number(int(random() % 4001)));
+        file.getLarge(key + codes({1}), datum.bytes);
+        if (i % 3 == 0) file.put(key, "new");
+        if (i % 7 == 0) file.remove(key);
+        if (i % 20 == 0) copy(file, codes({1}), file, codes({11}), true);
+        if (i % 20 == 10) flush(file);
+    }
+    verify(file);
+    compress(file);
+}
+
+TEST_F(Damaged, AnyOperationEndsInAnAnswerAndRebuildSavesTheRest) {
+    for (int round = 0; round < rounds(20); ++round) {
+        SCOPED_TRACE(round);
+        std::string bytes = whole;
+        int pages = 0; // that may have lost records
+        switch (round % 4) {
+        case 0:
+            for (int i = 0; i < 20; ++i, ++pages)
+                bytes[anyPage() + random() % 4096] ^= char(1 << random() % 8);
+            break;
+        case 1:
+            bytes.replace(anyPage(), 4096, 4096, '\0');
+            pages = 1;
+            break;
+        case 2:
+            for (char &c : std::span(bytes).subspan(anyPage(), 4096))
+                c = char(random());
+            pages = 1;
+            break;
+        default:
+            bytes.resize(bytes.size() - random() % (bytes.size() / 2));
+            pages = int((whole.size() - bytes.size()) / 4096 + 1);
+        }
+        std::string path = folder / "damaged";
+        writeFile(path, bytes);
+        Saved result;
+        Cursor file;
+        ASSERT_EQ(rebuild(path, folder / "rebuilt", "", result), kOk) << lastMessage();
+        EXPECT_EQ(readFile(path), bytes);
+        ASSERT_EQ(open(folder / "rebuilt", false, file), kOk) << lastMessage();
+        EXPECT_EQ(verify(file), kOk) << lastMessage();
+        // A page holds some forty records. Flipped bits and zeros may also change some unnoticed.
+        int wrong = 0;
+        EXPECT_GE(saved(file, &wrong), int(records.size()) - pages * 60);
+        EXPECT_LE(wrong, round % 4 < 2 ? pages : 0);
+        EXPECT_FALSE(file.exists(codes({9, 1})));
+
+        if (open(path, false, file) == kOk) useAll(file, random);
+        file = Cursor();
+        removeFile(path);
+    }
+}
+
+TEST_F(Damaged, NoSolutionFileGivesNone) {
+    Saved result;
+    writeFile(folder / "text", std::string(9000, 't'));
+    Cursor file;
+    EXPECT_EQ(open(folder / "text", false, file), kNotOurs);
+    EXPECT_EQ(rebuild(folder / "text", folder / "none", "", result), kNotOurs);
+    EXPECT_FALSE(std::filesystem::exists(folder / "none"));
+}
+
+TEST_F(Damaged, StrangeBytesOpenNothing) {
+    // A small file, and mostly right, so that the damage gets far.
+    Cursor small;
+    ASSERT_EQ(create(folder / "small", "", small), kOk);
+    for (int i = 0; i < 100; ++i)
+        small.put(codes({i % 8, i + 1}), Bytes(size_t(i * 3), 's'));
+    small.putLarge(codes({1, 1}), Bytes(9000, 'L'));
+    small = Cursor();
+    whole = readFile(folder / "small");
+    int opened = 0;
+    for (int round = 0; round < rounds(120); ++round) {
+        std::string bytes = whole;
+        int count = 1 + int(random() % 30);
+        for (int i = 0; i < count; ++i) {
+            size_t at = random() % 20 ? 8192 + random() % (bytes.size() - 8192) : random() % 8192;
+            bytes[at] = char(random() % 4 ? random() : -int(random() % 2));
+        }
+        writeFile(folder / "strange", bytes);
+        writeFile(folder / "strange-journal",
+                  random() % 4 ? "" : bytes.substr(random() % 4096, random() % 9000));
+        Cursor file;
+        Saved result;
+        if (random() % 2) rebuild(folder / "strange", folder / "out", "", result);
+        if (open(folder / "strange", random() % 2, file) == kOk) {
+            useAll(file, random);
+            ++opened;
+        }
+
+        std::string key(random() % 12, ' ');
+        for (char &c : key)
+            c = char(random() % 5);
+        keyText(key);
+        file.get(key, *std::make_unique<Datum>());
+        file.put(key);
+        nextSerial(key);
+    }
+    EXPECT_GT(opened, 20);
+}
+
+} // namespace
