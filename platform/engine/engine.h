@@ -34,7 +34,7 @@ enum Error : int16_t {
     kNotOurs = -2,         // no solution file, or one of an unknown format
     kDiskFull = -34,       // nothing is lost: the writes wait for the next flush
     kInputOutput = -36,    // the disk or the system failed
-    kTooManyFiles = -42,   //
+    kTooManyFiles = -42,   // more than the system lets a program open
     kMissing = -43,        // no such file or folder
     kWriteProtected = -44, // the file, its folder or the cursor cannot be written
     kTooLong = -50,        // a datum of more than kMaxDatum bytes, or no serial key is left
@@ -54,8 +54,8 @@ using Progress = std::function<bool(int64_t done, int64_t total)>;
 
 class File;
 
-// A place in a file. Copies are independent. The file closes, flushed, with the last cursor on it. Every
-// call on a cursor without a file answers false.
+// A place in a file. Copies are independent. The file closes, flushed, with the last cursor on it; call
+// flush() before to learn whether the disk takes it all. Every call on a cursor without a file answers false.
 class Cursor {
 public:
     Cursor() = default;
