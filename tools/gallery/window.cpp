@@ -115,7 +115,7 @@ void GalleryFrame::showText() {
     document->frame()->setGeometry(GalleryWidth + 70, 0, 520, 400);
     document->show();
     edit.setPort(&document->port());
-    EditRecord::stillDown = [this](Point16 &at) {
+    edit.callbacks.stillDown = [this](Point16 &at) {
         const bool down = StillDown();
         at = document->mouse();
         return down;
