@@ -111,10 +111,12 @@ bool EsportaTesto(int collection, const FormatoTesto &format, QIODevice &file) {
     QStringList columns;
     for (const tCampo &field : aCampi[collection])
         columns += archive::bracketed(field.column);
-    const auto rows = session().dbArchivio->dynaset("SELECT " + columns.join(", ") + " FROM " +
-                                                    aRaccolte[collection].query);
-    for (int row = 0; row < rows->count(); ++row)
-        write(exporter.record(*rows, row));
+    auto &db = *session().dbArchivio;
+    db.transaction([&] { // all records of one moment, and no locking for each of them
+        const auto rows = db.dynaset("SELECT " + columns.join(", ") + " FROM " + aRaccolte[collection].query);
+        for (int row = 0; row < rows->count(); ++row)
+            write(exporter.record(*rows, row));
+    });
     return whole;
 }
 

@@ -216,9 +216,12 @@ TEST_F(Search, FindVisitsEveryMatchingTrackInListOrder) {
     window->SelezionaRaccolta(2);
     menu("mnuTrova");
     auto *find = control<QWidget>(window.get(), "frmTrova");
-    control<QAbstractButton>(find, "optSubRac")->click();
-    choose(find, "cboCampo", "Titolo");
-    enter(find, "", "valzer");
+    const auto ask = [&] {
+        control<QAbstractButton>(find, "optSubRac")->click();
+        choose(find, "cboCampo", "Titolo");
+        enter(find, "", "valzer");
+    };
+    ask();
     const auto visit = [&](const char *first, const char *further) {
         QStringList seen;
         for (const char *button : {first, further, further, further, further}) {
@@ -234,4 +237,12 @@ TEST_F(Search, FindVisitsEveryMatchingTrackInListOrder) {
     EXPECT_EQ(session().iRacCorrente, 2);
     EXPECT_EQ(current(), "3");
     EXPECT_EQ(visit("CSCmdBtn2", "cmdPrecedente"), "3:Valzer 6, 3:Valzer 5, 1:Valzer 2, 1:valzer 1");
+
+    // Nothing is left of the search when the archive has been closed.
+    inDialog([](QWidget *sub) { sub->close(); });
+    press(find, "CSCmdBtn1");
+    window->ConArchivioChiuso({}, 2, path, false);
+    ask();
+    EXPECT_EQ(visit("cmdSuccessivo", "cmdSuccessivo"), "3:Valzer 5, 3:Valzer 6");
+    EXPECT_TRUE(user.messages.isEmpty()) << user.messages.join('\n').toStdString();
 }
