@@ -75,7 +75,7 @@ TEST(Crash, AKilledWriterLeavesTheLastFlush) {
     file = Cursor();
     std::mt19937 random(5);
     int found = 0;
-    for (int round = 0; round < rounds(30); ++round) {
+    for (int round = 0; round < rounds(60); ++round) {
         int ends[2];
         ASSERT_EQ(pipe(ends), 0);
         pid_t child = inChild([&] { return writeForEver(path, found + 1, ends[1]); });
