@@ -1,8 +1,7 @@
-#include "catalogue/archives/opening.h"
+#include "catalogue/archives/archives.h"
 
 #include "catalogue/archives/code.h"
-#include "catalogue/archives/manager.h"
-#include "catalogue/archives/recovery.h"
+#include "catalogue/archives/dialogs.h"
 #include "catalogue/core/ini.h"
 #include "catalogue/core/util.h"
 
@@ -27,6 +26,10 @@ QString startPath(const IniSezione &ini) {
 
 // Whether the archive belongs to this program and is not newer than it; tells the user when not.
 bool isCompatible(archive::Database &db, const IniSezione &ini, int *version) {
+    using archive::Error;
+    if (!db.hasObject("CFG"))
+        throw Error(Error::NotAnArchive, 3000 + Error::NotAnArchive,
+                    "Il file non e' un archivio di questo programma: " + db.path());
     QString application, text;
     double number = 0;
     if (bConfRead(db, "DB_VERSION", &text, &number)) *version = int(std::nearbyint(number));
@@ -72,11 +75,18 @@ ArchivioAperto bManArc(Apertura mode, QString path, bool askCode) {
             return {};
         }
         bool accepted = false;
-        if (!Esegui("modManArc!bManArc", [&] {
-                accepted =
-                    isCompatible(*opened.db, ini, &opened.version) && (!askCode || bRichiediPWD(*opened.db));
-            })) {
+        try {
+            accepted =
+                isCompatible(*opened.db, ini, &opened.version) && (!askCode || bRichiediPWD(*opened.db));
+        } catch (const archive::Error &error) {
             ChiudiDB(opened.db);
+            if (error.kind == archive::Error::Damaged) {
+                MostraRecupero(error, path);
+                return {};
+            }
+            MostraErrore(error, "modManArc!bManArc");
+            // The settings must not lead to the same file at every start.
+            if (mode == Apertura::DaImpostazioni) ChiediAlProssimoAvvio();
             return {};
         }
         if (accepted) {

@@ -1,4 +1,4 @@
-#include "catalogue/archives/opening.h"
+#include "catalogue/archives/archives.h"
 #include "catalogue/core/ini.h"
 #include "catalogue/core/util.h"
 #include "catalogue/main/mainwindow.h"

@@ -1,7 +1,6 @@
 #include "catalogue/main/mainwindow.h"
 
-#include "catalogue/archives/code.h"
-#include "catalogue/archives/opening.h"
+#include "catalogue/archives/archives.h"
 #include "catalogue/core/ini.h"
 #include "catalogue/core/repos.h"
 #include "catalogue/core/tables.h"
@@ -124,14 +123,14 @@ void frmMain::createMenus() {
         "&File", {{"mnuGestArc", "&Apertura / gestione archivi", nullptr,
                    [this] { ConArchivioChiuso({}, 1, {}, true); }},
                   separator,
-                  {"mnuCopie", "&Copie di sicurezza", nullptr, {}},
+                  {"mnuCopie", "&Copie di sicurezza", nullptr, [this] { CopieSicurezza(); }},
                   {"mnuEsporta", "Es&portazioni", nullptr, MostraExport},
                   {"mnuImportaRubZCA3", "Importa rubrica Zelvani Casalino 3/3.5", nullptr, ImportaRubrica},
                   {"mnuCodiceAccesso", "C&odice di accesso", nullptr,
                    [] { bModificaCodiceAccesso(*session().dbArchivio); }},
                   {"mnuStampe", "&Stampe", nullptr, {}},
                   separator,
-                  {"mnuConfigurazione", "Con&figurazione", nullptr, {}},
+                  {"mnuConfigurazione", "Con&figurazione", nullptr, [this] { MostraConfigurazione(this); }},
                   separator,
                   {"mnuFileChiudi", "&Esci", nullptr, [this] { close(); }}});
     auto *imports = new QMenu("Importazioni", this);
@@ -336,9 +335,10 @@ void frmMain::ConArchivioChiuso(const std::function<void()> &work, int mode, con
     const QString former = state.sArchivioCorrente;
     if (!ChiudiDB(state.dbArchivio)) return;
     state.dbArchivio.reset();
-    for (auto &clause : state.clauses)
-        clause.filter.clear(); // they name voices of the archive that was open
-    if (work) work();
+    if (mode != int(Apertura::Percorso))
+        for (auto &clause : state.clauses)
+            clause.filter.clear(); // they name voices of the archive that was open
+    if (work) Esegui("frmMain!FileCopie", work);
     if (!bApriDB(mode, path, askCode) &&
         (mode == int(Apertura::Percorso) || !bApriDB(int(Apertura::Percorso), former, false))) {
         closing_ = true;
@@ -347,6 +347,11 @@ void frmMain::ConArchivioChiuso(const std::function<void()> &work, int mode, con
         return;
     }
     InizializzaTab();
+}
+
+void frmMain::CopieSicurezza() {
+    const QString path = session().sArchivioCorrente;
+    ConArchivioChiuso([&] { MostraCopieSicurezza(path, this); }, int(Apertura::Percorso), path, false);
 }
 
 // ---- Collections

@@ -48,7 +48,8 @@ public:
     void TastoCancella();
     void CancellaMultiplo();
     void SalvaDisposizione();
-    bool Chiudi(); // saves, closes the archive and ends the program; false: it goes on
+    void CopieSicurezza(); // of the open archive, which is closed meanwhile
+    bool Chiudi();         // saves, closes the archive and ends the program; false: it goes on
 
 protected:
     void resizeEvent(QResizeEvent *event) override;

@@ -1,0 +1,45 @@
+// Archives as files: which one is opened and whether it may be, the access code, the archive manager, backup
+// copies, repair, and the settings for all that.
+#pragma once
+
+#include "platform/archive/archive.h"
+
+class QWidget;
+
+namespace catalogue {
+
+// ---- Opening
+
+enum class Apertura {
+    DaImpostazioni, // the archive used last or the fixed one, else the archive manager asks
+    DaGestione,     // the archive manager asks
+    Percorso        // the given path
+};
+
+struct ArchivioAperto {
+    archive::DatabasePtr db; // none: the user gave up, or could not be helped; messages have been shown
+    QString path;
+    int version = 0;
+};
+
+// Opens an archive of this program and asks for its access code: always when the user chose it in the
+// archive manager, else if askCode says so.
+ArchivioAperto bManArc(Apertura mode, QString path, bool askCode);
+
+// ---- The open archive's own settings (table CFG)
+
+void ConfWrite(archive::Database &db, const QString &key, const QString &text, double number);
+bool bConfRead(archive::Database &db, const QString &key, QString *text, double *number);
+
+// Lets the user set, change or clear the access code.
+bool bModificaCodiceAccesso(archive::Database &db);
+
+// ---- Windows
+
+// Offers the ways to copy an archive that is not open (frmCopieSicurezza).
+void MostraCopieSicurezza(const QString &path, QWidget *owner);
+
+// What happens when the program starts (frmConfig); from there also the archive settings.
+void MostraConfigurazione(QWidget *owner);
+
+} // namespace catalogue

@@ -1,0 +1,405 @@
+// The archive windows under real clicks, in a program folder of the tests' own; files are read with sqlite3.
+#include "catalogue/archives/archives.h"
+
+#include "catalogue/archives/code.h"
+#include "catalogue/archives/dialogs.h"
+#include "catalogue/archives/files.h"
+#include "catalogue/core/ini.h"
+#include "platform/forms/answers.h"
+#include "platform/profile/profile.h"
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QDir>
+#include <QLabel>
+#include <QListWidget>
+#include <QProcess>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QTemporaryDir>
+#include <QTest>
+#include <QTimer>
+#include <gtest/gtest.h>
+#include <sys/mount.h>
+
+using namespace catalogue;
+
+namespace {
+
+class ArchivesTest : public testing::Test {
+protected:
+    void SetUp() override {
+        for (const auto &[from, name] : {std::pair{SOURCE_DIR "/../main/scf.ini", "scf.ini"},
+                                         {PROGRAMS "/modello.mdb", "modello.mdb"}}) {
+            const QString target = programFolder() + '/' + name;
+            QFile::remove(target);
+            ASSERT_TRUE(QFile::copy(from, target));
+        }
+        QTimer::singleShot(60'000, &alive, [] { qFatal("A window stayed open"); });
+        QDir().mkdir(path("archivi"));
+        set("db_DirArc", path("archivi"));
+        set("db_DirCopie", path("copie"));
+        ASSERT_TRUE(QFile::copy(PROGRAMS "/esempi.mdb", path("archivi/casa.mdb")));
+    }
+
+    QString path(const QString &name) { return folder.filePath(name); }
+    void set(const QString &key, const QString &value) { bScriviStr(scfIni("ManArc"), key, value); }
+    static QString get(const QString &key) {
+        QString value;
+        bLeggiStr(scfIni("ManArc"), key, &value);
+        return value;
+    }
+
+    // Runs a step as soon as the named dialog is in front; steps wait for each other.
+    void in(const QString &dialog, std::function<void(QWidget *)> step) {
+        steps.append({dialog, std::move(step)});
+        if (steps.size() == 1) poll();
+    }
+    void poll() {
+        QTimer::singleShot(2, &alive, [this] {
+            if (steps.isEmpty()) return;
+            QWidget *front = QApplication::activeModalWidget();
+            if (!front || front->objectName() != steps.first().first) return poll();
+            const auto step = steps.takeFirst().second;
+            poll();
+            step(front);
+        });
+    }
+    void TearDown() override { EXPECT_TRUE(steps.isEmpty()) << steps.first().first.toStdString(); }
+
+    static void press(QWidget *dialog, const QString &button) {
+        auto *found = dialog->findChild<QAbstractButton *>(button);
+        ASSERT_TRUE(found) << button.toStdString();
+        ASSERT_TRUE(found->isEnabled()) << button.toStdString();
+        QTest::mouseClick(found, Qt::LeftButton);
+    }
+    // Fills in the dialog's field and presses Enter.
+    void answer(const QString &dialog, const QString &text) {
+        in(dialog, [text](QWidget *window) {
+            auto *field = window->findChild<QLineEdit *>();
+            field->setText(text);
+            QTest::keyClick(field, Qt::Key_Return);
+        });
+    }
+    static QStringList listed(QWidget *manager) {
+        QStringList names;
+        auto *list = manager->findChild<QListWidget *>("lstFile");
+        for (int i = 0; i < list->count(); ++i)
+            names << list->item(i)->text();
+        return names;
+    }
+
+    static QString sql(const QString &file, const QString &statement) {
+        QProcess process;
+        process.start("sqlite3", {file, statement});
+        process.waitForFinished();
+        return QString::fromUtf8(process.readAllStandardOutput() + process.readAllStandardError()).trimmed();
+    }
+    static QByteArray bytes(const QString &file) {
+        QFile source(file);
+        return source.open(QIODevice::ReadOnly) ? source.readAll() : QByteArray("no file");
+    }
+    static void write(const QString &file, const QByteArray &text, int at = 0) {
+        QFile target(file);
+        ASSERT_TRUE(target.open(QIODevice::ReadWrite));
+        target.seek(at);
+        target.write(text);
+    }
+    // Books enough to fill many pages.
+    static void fill(const QString &file) {
+        EXPECT_EQ(sql(file,
+                      "WITH RECURSIVE n(i) AS (SELECT 1001 UNION ALL SELECT i + 1 FROM n WHERE i < 4000) "
+                      "INSERT INTO MAIN (TipoRac, RacID, Titolo) SELECT 0, i, 'Libro ' || i FROM n; "
+                      "INSERT INTO LIB (ID, SottoTitolo) SELECT RacID, 'Sotto ' || RacID FROM MAIN "
+                      "WHERE RacID > 1000; UPDATE CONT SET ID = 4000"),
+                  "");
+    }
+
+    QTemporaryDir folder;
+    forms::Answers user;
+    QList<std::pair<QString, std::function<void(QWidget *)>>> steps;
+    QObject alive;
+};
+
+} // namespace
+
+TEST_F(ArchivesTest, ManagerKeepsTheFilesOfAFolder) {
+    in("frmManArc", [&](QWidget *manager) {
+        EXPECT_EQ(listed(manager), QStringList{"casa.mdb"});
+        answer("frmAsk", "Città");
+        answer("frmAsk", ".mdb");
+        answer("frmAsk", "CASA");
+        answer("frmAsk", "Prova 2.mdb");
+        press(manager, "cmdCreare");
+        EXPECT_EQ(user.messages.size(), 3) << "two bad names and one that is taken";
+        EXPECT_EQ(user.messages.value(2), "Nome archivio gia' esistente!");
+        EXPECT_EQ(listed(manager), (QStringList{"casa.mdb", "Prova 2.mdb"}));
+
+        answer("frmAsk", "Doppio");
+        press(manager, "cmdDuplica");
+        manager->findChild<QListWidget *>("lstFile")->setCurrentRow(2);
+        answer("frmAsk", "vuoto");
+        press(manager, "cmdRinominare");
+        EXPECT_EQ(listed(manager), (QStringList{"casa.mdb", "Doppio.mdb", "vuoto.mdb"}));
+
+        user.answers = {forms::Answer::No};
+        press(manager, "cmdEliminare");
+        EXPECT_EQ(listed(manager).size(), 3);
+        press(manager, "cmdEliminare");
+        EXPECT_EQ(listed(manager), (QStringList{"Doppio.mdb", "vuoto.mdb"}));
+
+        auto *list = manager->findChild<QListWidget *>("lstFile");
+        const QPoint first = list->visualItemRect(list->item(0)).center();
+        QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, first);
+        QTest::mouseDClick(list->viewport(), Qt::LeftButton, {}, first);
+    });
+    const ArchivioAperto opened = bManArc(Apertura::DaGestione, {}, false);
+    ASSERT_TRUE(opened.db);
+    EXPECT_EQ(opened.path, path("archivi/Doppio.mdb"));
+    EXPECT_EQ(get("db_LastNameOpen"), opened.path);
+    EXPECT_NE(opened.db->value("SELECT count(*) FROM MAIN"), 0);
+    EXPECT_EQ(sql(path("archivi/vuoto.mdb"), "SELECT count(*) FROM MAIN"), "0");
+}
+
+TEST_F(ArchivesTest, AccessCodeGuardsTheArchive) {
+    const QString file = path("archivi/casa.mdb");
+    {
+        const auto db = archive::Database::open(file);
+        answer("frmAskPassword", " segreto ");
+        answer("frmAskPassword", "Segreto");
+        EXPECT_TRUE(bModificaCodiceAccesso(*db));
+        answer("frmAskPassword", "sbagliato");
+        EXPECT_FALSE(bModificaCodiceAccesso(*db));
+        EXPECT_EQ(user.messages.last(), "Codice d'accesso errato!");
+    }
+    EXPECT_FALSE(bytes(file).toLower().contains("segreto"));
+
+    answer("frmAskPassword", "uno");
+    answer("frmAskPassword", "SEGRETO");
+    EXPECT_TRUE(bManArc(Apertura::Percorso, file, true).db);
+    EXPECT_TRUE(bManArc(Apertura::Percorso, file, false).db);
+
+    // Refused twice, the user may choose another archive; this one still asks.
+    answer("frmAskPassword", "uno");
+    answer("frmAskPassword", "due");
+    in("frmManArc", [](QWidget *manager) { press(manager, "cmdAprire"); });
+    answer("frmAskPassword", "");
+    answer("frmAskPassword", "");
+    in("frmManArc", [](QWidget *manager) { press(manager, "cmdEsci"); });
+    EXPECT_FALSE(bManArc(Apertura::Percorso, file, true).db);
+
+    const auto db = archive::Database::open(file);
+    answer("frmAskPassword", "segreto");
+    answer("frmAskPassword", "");
+    EXPECT_TRUE(bModificaCodiceAccesso(*db));
+    EXPECT_TRUE(bRichiediPWD(*db)) << "an empty code takes it away";
+    db->execute("DELETE FROM CFG WHERE dsc = 'PWD'");
+    EXPECT_FALSE(bRichiediPWD(*db));
+    EXPECT_EQ(user.messages.last(), "Codice d'accesso manomesso dall'esterno!");
+}
+
+TEST_F(ArchivesTest, BackUpAndRestore) {
+    const QString file = path("archivi/casa.mdb"), copy = path("copie/casa.mdb");
+    in("frmCopieSicurezza", [](QWidget *window) {
+        EXPECT_FALSE(window->findChild<QWidget *>("cmdCopiaAutomatica")->isEnabled()) << "no drive is set up";
+        press(window, "cmdCopieSicurezzaHD");
+    });
+    MostraCopieSicurezza(file, nullptr);
+    EXPECT_EQ(user.messages, QStringList{"Copia di sicurezza eseguita!"});
+    const QString items = sql(copy, "SELECT count(*) FROM MAIN");
+    EXPECT_EQ(sql(file, "SELECT count(*) FROM MAIN"), items);
+
+    // From the manager: the archive's own folder makes no sense; then the question; then the copy.
+    sql(file, "DELETE FROM MAIN");
+    in("frmManArc", [&](QWidget *manager) {
+        user.files = {file, copy, copy};
+        user.answers = {forms::Answer::Ok, forms::Answer::No};
+        press(manager, "cmdRecupero");
+        EXPECT_EQ(sql(file, "SELECT count(*) FROM MAIN"), "0");
+        press(manager, "cmdRecupero");
+        EXPECT_EQ(user.messages.last(), "Recupero copia di sicurezza eseguito!");
+        EXPECT_EQ(sql(file, "SELECT count(*) FROM MAIN"), items);
+
+        write(path("lettera.mdb"), QByteArray(5000, 'a'));
+        sql(path("altro.mdb"), "CREATE TABLE MAIN (a)");
+        for (const QString &foreign : {path("lettera.mdb"), path("altro.mdb")}) {
+            QFile::remove(path("archivi/" + QFileInfo(foreign).fileName()));
+            user.files = {foreign};
+            press(manager, "cmdRecupero");
+            EXPECT_TRUE(user.messages.last().contains("non e' un archivio di questo programma"));
+        }
+        EXPECT_EQ(listed(manager), QStringList{"casa.mdb"});
+        press(manager, "cmdEsci");
+    });
+    EXPECT_FALSE(bManArc(Apertura::DaGestione, {}, false).db);
+}
+
+// Unlocks the disk when the program asks for it.
+class Unlocking : public forms::Answers {
+public:
+    QString lock, unlocked;
+    forms::Answer message(const QString &title, const QString &text, forms::Icon icon, bool yesNo) override {
+        if (text.startsWith("Disco protetto") && !unlocked.isEmpty()) {
+            QFile::remove(lock);
+            QFile::link(unlocked, lock);
+        }
+        return Answers::message(title, text, icon, yesNo);
+    }
+};
+
+TEST_F(ArchivesTest, AFailedCopyLeavesTheFormerOne) {
+    const QString file = path("archivi/casa.mdb"), disk = path("disco");
+    Unlocking owner;
+    owner.lock = disk;
+    QFile::link("/sys", disk); // nobody may write there
+    set("db_UnitaB", disk);
+    const QString locked =
+        "Disco protetto da scrittura: per salvare, abbassare la linguetta di protezione del dischetto!";
+    const QString insert =
+        "Inserire un dischetto formattato nell'unita' B: e premere SI per procedere con la copia.";
+    EseguiCopiaSicur(file, "B:casa.mdb");
+    EXPECT_EQ(owner.messages, (QStringList{insert, locked, locked}));
+    owner.messages.clear();
+    owner.unlocked = path("archivi/..");
+    EseguiCopiaSicur(file, "B:casa.mdb");
+    EXPECT_EQ(owner.messages, (QStringList{insert, locked, "Copia di sicurezza eseguita!"}));
+    EXPECT_TRUE(QFile::exists(path("casa.mdb")));
+
+    const QString small = path("piccolo");
+    QDir().mkdir(small);
+    if (::mount("none", QFile::encodeName(small), "tmpfs", 0, "size=400k") != 0)
+        GTEST_SKIP() << "a small disk needs the right to mount one";
+    write(small + "/casa.mdb", "la copia di ieri");
+    fill(file);
+    EseguiCopiaSicur(file, small + "/casa.mdb");
+    EXPECT_TRUE(owner.messages.last().startsWith("Impossibile eseguire la copia: disco pieno!"));
+    EXPECT_EQ(bytes(small + "/casa.mdb"), "la copia di ieri");
+    EXPECT_EQ(QDir(small).entryList(QDir::AllEntries | QDir::NoDotAndDotDot).size(), 1);
+    ::umount(QFile::encodeName(small));
+}
+
+TEST_F(ArchivesTest, RepairKeepsWhatCanBeReadAndTheDamagedFile) {
+    const QString file = path("archivi/casa.mdb"), kept = path("archivi/casa danneggiato.mdb");
+    fill(file);
+    const int items = sql(file, "SELECT count(*) FROM MAIN").toInt();
+    // Several holes, as by dd: one in the books' details, where their common rows stay whole.
+    QByteArray damaged = bytes(file);
+    const int page = 4096;
+    for (const char *mark : {"Libro 2000", "Libro 3000", "Sotto 1500"}) {
+        const int at = int(damaged.indexOf(mark)) / page * page;
+        ASSERT_GT(at, 0);
+        damaged.replace(at, page, QByteArray(page, '\0'));
+    }
+    write(file, damaged);
+    in("frmManArc", [&](QWidget *manager) {
+        press(manager, "cmdCorreggere");
+        EXPECT_EQ(listed(manager), (QStringList{"casa danneggiato.mdb", "casa.mdb"}));
+        press(manager, "cmdEsci");
+    });
+    EXPECT_TRUE(ScegliArchivio().isEmpty());
+    ASSERT_EQ(user.messages.size(), 1);
+    for (const QString part :
+         {"andata persa", "Dati comuni a tutte le raccolte: ", "Libri: ", "conservato in "})
+        EXPECT_TRUE(user.messages[0].contains(part)) << user.messages[0].toStdString();
+    EXPECT_EQ(bytes(kept), damaged);
+
+    EXPECT_EQ(sql(file, "PRAGMA integrity_check"), "ok");
+    EXPECT_GT(sql(file, "SELECT count(*) FROM MAIN WHERE Titolo IS NOT NULL").toInt(), items - 600);
+    EXPECT_EQ(sql(file, "SELECT count(*) FROM Q_LIB WHERE Titolo = 'Libro 1500'"), "1")
+        << "a title stays in the list without its details";
+    EXPECT_EQ(sql(file, "SELECT count(*) FROM Q_LIB WHERE SottoTitolo = 'Sotto 2000'"), "1")
+        << "and details without their title";
+    EXPECT_EQ(sql(file, "SELECT CONT.ID >= (SELECT max(RacID) FROM MAIN) FROM CONT"), "1");
+
+    // A sound archive is only compacted.
+    sql(file, "DELETE FROM MAIN WHERE RacID > 1000; DELETE FROM LIB WHERE ID > 1000");
+    const qint64 size = QFileInfo(file).size();
+    EXPECT_EQ(ComprimiERipara(file), "");
+    EXPECT_LT(QFileInfo(file).size(), size / 2);
+}
+
+TEST_F(ArchivesTest, RecoveryWindowRepairsArchivesAlone) {
+    const QString file = path("archivi/casa.mdb");
+    const QString items = sql(file, "SELECT count(*) FROM MAIN");
+    set("db_DefaultOpen", "-1");
+    write(file, QByteArray(4096, 'x'));
+    in("frmRecupero", [](QWidget *window) {
+        EXPECT_TRUE(window->findChild<QLabel *>("lblDsc")->text().startsWith("Errore nr."));
+        press(window, "cmdRecupero");
+    });
+    EXPECT_FALSE(bManArc(Apertura::Percorso, file, true).db);
+    EXPECT_TRUE(
+        user.messages.last().startsWith("Recupero dati terminato: ora bisogna riavviare il programma."));
+    EXPECT_EQ(get("db_AskOpen") + get("db_LastOpen") + get("db_DefaultOpen"), "-100");
+    EXPECT_EQ(bManArc(Apertura::Percorso, file, true).db->value("SELECT count(*) FROM MAIN"), items.toInt());
+
+    const QByteArray jet = QByteArray("\0\1\0\0Standard", 12) + QByteArray(20000, 'z');
+    write(path("vecchio.mdb"), jet);
+    in("frmRecupero", [](QWidget *window) {
+        EXPECT_TRUE(window->findChild<QLabel *>("lblDsc")->text().contains("non e' un archivio di questo"));
+        EXPECT_FALSE(window->findChild<QWidget *>("cmdRecupero")->isEnabled());
+        press(window, "cmdUscita");
+    });
+    EXPECT_FALSE(bManArc(Apertura::Percorso, path("vecchio.mdb"), true).db);
+    EXPECT_EQ(bytes(path("vecchio.mdb")), jet);
+}
+
+TEST_F(ArchivesTest, TellsWhoseArchiveItIs) {
+    const QString file = path("archivi/casa.mdb");
+    const auto leave = [](QWidget *manager) { press(manager, "cmdEsci"); };
+    for (const char *change : {"UPDATE CFG SET nVal = 2 WHERE dsc = 'DB_VERSION'",
+                               "UPDATE CFG SET nVal = 1, sVal = 'scf98' WHERE dsc LIKE 'DB_%'"}) {
+        sql(file, change);
+        in("frmManArc", leave);
+        EXPECT_FALSE(bManArc(Apertura::Percorso, file, false).db);
+        EXPECT_TRUE(user.messages.last().contains("non compatibile con la versione richiesta"));
+    }
+    // The fixed archive is a foreign file: the next start asks instead of failing again.
+    sql(path("altro.mdb"), "CREATE TABLE MAIN (a)");
+    set("db_DefaultOpen", "-1");
+    set("db_DefaultNameOpen", path("altro.mdb"));
+    EXPECT_FALSE(bManArc(Apertura::DaImpostazioni, {}, false).db);
+    EXPECT_TRUE(user.messages.last().contains("modManArc!bManArc"));
+    in("frmManArc", leave);
+    EXPECT_FALSE(bManArc(Apertura::DaImpostazioni, {}, false).db);
+}
+
+TEST_F(ArchivesTest, SettingsAreWrittenOnConfirmation) {
+    const auto start = [] { return Profile(programFolder() + "/scf.ini").keys("Application"); };
+    Profile(programFolder() + "/scf.ini").removeSection("Application");
+    in("frmConfig", [](QWidget *window) {
+        window->findChild<QCheckBox *>()->click();
+        press(window, "cmdAnnulla");
+    });
+    MostraConfigurazione(nullptr);
+    EXPECT_TRUE(start().isEmpty());
+
+    QDir().mkdir(path("archivi/estate"));
+    in("frmConfig", [&](QWidget *window) {
+        in("frmManArcCfg", [&](QWidget *archives) {
+            EXPECT_TRUE(archives->findChild<QRadioButton *>("optUltimo")->isChecked());
+            press(archives, "optApri");
+            press(archives, "chkModPos");
+            in("frmSceltaDir", [](QWidget *chooser) {
+                auto *folders = chooser->findChild<QListWidget *>("lstDir");
+                QTest::keyClick(folders, Qt::Key_Down);
+                QTest::keyClick(folders, Qt::Key_Return);
+                press(chooser, "cmdConferma");
+            });
+            press(archives, "cmdDirCopie");
+            press(archives, "cmdConferma");
+        });
+        press(window, "cmdArchivi");
+        press(window, "cmdConferma");
+    });
+    set("db_DirCopie", path("archivi"));
+    MostraConfigurazione(nullptr);
+    const Profile ini(programFolder() + "/scf.ini");
+    QStringList values;
+    for (const char *key : {"RacAvvio", "ElencoExt", "Win_RePos", "SuggAvvio"})
+        values << ini.text("Application", key, "none");
+    EXPECT_EQ(values, (QStringList{"0", "-1", "0", "1"}));
+    EXPECT_EQ(get("db_DirCopie"), path("archivi/estate/"));
+    EXPECT_EQ(get("db_DefaultNameOpen"), path("archivi/casa.mdb"));
+    EXPECT_EQ(get("db_AskOpen") + get("db_LastOpen") + get("db_DefaultOpen"), "00-1");
+}

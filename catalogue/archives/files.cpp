@@ -1,0 +1,213 @@
+#include "catalogue/archives/files.h"
+
+#include "catalogue/core/ini.h"
+#include "catalogue/core/tables.h"
+#include "catalogue/core/util.h"
+
+#include <QDir>
+#include <QFile>
+#include <QTemporaryDir>
+
+#include <unistd.h>
+
+namespace catalogue {
+
+using archive::Error;
+
+namespace {
+
+[[noreturn]] void fail(Error::Kind kind, const QString &description) {
+    throw Error(kind, 3000 + kind, description);
+}
+
+QString setting(const QString &key, const QString &fallback) {
+    QString value;
+    return bLeggiStr(scfIni("ManArc"), key, &value) ? value : fallback;
+}
+
+QString asFolder(const QString &path) {
+    const QString whole = sPercorsoApp(path);
+    return whole.endsWith('/') ? whole : whole + '/';
+}
+
+archive::DatabasePtr openAnywhere(const QString &path) {
+    try {
+        return archive::Database::open(path);
+    } catch (const Error &error) {
+        if (error.kind != Error::ReadOnly) throw;
+        return archive::Database::open(path, true); // a copy on a disc
+    }
+}
+
+bool isSound(archive::Database &db) {
+    try {
+        return db.value("PRAGMA quick_check(1)") == "ok";
+    } catch (const Error &error) {
+        if (error.kind != Error::Damaged) throw;
+        return false;
+    }
+}
+
+// A change that was cut off is undone under the file's old name: its journal would not be found by a new one.
+void settle(const QString &path) {
+    if (QFile::exists(path + "-journal")) archive::Database::open(path)->close();
+}
+
+// The rows that an archive cannot do without. Where one half of an item is lost, an empty one takes its
+// place, so that the other half is seen again; and no number in use may be given once more.
+void complete(archive::Database &db) {
+    db.execute("ATTACH ? AS modello", {ArchivioModello()});
+    db.transaction([&] {
+        for (const QString table : {"CFG", "GRDCONFIG"})
+            db.execute("INSERT OR IGNORE INTO main." + table + " SELECT * FROM modello." + table);
+        for (int i = 0; i < aRaccolte.size(); ++i) {
+            const tRaccolta &raccolta = aRaccolte[i];
+            if (raccolta.detailTable.isEmpty()) continue;
+            const QString detail = "INSERT OR IGNORE INTO main." + raccolta.detailTable + " (ID) ";
+            if (raccolta.sub >= 0) {
+                const tRaccolta &sub = aRaccolte[raccolta.sub];
+                db.execute(detail + "SELECT DISTINCT " + sub.subLink + " FROM main." + sub.table + " WHERE " +
+                           sub.subLink + " > 0");
+            }
+            db.execute("INSERT OR IGNORE INTO main.MAIN (TipoRac, RacID) SELECT ?, ID FROM main." +
+                           raccolta.detailTable,
+                       {i});
+            db.execute(detail + "SELECT RacID FROM main.MAIN WHERE RacID > 0 AND TipoRac = ?", {i});
+        }
+        const QVariant last = db.value("SELECT max(coalesce((SELECT max(ID) FROM main.CONT), 0), "
+                                       "coalesce((SELECT max(RacID) FROM main.MAIN), 0))");
+        db.execute("DELETE FROM main.CONT");
+        db.execute("INSERT INTO main.CONT VALUES (?)", {last});
+    });
+}
+
+// A second name for the damaged file, which stays when the repaired one takes the first.
+QString keepDamaged(const QString &path) {
+    const QFileInfo file(path);
+    const QString stem = file.path() + '/' + file.completeBaseName() + " danneggiato";
+    const QString extension = file.suffix().isEmpty() ? QString() : '.' + file.suffix();
+    QString kept = stem + extension;
+    for (int i = 2; QFile::exists(kept); ++i)
+        kept = stem + ' ' + QString::number(i) + extension;
+    if (::link(QFile::encodeName(path), QFile::encodeName(kept)) != 0 && !QFile::copy(path, kept)) {
+        QFile::remove(kept);
+        fail(Error::Full, "Impossibile conservare il file danneggiato in " + kept);
+    }
+    return kept;
+}
+
+QString nameOf(const QString &table) {
+    if (table == "MAIN") return "Dati comuni a tutte le raccolte";
+    if (table == "TAB") return "Voci degli elenchi";
+    for (const tRaccolta &raccolta : aRaccolte)
+        if (table == raccolta.detailTable || table == raccolta.table) return raccolta.caption;
+    return "Impostazioni dell'archivio (" + table + ")";
+}
+
+QString reportOf(const archive::Recovery &recovery, const QString &kept) {
+    QString text = "Tutti i dati dell'archivio sono stati recuperati.";
+    if (!recovery.complete) {
+        text = "Una parte dei dati non era piu' leggibile ed e' andata persa:";
+        for (const auto &[table, rows] : recovery.lost)
+            text += "\n - " + nameOf(table) + ": " +
+                    (rows < 0    ? "un numero imprecisato di righe"
+                     : rows == 1 ? "1 riga"
+                                 : forms::formatValue(rows, "#,##0") + " righe");
+    }
+    return text + "\n\nIl file danneggiato e' conservato in " + kept;
+}
+
+} // namespace
+
+QString CartellaArchivi() {
+    return asFolder(setting("db_DirArc", "."));
+}
+QString CartellaCopie() {
+    return asFolder(setting("db_DirCopie", "copie"));
+}
+QString EstensioneArchivi() {
+    return setting("db_Ext", ".mdb");
+}
+QString ArchivioModello() {
+    return sPercorsoApp(setting("db_Source", {}));
+}
+
+QStringList ElencoArchivi(const QString &folder) {
+    return QDir(folder).entryList({'*' + EstensioneArchivi()}, QDir::Files, QDir::Name | QDir::IgnoreCase);
+}
+
+void RinominaArchivio(const QString &from, const QString &to) {
+    settle(from);
+    if (!QFile::rename(from, to)) fail(Error::ReadOnly, "Impossibile rinominare " + from + " in " + to);
+}
+
+void EliminaArchivio(const QString &path) {
+    if (!QFile::remove(path)) fail(Error::ReadOnly, "Impossibile eliminare " + path);
+    QFile::remove(path + "-journal");
+}
+
+bool CopiaArchivio(const QString &source, const QString &target) {
+    const forms::Hourglass waiting;
+    forms::letEventsThrough();
+    if (!QFileInfo(target).dir().exists())
+        fail(Error::Missing, "Cartella non trovata: " + QFileInfo(target).path());
+    const auto db = openAnywhere(source);
+    if (!db->hasObject("MAIN") || !db->hasObject("CFG"))
+        fail(Error::NotAnArchive, "Il file non e' un archivio di questo programma: " + source);
+    const bool sound = isSound(*db);
+    db->close();
+    if (!sound && iMessaggio("L'archivio " + source +
+                                 " e' danneggiato: la copia avrebbe gli stessi danni, e prenderebbe il posto "
+                                 "di un'eventuale copia precedente. Vuoi copiarlo ugualmente?",
+                             2) != 1)
+        return false;
+    return archive::copy(source, target);
+}
+
+QString ComprimiERipara(const QString &path) {
+    try {
+        const auto db = archive::Database::open(path);
+        const bool sound = isSound(*db);
+        db->close();
+        if (sound) {
+            archive::compact(path, path);
+            return {};
+        }
+    } catch (const Error &error) {
+        // Only what is wrong inside the file can be repaired.
+        if (error.kind != Error::Damaged && error.kind != Error::NotAnArchive &&
+            error.kind != Error::Constraint)
+            throw;
+    }
+    return RiparaArchivio(path);
+}
+
+QString RiparaArchivio(const QString &path) {
+    const QTemporaryDir work(QFileInfo(path).path() + "/recupero-XXXXXX");
+    if (!work.isValid()) fail(Error::ReadOnly, "Impossibile scrivere nella cartella di " + path);
+    const QString made = work.filePath("nuovo");
+    const archive::Recovery recovery = archive::recover(path, ArchivioModello(), made);
+    const auto db = archive::Database::open(made);
+    complete(*db);
+    db->close();
+    const QString kept = keepDamaged(path);
+    try {
+        archive::compact(made, path);
+    } catch (...) {
+        QFile::remove(kept);
+        throw;
+    }
+    return reportOf(recovery, kept);
+}
+
+bool bRecuperabile(const QString &path) {
+    const QTemporaryDir work;
+    try {
+        archive::recover(path, ArchivioModello(), work.filePath("prova"));
+    } catch (const Error &error) {
+        return error.kind != Error::NotAnArchive;
+    }
+    return true;
+}
+
+} // namespace catalogue

@@ -1,0 +1,36 @@
+// What is done to archive files while no archive is open. Everything that fails throws archive::Error and
+// leaves the files as they were.
+#pragma once
+
+#include "platform/archive/archive.h"
+
+namespace catalogue {
+
+// From the settings; folders end with "/".
+QString CartellaArchivi();
+QString CartellaCopie();
+QString EstensioneArchivi();
+QString ArchivioModello(); // the template that new archives are copied from
+
+// File names, in the order of the alphabet.
+QStringList ElencoArchivi(const QString &folder);
+
+void RinominaArchivio(const QString &from, const QString &to);
+void EliminaArchivio(const QString &path);
+
+// Copies an archive of this program, replacing the target. A damaged one is copied only if the user wants it;
+// false: not copied.
+bool CopiaArchivio(const QString &source, const QString &target);
+
+// Rewrites an archive without unused space, or repairs it. The answer is empty for an archive that was
+// sound, else that of RiparaArchivio().
+QString ComprimiERipara(const QString &path);
+
+// Puts all that can be read of a damaged archive into a new one, which takes its name; the damaged file is
+// kept beside it. Tells the user what was lost and where the damaged file is.
+QString RiparaArchivio(const QString &path);
+
+// Whether a file that does not open holds anything of an archive.
+bool bRecuperabile(const QString &path);
+
+} // namespace catalogue
