@@ -62,6 +62,9 @@ protected:
             if (!front || front->objectName() != steps.first().first) return poll();
             const auto step = steps.takeFirst().second;
             poll();
+            // SCREENSHOTS names a folder for pictures of the windows.
+            if (const QString pictures = qEnvironmentVariable("SCREENSHOTS"); !pictures.isEmpty())
+                front->grab().save(pictures + '/' + front->objectName() + ".png");
             step(front);
         });
     }

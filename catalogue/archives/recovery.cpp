@@ -22,8 +22,8 @@ const char advice[] = "A causa di un problema esterno non e' possibile leggere u
                       " 3 - Ripristinare una copia di sicurezza dell'archivio\n"
                       " Se il problema persiste...\n"
                       " 4 - Installare nuovamente il programma";
-const char nothingToRepair[] = "Il contenuto del file non va riparato: il recupero automatico non serve.\n"
-                               "Al prossimo avvio il programma chiede quale archivio aprire.";
+const char noRepair[] = "Per questo file non e' possibile il recupero automatico.\n"
+                        "Al prossimo avvio il programma chiede quale archivio aprire.";
 
 // A file that is in use or cannot be written has nothing wrong inside, and a foreign one nothing of ours.
 bool canBeRepaired(const archive::Error &error, const QString &path) {
@@ -42,7 +42,7 @@ public:
         auto *Image1 = named(new QLabel, "Image1");
         Image1->setPixmap(picture("recovery").pixmap({48, 48}, devicePixelRatioF()));
         auto *lblDsc = named(new QLabel(problem), "lblDsc");
-        auto *lblCons = named(new QLabel(repairable ? advice : nothingToRepair), "lblCons");
+        auto *lblCons = named(new QLabel(repairable ? advice : noRepair), "lblCons");
         for (QLabel *label : {lblDsc, lblCons}) {
             label->setTextFormat(Qt::PlainText);
             label->setWordWrap(true);
@@ -98,9 +98,13 @@ void ChiediAlProssimoAvvio() {
 }
 
 void MostraRecupero(const archive::Error &error, const QString &path) {
+    const bool repairable = canBeRepaired(error, path);
+    // So far destroyed that only its rows tell what it was.
+    const bool unrecognised = repairable && error.kind == archive::Error::NotAnArchive;
     frmRecupero window(QStringLiteral("Errore nr.%1:%2 durante apertura %3")
-                           .arg(QString::number(error.number), error.description, path),
-                       path, canBeRepaired(error, path));
+                           .arg(QString::number(error.number),
+                                unrecognised ? "L'archivio e' danneggiato" : error.description, path),
+                       path, repairable);
     ChiediAlProssimoAvvio();
     window.showModal();
 }
