@@ -2,6 +2,7 @@
 #include "catalogue/core/ini.h"
 #include "catalogue/core/util.h"
 #include "catalogue/main/mainwindow.h"
+#include "catalogue/windows/windows.h"
 #include "platform/profile/profile.h"
 
 #include <QApplication>
@@ -45,12 +46,19 @@ int main(int argc, char *argv[]) {
         path.isEmpty() || !QFileInfo::exists(path) ? path : QFileInfo(path).absoluteFilePath();
     QDir::setCurrent(folder);
 
+    AttivaGuida();
+    MostraSplash();
     frmMain window;
+    QObject::connect(&window, &frmMain::ended, &application, &QApplication::quit);
     bool opened = false;
     Esegui("modMain!main", [&] {
         const auto mode = given.isEmpty() ? Apertura::DaImpostazioni : Apertura::Percorso;
         opened = window.bApriDB(int(mode), given, true);
         if (opened) window.Avvia();
     });
+    ChiudiSplash();
+    int tip = 0;
+    if (opened && bLeggiInt(scfIni("Application"), "SuggAvvio", &tip) && tip == 1)
+        MostraSuggerimenti("MAIN", &window);
     return opened ? QApplication::exec() : 0;
 }

@@ -12,6 +12,7 @@
 #include "catalogue/records/recordform.h"
 #include "catalogue/records/sub.h"
 #include "catalogue/search/search.h"
+#include "catalogue/windows/windows.h"
 
 #include <QApplication>
 #include <QCloseEvent>
@@ -169,10 +170,10 @@ void frmMain::createMenus() {
                  {"mnuVarieSalva", "&Salva disposizione elenco", nullptr, [this] { SalvaDisposizione(); }}});
     actions_["mnuEspandi"]->setCheckable(true);
     addMenu("&?", {{"mnuGuida", "Guida in linea", nullptr, [this] { PremiF1(this); }},
-                   {"mnuSuggerimenti", "Suggerimenti", nullptr, {}},
-                   {"mnuSysInfo", "Informazioni sul sistema", nullptr, {}},
+                   {"mnuSuggerimenti", "Suggerimenti", nullptr, [this] { MostraSuggerimenti("MAIN", this); }},
+                   {"mnuSysInfo", "Informazioni sul sistema", nullptr, [this] { MostraSysInfo(this); }},
                    separator,
-                   {"mnuAbout", "Informazioni sul programma...", nullptr, {}}});
+                   {"mnuAbout", "Informazioni sul programma...", nullptr, [this] { MostraAbout(this); }}});
 
     // A toolbar button runs the menu entry of its object name's number.
     for (auto *button : panBar_->findChildren<QToolButton *>()) {
@@ -343,7 +344,6 @@ void frmMain::ConArchivioChiuso(const std::function<void()> &work, int mode, con
         (mode == int(Apertura::Percorso) || !bApriDB(int(Apertura::Percorso), former, false))) {
         closing_ = true;
         close();
-        QApplication::exit();
         return;
     }
     InizializzaTab();
@@ -620,7 +620,7 @@ void frmMain::closeEvent(QCloseEvent *event) {
     if (!closing_ && !Chiudi()) return event->ignore();
     closing_ = true;
     hide();
-    QApplication::exit();
+    emit ended();
 }
 
 } // namespace catalogue

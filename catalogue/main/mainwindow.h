@@ -51,6 +51,9 @@ public:
     void CopieSicurezza(); // of the open archive, which is closed meanwhile
     bool Chiudi();         // saves, closes the archive and ends the program; false: it goes on
 
+signals:
+    void ended(); // the window has closed, and the archive with it
+
 protected:
     void resizeEvent(QResizeEvent *event) override;
     void closeEvent(QCloseEvent *event) override;

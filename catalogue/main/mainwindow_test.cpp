@@ -1,0 +1,270 @@
+// The whole program under real key presses and clicks; what it wrote is read with plain SQLite.
+#include "catalogue/main/mainwindow.h"
+
+#include "catalogue/archives/code.h"
+#include "catalogue/core/ini.h"
+#include "catalogue/core/tables.h"
+#include "catalogue/core/util.h"
+#include "platform/forms/answers.h"
+#include "platform/profile/profile.h"
+
+#include <QApplication>
+#include <QProcess>
+#include <QPushButton>
+#include <QTabWidget>
+#include <QTemporaryDir>
+#include <QTest>
+#include <QTimer>
+#include <gtest/gtest.h>
+#include <signal.h>
+
+using namespace catalogue;
+
+namespace {
+
+// Runs steps, one in each dialog that opens from now on.
+void inDialogs(QList<std::function<void(QWidget *)>> steps) {
+    auto *timer = new QTimer(qApp);
+    QObject::connect(timer, &QTimer::timeout, [timer, steps]() mutable {
+        QWidget *dialog = QApplication::activeModalWidget();
+        if (!dialog) return;
+        const auto step = steps.takeFirst();
+        timer->stop(); // typing lets events through
+        step(dialog);
+        steps.isEmpty() ? timer->deleteLater() : timer->start();
+    });
+    timer->start(5);
+}
+
+class Program : public testing::Test {
+protected:
+    void SetUp() override {
+        const QString settings = programFolder() + "/scf.ini";
+        QFile::remove(settings);
+        ASSERT_TRUE(QFile::copy(SOURCE_DIR "/scf.ini", settings));
+        path = folder.filePath("prova.mdb");
+        ASSERT_TRUE(QFile::copy(PROGRAMS "/esempi.mdb", path));
+        session() = {};
+        start();
+    }
+    void TearDown() override { window->close(); }
+
+    void start() {
+        window = std::make_unique<frmMain>();
+        ASSERT_TRUE(window->bApriDB(2, path, true));
+        window->Avvia();
+        window->activateWindow();
+    }
+    void restart() {
+        window->close();
+        window.reset();
+        start();
+    }
+    void key(Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
+        QWidget *target = QApplication::focusWidget();
+        QTest::keyClick(target ? target : window.get(), key, modifiers);
+        if (QWidget *list = QApplication::activePopupWidget()) list->close(); // a lookup field opened it
+    }
+    void type(const QString &text) { QTest::keyClicks(QApplication::focusWidget(), text); }
+    template <class T> T *find(const QString &name) { return window->findChild<T *>(name); }
+    void press(const QString &button) { QTest::mouseClick(find<QWidget>(button), Qt::LeftButton); }
+    int count() { return window->list()->count(); }
+
+    // The answer of the sqlite3 program.
+    QString sql(const QString &statement) {
+        QProcess process;
+        process.start("sqlite3", {path, statement});
+        process.waitForFinished();
+        return QString::fromUtf8(process.readAllStandardOutput() + process.readAllStandardError()).trimmed();
+    }
+
+    QTemporaryDir folder;
+    QString path;
+    forms::Answers user;
+    std::unique_ptr<frmMain> window;
+};
+
+} // namespace
+
+TEST_F(Program, MovesThroughAllCollectionsByTabAndKey) {
+    const QList<std::pair<Qt::Key, int>> keys{{Qt::Key_P, 7}, {Qt::Key_L, 0}, {Qt::Key_R, 1}, {Qt::Key_A, 2},
+                                              {Qt::Key_V, 3}, {Qt::Key_S, 4}, {Qt::Key_M, 5}, {Qt::Key_O, 6}};
+    for (const auto &[letter, collection] : keys) {
+        key(letter, Qt::ControlModifier);
+        EXPECT_EQ(session().iRacCorrente, collection);
+        EXPECT_GT(count(), 0);
+        EXPECT_EQ(window->grid()->rowCount(), count());
+    }
+    for (const auto &[letter, collection] : keys) {
+        press(QStringLiteral("tabSelez(%1)").arg(collection));
+        EXPECT_EQ(session().iRacCorrente, collection);
+        // Every field of the field table stands on the page that the table names.
+        auto *panel = find<QTabWidget>("panRecord");
+        for (int i = 0; i < aCampi[collection].size(); ++i) {
+            forms::Field *field = window->recordForm().field(i);
+            ASSERT_TRUE(field) << aCampi[collection][i].control.toStdString();
+            EXPECT_TRUE(panel->widget(aCampi[collection][i].page)->isAncestorOf(field->widget()));
+        }
+    }
+    EXPECT_TRUE(user.messages.isEmpty()) << user.messages.join('\n').toStdString();
+}
+
+TEST_F(Program, CreatesEditsDuplicatesAndDeletesInEveryCollection) {
+    for (int collection = 0; collection < 8; ++collection) {
+        window->SelezionaRaccolta(collection);
+        const int before = count();
+        const QString table = aRaccolte[collection].detailTable;
+        key(Qt::Key_F12);
+        QWidget *code = window->recordForm().field(0)->widget();
+        code->setFocus();
+        type("N" + QString::number(collection));
+        key(Qt::Key_Return); // on to the title, or the masthead
+        EXPECT_EQ(QApplication::focusWidget(), window->recordForm().field(1)->widget());
+        if (collection != 1) type("L'albero \"blu\"");
+        key(Qt::Key_F11);
+        EXPECT_EQ(count(), before + 2);
+        const QString where =
+            QStringLiteral("FROM MAIN JOIN %1 ON RacID = %1.ID WHERE Cod = 'N%2'").arg(table).arg(collection);
+        EXPECT_EQ(sql("SELECT count(*), count(DISTINCT RacID) " + where), "2|2");
+        EXPECT_EQ(sql("SELECT DISTINCT Titolo " + where), collection == 1 ? "" : "L'albero \"blu\"");
+
+        user.answers = {forms::Answer::No};
+        press("cmdCancella");
+        EXPECT_EQ(count(), before + 2);
+        press("cmdCancella");
+        EXPECT_EQ(count(), before + 1);
+        EXPECT_TRUE(user.messages.last().startsWith("Vuoi veramente cancellare il record corrente (N"));
+    }
+    EXPECT_EQ(sql("PRAGMA integrity_check"), "ok");
+    // Nothing is left of what was deleted.
+    for (int collection = 0; collection < 8; ++collection)
+        EXPECT_EQ(sql("SELECT count(*) FROM " + aRaccolte[collection].detailTable +
+                      " WHERE ID NOT IN (SELECT RacID FROM MAIN)"),
+                  "0");
+}
+
+TEST_F(Program, KeepsEditsAndItsPlaceOverARestart) {
+    find<QLineEdit>("txtTitolo")->setFocus();
+    key(Qt::Key_A, Qt::ControlModifier); // the text's own key, not the audio collection's
+    type("Titolo cambiato");
+    window->list()->moveNext(); // leaving the record saves it
+    EXPECT_EQ(sql("SELECT count(*) FROM MAIN WHERE Titolo = 'Titolo cambiato'"), "1");
+    find<QLineEdit>("txtTitolo")->setFocus();
+    key(Qt::Key_End);
+    type(" e altro");
+    window->resize(1010, 650);
+    window->move(33, 44);
+    restart();
+    EXPECT_EQ(sql("SELECT count(*) FROM MAIN WHERE Titolo LIKE '% e altro'"), "1");
+    EXPECT_EQ(window->size(), QSize(1010, 650));
+    EXPECT_EQ(window->pos(), QPoint(33, 44));
+}
+
+TEST_F(Program, AnEmptyCollectionInvitesToCreateTheFirstRecord) {
+    window->SelezionaRaccolta(2);
+    window->CancellaMultiplo();
+    EXPECT_EQ(count(), 0);
+    EXPECT_EQ(sql("SELECT count(*) FROM AUDSUB"), "0"); // the tracks went with their items
+    EXPECT_FALSE(find<QTabWidget>("panRecord")->isEnabled());
+    EXPECT_FALSE(find<QPushButton>("cmdDuplica")->isEnabled());
+    EXPECT_EQ(QApplication::focusWidget(), find<QWidget>("cmdAddNew"));
+    press("cmdEspandi"); // a new record brings the form back
+    EXPECT_FALSE(window->recordForm().window->isVisible());
+    press("cmdAddNew");
+    EXPECT_EQ(count(), 1);
+    EXPECT_TRUE(window->recordForm().window->isVisible());
+    EXPECT_TRUE(find<QTabWidget>("panRecord")->isEnabled());
+}
+
+TEST_F(Program, EnterWalksTheFieldsOverThePages) {
+    auto *panel = find<QTabWidget>("panRecord");
+    window->recordForm().field(0)->widget()->setFocus();
+    const int fields = int(aCampi[0].size());
+    for (int i = 1; i <= fields; ++i) {
+        if (aCampi[0][i - 1].control == "txtNote") { // a note takes the Enter key for itself
+            key(Qt::Key_Return);
+            EXPECT_EQ(QApplication::focusWidget(), find<QWidget>("txtNote"));
+            window->recordForm().field(i)->widget()->setFocus();
+            panel->setCurrentIndex(aCampi[0][i].page);
+            continue;
+        }
+        key(Qt::Key_Return);
+        EXPECT_EQ(QApplication::focusWidget(), window->recordForm().field(i % fields)->widget()) << i;
+        EXPECT_EQ(panel->currentIndex(), aCampi[0][i % fields].page);
+    }
+}
+
+TEST_F(Program, TheSubCollectionBelongsToTheCurrentItem) {
+    window->SelezionaRaccolta(2);
+    window->list()->moveNext();
+    const QString owner = window->list()->field("AUD.ID").toString();
+    const int before = sql("SELECT count(*) FROM AUDSUB WHERE AudID = " + owner).toInt();
+    inDialogs({[](QWidget *sub) {
+        EXPECT_TRUE(sub->windowTitle().startsWith("Sottoraccolta Brani - A002 La traviata"));
+        QTest::mouseClick(sub->findChild<QPushButton *>("cmdAddNew"), Qt::LeftButton);
+        auto *title = sub->findChild<QLineEdit *>("txtSubAudTitolo");
+        title->setFocus();
+        QTest::keyClicks(title, "Brindisi");
+        QTest::keyClick(title, Qt::Key_Escape);
+    }});
+    key(Qt::Key_F9);
+    EXPECT_TRUE(user.messages.isEmpty()) << user.messages.join('\n').toStdString();
+    EXPECT_EQ(session().iRacCorrente, 2);
+    EXPECT_EQ(sql("SELECT count(*) FROM AUDSUB WHERE AudID = " + owner).toInt(), before + 1);
+    EXPECT_EQ(sql("SELECT AudID FROM AUDSUB WHERE Titolo = 'Brindisi'"), owner);
+}
+
+TEST_F(Program, AsksForTheAccessCodeAndKeepsOnlyAVerifier) {
+    ConfWrite(*session().dbArchivio, "PWD", VerificatoreCodice(" Segreto "), 0);
+    EXPECT_FALSE(sql("SELECT * FROM CFG").contains("segreto", Qt::CaseInsensitive));
+    window->close();
+    const auto code = [](const QString &text) {
+        return [text](QWidget *prompt) {
+            auto *box = prompt->findChild<QLineEdit *>("txtCodice");
+            QTest::keyClicks(box, text);
+            QTest::keyClick(box, Qt::Key_Return);
+        };
+    };
+    frmMain other;
+    inDialogs({code("sbagliato"), code("ancora")});
+    EXPECT_FALSE(other.bApriDB(2, path, true)); // and no archive is chosen in the manager
+    EXPECT_EQ(user.messages, (QStringList{"Codice d'accesso errato!", "Codice d'accesso errato!"}));
+    inDialogs({code("segreto")});
+    EXPECT_TRUE(other.bApriDB(2, path, true));
+    EXPECT_TRUE(ChiudiDB(session().dbArchivio));
+}
+
+// Killed at any moment, the program leaves whole items only.
+TEST_F(Program, KilledWhileItCreatesItemsLeavesNoHalfOne) {
+    window->close();
+    for (int round = 0; round < 6; ++round) {
+        QProcess program;
+        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+        environment.insert("SCF_TEST_ARCHIVE", path);
+        program.setProcessEnvironment(environment);
+        program.start(QCoreApplication::applicationFilePath(),
+                      {"--gtest_also_run_disabled_tests", "--gtest_filter=*CreatesForEver"});
+        ASSERT_TRUE(program.waitForReadyRead(30000));
+        QTest::qWait(50 + 37 * round);
+        ::kill(pid_t(program.processId()), SIGKILL);
+        program.waitForFinished();
+        EXPECT_EQ(sql("PRAGMA integrity_check"), "ok");
+        EXPECT_EQ(sql("SELECT count(*) FROM MAIN LEFT JOIN LIB ON LIB.ID = RacID WHERE TipoRac = 0 AND "
+                      "LIB.ID IS NULL"),
+                  "0");
+        EXPECT_EQ(sql("SELECT count(*) FROM LIB WHERE ID NOT IN (SELECT RacID FROM MAIN)"), "0");
+    }
+    EXPECT_GT(sql("SELECT count(*) FROM LIB").toInt(), 20);
+    start();
+}
+
+TEST(Child, DISABLED_CreatesForEver) {
+    forms::Answers user;
+    frmMain window;
+    ASSERT_TRUE(window.bApriDB(2, qEnvironmentVariable("SCF_TEST_ARCHIVE"), true));
+    window.Avvia();
+    puts("ready");
+    fflush(stdout);
+    while (true)
+        window.TastoAddNew();
+}
