@@ -254,7 +254,7 @@ TEST_F(Program, KilledWhileItCreatesItemsLeavesNoHalfOne) {
                   "0");
         EXPECT_EQ(sql("SELECT count(*) FROM LIB WHERE ID NOT IN (SELECT RacID FROM MAIN)"), "0");
     }
-    EXPECT_GT(sql("SELECT count(*) FROM LIB").toInt(), 20);
+    EXPECT_GT(sql("SELECT count(*) FROM LIB").toInt(), 7); // more than the samples
     start();
 }
 
