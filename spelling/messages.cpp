@@ -174,7 +174,8 @@ QMessageBox::StandardButton showMessage(QWidget *owner, const QString &text, con
 void prepareFileDialog(QFileDialog &dialog) {
     dialog.setOption(QFileDialog::DontUseNativeDialog);
     if (auto *files = dialog.findChild<QTreeView *>("treeView")) {
-        files->header()->setSectionResizeMode(1, QHeaderView::ResizeToContents);
+        files->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
+        files->header()->setSectionResizeMode(0, QHeaderView::Stretch);
         files->setColumnHidden(2, true); // the type: all are alike
     }
 }

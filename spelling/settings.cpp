@@ -26,7 +26,7 @@ QString withSlash(const QString &folder) {
 }
 
 QString findIn(const QString &folder, const QString &name) {
-    QString path = withSlash(folder) + name;
+    QString path = folder == "." ? name : withSlash(folder) + name;
     return !folder.isEmpty() && QFileInfo(path).isFile() ? path : QString();
 }
 

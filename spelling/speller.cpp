@@ -9,6 +9,7 @@
 #include <QFileInfo>
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -83,6 +84,7 @@ int Speller::add(const QString &word) {
         return CannotWrite;
     }
     proofing->learn(word);
+    proofing->ignored.remove(word); // else it could be added twice
     return 0;
 }
 
@@ -128,7 +130,9 @@ int16_t SP_LoadSpell(const char *mainPath, const char *userPath, int32_t, int32_
     QString mainFile = findFile(QFile::decodeName(mainPath));
     std::unique_ptr<Proofing> proofing = mainFile.isEmpty() ? nullptr : Proofing::open(mainFile);
     if (!proofing) {
-        SP_ErrorBox(nullptr, NoMain);
+        // Hosts try again at each command and window: a missing installed dictionary is told once.
+        static QString told;
+        if (mainFile.isEmpty() || std::exchange(told, mainFile) != mainFile) SP_ErrorBox(nullptr, NoMain);
         return 1;
     }
     *mainOpen = 1;

@@ -245,9 +245,8 @@ private:
             if (!host_.nextWord || host_.nextWord(word, context, &offset, &repetitions, &host_) <= 0)
                 return false;
             word[255] = context[255] = 0;
-            auto change = changes() ? changes()->find(word) : ChangeAllList::iterator();
-            if (changes() && change != changes()->end() && !host_.noReplace) {
-                host_.replaceWord(change->second.constData());
+            if (changes() && changes()->count(word) && !host_.noReplace) {
+                host_.replaceWord(changes()->at(word).constData());
                 continue;
             }
             memcpy(host_.currentWord, word, sizeof word);
@@ -295,7 +294,7 @@ private:
 
     void enableForWord() {
         replace_->setText(textOf(5500));
-        replace_->setEnabled(!host_.noReplace);
+        replace_->setEnabled(host_.replaceWord && !host_.noReplace);
         check_->setEnabled(true);
         add_->setEnabled(host_.canAdd);
     }
@@ -342,7 +341,7 @@ private:
         }
         QList<QListWidgetItem *> chosen = list_->selectedItems();
         QByteArray text = toWindowsText(chosen.isEmpty() ? edit_->text() : chosen.first()->text());
-        if (host_.replaceWord) host_.replaceWord(text.constData());
+        host_.replaceWord(text.constData());
         if (changes()) changes()->emplace(host_.currentWord, text);
         goOn();
     }

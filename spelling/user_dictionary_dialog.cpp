@@ -252,9 +252,12 @@ private:
             SP_ErrorBox(this, 5406);
             return;
         }
-        QByteArray bytes;
+        QString text;
         for (const QString &word : words_.stringList())
-            bytes += toWindowsText(word) + "\r\n";
+            text += word + "\r\n";
+        bool whole = true;
+        QByteArray bytes = toWindowsText(text, &whole);
+        if (!whole) bytes = text.toUtf8(); // which an import understands too
         if (file.write(bytes) != bytes.size() || !file.commit())
             SP_ErrorBox(this, file.error() == QFileDevice::ResourceError ? 5416 : 5415);
         else

@@ -8,6 +8,7 @@
 #include <QApplication>
 #include <QDeadlineTimer>
 #include <QDir>
+#include <QElapsedTimer>
 #include <QFile>
 #include <QFileDialog>
 #include <QLabel>
@@ -21,7 +22,8 @@
 
 namespace {
 
-// Plays the user: each step gets the dialog that is open when its turn comes.
+// Plays the user: each step gets the dialog that is open when its turn comes. SCREENSHOTS names a folder for
+// a picture before each step.
 class User {
 public:
     using Step = std::function<void(QWidget *)>;
@@ -42,10 +44,18 @@ private:
                 static_cast<QDialog *>(dialog)->done(0);
                 return;
             }
+            takePicture(dialog);
             Step step = steps_.front();
             steps_.pop_front();
             step(dialog);
         });
+    }
+
+    static void takePicture(QWidget *dialog) {
+        static int number = 0;
+        QString folder = qEnvironmentVariable("SCREENSHOTS");
+        if (!folder.isEmpty())
+            dialog->grab().save(QString("%1/%2.png").arg(folder).arg(++number, 3, 10, QChar('0')));
     }
 
     std::deque<Step> steps_;
@@ -91,13 +101,6 @@ User::Step expectText(int number, const QString &text) {
                   text.toStdString());
     };
 }
-// SCREENSHOTS names a folder for pictures of the dialogs.
-User::Step picture(const QString &name) {
-    return [=](QWidget *dialog) {
-        if (qEnvironmentVariableIsSet("SCREENSHOTS"))
-            dialog->grab().save(qEnvironmentVariable("SCREENSHOTS") + '/' + name + ".png");
-    };
-}
 
 class SpellHostTest : public testing::Test {
 protected:
@@ -136,19 +139,16 @@ TEST_F(SpellHostTest, CorrectsAText) {
     User user{expectText(11, "nerro"),
               expectText(25, "Parola incerta"),
               expectText(26, "3 parole nel testo"),
-              picture("spelling"),
               type(11, "nero"),
               click(21),
               expectText(11, "casetina"), // the second "nerro" is replaced without a question
               click(22),
               expectText(11, "perche'"),
-              picture("spelling-accent"),
               press(Qt::Key_1), // the first suggestion
               expectText(11, "Pwkw"),
               click(23),
               expectText(25, "Controllo ortografico terminato"),
               expectText(27, "4 parole incerte"),
-              picture("spelling-end"),
               click(21)};
     EXPECT_EQ(checked("Il gatto nerro, Юрий: nerro. Una casetina, perche' Pwkw e la casetina di Zorbulo")
                   .toStdString(),
@@ -181,7 +181,9 @@ TEST_F(SpellHostTest, ChecksWordsTypedIntoTheDialog) {
 TEST_F(SpellHostTest, TellsWhenSpellingIsNotAvailable) {
     QString text = "nerro";
     User user{expectMessage("Impossibile aprire il file del Dizionario principale.")};
-    EXPECT_FALSE(host.check(text, path("none.mpr"), {}));
+    write("broken.mpr", "[Dizionario]\nAffissi=none.aff\nParole=none.dic\n");
+    EXPECT_FALSE(host.check(text, path("broken.mpr"), {}));
+    EXPECT_FALSE(host.check(text, path("broken.mpr"), {})); // told once
 }
 
 TEST_F(SpellHostTest, TellsWhenTheUserDictionaryIsDamaged) {
@@ -194,8 +196,7 @@ TEST_F(SpellHostTest, TellsWhenTheUserDictionaryIsDamaged) {
 TEST_F(SpellHostTest, EditsTheUserDictionary) {
     write("io.upr", "Zorbulo\nroxa\nRoxa\n");
     write("list.txt", "alfaa\tbetaa,gammaa;casa");
-    User user{picture("user-dictionary"),
-              type(205, "a"),
+    User user{type(205, "a"),
               click(203),
               expectMessage("Parola troppo corta per il Dizionario utente."),
               type(205, "casa"),
@@ -211,7 +212,6 @@ TEST_F(SpellHostTest, EditsTheUserDictionary) {
               },
               click(204),
               click(206),
-              picture("user-dictionary-files"),
               click(208),
               [this](QWidget *dialog) {
                   dialog->grab();
@@ -239,22 +239,24 @@ TEST_F(SpellHostTest, CancellingKeepsTheUserDictionary) {
         click(2),
         expectMessage("Il Dizionario utente è stato modificato. Vuoi davvero annullare?", QMessageBox::No),
         click(2),
-        [](QWidget *box) {
-            picture("question")(box);
-            static_cast<QMessageBox *>(box)->button(QMessageBox::Yes)->click();
-        }};
+        [](QWidget *box) { static_cast<QMessageBox *>(box)->button(QMessageBox::Yes)->click(); }};
     editDictionary();
     EXPECT_EQ(read("io.upr"), "Zorbulo\n");
 }
 
-TEST_F(SpellHostTest, StopsAnImport) {
+QByteArray manyWords(int count) {
     QByteArray words;
-    for (int i = 0; i < 2000000; ++i) {
-        QByteArray word = "zq";
+    for (int i = 0; i < count; ++i) {
+        words += "zq";
         for (int digits = i, k = 0; k < 5; ++k, digits /= 26)
-            word += char('a' + digits % 26);
-        words += word + ' ';
+            words += char('a' + digits % 26);
+        words += '\n';
     }
+    return words;
+}
+
+TEST_F(SpellHostTest, StopsAnImport) {
+    QByteArray words = manyWords(2000000);
     write("list.txt", words);
     User user{[](QWidget *dialog) {
                   if (!item(dialog, 208)->isVisible()) click(206)(dialog);
@@ -265,7 +267,6 @@ TEST_F(SpellHostTest, StopsAnImport) {
                   QMetaObject::invokeMethod(dialog, "accept");
               },
               [](QWidget *progress) {
-                  picture("import")(progress);
                   User::pause.setRemainingTime(500);
                   EXPECT_TRUE(QTest::qWaitForWindowActive(progress));
                   QTest::keyClick(progress, Qt::Key_Escape);
@@ -274,6 +275,29 @@ TEST_F(SpellHostTest, StopsAnImport) {
     editDictionary();
     EXPECT_TRUE(read("io.upr").startsWith("Zorbulo\nzqaaaaa\n"));
     EXPECT_LT(read("io.upr").size(), words.size());
+}
+
+TEST_F(SpellHostTest, EditsALargeUserDictionaryWithoutDelay) {
+    write("io.upr", manyWords(100000));
+    QElapsedTimer timer;
+    auto expectSoon = [&](const char *what) { EXPECT_LT(timer.restart(), 3000) << what; };
+    User user{[&](QWidget *dialog) {
+                  dialog->grab();
+                  expectSoon("listing");
+                  type(205, "Pwkw")(dialog);
+                  click(203)(dialog);
+                  expectSoon("adding");
+                  click(204)(dialog);
+                  expectSoon("deleting");
+                  type(205, "Pwkx")(dialog);
+                  click(203)(dialog);
+                  timer.restart();
+              },
+              click(1)};
+    timer.start();
+    editDictionary();
+    expectSoon("saving");
+    EXPECT_TRUE(read("io.upr").endsWith("\nPwkx\n"));
 }
 
 class DictionariesTest : public SpellHostTest {
@@ -302,7 +326,7 @@ TEST_F(DictionariesTest, NewEmptiesAnOldFileOnlyWhenConfirmed) {
     auto replace =
         expectMessage("OLD.UPR Questo file già esiste. Vuoi sostituire il file corrente?", QMessageBox::Yes);
     {
-        User user{picture("dictionaries"), name("old"), click(1025), replace, call("reject")};
+        User user{name("old"), click(1025), replace, call("reject")};
         EXPECT_EQ(choose(), 0);
     }
     EXPECT_EQ(read("old.upr"), "parola\n");
@@ -335,8 +359,7 @@ TEST_F(SpellHostTest, Options) {
     int16_t typing = 8, position = 9;
     auto options = host.function<decltype(SP_SpellingOptions)>("SP_SpellingOptions");
     {
-        User user{picture("options"), click(201),
-                  [](QWidget *dialog) { static_cast<QDialog *>(dialog)->reject(); }};
+        User user{click(201), [](QWidget *dialog) { static_cast<QDialog *>(dialog)->reject(); }};
         EXPECT_EQ(options(&typing, &position), 0);
         EXPECT_EQ(typing, 8);
     }
@@ -358,22 +381,21 @@ TEST_F(SpellHostTest, Thesaurus) {
     EXPECT_STREQ(result, "4\4agnello;");
 
     User user{expectText(106, "casa:"),
-              picture("thesaurus"),
               type(103, "casaa"),
               click(1),
               expectText(106, "Parola non trovata. Parole vicine:"),
-              picture("thesaurus-near"),
               click(101),
               [](QWidget *dialog) {
-                  picture("thesaurus-previous")(dialog);
                   item<QAbstractItemView>(dialog, 101)
                       ->setCurrentIndex(item<QAbstractItemView>(dialog, 101)->model()->index(0, 0));
                   click(1)(dialog);
               },
               expectText(106, "casa:"),
               [](QWidget *dialog) {
-                  QMetaObject::invokeMethod(item(dialog, 104), "anchorClicked", Q_ARG(QUrl, QUrl("1")));
-                  picture("thesaurus-chosen")(dialog);
+                  QWidget *meanings = item(dialog, 104);
+                  meanings->setFocus();
+                  for (auto key : {Qt::Key_Tab, Qt::Key_Tab, Qt::Key_Return})
+                      QTest::keyClick(meanings, key);
               },
               click(102)};
     EXPECT_EQ(host.function<decltype(WordFinderDialog)>("WordFinderDialog")("casa", 4, result, &length, 0, 0,
