@@ -73,15 +73,24 @@ Speller *speller() {
     return open.get();
 }
 
+QStringList Speller::wordsInFile() const {
+    QStringList words = userWords;
+    readWords(userPath, words);
+    return words;
+}
+
 int Speller::add(const QString &word) {
     if (int error = checkNewWord(word)) return error;
     if (proofing->knows(word) && !proofing->ignored.contains(word)) return AlreadyKnown;
     if (!userOpen) return NoUser;
     if (userReadOnly) return ReadOnly;
-    userWords += word;
-    if (saveAtOnce && !writeWords(userPath, userWords)) {
-        userWords.removeLast();
-        return CannotWrite;
+    if (saveAtOnce) {
+        QStringList words = wordsInFile();
+        if (!words.contains(word)) words += word;
+        if (!writeWords(userPath, words)) return CannotWrite;
+        userWords = words;
+    } else {
+        userWords += word;
     }
     proofing->learn(word);
     proofing->ignored.remove(word); // else it could be added twice
@@ -91,10 +100,8 @@ int Speller::add(const QString &word) {
 int Speller::remove(const QString &word) {
     if (int error = checkNewWord(word)) return error;
     if (userReadOnly) return ReadOnly;
-    qsizetype place = userWords.indexOf(word);
-    if (place < 0) return NotFound;
-    QStringList rest = userWords;
-    rest.removeAt(place);
+    QStringList rest = saveAtOnce ? wordsInFile() : userWords;
+    if (!rest.removeOne(word)) return NotFound;
     if (saveAtOnce && !writeWords(userPath, rest)) return CannotWrite;
     setUserWords(rest);
     return 0;

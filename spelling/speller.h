@@ -17,6 +17,9 @@ struct Speller {
     int remove(const QString &word);
 
     void setUserWords(const QStringList &words);
+
+private:
+    QStringList wordsInFile() const; // another program may have added some since
 };
 
 // Null while no dictionary is open.

@@ -21,8 +21,7 @@ struct SPRect {
     int32_t left, top, right, bottom;
 };
 
-// ---- Dictionaries
-// -------------------------------------------------------------------------------------------
+// ---- Dictionaries ----
 
 // 1 when the library can be used. Missing dictionaries are told by SP_LoadSpell; they are no reason to end.
 SP_EXPORT int32_t SPInitSpeller();
@@ -38,8 +37,7 @@ SP_EXPORT int16_t SP_UnloadSpell(uint8_t *mainOpen, uint8_t *userOpen);
 SP_EXPORT void SP_UpdateBallCursor(int32_t, int32_t); // does nothing
 SP_EXPORT int32_t CHP_DLLSpellCheck();                // 1: a probe
 
-// ---- Misspelled words
-// ---------------------------------------------------------------------------------------
+// ---- Misspelled words ----
 
 // 1 when a word was found: its offset from the start of `text` and its length are stored, and the number of
 // known words passed before it is added to *wordCount. 0 at the end of the text, with offset and length 0.
@@ -63,8 +61,7 @@ SP_EXPORT int16_t SP_VerifyWord(const char *word); // 0: known
 SP_EXPORT int16_t SP_AddUserWord(const char *word);
 SP_EXPORT int16_t SP_DeleteUserWord(const char *word);
 
-// ---- Spelling dialog
-// ----------------------------------------------------------------------------------------
+// ---- Spelling dialog ----
 
 struct SPDialogRecord;
 
@@ -115,8 +112,7 @@ SP_EXPORT int16_t SP_DoSpellDialogWithScript(SPDialogRecord *record, const char 
                                              void *owner, int16_t scriptMode);
 SP_EXPORT void SP_CloseSpellDialog(SPDialogRecord *record, uint8_t *contextShown, SPRect *rectangle);
 
-// ---- Choosing and editing dictionaries, options
-// -------------------------------------------------------------
+// ---- Choosing and editing dictionaries, options ----
 
 // With `notOpen` the dictionaries are opened for the dialog only; else they are open again afterwards.
 SP_EXPORT int16_t SP_EditUserDictionary(const char *mainPath, const char *userPath, int32_t, int32_t,
@@ -145,8 +141,7 @@ SP_EXPORT void UpdateRegistryForDictionary(); // does nothing: the MIME package 
 // custom.
 SP_EXPORT int16_t SP_SpellingOptions(int16_t *whileTyping, int16_t *position);
 
-// ---- Settings and files
-// -------------------------------------------------------------------------------------
+// ---- Settings and files ----
 
 // The settings that the runtime uses too. `module` is not needed here.
 SP_EXPORT int32_t ML_GetVareloProfileString(const char *section, const char *key, const char *fallback,
@@ -170,8 +165,7 @@ SP_EXPORT void MakeTempFileName(char *buffer); // makes the file; `buffer` needs
 SP_EXPORT int32_t IsNewShell();
 SP_EXPORT int32_t IsWin32s();
 
-// ---- Messages
-// -----------------------------------------------------------------------------------------------
+// ---- Messages ----
 
 struct VareloMessageBlock {
     void *module;
@@ -198,8 +192,7 @@ SP_EXPORT int32_t CSetProp(void *owner, int16_t key, intptr_t value);
 SP_EXPORT intptr_t CGetProp(void *owner, int16_t key);
 SP_EXPORT intptr_t CRemoveProp(void *owner, int16_t key);
 
-// ---- Thesaurus
-// ----------------------------------------------------------------------------------------------
+// ---- Thesaurus ----
 
 SP_EXPORT int16_t OpenWordFinder(const char *path, int32_t, int32_t); // a ".mth" file
 SP_EXPORT int16_t CloseWordFinder();

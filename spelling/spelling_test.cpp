@@ -118,7 +118,9 @@ TEST_F(SpellingTest, AddsAndDeletesUserWords) {
     EXPECT_EQ(SP_DeleteUserWord("casa"), 5414);
     EXPECT_EQ(SP_VerifyWord("Zorbulo"), 1);
     EXPECT_EQ(SP_VerifyWord("casa"), 0);
+    write("io.upr", "Altrox\n"); // by another program
     EXPECT_EQ(SP_AddUserWord("Zorbulo"), 0);
+    EXPECT_EQ(read("io.upr"), "Altrox\nZorbulo\n");
 }
 
 TEST_F(SpellingTest, LoadsLargeUserDictionariesWithoutDelay) {
