@@ -6,6 +6,8 @@
 #include <QBuffer>
 #include <QJsonArray>
 #include <QJsonDocument>
+#include <signal.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 using namespace catalogue;
@@ -157,14 +159,22 @@ TEST_F(Exchange, AFailedExportSaysSoAndLeavesTheEarlierFile) {
     write("prima.txt", "prima");
     exportTo(folder.filePath("nessuna/r.txt"));
     exportTo(path); // the open archive itself
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit small{500, usual.rlim_max}; // no more than a few words fit
+    signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    exportTo(folder.filePath("prima.txt"));
+    setrlimit(RLIMIT_FSIZE, &usual);
     EXPECT_EQ(user.messages.count(success), 0);
-    EXPECT_EQ(user.messages.size(), 2);
+    EXPECT_EQ(user.messages.size(), 3);
+    EXPECT_EQ(written("prima.txt"), "prima");
     EXPECT_EQ(sql("PRAGMA integrity_check"), "ok");
     if (::geteuid() != 0) {
         QFile::setPermissions(folder.path(), QFile::ReadOwner | QFile::ExeOwner);
         exportTo(folder.filePath("prima.txt"));
         QFile::setPermissions(folder.path(), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
-        EXPECT_EQ(user.messages.size(), 3);
+        EXPECT_EQ(user.messages.size(), 4);
     }
     EXPECT_EQ(written("prima.txt"), "prima");
 
@@ -198,7 +208,7 @@ TEST_F(Exchange, AnAddressBookComesWholeOrNotAtAll) {
     write("testo.arc", "non e' un archivio");
     const QString noBook = addressBook("4", "DROP TABLE RUB;");
     for (const QString &file : {folder.filePath("testo.arc"), noBook, QString(), addressBook("3.5", ""),
-                                // a binary value can't be read as a text with its size
+                                // a column is missing: the error comes after the first rows
                                 addressBook("4", "INSERT INTO RUB (den) VALUES ('Primo'); ALTER TABLE RUB "
                                                  "DROP COLUMN Lib;")}) {
         user.files = {file};

@@ -207,7 +207,8 @@ void frmExport::esporta() {
         whole = EsportaTesto(collection,
                              {txtSep->text(), txtDel->text(), chkRadDel->isChecked(), chkPriRig->isChecked()},
                              file);
-        if (!file.commit()) nonScritto(file);
+        // commit() alone would take a file whose last part did not fit on the disk.
+        if (!file.flush() || !file.commit()) nonScritto(file);
     });
     if (!written) return;
     iMessaggio("Esportazione terminata con successo!", 0);
