@@ -40,7 +40,7 @@ bool IntlFormats::fromRecord(std::string_view record, IntlFormats &formats) {
     in.skip(1);
     f.string38 = in.pstr(6);
     f.string44 = in.pstr(6);
-    if (!in.ok() || f.dateOrder > YearMonthDay) return false;
+    if (!in.ok() || f.dateOrder > YearDayMonth) return false;
     formats = f;
     return true;
 }
@@ -282,16 +282,15 @@ bool isDate(int day, int month, int year) {
            day <= daysBeforeMonth(month + 1, year) - daysBeforeMonth(month, year);
 }
 
-// Day, month and year in the order in which a convention writes them.
-std::array<int16_t DateRec::*, 3> partsInOrder(int order) {
-    switch (order) {
-    case MonthDayYear:
-        return {&DateRec::month, &DateRec::day, &DateRec::year};
-    case YearMonthDay:
-        return {&DateRec::year, &DateRec::month, &DateRec::day};
-    default:
-        return {&DateRec::day, &DateRec::month, &DateRec::year};
-    }
+// Day, month and year as the date orders write them.
+using DatePart = int16_t DateRec::*;
+using DateParts = std::array<DatePart, 3>;
+constexpr DatePart Day = &DateRec::day, Month = &DateRec::month, Year = &DateRec::year;
+constexpr DateParts DateOrders[] = {{Month, Day, Year}, {Day, Month, Year}, {Year, Month, Day},
+                                    {Month, Year, Day}, {Day, Year, Month}, {Year, Day, Month}};
+
+size_t placeOf(DatePart part, const DateParts &order) {
+    return size_t(std::find(order.begin(), order.end(), part) - order.begin());
 }
 
 Text padded(int value, int width) {
@@ -312,12 +311,13 @@ DateRec Intl_DateStrToDRec(std::string_view text, const IntlFormats &formats) {
 
     const auto isYear = [](const Part &part) { return part.digits > 2; };
     const bool yearFirst = isYear(parts[0]);
-    const auto order = partsInOrder(yearFirst ? int(YearMonthDay) : int(formats.dateOrder));
+    DateParts order = DateOrders[formats.dateOrder];
+    if (yearFirst && order[0] != Year) order = DateOrders[YearMonthDay];
     if (parts.size() == 3) {
         size_t i = 0;
-        for (auto part : order)
+        for (DatePart part : order)
             date.*part = int16_t(std::min(parts[i++].value, 32767));
-        const Part &year = parts[order[0] == &DateRec::year ? 0 : 2];
+        const Part &year = parts[placeOf(Year, order)];
         if (year.digits < 3) date.year = int16_t(fullYear(year.value));
         if (isDate(date.day, date.month, date.year))
             date.status = isYear(year) ? DateRec::Good : DateRec::Completed;
@@ -331,7 +331,7 @@ DateRec Intl_DateStrToDRec(std::string_view text, const IntlFormats &formats) {
         return date;
     }
     if (parts.size() == 1) return date;
-    const bool dayFirst = formats.dateOrder == DayMonthYear;
+    const bool dayFirst = placeOf(Day, order) < placeOf(Month, order);
     date.day = int16_t(parts[dayFirst ? 0 : 1].value);
     date.month = int16_t(parts[dayFirst ? 1 : 0].value);
     date.year = int16_t(QDate::currentDate().year());
@@ -345,14 +345,13 @@ Text Intl_DRecToDateStr(const DateRec &date, const IntlFormats &formats) {
     const bool shortYear =
         !formats.fullYear && date.year >= FirstOfCentury && date.year < FirstOfCentury + 100 && date.day != 0;
     Text text;
-    for (auto part : partsInOrder(formats.dateOrder)) {
+    for (DatePart part : DateOrders[formats.dateOrder]) {
         if (date.*part == 0) continue; // a partial date
         if (!text.empty()) text += formats.dateSeparator;
-        if (part == &DateRec::year)
+        if (part == Year)
             text += shortYear ? padded(date.year % 100, 2) : padded(date.year, 4);
         else
-            text +=
-                padded(date.*part, (part == &DateRec::month ? formats.monthZero : formats.dayZero) ? 2 : 1);
+            text += padded(date.*part, (part == Month ? formats.monthZero : formats.dayZero) ? 2 : 1);
     }
     return text;
 }

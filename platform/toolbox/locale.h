@@ -12,7 +12,14 @@
 
 // Data types of fields and values, as stored.
 enum DataType { TextType = 1, NumberType = 2, DateType = 3, TimeType = 4, ContainerType = 5 };
-enum DateOrder { MonthDayYear = 0, DayMonthYear = 1, YearMonthDay = 2 };
+enum DateOrder {
+    MonthDayYear = 0,
+    DayMonthYear = 1,
+    YearMonthDay = 2,
+    MonthYearDay = 3,
+    DayYearMonth = 4,
+    YearDayMonth = 5
+};
 
 // Conventions of a file; every file keeps its own copy.
 struct IntlFormats {

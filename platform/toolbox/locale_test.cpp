@@ -135,7 +135,7 @@ TEST(Locale, DatesAsTyped) {
 }
 
 TEST(Locale, WrittenDatesAndTimesReadBackTheSame) {
-    for (int order : {MonthDayYear, DayMonthYear, YearMonthDay}) {
+    for (int order = MonthDayYear; order <= YearDayMonth; ++order) {
         for (bool full : {false, true}) {
             IntlFormats formats = american();
             formats.dateOrder = uint8_t(order);

@@ -79,6 +79,14 @@ template <class C> void rect(C &c, Rect16 &r) {
     all(c, r.top, r.left, r.bottom, r.right);
 }
 
+// All that is left of the record.
+template <class C> void theRest(C &c, Bytes &bytes) {
+    if constexpr (C::reading)
+        c.raw(bytes, c.remaining());
+    else
+        c.raw(bytes, bytes.size());
+}
+
 // Part of the bytes that have no meaning here.
 template <class C, size_t N> void keep(C &c, std::array<uint8_t, N> &unused, size_t from, size_t count) {
     for (size_t i = from; i < from + count; ++i)
@@ -286,10 +294,7 @@ template <class C> void fields(C &c, PasswordEntry &r) {
     all(c, r.filler, r.privileges);
     each(c, r.typed);
     c(r.keyFiller);
-    if constexpr (C::reading)
-        c.raw(r.upperCase, c.remaining());
-    else
-        c.raw(r.upperCase, r.upperCase.size());
+    theRest(c, r.upperCase);
 }
 
 template <class C> void fields(C &c, FileInfoRecord &r) {
@@ -301,6 +306,35 @@ template <class C> void fields(C &c, PrintSettings &r) {
     c.text(r.script, 6);
     all(c, r.firstPage, r.lastPage, r.copies, r.scale);
     all(c, r.portrait, r.allPages, r.toFile, r.collate);
+}
+
+template <class C> void fields(C &c, RelationshipHead &r) {
+    c(r.flags);
+    for (Bytes *key : {&r.matchField, &r.relatedMatchField, &r.file, &r.fourthKey})
+        c.text(*key, 6);
+    theRest(c, r.rest);
+}
+
+template <class C> void fields(C &c, OleRefRecord &r) {
+    all(c, r.size, r.aspect, r.link, r.linkAvailable);
+}
+
+// A text that ends with a zero byte.
+template <class C> void path(C &c, Text &text, size_t width) {
+    Bytes field = text.substr(0, width - 1);
+    field.resize(width);
+    c.raw(field, width);
+    text = field.substr(0, field.find('\0'));
+}
+
+template <class C> void fields(C &c, StoredDictionarySettings &r) {
+    rect(c, r.dialog);
+    all(c, r.alertMode, r.placement, r.reserved, r.expanded);
+    each(c, r.unused);
+    for (StoredDictionarySettings::File *file : {&r.main, &r.user}) {
+        path(c, file->folder, 260);
+        c.text(file->name, 256);
+    }
 }
 
 } // namespace
@@ -341,6 +375,9 @@ STORED(DocumentPrefs)
 STORED(PasswordEntry)
 STORED(FileInfoRecord)
 STORED(PrintSettings)
+STORED(RelationshipHead)
+STORED(OleRefRecord)
+STORED(StoredDictionarySettings)
 #undef STORED
 
 // These records come with their own form.

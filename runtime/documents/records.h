@@ -256,6 +256,34 @@ struct PageSetup {
     Bytes device; // settings of the printer, as its driver wrote them
 };
 
+// Relationships, embedded objects, spelling -----------------------------------------------------------------
+
+struct RelationshipHead {    // the beginning of a relationship item
+    uint16_t flags = 0;      // bit 0 deletes related records with their master, bit 2 keeps them sorted
+    Bytes matchField;        // key, as the three below
+    Bytes relatedMatchField; // in the related file
+    Bytes file;              // file reference; empty for the file itself
+    Bytes fourthKey;
+    Bytes rest{"\0\0", 2}; // whatever follows in the item
+};
+
+struct OleRefRecord { // 8 bytes, part "OLER" of a container value
+    uint16_t size = 8;
+    int32_t aspect = 1; // 1 content, 4 icon
+    bool link = false, linkAvailable = false;
+};
+
+struct StoredDictionarySettings { // 1570 bytes
+    Rect16 dialog{-1, -1, -1, -1};
+    int16_t alertMode = 8, placement = 9;
+    uint8_t reserved = 0;
+    bool expanded = false;
+    std::array<uint8_t, 524> unused{};
+    struct File {
+        Text folder, name; // no name: no dictionary
+    } main, user;
+};
+
 // Reading and writing --------------------------------------------------------------------------------------
 
 // For every record above but PageSetup; also for IntlFormats, IntlNames, StyleRuns and ParaRuns.

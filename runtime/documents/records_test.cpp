@@ -65,6 +65,13 @@ TEST(Records, OtherStoredForms) {
     field.repetitions = 300;
     EXPECT_EQ(toStored(field), hex("01 01 00 00 00 01 0200 0000 012C"));
 
+    EXPECT_EQ(toStored(OleRefRecord{8, 4, true, false}), hex("0008 00000004 01 00"));
+    EXPECT_EQ(toStored(RelationshipHead()).size(), 28u);
+    StoredDictionarySettings spelling;
+    spelling.user.name = "utente.dic";
+    EXPECT_EQ(toStored(spelling).size(), 1570u);
+    EXPECT_EQ(toStored(spelling).substr(1314, 11), "\12utente.dic");
+
     EXPECT_EQ(toStored(FieldFormat()).size(), 166u);
     EXPECT_EQ(toStored(DefaultTextFormat()).size(), 460u);
     EXPECT_EQ(toStored(PortalFormat()).size(), 18u);
@@ -170,6 +177,8 @@ TEST(Records, DamageGivesAnErrorAndNeverACrash) {
     damage(DocumentPrefs(), random, rounds);
     damage(FileInfoRecord(), random, rounds);
     damage(PrintSettings(), random, rounds);
+    damage(RelationshipHead(), random, rounds);
+    damage(StoredDictionarySettings(), random, rounds / 10);
     damage(SystemFormats(), random, rounds);
     damage(SystemNames(), random, rounds);
     damage(StyleRuns{{0, {}}, {5, {}}}, random, rounds);
