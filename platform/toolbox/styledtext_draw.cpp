@@ -116,7 +116,10 @@ int EditRecord::State::positionInLine(int line, double x) const {
 
 int EditRecord::State::positionAt(Point16 upright) const {
     const int y = upright.v - textTop();
-    return y < 0 ? 0 : positionInLine(layout.lineAtHeight(y), upright.h - frame.left);
+    // Just beside the text counts as its nearest line; far above or below lies all of the text.
+    if (y < -layout.lines().front().height) return 0;
+    if (y >= layout.height() + layout.lines().back().height) return model.length();
+    return positionInLine(layout.lineAtHeight(y), upright.h - frame.left);
 }
 
 QRegion EditRecord::State::selectionRegion(const QRect &seen) const {

@@ -231,6 +231,16 @@ TEST_F(StyledTextTest, MousePlacesTheCaretAndSelects) {
     edit.QTEClick({200, 200}, true); // below the text
     EXPECT_EQ(edit.QTEGetSelRange(), Range(0, 37));
 
+    // Beside a text lower than its view.
+    set("Il libro");
+    edit.QTESetVertJust(1);
+    const Point16 centre{int16_t(leftOf(3) + 1), 50};
+    for (const auto &[down, position] : {std::pair(0, 3), {-10, 3}, {10, 3}, {-28, 0}, {28, 8}}) {
+        edit.QTEClick({centre.h, int16_t(centre.v + down)});
+        EXPECT_EQ(edit.QTEGetSelStart(), position) << down;
+    }
+    set("Il libro, l'autore\rsecondo paragrafo\r");
+
     // Dragging back from the end, with the window asked each time.
     int steps = 0, asked = 0;
     edit.callbacks.stillDown = [&](Point16 &point) {

@@ -16,7 +16,16 @@ namespace {
 
 constexpr int BarWidth = 16, Margin = 8;
 
-enum MenuNumber { File = 2, EditMenu = 3, Font = 11, Size = 13, Style = 14, Align = 15, TextColour = 18 };
+enum MenuNumber {
+    File = 2,
+    EditMenu = 3,
+    Font = 11,
+    Size = 13,
+    Style = 14,
+    Align = 15,
+    TextColour = 18,
+    Spacing = 19
+};
 
 std::vector<QImage> swatches() {
     std::vector<QImage> pictures;
@@ -31,13 +40,23 @@ std::vector<QImage> swatches() {
     return pictures;
 }
 
-// What the text expects for the keys that write nothing.
-uint8_t editingCharacter(const KeyPress &key) {
-    static const std::map<int, uint8_t> codes{{Qt::Key_Left, 0x1C},   {Qt::Key_Right, 0x1D},
-                                              {Qt::Key_Up, 0x1E},     {Qt::Key_Down, 0x1F},
-                                              {Qt::Key_Delete, 0x7F}, {Qt::Key_Backspace, 8}};
+struct EditKey {
+    uint8_t character;
+    int modifiers;
+};
+
+// What the text expects for a key. Home and End are arrows with the command key, Ctrl goes by words.
+EditKey editKey(const KeyPress &key) {
+    static const std::map<int, EditKey> codes{
+        {Qt::Key_Left, {0x1C, 0}},          {Qt::Key_Right, {0x1D, 0}},       {Qt::Key_Up, {0x1E, 0}},
+        {Qt::Key_Down, {0x1F, 0}},          {Qt::Key_Delete, {0x7F, 0}},      {Qt::Key_Backspace, {8, 0}},
+        {Qt::Key_Home, {0x1C, CommandKey}}, {Qt::Key_End, {0x1D, CommandKey}}};
+    const int shift = key.modifiers & ShiftKey, control = key.modifiers & CommandKey;
     const auto code = codes.find(key.key);
-    return code == codes.end() ? uint8_t(key.character) : code->second;
+    if (code == codes.end()) return {uint8_t(key.character), key.modifiers};
+    auto [character, modifiers] = code->second;
+    if (modifiers && control) character += 2; // to the ends of the text
+    return {character, shift | (modifiers ? modifiers : control ? int(OptionKey) : 0)};
 }
 
 } // namespace
@@ -120,11 +139,20 @@ void GalleryFrame::showText() {
         at = document->mouse();
         return down;
     };
+    edit.callbacks.click = [this] {
+        const Point16 at = document->mouse();
+        const Rect16 view = edit.QTEGetViewRect();
+        if (at.v < view.top) edit.QTEPinScroll(view.top - at.v < 16 ? 2 : 10);
+        if (at.v >= view.bottom) edit.QTEPinScroll(at.v - view.bottom < 16 ? -2 : -10);
+        return true;
+    };
+    document->wheel = [this](int distance, int) { edit.QTEPinScroll(distance > 0 ? 30 : -30); };
     EditSetup setup;
     setup.view = insetRect(document->port().bounds(), Margin, Margin);
     setup.text = galleryText();
     setup.active = true;
     edit.QTESetRecord(setup);
+    keepForUndo();
 
     document->resized = [this] {
         EditSetup setup;
@@ -141,9 +169,10 @@ void GalleryFrame::showText() {
         edit.QTEClick(press.at, press.modifiers & ShiftKey);
     };
     document->keyDown = [this](const KeyPress &key) {
-        const uint8_t character = editingCharacter(key);
+        const auto [character, modifiers] = editKey(key);
         if (character == 0) return false;
-        edit.QTEKey(character, key.modifiers);
+        if (character < 0x1C || character > 0x1F) keepForUndo();
+        edit.QTEKey(character, modifiers);
         return true;
     };
     auto *blink = new QTimer(this);
@@ -154,8 +183,23 @@ void GalleryFrame::showText() {
     document->select();
 }
 
+void GalleryFrame::keepForUndo() {
+    before = edit.QTECopyData();
+    selectedBefore = edit.QTEGetSelRange();
+}
+
+void GalleryFrame::undo() {
+    const auto [text, selected] = std::pair(before, selectedBefore);
+    keepForUndo();
+    edit.QTESetSelect(0, EndOfText);
+    edit.QTEInsert(text);
+    edit.QTESetSelect(selected.first, selected.second);
+}
+
 void GalleryFrame::command(Command chosen) {
     const auto [menu, item] = chosen;
+    if (menu == EditMenu && item == 1) return undo();
+    if (menu >= Font) keepForUndo();
     if (menu == File && item == 9) close();
     if (menu == EditMenu && item == 9) edit.QTESetSelect(0, EndOfText);
     CharStyle style;
@@ -177,6 +221,12 @@ void GalleryFrame::command(Command chosen) {
         ParaStyle para;
         para.alignment = sides[item - 1];
         edit.QTESetParaStyle(ParaAlignment, para);
+    }
+    if (menu == Align && item >= 6 && item <= 8) edit.QTESetVertJust(item - 6);
+    if (menu == Spacing && item <= 2) {
+        ParaStyle para;
+        QTESetSpacingInfo(toFixed(item), LineSpacing, UnitLines, para);
+        edit.QTESetParaStyle(ParaSpacing, para);
     }
 }
 

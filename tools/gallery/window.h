@@ -22,6 +22,8 @@ private:
     std::unique_ptr<Window> page, document;
     std::unique_ptr<ScrollBar> bar;
     toolbox::EditRecord edit{{0, 0, 10, 10}};
+    toolbox::StyledText before; // the last change
+    std::pair<int, int> selectedBefore;
 
     void buildMenus();
     void showPage();
@@ -29,4 +31,6 @@ private:
     void scrollPage(ScrollBar::Part part);
     void command(Command command);
     void setFace(int item);
+    void keepForUndo();
+    void undo();
 };
