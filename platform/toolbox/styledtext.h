@@ -195,7 +195,8 @@ struct EditCallbacks {
     std::function<bool(Point16 &at)> stillDown;
     // Each time after that, so that the window can scroll. False ends the selecting.
     std::function<bool()> click;
-    // The scroll bar of a scrolling field: operation 2 draw, 3 track a click, 4 show new values.
+    // The scroll bar of a scrolling field, right of its view: operation 2 draw, 3 track a click, 4 show new
+    // values. The record draws nothing there.
     std::function<void(int operation, int maximum, int value, Point16 point, bool active)> control;
     // The view is about to grow to `bottom`. True: it has been dealt with, and `bottom` holds.
     std::function<bool(int &bottom)> bottomLimit;
@@ -293,7 +294,8 @@ public:
     // Only the text, within the rectangle. `clipToView`: also within the view.
     void QTEDraw(const Rect16 &rect, bool clipToView, Canvas &canvas) const;
 
-    // Scrolling. Positive amounts move the text down. The callbacks are told.
+    // Scrolling. Positive amounts move the text down. The callbacks are told. Like all drawing it stays
+    // within the port's clip: a scroll bar takes its own off before.
     void QTEPinScroll(int amount); // never leaves a gap that the text could fill
     void QTEOffsetView(int amount);
     void QTESelView(bool fits = true); // fits: the callback gets the line's whole width

@@ -251,8 +251,7 @@ void EditRecord::State::change(bool drawIt, const std::function<void()> &work) {
     work();
     const auto [first, last] = calculate();
     if (!shows) return;
-    if (info.scrolling && record.callbacks.control && scrollBefore != std::pair(furthestScroll(), scrolled))
-        record.callbacks.control(4, furthestScroll(), scrolled, {}, active);
+    if (scrollBefore != std::pair(furthestScroll(), scrolled)) control(ShowValues);
 
     if (stale || textTop() != topBefore || !(view == viewBefore)) {
         stale = false;
@@ -272,7 +271,9 @@ void EditRecord::State::change(bool drawIt, const std::function<void()> &work) {
 
 void EditRecord::State::paint(const QRect &upright) {
     if (!port || !draw) return;
-    const QRect bounds = toQRect(record.QTEGetBounds()), area = turnRect(upright);
+    const QRect area = turnRect(upright);
+    QRect bounds = toQRect(record.QTEGetBounds());
+    if (info.scrolling) bounds.setRight(view.right - 1); // the scroll bar draws itself
     if (area.contains(bounds)) shown = toRect16(bounds);
     const Saver saver(*port);
     port->addClip(bounds & area);
@@ -289,6 +290,11 @@ void EditRecord::State::paint(const QRect &upright) {
     if (dropCaret >= 0) port->invertRgn(caretRect(dropCaret));
 }
 
+void EditRecord::State::control(ControlOperation operation, Point16 point) const {
+    if (info.scrolling && record.callbacks.control)
+        record.callbacks.control(operation, furthestScroll(), scrolled, point, active);
+}
+
 // ---- The calls of callers
 
 void EditRecord::QTEUpdate() {
@@ -296,8 +302,7 @@ void EditRecord::QTEUpdate() {
     const bool draw = std::exchange(d->draw, true);
     d->paint(d->uprightRect(toQRect(QTEGetBounds())));
     d->draw = draw;
-    if (d->info.scrolling && callbacks.control)
-        callbacks.control(2, d->furthestScroll(), d->scrolled, {}, d->active);
+    d->control(State::DrawBar);
 }
 
 void EditRecord::QTEDraw(const Rect16 &rect, bool clipToView, Canvas &canvas) const {

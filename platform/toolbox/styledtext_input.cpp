@@ -129,10 +129,7 @@ void EditRecord::State::countClick(Point16 point) {
 void EditRecord::QTEClick(Point16 point, bool extend) {
     State &s = *d;
     s.calculate();
-    if (s.info.scrolling && point.h >= s.view.right && callbacks.control) {
-        callbacks.control(3, s.furthestScroll(), s.scrolled, point, s.active);
-        return;
-    }
+    if (s.info.scrolling && point.h >= s.view.right) return s.control(State::TrackClick, point);
     s.countClick(point);
     s.column = -1;
     s.caretShown = true;
@@ -170,6 +167,7 @@ void EditRecord::QTEActivate() {
     d->caretShown = true;
     d->blink.restart();
     d->change(true, [&] { d->active = true; });
+    if (d->draw) d->control(State::DrawBar);
 }
 
 void EditRecord::QTEDeactivate() {

@@ -91,6 +91,8 @@ struct EditRecord::State {
 
     // ---- Drawing
     void paint(const QRect &upright);
+    enum ControlOperation { DrawBar = 2, TrackClick = 3, ShowValues = 4 };
+    void control(ControlOperation operation, Point16 point = {}) const; // of a scrolling field
     void drawText(Canvas &canvas) const;
     void drawLine(Canvas &canvas, int line, int top) const;
 };

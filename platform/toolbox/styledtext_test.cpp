@@ -391,6 +391,32 @@ TEST_F(StyledTextTest, TheViewFollowsTheTextWithinItsLimit) {
     EXPECT_EQ(edit.QTEGetViewRect().bottom, 80);
 }
 
+TEST_F(StyledTextTest, LeavesTheScrollBarToItsCallback) {
+    set("una\rdue\rtre\rquattro\rcinque\rsei");
+    EditInfo info;
+    info.bottomRight = {13, 1};
+    info.scrolling = true;
+    edit.QTESetInfo(info);
+    edit.QTEDeactivate();
+    std::vector<int> operations;
+    int lastValue = 0;
+    const Rect16 bar{210, 20, 223, 80};
+    edit.callbacks.control = [&](int operation, int maximum, int value, Point16, bool) {
+        operations.push_back(operation);
+        EXPECT_EQ(maximum, edit.QTEGetHeight() - 60);
+        lastValue = value;
+        if (operation == 2) canvas.paintRect(bar);
+    };
+    edit.QTEActivate();
+    const QImage drawn = canvas.image().copy(toQRect(bar));
+    edit.QTEPinScroll(-7);
+    EXPECT_EQ(lastValue, 7);
+    edit.QTEClick({215, 40});
+    EXPECT_EQ(operations, (std::vector{2, 4, 3}));
+    EXPECT_EQ(canvas.image().copy(toQRect(bar)), drawn);
+    EXPECT_EQ(drawn.pixelColor(5, 5), QColor(Qt::black));
+}
+
 TEST_F(StyledTextTest, FitsItsBoundsToTheText) {
     set("un testo che ha bisogno di pi\x9D di una riga");
     EXPECT_TRUE(edit.wrapsWords());
