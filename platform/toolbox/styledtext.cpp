@@ -36,6 +36,7 @@ void EditRecord::QTESetRecord(EditSetup setup) {
     s.anchor = s.caret = s.scrolled = 0;
     s.dropCaret = -1;
     s.shown = {};
+    s.stale = true;
     s.typing.reset();
     s.layout.setDefaultTab(setup.zoom ? fromFixed(setup.zoom(toFixed(36))) : 36);
     QTESetExpandOpt(setup.expand);

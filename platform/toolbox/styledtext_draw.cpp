@@ -254,7 +254,6 @@ void EditRecord::State::change(bool drawIt, const std::function<void()> &work) {
     if (scrollBefore != std::pair(furthestScroll(), scrolled)) control(ShowValues);
 
     if (stale || textTop() != topBefore || !(view == viewBefore)) {
-        stale = false;
         // What the text has left is the window's to draw.
         const QRegion left = QRegion(toQRect(shown)) - toQRect(record.QTEGetBounds());
         if (!left.isEmpty()) port->invalRgn(left);
@@ -274,7 +273,10 @@ void EditRecord::State::paint(const QRect &upright) {
     const QRect area = turnRect(upright);
     QRect bounds = toQRect(record.QTEGetBounds());
     if (info.scrolling) bounds.setRight(view.right - 1); // the scroll bar draws itself
-    if (area.contains(bounds)) shown = toRect16(bounds);
+    if (area.contains(bounds)) {
+        shown = toRect16(bounds);
+        stale = false;
+    }
     const Saver saver(*port);
     port->addClip(bounds & area);
     if (port->clip().isEmpty()) return;

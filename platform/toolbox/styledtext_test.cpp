@@ -523,4 +523,16 @@ TEST_F(StyledTextTest, RefusesWhatDoesNotFitAndDrawsOnlyWhenAsked) {
     EXPECT_EQ(canvas.image(), before);
     edit.QTEKey('!');
     EXPECT_NE(canvas.image(), before);
+
+    // A record that was set up quietly comes to be seen when it is activated.
+    edit.QTEDeactivate();
+    const QImage shown = canvas.image();
+    canvas.eraseRect(canvas.bounds());
+    edit.QTESetEditDraw(false);
+    set(edit.QTEGetText());
+    edit.QTEDeactivate();
+    edit.QTESetEditDraw(true);
+    edit.QTEActivate();
+    edit.QTEDeactivate();
+    EXPECT_EQ(canvas.image(), shown);
 }
