@@ -1,5 +1,6 @@
 #include "catalogue/archives/code.h"
 
+#include "catalogue/archives/dialogs.h"
 #include "catalogue/core/util.h"
 
 #include <QGroupBox>
@@ -48,7 +49,7 @@ public:
 
     // The text typed; nothing when the window was closed instead.
     std::optional<QString> ask(const QString &prompt) {
-        pan->setTitle(prompt);
+        pan->setTitle(plainCaption(prompt));
         txtCodice->clear();
         txtCodice->setFocus();
         showModal();

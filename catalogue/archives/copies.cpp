@@ -4,7 +4,6 @@
 #include "catalogue/core/ini.h"
 #include "catalogue/core/util.h"
 
-#include <QApplication>
 #include <QBoxLayout>
 #include <QDir>
 #include <QGroupBox>
@@ -176,7 +175,7 @@ bool RecuperaCopia(const QString &folder) {
             iMessaggio("Non ha senso recuperare un archivio dalla directory nella quale deve poi essere "
                        "posizionato!!",
                        0);
-        chosen = forms::questions().openFile(QApplication::activeWindow(), "Recupera copie", start,
+        chosen = forms::questions().openFile(forms::activeOwner(), "Recupera copie", start,
                                              archiveFilter() + ";;" + fileFilter());
         if (chosen.trimmed().isEmpty()) return false;
         target = folder + sNomeFile(chosen);

@@ -5,7 +5,6 @@
 #include "catalogue/core/util.h"
 #include "catalogue/pictures/pictures.h"
 
-#include <QApplication>
 #include <QBoxLayout>
 #include <QDir>
 #include <QLabel>
@@ -39,8 +38,7 @@ QString sChiediNomeArchivio(const QString &folder, const QString &prompt, const 
 
 class frmManArc : public forms::Dialog {
 public:
-    frmManArc()
-        : Dialog("frmManArc", "Gestione archivi", QApplication::activeWindow()), folder(CartellaArchivi()) {
+    frmManArc() : Dialog("frmManArc", "Gestione archivi", forms::activeOwner()), folder(CartellaArchivi()) {
         setWindowIcon(picture("archives"));
         int help = 0;
         if (bLeggiInt(scfIni("ManArc"), "HelpID", &help)) setProperty("helpContext", help);

@@ -51,7 +51,7 @@ namespace {
 class frmAsk : public forms::Dialog {
 public:
     frmAsk(const QString &prompt, const QString &initial, int maxLength)
-        : Dialog("frmAsk", "  ", QApplication::activeWindow()) {
+        : Dialog("frmAsk", "  ", forms::activeOwner()) {
         auto *lblAsk = new QLabel(prompt);
         lblAsk->setObjectName("lblAsk");
         lblAsk->setWordWrap(true);

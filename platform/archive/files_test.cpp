@@ -131,6 +131,29 @@ TEST_F(FilesTest, AKilledWriterLeavesWholeItems) {
     }
 }
 
+// A copy that is cut off leaves the former file, or the new one.
+TEST_F(FilesTest, AKilledCopyLeavesAWholeFile) {
+    const QString other = folder.filePath("altro.mdb"), target = folder.filePath("copia.mdb");
+    copy(source, other);
+    plain(other, "DELETE FROM MAIN WHERE ID > 100");
+    copy(source, target);
+    for (int round = 0; round < 20; ++round) {
+        const pid_t copier = fork();
+        if (copier == 0)
+            for (;;) {
+                copy(other, target);
+                compact(source, target);
+            }
+        usleep(5000 + QRandomGenerator::global()->bounded(40000));
+        kill(copier, SIGKILL);
+        waitpid(copier, nullptr, 0);
+        const DatabasePtr db = Database::open(target);
+        EXPECT_EQ(db->value("PRAGMA integrity_check"), "ok");
+        const int found = db->value("SELECT count(*) FROM MAIN").toInt();
+        EXPECT_TRUE(found == items || found == 100) << found;
+    }
+}
+
 TEST_F(FilesTest, RecoveryOfAWholeFileLosesNothing) {
     const Recovery result = recover(source, model, target);
     EXPECT_TRUE(result.complete);

@@ -334,6 +334,9 @@ protected:
 };
 
 void centreOnScreen(QWidget *window);
+// The window in front, to own a dialog that opens now; none when it goes by itself, as the start picture
+// does, and would take the dialog with it.
+QWidget *activeOwner();
 void beep();
 
 // Blinks a button's text in a colour until stopped; one button at a time.

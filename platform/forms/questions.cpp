@@ -23,7 +23,7 @@ public:
         const ArrowPointer arrow;
         static const QMessageBox::Icon icons[] = {QMessageBox::NoIcon, QMessageBox::Warning,
                                                   QMessageBox::Question, QMessageBox::Critical};
-        QMessageBox box(icons[int(icon)], title, text, QMessageBox::NoButton, QApplication::activeWindow());
+        QMessageBox box(icons[int(icon)], title, text, QMessageBox::NoButton, activeOwner());
         box.setTextFormat(Qt::PlainText);
         if (!yesNo) {
             box.addButton("OK", QMessageBox::AcceptRole);

@@ -81,6 +81,11 @@ void Dialog::keyPressEvent(QKeyEvent *event) {
     QDialog::keyPressEvent(event);
 }
 
+QWidget *activeOwner() {
+    QWidget *window = QApplication::activeWindow();
+    return window && window->testAttribute(Qt::WA_DeleteOnClose) ? nullptr : window;
+}
+
 void centreOnScreen(QWidget *window) {
     const QRect area = window->screen()->availableGeometry();
     window->move(area.center() - QPoint(window->width() / 2, window->height() / 2));
