@@ -34,6 +34,7 @@ void EditRecord::QTESetRecord(EditSetup setup) {
     s.rotation = (setup.rotation % 3600 + 3600) % 3600;
     s.active = setup.active;
     s.anchor = s.caret = s.scrolled = 0;
+    s.caretAtLineEnd = false;
     s.dropCaret = -1;
     s.shown = {};
     s.stale = true;
@@ -103,17 +104,18 @@ bool EditRecord::QTEHasData() const {
     return d->model.length() > 0;
 }
 
-void EditRecord::State::select(int newAnchor, int newCaret) {
-    if (newAnchor == anchor && newCaret == caret) return;
+void EditRecord::State::select(int newAnchor, Place newCaret) {
+    caretAtLineEnd = newCaret.lineEnd;
+    if (newAnchor == anchor && newCaret.position == caret) return;
     anchor = newAnchor;
-    caret = newCaret;
+    caret = newCaret.position;
     typing.reset();
 }
 
 void EditRecord::QTESetSelect(int start, int end) {
     start = d->clamped(start);
     end = std::max(start, d->clamped(end));
-    d->change(true, [&] { d->select(start, end); });
+    d->change(true, [&] { d->select(start, {end}); });
     if (callbacks.updateRuler) callbacks.updateRuler();
 }
 
@@ -159,7 +161,7 @@ void EditRecord::State::replace(int from, int to, const StyledText &with) {
     const CharStyle style = insertionStyle();
     const int further = model.replace(from, to, with, style) - (from + added);
     layout.changed(from, to - from + further, added + further);
-    select(from + added, from + added);
+    select(from + added, {from + added});
     // What is typed next goes on in the same way.
     typing = added > 0 ? model.styleAt(from + added - 1) : style;
 }

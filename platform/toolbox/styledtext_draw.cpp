@@ -94,32 +94,39 @@ QRect EditRecord::State::band(int firstLine, int lastLine) const {
     return {frame.left, textTop() + first.top, frameWidth(), last.top + last.height - first.top};
 }
 
-QRect EditRecord::State::caretRect(int position) const {
-    const int line = layout.lineAt(position);
+int EditRecord::State::lineOf(Place place) const {
+    const int line = layout.lineAt(place.position);
+    const Line &found = layout.lines()[size_t(line)];
+    return line - (place.lineEnd && found.start == place.position && !found.startsParagraph);
+}
+
+QRect EditRecord::State::caretRect(Place place) const {
+    const int line = lineOf(place);
     const QRect area = band(line, line);
-    const double x = layout.positions(line)[size_t(position - layout.lines()[size_t(line)].start)];
+    const double x = layout.positions(line)[size_t(place.position - layout.lines()[size_t(line)].start)];
     const int left = frame.left + std::clamp(int(std::lround(x)), 0, std::max(0, frameWidth() - 1));
     return {left, area.y(), 1, area.height()};
 }
 
-int EditRecord::State::positionInLine(int line, double x) const {
+Place EditRecord::State::placeInLine(int line, double x) const {
     const std::vector<double> at = layout.positions(line);
     const int start = layout.lines()[size_t(line)].start, end = layout.lineEnd(line);
-    // The place behind a line's last character belongs to the next line.
+    // Behind the return or blank at which a line ends, the next one begins.
     const bool last = size_t(line) + 1 == layout.lines().size();
-    const int places = std::max(0, end - start - !last);
+    const bool ends =
+        !last && (model.text()[size_t(end) - 1] == '\r' || model.text()[size_t(end) - 1] == ' ');
     int best = 0;
-    for (int i = 1; i <= places; ++i)
+    for (int i = 1; i <= end - start - ends; ++i)
         if (x >= (at[size_t(i) - 1] + at[size_t(i)]) / 2) best = i;
-    return start + best;
+    return {start + best, !last && start + best == end};
 }
 
-int EditRecord::State::positionAt(Point16 upright) const {
+Place EditRecord::State::placeAt(Point16 upright) const {
     const int y = upright.v - textTop();
     // Just beside the text counts as its nearest line; far above or below lies all of the text.
-    if (y < -layout.lines().front().height) return 0;
-    if (y >= layout.height() + layout.lines().back().height) return model.length();
-    return positionInLine(layout.lineAtHeight(y), upright.h - frame.left);
+    if (y < -layout.lines().front().height) return {0};
+    if (y >= layout.height() + layout.lines().back().height) return {model.length()};
+    return placeInLine(layout.lineAtHeight(y), upright.h - frame.left);
 }
 
 QRegion EditRecord::State::selectionRegion(const QRect &seen) const {
@@ -236,7 +243,7 @@ QRect EditRecord::State::visible() const {
 // What the selection looks like; empty while it does not show.
 QRegion EditRecord::State::marks() const {
     if (!active) return {};
-    return start() == end() ? QRegion(caretRect(caret)) : selectionRegion(visible());
+    return start() == end() ? QRegion(caretRect()) : selectionRegion(visible());
 }
 
 void EditRecord::State::change(bool drawIt, const std::function<void()> &work) {
@@ -288,8 +295,8 @@ void EditRecord::State::paint(const QRect &upright) {
     port->turn(rotation, frame);
     drawText(*port);
     if (active) port->invertRgn(selectionRegion(port->clip().boundingRect()));
-    if (active && caretShown && start() == end()) port->invertRgn(caretRect(caret));
-    if (dropCaret >= 0) port->invertRgn(caretRect(dropCaret));
+    if (active && caretShown && start() == end()) port->invertRgn(caretRect());
+    if (dropCaret >= 0) port->invertRgn(caretRect({dropCaret}));
 }
 
 void EditRecord::State::control(ControlOperation operation, Point16 point) const {
@@ -331,14 +338,14 @@ void EditRecord::QTEOffsetView(int amount) {
 }
 
 void EditRecord::State::reveal(bool wholeLine) {
-    const int line = layout.lineAt(caret);
+    const int line = lineOf({caret, caretAtLineEnd});
     const int top = layout.lines()[size_t(line)].top, bottom = top + layout.lines()[size_t(line)].height;
     if (top < scrolled)
         change(true, [&] { scrollTo(top); });
     else if (bottom > scrolled + frameHeight())
         change(true, [&] { scrollTo(bottom - frameHeight()); });
     if (!record.callbacks.scroll) return;
-    const QRect area = (wholeLine ? band(line, line) : caretRect(caret)) & uprightRect(toQRect(view));
+    const QRect area = (wholeLine ? band(line, line) : caretRect()) & uprightRect(toQRect(view));
     record.callbacks.scroll(toRect16(turnRect(area)));
 }
 

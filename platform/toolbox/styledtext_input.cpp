@@ -41,25 +41,26 @@ void EditRecord::QTESmartQuotes(bool on) {
 // ---- Keys
 
 // Where an arrow leads.
-int EditRecord::State::destination(uint8_t arrow, int modifiers) {
+Place EditRecord::State::destination(uint8_t arrow, int modifiers) {
     const Text &text = model.text();
-    const int length = model.length(), line = layout.lineAt(caret);
+    const int length = model.length(), line = lineOf({caret, caretAtLineEnd});
     const bool back = arrow == Left || arrow == Up, vertical = arrow == Up || arrow == Down;
     if (modifiers & CommandKey) {
-        if (vertical) return back ? 0 : length;
-        return back ? layout.lines()[size_t(line)].start : positionInLine(line, 1e9);
+        if (vertical) return {back ? 0 : length};
+        return back ? Place{layout.lines()[size_t(line)].start} : placeInLine(line, 1e9);
     }
     if (modifiers & OptionKey) {
-        if (vertical) return back ? model.paragraphStart(std::max(0, caret - 1)) : model.paragraphEnd(caret);
-        return back ? wordBefore(text, caret) : wordAfter(text, caret);
+        if (vertical)
+            return {back ? model.paragraphStart(std::max(0, caret - 1)) : model.paragraphEnd(caret)};
+        return {back ? wordBefore(text, caret) : wordAfter(text, caret)};
     }
-    if (!vertical) return std::clamp(caret + (back ? -1 : 1), 0, length);
+    if (!vertical) return {std::clamp(caret + (back ? -1 : 1), 0, length)};
 
-    const double x = column >= 0 ? column : caretRect(caret).x() - frame.left;
+    const double x = column >= 0 ? column : caretRect().x() - frame.left;
     const int next = line + (back ? -1 : 1);
-    const int result = next < 0 ? 0 : next >= int(layout.lines().size()) ? length : positionInLine(next, x);
     column = x;
-    return result;
+    if (next < 0) return {0};
+    return next < int(layout.lines().size()) ? placeInLine(next, x) : Place{length};
 }
 
 void EditRecord::State::arrow(uint8_t arrow, int modifiers) {
@@ -67,8 +68,8 @@ void EditRecord::State::arrow(uint8_t arrow, int modifiers) {
     if (!vertical) column = -1;
     // A plain arrow first leaves the selection, at the side it points to.
     const bool leaves = !extend && !vertical && !(modifiers & (CommandKey | OptionKey)) && start() != end();
-    const int to = leaves ? (arrow == Left ? start() : end()) : destination(arrow, modifiers);
-    change(true, [&] { select(extend ? anchor : to, to); });
+    const Place to = leaves ? Place{arrow == Left ? start() : end()} : destination(arrow, modifiers);
+    change(true, [&] { select(extend ? anchor : to.position, to); });
 }
 
 void EditRecord::State::erase(uint8_t key) {
@@ -134,19 +135,20 @@ void EditRecord::QTEClick(Point16 point, bool extend) {
     s.column = -1;
     s.caretShown = true;
     s.blink.restart();
-    const int clicked = s.positionAt(s.uprightPoint(point));
-    const std::pair<int, int> fixed = extend ? std::pair(s.anchor, s.anchor) : s.unitAt(clicked);
-    const auto selectTo = [&](int position) {
-        const auto [from, to] = s.unitAt(position);
+    const Place clicked = s.placeAt(s.uprightPoint(point));
+    const std::pair<int, int> fixed = extend ? std::pair(s.anchor, s.anchor) : s.unitAt(clicked.position);
+    const auto selectTo = [&](Place place) {
+        const auto [from, to] = s.unitAt(place.position);
         const bool back = from < fixed.first;
         s.change(true, [&] {
-            s.select(back ? fixed.second : fixed.first, back ? from : std::max(to, fixed.second));
+            const int caret = back ? from : std::max(to, fixed.second);
+            s.select(back ? fixed.second : fixed.first, {caret, place.lineEnd && caret == place.position});
         });
     };
     selectTo(clicked);
     while (callbacks.stillDown && callbacks.stillDown(point)) {
         if (callbacks.click && !callbacks.click()) break;
-        selectTo(s.positionAt(s.uprightPoint(point)));
+        selectTo(s.placeAt(s.uprightPoint(point)));
     }
     if (callbacks.updateRuler) callbacks.updateRuler();
 }
@@ -160,7 +162,7 @@ void EditRecord::QTEIdle() {
     d->blink.restart();
     d->caretShown = !d->caretShown;
     d->calculate();
-    d->paint(d->caretRect(d->caret));
+    d->paint(d->caretRect());
 }
 
 void EditRecord::QTEActivate() {
@@ -186,11 +188,11 @@ void EditRecord::QTEDragEnter() {
 
 void EditRecord::QTEDragWithin(Point16 point) {
     d->calculate();
-    const int at = d->positionAt(d->uprightPoint(point));
+    const int at = d->placeAt(d->uprightPoint(point)).position;
     if (at == d->dropCaret) return;
     QTEDoHideDragCaret();
     d->dropCaret = at;
-    d->paint(d->caretRect(at));
+    d->paint(d->caretRect({at}));
 }
 
 void EditRecord::QTEDragLeave() {
@@ -200,7 +202,7 @@ void EditRecord::QTEDragLeave() {
 void EditRecord::QTEDoHideDragCaret() {
     if (d->dropCaret < 0) return;
     d->calculate();
-    d->paint(d->caretRect(std::exchange(d->dropCaret, -1)));
+    d->paint(d->caretRect({std::exchange(d->dropCaret, -1)}));
 }
 
 bool EditRecord::QTEDrop(const StyledText &text, bool move, bool draw) {
@@ -214,9 +216,9 @@ bool EditRecord::QTEDrop(const StyledText &text, bool move, bool draw) {
         s.insert({}, draw);
         if (at > end) at -= end - start;
     }
-    s.change(draw, [&] { s.select(at, at); });
+    s.change(draw, [&] { s.select(at, {at}); });
     const bool inserted = s.insert(text, draw);
-    if (s.caret != at) s.change(draw, [&] { s.select(at, s.caret); });
+    if (s.caret != at) s.change(draw, [&] { s.select(at, {s.caret}); });
     return inserted;
 }
 

@@ -12,6 +12,12 @@
 
 namespace toolbox {
 
+// Where a line breaks within a word, one position has two places.
+struct Place {
+    int position = 0;
+    bool lineEnd = false; // behind the line's last character, not in front of the next line's first one
+};
+
 struct EditRecord::State {
     State(EditRecord &record, const Rect16 &view) : record(record), layout(model), frame(view), view(view) {}
 
@@ -32,6 +38,7 @@ struct EditRecord::State {
 
     // Selection: it grows from `anchor`, the caret is at `caret`.
     int anchor = 0, caret = 0;
+    bool caretAtLineEnd = false;
     std::optional<CharStyle> typing; // chosen without a selection, for the next character
     double column = -1;              // that up and down keep to
     bool active = false, caretShown = true;
@@ -63,9 +70,11 @@ struct EditRecord::State {
     int textTop() const;
     int furthestScroll() const { return std::max(0, layout.height() - frameHeight()); }
     QRect band(int firstLine, int lastLine) const; // whole lines, both included
-    QRect caretRect(int position) const;
-    int positionAt(Point16 upright) const;
-    int positionInLine(int line, double x) const;
+    int lineOf(Place place) const;
+    QRect caretRect(Place place) const;
+    QRect caretRect() const { return caretRect({caret, caretAtLineEnd}); }
+    Place placeAt(Point16 upright) const;
+    Place placeInLine(int line, double x) const;
     QRegion selectionRegion(const QRect &seen) const;
     QRect visible() const;
     QRegion marks() const;
@@ -74,7 +83,7 @@ struct EditRecord::State {
     // look different, once.
     void change(bool drawIt, const std::function<void()> &work);
     void replace(int from, int to, const StyledText &with); // the caret goes behind the new text
-    void select(int newAnchor, int newCaret);
+    void select(int newAnchor, Place newCaret);
     bool fits(int removed, size_t added) const; // else reports it
     bool insert(const StyledText &text, bool drawIt);
     CharStyle insertionStyle() const;
@@ -83,7 +92,7 @@ struct EditRecord::State {
     void scrollTo(int value);
 
     // ---- Input
-    int destination(uint8_t arrow, int modifiers);
+    Place destination(uint8_t arrow, int modifiers);
     void arrow(uint8_t arrow, int modifiers);
     void erase(uint8_t key);
     std::pair<int, int> unitAt(int position) const;

@@ -219,6 +219,24 @@ TEST_F(StyledTextTest, UpAndDownKeepTheirColumn) {
     EXPECT_EQ(edit.QTEGetSelStart(), 30);
 }
 
+TEST_F(StyledTextTest, EndStaysOnALineThatBreaksWithinAWord) {
+    set(Text(60, 'm'));
+    const auto caretLine = [&] { // through what Home does
+        edit.QTEKey(Left, Ends);
+        return edit.QTEGetSelStart() == 0 ? 0 : 1;
+    };
+    edit.QTESetSelect(0, 0);
+    edit.QTEKey(Right, Ends);
+    const int lineEnd = edit.QTEGetSelStart();
+    EXPECT_EQ(caretLine(), 0);
+    edit.QTEClick({209, 25});
+    EXPECT_EQ(edit.QTEGetSelStart(), lineEnd);
+    EXPECT_EQ(caretLine(), 0);
+    edit.QTESetSelect(lineEnd, lineEnd);
+    EXPECT_EQ(caretLine(), 1);
+    EXPECT_EQ(edit.QTEGetSelStart(), lineEnd);
+}
+
 TEST_F(StyledTextTest, MousePlacesTheCaretAndSelects) {
     const Point16 inLibro{int16_t(leftOf(5) + 1), 25};
     edit.QTEClick(inLibro);
