@@ -9,6 +9,7 @@
 #include "platform/profile/profile.h"
 
 #include <QApplication>
+#include <QListWidget>
 #include <QProcess>
 #include <QPushButton>
 #include <QTabWidget>
@@ -226,12 +227,47 @@ TEST_F(Program, AsksForTheAccessCodeAndKeepsOnlyAVerifier) {
         };
     };
     frmMain other;
-    inDialogs({code("sbagliato"), code("ancora")});
-    EXPECT_FALSE(other.bApriDB(2, path, true)); // and no archive is chosen in the manager
+    const auto leave = [](QWidget *manager) {
+        QTest::mouseClick(manager->findChild<QWidget *>("cmdEsci"), Qt::LeftButton);
+    };
+    inDialogs({code("sbagliato"), code("ancora"), leave});
+    EXPECT_FALSE(other.bApriDB(2, path, true));
     EXPECT_EQ(user.messages, (QStringList{"Codice d'accesso errato!", "Codice d'accesso errato!"}));
     inDialogs({code("segreto")});
     EXPECT_TRUE(other.bApriDB(2, path, true));
     EXPECT_TRUE(ChiudiDB(session().dbArchivio));
+}
+
+TEST_F(Program, ArchiveCommandsCloseTheArchiveAndOpenItAgain) {
+    const auto pressing = [](const char *button) {
+        return [button](QWidget *dialog) {
+            EXPECT_FALSE(session().dbArchivio);
+            QTest::mouseClick(dialog->findChild<QWidget *>(button), Qt::LeftButton);
+        };
+    };
+    bScriviStr(scfIni("ManArc"), "db_DirCopie", folder.path() + "/copie");
+    bScriviStr(scfIni("ManArc"), "db_DirArc", folder.path());
+    ASSERT_TRUE(QFile::copy(PROGRAMS "/modello.mdb", folder.filePath("vuoto.mdb")));
+    find<QWidget>("txtTitolo")->setFocus();
+    key(Qt::Key_End);
+    type(" bis"); // the copy holds what was just typed
+    inDialogs({pressing("cmdCopieSicurezzaHD")});
+    find<QAction>("mnuCopie")->trigger();
+    EXPECT_EQ(user.messages, QStringList{"Copia di sicurezza eseguita!"});
+    EXPECT_EQ(count(), 7);
+    path = folder.path() + "/copie/prova.mdb";
+    EXPECT_EQ(sql("SELECT count(*) FROM MAIN WHERE Titolo LIKE '% bis'"), "1");
+
+    inDialogs({pressing("cmdEsci")}); // no choice: the former archive comes back
+    find<QAction>("mnuGestArc")->trigger();
+    EXPECT_EQ(count(), 7);
+    inDialogs({[&](QWidget *manager) {
+        manager->findChild<QListWidget *>("lstFile")->setCurrentRow(1);
+        pressing("cmdAprire")(manager);
+    }});
+    find<QAction>("mnuGestArc")->trigger();
+    EXPECT_EQ(count(), 0);
+    EXPECT_TRUE(window->windowTitle().endsWith("vuoto.mdb"));
 }
 
 // Killed at any moment, the program leaves whole items only.
