@@ -156,6 +156,8 @@ TEST_F(ArchivesTest, ManagerKeepsTheFilesOfAFolder) {
         QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, first);
         QTest::mouseDClick(list->viewport(), Qt::LeftButton, {}, first);
     });
+    EXPECT_FALSE(ElencoArchivi(programFolder() + '/').contains("modello.mdb"))
+        << "the template is no archive to work in";
     const ArchivioAperto opened = bManArc(Apertura::DaGestione, {}, false);
     ASSERT_TRUE(opened.db);
     EXPECT_EQ(opened.path, path("archivi/Doppio.mdb"));

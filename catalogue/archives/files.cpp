@@ -133,7 +133,11 @@ QString ArchivioModello() {
 }
 
 QStringList ElencoArchivi(const QString &folder) {
-    return QDir(folder).entryList({'*' + EstensioneArchivi()}, QDir::Files, QDir::Name | QDir::IgnoreCase);
+    QStringList names =
+        QDir(folder).entryList({'*' + EstensioneArchivi()}, QDir::Files, QDir::Name | QDir::IgnoreCase);
+    const QString model = ArchivioModello();
+    names.removeIf([&](const QString &name) { return bStessoFile(folder + name, model); });
+    return names;
 }
 
 void RinominaArchivio(const QString &from, const QString &to) {

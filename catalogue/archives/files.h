@@ -12,7 +12,7 @@ QString CartellaCopie();
 QString EstensioneArchivi();
 QString ArchivioModello(); // the template that new archives are copied from
 
-// File names, in the order of the alphabet.
+// File names, in the order of the alphabet. The template is not among them: nobody is to write in it.
 QStringList ElencoArchivi(const QString &folder);
 
 void RinominaArchivio(const QString &from, const QString &to);
