@@ -258,7 +258,7 @@ private:
         bool whole = true;
         QByteArray bytes = toWindowsText(text, &whole);
         if (!whole) bytes = text.toUtf8(); // which an import understands too
-        if (file.write(bytes) != bytes.size() || !file.commit())
+        if (file.write(bytes) != bytes.size() || !file.flush() || !file.commit())
             SP_ErrorBox(this, file.error() == QFileDevice::ResourceError ? 5416 : 5415);
         else
             showMessage(this, textOf(5422), textOf(5423), QMessageBox::Information);

@@ -89,8 +89,7 @@ public:
         bool whole = true;
         QByteArray bytes = toWindowsText(text, &whole);
         if (utf8_ || !whole) bytes = utf8Mark + text.toUtf8();
-        QSaveFile file(path);
-        return file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size() && file.commit();
+        return replaceFile(path, bytes);
     }
 
     std::optional<QString> value(const QString &section, const QString &key) const {
@@ -319,6 +318,15 @@ constexpr char16_t windowsCharacters[32] = {0x20AC, 0x81,   0x201A, 0x0192, 0x20
                                             0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D,   0x017E, 0x0178};
 
 } // namespace
+
+bool replaceFile(const QString &path, const QByteArray &bytes, QString *error) {
+    QSaveFile file(path);
+    // commit() alone would take a file whose last part did not fit on the disk.
+    if (file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size() && file.flush() && file.commit())
+        return true;
+    if (error) *error = file.errorString();
+    return false;
+}
 
 QString fromWindowsText(const QByteArray &bytes) {
     QString text = QString::fromLatin1(bytes);

@@ -64,6 +64,10 @@ QString programFolder();
 // The same for a given executable's folder, program name and user's data folder.
 QString programFolder(const QString &executableFolder, const QString &program, const QString &dataFolder);
 
+// Writes a file beside its place and moves it there when it is whole: the earlier file stays as it was if
+// anything fails, a full disk included, and error says what.
+bool replaceFile(const QString &path, const QByteArray &bytes, QString *error = nullptr);
+
 // Windows text, one byte a character (code page 1252). Characters that it lacks become '?', and `whole`
 // tells.
 QString fromWindowsText(const QByteArray &bytes);

@@ -4,7 +4,6 @@
 
 #include <QFile>
 #include <QFileInfo>
-#include <QSaveFile>
 #include <QStringDecoder>
 #include <hunspell/hunspell.hxx>
 
@@ -172,8 +171,7 @@ WordFile readWords(const QString &path, QStringList &words) {
 }
 
 bool writeWords(const QString &path, const QStringList &words) {
-    QSaveFile file(path);
     QByteArray bytes = words.join('\n').toUtf8();
     if (!bytes.isEmpty()) bytes += '\n';
-    return file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size() && file.commit();
+    return replaceFile(path, bytes);
 }

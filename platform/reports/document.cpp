@@ -128,7 +128,7 @@ bool writePdf(Document &document, const QString &path, const Progress &progress)
             return false;
         }
     }
-    if (!file.commit()) throw Error(Error::CannotWrite, file.errorString());
+    if (!file.flush() || !file.commit()) throw Error(Error::CannotWrite, file.errorString());
     return true;
 }
 

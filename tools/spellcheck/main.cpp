@@ -4,7 +4,6 @@
 
 #include <QApplication>
 #include <QFile>
-#include <QSaveFile>
 #include <QStringDecoder>
 #include <cstdio>
 
@@ -32,11 +31,9 @@ int main(int argc, char **argv) {
                 qPrintable(host.loaded() ? QString() : host.error()));
         return 1;
     }
-    QSaveFile output(arguments.last());
-    QByteArray corrected = isWindowsText ? toWindowsText(text) : text.toUtf8();
-    if (!output.open(QIODevice::WriteOnly) || output.write(corrected) != corrected.size() ||
-        !output.commit()) {
-        fprintf(stderr, "%s: %s\n", qPrintable(output.fileName()), qPrintable(output.errorString()));
+    QString error;
+    if (!replaceFile(arguments.last(), isWindowsText ? toWindowsText(text) : text.toUtf8(), &error)) {
+        fprintf(stderr, "%s: %s\n", qPrintable(arguments.last()), qPrintable(error));
         return 1;
     }
     return 0;
