@@ -3,13 +3,17 @@
 #   package(profile USES Qt6::Core)      the library, its tests and its benchmarks
 #
 # package() makes the library NAME of every *.cpp beside it, except
-#   *_test.cpp   one test program, NAME_test, run by ctest without a display
+#   *_test.cpp   one test program, NAME_test, run by ctest without a display; with a QApplication when it uses
+#                Qt6::Test
 #   *_bench.cpp  one program each, built with the rest and started by hand
 #   main.cpp, *_main.cpp   left to the folder's own add_executable()
 # Options: SHARED; TEST_USES libraries that only the tests need; FILES a b takes a.cpp, a.h, a_test.cpp... alone,
 # where a folder holds several libraries.
 set(CMAKE_AUTOMOC ON)
 set(CMAKE_AUTORCC ON)
+
+add_library(window_tests_main STATIC ${CMAKE_CURRENT_LIST_DIR}/window_tests_main.cpp)
+target_link_libraries(window_tests_main Qt6::Widgets GTest::gtest)
 
 function(package NAME)
   cmake_parse_arguments(P "SHARED" "" "USES;TEST_USES;FILES" ${ARGN})
@@ -33,12 +37,13 @@ function(package NAME)
   target_link_libraries(${NAME} PUBLIC ${P_USES})
 
   if(tests)
-    add_executable(${NAME}_test ${tests})
-    target_link_libraries(${NAME}_test ${NAME} ${P_TEST_USES} GTest::gtest)
-    target_compile_definitions(${NAME}_test PRIVATE SOURCE_DIR="${CMAKE_CURRENT_SOURCE_DIR}")
-    if(NOT EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/own_main_test.cpp)
-      target_link_libraries(${NAME}_test GTest::gtest_main)
+    set(main GTest::gtest_main)
+    if("Qt6::Test" IN_LIST P_TEST_USES)
+      set(main window_tests_main)
     endif()
+    add_executable(${NAME}_test ${tests})
+    target_link_libraries(${NAME}_test ${main} ${NAME} ${P_TEST_USES} GTest::gtest)
+    target_compile_definitions(${NAME}_test PRIVATE SOURCE_DIR="${CMAKE_CURRENT_SOURCE_DIR}")
     add_test(NAME ${NAME} COMMAND ${NAME}_test)
     set_tests_properties(${NAME} PROPERTIES TIMEOUT 600 ENVIRONMENT
       "QT_QPA_PLATFORM=offscreen;LANG=C.UTF-8;ASAN_OPTIONS=detect_leaks=0;UBSAN_OPTIONS=print_stacktrace=1")

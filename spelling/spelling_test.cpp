@@ -2,6 +2,7 @@
 
 #include "platform/profile/profile.h"
 
+#include <QCoreApplication>
 #include <QElapsedTimer>
 #include <QFile>
 #include <QFileInfo>
@@ -169,3 +170,10 @@ TEST(Properties, AreKeptByOwner) {
 }
 
 } // namespace
+
+// The library checks without a window when its host has none.
+int main(int argc, char **argv) {
+    testing::InitGoogleTest(&argc, argv);
+    QCoreApplication application(argc, argv);
+    return RUN_ALL_TESTS();
+}

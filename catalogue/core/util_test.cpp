@@ -166,10 +166,3 @@ TEST(Calendar, WritesTheFieldOnlyWhenADateWasChosen) {
     ApriCalendario(&field);
     EXPECT_EQ(field.rawData(), "31031998");
 }
-
-int main(int argc, char **argv) {
-    QApplication application(argc, argv);
-    forms::prepareApplication();
-    testing::InitGoogleTest(&argc, argv);
-    return RUN_ALL_TESTS();
-}

@@ -3,7 +3,6 @@
 #include "platform/forms/answers.h"
 
 #include <QAbstractItemView>
-#include <QApplication>
 #include <QPushButton>
 #include <QTest>
 #include <gtest/gtest.h>
@@ -339,11 +338,4 @@ TEST(Dialog, EnterPressesTheDefaultButtonOnlyAndEscapeMayBeRefused) {
     EXPECT_TRUE(dialog.isVisible());
     QTest::keyClick(&dialog, Qt::Key_Escape);
     EXPECT_FALSE(dialog.isVisible());
-}
-
-int main(int argc, char **argv) {
-    QApplication application(argc, argv);
-    prepareApplication();
-    testing::InitGoogleTest(&argc, argv);
-    return RUN_ALL_TESTS();
 }

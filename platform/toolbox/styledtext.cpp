@@ -1,8 +1,6 @@
 // Text, selection and formats of an edit record.
 #include "platform/toolbox/styledtext_state.h"
 
-namespace toolbox {
-
 EditRecord::EditRecord(const Rect16 &view) : d(std::make_unique<State>(*this, view)) {
     d->firstHeight = view.height();
 }
@@ -337,5 +335,3 @@ void EditRecord::QTESetVertJust(int justification, bool draw) {
 int EditRecord::QTEGetVertJust() const {
     return d->verticalJustification;
 }
-
-} // namespace toolbox

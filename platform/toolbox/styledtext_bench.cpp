@@ -5,8 +5,6 @@
 #include <QApplication>
 #include <benchmark/benchmark.h>
 
-using namespace toolbox;
-
 namespace {
 
 constexpr int Short = 2000; // fills the view, so that both draw and scroll alike

@@ -3,8 +3,6 @@
 
 #include <cmath>
 
-namespace toolbox {
-
 namespace {
 
 int16_t toInt16(int value) {
@@ -438,5 +436,3 @@ bool EditRecord::hasCustomMargin() const {
         return QTEEqualParaStyle(run.style, {}, ParaIndents) != ParaIndents;
     });
 }
-
-} // namespace toolbox

@@ -3,8 +3,6 @@
 #include <cmath>
 #include <unordered_map>
 
-namespace toolbox {
-
 // ---- Fonts
 
 TextStyle characterStyle(const TextStyle &style, std::string_view text, size_t position) {
@@ -273,5 +271,3 @@ int TextLayout::lineAtHeight(int y) const {
                                        [](int height, const Line &line) { return height < line.top; });
     return next == m_lines.begin() ? 0 : int(next - m_lines.begin()) - 1;
 }
-
-} // namespace toolbox

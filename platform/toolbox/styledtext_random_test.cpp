@@ -5,8 +5,6 @@
 #include <gtest/gtest.h>
 #include <random>
 
-using namespace toolbox;
-
 namespace {
 
 struct PlainParagraph {

@@ -10,8 +10,6 @@
 #include <QRect>
 #include <optional>
 
-namespace toolbox {
-
 // Where a line breaks within a word, one position has two places.
 struct Place {
     int position = 0;
@@ -105,5 +103,3 @@ struct EditRecord::State {
     void drawText(Canvas &canvas) const;
     void drawLine(Canvas &canvas, int line, int top) const;
 };
-
-} // namespace toolbox

@@ -18,8 +18,6 @@
 #include <array>
 #include <vector>
 
-using namespace toolbox; // styled texts
-
 // Layouts --------------------------------------------------------------------------------------------------
 
 struct GraphicAttributes {  // 12 bytes

@@ -4,8 +4,6 @@
 #include "platform/toolbox/controls.h"
 #include "platform/toolbox/fonts.h"
 
-using namespace toolbox;
-
 namespace {
 
 Rect16 box(int left, int top, int width, int height) {

@@ -9,4 +9,4 @@ constexpr int GalleryWidth = 520, GalleryHeight = 770; // fits on A4
 void drawGallery(Canvas &canvas);
 
 // A text with fonts, sizes, colours, alignments, indents and tab stops.
-toolbox::StyledText galleryText();
+StyledText galleryText();

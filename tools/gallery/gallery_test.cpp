@@ -11,8 +11,6 @@
 #include <QtTest>
 #include <gtest/gtest.h>
 
-using namespace toolbox;
-
 namespace {
 
 // Other versions of a font move single dots. So pictures are compared by the mean colour of squares, and a

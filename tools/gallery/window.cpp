@@ -10,8 +10,6 @@
 #include <QTimer>
 #include <map>
 
-using namespace toolbox;
-
 namespace {
 
 constexpr int BarWidth = 16, Margin = 8;

@@ -14,15 +14,15 @@ public:
     GalleryFrame();
     ~GalleryFrame() override;
 
-    toolbox::EditRecord &text() { return edit; }
+    EditRecord &text() { return edit; }
     Window &textWindow() { return *document; }
 
 private:
     QMdiArea *area;
     std::unique_ptr<Window> page, document;
     std::unique_ptr<ScrollBar> bar;
-    toolbox::EditRecord edit{{0, 0, 10, 10}};
-    toolbox::StyledText before; // the last change
+    EditRecord edit{{0, 0, 10, 10}};
+    StyledText before; // the last change
     std::pair<int, int> selectedBefore;
 
     void buildMenus();

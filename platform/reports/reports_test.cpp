@@ -3,7 +3,6 @@
 #include "platform/forms/answers.h"
 #include "platform/forms/forms.h"
 
-#include <QApplication>
 #include <QFile>
 #include <QLabel>
 #include <QPainter>
@@ -236,9 +235,3 @@ TEST_F(Reports, PreviewTurnsPagesAndSaves) {
 }
 
 } // namespace
-
-int main(int argc, char **argv) {
-    QApplication app(argc, argv);
-    testing::InitGoogleTest(&argc, argv);
-    return RUN_ALL_TESTS();
-}

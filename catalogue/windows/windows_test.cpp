@@ -29,7 +29,28 @@ template <typename Open, typename Work> bool inWindow(const char *name, const Op
     return found;
 }
 
-TEST(Windows, TipsStepWithoutWrappingAround) {
+// The settings beside the program are as before when the tests are done.
+class Windows : public testing::Test {
+protected:
+    static void SetUpTestSuite() {
+        QFile settings(scfIni("").file);
+        there = settings.open(QIODevice::ReadOnly);
+        before = settings.readAll();
+    }
+    static void TearDownTestSuite() {
+        QFile settings(scfIni("").file);
+        if (!there)
+            settings.remove();
+        else if (settings.open(QIODevice::WriteOnly))
+            settings.write(before);
+    }
+
+private:
+    inline static bool there = false;
+    inline static QByteArray before;
+};
+
+TEST_F(Windows, TipsStepWithoutWrappingAround) {
     forms::Answers user;
     const auto check = [](QWidget *window) {
         const auto *number = window->findChild<QLabel *>("lblNumero");
@@ -53,11 +74,11 @@ TEST(Windows, TipsStepWithoutWrappingAround) {
     EXPECT_TRUE(user.messages.isEmpty());
 }
 
-TEST(Windows, MissingTipsAreReported) {
+TEST_F(Windows, MissingTipsAreReported) {
     EXPECT_THROW(frmSin(nullptr).Carica("/manca/SIN.SIN", "MAIN"), archive::Error);
 }
 
-TEST(Windows, TheTipsBoxDecidesAboutTheNextStart) {
+TEST_F(Windows, TheTipsBoxDecidesAboutTheNextStart) {
     const auto atStart = [] {
         int value = -1;
         bLeggiInt(scfIni("Application"), "SuggAvvio", &value);
@@ -75,7 +96,7 @@ TEST(Windows, TheTipsBoxDecidesAboutTheNextStart) {
     bScriviStr(scfIni("Application"), "SuggAvvio", "1");
 }
 
-TEST(Windows, F1OpensThePageOfTheWindow) {
+TEST_F(Windows, F1OpensThePageOfTheWindow) {
     AttivaGuida();
     const auto pageAfterF1 = [](QWidget *window) {
         QTest::keyClick(window, Qt::Key_F1);
@@ -99,7 +120,7 @@ TEST(Windows, F1OpensThePageOfTheWindow) {
 }
 
 // Every link of every page leads somewhere, and every page can be reached from the first.
-TEST(Windows, HelpPagesHangTogether) {
+TEST_F(Windows, HelpPagesHangTogether) {
     MostraGuida("indice");
     QStringList reached{"indice.html"};
     for (int i = 0; i < reached.size(); ++i) {
@@ -117,7 +138,7 @@ TEST(Windows, HelpPagesHangTogether) {
     EXPECT_EQ(reached.size(), QDir(":/help").entryList({"*.html"}).size());
 }
 
-TEST(Windows, SplashGoesWhenClicked) {
+TEST_F(Windows, SplashGoesWhenClicked) {
     MostraSplash();
     const auto splash = [] {
         for (QWidget *window : QApplication::topLevelWidgets())
@@ -132,19 +153,3 @@ TEST(Windows, SplashGoesWhenClicked) {
 }
 
 } // namespace
-
-int main(int argc, char **argv) {
-    QApplication app(argc, argv);
-    testing::InitGoogleTest(&argc, argv);
-    // The settings beside the program are as before when the tests are done.
-    QFile settings(scfIni("").file);
-    const bool there = settings.open(QIODevice::ReadOnly);
-    const QByteArray before = settings.readAll();
-    settings.close();
-    const int result = RUN_ALL_TESTS();
-    if (!there)
-        settings.remove();
-    else if (settings.open(QIODevice::WriteOnly))
-        settings.write(before);
-    return result;
-}
