@@ -37,6 +37,8 @@ Bar &bar() {
     return *bar;
 }
 
+constexpr char Disabled[] = "disabled"; // Qt takes every hidden item for a disabled one
+
 Command *popUpChoice = nullptr; // where a pop-up that is being tracked puts its choice
 
 void choose(Command command) {
@@ -64,7 +66,8 @@ struct Menu::State {
         auto *action = new QAction(widget.get());
         action->setText(text);
         action->setData(number);
-        QObject::connect(action, &QAction::triggered, action, [this, number] {
+        QObject::connect(action, &QAction::triggered, action, [this, action, number] {
+            if (action->isCheckable()) action->setChecked(true); // Qt has just taken the mark away
             if (!submenus.count(number)) choose({id, number});
         });
         actions[number] = action;
@@ -88,7 +91,7 @@ Menu::Menu(int id, const QString &title) : d(std::make_unique<State>()) {
     d->widget = std::make_unique<QMenu>(title);
     d->widget->setObjectName(QString("menu%1").arg(id));
     QObject::connect(d->widget.get(), &QMenu::aboutToShow, d->widget.get(), [this] {
-        if (Menus::opening) Menus::opening();
+        if (Menus::opening && !popUpChoice) Menus::opening();
         d->prepare();
     });
 }
@@ -158,13 +161,14 @@ void Menu::enableItem(int item, bool on) {
         d->enabled = on;
         d->widget->menuAction()->setEnabled(on);
     } else if (QAction *action = d->find(item)) {
+        action->setProperty(Disabled, !on);
         action->setEnabled(on);
     }
 }
 
 bool Menu::itemEnabled(int item) const {
     const QAction *action = d->find(item);
-    return d->enabled && (!action || action->isEnabled());
+    return d->enabled && !(action && action->property(Disabled).toBool());
 }
 
 void Menu::checkItem(int item, bool on) {

@@ -68,7 +68,7 @@ class Menus {
 public:
     static void attach(QMenuBar *bar); // where InsertMenu puts menus; once the frame exists
     static std::function<void(Command, bool fromMenu)> chosen;
-    static std::function<void()> opening; // before any menu shows: time to enable and check items
+    static std::function<void()> opening; // before a menu of the bar shows: time to enable and check items
 
     // Owns the menu from now on. before: the menu to stand before, 0 at the end of the bar, -1 not in the bar
     // but ready to be opened by an item.

@@ -62,9 +62,16 @@ TEST_F(MenuBar, ChoicesAndKeysBecomeCommands) {
     QTest::keyClick(file, Qt::Key_Return);
     EXPECT_EQ(commands.back(), std::pair(Command({2, 22}), true));
 
+    Menus::GetMHandle(2)->checkOneItem(22);
+    file->popup({10, 10});
+    QTest::keyClick(file, Qt::Key_A);
+    QTest::keyClick(file, Qt::Key_Return);
+    EXPECT_EQ(commands.size(), 3u);
+    EXPECT_TRUE(Menus::GetMHandle(2)->isChecked(22)) << "choosing takes no mark away";
+
     Menus::enableKeys(false);
     QTest::keyClick(&frame, Qt::Key_O, Qt::ControlModifier);
-    EXPECT_EQ(commands.size(), 2u);
+    EXPECT_EQ(commands.size(), 3u);
     Menus::enableKeys(true);
 }
 
@@ -78,6 +85,10 @@ TEST_F(MenuBar, ItemsKeepTheirNumbers) {
     file.enableItem(9, false);
     EXPECT_FALSE(file.itemEnabled(9));
     EXPECT_TRUE(file.itemEnabled(40)) << "as the menu";
+    file.hideItem(9);
+    EXPECT_FALSE(file.itemEnabled(9));
+    file.enableItem(9, true);
+    EXPECT_TRUE(file.itemEnabled(9)) << "keys and scripts still command a hidden item";
     file.enableItem(0, false);
     EXPECT_FALSE(file.itemEnabled(22));
     file.checkOneItem(23);

@@ -14,9 +14,11 @@
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QMimeData>
+#include <QProcess>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <QUrl>
+#include <QWindow>
 #include <QtTest>
 #include <gtest/gtest.h>
 #include <set>
@@ -150,6 +152,44 @@ TEST(Clipboard, DropsReachTheWindowsTarget) {
     QDropEvent drop({10, 5}, Qt::CopyAction, &data, Qt::LeftButton, Qt::ShiftModifier);
     QCoreApplication::sendEvent(window.widget(), &drop);
     EXPECT_EQ(log, "within within within leave /tmp/foto.png shift");
+}
+
+// The tests' screen knows no drags, so this one starts itself again on another.
+TEST(Clipboard, TheMouseDragsPartsToAnotherWindow) {
+    if (QGuiApplication::platformName() == "offscreen") {
+        QProcess again;
+        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+        environment.insert("QT_QPA_PLATFORM", "minimal");
+        again.setProcessEnvironment(environment);
+        again.setProcessChannelMode(QProcess::MergedChannels);
+        again.start(QCoreApplication::applicationFilePath(), {"--gtest_filter=Clipboard.TheMouse*"});
+        EXPECT_TRUE(again.waitForFinished(20000));
+        EXPECT_EQ(again.exitCode(), 0) << again.readAll().toStdString();
+        return;
+    }
+    Window from(WindowKind::Document, nullptr), to(WindowKind::Document, nullptr);
+    from.widget()->setGeometry(0, 0, 100, 100);
+    to.widget()->setGeometry(150, 0, 100, 100);
+    Text dropped;
+    const auto accept = [](const Parts &, Point16, int, int) { return DragMove; };
+    SetDropTarget(to, {accept, {}, [&](const Parts &parts, Point16, int, int) {
+                           dropped = parts.get("TBP3").value_or("");
+                           return DragMove;
+                       }});
+    from.show();
+    to.show();
+    pumpEvents(3);
+    Parts parts;
+    parts.put("TBP3", "riga 4");
+    DragAction done = DragNone;
+    from.mouseDown = [&](const MousePress &) { done = TrackDrag(from, parts, {}, DragCopy | DragMove); };
+    QWindow *screen = from.widget()->windowHandle();
+    for (const int x : {30, 180, 200})
+        QTimer::singleShot(x, [=] { QTest::mouseMove(screen, {x, 20}); });
+    QTimer::singleShot(300, [=] { QTest::mouseRelease(screen, Qt::LeftButton, {}, {200, 20}); });
+    QTest::mousePress(screen, Qt::LeftButton, {}, {20, 20});
+    EXPECT_EQ(done, DragMove);
+    EXPECT_EQ(dropped, "riga 4");
 }
 
 TEST(FileDialog, TakesNameTypeAndExtras) {

@@ -43,6 +43,7 @@ public:
         setAttribute(Qt::WA_OpaquePaintEvent);
         setFocusPolicy(Qt::StrongFocus);
         setMouseTracking(true);
+        setAttribute(Qt::WA_InputMethodEnabled); // else dead keys write nothing
     }
 
 protected:
@@ -92,6 +93,12 @@ protected:
         KeyPress key{event->key(), 0, modifiers(event), bool(event->modifiers() & Qt::KeypadModifier)};
         if (const Text text = toText(event->text()); text.size() == 1) key.character = text[0];
         if (!state.window.keyDown || !state.window.keyDown(key)) event->ignore();
+    }
+
+    // What has been composed of several keys, such as an accent and its letter.
+    void inputMethodEvent(QInputMethodEvent *event) override {
+        for (const char character : toText(event->commitString()))
+            if (state.window.keyDown) state.window.keyDown({0, character, 0, false});
     }
 
     void closeEvent(QCloseEvent *event) override {

@@ -1,3 +1,4 @@
+#include "platform/toolbox/texts.h"
 #include "platform/toolbox/windows.h"
 
 #include <QMainWindow>
@@ -72,7 +73,11 @@ TEST_F(Windows, KeysAndClicksArriveWithTheirModifiers) {
     QKeyEvent accented(QEvent::KeyPress, Qt::Key_Egrave, {}, QString::fromUtf8("è"));
     QCoreApplication::sendEvent(window.widget(), &accented);
     QTest::mouseClick(window.widget(), Qt::RightButton, Qt::ControlModifier, {12, 13});
-    ASSERT_EQ(keys.size(), 2u);
+    QInputMethodEvent composed;
+    composed.setCommitString(QString::fromUtf8("ê"));
+    QCoreApplication::sendEvent(window.widget(), &composed);
+    ASSERT_EQ(keys.size(), 3u);
+    EXPECT_EQ(toQString(Text(1, keys[2].character)), QString::fromUtf8("ê"));
     EXPECT_EQ(keys[0].modifiers, ShiftKey);
     EXPECT_EQ(toQString(Text(1, keys[1].character)), QString::fromUtf8("è"));
     ASSERT_EQ(clicks.size(), 1u);
