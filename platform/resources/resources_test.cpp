@@ -1,5 +1,6 @@
 #include "platform/resources/resources.h"
 #include "platform/resources/store.h"
+#include "platform/toolbox/bytes.h"
 
 #include <gtest/gtest.h>
 
@@ -25,6 +26,7 @@ TEST(Resources, ReadsEveryKindOfBlock) {
     store.read("good.txt", R"(# a comment
 list 71 max 13
 12 "Vai a \"casa\" "   # behind it too
+13 bytes 4 0 10
 table CTRY 1
 words 39 -2
 text "ab"
@@ -42,6 +44,7 @@ Ctrl+N 5 9
     store.checkReferences();
     EXPECT_EQ(store.mistakes, std::vector<std::string>());
     EXPECT_EQ(store.lists[71][12], "Vai a \"casa\" ");
+    EXPECT_EQ(store.lists[71][13], std::string("\4\0\n", 3));
     EXPECT_EQ((store.tables[{"CTRY", 1}]), std::string("\0\x27\xFF\xFE\x02"
                                                        "ab\xFF",
                                                        8));
@@ -51,6 +54,25 @@ Ctrl+N 5 9
     EXPECT_EQ(dialog.items[0].text, "^1\nfine");
     EXPECT_EQ(dialog.items[1].rect, (Rect16{210, 85, 290, 109}));
     EXPECT_TRUE(store.menus[5].items[2].hidden);
+}
+
+TEST(Resources, EveryStepHasANameAndAnExistingCommand) {
+    const Text table = GetResource("VRB_", 60), codes = GetResource("VRBX", 60);
+    ASSERT_EQ(table.size(), 114u * 8);
+    ASSERT_EQ(int(codes.size()), CountIndStrings(60));
+    ByteReader steps(table);
+    for (int code = 1; code <= 114; ++code) {
+        const int menu = steps.u16(), item = steps.u16();
+        steps.skip(4);
+        if (menu == 0 || (menu == 6 && item == 11))
+            continue; // that item comes with the first file that needs it
+        const std::vector<int> items = GetMenu(menu)->items();
+        EXPECT_EQ(std::count(items.begin(), items.end(), item), 1) << code;
+        const size_t name = codes.find(char(code));
+        ASSERT_NE(name, Text::npos) << code;
+        EXPECT_NE(GetIndString(60, int(name) + 1), "") << code;
+    }
+    EXPECT_EQ(GetIndString(60, 71), GetIndString(25000, 1)) << "both stand for a cancel button";
 }
 
 TEST(Resources, TheCheckFindsEveryMistake) {

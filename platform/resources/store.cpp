@@ -132,7 +132,11 @@ private:
         const int limit = option("max") ? integer() : 255;
         entry = [this, &items, limit] {
             Text &text = add(items, integer());
-            text = toText(quoted(limit));
+            if (option("bytes"))
+                while (more())
+                    appendNumber(text, integer(), 1);
+            else
+                text = toText(quoted(limit));
         };
     }
     void string() {
