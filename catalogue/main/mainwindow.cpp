@@ -1,5 +1,6 @@
 #include "catalogue/main/mainwindow.h"
 
+#include "catalogue/analysis/analysis.h"
 #include "catalogue/archives/archives.h"
 #include "catalogue/core/ini.h"
 #include "catalogue/core/repos.h"
@@ -129,7 +130,7 @@ void frmMain::createMenus() {
                   {"mnuImportaRubZCA3", "Importa rubrica Zelvani Casalino 3/3.5", nullptr, ImportaRubrica},
                   {"mnuCodiceAccesso", "C&odice di accesso", nullptr,
                    [] { bModificaCodiceAccesso(*session().dbArchivio); }},
-                  {"mnuStampe", "&Stampe", nullptr, {}},
+                  {"mnuStampe", "&Stampe", nullptr, MostraStampe},
                   separator,
                   {"mnuConfigurazione", "Con&figurazione", nullptr, [this] { MostraConfigurazione(this); }},
                   separator,
@@ -147,24 +148,24 @@ void frmMain::createMenus() {
          {"mnuDuplica", "&Duplica record", "F11", [this] { TastoDuplica(); }},
          separator,
          {"mnuSubRac", "&Mostra sottoraccolta record corrente", "F9", [this] { cmdSubRac_->click(); }}});
-    menus_ +=
-        addMenu("&Raccolte", {{"mnuPersone", "&Persone e contatti", "Ctrl+P", collection(7)},
-                              {"mnuLibri", "&Libri", "Ctrl+L", collection(0)},
-                              {"mnuRiviste", "&Riviste e giornali", "Ctrl+R", collection(1)},
-                              {"mnuAudio", "&Audio", "Ctrl+A", collection(2)},
-                              {"mnuVideo", "&Video", "Ctrl+V", collection(3)},
-                              {"mnuSoftware", "&Software (programmi e giochi)", "Ctrl+S", collection(4)},
-                              {"mnuMedicinali", "&Medicinali", "Ctrl+M", collection(5)},
-                              {"mnuOggetti", "&Oggetti vari", "Ctrl+O", collection(6)},
-                              separator,
-                              {"mnuElencoMulti", "Analisi elenchi multiraccolta", nullptr, {}}});
+    menus_ += addMenu("&Raccolte",
+                      {{"mnuPersone", "&Persone e contatti", "Ctrl+P", collection(7)},
+                       {"mnuLibri", "&Libri", "Ctrl+L", collection(0)},
+                       {"mnuRiviste", "&Riviste e giornali", "Ctrl+R", collection(1)},
+                       {"mnuAudio", "&Audio", "Ctrl+A", collection(2)},
+                       {"mnuVideo", "&Video", "Ctrl+V", collection(3)},
+                       {"mnuSoftware", "&Software (programmi e giochi)", "Ctrl+S", collection(4)},
+                       {"mnuMedicinali", "&Medicinali", "Ctrl+M", collection(5)},
+                       {"mnuOggetti", "&Oggetti vari", "Ctrl+O", collection(6)},
+                       separator,
+                       {"mnuElencoMulti", "Analisi elenchi multiraccolta", nullptr, MostraElenchiMultipli}});
     menus_ +=
         addMenu("R&accolta corrente",
                 {{"mnuFiltro", "Applica &filtro", nullptr, MostraFiltro},
                  {"mnuEliminaFiltro", "&Elimina filtro", nullptr, EliminaFiltro},
                  {"mnuTrova", "&Trova", nullptr, MostraTrova},
                  {"mnuOrdina", "&Ordina", nullptr, MostraOrdina},
-                 {"mnuRaggruppamenti", "Analisi &raggruppamenti", nullptr, {}},
+                 {"mnuRaggruppamenti", "Analisi &raggruppamenti", nullptr, MostraRaggruppamenti},
                  separator,
                  {"mnuEspandi", "&Massima estensione elenco", nullptr, [this] { cmdEspandi_->click(); }},
                  {"mnuVarieSalva", "&Salva disposizione elenco", nullptr, [this] { SalvaDisposizione(); }}});

@@ -74,6 +74,7 @@ public:
 
 private:
     QString typeOf(const QString &field) const;
+    int alignment(const Column &column) const;
     QVariant shown(const QModelIndex &index) const;
     void write(const QModelIndex &index, const QString &text);
     bool refuse(const QModelIndex &index, const QString &text);
@@ -112,8 +113,15 @@ void Grid::Model::reset(const std::function<void()> &change) {
 QVariant Grid::Model::headerData(int section, Qt::Orientation orientation, int role) const {
     if (orientation != Qt::Horizontal) return {};
     if (role == Qt::DisplayRole) return columns.at(section).title;
-    if (role == Qt::TextAlignmentRole) return int(Qt::AlignLeft | Qt::AlignVCenter);
+    if (role == Qt::TextAlignmentRole) return alignment(columns.at(section));
     return {};
+}
+
+// A heading stands as its cells do: numbers to the right.
+int Grid::Model::alignment(const Column &column) const {
+    const bool right =
+        bound ? !isText(column.type) && formatOfType(column.type).isEmpty() : !column.format.isEmpty();
+    return int((right ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter);
 }
 
 Qt::ItemFlags Grid::Model::flags(const QModelIndex &index) const {
@@ -144,12 +152,7 @@ QVariant Grid::Model::shown(const QModelIndex &index) const {
 QVariant Grid::Model::data(const QModelIndex &index, int role) const {
     if (role == Qt::EditRole && index == refusedCell) return refusedText;
     if (role == Qt::DisplayRole || role == Qt::EditRole) return shown(index);
-    if (role == Qt::TextAlignmentRole) {
-        const Column &column = columns.at(index.column());
-        const bool right =
-            bound ? !isText(column.type) && formatOfType(column.type).isEmpty() : !column.format.isEmpty();
-        return int((right ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter);
-    }
+    if (role == Qt::TextAlignmentRole) return alignment(columns.at(index.column()));
     return {};
 }
 

@@ -53,7 +53,9 @@ public:
     }
     bool choosePrinter(QWidget *owner, QPrinter &printer) override {
         const ArrowPointer arrow;
-        return QPrintDialog(&printer, owner).exec() == QDialog::Accepted;
+        QPrintDialog dialog(&printer, owner);
+        dialog.setWindowTitle("Selezione stampante");
+        return dialog.exec() == QDialog::Accepted;
     }
 };
 

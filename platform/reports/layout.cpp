@@ -251,6 +251,7 @@ Layout::Lines Layout::continuedGroups(const Mark &start) {
     const int levels = start.line > 0 ? int(report_.groups.size()) : firstChangedGroup(start.record);
     if (start.record == records_) return {};
     Lines lines;
+    if (levels > 0 && !report_.card) lines.append({lineHeight_ * 0.5, {}, false, Line::Plain});
     for (int level = 0; level < levels; ++level)
         addRow(lines,
                {{left_ + level * 2 * gap, width_ - level * 2 * gap,

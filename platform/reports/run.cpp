@@ -38,9 +38,12 @@ bool printChoosing(Document &document, QWidget *owner) {
 
 static void showPreview(std::unique_ptr<Document> document, QWidget *owner) {
     delete preview;
-    preview = new Preview(std::move(document), owner);
+    QWidget *visible = owner; // else the preview could get below the windows that wait for it
+    while (visible && !visible->isVisible())
+        visible = visible->parentWidget();
+    preview = new Preview(std::move(document), visible);
     preview->setAttribute(Qt::WA_DeleteOnClose);
-    if (!owner || !owner->isVisible()) preview->setWindowModality(Qt::ApplicationModal);
+    if (!owner || visible != owner) preview->setWindowModality(Qt::ApplicationModal);
     preview->showMaximized();
 }
 
