@@ -296,6 +296,8 @@ TEST_F(ArchivesTest, RepairKeepsWhatCanBeReadAndTheDamagedFile) {
         damaged.replace(at, page, QByteArray(page, '\0'));
     }
     write(file, damaged);
+    in("frmRecupero", [](QWidget *window) { press(window, "cmdUscita"); });
+    EXPECT_FALSE(bManArc(Apertura::Percorso, file, true).db) << "nobody is to work in half an archive";
     in("frmManArc", [&](QWidget *manager) {
         press(manager, "cmdCorreggere");
         EXPECT_EQ(listed(manager), (QStringList{"casa danneggiato.mdb", "casa.mdb"}));
@@ -306,6 +308,7 @@ TEST_F(ArchivesTest, RepairKeepsWhatCanBeReadAndTheDamagedFile) {
     for (const QString part :
          {"andata persa", "Dati comuni a tutte le raccolte: ", "Libri: ", "conservato in "})
         EXPECT_TRUE(user.messages[0].contains(part)) << user.messages[0].toStdString();
+    EXPECT_FALSE(user.messages[0].contains("codice d'accesso"));
     EXPECT_EQ(bytes(kept), damaged);
 
     EXPECT_EQ(sql(file, "PRAGMA integrity_check"), "ok");
@@ -327,6 +330,7 @@ TEST_F(ArchivesTest, RecoveryWindowRepairsArchivesAlone) {
     const QString file = path("archivi/casa.mdb");
     const QString items = sql(file, "SELECT count(*) FROM MAIN");
     set("db_DefaultOpen", "-1");
+    sql(file, "UPDATE CFG SET sVal = 'segreto' WHERE dsc = 'PWD'");
     write(file, QByteArray(4096, 'x'));
     in("frmRecupero", [](QWidget *window) {
         EXPECT_TRUE(window->findChild<QLabel *>("lblDsc")->text().startsWith("Errore nr."));
@@ -336,7 +340,9 @@ TEST_F(ArchivesTest, RecoveryWindowRepairsArchivesAlone) {
     EXPECT_TRUE(
         user.messages.last().startsWith("Recupero dati terminato: ora bisogna riavviare il programma."));
     EXPECT_EQ(get("db_AskOpen") + get("db_LastOpen") + get("db_DefaultOpen"), "-100");
-    EXPECT_EQ(bManArc(Apertura::Percorso, file, true).db->value("SELECT count(*) FROM MAIN"), items.toInt());
+    EXPECT_TRUE(user.messages.last().contains("codice d'accesso")) << "who knows what is lost";
+    EXPECT_EQ(sql(file, "SELECT sVal FROM CFG WHERE dsc = 'PWD'"), "segreto") << "what was there is kept";
+    EXPECT_EQ(bManArc(Apertura::Percorso, file, false).db->value("SELECT count(*) FROM MAIN"), items.toInt());
 
     const QByteArray jet = QByteArray("\0\1\0\0Standard", 12) + QByteArray(20000, 'z');
     write(path("vecchio.mdb"), jet);

@@ -7,6 +7,7 @@
 #include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
+#include <QTemporaryFile>
 
 #include <unistd.h>
 
@@ -36,15 +37,6 @@ archive::DatabasePtr openAnywhere(const QString &path) {
     } catch (const Error &error) {
         if (error.kind != Error::ReadOnly) throw;
         return archive::Database::open(path, true); // a copy on a disc
-    }
-}
-
-bool isSound(archive::Database &db) {
-    try {
-        return db.value("PRAGMA quick_check(1)") == "ok";
-    } catch (const Error &error) {
-        if (error.kind != Error::Damaged) throw;
-        return false;
     }
 }
 
@@ -114,6 +106,11 @@ QString reportOf(const archive::Recovery &recovery, const QString &kept) {
                      : rows == 1 ? "1 riga"
                                  : forms::formatValue(rows, "#,##0") + " righe");
     }
+    // Without its row the archive opens for everyone; its owner is to know.
+    if (std::any_of(recovery.lost.begin(), recovery.lost.end(),
+                    [](const auto &table) { return table.first == "CFG"; }))
+        text += "\n\nL'eventuale codice d'accesso puo' essere andato perso: va controllato e, se serve, "
+                "impostato di nuovo.";
     return text + "\n\nIl file danneggiato e' conservato in " + kept;
 }
 
@@ -158,7 +155,7 @@ bool CopiaArchivio(const QString &source, const QString &target) {
     const auto db = openAnywhere(source);
     if (!db->hasObject("MAIN") || !db->hasObject("CFG"))
         fail(Error::NotAnArchive, "Il file non e' un archivio di questo programma: " + source);
-    const bool sound = isSound(*db);
+    const bool sound = bIntegro(*db);
     db->close();
     if (!sound && iMessaggio("L'archivio " + source +
                                  " e' danneggiato: la copia avrebbe gli stessi danni, e prenderebbe il posto "
@@ -171,7 +168,7 @@ bool CopiaArchivio(const QString &source, const QString &target) {
 QString ComprimiERipara(const QString &path) {
     try {
         const auto db = archive::Database::open(path);
-        const bool sound = isSound(*db);
+        const bool sound = bIntegro(*db);
         db->close();
         if (sound) {
             archive::compact(path, path);
@@ -187,9 +184,9 @@ QString ComprimiERipara(const QString &path) {
 }
 
 QString RiparaArchivio(const QString &path) {
-    const QTemporaryDir work(QFileInfo(path).path() + "/recupero-XXXXXX");
-    if (!work.isValid()) fail(Error::ReadOnly, "Impossibile scrivere nella cartella di " + path);
-    const QString made = work.filePath("nuovo");
+    QTemporaryFile work(path + ".nuovo-XXXXXX"); // named as the archive layer's own, which clears such files
+    if (!work.open()) fail(Error::ReadOnly, "Impossibile scrivere nella cartella di " + path);
+    const QString made = work.fileName();
     const archive::Recovery recovery = archive::recover(path, ArchivioModello(), made);
     const auto db = archive::Database::open(made);
     complete(*db);
@@ -202,6 +199,15 @@ QString RiparaArchivio(const QString &path) {
         throw;
     }
     return reportOf(recovery, kept);
+}
+
+bool bIntegro(archive::Database &db) {
+    try {
+        return db.value("PRAGMA quick_check(1)") == "ok";
+    } catch (const Error &error) {
+        if (error.kind != Error::Damaged) throw;
+        return false;
+    }
 }
 
 bool bRecuperabile(const QString &path) {

@@ -30,6 +30,8 @@ QString ComprimiERipara(const QString &path);
 // kept beside it. Tells the user what was lost and where the damaged file is.
 QString RiparaArchivio(const QString &path);
 
+// Whether an open archive can be read throughout.
+bool bIntegro(archive::Database &db);
 // Whether a file that does not open holds anything of an archive.
 bool bRecuperabile(const QString &path);
 

@@ -2,6 +2,7 @@
 
 #include "catalogue/archives/code.h"
 #include "catalogue/archives/dialogs.h"
+#include "catalogue/archives/files.h"
 #include "catalogue/core/ini.h"
 #include "catalogue/core/util.h"
 
@@ -78,6 +79,10 @@ ArchivioAperto bManArc(Apertura mode, QString path, bool askCode) {
         try {
             accepted =
                 isCompatible(*opened.db, ini, &opened.version) && (!askCode || bRichiediPWD(*opened.db));
+            // Damage that shows later would meet the user in the midst of the work.
+            const forms::Hourglass waiting;
+            if (accepted && !bIntegro(*opened.db))
+                throw archive::Error(archive::Error::Damaged, 11, "L'archivio e' danneggiato");
         } catch (const archive::Error &error) {
             ChiudiDB(opened.db);
             if (error.kind == archive::Error::Damaged) {

@@ -186,6 +186,7 @@ frmExport::frmExport(QWidget *owner) : Dialog("frmExport", "Esportazioni", owner
     layout()->setSizeConstraint(QLayout::SetFixedSize);
     intro->setFixedWidth(400);
     EvidenziaFocus(this);
+    txtSep->selectAll(); // typing replaces it
 }
 
 void frmExport::esporta() {

@@ -212,7 +212,8 @@ TEST_F(Program, TheSubCollectionBelongsToTheCurrentItem) {
     EXPECT_TRUE(user.messages.isEmpty()) << user.messages.join('\n').toStdString();
     EXPECT_EQ(session().iRacCorrente, 2);
     EXPECT_EQ(sql("SELECT count(*) FROM AUDSUB WHERE AudID = " + owner).toInt(), before + 1);
-    EXPECT_EQ(sql("SELECT AudID FROM AUDSUB WHERE Titolo = 'Brindisi'"), owner);
+    EXPECT_EQ(sql("SELECT AudID, NrBrano, NrSupporto FROM AUDSUB WHERE Titolo = 'Brindisi'"), owner + "|1|1")
+        << "an edited track has its numbers";
 }
 
 TEST_F(Program, AsksForTheAccessCodeAndKeepsOnlyAVerifier) {

@@ -73,7 +73,7 @@ frmSub::frmSub(QWidget *owner) : Dialog("frmSub", "Sottoraccolta", owner) {
     column->addLayout(buttons);
     resize(forms::pixels(12600), forms::pixels(6300));
     EvidenziaFocus(this);
-    connect(&dbSubCurr_, &forms::DataControl::beforeUpdate, this, [this] { PulisciCampiNonValidi(panel()); });
+    connect(&dbSubCurr_, &forms::DataControl::beforeUpdate, this, &frmSub::completaCampi);
     connect(&dbSubCurr_, &forms::DataControl::failed, this,
             [](const archive::Error &error) { MostraErrore(error, "frmSub!Salva"); });
 }
@@ -102,7 +102,7 @@ void frmSub::Mostra(int collection, qlonglong row) {
     {
         const QScopedValueRollback current(session().iRacCorrente, collection);
         if (!Esegui("frmSub!Carica", [&] {
-                window->Carica(collection, owner);
+                window->Carica(collection);
                 if (row != 0)
                     window->dbSubCurr_.recordset()->find(archive::Recordset::First,
                                                          "ID = " + QString::number(row));
@@ -114,7 +114,7 @@ void frmSub::Mostra(int collection, qlonglong row) {
     window->riempiListePrincipale(owner);
 }
 
-void frmSub::Carica(int collection, int owner) {
+void frmSub::Carica(int collection) {
     const tRaccolta &sub = aRaccolte[collection];
     const FormContext &master = mainWindow()->recordForm();
     setWindowTitle("Sottoraccolta " + sub.caption + " - " + shownText(master.field(0)) + " " +
@@ -134,7 +134,6 @@ void frmSub::Carica(int collection, int owner) {
     ConfiguraGriglia(collection, grdSub_);
     panel().window->show();
     AbilitazionePannello();
-    Q_UNUSED(owner);
 }
 
 void frmSub::AbilitazionePannello() {
@@ -171,6 +170,15 @@ void frmSub::CreaNuovo(bool duplicate) {
 
 bool frmSub::Salva() {
     return Esegui("frmSub!Salva", [&] { dbSubCurr_.updateRecord(); });
+}
+
+// An edited row has no number left empty: the first track, the first page. A new one starts empty.
+void frmSub::completaCampi() {
+    PulisciCampiNonValidi(panel());
+    if (dbSubCurr_.recordset()->adding()) return;
+    for (int i = 0; i < aCampi[loaded_].size(); ++i)
+        if (aCampi[loaded_][i].kind == "TXTNUM" && !panel().field(i)->value().isValid())
+            panel().field(i)->setValue(1);
 }
 
 void frmSub::cancella() {

@@ -24,12 +24,13 @@ protected:
 private:
     explicit frmSub(QWidget *owner);
     void createPanels();
-    void Carica(int collection, int owner);
+    void Carica(int collection);
     void AbilitazionePannello(bool enabled);
     void AbilitazionePannello();
     void CreaNuovo(bool duplicate);
     bool Salva();
     void cancella();
+    void completaCampi();
     void riempiListePrincipale(int owner);
     FormContext &panel() { return panels_.at(size_t(loaded_ - 8)); }
 

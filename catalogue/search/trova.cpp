@@ -38,6 +38,7 @@ private:
     void campoScelto();
     std::optional<QString> sCriterio();
     void Cerca(Recordset::Find kind);
+    QString conRighe(const QString &criterion) const;
     qlonglong cercaSotto(Recordset::Find kind, const QString &criterion);
     bool trovaRiga(const Recordset &item, bool forward, const QString &criterion);
 
@@ -168,20 +169,36 @@ void frmTrova::Cerca(Recordset::Find kind) {
     if (subRow != 0) mainWindow()->MostraSottoraccolta(subRow);
 }
 
+// The condition that items with a matching row meet; empty when there are none. Looking for the rows once is
+// much faster than at each item, unless there are so many that the next one is near.
+QString frmTrova::conRighe(const QString &criterion) const {
+    constexpr int few = 500;
+    const tRaccolta &sub = aRaccolte[raccolta()];
+    const QString key = archive::bracketed(sub.masterKey);
+    const QString owners =
+        session()
+            .dbArchivio
+            ->value(QStringLiteral("SELECT group_concat(coalesce(%1, 0)) FROM (SELECT %1 FROM %2 WHERE ")
+                        .arg(sub.subLink, sub.table) +
+                    criterion + " LIMIT " + QString::number(few) + ")")
+            .toString();
+    if (owners.isEmpty()) return {};
+    if (owners.count(',') + 1 < few) return key + " IN (" + owners + ")";
+    return QStringLiteral("EXISTS (SELECT 1 FROM %1 WHERE %2 = %3 AND (").arg(sub.table, sub.subLink, key) +
+           criterion + "))";
+}
+
 // Goes from item to item of the list, and from row to row of their sub-collections. The list moves to the
 // item of the row found; the answer is the row's number, or 0.
 qlonglong frmTrova::cercaSotto(Recordset::Find kind, const QString &criterion) {
     const bool forward = kind == Recordset::First || kind == Recordset::Next;
     const auto item = mainWindow()->list()->clone(); // the list stays where it is until a row is found
-    const tRaccolta &sub = aRaccolte[raccolta()];
-    const QString hasMatch = QStringLiteral("EXISTS (SELECT 1 FROM %1 WHERE %2 = %3 AND (")
-                                 .arg(sub.table, sub.subLink, archive::bracketed(sub.masterKey)) +
-                             criterion + "))";
     // An item that was searched last time is searched further first.
     const bool further = kind == Recordset::Next || kind == Recordset::Previous;
     if (!further || source_.isEmpty() || !item->hasCurrent() || !trovaRiga(*item, forward, criterion)) {
         source_.clear();
-        if (!item->find(kind, hasMatch) || !trovaRiga(*item, forward, criterion)) return 0;
+        const QString items = conRighe(criterion);
+        if (items.isEmpty() || !item->find(kind, items) || !trovaRiga(*item, forward, criterion)) return 0;
     }
     mainWindow()->list()->moveTo(item->row());
     return rows_->field("ID").toLongLong();

@@ -26,6 +26,7 @@ ValueBox::ValueBox(const QString &suffix, QWidget *parent)
     add(txtValore, "txtValore");
     add(txtDtaValore, "txtDtaValore");
     add(chkValore, "chkValore");
+    chkValore->setLayoutDirection(Qt::LeftToRight); // below its heading, as the others
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
 }
 

@@ -1,6 +1,8 @@
 #include "platform/archive/connection.h"
 #include "platform/archive/newfile.h"
 
+#include <QDateTime>
+#include <QDirIterator>
 #include <QFile>
 #include <QFileInfo>
 #include <QTemporaryFile>
@@ -54,10 +56,21 @@ bool backUp(sqlite3 *source, sqlite3 *target, const Progress &progress) {
     return goOn;
 }
 
+// An hour is far longer than any copy that may still be under way on another machine.
+void removeLeftovers(const QString &folder) {
+    const QDateTime old = QDateTime::currentDateTime().addSecs(-3600);
+    QDirIterator files(folder, {"*.nuovo-??????", "*.nuovo-*-journal"}, QDir::Files);
+    while (files.hasNext()) {
+        files.next();
+        if (files.fileInfo().lastModified() < old) QFile::remove(files.filePath());
+    }
+}
+
 } // namespace
 
 NewFile::NewFile(const QString &target, const QString &like) : target_(target) {
-    QTemporaryFile file(target + ".XXXXXX");
+    removeLeftovers(QFileInfo(target).path());
+    QTemporaryFile file(target + ".nuovo-XXXXXX");
     file.setAutoRemove(false);
     if (!file.open()) fail(Error::ReadOnly, "Impossibile scrivere nella cartella di " + target);
     path_ = file.fileName();

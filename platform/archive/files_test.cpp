@@ -1,5 +1,6 @@
 #include "platform/archive/archive.h"
 
+#include <QDateTime>
 #include <QDir>
 #include <QFile>
 #include <QRandomGenerator>
@@ -90,6 +91,20 @@ TEST_F(FilesTest, CopiesWholeOrNotAtAll) {
     EXPECT_EQ(last, 100);
     EXPECT_EQ(count(target), items);
     EXPECT_EQ(files(), before + 1);
+}
+
+TEST_F(FilesTest, ACopyClearsWhatCutOffOnesLeft) {
+    for (const QString name :
+         {"a.mdb.nuovo-a1B2c3", "a.mdb.nuovo-a1B2c3-journal", "a.mdb.nuovo-fresco", "a.mdb.nuovo-anno"}) {
+        write(folder.filePath(name), "x");
+        QFile file(folder.filePath(name));
+        ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+        if (!name.endsWith("fresco"))
+            file.setFileTime(QDateTime::currentDateTime().addDays(-1), QFileDevice::FileModificationTime);
+    }
+    copy(source, target);
+    EXPECT_EQ(QDir(folder.path()).entryList({"a.*"}),
+              (QStringList{"a.mdb.nuovo-anno", "a.mdb.nuovo-fresco"}));
 }
 
 TEST_F(FilesTest, CompactsInPlace) {

@@ -1,4 +1,6 @@
 // A file made beside its place and moved there when it is whole. Inside this folder only.
+//
+// One whose writer was cut off is removed by a later one for the same folder.
 #pragma once
 
 #include <QString>

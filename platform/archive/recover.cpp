@@ -101,8 +101,6 @@ private:
 void readTable(const DamagedFile &file, Connection &target, Table &table, std::set<quint32> &read) {
     const Tree tree = file.tree(table.root);
     table.damaged = tree.broken;
-    // Rows that every archive starts with replace those that are lost.
-    if (!table.damaged) Statement(target, "DELETE FROM " + identifier(table.name)).step();
     Writer writer(target, table, "REPLACE");
     for (quint32 page : tree.leaves) {
         writer.write(file.leaf(page));
@@ -151,17 +149,26 @@ Recovery recover(const QString &damaged, const QString &templateFile, const QStr
     NewFile made(target, damaged);
     copy(templateFile, made.path());
     Connection connection(made.path(), false);
+    Statement(connection, "ATTACH ? AS model", {templateFile}).step();
     QList<Table> tables = tablesOf(connection);
     findRoots(file, tables);
     connection.transaction([&] {
         std::set<quint32> read = {1};
-        for (Table &table : tables)
+        for (Table &table : tables) {
+            Statement(connection, "DELETE FROM main." + identifier(table.name)).step();
             if (table.root)
                 readTable(file, connection, table, read);
             else
                 table.damaged = true;
+        }
         if (std::any_of(tables.begin(), tables.end(), [](const Table &table) { return table.damaged; }))
             readStrays(file, connection, tables, read);
+        // Rows that every archive starts with stand in for those that are lost.
+        for (const Table &table : tables)
+            if (table.damaged)
+                Statement(connection, QString("INSERT OR IGNORE INTO main.%1 SELECT * FROM model.%1")
+                                          .arg(identifier(table.name)))
+                    .step();
     });
     countLosses(damaged, tables);
 
