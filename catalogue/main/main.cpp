@@ -8,7 +8,11 @@
 #include <QApplication>
 #include <QDir>
 #include <QLockFile>
+#include <QSocketNotifier>
 #include <QStandardPaths>
+
+#include <csignal>
+#include <unistd.h>
 
 using namespace catalogue;
 
@@ -20,6 +24,21 @@ QString archiveArgument() {
     // One argument that is an existing file is taken as it stands.
     if (QApplication::arguments().size() == 2 && QFileInfo::exists(text)) return text;
     return text.replace('"', ' ').trimmed();
+}
+
+int signalPipe[2];
+
+// A logout or a kill ends the program as its close box does: edits are written and the archive is closed.
+void closeOnSignals(QApplication &application) {
+    if (::pipe(signalPipe) != 0) return;
+    auto *arrived = new QSocketNotifier(signalPipe[0], QSocketNotifier::Read, &application);
+    QObject::connect(arrived, &QSocketNotifier::activated, &application, [] {
+        char byte;
+        if (::read(signalPipe[0], &byte, 1) != 1) return;
+        QApplication::closeAllWindows();
+    });
+    for (int number : {SIGTERM, SIGINT, SIGHUP})
+        std::signal(number, [](int) { [[maybe_unused]] const auto sent = ::write(signalPipe[1], "", 1); });
 }
 
 } // namespace
@@ -46,6 +65,7 @@ int main(int argc, char *argv[]) {
         path.isEmpty() || !QFileInfo::exists(path) ? path : QFileInfo(path).absoluteFilePath();
     QDir::setCurrent(folder);
 
+    closeOnSignals(application);
     AttivaGuida();
     MostraSplash();
     frmMain window;

@@ -299,11 +299,9 @@ void frmMain::placeWindow() {
         int number = 0;
         return bLeggiInt(ini, key, &number) ? forms::pixels(number) : fallback;
     };
+    forms::centreOnScreen(this);
     int restore = 0;
-    if (!bLeggiInt(ini, "Win_RePos", &restore) || restore == 0) {
-        forms::centreOnScreen(this);
-        return;
-    }
+    if (!bLeggiInt(ini, "Win_RePos", &restore) || restore == 0) return;
     const int least = forms::pixels(3000);
     resize(qMax(least, value("Win_Lar", width())), qMax(least, value("Win_Alt", height())));
     const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();

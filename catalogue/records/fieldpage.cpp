@@ -26,7 +26,9 @@ int fieldIndex(int collection, const QString &control) {
     return -1;
 }
 
-// Numbers, dates and times keep the width that their digits need.
+constexpr int shortText = 6;
+
+// Numbers, dates, times and short texts keep the width that their places need.
 void fitDigits(QLineEdit *edit, int digits) {
     edit->setFixedWidth(edit->fontMetrics().horizontalAdvance(QString(digits + 2, '0')) + 10);
 }
@@ -48,12 +50,15 @@ forms::Field *createField(const Cell &cell, const QString &kind, QWidget *page) 
     if (cell.size.startsWith('~')) return new forms::MaskedEdit(0, cell.size.mid(1).toInt(), false, page);
     if (cell.size.startsWith('#')) {
         const bool grouped = cell.size.startsWith("#,");
-        const int digits = cell.size.mid(grouped ? 2 : 1).toInt();
+        const int digits = cell.size.mid(grouped ? 2 : 1).remove('_').toInt();
         auto *edit = new forms::MaskedEdit(digits, 0, grouped, page);
+        if (cell.size.endsWith('_')) edit->setPrompt('_');
         fitDigits(edit, digits);
         return edit;
     }
-    return new forms::TextBox(cell.size.toInt(), page);
+    auto *edit = new forms::TextBox(cell.size.toInt(), page);
+    if (cell.size.toInt() <= shortText) fitDigits(edit, cell.size.toInt());
+    return edit;
 }
 
 QToolButton *sideButton(QWidget *page, const QString &name, const QString &icon, const QString &tip) {
@@ -84,7 +89,7 @@ void addField(QBoxLayout *box, const Cell &cell, QWidget *page, const FormContex
     QWidget *widget = field->widget();
     widget->setObjectName(cell.control);
     const bool wide = kind == "CBO" || cell.size.startsWith('*') || cell.size.startsWith('~') ||
-                      (kind == "TXTSTR" && cell.size.toInt() > 6);
+                      (kind == "TXTSTR" && cell.size.toInt() > shortText);
     box->addWidget(widget, wide ? 1 : 0);
 
     QToolButton *button = nullptr;

@@ -2,7 +2,8 @@
 //
 // One text a row, cells separated by '|', a cell being "label:control:size":
 //   "Titolo:txtTitolo:100"              text box of at most 100 characters
-//   "Anno:txtAnno:#4"                   number of at most 4 digits; "#,12" groups them by thousands
+//   "Anno:txtAnno:#4"                   number of at most 4 digits; "#,12" groups them by
+//                                       thousands, "#4_" shows the free places
 //   "Edizione:txtLibEdizione:~30"       masked text
 //   "Note:txtNote:*3"                   several lines; takes three shares of the height that is left
 //   "Dimens.:txtDim:#5|:cboTipoDim"     a cell without label follows the one before

@@ -4,6 +4,9 @@
 #include <QMimeData>
 #include <QRegularExpressionValidator>
 #include <QSignalBlocker>
+#include <QTimer>
+
+#include <utility>
 
 namespace forms {
 
@@ -64,16 +67,33 @@ void MemoBox::insertFromMimeData(const QMimeData *source) {
     insertPlainText(source->text().left(room(*this)));
 }
 
+// ---- PlacesEdit
+
+void PlacesEdit::focusInEvent(QFocusEvent *event) {
+    QLineEdit::focusInEvent(event);
+    const bool back =
+        event->reason() == Qt::ActiveWindowFocusReason || event->reason() == Qt::PopupFocusReason;
+    if (inputMask().isEmpty() || back) return;
+    home(false);
+    // The click that entered the field moves the caret once more.
+    if (event->reason() == Qt::MouseFocusReason) QTimer::singleShot(0, this, [this] { home(false); });
+}
+
 // ---- MaskedEdit
 
 MaskedEdit::MaskedEdit(int digits, int maxLength, bool grouped, QWidget *parent)
-    : QLineEdit(parent), digits_(digits), limit_(maxLength > 0 ? maxLength : 32767), grouped_(grouped) {
-    if (digits_ > 0)
-        setValidator(new QRegularExpressionValidator(
-            QRegularExpression(QStringLiteral("\\d{0,%1}").arg(digits_)), this));
-    else
+    : PlacesEdit(parent), digits_(digits), limit_(maxLength > 0 ? maxLength : 32767), grouped_(grouped) {
+    if (digits_ > 0) {
+        setPrompt(' ');
+    } else {
         setMaxLength(limit_);
+    }
     connect(this, &QLineEdit::textChanged, this, [this] { markChanged(); });
+}
+
+void MaskedEdit::setPrompt(QChar prompt) {
+    mask_ = QString(digits_, '9') + ';' + prompt;
+    showText(text());
 }
 
 QVariant MaskedEdit::value() const {
@@ -87,7 +107,8 @@ QVariant MaskedEdit::value() const {
 
 void MaskedEdit::setValue(const QVariant &value) {
     if (digits_ == 0) setMaxLength(qMax(limit_, int(value.toString().size())));
-    setText(formatValue(value, grouped_ && !hasFocus() ? "#,##0" : QString()));
+    if (value != this->value()) markChanged();
+    showText(formatValue(value, grouped_ && !hasFocus() ? "#,##0" : QString()));
     setCursorPosition(0);
 }
 
@@ -95,15 +116,25 @@ bool MaskedEdit::isValid() const {
     return digits_ == 0 || text().isEmpty() || value().isValid();
 }
 
-// The same value written differently is no change.
+// Is no change by the user. A number that does not fit the places, from another program, is shown without
+// them: they would drop its comma.
 void MaskedEdit::showText(const QString &text) {
+    static const QRegularExpressionValidator digits(QRegularExpression("\\d*"));
     const QSignalBlocker blocker(this);
+    if (digits_ > 0) {
+        const bool fits = text.size() <= digits_ &&
+                          std::all_of(text.begin(), text.end(), [](QChar c) { return c >= '0' && c <= '9'; });
+        setValidator(nullptr); // it would take the mask's free places for text
+        setInputMask(fits ? mask_ : QString());
+        if (!fits) setValidator(&digits);
+    }
     if (text != this->text()) setText(text);
 }
 
 void MaskedEdit::focusInEvent(QFocusEvent *event) {
     if (grouped_ && isValid()) showText(formatValue(value(), {}));
-    QLineEdit::focusInEvent(event);
+    entered_ = event->reason() != Qt::ActiveWindowFocusReason;
+    PlacesEdit::focusInEvent(event);
 }
 
 void MaskedEdit::focusOutEvent(QFocusEvent *event) {
@@ -111,9 +142,15 @@ void MaskedEdit::focusOutEvent(QFocusEvent *event) {
     if (grouped_ && isValid()) showText(formatValue(value(), "#,##0"));
 }
 
+void MaskedEdit::keyPressEvent(QKeyEvent *event) {
+    const bool first = std::exchange(entered_, false) && cursorPosition() == 0 && !hasSelectedText();
+    if (first && !inputMask().isEmpty() && !event->text().isEmpty() && event->text().at(0).isDigit()) clear();
+    QLineEdit::keyPressEvent(event);
+}
+
 // ---- DateEdit
 
-DateEdit::DateEdit(QWidget *parent) : QLineEdit(parent) {
+DateEdit::DateEdit(QWidget *parent) : PlacesEdit(parent) {
     setInputMask("99-99-9999;_");
     connect(this, &QLineEdit::textChanged, this, [this] { markChanged(); });
 }
@@ -168,7 +205,7 @@ void DateEdit::focusOutEvent(QFocusEvent *event) {
 
 // ---- TimeEdit
 
-TimeEdit::TimeEdit(QWidget *parent) : QLineEdit(parent) {
+TimeEdit::TimeEdit(QWidget *parent) : PlacesEdit(parent) {
     setInputMask("99:99:99;0");
     connect(this, &QLineEdit::textChanged, this, [this] { markChanged(); });
 }

@@ -167,12 +167,24 @@ protected:
     void insertFromMimeData(const QMimeData *source) override;
 };
 
+// An edit with fixed places: entering it, by key or by click, puts the caret before the first one.
+class PlacesEdit : public QLineEdit {
+    Q_OBJECT
+public:
+    using QLineEdit::QLineEdit;
+
+protected:
+    void focusInEvent(QFocusEvent *event) override;
+};
+
 // A whole number of at most `digits` digits, or with digits = 0 a text of at most maxLength characters.
-// grouped shows "1.234.567" while the field is not being edited.
-class MaskedEdit : public QLineEdit, public Field {
+// The first digit typed after entering a number replaces it. Free places show the prompt. grouped shows
+// "1.234.567" while the field is not being edited.
+class MaskedEdit : public PlacesEdit, public Field {
     Q_OBJECT
 public:
     explicit MaskedEdit(int digits, int maxLength = 0, bool grouped = false, QWidget *parent = nullptr);
+    void setPrompt(QChar prompt); // blank at first
     QWidget *widget() override { return this; }
     QVariant value() const override;
     void setValue(const QVariant &value) override;
@@ -181,16 +193,19 @@ public:
 protected:
     void focusInEvent(QFocusEvent *event) override;
     void focusOutEvent(QFocusEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
 
 private:
     void showText(const QString &text);
     int digits_;
     int limit_;
     bool grouped_;
+    bool entered_ = false; // and no key pressed since
+    QString mask_;
 };
 
 // "__-__-____". rawData() is "ddmmyyyy", empty when the field is.
-class DateEdit : public QLineEdit, public Field {
+class DateEdit : public PlacesEdit, public Field {
     Q_OBJECT
 public:
     explicit DateEdit(QWidget *parent = nullptr);
@@ -208,7 +223,7 @@ protected:
 };
 
 // "00:00:00": hours, minutes, seconds; the value is in seconds. rawData() is "hhmmss".
-class TimeEdit : public QLineEdit, public Field {
+class TimeEdit : public PlacesEdit, public Field {
     Q_OBJECT
 public:
     explicit TimeEdit(QWidget *parent = nullptr);

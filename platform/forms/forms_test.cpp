@@ -236,6 +236,9 @@ TEST(Fields, TakeOnlyWhatTheirColumnCanHold) {
     number.setText("12a");
     EXPECT_FALSE(number.isValid());
     EXPECT_FALSE(number.value().isValid());
+    MaskedEdit year(4);
+    year.setValue(19.5); // from another program
+    EXPECT_EQ(year.value(), 19.5);
 
     struct {
         QString typed, raw;
@@ -264,6 +267,35 @@ TEST(Fields, TakeOnlyWhatTheirColumnCanHold) {
     memo.setValue(QString(29999, 'x'));
     QTest::keyClicks(&memo, "ab");
     EXPECT_EQ(memo.value().toString().size(), 30000);
+}
+
+// A full field that takes no key would leave the user stuck.
+TEST(Fields, EnteredNumbersAndDatesAreTypedOver) {
+    QWidget window;
+    QLineEdit first(&window);
+    MaskedEdit year(4, 0, false, &window);
+    DateEdit date(&window);
+    year.move(0, 40);
+    date.move(0, 80);
+    year.setValue(1995);
+    date.setRawData("31121999");
+    window.show();
+    window.activateWindow();
+    letEventsThrough();
+    for (QLineEdit *field : QList<QLineEdit *>{&year, &date}) {
+        QTest::mouseClick(field, Qt::LeftButton, {}, {field->width() - 5, 10});
+        letEventsThrough();
+        EXPECT_EQ(field->cursorPosition(), 0);
+        EXPECT_FALSE(field->hasSelectedText());
+    }
+    QTest::keyClicks(&date, "01022003");
+    EXPECT_EQ(date.date(), QDate(2003, 2, 1));
+    QTest::keyClick(&date, Qt::Key_Backtab);
+    QTest::keyClicks(&year, "72");
+    EXPECT_EQ(year.value(), 72);
+    QTest::keyClick(&year, Qt::Key_Home);
+    QTest::keyClicks(&year, "8");
+    EXPECT_EQ(year.value(), 82);
 }
 
 TEST(DataCombo, TypingFindsTheVoiceInAnOpenOrClosedList) {
