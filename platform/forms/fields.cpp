@@ -116,30 +116,31 @@ bool MaskedEdit::isValid() const {
     return digits_ == 0 || text().isEmpty() || value().isValid();
 }
 
-// Is no change by the user. A number that does not fit the places, from another program, is shown without
-// them: they would drop its comma.
+// Is no change by the user. Places are for typing: a number at rest stands alone, and one that does not fit
+// them, from another program, would lose its comma.
 void MaskedEdit::showText(const QString &text) {
-    static const QRegularExpressionValidator digits(QRegularExpression("\\d*"));
+    static const QRegularExpression number("^\\d*$");
+    static const QRegularExpressionValidator digits(number);
     const QSignalBlocker blocker(this);
     if (digits_ > 0) {
-        const bool fits = text.size() <= digits_ &&
-                          std::all_of(text.begin(), text.end(), [](QChar c) { return c >= '0' && c <= '9'; });
-        setValidator(nullptr); // it would take the mask's free places for text
-        setInputMask(fits ? mask_ : QString());
-        if (!fits) setValidator(&digits);
+        const bool places =
+            text.isEmpty() || (hasFocus() && text.size() <= digits_ && number.match(text).hasMatch());
+        setValidator(nullptr); // it would take free places for text
+        setInputMask(places ? mask_ : QString());
+        if (!places) setValidator(&digits);
     }
     if (text != this->text()) setText(text);
 }
 
 void MaskedEdit::focusInEvent(QFocusEvent *event) {
-    if (grouped_ && isValid()) showText(formatValue(value(), {}));
+    if (digits_ > 0 && isValid()) showText(formatValue(value(), {}));
     entered_ = event->reason() != Qt::ActiveWindowFocusReason;
     PlacesEdit::focusInEvent(event);
 }
 
 void MaskedEdit::focusOutEvent(QFocusEvent *event) {
     QLineEdit::focusOutEvent(event);
-    if (grouped_ && isValid()) showText(formatValue(value(), "#,##0"));
+    if (digits_ > 0 && isValid()) showText(formatValue(value(), grouped_ ? "#,##0" : QString()));
 }
 
 void MaskedEdit::keyPressEvent(QKeyEvent *event) {

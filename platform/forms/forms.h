@@ -178,8 +178,8 @@ protected:
 };
 
 // A whole number of at most `digits` digits, or with digits = 0 a text of at most maxLength characters.
-// The first digit typed after entering a number replaces it. Free places show the prompt. grouped shows
-// "1.234.567" while the field is not being edited.
+// The first digit typed after entering a number replaces it. Free places show the prompt meanwhile. grouped
+// shows "1.234.567" while the field is not being edited.
 class MaskedEdit : public PlacesEdit, public Field {
     Q_OBJECT
 public:
