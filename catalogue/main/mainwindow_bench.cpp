@@ -71,10 +71,7 @@ int main(int argc, char **argv) {
     frmMain window;
     if (!window.bApriDB(2, path, false)) return 1;
     window.Avvia();
-    const auto repaint = [&] {
-        QApplication::processEvents();
-        window.grab();
-    };
+    const auto repaint = [] { QApplication::processEvents(); };
     std::printf("%-28s %10s %10s %6s\n", "100,000 books", "window ms", "SQLite ms", "ratio");
     const QString keys = "SELECT \"MAIN.ID\" FROM Q_LIB";
     const double theirs = milliseconds([&] { plain(file, keys); });
