@@ -4,6 +4,7 @@
 
 #include <QApplication>
 #include <QDir>
+#include <QLocale>
 #include <QProcess>
 #include <QRegularExpression>
 #include <QTemporaryDir>
@@ -68,9 +69,11 @@ TEST_F(ReportFiles, CardsHaveEveryFieldAndListsEveryItem) {
 
 TEST_F(ReportFiles, AnalysesHaveTheirTotals) {
     const auto database = archive::Database::open(archive);
-    const qlonglong books = database->value("SELECT Sum(Valore) FROM Q_LIB").toLongLong();
+    QString books = QLocale(QLocale::Italian, QLocale::Italy)
+                        .toString(database->value("SELECT Sum(Valore) FROM Q_LIB").toLongLong());
     EXPECT_TRUE(textOf("gruppi.rpt")
-                    .contains(QRegularExpression(QString("Totale +7 +100,0% +%1 +100,0%").arg(books))));
+                    .contains(QRegularExpression(
+                        QString("Totale +7 +100,0% +%1 +100,0%").arg(books.replace(".", "\\.")))));
     for (const char *name : {"ELEMLTPr.RPT", "ELEMLTCo.RPT", "ELEMLTLu.RPT", "ELEMLTPo.RPT"})
         EXPECT_TRUE(textOf(name).contains("Totale - Elementi: 30")) << name;
 }
