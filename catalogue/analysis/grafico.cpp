@@ -1,14 +1,15 @@
 #include "catalogue/analysis/grafico.h"
 
-#include "catalogue/analysis/button.h"
 #include "catalogue/analysis/chart.h"
 #include "catalogue/core/util.h"
 #include "catalogue/windows/windows.h"
 
 #include <QApplication>
+#include <QBoxLayout>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QPrinter>
+#include <QPushButton>
 #include <QVBoxLayout>
 
 namespace catalogue {

@@ -1,5 +1,4 @@
 #include "catalogue/analysis/analysis.h"
-#include "catalogue/analysis/button.h"
 #include "catalogue/analysis/grafico.h"
 #include "catalogue/analysis/report.h"
 #include "catalogue/core/session.h"
@@ -7,10 +6,12 @@
 #include "catalogue/core/util.h"
 #include "catalogue/windows/windows.h"
 
+#include <QBoxLayout>
 #include <QButtonGroup>
 #include <QFrame>
 #include <QGridLayout>
 #include <QLabel>
+#include <QPushButton>
 #include <QRadioButton>
 
 namespace catalogue {

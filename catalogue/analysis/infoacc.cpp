@@ -1,15 +1,16 @@
 #include "catalogue/analysis/analysis.h"
-#include "catalogue/analysis/button.h"
 #include "catalogue/analysis/report.h"
 #include "catalogue/core/session.h"
 #include "catalogue/core/util.h"
 #include "catalogue/records/binding.h"
 #include "catalogue/windows/windows.h"
 
+#include <QBoxLayout>
 #include <QFrame>
 #include <QGridLayout>
 #include <QLabel>
 #include <QProgressBar>
+#include <QPushButton>
 #include <QRadioButton>
 
 namespace catalogue {

@@ -1,14 +1,15 @@
 #include "catalogue/analysis/report.h"
 
 #include "catalogue/analysis/analysis.h"
-#include "catalogue/analysis/button.h"
 #include "catalogue/core/session.h"
 #include "catalogue/core/util.h"
 #include "catalogue/pictures/pictures.h"
 #include "platform/reports/reports.h"
 
+#include <QBoxLayout>
 #include <QDir>
 #include <QListWidget>
+#include <QPushButton>
 #include <QVBoxLayout>
 
 namespace catalogue {

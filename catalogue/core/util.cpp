@@ -1,5 +1,6 @@
 #include "catalogue/core/util.h"
 
+#include "catalogue/pictures/pictures.h"
 #include "platform/profile/profile.h"
 
 #include <QApplication>
@@ -160,6 +161,16 @@ void RimuoviFormAperto(const QWidget *form) {
 }
 bool bFormAperto(const QString &name) {
     return openForms.contains(name);
+}
+
+QPushButton *addButton(QBoxLayout *row, const char *name, const char *caption, const char *icon,
+                       const char *tip, const std::function<void()> &click) {
+    auto *button = new QPushButton(picture(icon), caption);
+    button->setObjectName(name);
+    button->setToolTip(tip);
+    QObject::connect(button, &QPushButton::clicked, button, click);
+    row->addWidget(button);
+    return button;
 }
 
 void SelezionaVoce(QComboBox *list, const QString &text) {

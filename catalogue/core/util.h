@@ -7,6 +7,9 @@
 
 #include <functional>
 
+class QBoxLayout;
+class QPushButton;
+
 namespace catalogue {
 
 // ---- Errors and messages
@@ -50,6 +53,11 @@ void CaricaComboAnni(QComboBox *combo); // 1980 to 2030
 void RegistraFormAperto(const QWidget *form);
 void RimuoviFormAperto(const QWidget *form);
 bool bFormAperto(const QString &name);
+
+// A button with a picture at the end of a row. Its window's Enter key presses it only if it is made the
+// default.
+QPushButton *addButton(QBoxLayout *row, const char *name, const char *caption, const char *icon,
+                       const char *tip, const std::function<void()> &click);
 
 // Blanks around the texts do not count; without such a text nothing is chosen.
 void SelezionaVoce(QComboBox *list, const QString &text);

@@ -3,7 +3,6 @@
 #include "catalogue/core/session.h"
 #include "catalogue/core/tables.h"
 #include "catalogue/core/util.h"
-#include "catalogue/pictures/pictures.h"
 #include "platform/profile/profile.h"
 
 #include <QGridLayout>
@@ -167,17 +166,10 @@ frmExport::frmExport(QWidget *owner) : Dialog("frmExport", "Esportazioni", owner
     chkPriRig = choice("chkPriRig", "La prima riga contiene l'intestazione dei campi");
 
     auto *buttons = new QHBoxLayout;
-    const auto button = [&](const char *name, const char *caption, const char *icon, auto click) {
-        auto *made = new QPushButton(picture(icon), caption);
-        made->setObjectName(name);
-        connect(made, &QPushButton::clicked, this, click);
-        buttons->addWidget(made);
-        return made;
-    };
-    button("cmdEsporta", "E&sporta  ", "export", [this] { esporta(); })->setDefault(true);
+    addButton(buttons, "cmdEsporta", "E&sporta  ", "export", "", [this] { esporta(); })->setDefault(true);
     buttons->addStretch(1);
-    button("cmdAiuto", "", "help", [this] { PremiF1(this); })->setToolTip("Guida in linea");
-    button("cmdEsci", "&Esci    ", "exit", [this] { reject(); });
+    addButton(buttons, "cmdAiuto", "", "help", "Guida in linea", [this] { PremiF1(this); });
+    addButton(buttons, "cmdEsci", "&Esci    ", "exit", "", [this] { reject(); });
 
     auto *column = new QVBoxLayout(this);
     column->addWidget(intro);

@@ -2,7 +2,6 @@
 
 #include "catalogue/core/tables.h"
 #include "catalogue/core/util.h"
-#include "catalogue/pictures/pictures.h"
 #include "catalogue/records/binding.h"
 #include "catalogue/records/fieldpage.h"
 
@@ -40,29 +39,20 @@ frmSub::frmSub(QWidget *owner) : Dialog("frmSub", "Sottoraccolta", owner) {
     createPanels();
 
     auto *buttons = new QHBoxLayout;
-    const auto add = [&](const char *name, const char *caption, const char *icon, const char *tip,
-                         auto slot) {
-        auto *button = new QPushButton(picture(icon), caption);
-        button->setObjectName(name);
-        button->setToolTip(tip);
-        button->setAutoDefault(false);
-        connect(button, &QPushButton::clicked, this, slot);
-        buttons->addWidget(button);
-        return button;
-    };
-    cmdAddNew_ = add("cmdAddNew", "&Nuovo", "new", "Crea una nuova voce nell'elenco", [this] {
+    cmdAddNew_ = addButton(buttons, "cmdAddNew", "&Nuovo", "new", "Crea una nuova voce nell'elenco", [this] {
         if (!Salva()) return;
         AbilitazionePannello(true);
         CreaNuovo(false);
     });
-    cmdDuplica_ = add("cmdDuplica", "&Duplica", "duplicate", "Duplica la voce corrente", [this] {
-        if (bRecordCorrente(dbSubCurr_.recordset()) && Salva()) CreaNuovo(true);
-    });
-    cmdCancella_ = add("cmdCancella", "&Cancella", "delete", "Elimina la voce correntemente selezionata",
-                       [this] { cancella(); });
+    cmdDuplica_ =
+        addButton(buttons, "cmdDuplica", "&Duplica", "duplicate", "Duplica la voce corrente", [this] {
+            if (bRecordCorrente(dbSubCurr_.recordset()) && Salva()) CreaNuovo(true);
+        });
+    cmdCancella_ = addButton(buttons, "cmdCancella", "&Cancella", "delete",
+                             "Elimina la voce correntemente selezionata", [this] { cancella(); });
     buttons->addStretch(1);
-    add("cmdAiuto", "", "help", "Aiuto", [this] { PremiF1(this); });
-    cmdEsci_ = add("cmdEsci", "&Esci", "exit", "", [this] { reject(); });
+    addButton(buttons, "cmdAiuto", "", "help", "Aiuto", [this] { PremiF1(this); });
+    addButton(buttons, "cmdEsci", "&Esci", "exit", "", [this] { reject(); });
 
     auto *top = new QHBoxLayout;
     top->addWidget(grdSub_, 1);

@@ -38,7 +38,7 @@ private:
     forms::DataControl dbSubCurr_;
     forms::Grid *grdSub_;
     std::array<FormContext, 3> panels_;
-    QPushButton *cmdAddNew_, *cmdDuplica_, *cmdCancella_, *cmdEsci_;
+    QPushButton *cmdAddNew_, *cmdDuplica_, *cmdCancella_;
 };
 
 } // namespace catalogue

@@ -3,7 +3,6 @@
 #include "catalogue/core/session.h"
 #include "catalogue/core/tables.h"
 #include "catalogue/core/util.h"
-#include "catalogue/pictures/pictures.h"
 #include "catalogue/search/valuebox.h"
 
 #include <QGridLayout>
@@ -76,21 +75,16 @@ frmFiltro::frmFiltro(QWidget *owner) : Dialog("frmFiltro", "Filtro", owner) {
         createRow(i, grid);
 
     auto *buttons = new QHBoxLayout;
-    const auto button = [&](const char *name, const char *caption, const char *icon, auto click) {
-        auto *made = new QPushButton(picture(icon), caption);
-        made->setObjectName(name);
-        connect(made, &QPushButton::clicked, this, click);
-        buttons->addWidget(made);
-        return made;
-    };
-    button("cmdFiltro", "Applica &filtro    ", "filter", [this] { applica(); })->setDefault(true);
-    button("cmdAnnulla", "&Annulla ogni filtro ", "filter-off", [this] {
+    addButton(buttons, "cmdFiltro", "Applica &filtro    ", "filter", "", [this] {
+        applica();
+    })->setDefault(true);
+    addButton(buttons, "cmdAnnulla", "&Annulla ogni filtro ", "filter-off", "", [this] {
         EliminaFiltro();
         accept();
     });
     buttons->addStretch(1);
-    button("cmdAiuto", "", "help", [this] { PremiF1(this); })->setToolTip("Guida in linea");
-    button("cmdEsci", "&Esci", "exit", [this] { reject(); });
+    addButton(buttons, "cmdAiuto", "", "help", "Guida in linea", [this] { PremiF1(this); });
+    addButton(buttons, "cmdEsci", "&Esci", "exit", "", [this] { reject(); });
 
     auto *column = new QVBoxLayout(this);
     column->addWidget(intro);

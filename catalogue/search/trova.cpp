@@ -3,7 +3,6 @@
 #include "catalogue/core/session.h"
 #include "catalogue/core/tables.h"
 #include "catalogue/core/util.h"
-#include "catalogue/pictures/pictures.h"
 #include "catalogue/search/valuebox.h"
 
 #include <QGridLayout>
@@ -33,7 +32,7 @@ public:
     void Carica(bool inSub);
 
 private:
-    QWidget *createButtons();
+    QLayout *createButtons();
     int raccolta() const; // the one that is searched
     void campoScelto();
     std::optional<QString> sCriterio();
@@ -82,35 +81,25 @@ frmTrova::frmTrova(QWidget *owner) : Dialog("frmTrova", "Trova", owner) {
         grid->addWidget(controls[i].second, 5, i);
         grid->setColumnMinimumWidth(i, widths[i]);
     }
-    grid->addWidget(createButtons(), 6, 0, 1, 3);
+    grid->addLayout(createButtons(), 6, 0, 1, 3);
     layout()->setSizeConstraint(QLayout::SetFixedSize);
     EvidenziaFocus(this);
+    cboCampo->setFocus();
 }
 
-QWidget *frmTrova::createButtons() {
-    auto *bar = new QWidget;
-    auto *row = new QHBoxLayout(bar);
+QLayout *frmTrova::createButtons() {
+    auto *row = new QHBoxLayout;
     row->setContentsMargins(0, 8, 0, 0);
-    const auto button = [&](const char *name, const char *caption, const char *icon, const char *tip,
-                            auto click) {
-        auto *made = new QPushButton(picture(icon), caption);
-        made->setObjectName(name);
-        made->setToolTip(tip);
-        connect(made, &QPushButton::clicked, this, click);
-        row->addWidget(made);
-        return made;
-    };
-    button("CSCmdBtn1", "", "first", "Cerca il primo", [this] { Cerca(Recordset::First); });
-    button("cmdPrecedente", "&Prec.", "previous", "Cerca il precedente",
-           [this] { Cerca(Recordset::Previous); });
-    button("cmdSuccessivo", "&Succ.", "next", "Cerca il successivo", [this] {
-        Cerca(Recordset::Next);
-    })->setDefault(true);
-    button("CSCmdBtn2", "", "last", "Cerca l'ultimo", [this] { Cerca(Recordset::Last); });
+    const auto search = [this](Recordset::Find kind) { return [this, kind] { Cerca(kind); }; };
+    addButton(row, "CSCmdBtn1", "", "first", "Cerca il primo", search(Recordset::First));
+    addButton(row, "cmdPrecedente", "&Prec.", "previous", "Cerca il precedente", search(Recordset::Previous));
+    addButton(row, "cmdSuccessivo", "&Succ.", "next", "Cerca il successivo", search(Recordset::Next))
+        ->setDefault(true);
+    addButton(row, "CSCmdBtn2", "", "last", "Cerca l'ultimo", search(Recordset::Last));
     row->addStretch(1);
-    button("cmdAiuto", "Aiuto", "help", "", [this] { PremiF1(this); });
-    button("cmdEsci", "&Esci", "exit", "", [this] { reject(); });
-    return bar;
+    addButton(row, "cmdAiuto", "Aiuto", "help", "", [this] { PremiF1(this); });
+    addButton(row, "cmdEsci", "&Esci", "exit", "", [this] { reject(); });
+    return row;
 }
 
 int frmTrova::raccolta() const {
