@@ -1,22 +1,14 @@
 // The whole program under real key presses and clicks; what it wrote is read with plain SQLite.
-#include "catalogue/main/mainwindow.h"
+#include "catalogue/main/program_test.h"
 
 #include "catalogue/archives/code.h"
 #include "catalogue/core/ini.h"
 #include "catalogue/core/tables.h"
 #include "catalogue/core/util.h"
-#include "platform/forms/answers.h"
-#include "platform/profile/profile.h"
 
-#include <QApplication>
 #include <QListWidget>
-#include <QProcess>
 #include <QPushButton>
 #include <QTabWidget>
-#include <QTemporaryDir>
-#include <QTest>
-#include <QTimer>
-#include <gtest/gtest.h>
 #include <signal.h>
 
 using namespace catalogue;
@@ -37,25 +29,8 @@ void inDialogs(QList<std::function<void(QWidget *)>> steps) {
     timer->start(5);
 }
 
-class Program : public testing::Test {
+class Program : public ProgramTest {
 protected:
-    void SetUp() override {
-        const QString settings = programFolder() + "/scf.ini";
-        QFile::remove(settings);
-        ASSERT_TRUE(QFile::copy(SOURCE_DIR "/scf.ini", settings));
-        path = folder.filePath("prova.mdb");
-        ASSERT_TRUE(QFile::copy(PROGRAMS "/esempi.mdb", path));
-        session() = {};
-        start();
-    }
-    void TearDown() override { window->close(); }
-
-    void start() {
-        window = std::make_unique<frmMain>();
-        ASSERT_TRUE(window->bApriDB(2, path, true));
-        window->Avvia();
-        window->activateWindow();
-    }
     void restart() {
         window->close();
         window.reset();
@@ -68,21 +43,8 @@ protected:
     }
     void type(const QString &text) { QTest::keyClicks(QApplication::focusWidget(), text); }
     template <class T> T *find(const QString &name) { return window->findChild<T *>(name); }
-    void press(const QString &button) { QTest::mouseClick(find<QWidget>(button), Qt::LeftButton); }
+    void press(const QString &button) { ProgramTest::press(window.get(), button); }
     int count() { return window->list()->count(); }
-
-    // The answer of the sqlite3 program.
-    QString sql(const QString &statement) {
-        QProcess process;
-        process.start("sqlite3", {path, statement});
-        process.waitForFinished();
-        return QString::fromUtf8(process.readAllStandardOutput() + process.readAllStandardError()).trimmed();
-    }
-
-    QTemporaryDir folder;
-    QString path;
-    forms::Answers user;
-    std::unique_ptr<frmMain> window;
 };
 
 } // namespace

@@ -26,12 +26,16 @@ protected:
         path = folder.filePath("prova.mdb");
         ASSERT_TRUE(QFile::copy(PROGRAMS "/esempi.mdb", path));
         catalogue::session() = {};
+        start();
+    }
+    void TearDown() override { window->close(); }
+
+    void start() {
         window = std::make_unique<catalogue::frmMain>();
         ASSERT_TRUE(window->bApriDB(2, path, true));
         window->Avvia();
         window->activateWindow();
     }
-    void TearDown() override { window->close(); }
 
     // Runs step in the next modal window that opens, unless another one is given before that.
     void inDialog(const std::function<void(QWidget *)> &step) {
