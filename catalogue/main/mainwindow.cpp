@@ -597,8 +597,12 @@ bool frmMain::Chiudi() {
     panTitolo_->setText("Chiusura in corso...");
     const forms::Hourglass waiting;
     if (!Salva()) {
-        panTitolo_->setText("Raccolta " + aRaccolte[session().iRacCorrente].caption);
-        return false;
+        // Without this way out, an archive that takes no more changes would keep the program open for ever.
+        if (iMessaggio("L'ultima modifica non e' stata salvata. Uscire e perderla?", 2) != 1) {
+            panTitolo_->setText("Raccolta " + aRaccolte[session().iRacCorrente].caption);
+            return false;
+        }
+        form_->context().data->setRecordset(nullptr);
     }
     const IniSezione ini = scfIni("Application");
     const auto write = [&](const char *key, int value) {

@@ -123,6 +123,22 @@ TEST_F(Program, KeepsEditsAndItsPlaceOverARestart) {
     EXPECT_EQ(window->pos(), QPoint(33, 44));
 }
 
+TEST_F(Program, AnEditThatCannotBeWrittenIsLostOnlyWhenTheUserSaysSo) {
+    sql("CREATE TRIGGER full BEFORE UPDATE ON MAIN BEGIN SELECT RAISE(ABORT, 'disco pieno'); END");
+    find<QWidget>("txtTitolo")->setFocus();
+    type("Nuovo ");
+    press("tabSelez(3)");
+    EXPECT_EQ(session().iRacCorrente, 0);
+    EXPECT_TRUE(find<QLineEdit>("txtTitolo")->text().startsWith("Nuovo "));
+    user.answers = {forms::Answer::Ok, forms::Answer::No};
+    window->close();
+    EXPECT_TRUE(window->isVisible());
+    user.answers = {forms::Answer::Ok, forms::Answer::Yes};
+    window->close();
+    EXPECT_FALSE(window->isVisible());
+    EXPECT_FALSE(session().dbArchivio);
+}
+
 TEST_F(Program, AnEmptyCollectionInvitesToCreateTheFirstRecord) {
     window->SelezionaRaccolta(2);
     window->CancellaMultiplo();

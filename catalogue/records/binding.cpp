@@ -124,7 +124,8 @@ void ApriTabella(const FormContext &form, int field) {
         editor->showModal();
         const qlonglong chosen = editor->IDCorrente();
         RicaricaCombo(form, field);
-        if (chosen != 0) combo->setValue(chosen);
+        // The field's own voice may have been deleted there.
+        if (chosen != 0 || combo->currentIndex() < 0) combo->setValue(chosen);
         combo->setFocus();
     });
 }
