@@ -149,7 +149,7 @@ TEST_F(Analysis, WhatCannotBePrintedHasItsMessage) {
     window->DBRefresh();
     EXPECT_EQ(messages(), "Errore report: 5 - Nessun dato da stampare");
     write("titolo = A\ndati = Q_REP_0\n[colonne]\nColore|Colore|9\n");
-    EXPECT_EQ(messages(), "Errore report: 4 - Q_REP_0 non ha il campo Colore");
+    EXPECT_TRUE(messages().startsWith("Errore report: 4 - Q_REP_0 non ha il campo Colore. "));
     write("MZ\x01");
     EXPECT_EQ(messages(), "Impossibile aprire motore di stampa");
 
@@ -208,6 +208,27 @@ TEST_F(Analysis, GroupsAreCountedAndSummed) {
         press(dialog, "cmdEsci");
     });
     menu("mnuRaggruppamenti");
+    EXPECT_TRUE(user.messages.isEmpty());
+}
+
+TEST_F(Analysis, EveryCollectionGroupsByAllItsFields) {
+    for (const char *collection : {"mnuPersone", "mnuLibri", "mnuRiviste", "mnuAudio", "mnuVideo",
+                                   "mnuSoftware", "mnuMedicinali", "mnuOggetti"}) {
+        menu(collection);
+        const QString items =
+            sql(QString("SELECT Count(*) FROM MAIN WHERE TipoRac = %1").arg(session().iRacCorrente));
+        inDialog([&](QWidget *dialog) {
+            auto *fields = control<QComboBox>(dialog, "cboCampo");
+            for (int i = 0; i < fields->count(); ++i) {
+                fields->setCurrentIndex(i);
+                press(dialog, "cmdElabora");
+                EXPECT_TRUE(table(dialog).contains("\nT O T A L E|" + items + "|100%|"))
+                    << collection << " " << fields->currentText().toStdString();
+            }
+            press(dialog, "cmdEsci");
+        });
+        menu("mnuRaggruppamenti");
+    }
     EXPECT_TRUE(user.messages.isEmpty());
 }
 

@@ -96,7 +96,9 @@ void Drawing::legend() {
         double widest = 0;
         for (const Chart::Part &part : chart_.parts)
             widest = qMax(widest, metrics.horizontalAdvance(part.label));
-        const double entry = qMin(widest, size * 14.0) + size * 2.5, row = size * 1.35;
+        const double row = size * 1.35;
+        const bool few = chart_.parts.size() * row <= room_.height() / (below ? 2 : 1);
+        const double entry = qMin(widest, size * (few ? 22.0 : 14.0)) + size * 2.5;
         const double columns =
             below ? qMax(1.0, std::floor(room_.width() / entry))
                   : qBound(1.0, std::floor(room_.width() * 0.45 / entry),
@@ -140,7 +142,7 @@ void Drawing::legendEntries(const QRectF &place, int fontSize, double entryWidth
                               Chart::colour(i));
         }
         painter_.drawText(text, Qt::AlignLeft | Qt::AlignVCenter,
-                          metrics.elidedText(name, Qt::ElideRight, text.width()));
+                          metrics.elidedText(name, Qt::ElideMiddle, text.width()));
     }
 }
 
@@ -309,7 +311,7 @@ void Drawing::names(double height) {
         if (!across) painter_.rotate(-90);
         const QRectF place = across ? QRectF(-pitch_ / 2, 0, pitch_, 16) : QRectF(-height, -8, height, 16);
         painter_.drawText(place, across ? Qt::AlignCenter : Qt::AlignRight | Qt::AlignVCenter,
-                          metrics.elidedText(chart_.parts[i].label, Qt::ElideRight, place.width()));
+                          metrics.elidedText(chart_.parts[i].label, Qt::ElideMiddle, place.width()));
         painter_.restore();
     }
 }

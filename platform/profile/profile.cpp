@@ -6,6 +6,7 @@
 #include <QFileInfo>
 #include <QSaveFile>
 #include <QStandardPaths>
+#include <QStringDecoder>
 #include <QTemporaryDir>
 #include <algorithm>
 #include <cstdlib>
@@ -75,8 +76,8 @@ public:
         if (!file.open(QIODevice::ReadOnly)) return false;
         QByteArray bytes = file.readAll();
         if (file.error() != QFile::NoError) return false;
-        utf8_ = bytes.startsWith(utf8Mark);
-        QString text = utf8_ ? QString::fromUtf8(bytes.mid(3)) : fromWindowsText(bytes);
+        const QString text = fromAnyText(bytes);
+        utf8_ = text.size() != bytes.size(); // else every character is one byte
         if (!text.isEmpty()) lines_ = text.split('\n');
         if (!lines_.isEmpty() && lines_.last().isEmpty()) lines_.removeLast();
         if (!lines_.isEmpty() && !lines_.first().endsWith('\r')) lineEnd_.clear();
@@ -326,6 +327,12 @@ bool replaceFile(const QString &path, const QByteArray &bytes, QString *error) {
         return true;
     if (error) *error = file.errorString();
     return false;
+}
+
+QString fromAnyText(const QByteArray &bytes) {
+    QStringDecoder utf8(QStringDecoder::Utf8, QStringDecoder::Flag::Stateless);
+    const QString text = utf8(bytes);
+    return utf8.hasError() ? fromWindowsText(bytes) : text;
 }
 
 QString fromWindowsText(const QByteArray &bytes) {

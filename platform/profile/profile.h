@@ -72,3 +72,5 @@ bool replaceFile(const QString &path, const QByteArray &bytes, QString *error = 
 // tells.
 QString fromWindowsText(const QByteArray &bytes);
 QByteArray toWindowsText(const QString &text, bool *whole = nullptr);
+// Text that a person may have written with any editor: UTF-8 where it can be that, else Windows text.
+QString fromAnyText(const QByteArray &bytes);

@@ -47,6 +47,15 @@ TEST_F(ProfileTest, ReadsWhatOldProgramsWrote) {
     EXPECT_EQ(Profile(folder.path() + "/no.ini").text("a", "b"), std::nullopt);
 }
 
+TEST_F(ProfileTest, ReadsWhatAnyEditorWrote) {
+    put("[A]\nk=Novit\xC3\xA0\n");
+    EXPECT_EQ(profile.text("A", "k"), "Novità");
+    EXPECT_TRUE(profile.write("A", "other", "è"));
+    EXPECT_EQ(profile.text("A", "k"), "Novità");
+    put("[A]\nk=Novit\xE0");
+    EXPECT_EQ(profile.text("A", "k"), "Novità");
+}
+
 TEST_F(ProfileTest, WritingKeepsEverythingElse) {
     put("; mine\r\n[A]\r\nx=1\r\nstrange line\r\n\r\n[B]\r\nx=2");
     EXPECT_TRUE(profile.write("a", "X", "-1"));

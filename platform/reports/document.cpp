@@ -36,6 +36,8 @@ Document::Document(const QString &reportFile, const QString &archiveFile, const 
     const auto database =
         reading([&] { return archive::Database::open(archiveFile, true); }, Error::BadArchive);
     const QSizeF paper = d_->paper.fullRect(QPageLayout::Point).size() * 10;
+    if (!database->hasObject(d_->report.query))
+        throw Error(Error::BadQuery, "L'archivio non ha la tabella o query " + d_->report.query);
     reading([&] { d_->layout = std::make_unique<Layout>(d_->report, database, subtitle, paper); });
     d_->pages.append(d_->layout->first());
 }

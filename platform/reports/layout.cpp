@@ -8,7 +8,7 @@
 
 namespace reports {
 
-static constexpr double margin = 425, gap = 60; // 15 mm, and the space between two columns
+static constexpr double margin = 425, gap = 75; // 15 mm, and the space between two columns
 
 static QFont reportFont(double points, bool bold) {
     QFont font("Liberation Sans");
@@ -35,7 +35,8 @@ Layout::Layout(const ReportFile &report, archive::DatabasePtr database, const QS
     double parts = 0;
     for (const Column &column : report_.columns + report_.groups) {
         if (!known.contains(column.field, Qt::CaseInsensitive))
-            throw Error(Error::BadQuery, QString("%1 non ha il campo %2").arg(report_.query, column.field));
+            throw Error(Error::BadQuery, QString("%1 non ha il campo %2. Ha questi: %3")
+                                             .arg(report_.query, column.field, known.join(", ")));
         parts += column.width;
         labelWidth_ = qMax(labelWidth_, normal_.horizontalAdvance(column.title) + gap);
     }
@@ -168,6 +169,7 @@ void Layout::addCard(Lines &lines, int record) {
 }
 
 void Layout::addTotals(Lines &lines, const QString &label, const Mark::Sums &sums) const {
+    lines.last().keepWithNext = true; // on a page of their own nobody knows what they are about
     QString text = "Totale" + label;
     if (!report_.items.isEmpty()) text += QString(" - %1: %2").arg(report_.items).arg(sums.count);
     Line line{lineHeight_ * 1.2, {}, false, Line::RuleAbove};
@@ -189,30 +191,21 @@ void Layout::addTotals(Lines &lines, const QString &label, const Mark::Sums &sum
     }
 }
 
-// All that a record brings to the page: the totals of the groups that end before it, the headings of those
-// that begin with it, and itself. sums are brought up to date.
+// All that a record brings to the page: the headings of the groups that begin with it, itself, and the totals
+// of those that end with it. sums are brought up to date.
 Layout::Lines Layout::linesOf(int record, QList<Mark::Sums> &sums) {
     Lines lines;
-    const int levels = int(report_.groups.size()), changed = firstChangedGroup(record);
-    for (int level = levels - 1; level >= changed && record > 0; --level) {
-        const Mark::Sums &group = sums[level + 1];
-        if (group.count > 1 && !report_.card)
-            addTotals(lines, " " + textOf(report_.groups[level], record - 1), group);
+    const int levels = int(report_.groups.size());
+    const int beginning = firstChangedGroup(record), ending = firstChangedGroup(record + 1);
+    for (int level = beginning; level < levels; ++level) {
         sums[level + 1] = first().sums[0];
-    }
-    if (record == records_) {
-        if (!report_.card) addTotals(lines, {}, sums[0]);
-        return lines;
-    }
-    for (int level = changed; level < levels; ++level) {
-        if (level == changed) lines.append({lineHeight_ * 0.5, {}, true, Line::Plain});
-        const qsizetype begin = lines.size();
+        if (level == beginning) lines.append({lineHeight_ * 0.5, {}, true, Line::Plain});
         addRow(lines,
                {{left_ + level * 2 * gap, width_ - level * 2 * gap, groupText(level, record), Text::Bold}},
                level == 0 ? Line::Shaded : Line::Plain);
-        for (qsizetype i = begin; i < lines.size(); ++i)
-            lines[i].keepWithNext = true;
     }
+    for (Line &line : lines)
+        line.keepWithNext = true;
     report_.card ? addCard(lines, record) : addTableRow(lines, record);
     for (Mark::Sums &level : sums) {
         ++level.count;
@@ -220,6 +213,11 @@ Layout::Lines Layout::linesOf(int record, QList<Mark::Sums> &sums) {
             if (report_.columns[c].sum)
                 level.values[c] += rows_->fieldAt(record, report_.columns[c].field).toDouble();
     }
+    if (report_.card) return lines;
+    for (int level = levels - 1; level >= ending; --level)
+        if (sums[level + 1].count > 1)
+            addTotals(lines, " " + textOf(report_.groups[level], record), sums[level + 1]);
+    if (record + 1 == records_) addTotals(lines, {}, sums[0]);
     return lines;
 }
 
@@ -249,7 +247,6 @@ Layout::Lines Layout::pageHead() const {
 Layout::Lines Layout::continuedGroups(const Mark &start) {
     if (start.record == 0 && start.line == 0) return {};
     const int levels = start.line > 0 ? int(report_.groups.size()) : firstChangedGroup(start.record);
-    if (start.record == records_) return {};
     Lines lines;
     if (levels > 0 && !report_.card) lines.append({lineHeight_ * 0.5, {}, false, Line::Plain});
     for (int level = 0; level < levels; ++level)
@@ -277,7 +274,7 @@ Mark Layout::page(const Mark &start, int number, QPainter *painter) {
 
     const double top = y;
     Mark mark = start;
-    for (; mark.record <= records_; ++mark.record, mark.line = 0) {
+    for (; mark.record < records_; ++mark.record, mark.line = 0) {
         QList<Mark::Sums> sums = mark.sums;
         const Lines lines = linesOf(mark.record, sums);
         while (mark.line < lines.size()) {

@@ -18,7 +18,7 @@ struct Mark {
         int count = 0;
         QList<double> values; // one a column
     };
-    int record = 0;   // the rows' count stands for the totals at the end
+    int record = 0;
     int line = 0;     // of that record's lines
     QList<Sums> sums; // before the record: of the whole report, then of each group
 };
@@ -33,7 +33,7 @@ public:
     // Lays out the page that begins at the mark, draws it when there is a painter, and tells where the next
     // one begins. finished(): there is no next one.
     Mark page(const Mark &start, int number, QPainter *painter);
-    bool finished(const Mark &mark) const { return mark.record > records_; }
+    bool finished(const Mark &mark) const { return mark.record >= records_; }
 
 private:
     struct Text {

@@ -3,13 +3,16 @@
 #include "platform/forms/forms.h"
 
 #include <QComboBox>
+#include <QDir>
 #include <QElapsedTimer>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QPainter>
 #include <QProgressBar>
+#include <QRegularExpression>
 #include <QScrollArea>
 #include <QScrollBar>
+#include <QStandardPaths>
 #include <QToolButton>
 #include <QVBoxLayout>
 
@@ -185,7 +188,11 @@ void Preview::print() {
 
 void Preview::savePdf() {
     if (busy_) return;
-    QString file = forms::questions().saveFile(this, "Salva PDF", document_->title() + ".pdf", "PDF (*.pdf)");
+    static const QRegularExpression notInNames(R"(\s*[/\\:*?"<>|]+\s*)");
+    const QString name = document_->title().replace(notInNames, " - ") + ".pdf";
+    const QDir folder(QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation));
+    QString file = forms::questions().saveFile(this, "Salva PDF",
+                                               folder.exists() ? folder.filePath(name) : name, "PDF (*.pdf)");
     if (file.isEmpty()) return;
     if (!file.endsWith(".pdf", Qt::CaseInsensitive)) file += ".pdf";
     busy_ = true;

@@ -1,11 +1,12 @@
 #include "platform/reports/report_file.h"
 
 #include "platform/forms/forms.h"
+#include "platform/profile/profile.h"
 #include "platform/reports/reports.h"
 
 #include <QFile>
 #include <QFileInfo>
-#include <QTextStream>
+#include <QRegularExpression>
 
 namespace reports {
 
@@ -20,7 +21,7 @@ public:
         if (line.startsWith('['))
             openSection(line);
         else if (section_.isEmpty())
-            setting(line.section('=', 0, 0).trimmed().toLower(), line.section('=', 1).trimmed());
+            setting(line);
         else
             column(line);
     }
@@ -41,19 +42,33 @@ private:
             throw QString("[colonne] e [scheda] non possono stare insieme");
     }
 
-    void setting(const QString &key, const QString &value) {
+    void setting(const QString &line) {
+        const QString key = line.section('=', 0, 0).trimmed().toLower(),
+                      value = line.section('=', 1).trimmed();
         if (key == "titolo")
             report.title = value;
         else if (key == "elementi")
             report.items = value;
         else if (key == "dati")
             report.query = value;
-        else if (key == "foglio" && (value == "verticale" || value == "orizzontale"))
-            report.landscape = value == "orizzontale";
-        else if (key == "carattere" && value.toDouble() >= 5 && value.toDouble() <= 24)
-            report.fontSize = value.toDouble();
+        else if (key == "foglio")
+            report.landscape = landscape(value.toLower());
+        else if (key == "carattere")
+            report.fontSize = fontSize(value);
         else
-            throw QString("riga non valida: %1 = %2").arg(key, value);
+            throw "riga sconosciuta: " + line;
+    }
+
+    static bool landscape(const QString &value) {
+        if (value != "verticale" && value != "orizzontale")
+            throw QString("foglio deve essere verticale o orizzontale");
+        return value == "orizzontale";
+    }
+
+    static double fontSize(const QString &value) {
+        const double points = forms::parseNumber(value, nullptr);
+        if (points < 5 || points > 24) throw QString("carattere deve essere un numero da 5 a 24");
+        return points;
     }
 
     void column(const QString &line) {
@@ -77,8 +92,9 @@ private:
 
     void checkFormat(const QString &format, const QString &line) const {
         static const QStringList known{"",           "#,##0",    "0",     "##0.0%",
-                                       "dd-mm-yyyy", "hh:mm:ss", "Si/No", "quota"};
-        if (!known.contains(format)) throw "formato sconosciuto: " + line;
+                                       "dd-mm-yyyy", "hh:mm:ss", "Sì/No", "quota"};
+        if (!known.contains(format))
+            throw QString("formato sconosciuto: %1. Ci sono %2").arg(line, known.mid(1).join("  "));
     }
 
     QString section_;
@@ -89,21 +105,23 @@ private:
 ReportFile readReportFile(const QString &path) {
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly)) throw Error(Error::BadFile, path + ": " + file.errorString());
-    QTextStream text(&file);
+    const QString text = fromAnyText(file.readAll());
+    static const QRegularExpression binary("[\\x00-\\x08]");
+    if (text.contains(binary)) throw Error(Error::BadFile, path + ": non e' un testo");
     Reader reader;
-    int number = 0;
+    QString place = QFileInfo(path).fileName();
     try {
-        while (!text.atEnd()) {
-            const QString line = text.readLine(10000).trimmed();
-            ++number;
+        int number = 0;
+        const QString file = place;
+        for (const QString &raw : text.split('\n')) {
+            const QString line = raw.simplified();
+            place = QString("%1, riga %2").arg(file).arg(++number);
             if (!line.isEmpty() && !line.startsWith('#')) reader.read(line);
         }
+        place = file;
         reader.finish();
     } catch (const QString &fault) {
-        // A file without any line of a report is something else.
-        const bool isReport = !reader.report.title.isEmpty() || !reader.report.query.isEmpty();
-        throw Error(isReport ? Error::BadLine : Error::BadFile,
-                    QString("%1, riga %2: %3").arg(QFileInfo(path).fileName()).arg(number).arg(fault));
+        throw Error(Error::BadLine, place + ": " + fault);
     }
     return reader.report;
 }

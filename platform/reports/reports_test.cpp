@@ -108,6 +108,17 @@ TEST_F(Reports, GroupsHaveHeadingsAndTotals) {
     EXPECT_TRUE(pages[1].contains("(segue)"));
 }
 
+TEST_F(Reports, TotalsStandBelowARowOfTheirs) {
+    for (int rows = 40; rows < 70; ++rows) {
+        sql("DELETE FROM COSE");
+        addRows(rows);
+        for (const QString &page : pdfPages(QString(listHead) + "[gruppi]\nGenere|Genere\n" + listColumns)) {
+            const qsizetype row = page.indexOf(QRegularExpression("C\\d{5}"));
+            EXPECT_TRUE(0 < row && row < page.indexOf("Totale")) << rows;
+        }
+    }
+}
+
 TEST_F(Reports, ACardLongerThanAPageGoesOnWithoutLosingALine) {
     addRows(3);
     QString words;
@@ -148,9 +159,16 @@ TEST_F(Reports, EveryFailureHasItsMessageAndPrintsNothing) {
     EXPECT_EQ(message(report("PK\x03\x04"), archive), "Impossibile aprire motore di stampa");
     EXPECT_EQ(message(report("titolo = A\ndati = Elenco\n[colonne]\nCod|Codice|tanto\n"), archive),
               "Errore report: 2 - prova.rpt, riga 4: larghezza non valida: Cod|Codice|tanto");
+    EXPECT_EQ(message(report("titlo = A\ndati = Elenco\n"), archive),
+              "Errore report: 2 - prova.rpt, riga 1: riga sconosciuta: titlo = A");
+    EXPECT_EQ(message(report("dati = Elenco\n"), archive),
+              "Errore report: 2 - prova.rpt: manca la sezione [colonne] o [scheda]");
+    EXPECT_EQ(message(report("dati = Altro\n[colonne]\nCod|Codice|9\n"), archive),
+              "Errore report: 4 - L'archivio non ha la tabella o query Altro");
     EXPECT_TRUE(message(report(good), folder.filePath("manca.mdb")).startsWith("Errore report: 3 - "));
-    EXPECT_EQ(message(report("dati = Elenco\n[colonne]\nAltro|Altro|9\n"), archive),
-              "Errore report: 4 - Elenco non ha il campo Altro");
+    EXPECT_EQ(
+        message(report("dati = Elenco\n[colonne]\nAltro|Altro|9\n"), archive),
+        "Errore report: 4 - Elenco non ha il campo Altro. Ha questi: ID, Cod, Titolo, Genere, Valore, Note");
     sql("DELETE FROM COSE");
     EXPECT_EQ(message(report(good), archive), "Errore report: 5 - Nessun dato da stampare");
 
@@ -202,10 +220,19 @@ TEST_F(Reports, PrintsOnTheChosenPrinterOrSaysWhyNot) {
     EXPECT_EQ(printing.messages, QStringList{"Errore report: 6 - Nessuna stampante disponibile"});
 }
 
+// Takes the proposed file name, in another folder.
+struct FileKeeper : forms::Answers {
+    QString folder;
+    QString saveFile(QWidget *, const QString &, const QString &proposed, const QString &) override {
+        return folder + '/' + QFileInfo(proposed).completeBaseName();
+    }
+};
+
 TEST_F(Reports, PreviewTurnsPagesAndSaves) {
     addRows(300);
-    ASSERT_TRUE(
-        reports::bEseguiReport(reports::Output::Preview, report(QString(listHead) + listColumns), archive));
+    ASSERT_TRUE(reports::bEseguiReport(
+        reports::Output::Preview,
+        report(QString("titolo = Elenco: stato / luogo\ndati = Elenco\n") + listColumns), archive));
     QWidget *window = reports::previewWindow();
     ASSERT_NE(window, nullptr);
     auto *state = window->findChild<QLabel *>("lblPagina");
@@ -226,9 +253,10 @@ TEST_F(Reports, PreviewTurnsPagesAndSaves) {
     click("cmdIngrandisci");
     EXPECT_GT(window->findChild<QLabel *>("lblFoglio")->width(), width);
 
-    user.files = {folder.filePath("salvato")};
+    FileKeeper keeper;
+    keeper.folder = folder.path();
     click("cmdSalva");
-    EXPECT_TRUE(QFile::exists(folder.filePath("salvato.pdf")));
+    EXPECT_TRUE(QFile::exists(folder.filePath("Elenco - stato - luogo.pdf")));
     QTimer::singleShot(0, window, [&] { click("cmdChiudi"); });
     reports::waitForPreview();
     EXPECT_EQ(reports::previewWindow(), nullptr);
