@@ -190,9 +190,9 @@ void Preview::savePdf() {
     if (busy_) return;
     static const QRegularExpression notInNames(R"(\s*[/\\:*?"<>|]+\s*)");
     const QString name = document_->title().replace(notInNames, " - ") + ".pdf";
-    const QDir folder(QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation));
-    QString file = forms::questions().saveFile(this, "Salva PDF",
-                                               folder.exists() ? folder.filePath(name) : name, "PDF (*.pdf)");
+    QDir folder(QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation));
+    if (!folder.exists()) folder = QDir::home();
+    QString file = forms::questions().saveFile(this, "Salva PDF", folder.filePath(name), "PDF (*.pdf)");
     if (file.isEmpty()) return;
     if (!file.endsWith(".pdf", Qt::CaseInsensitive)) file += ".pdf";
     busy_ = true;
