@@ -289,6 +289,11 @@ void frmMain::Avvia() {
     bLeggiInt(ini, "RacAvvio", &start);
     SelezionaRaccolta(start);
     if (form_ && normalExtent != -1) cmdEspandi_->click();
+    if (!form_) { // the settings name no collection: the user chooses one first
+        PermettiInput(false);
+        for (QWidget *choice : {list_->tabSelez(), static_cast<QWidget *>(menus_[2])})
+            choice->setEnabled(true);
+    }
     show();
     forms::letEventsThrough();
 }
@@ -458,6 +463,7 @@ void frmMain::enablePanel(bool enabled) {
 
 void frmMain::PermettiInput(bool allowed) {
     panCrea_->setEnabled(allowed);
+    cmdEspandi_->setEnabled(allowed);
     list_->tabSelez()->setEnabled(allowed);
     panBar_->setEnabled(allowed);
     for (QMenu *menu : std::as_const(menus_))

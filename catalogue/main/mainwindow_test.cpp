@@ -123,6 +123,18 @@ TEST_F(Program, KeepsEditsAndItsPlaceOverARestart) {
     EXPECT_EQ(window->pos(), QPoint(33, 44));
 }
 
+TEST_F(Program, WithoutAStartCollectionThereIsOnlyTheChoiceOfOne) {
+    bScriviStr(scfIni("Application"), "RacAvvio", "9");
+    restart();
+    key(Qt::Key_F12);
+    for (const char *button : {"cmdAddNew", "cmdEspandi", "cmdBar(0)"})
+        press(button);
+    EXPECT_FALSE(find<QWidget>("panRecord"));
+    key(Qt::Key_M, Qt::ControlModifier);
+    EXPECT_EQ(session().iRacCorrente, 5);
+    EXPECT_TRUE(find<QWidget>("cmdAddNew")->isEnabled());
+}
+
 TEST_F(Program, AnEditThatCannotBeWrittenIsLostOnlyWhenTheUserSaysSo) {
     sql("CREATE TRIGGER full BEFORE UPDATE ON MAIN BEGIN SELECT RAISE(ABORT, 'disco pieno'); END");
     find<QWidget>("txtTitolo")->setFocus();
