@@ -185,6 +185,17 @@ TEST_F(Program, EnterWalksTheFieldsOverThePages) {
     }
 }
 
+TEST_F(Program, AnArrowOpensALookupListAndChangesNothing) {
+    auto *author = find<QComboBox>("cboAutore");
+    const QString before = author->currentText();
+    author->setFocus();
+    QTest::keyClick(author, Qt::Key_Down);
+    QWidget *list = QApplication::activePopupWidget();
+    ASSERT_TRUE(list);
+    list->close();
+    EXPECT_EQ(author->currentText(), before);
+}
+
 TEST_F(Program, TheSubCollectionBelongsToTheCurrentItem) {
     window->SelezionaRaccolta(2);
     window->list()->moveNext();

@@ -159,8 +159,10 @@ public:
             return true;
         }
         const bool command = key->modifiers() & (Qt::AltModifier | Qt::ControlModifier | Qt::MetaModifier);
-        if (!command && !key->text().isEmpty() && key->text().at(0).isPrint()) ApriTendinaCombo(form_);
-        return false;
+        // An arrow opens the list at its voice, where the next one moves; it never changes the field unseen.
+        const bool arrow = key->key() == Qt::Key_Up || key->key() == Qt::Key_Down;
+        const bool typed = !key->text().isEmpty() && key->text().at(0).isPrint();
+        return !command && (arrow || typed) && ApriTendinaCombo(form_) && arrow;
     }
 
 private:
@@ -179,10 +181,12 @@ void CampoSuccessivo(const FormContext &form) {
     form.field(next)->widget()->setFocus(Qt::TabFocusReason);
 }
 
-void ApriTendinaCombo(const FormContext &form) {
+bool ApriTendinaCombo(const FormContext &form) {
     const int current = focusedField(form);
     auto *combo = current < 0 ? nullptr : dynamic_cast<forms::DataCombo *>(form.field(current));
-    if (combo && !combo->droppedDown()) combo->showPopup();
+    if (!combo || combo->droppedDown()) return false;
+    combo->showPopup();
+    return true;
 }
 
 void CollegaCampi(FormContext &form) {

@@ -35,8 +35,8 @@ void ApriTabella(const FormContext &form, int field);
 
 void CampoSuccessivo(const FormContext &form); // focus to the next field, page included
 
-// Opens the list of the focused combo when a key is typed into it.
-void ApriTendinaCombo(const FormContext &form);
+// Opens the list of the focused combo when a key is typed into it. False: there is none, or it is open.
+bool ApriTendinaCombo(const FormContext &form);
 
 // Lets the form see its fields' keys first: Enter goes on, letters open lists. The form must outlive its
 // window.
