@@ -30,7 +30,7 @@ public:
 
 QString formatOfType(const QString &type) {
     static const QHash<QString, QString> formats = {
-        {"DATE", "dd-mm-yyyy"}, {"TIME", "hh:mm:ss"}, {"BOOL", QStringLiteral("Sì/No")}};
+        {"DATE", "dd-mm-yyyy"}, {"TIME", "hh:mm:ss"}, {"BOOL", QStringLiteral("Sì/No")}, {"REAL", "#,##0"}};
     return formats.value(type.toUpper());
 }
 
@@ -119,8 +119,9 @@ QVariant Grid::Model::headerData(int section, Qt::Orientation orientation, int r
 
 // A heading stands as its cells do: numbers to the right.
 int Grid::Model::alignment(const Column &column) const {
-    const bool right =
-        bound ? !isText(column.type) && formatOfType(column.type).isEmpty() : !column.format.isEmpty();
+    const QString format = formatOfType(column.type);
+    const bool number = !isText(column.type) && (format.isEmpty() || format.startsWith('#'));
+    const bool right = bound ? number : !column.format.isEmpty();
     return int((right ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter);
 }
 
