@@ -6,6 +6,8 @@
 #   *_test.cpp   one test program, NAME_test, run by ctest without a display; with a QApplication when it uses
 #                Qt6::Test
 #   *_bench.cpp  one program each, built with the rest and started by hand
+#   *_fuzz.cpp   one program each, only with -DFUZZ=ON, which needs clang; start it with a folder for its inputs:
+#                cmake -S . -B build-fuzz -G Ninja -DCMAKE_CXX_COMPILER=clang++ -DSANITIZE=ON -DFUZZ=ON
 #   main.cpp, *_main.cpp   left to the folder's own add_executable()
 # Options: SHARED; TEST_USES libraries that only the tests need; FILES a b takes a.cpp, a.h, a_test.cpp... alone,
 # where a folder holds several libraries.
@@ -20,14 +22,15 @@ function(package NAME)
   file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h)
   file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
   file(GLOB benches CONFIGURE_DEPENDS *_bench.cpp)
+  file(GLOB fuzzers CONFIGURE_DEPENDS *_fuzz.cpp)
   file(GLOB mains CONFIGURE_DEPENDS main.cpp *_main.cpp)
   if(P_FILES)
     list(JOIN P_FILES "|" names)
-    foreach(found sources tests benches)
-      list(FILTER ${found} INCLUDE REGEX "/(${names})(_test|_bench)?\\.")
+    foreach(found sources tests benches fuzzers)
+      list(FILTER ${found} INCLUDE REGEX "/(${names})(_test|_bench|_fuzz)?\\.")
     endforeach()
   endif()
-  list(REMOVE_ITEM sources "" ${tests} ${benches} ${mains})
+  list(REMOVE_ITEM sources "" ${tests} ${benches} ${fuzzers} ${mains})
   if(P_SHARED)
     add_library(${NAME} SHARED ${sources})
   else()
@@ -53,4 +56,11 @@ function(package NAME)
     add_executable(${program} ${bench})
     target_link_libraries(${program} ${NAME} ${P_TEST_USES} benchmark::benchmark)
   endforeach()
+  if(FUZZ)
+    foreach(fuzzer ${fuzzers})
+      get_filename_component(program ${fuzzer} NAME_WE)
+      add_executable(${program} ${fuzzer})
+      target_link_libraries(${program} ${NAME} -fsanitize=fuzzer)
+    endforeach()
+  endif()
 endfunction()

@@ -127,8 +127,9 @@ bool Cursor::make(std::string_view key, Cursor &target) {
 }
 
 bool Cursor::findOrMake(std::string_view key, Cursor &target) {
+    uint32_t before = failures();
     if (find(key, target)) return true;
-    return file_ && make(key, target);
+    return failures() == before && make(key, target); // what cannot be read may be there
 }
 
 bool Cursor::enter(Cursor &target) const {
@@ -144,7 +145,9 @@ Bytes Cursor::place() const {
 
 bool Cursor::newSerial(Bytes &key) {
     Datum last;
+    uint32_t before = failures();
     get(codes({0}), last);
+    if (failures() != before) return false; // beginning anew would give out keys that are in use
     // The counter holds a key; a bare serial number becomes one.
     if (!last.bytes.empty() && firstElement(last.bytes).size() != last.bytes.size())
         last.bytes = element(last.bytes);

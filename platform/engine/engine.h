@@ -167,9 +167,12 @@ Error flushAll();
 Error idleFlush(); // flushes files that have waited a few seconds; call it whenever there is time
 Error compress(const Cursor &cursor);
 Error verify(const Cursor &cursor, const Progress &progress = {});
-int64_t cacheSize();              // bytes that open files use for their caches now
-Error lastError();                // why the last call on a cursor answered false; kOk when nothing failed
+int64_t cacheSize(); // bytes that open files use for their caches now
+// The last failure; kOk again after a file was created, opened, compressed or verified, or a copy made. A
+// record that is not there is no failure.
+Error lastError();
 const std::string &lastMessage(); // the same for the log
+uint32_t failures();              // so far: a walk that saw everything leaves the number as it was
 
 // Makes the new file `to` of every record that can be read in `from`, which is not changed.
 struct Saved {

@@ -39,6 +39,7 @@ constexpr size_t kMostWaiting = 64 << 20; // bytes written before a flush comes 
 
 Error lastError_ = kOk;
 std::string lastMessage_;
+uint32_t failures_ = 0;
 
 // The first bytes of the result columns below; they point into SQLite's own memory.
 std::string_view column(sqlite3_stmt *statement, int index) {
@@ -95,9 +96,14 @@ const std::string &lastMessage() {
     return lastMessage_;
 }
 
+uint32_t failures() {
+    return failures_;
+}
+
 Error fail(Error error, const std::string &message) {
     lastError_ = error;
     lastMessage_ = message;
+    failures_ += error != kOk;
     return error;
 }
 
@@ -111,7 +117,8 @@ Error fileError(int number, const std::string &path) {
                  {EFBIG, kDiskFull},       {EWOULDBLOCK, kOpenElsewhere}, {EEXIST, kExists}};
     auto *found =
         std::find_if(std::begin(table), std::end(table), [&](auto &row) { return row.number == number; });
-    return fail(found == std::end(table) ? kInputOutput : found->error, path + ": " + std::strerror(number));
+    const char *text = number == EWOULDBLOCK ? "the file is open elsewhere" : std::strerror(number);
+    return fail(found == std::end(table) ? kInputOutput : found->error, path + ": " + text);
 }
 
 std::vector<File *> &File::openFiles() {
@@ -122,6 +129,7 @@ std::vector<File *> &File::openFiles() {
 // Opening and closing
 
 Error File::open(const std::string &path, bool readOnly, bool fresh) {
+    fail(kOk);
     path_ = path;
     readOnly_ = readOnly;
     fd_ = ::open(path.c_str(), (readOnly ? O_RDONLY : O_RDWR) | O_CLOEXEC);
@@ -253,10 +261,15 @@ bool File::writable() {
     return !readOnly_ && !broken_;
 }
 
-void File::changed(size_t bytes) {
+bool File::changed(size_t bytes) {
     if (waiting_ == 0) waitingSince_ = std::chrono::steady_clock::now();
     waiting_ += bytes + 1;
-    if (waiting_ > kMostWaiting && depth_ == 0) flush();
+    return waiting_ <= kMostWaiting || depth_ > 0 || flushKeeping();
+}
+
+// A full disk is no failure of the write that was to be flushed: it waits. Only a lost one is.
+bool File::flushKeeping() {
+    return flush() == kOk || waiting_ > 0;
 }
 
 bool File::putParents(std::string_view path) {
@@ -278,12 +291,14 @@ bool File::put(std::string_view path, Kind kind, std::string_view datum) {
         bindRow(put, {path, datum, kind});
         if (!execute(put)) return failed();
         if (sqlite3_changes(db_) > 0) {
-            changed(path.size() + datum.size());
-            return true;
+            return changed(path.size() + datum.size());
         }
         // A large datum is there: it goes, with all that belongs to it.
     }
-    return remove(path, false) >= 0 && putRow({path, datum, kind}, true);
+    // A flush between the two would leave the file without the record.
+    int depth = begin();
+    bool good = remove(path, false) >= 0 && putRow({path, datum, kind}, true);
+    return end(depth, good) && good;
 }
 
 bool File::putRow(const Row &row, bool replace) {
@@ -291,8 +306,7 @@ bool File::putRow(const Row &row, bool replace) {
     sqlite3_stmt *put = statement(replace ? kPutRow : kAddRow);
     bindRow(put, row);
     if (!execute(put)) return failed();
-    changed(row.path.size() + row.datum.size());
-    return true;
+    return changed(row.path.size() + row.datum.size());
 }
 
 int File::remove(std::string_view path, bool itself) {
@@ -305,19 +319,22 @@ int File::remove(std::string_view path, bool itself) {
     if (!execute(remove)) return failed() - 1;
     int count = sqlite3_changes(db_);
     knownParent_.clear();
-    if (count > 0) changed(64 * size_t(count));
-    return count;
+    return count == 0 || changed(64 * size_t(count)) ? count : -1;
 }
 
 bool File::isSubTree(std::string_view path) {
     if (path.empty()) return true;
     sqlite3_stmt *node = statement(kNode);
     bindBytes(node, 1, path);
-    bool found = sqlite3_step(node) == SQLITE_ROW && column(node, 0) == path;
-    found = found && (sqlite3_column_int(node, 1) != kPlain ||
-                      (sqlite3_step(node) == SQLITE_ROW && column(node, 0).substr(0, path.size()) == path));
+    int result = sqlite3_step(node);
+    bool found = result == SQLITE_ROW && column(node, 0) == path;
+    if (found && sqlite3_column_int(node, 1) == kPlain) {
+        result = sqlite3_step(node);
+        found = result == SQLITE_ROW && column(node, 0).substr(0, path.size()) == path;
+    }
+    bool good = result == SQLITE_ROW || result == SQLITE_DONE || failed();
     sqlite3_reset(node);
-    return found;
+    return good && found;
 }
 
 // Scans. A step goes on with the scan that stands on the cursor's place, so a walk costs no search for each
@@ -402,7 +419,7 @@ bool File::end(int depth, bool commit) {
     depth_ = depth - 1;
     if (depth_ > 0) return good;
     broken_ = false;
-    if (flushWanted_ || waiting_ > kMostWaiting) good = flush() == kOk && good;
+    if (flushWanted_ || waiting_ > kMostWaiting) good = flushKeeping() && good;
     return good;
 }
 

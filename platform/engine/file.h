@@ -90,7 +90,8 @@ private:
     Error recover();
     Error reserve(); // room on the disk for all that a commit will write
     bool writable();
-    void changed(size_t bytes);
+    bool changed(size_t bytes);
+    bool flushKeeping();
     bool failed(); // after a statement: fail(), and a new transaction when SQLite ended the old one
     sqlite3_stmt *statement(Sql sql);
     Scan &freeScan(bool forward);

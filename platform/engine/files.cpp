@@ -108,8 +108,12 @@ Error removeFile(const std::string &path) {
 }
 
 Error renameFile(const std::string &from, const std::string &to) {
-    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) != 0)
-        return fileError(errno, from);
+    int result = renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE);
+    if (result != 0 && errno == EINVAL) { // network file systems cannot do both in one
+        if (access(to.c_str(), F_OK) == 0) return fileError(EEXIST, to);
+        result = std::rename(from.c_str(), to.c_str());
+    }
+    if (result != 0) return fileError(errno, from);
     std::string journal = journalName(from);
     if (std::rename(journal.c_str(), journalName(to).c_str()) != 0 && errno != ENOENT) {
         int number = errno;

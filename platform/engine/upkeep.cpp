@@ -66,6 +66,7 @@ Error verify(const Cursor &cursor, const Progress &progress) {
 
 // Rewriting the file is worth its time only when a fair part of it is free.
 Error File::compress() {
+    fail(kOk);
     if (Error error = flush()) return error;
     if (depth_ > 0 || number(db_, "PRAGMA freelist_count") * 20 < number(db_, "PRAGMA page_count"))
         return kOk;
@@ -144,7 +145,8 @@ Error copy(const Cursor &source, std::string_view key, const Cursor &target, std
     appendPath(place, targetKey);
     first = withoutMarker(first);
     place = withoutMarker(place);
-    if (!first.empty() && !from.get(first, nullptr)) return fail(kMissing);
+    fail(kOk);
+    if (!first.empty() && !from.get(first, nullptr)) return lastError() ? lastError() : kMissing;
     bool sameFile = &from == &to;
     if (sameFile && first == place) return kOk;
 
@@ -154,7 +156,6 @@ Error copy(const Cursor &source, std::string_view key, const Cursor &target, std
     size_t common = std::min(first.size(), place.size());
     bool overlap = sameFile && first.compare(0, common, place, 0, common) == 0;
     Bytes at = first, end = first.empty() ? Bytes() : behind(first);
-    fail(kOk);
     std::vector<Record> records = readRecords(from, at, end, overlap);
     if (replace && to.remove(place) < 0) return lastError();
     if (!place.empty() && first.empty() && !to.isSubTree(place) && !to.put(place, kSubTree, {}))

@@ -71,6 +71,7 @@ bool DBOpenFile(FileSlot &slot, const std::string &path, bool readOnly) {
 }
 
 void DBCloseFile(FileSlot &slot) {
+    if (engine::flush(slot.cursor) != engine::kOk) report(slot);
     slot = FileSlot();
 }
 
@@ -219,7 +220,9 @@ bool DBPutPtr(FileSlot &slot, std::string_view key, FileSlot &target) {
 }
 
 bool DBFindOrPutPtr(FileSlot &slot, std::string_view key, FileSlot &target) {
-    return DBFindPtr(slot, key, target) || DBPutPtr(slot, key, target);
+    const uint32_t failures = engine::failures();
+    if (DBFindPtr(slot, key, target)) return true;
+    return engine::failures() == failures && DBPutPtr(slot, key, target); // what cannot be read may be there
 }
 
 bool DBSetPtr(FileSlot &slot, FileSlot &target) {
@@ -228,6 +231,15 @@ bool DBSetPtr(FileSlot &slot, FileSlot &target) {
         return ask(slot, SlotHost::SetPtr, {}, nullptr, &target);
     }
     return move(target, [&](engine::Cursor &cursor) { return slot.cursor.enter(cursor); });
+}
+
+bool DBCopyPtr(FileSlot &slot, FileSlot &target) {
+    if (!slot.host) {
+        target = slot;
+        return true;
+    }
+    attach(slot, target);
+    return ask(slot, SlotHost::CopyPtr, {}, nullptr, &target);
 }
 
 bool DBEqPtr(FileSlot &a, FileSlot &b) {
@@ -263,19 +275,21 @@ bool DBMakeCopy(FileSlot &source, std::string_view key, FileSlot &target, std::s
 }
 
 bool DBMakeCopyChecked(FileSlot &source, FileSlot &target, std::string_view key) {
-    const bool copied = DBMakeCopy(source, key, target, key, false);
+    const bool copied = DBCopyRange(source, target, key);
     if (!copied) report(target);
     return copied;
 }
 
 bool DBCopyRange(FileSlot &source, FileSlot &target, std::string_view key) {
+    const uint32_t failures = engine::failures();
     if (DBKeyExists(source, key)) return DBMakeCopy(source, key, target, key, true);
-    DBDelete(target, key);
-    return true;
+    // What could not be read may still be there: the target keeps its own then.
+    return engine::failures() == failures && (DBDelete(target, key) || engine::failures() == failures);
 }
 
 bool DBCopySubtree(FileSlot &source, FileSlot &target, std::string_view key, std::string_view targetKey) {
     FileSlot from, to;
+    const uint32_t failures = engine::failures();
     const bool found = DBFindPtr(source, key, from);
     if (found && DBFindPtr(target, targetKey, to) && DBEqPtr(from, to)) return true;
     DBTransaction transaction(target);
@@ -284,7 +298,7 @@ bool DBCopySubtree(FileSlot &source, FileSlot &target, std::string_view key, std
     while (found && DBNextKey(from, one)) {
         if (!DBPutKey(to, one)) return false;
     }
-    return target.host || transaction.commit();
+    return engine::failures() == failures && (target.host || transaction.commit());
 }
 
 bool DBCopyNode(FileSlot &source, FileSlot &target, const engine::Progress &progress) {

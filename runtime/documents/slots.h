@@ -6,8 +6,8 @@
 //
 // Files of another machine answer through a SlotHost; callers cannot tell the difference.
 //
-// Changes that belong together go into one DBTransaction. Operations that answer false leave the reason in
-// EngineError(): 0 when nothing failed and the record is just not there.
+// Changes that belong together go into one DBTransaction. An operation that fails leaves the reason in
+// EngineError(). A record that is not there is no failure.
 #pragma once
 
 #include "platform/engine/engine.h"
@@ -68,13 +68,13 @@ public:
 // Files. `path` is a path of this machine in UTF-8.
 bool DBCreateFile(FileSlot &slot, const std::string &path, const std::string &version);
 bool DBOpenFile(FileSlot &slot, const std::string &path, bool readOnly);
-void DBCloseFile(FileSlot &slot);
+void DBCloseFile(FileSlot &slot); // with its last slot; reports what could not be written
 bool DBCompress(FileSlot &slot);
 bool DBVerify(FileSlot &slot, const engine::Progress &progress = {});
 uint32_t
 DBGetFileIdentity(const FileSlot &slot);        // equal for slots on one file; 0 for files of other machines
 std::string DBGetFilePtr(const FileSlot &slot); // the path, for messages
-int16_t EngineError();
+int16_t EngineError(); // the last failure; 0 after a file was created, opened, compressed or verified
 
 // Data. DBGet answers texts, at most 255 characters; DBGetAt any datum; DBBigGet large data too.
 bool DBGet(FileSlot &slot, std::string_view key, Text &datum);
@@ -105,7 +105,9 @@ bool DBFindPtr(FileSlot &slot, std::string_view key, FileSlot &target); // a mis
 bool DBPutPtr(FileSlot &slot, std::string_view key, FileSlot &target);  // an empty one in place of the old
 bool DBFindOrPutPtr(FileSlot &slot, std::string_view key, FileSlot &target);
 bool DBSetPtr(FileSlot &slot, FileSlot &target); // below the slot's own place
-bool DBEqPtr(FileSlot &a, FileSlot &b);          // the same sub-tree and place
+bool DBCopyPtr(FileSlot &slot,
+               FileSlot &target);       // at the same place; for local files the same as target = slot
+bool DBEqPtr(FileSlot &a, FileSlot &b); // the same sub-tree and place
 
 // The next serial key of the slot's sub-tree.
 bool DBNewSerialKey(FileSlot &slot, Bytes &key);
@@ -115,7 +117,7 @@ bool DBIncSerialNumber(Bytes &key); // the key behind this one; [1] behind the e
 bool DBCopyRange(FileSlot &source, FileSlot &target, std::string_view key);
 bool DBMakeCopy(FileSlot &source, std::string_view key, FileSlot &target, std::string_view targetKey,
                 bool replace);
-bool DBMakeCopyChecked(FileSlot &source, FileSlot &target, std::string_view key); // reports a failure
+bool DBMakeCopyChecked(FileSlot &source, FileSlot &target, std::string_view key); // DBCopyRange with a report
 // The keys of a list without their data. An empty key stands for the slot's own sub-tree.
 bool DBCopySubtree(FileSlot &source, FileSlot &target, std::string_view key, std::string_view targetKey);
 // The whole sub-tree, laid over the target's. False when it failed or was stopped.

@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 namespace {
 
 TEST(Slots, DataOfEverySize) {
@@ -89,6 +91,34 @@ TEST(Slots, CopiesMirrorTheirSource) {
     EXPECT_EQ(text, "data");
 }
 
+TEST(Slots, WhatCannotBeReadIsNotTakenForAbsent) {
+    SlotTestFile file;
+    for (int i = 0; i < 2000; ++i)
+        DBPut(file.slot, Key({5, i / 250 + 1, i % 250 + 1}), Text(100, 'x'));
+    DBCloseFile(file.slot);
+    // What stays is the head, the schema and the top of the tree.
+    std::fstream damage(file.path(), std::ios::in | std::ios::out | std::ios::binary);
+    damage.seekp(4 * 4096) << std::string(40 * 4096, '\0');
+    damage.close();
+
+    FileSlot other;
+    ASSERT_TRUE(DBOpenFile(file.slot, file.path(), false));
+    ASSERT_TRUE(DBCreateFile(other, file.path("other.tbp"), "1.0"));
+    DBPut(other, Key({5, 1}), "kept");
+    Text text;
+    EXPECT_FALSE(DBCopyRange(file.slot, other, Key({5})));
+    EXPECT_EQ(EngineError(), engine::kDamaged);
+    EXPECT_FALSE(DBCopySubtree(file.slot, other, Key({5}), Key({5})));
+    EXPECT_TRUE(DBGet(other, Key({5, 1}), text));
+    EXPECT_EQ(text, "kept");
+
+    // Nor is what cannot be read replaced by something new.
+    FileSlot records;
+    Bytes key;
+    EXPECT_FALSE(DBFindOrPutPtr(file.slot, Key({5, 1}), records));
+    EXPECT_FALSE(DBNewSerialKey(file.slot, key));
+}
+
 TEST(Slots, AnUnfinishedTransactionLeavesNothing) {
     SlotTestFile file;
     DBPut(file.slot, Key({2}), "before");
@@ -119,6 +149,8 @@ TEST(Slots, FilesTellWhyTheyDoNotOpen) {
     EXPECT_EQ(EngineError(), engine::kWriteProtected);
 
     std::string told;
+    ASSERT_TRUE(DBOpenFile(second, file.path(), true));
+    EXPECT_EQ(EngineError(), engine::kOk);
     databaseServices().reportFileFailure = [&](const std::string &path, int16_t) { told = path; };
     FileSlot target;
     EXPECT_FALSE(DBFindPtr(second, Key({9}), target));

@@ -10,6 +10,7 @@ using namespace engine;
 namespace {
 
 constexpr size_t kMostShown = 120; // bytes of a datum
+constexpr int kDeepest = 100;      // level: only a damaged file has more
 
 bool printable(char c) {
     return c >= ' ' && c < 127;
@@ -33,7 +34,7 @@ std::string shown(std::string_view data) {
     return part.size() < data.size() ? line + " ... " + std::to_string(data.size()) + " bytes" : line;
 }
 
-void list(Cursor tree, const std::string &above) {
+void list(Cursor tree, const std::string &above, int level = 1) {
     Bytes key;
     Datum datum;
     if (tree.exists(element(""))) std::printf("%s[]\n", above.c_str());
@@ -46,7 +47,7 @@ void list(Cursor tree, const std::string &above) {
                                           : "  ",
                     datum.bytes.empty() ? "" : shown(datum.bytes).c_str());
         Cursor below;
-        if (tree.enter(below)) list(below, path);
+        if (level < kDeepest && tree.enter(below)) list(below, path, level + 1);
     }
 }
 
@@ -66,7 +67,7 @@ int main(int count, char **arguments) {
     }
     std::printf("%s: %s\n", arguments[1], version.c_str());
     list(root, "");
-    if (lastError() == kDamaged) {
+    if (lastError()) {
         std::fprintf(stderr, "tbdump: the list is not whole: %s\n", lastMessage().c_str());
         return 1;
     }
