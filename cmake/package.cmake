@@ -6,7 +6,8 @@
 #   *_test.cpp   one test program, NAME_test, run by ctest without a display; with a QApplication when it uses
 #                Qt6::Test
 #   *_bench.cpp  one program each, built with the rest and started by hand
-#   *_fuzz.cpp   one program each, only with -DFUZZ=ON, which needs clang; start it with a folder for its inputs:
+#   *_fuzz.cpp   one program each, only with -DFUZZ=ON; start it with a folder for its inputs. Needs clang and
+#                libclang-rt-14-dev:
 #                cmake -S . -B build-fuzz -G Ninja -DCMAKE_CXX_COMPILER=clang++ -DSANITIZE=ON -DFUZZ=ON
 #   main.cpp, *_main.cpp   left to the folder's own add_executable()
 # Options: SHARED; TEST_USES libraries that only the tests need; FILES a b takes a.cpp, a.h, a_test.cpp... alone,

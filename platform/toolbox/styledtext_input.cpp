@@ -138,7 +138,7 @@ void EditRecord::QTEClick(Point16 point, bool extend) {
     const auto selectTo = [&](Place place) {
         const auto [from, to] = s.unitAt(place.position);
         const bool back = from < fixed.first;
-        s.change(true, [&] {
+        s.change(true, [&, from = from, to = to] {
             const int caret = back ? from : std::max(to, fixed.second);
             s.select(back ? fixed.second : fixed.first, {caret, place.lineEnd && caret == place.position});
         });
