@@ -282,8 +282,12 @@ TEST_F(Program, KilledWhileItCreatesItemsLeavesNoHalfOne) {
         program.setProcessEnvironment(environment);
         program.start(QCoreApplication::applicationFilePath(),
                       {"--gtest_also_run_disabled_tests", "--gtest_filter=*CreatesForEver"});
-        ASSERT_TRUE(program.waitForReadyRead(30000));
-        QTest::qWait(50 + 37 * round);
+        QByteArray output;
+        while (!output.contains("created")) {
+            ASSERT_TRUE(program.waitForReadyRead(60000)) << output.toStdString();
+            output += program.readAllStandardOutput();
+        }
+        QTest::qWait(20 + 37 * round);
         ::kill(pid_t(program.processId()), SIGKILL);
         program.waitForFinished();
         EXPECT_EQ(sql("PRAGMA integrity_check"), "ok");
@@ -301,8 +305,9 @@ TEST(Child, DISABLED_CreatesForEver) {
     frmMain window;
     ASSERT_TRUE(window.bApriDB(2, qEnvironmentVariable("SCF_TEST_ARCHIVE"), true));
     window.Avvia();
-    puts("ready");
-    fflush(stdout);
-    while (true)
+    while (true) {
         window.TastoAddNew();
+        puts("created");
+        fflush(stdout);
+    }
 }
