@@ -5,13 +5,14 @@
 #include <filesystem>
 #include <map>
 #include <string>
+#include <unistd.h>
 #include <vector>
 
 class TestFolder {
 public:
     TestFolder() {
         std::filesystem::path memory = "/dev/shm";
-        bool there = std::filesystem::is_directory(memory);
+        bool there = access(memory.c_str(), W_OK) == 0;
         std::string name = (there ? memory : std::filesystem::temp_directory_path()) / "engine-XXXXXX";
         path_ = mkdtemp(name.data());
     }
