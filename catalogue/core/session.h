@@ -43,7 +43,7 @@ public:
     virtual QWidget *window() = 0;
     // Controls of the current collection's record form.
     virtual FormContext &recordForm() = 0;
-    // The list's recordset, shared with the record form. Never null while an archive is open.
+    // The list's recordset, shared with the record form. Null while no collection could be loaded; the commands are disabled then.
     virtual archive::RecordsetPtr list() = 0;
     virtual forms::Grid *grid() = 0;
 

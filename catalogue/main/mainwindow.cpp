@@ -289,11 +289,7 @@ void frmMain::Avvia() {
     bLeggiInt(ini, "RacAvvio", &start);
     SelezionaRaccolta(start);
     if (form_ && normalExtent != -1) cmdEspandi_->click();
-    if (!form_) { // the settings name no collection: the user chooses one first
-        PermettiInput(false);
-        for (QWidget *choice : {list_->tabSelez(), static_cast<QWidget *>(menus_[2])})
-            choice->setEnabled(true);
-    }
+    if (!form_) PermettiElenco(false); // the settings name no collection: the user chooses one first
     show();
     forms::letEventsThrough();
 }
@@ -395,7 +391,10 @@ void frmMain::InizializzaTab() {
         session().iRacCorrente = collection;
         CaricaFinestra();
         list_->grd()->removeColumns();
+        list_->dbCurr()->setRecordset(
+            nullptr); // should the new list fail, commands must not meet the old one
         DBRefresh();
+        if (!list()) return;
         ConfiguraGriglia(collection, list_->grd());
         ImpostaDataField(form_->context(), true);
         list_->panGrd()->show();
@@ -404,14 +403,26 @@ void frmMain::InizializzaTab() {
     });
     list_->panGrd()->show();
     PermettiInput(true);
-    if (!form_) return;
+    PermettiElenco(list() != nullptr);
+    if (!list()) return;
 
     const int sub = aRaccolte[collection].sub;
     cmdSubRac_->setVisible(sub >= 0);
     if (sub >= 0) cmdSubRac_->setText(aRaccolte[sub].caption + "    ");
     panTitolo_->setText("Raccolta " + aRaccolte[collection].caption);
+    AggiornaStatoElenco();
     AbilitazionePannello();
     AggiornaTrova();
+}
+
+void frmMain::PermettiElenco(bool loaded) {
+    panCrea_->setEnabled(loaded);
+    cmdEspandi_->setEnabled(loaded);
+    for (const char *name : {"mnuEsporta", "mnuImportaRubZCA3", "mnuStampe", "mnuElencoMulti"})
+        actions_[name]->setEnabled(loaded);
+    for (const QMenu *menu : {menus_[1], menus_[3]})
+        for (QAction *action : menu->actions())
+            action->setEnabled(loaded);
 }
 
 void frmMain::CaricaFinestra() {

@@ -71,6 +71,8 @@ private:
     void placeWindow();
     void CaricaFinestra();
     void PermettiInput(bool allowed);
+    // Without a list only a collection or an archive can be chosen.
+    void PermettiElenco(bool loaded);
     void enablePanel(bool enabled);
     void Espandi(bool normalExtent);
     void CreaNuovo(bool duplicate);

@@ -135,6 +135,22 @@ TEST_F(Program, WithoutAStartCollectionThereIsOnlyTheChoiceOfOne) {
     EXPECT_TRUE(find<QWidget>("cmdAddNew")->isEnabled());
 }
 
+TEST_F(Program, AListThatFailsLeavesNothingToDeleteByMistake) {
+    session().dbArchivio->execute("DROP VIEW Q_AUD");
+    press("tabSelez(2)");
+    EXPECT_TRUE(user.messages.value(0).contains("modCuore!DBRefresh"))
+        << user.messages.join('|').toStdString();
+    for (const char *button : {"cmdCancella", "cmdAddNew", "cmdDuplica"})
+        press(button);
+    key(Qt::Key_F12);
+    find<QAction>("mnuCancellaMultiplo")->trigger();
+    EXPECT_EQ(user.messages.size(), 1);
+    press("tabSelez(0)");
+    EXPECT_EQ(count(), 7);
+    EXPECT_TRUE(find<QWidget>("cmdAddNew")->isEnabled());
+    EXPECT_FALSE(find<QWidget>("cmdBar(8)")->isEnabled());
+}
+
 TEST_F(Program, AnEditThatCannotBeWrittenIsLostOnlyWhenTheUserSaysSo) {
     sql("CREATE TRIGGER full BEFORE UPDATE ON MAIN BEGIN SELECT RAISE(ABORT, 'disco pieno'); END");
     find<QWidget>("txtTitolo")->setFocus();

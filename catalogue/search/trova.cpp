@@ -150,6 +150,7 @@ void frmTrova::Cerca(Recordset::Find kind) {
     Esegui("frmTrova!Cerca", [&] {
         const forms::Hourglass waiting;
         const auto list = mainWindow()->list();
+        if (!list) return forms::beep(); // the collection could not be loaded
         if (list->count() > 0 && optSubRac->isChecked())
             subRow = cercaSotto(kind, *criterion);
         else if (!list->find(kind, *criterion))
