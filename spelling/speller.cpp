@@ -51,8 +51,7 @@ int checkNewWord(const QString &word) {
 }
 
 QString wordFrom(const char *word) {
-    QString text = fromWindowsText(word);
-    return text.replace(u'’', u'\'').replace(u'‘', u'\'');
+    return plainApostrophes(fromWindowsText(word));
 }
 
 // Opens the user dictionary of the open speller: 0 or an error code.

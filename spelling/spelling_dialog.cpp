@@ -348,7 +348,7 @@ private:
 
     void skip() {
         if (changes() && speller())
-            speller()->proofing->ignored += fromWindowsText(host_.currentWord).replace(u'’', u'\'');
+            speller()->proofing->ignored += plainApostrophes(fromWindowsText(host_.currentWord));
         goOn();
     }
 

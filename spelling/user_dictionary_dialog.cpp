@@ -14,7 +14,6 @@
 #include <QProgressDialog>
 #include <QPushButton>
 #include <QSaveFile>
-#include <QStringDecoder>
 #include <QStringListModel>
 #include <algorithm>
 
@@ -26,13 +25,6 @@ constexpr int examinedBytes = 48;
 bool comesBefore(const QString &a, const QString &b) {
     int order = a.compare(b, Qt::CaseInsensitive);
     return order != 0 ? order < 0 : a < b;
-}
-
-// Text files come from here and from elsewhere.
-QString decode(const QByteArray &bytes) {
-    QStringDecoder utf8(QStringDecoder::Utf8);
-    QString text = utf8(bytes);
-    return utf8.hasError() ? fromWindowsText(bytes) : text;
 }
 
 bool isText(const QByteArray &bytes) {
@@ -171,7 +163,7 @@ private:
     }
 
     void add() {
-        QString word = entry_->text();
+        QString word = plainApostrophes(entry_->text());
         if (int error = speller()->add(word)) {
             SP_ErrorBox(this, int16_t(error));
         } else {
@@ -187,7 +179,7 @@ private:
     }
 
     void remove() {
-        QString word = entry_->text();
+        QString word = selected(); // the entry cuts long ones
         if (int error = speller()->remove(word)) {
             SP_ErrorBox(this, int16_t(error));
         } else {
@@ -216,7 +208,7 @@ private:
             SP_ErrorBox(this, 5418);
             return;
         }
-        bool whole = importWords(decode(bytes));
+        bool whole = importWords(plainApostrophes(fromAnyText(bytes)));
         QStringList words = speller()->userWords;
         std::sort(words.begin(), words.end(), comesBefore);
         words_.setStringList(words);

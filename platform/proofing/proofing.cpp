@@ -80,14 +80,20 @@ bool Proofing::load() {
 }
 
 bool Proofing::accepts(const QString &word) const {
-    QString plain = word;
-    for (QChar &c : plain)
-        if (isApostrophe(c)) c = u'\'';
+    QString plain = plainApostrophes(word);
     return ignored.contains(plain) || hunspell_->spell(plain.toStdString());
 }
 
 bool Proofing::isElision(const QString &part) const {
     return elisions_.contains(part.toLower() + '\'') || accepts(part + '\'') || accepts(part);
+}
+
+// Whether an apostrophe behind the word stands for an accent, as in "citta'", and does not end a quotation.
+bool Proofing::lacksAccent(const QString &word) const {
+    if (!isVowel(word.back())) return false;
+    for (char16_t accent : {0x300, 0x301}) // grave, acute
+        if (accepts((word + QChar(accent)).normalized(QString::NormalizationForm_C))) return true;
+    return false;
 }
 
 // A word that is unknown as a whole may be made of known ones; else its first unknown part is found.
@@ -100,7 +106,7 @@ Proofing::Finding Proofing::findInWord(const QString &word, bool accented) const
         QString part = word.mid(start, end - start);
         bool last = end == word.size(), elided = !last && isApostrophe(word[end]);
         if (elided ? !isElision(part) : !accepts(part))
-            return {start, part.size() + (last && accented && isVowel(part.back())), 0};
+            return {start, part.size() + (last && accented && lacksAccent(part)), 0};
     }
     return {};
 }
@@ -129,9 +135,7 @@ Proofing::Finding Proofing::find(const QString &text) const {
 }
 
 QStringList Proofing::suggestions(const QString &word) const {
-    QString plain = word;
-    for (QChar &c : plain)
-        if (isApostrophe(c)) c = u'\'';
+    QString plain = plainApostrophes(word);
     // Without its apostrophe the word is nearest to the accented one.
     if (plain.size() > 1 && plain.endsWith('\'') && isVowel(plain[plain.size() - 2])) plain.chop(1);
     QStringList words;
@@ -147,8 +151,14 @@ void Proofing::learnOnly(const QStringList &words) {
 }
 
 void Proofing::learn(const QString &word) {
-    hunspell_->add(word.toStdString());
+    hunspell_->add(plainApostrophes(word).toStdString());
     hasLearnt_ = true;
+}
+
+QString plainApostrophes(QString text) {
+    for (QChar &c : text)
+        if (isApostrophe(c)) c = u'\'';
+    return text;
 }
 
 WordFile readWords(const QString &path, QStringList &words) {

@@ -43,7 +43,7 @@ public:
     void learnOnly(const QStringList &words);
     void learn(const QString &word);
 
-    // Exactly these words are passed over too, but never suggested.
+    // Exactly these words, with plain apostrophes, are passed over too, but never suggested.
     QSet<QString> ignored;
 
 private:
@@ -51,6 +51,7 @@ private:
     bool load();
     bool accepts(const QString &word) const;
     bool isElision(const QString &part) const;
+    bool lacksAccent(const QString &word) const;
     Finding findInWord(const QString &word, bool accented) const;
 
     std::string affixFile_, wordFile_;
@@ -58,6 +59,9 @@ private:
     QSet<QString> elisions_; // "l'", "dell'": what may stand before a word
     bool hasLearnt_ = false;
 };
+
+// Curly apostrophes made straight, as all dictionaries have them.
+QString plainApostrophes(QString text);
 
 // Personal dictionaries (".upr") hold one word a line, in UTF-8.
 enum class WordFile { Good, Unreadable, Damaged };

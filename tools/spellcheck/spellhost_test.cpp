@@ -156,6 +156,12 @@ TEST_F(SpellHostTest, CorrectsAText) {
     EXPECT_EQ(read("io.upr"), "Zorbulo\nPwkw\n");
 }
 
+TEST_F(SpellHostTest, AWordSkippedOnceIsPassedOverWhateverItsApostrophe) {
+    User user{expectText(11, "perche‘"), click(22), expectText(25, "Controllo ortografico terminato"),
+              click(21)};
+    EXPECT_EQ(checked("perche‘ no, perche‘ si"), "perche‘ no, perche‘ si");
+}
+
 TEST_F(SpellHostTest, ChecksWordsTypedIntoTheDialog) {
     User user{type(11, "due parole"),
               click(20),
@@ -230,6 +236,23 @@ TEST_F(SpellHostTest, EditsTheUserDictionary) {
     editDictionary();
     EXPECT_EQ(read("io.upr"), "Zorbulo\nroxa\nPwkw\nalfaa\nbetaa\ngammaa\n");
     EXPECT_EQ(read("out.txt"), "alfaa\r\nbetaa\r\ngammaa\r\nPwkw\r\nroxa\r\nZorbulo\r\n");
+}
+
+TEST_F(SpellHostTest, DeletesWordsLongerThanTheEntryAndTakesCurlyApostrophes) {
+    write("io.upr", "Zorbulo\n" + QByteArray(60, 'x') + '\n');
+    User user{[](QWidget *dialog) {
+                  auto *list = item<QAbstractItemView>(dialog, 202);
+                  list->setCurrentIndex(list->model()->index(0, 0));
+              },
+              click(204),
+              [](QWidget *dialog) {
+                  auto *entry = item<QLineEdit>(dialog, 205);
+                  entry->selectAll();
+                  entry->insert("l’xyz-w");
+              },
+              click(203), click(1)};
+    editDictionary();
+    EXPECT_EQ(read("io.upr"), "Zorbulo\nl'xyz-w\n");
 }
 
 TEST_F(SpellHostTest, CancellingKeepsTheUserDictionary) {
