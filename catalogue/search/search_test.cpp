@@ -123,6 +123,24 @@ TEST_F(Search, ConditionsJoinFromTopToBottomAndStayInTheDialog) {
     EXPECT_EQ(filter(), " WHERE (MAIN.Titolo Like '*rosa*')");
 }
 
+TEST_F(Search, AFilterByADeletedVoiceAsksForTheEmptyOneThatItShows) {
+    const auto apply = [&] {
+        inDialog([&](QWidget *dialog) { press(dialog, "cmdFiltro"); });
+        menu("mnuFiltro");
+        return listed();
+    };
+    const QString voice = sql(QStringLiteral("SELECT [Desc] FROM TAB WHERE ID = %1").arg(genre));
+    inDialog([&](QWidget *dialog) {
+        choose(dialog, "cbpCampo(0)", "Genere");
+        enter(dialog, "(0)", voice);
+        press(dialog, "cmdFiltro");
+    });
+    menu("mnuFiltro");
+    EXPECT_EQ(listed(), "13");
+    session().dbArchivio->execute("DELETE FROM TAB WHERE ID = ?", {genre});
+    EXPECT_EQ(apply(), "24");
+}
+
 TEST_F(Search, WrongValuesChangeNothing) {
     inDialog([&](QWidget *dialog) {
         choose(dialog, "cbpCampo(0)", "Titolo");

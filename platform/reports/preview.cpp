@@ -194,7 +194,13 @@ void Preview::savePdf() {
     if (!folder.exists()) folder = QDir::home();
     QString file = forms::questions().saveFile(this, "Salva PDF", folder.filePath(name), "PDF (*.pdf)");
     if (file.isEmpty()) return;
-    if (!file.endsWith(".pdf", Qt::CaseInsensitive)) file += ".pdf";
+    if (!file.endsWith(".pdf", Qt::CaseInsensitive)) {
+        file += ".pdf"; // the dialog asked about the name without it
+        if (QFile::exists(file) &&
+            forms::questions().message(windowTitle(), "Il file " + file + " esiste gia'. Vuoi sostituirlo?",
+                                       forms::Icon::Question, true) != forms::Answer::Yes)
+            return;
+    }
     busy_ = true;
     try {
         withProgress(this, "Salvataggio in corso...",

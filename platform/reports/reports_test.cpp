@@ -256,7 +256,18 @@ TEST_F(Reports, PreviewTurnsPagesAndSaves) {
     FileKeeper keeper;
     keeper.folder = folder.path();
     click("cmdSalva");
-    EXPECT_TRUE(QFile::exists(folder.filePath("Elenco - stato - luogo.pdf")));
+    QFile saved(folder.filePath("Elenco - stato - luogo.pdf"));
+    EXPECT_TRUE(saved.exists());
+
+    // The file dialog knows nothing of a file that the added ending leads to.
+    ASSERT_TRUE(saved.open(QIODevice::WriteOnly));
+    saved.write("altro");
+    saved.close();
+    keeper.answers = {forms::Answer::No};
+    click("cmdSalva");
+    EXPECT_EQ(saved.size(), 5);
+    click("cmdSalva");
+    EXPECT_GT(saved.size(), 1000);
     QTimer::singleShot(0, window, [&] { click("cmdChiudi"); });
     reports::waitForPreview();
     EXPECT_EQ(reports::previewWindow(), nullptr);
