@@ -142,8 +142,10 @@ TEST_F(ArchivesTest, ManagerKeepsTheFilesOfAFolder) {
         press(manager, "cmdDuplica");
         manager->findChild<QListWidget *>("lstFile")->setCurrentRow(2);
         answer("frmAsk", "vuoto");
+        write(path("archivi/vuoto.mdb-journal"), "di un file di prima");
         press(manager, "cmdRinominare");
         EXPECT_EQ(listed(manager), (QStringList{"casa.mdb", "Doppio.mdb", "vuoto.mdb"}));
+        EXPECT_FALSE(QFile::exists(path("archivi/vuoto.mdb-journal")));
 
         user.answers = {forms::Answer::No};
         press(manager, "cmdEliminare");
@@ -285,6 +287,8 @@ TEST_F(ArchivesTest, AFailedCopyLeavesTheFormerOne) {
 
 TEST_F(ArchivesTest, RepairKeepsWhatCanBeReadAndTheDamagedFile) {
     const QString file = path("archivi/casa.mdb"), kept = path("archivi/casa danneggiato.mdb");
+    QFile::rename(file, path("vera.mdb"));
+    QFile::link(path("vera.mdb"), file); // the archive may lie elsewhere
     fill(file);
     const int items = sql(file, "SELECT count(*) FROM MAIN").toInt();
     // Several holes, as by dd: one in the books' details, where their common rows stay whole.

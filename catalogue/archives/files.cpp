@@ -9,6 +9,7 @@
 #include <QTemporaryDir>
 #include <QTemporaryFile>
 
+#include <fcntl.h>
 #include <unistd.h>
 
 namespace catalogue {
@@ -81,7 +82,9 @@ QString keepDamaged(const QString &path) {
     QString kept = stem + extension;
     for (int i = 2; QFile::exists(kept); ++i)
         kept = stem + ' ' + QString::number(i) + extension;
-    if (::link(QFile::encodeName(path), QFile::encodeName(kept)) != 0 && !QFile::copy(path, kept)) {
+    if (::linkat(AT_FDCWD, QFile::encodeName(path), AT_FDCWD, QFile::encodeName(kept), AT_SYMLINK_FOLLOW) !=
+            0 &&
+        !QFile::copy(path, kept)) {
         QFile::remove(kept);
         fail(Error::Full, "Impossibile conservare il file danneggiato in " + kept);
     }
@@ -139,6 +142,8 @@ QStringList ElencoArchivi(const QString &folder) {
 
 void RinominaArchivio(const QString &from, const QString &to) {
     settle(from);
+    // A journal left by a former file of that name would be undone in this one.
+    if (!QFile::exists(to)) QFile::remove(to + "-journal");
     if (!QFile::rename(from, to)) fail(Error::ReadOnly, "Impossibile rinominare " + from + " in " + to);
 }
 

@@ -242,6 +242,6 @@ FROM Q_GRUPPI_STEP1 GROUP BY TABGenereID ORDER BY TABGenereID;
 -- A left join, or the items without a voice would be missing. They hold 0 or NULL: one group all the same.
 CREATE VIEW Q_GRUPPI_STEP3 AS
 SELECT TAB."Desc" AS "Desc", Sum(TotQuantita) AS TotQuantita, Sum(TotValore) AS TotValore
-FROM Q_GRUPPI_STEP2 LEFT JOIN TAB ON TAB.ID = TabID GROUP BY TAB.ID ORDER BY TAB."Desc";
+FROM Q_GRUPPI_STEP2 LEFT JOIN TAB ON TAB.ID = TabID GROUP BY TAB.ID ORDER BY "Desc";
 
 COMMIT;

@@ -90,6 +90,14 @@ TEST_F(ArchiveTest, ClausesMeanWhatTheySay) {
         EXPECT_EQ(titles(QString("SELECT * FROM Q_LIB  ") + clause), found) << clause;
 }
 
+TEST_F(ArchiveTest, TextsThatAreNoUtf8AreBorne) {
+    db->close();
+    plain("UPDATE MAIN SET Titolo = CAST(x'F7BFBFBFF4908080C3' AS TEXT) WHERE ID < 3");
+    db = Database::open(path);
+    EXPECT_EQ(db->dynaset("SELECT * FROM Q_LIB WHERE Titolo LIKE '*è*' ORDER BY Titolo")->count(), 0);
+    EXPECT_EQ(db->dynaset("SELECT * FROM Q_LIB ORDER BY Titolo")->count(), 5);
+}
+
 TEST_F(ArchiveTest, WrongStatementsAreErrors) {
     for (const char *sql :
          {"SELECT * FROM NESSUNA", "SELECT * FROM Q_LIB WHERE Titolo = 'aperto",
@@ -190,6 +198,8 @@ TEST_F(ArchiveTest, TablesAreSoughtAndWalkedByTheirIndexes) {
     EXPECT_EQ(tab->row(), 5);
     tab->remove();
     EXPECT_EQ(tab->count(), 5);
+    tab->setIndex("2");
+    EXPECT_EQ(tab->field("ID"), 5) << "the first row of the new order";
     EXPECT_EQ(errorOf([&] { tab->setIndex("9"); }), Error::General);
 }
 
@@ -258,6 +268,11 @@ TEST_F(ArchiveTest, StoredQueriesStayReadableElsewhere) {
                           "GROUP BY MAIN.Autore ORDER BY MAIN.Autore");
     EXPECT_EQ(titles("SELECT * FROM Q_REP_0"), "rosa_rossa|La rosa");
     EXPECT_EQ(db->snapshot("SELECT * FROM Q_TOT")->fieldAt(1, "TotValore"), 40.0);
+    db->setQuery("Q_REP_1", "SELECT * FROM Q_LIB ORDER BY MAIN.Titolo DESC");
+    for (const RecordsetPtr &set :
+         {db->dynaset("SELECT * FROM Q_REP_1"), db->snapshot("SELECT * FROM Q_REP_1"),
+          db->snapshot("SELECT Titolo FROM Q_LIB ORDER BY Titolo DESC")})
+        EXPECT_EQ(titles(set), "rosa_rossa|La rosa|Fiore|È notte|100% vero");
     EXPECT_EQ(errorOf([&] { db->setQuery("Q_TOT", "SELECT nulla FROM Q_REP_0"); }), Error::General);
     EXPECT_EQ(db->snapshot("SELECT * FROM Q_TOT")->count(), 2);
     db->close();

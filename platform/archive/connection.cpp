@@ -169,12 +169,10 @@ bool Connection::isView(const QString &object) {
         .step();
 }
 
-bool Connection::hasOrder(const QString &view) {
-    return Statement(*this,
-                     "SELECT 1 FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE "
-                     "AND sql LIKE '%ORDER BY%'",
-                     {view})
-        .step();
+QString Connection::statementOf(const QString &view) {
+    Statement found(*this, "SELECT sql FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE",
+                    {view});
+    return found.step() ? found.value(0).toString() : QString();
 }
 
 Statement::Statement(Connection &connection, const QString &sql, const QVariantList &values)

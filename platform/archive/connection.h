@@ -35,7 +35,7 @@ public:
 
     QStringList columnsOf(const QString &object);
     bool isView(const QString &object);
-    bool hasOrder(const QString &view); // a stored query that gives its rows in an order of its own
+    QString statementOf(const QString &view);
 
     std::vector<Rows *> rows; // open recordsets
 

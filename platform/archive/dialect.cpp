@@ -246,6 +246,13 @@ Translation translate(const QString &sql, const ColumnsOf &queryColumns) {
     return result;
 }
 
+QList<OrderTerm> orderOf(const QString &statement) {
+    const Tokens tokens = tokensOf(statement);
+    const auto order = topLevel(tokens, [](const Token &t) { return t.is("ORDER"); });
+    if (order.isEmpty()) return {};
+    return orderTerms(tokens.mid(skipSpace(tokens, order.last() + 1) + 1), {});
+}
+
 QString translateCondition(const QString &condition, const QStringList &columns) {
     return written(tokensOf(condition), {columns}, true);
 }

@@ -29,6 +29,8 @@ struct Translation {
 using ColumnsOf = std::function<QStringList(const QString &object)>;
 
 Translation translate(const QString &sql, const ColumnsOf &queryColumns);
+// The columns that a stored query's statement, as SQLite keeps it, orders its rows by.
+QList<OrderTerm> orderOf(const QString &statement);
 // A condition alone, over rows that have these columns.
 QString translateCondition(const QString &condition, const QStringList &columns);
 

@@ -13,11 +13,11 @@
 namespace archive {
 namespace {
 
-void flush(const QString &path) {
+bool flush(const QString &path) {
     const int file = ::open(QFile::encodeName(path), O_RDONLY);
     const bool done = file >= 0 && ::fsync(file) == 0;
     if (file >= 0) ::close(file);
-    if (!done) fail(Error::General, "Impossibile completare la scrittura di " + path);
+    return done;
 }
 
 // A change cut off in the old file would be undone in the new one. It is undone in the old one first.
@@ -69,8 +69,10 @@ void removeLeftovers(const QString &folder) {
 } // namespace
 
 NewFile::NewFile(const QString &target, const QString &like) : target_(target) {
-    removeLeftovers(QFileInfo(target).path());
-    QTemporaryFile file(target + ".nuovo-XXXXXX");
+    // A link stays, and what it leads to is replaced.
+    if (const QFileInfo old(target); old.isSymLink() && old.exists()) target_ = old.canonicalFilePath();
+    removeLeftovers(QFileInfo(target_).path());
+    QTemporaryFile file(target_ + ".nuovo-XXXXXX");
     file.setAutoRemove(false);
     if (!file.open()) fail(Error::ReadOnly, "Impossibile scrivere nella cartella di " + target);
     path_ = file.fileName();
@@ -84,12 +86,12 @@ NewFile::~NewFile() {
 }
 
 void NewFile::commit() {
-    flush(path_);
+    if (!flush(path_)) fail(Error::General, "Impossibile completare la scrittura di " + target_);
     settle(target_);
     if (::rename(QFile::encodeName(path_), QFile::encodeName(target_)) != 0)
         fail(Error::ReadOnly, "Impossibile sostituire " + target_);
     path_.clear();
-    flush(QFileInfo(target_).absolutePath());
+    flush(QFileInfo(target_).absolutePath()); // not every file system can; the file is in place all the same
 }
 
 bool copy(const QString &source, const QString &target, const Progress &progress) {

@@ -93,6 +93,24 @@ TEST_F(FilesTest, CopiesWholeOrNotAtAll) {
     EXPECT_EQ(files(), before + 1);
 }
 
+TEST_F(FilesTest, ALinkStaysAndItsFileIsReplaced) {
+    QDir().mkdir(folder.filePath("altrove"));
+    const QString real = folder.filePath("altrove/vera.mdb");
+    ASSERT_TRUE(QFile::copy(model, real));
+    ASSERT_TRUE(QFile::link(real, target));
+    copy(source, target);
+    EXPECT_TRUE(QFileInfo(target).isSymLink());
+    EXPECT_EQ(count(real), items);
+}
+
+TEST_F(FilesTest, APrivateArchiveIsRecoveredAsPrivate) {
+    const auto only = QFile::ReadOwner | QFile::WriteOwner;
+    QFile::setPermissions(source, only);
+    QFile::setPermissions(model, only | QFile::ReadGroup | QFile::ReadOther);
+    recover(source, model, target);
+    EXPECT_FALSE(QFile::permissions(target) & (QFile::ReadGroup | QFile::ReadOther));
+}
+
 TEST_F(FilesTest, ACopyClearsWhatCutOffOnesLeft) {
     for (const QString name :
          {"a.mdb.nuovo-a1B2c3", "a.mdb.nuovo-a1B2c3-journal", "a.mdb.nuovo-fresco", "a.mdb.nuovo-anno"}) {

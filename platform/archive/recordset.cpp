@@ -53,6 +53,7 @@ Rows::Rows(std::shared_ptr<Connection> connection, Kind kind, const QString &sql
     statement_ = translate(kind == Table ? "SELECT * FROM " + identifier(sql) : sql, queryColumns);
     if (kind != Snapshot && !statement_.source.isEmpty()) describeSource();
     describe();
+    if (statement_.order.isEmpty()) takeOrder();
     if (kind == Table)
         setIndex(index);
     else
@@ -118,6 +119,18 @@ void Rows::describe() {
     }
 }
 
+// A stored query is ordered in SQLite's way, so that any program can read it. Here its texts are to come as
+// in every list.
+void Rows::takeOrder() {
+    if (kind == Table || statement_.source.isEmpty()) return;
+    const QList<OrderTerm> order = orderOf(connection_->statementOf(statement_.source));
+    const auto shown = [this](const OrderTerm &term) { return names_.contains(term.column.toLower()); };
+    if (std::all_of(order.begin(), order.end(), shown))
+        statement_.order = order;
+    else
+        ownOrder_ = true;
+}
+
 void Rows::load() {
     // Where every cursor stands, to bring it back there.
     QList<std::pair<Cursor *, qint64>> places;
@@ -137,21 +150,17 @@ void Rows::load() {
 }
 
 void Rows::readKeys() {
-    QString sql = "SELECT " + keyColumn_ + " FROM " + identifier(statement_.source);
-    if (!statement_.where.isEmpty()) sql += " WHERE " + statement_.where;
-    const QString order = orderClause();
-    if (!order.isEmpty()) sql += " ORDER BY " + order;
-    Statement all(connection(), sql);
+    Statement all(connection(), select(keyColumn_));
     std::vector<qint64> keys;
     while (all.step())
         keys.push_back(all.integer(0));
     // Without an order rows come as they were made. Asking SQLite for that would make it read whole rows.
-    if (order.isEmpty() && !connection().hasOrder(statement_.source)) std::sort(keys.begin(), keys.end());
+    if (orderClause().isEmpty() && !ownOrder_) std::sort(keys.begin(), keys.end());
     keys_ = std::move(keys);
 }
 
 void Rows::readValues() {
-    Statement all(connection(), statement_.text);
+    Statement all(connection(), statement_.source.isEmpty() ? statement_.text : select(statement_.columns));
     std::vector<QVariantList> rows;
     while (all.step()) {
         QVariantList &row = rows.emplace_back();
@@ -159,6 +168,13 @@ void Rows::readValues() {
             row << all.value(i);
     }
     values_ = std::move(rows);
+}
+
+QString Rows::select(const QString &what) const {
+    QString sql = "SELECT " + what + " FROM " + identifier(statement_.source);
+    if (!statement_.where.isEmpty()) sql += " WHERE " + statement_.where;
+    const QString order = orderClause();
+    return order.isEmpty() ? sql : sql + " ORDER BY " + order;
 }
 
 // Texts come in the order of their letters, whatever their case; equal rows in the order they were made.
@@ -171,7 +187,7 @@ QString Rows::orderClause() const {
         const bool text = !term.column.isEmpty() && (column < 0 || !isNumeric(columns[column].type));
         terms << (text ? "sortkey(" + term.expression + ')' : term.expression) + ' ' + term.direction;
     }
-    if (!terms.isEmpty()) terms << keyColumn_;
+    if (!terms.isEmpty() && keyed()) terms << keyColumn_;
     return terms.join(", ");
 }
 
@@ -231,6 +247,7 @@ void Rows::setIndex(const QString &name) {
     if (found.isEmpty())
         fail(Error::General, QString("Indice %1 non trovato nella tabella %2").arg(name, table));
     indexColumns_ = found;
+    keys_.clear();
     loadedAt_ = -1; // the keys are read when they are needed: a seek does without them
 }
 
@@ -547,7 +564,7 @@ void Cursor::requery() {
 }
 
 std::shared_ptr<Recordset> Cursor::clone() const {
-    return std::make_shared<Cursor>(rows_ ? rows_ : rows().shared_from_this(), place());
+    return std::make_shared<Cursor>(rows_, place());
 }
 
 void Cursor::close() {

@@ -58,8 +58,10 @@ public:
 private:
     void describe();
     void describeSource();
+    void takeOrder();
     void readKeys();
     void readValues();
+    QString select(const QString &what) const;
     QString orderClause() const;
     void write(const QString &table, qint64 key, const QHash<QString, QVariant> &changes);
     int findInValues(int from, int step, const QString &condition);
@@ -68,6 +70,7 @@ private:
     Translation statement_;
     QString keyColumn_; // quoted; empty: the rows' values are kept
     QStringList indexColumns_;
+    bool ownOrder_ = false; // that of the stored query, which shows not all columns it goes by
     QList<Target> targets_;
     QHash<QString, int> names_; // in lower case
     std::vector<qint64> keys_;

@@ -148,6 +148,8 @@ Recovery recover(const QString &damaged, const QString &templateFile, const QStr
     const DamagedFile file(damaged);
     NewFile made(target, damaged);
     copy(templateFile, made.path());
+    // The copy may be read by all who may read the template.
+    QFile::setPermissions(made.path(), QFile::permissions(damaged) | QFile::ReadOwner | QFile::WriteOwner);
     Connection connection(made.path(), false);
     Statement(connection, "ATTACH ? AS model", {templateFile}).step();
     QList<Table> tables = tablesOf(connection);

@@ -62,6 +62,7 @@ public:
     Hourglass(const Hourglass &) = delete;
     Hourglass &operator=(const Hourglass &) = delete;
 };
+// Lets windows draw themselves in the midst of a work; keys and clicks wait until it is over.
 void letEventsThrough();
 
 // ---- Fields ----------------------------------------------------------------------------------------

@@ -80,7 +80,7 @@ Hourglass::~Hourglass() {
 }
 
 void letEventsThrough() {
-    QApplication::processEvents();
+    QApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
 }
 
 void beep() {

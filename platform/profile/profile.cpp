@@ -26,6 +26,8 @@ public:
         QFileInfo file(path);
         QString name = file.path() + "/." + file.fileName() + ".lock";
         descriptor_ = open(QFile::encodeName(name).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+        // Another user's lock can be read at least.
+        if (descriptor_ < 0) descriptor_ = open(QFile::encodeName(name).constData(), O_RDONLY | O_CLOEXEC);
         while (descriptor_ >= 0 && flock(descriptor_, LOCK_EX) != 0)
             if (errno != EINTR) {
                 close(descriptor_);

@@ -135,6 +135,9 @@ void checkProgramFolder() {
     EXPECT_FALSE(QFileInfo::exists(data + "/prog/prog"));
     EXPECT_FALSE(QFileInfo::exists(data + "/prog/lib.so.1"));
     EXPECT_EQ(QDir(data).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("prog"));
+    QFile lock(data + "/prog/.scf.ini.lock"); // as one that belongs to another user
+    EXPECT_TRUE(lock.open(QIODevice::WriteOnly) && lock.setPermissions(QFile::ReadOwner));
+    EXPECT_TRUE(Profile(data + "/prog/scf.ini").write("A", "k", "v"));
     QFile::remove(data + "/prog/scf.ini");
     EXPECT_EQ(programFolder(installed, "prog", data), data + "/prog");
     EXPECT_FALSE(QFileInfo::exists(data + "/prog/scf.ini"));
