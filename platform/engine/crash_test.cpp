@@ -117,6 +117,45 @@ TEST(Crash, AKilledWriterLeavesTheLastFlush) {
     EXPECT_GT(found, 0);
 }
 
+// Updates a record and dies when half of the change is in the file.
+void dieInFlush(const std::string &path, const Bytes &key) {
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    limit.rlim_cur = 100000; // enough for the journal; writing behind that ends the process
+    Cursor file;
+    if (open(path, false, file)) return;
+    setrlimit(RLIMIT_FSIZE, &limit);
+    file.put(codes({1, 1}), "half");
+    file.put(key, "half");
+    flush(file);
+}
+
+TEST(Crash, AHalfWrittenFlushIsTakenBackThroughALinkToo) {
+    TestFolder folder;
+    std::string path = folder / "a", linked = folder / "linked";
+    std::filesystem::create_symlink("a", linked);
+    const Bytes last = codes({200, 1});
+    Cursor file;
+    ASSERT_EQ(create(path, "", file), kOk);
+    for (int i = 1; i <= 200; ++i)
+        file.put(codes({i, 1}), Bytes(900, 'x'));
+    for (bool rebuilt : {false, true}) {
+        file = Cursor();
+        resultOf(inChild([&] { return dieInFlush(path, last), 0; }));
+        ASSERT_GT(std::filesystem::file_size(path + "-journal"), 0u);
+        Saved saved;
+        if (rebuilt) {
+            ASSERT_EQ(rebuild(linked, folder / "rebuilt", "", saved), kOk) << lastMessage();
+        }
+        ASSERT_EQ(open(rebuilt ? folder / "rebuilt" : linked, true, file), kOk) << lastMessage();
+        Datum datum;
+        for (const Bytes &key : {codes({1, 1}), last}) {
+            ASSERT_TRUE(file.get(key, datum)) << lastMessage();
+            EXPECT_EQ(datum.bytes, Bytes(900, 'x'));
+        }
+    }
+}
+
 TEST(Crash, AnotherProcessIsToldOfTheOpenFile) {
     TestFolder folder;
     Cursor file;
@@ -167,9 +206,23 @@ int fillDisk(const std::string &path) {
     return file.exists(codes({1})) ? 0 : 10;
 }
 
+int replaceOnFullDisk(const std::string &path) {
+    signal(SIGXFSZ, SIG_IGN);
+    Cursor file;
+    if (create(path, "", file) || !file.put(codes({1}), "old")) return 1;
+    file = Cursor();
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    limit.rlim_cur = 6000;
+    setrlimit(RLIMIT_FSIZE, &limit);
+    if (create(path, "", file) == kOk) return 2;
+    return open(path, true, file) == kOk && file.exists(codes({1})) ? 0 : 3;
+}
+
 TEST(Crash, AFullDiskLosesNothing) {
     TestFolder folder;
     EXPECT_EQ(resultOf(inChild([&] { return fillDisk(folder / "a"); })), 0);
+    EXPECT_EQ(resultOf(inChild([&] { return replaceOnFullDisk(folder / "b"); })), 0);
 }
 
 // Damaged files

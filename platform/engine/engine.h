@@ -37,7 +37,7 @@ enum Error : int16_t {
     kTooManyFiles = -42,   // more than the system lets a program open
     kMissing = -43,        // no such file or folder
     kWriteProtected = -44, // the file, its folder or the cursor cannot be written
-    kTooLong = -50,        // a datum of more than kMaxDatum bytes, or no serial key is left
+    kTooLong = -50,        // more data than put() or putLarge() takes, or no serial key is left
     kExists = -48,         // a file of the new name exists
     kOpenElsewhere = -54,  // another program, or this one, holds the file open
 };

@@ -2,12 +2,15 @@
 // comes of it.
 
 #include "platform/engine/engine.h"
+#include "platform/engine/file.h"
 #include "platform/engine/test_folder.h"
 
 #include <gtest/gtest.h>
 
 #include <fcntl.h>
+#include <fstream>
 #include <sstream>
+#include <sys/stat.h>
 #include <unistd.h>
 
 using namespace engine;
@@ -273,6 +276,38 @@ TEST(Engine, CompressGivesUnusedSpaceBack) {
     EXPECT_TRUE(file.exists(codes({2})));
     EXPECT_TRUE(file.put(codes({3})));
     EXPECT_EQ(verify(file), kOk) << lastMessage();
+}
+
+TEST(Engine, DataBeyondWhatTheDatabaseTakesAreRefused) {
+    TestFolder folder;
+    Cursor file;
+    ASSERT_EQ(create(folder / "a", "", file), kOk);
+    file.putLarge(codes({1}), "kept");
+    sqlite3_limit(file.file()->db(), SQLITE_LIMIT_LENGTH, 5000); // usually a thousand million
+    EXPECT_FALSE(file.putLarge(codes({1}), Bytes(6000, 'x')));
+    EXPECT_EQ(lastError(), kTooLong);
+    Bytes data;
+    EXPECT_TRUE(file.getLarge(codes({1}), data));
+    EXPECT_EQ(data, "kept");
+}
+
+TEST(Engine, AFileMeetsNoJournalButItsOwn) {
+    TestFolder folder;
+    Cursor file;
+    ASSERT_EQ(create(folder / "a", "", file), kOk);
+    chmod((folder / "a").c_str(), 0600);
+    file.put(codes({1}), "x");
+    EXPECT_EQ(flush(file), kOk);
+    file.put(codes({1}), "y");
+    EXPECT_EQ(flush(file), kOk);
+    struct stat info;
+    ASSERT_EQ(stat((folder / "a-journal").c_str(), &info), 0);
+    EXPECT_EQ(info.st_mode & 0777, 0600u); // it holds the same data
+    file = Cursor();
+    // Of a file that crashed and was then deleted by hand.
+    std::ofstream(folder / "b-journal") << "left";
+    EXPECT_EQ(renameFile(folder / "a", folder / "b"), kOk);
+    EXPECT_FALSE(std::filesystem::exists(folder / "b-journal"));
 }
 
 } // namespace

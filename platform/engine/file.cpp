@@ -47,19 +47,11 @@ std::string_view column(sqlite3_stmt *statement, int index) {
     return {static_cast<const char *>(bytes), bytes ? size_t(sqlite3_column_bytes(statement, index)) : 0};
 }
 
-void bindBytes(sqlite3_stmt *statement, int index, std::string_view bytes) {
+// False for more bytes than SQLite takes.
+bool bindBytes(sqlite3_stmt *statement, int index, std::string_view bytes) {
     // A null pointer would bind NULL, and no path compares with that.
-    sqlite3_bind_blob64(statement, index, bytes.data() ? bytes.data() : "", bytes.size(), SQLITE_STATIC);
-}
-
-void bindRow(sqlite3_stmt *statement, const Row &row) {
-    bindBytes(statement, 1, row.path);
-    sqlite3_bind_int(statement, 2, row.kind);
-    if (row.datum.empty()) {
-        sqlite3_bind_null(statement, 3);
-    } else {
-        bindBytes(statement, 3, row.datum);
-    }
+    return SQLITE_OK == sqlite3_bind_blob64(statement, index, bytes.data() ? bytes.data() : "", bytes.size(),
+                                            SQLITE_STATIC);
 }
 
 bool execute(sqlite3_stmt *statement) {
@@ -68,12 +60,25 @@ bool execute(sqlite3_stmt *statement) {
     return result == SQLITE_DONE || result == SQLITE_ROW;
 }
 
+bool executeWith(sqlite3_stmt *statement, const Row &row) {
+    bindBytes(statement, 1, row.path);
+    sqlite3_bind_int(statement, 2, row.kind);
+    if (row.datum.empty()) {
+        sqlite3_bind_null(statement, 3);
+    } else if (!bindBytes(statement, 3, row.datum)) {
+        return false;
+    }
+    return execute(statement);
+}
+
 Error errorOf(int sqlite) {
     switch (sqlite & 0xFF) {
     case SQLITE_CORRUPT:
     case SQLITE_NOTADB:
     case SQLITE_SCHEMA:
         return kDamaged;
+    case SQLITE_TOOBIG:
+        return kTooLong;
     case SQLITE_FULL:
         return kDiskFull;
     case SQLITE_READONLY:
@@ -151,7 +156,7 @@ Error File::open(const std::string &path, bool readOnly, bool fresh) {
 // A reader cannot take back what a crash left half-written, so a writer does it first.
 Error File::recover() {
     struct stat info;
-    if (stat(journalName(path_).c_str(), &info) != 0 || info.st_size == 0) return kOk;
+    if (stat(journalBehindLink(path_).c_str(), &info) != 0 || info.st_size == 0) return kOk;
     flock(fd_, LOCK_UN);
     {
         File writer;
@@ -200,7 +205,7 @@ File::~File() {
                 sqlite3_finalize(scan.statement);
         sqlite3_close(db_);
         struct stat info;
-        std::string journal = journalName(path_);
+        std::string journal = journalBehindLink(path_);
         if (!readOnly_ && stat(journal.c_str(), &info) == 0 && info.st_size == 0) unlink(journal.c_str());
     }
     if (fd_ >= 0) close(fd_); // last: it holds the lock
@@ -287,9 +292,7 @@ bool File::putParents(std::string_view path) {
 bool File::put(std::string_view path, Kind kind, std::string_view datum) {
     if (!writable() || !putParents(path)) return false;
     if (kind == kPlain) {
-        sqlite3_stmt *put = statement(kPut);
-        bindRow(put, {path, datum, kind});
-        if (!execute(put)) return failed();
+        if (!executeWith(statement(kPut), {path, datum, kind})) return failed();
         if (sqlite3_changes(db_) > 0) {
             return changed(path.size() + datum.size());
         }
@@ -303,9 +306,7 @@ bool File::put(std::string_view path, Kind kind, std::string_view datum) {
 
 bool File::putRow(const Row &row, bool replace) {
     if (!writable()) return false;
-    sqlite3_stmt *put = statement(replace ? kPutRow : kAddRow);
-    bindRow(put, row);
-    if (!execute(put)) return failed();
+    if (!executeWith(statement(replace ? kPutRow : kAddRow), row)) return failed();
     return changed(row.path.size() + row.datum.size());
 }
 

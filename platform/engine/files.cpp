@@ -56,33 +56,26 @@ std::string Head::version() const {
 }
 
 Error create(const std::string &path, const std::string &version, Cursor &root) {
-    // A file of that name stays whole until the new one can take its place.
     {
         Descriptor old{::open(path.c_str(), O_RDONLY | O_CLOEXEC)};
         if (old.fd >= 0) {
             if (Error error = tryLock(old.fd, LOCK_EX, path)) return error;
         }
+        // A file of that name stays until the new one is whole.
         std::string beside = path + ".new";
         Descriptor fresh{::open(beside.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOFOLLOW, 0666)};
         if (fresh.fd < 0) return fileError(errno, path);
         Error error = Head(version).write(fresh.fd);
+        if (!error) error = File().open(beside, false, true);
         if (!error && unlink(journalName(path).c_str()) != 0 && errno != ENOENT)
             error = fileError(errno, path);
         if (!error && std::rename(beside.c_str(), path.c_str()) != 0) error = fileError(errno, path);
         if (error) {
-            unlink(beside.c_str());
+            removeFile(beside);
             return error;
         }
     }
-    auto file = std::make_shared<File>();
-    Error error = file->open(path, false, true);
-    if (error) {
-        file.reset();
-        removeFile(path);
-        return fail(error, lastMessage());
-    }
-    root = Cursor(std::move(file));
-    return kOk;
+    return open(path, false, root);
 }
 
 Error open(const std::string &path, bool readOnly, Cursor &root) {
@@ -115,12 +108,12 @@ Error renameFile(const std::string &from, const std::string &to) {
     }
     if (result != 0) return fileError(errno, from);
     std::string journal = journalName(from);
-    if (std::rename(journal.c_str(), journalName(to).c_str()) != 0 && errno != ENOENT) {
-        int number = errno;
-        std::rename(to.c_str(), from.c_str());
-        return fileError(number, journal);
-    }
-    return kOk;
+    if (std::rename(journal.c_str(), journalName(to).c_str()) == 0) return kOk;
+    int number = errno;
+    // One left by another file of the new name would be played back into this one.
+    if (number == ENOENT && (unlink(journalName(to).c_str()) == 0 || errno == ENOENT)) return kOk;
+    std::rename(to.c_str(), from.c_str());
+    return fileError(number, journal);
 }
 
 Error readHosting(const std::string &path, Bytes &record) {

@@ -215,15 +215,20 @@ private:
     std::vector<bool> seen_;
 };
 
-// A copy of a file that a crash left in the midst of a flush, with that flush taken back.
-std::string settled(const std::string &from, const std::string &to) {
+bool diedInFlush(const std::string &path) {
     std::error_code error;
-    if (std::filesystem::file_size(journalName(from), error) == 0 || error) return {};
-    std::string copy = to + ".old";
-    std::filesystem::copy_file(from, copy, std::filesystem::copy_options::overwrite_existing, error);
-    if (!error) std::filesystem::copy_file(journalName(from), journalName(copy), error);
-    if (!error) File().open(copy, false, false);
-    return copy;
+    return std::filesystem::file_size(journalBehindLink(path), error) > 0 && !error;
+}
+
+// Copies such a file and takes the flush back in the copy, as far as the damage lets it.
+Error settle(const std::string &from, const std::string &copy) {
+    constexpr auto replace = std::filesystem::copy_options::overwrite_existing;
+    std::error_code error;
+    std::filesystem::copy_file(from, copy, replace, error);
+    if (!error) std::filesystem::copy_file(journalBehindLink(from), journalName(copy), replace, error);
+    if (error) return fileError(error.value(), copy);
+    File().open(copy, false, false);
+    return kOk;
 }
 
 } // namespace
@@ -236,16 +241,21 @@ Error rebuild(const std::string &from, const std::string &to, const std::string 
     std::string copy;
     Error error = flock(fd, LOCK_SH | LOCK_NB) == 0 ? kOk : fileError(errno, from);
     Cursor root;
-    if (!error && !(copy = settled(from, to)).empty()) {
+    if (!error && diedInFlush(from)) {
+        copy = to + ".old";
+        error = settle(from, copy);
         close(fd);
         fd = ::open(copy.c_str(), O_RDONLY | O_CLOEXEC);
-        if (fd < 0) error = fileError(errno, copy);
+        if (!error && fd < 0) error = fileError(errno, copy);
     }
     if (!error) error = create(to, version, root);
     if (!error) error = Salvage(fd, *root.file(), saved, progress).run();
     if (!error) error = flush(root);
     if (fd >= 0) close(fd);
-    if (!copy.empty()) removeFile(copy);
+    if (!copy.empty()) {
+        unlink(copy.c_str());
+        unlink(journalName(copy).c_str());
+    }
     if (error && root.isOpen()) {
         std::string message = lastMessage();
         root = Cursor();

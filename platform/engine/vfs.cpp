@@ -1,11 +1,13 @@
 #include "platform/engine/vfs.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
 #include <new>
 
 namespace engine {
@@ -218,7 +220,12 @@ const sqlite3_io_methods kJournalMethods = {
 int openJournal(const char *name, sqlite3_file *file, int flags, int *outFlags) {
     int mode =
         (flags & SQLITE_OPEN_READWRITE ? O_RDWR : O_RDONLY) | (flags & SQLITE_OPEN_CREATE ? O_CREAT : 0);
-    int fd = ::open(name, mode | O_CLOEXEC | O_NOFOLLOW, 0666);
+    // It holds what the database holds: the same people may read it.
+    struct stat database;
+    const std::string_view path(name);
+    const std::string beside(path.substr(0, path.size() - journalName({}).size()));
+    const mode_t rights = stat(beside.c_str(), &database) == 0 ? database.st_mode & 0666 : 0600;
+    int fd = ::open(name, mode | O_CLOEXEC | O_NOFOLLOW, rights);
     if (fd < 0) return SQLITE_CANTOPEN;
     std::string folder(name);
     folder.resize(folder.rfind('/') + 1);
@@ -251,6 +258,12 @@ const char *vfsName() {
     static int registered = sqlite3_vfs_register(&vfs, 0);
     (void)registered;
     return vfs.zName;
+}
+
+std::string journalBehindLink(const std::string &path) {
+    std::error_code error;
+    const std::filesystem::path file = std::filesystem::canonical(path, error);
+    return journalName(error ? path : file.string());
 }
 
 bool writeJournal(sqlite3 *db) {

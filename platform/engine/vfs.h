@@ -21,5 +21,7 @@ bool writeJournal(sqlite3 *db);
 inline std::string journalName(const std::string &path) {
     return path + "-journal";
 }
+// The same for a path that may be a link: the journal lies beside the file itself.
+std::string journalBehindLink(const std::string &path);
 
 } // namespace engine

@@ -130,12 +130,19 @@ size_t digitsFrom(std::string_view text, size_t start) {
     return end - start;
 }
 
+// A separator with no digit beside it belongs to the words around, as in "circa, 12".
+bool isDecimalSeparator(std::string_view text, size_t i, const IntlFormats &formats) {
+    return text[i] == formats.decimalSeparator &&
+           ((i > 0 && isDigit(text[i - 1])) || digitsFrom(text, i + 1) > 0);
+}
+
 // Where the decimal point stands. A lone thousands separator that parts no thousands, as in "12.5" or
 // "0.125", was meant as one: the numeric keypad types it.
 size_t decimalPoint(std::string_view text, const IntlFormats &formats) {
-    const size_t point = text.find(formats.decimalSeparator);
+    for (size_t i = 0; i < text.size(); ++i)
+        if (isDecimalSeparator(text, i, formats)) return i;
     const char other = formats.thousandsSeparator;
-    if (point != text.npos || (other != '.' && other != ',')) return point;
+    if (other != '.' && other != ',') return text.npos;
     const size_t lone = text.find(other);
     if (lone == text.npos || text.find(other, lone + 1) != text.npos) return text.npos;
     const size_t first = text.find_first_of("123456789");
@@ -155,7 +162,7 @@ NumberRec Intl_NumStrToNRec(std::string_view text, const IntlFormats &formats) {
             (i > point ? fraction : whole) += c;
         else if (c == '-' && whole.empty() && fraction.empty())
             negative = true;
-        else if (c == formats.decimalSeparator && i != point)
+        else if (i != point && isDecimalSeparator(text, i, formats))
             invalid = true;
         else if (i != point && c != formats.thousandsSeparator && c != ' ' && c != '\t' && c != HardBlank)
             mixed = true;
@@ -326,7 +333,7 @@ DateRec Intl_DateStrToDRec(std::string_view text, const IntlFormats &formats) {
     // A year or a month of a year: something to search for.
     if (yearFirst || isYear(parts.back())) {
         date.year = int16_t(std::min((yearFirst ? parts[0] : parts.back()).value, 32767));
-        if (parts.size() == 2) date.month = int16_t((yearFirst ? parts[1] : parts[0]).value);
+        if (parts.size() == 2) date.month = int16_t(std::min((yearFirst ? parts[1] : parts[0]).value, 32767));
         if (isDate(1, parts.size() == 2 ? date.month : 1, date.year)) date.status = DateRec::Partial;
         return date;
     }

@@ -40,6 +40,10 @@ TEST(Locale, NumbersAsTyped) {
         {"1.250", "1250", NumberRec::Good},
         {"1.250.000", "1250000", NumberRec::Good},
         {"L. 12.000 ca", "12000", NumberRec::Mixed},
+        {"circa, 12", "12", NumberRec::Mixed},
+        {"Roma, via Po 12,5", "12.5", NumberRec::Mixed},
+        {"12, 5", "12.5", NumberRec::Good},
+        {"12,", "12", NumberRec::Good},
         {"circa", "", NumberRec::None},
         {"", "", NumberRec::None},
         {"1,2,3", "1.23", NumberRec::Invalid},
@@ -50,6 +54,7 @@ TEST(Locale, NumbersAsTyped) {
         EXPECT_EQ(number.status, c.status) << c.typed;
     }
     EXPECT_EQ(Intl_NumStrToNRec("1,234.5", american()).text, "1234.5");
+    EXPECT_EQ(Intl_NumStrToNRec("No. 12", american()).text, "12");
     EXPECT_EQ(Intl_NumStrToNRec(Text(1000, '7'), italian).status, NumberRec::Invalid);
 }
 
@@ -120,6 +125,7 @@ TEST(Locale, DatesAsTyped) {
         {"29/2/2000", "29/02/2000", DateRec::Good},
         {"13/13/2000", "?", DateRec::Invalid},
         {"13/1998", "?", DateRec::Invalid},
+        {"1998/65537", "?", DateRec::Invalid},
         {"oggi", "?", DateRec::Invalid},
         {"5", "?", DateRec::Invalid},
         {"1/2/3/4", "?", DateRec::Invalid},

@@ -1,22 +1,22 @@
 #include "platform/toolbox/numbers.h"
 
 #include <algorithm>
+#include <array>
 #include <cfenv>
 #include <charconv>
 #include <cmath>
-#include <cstdio>
 #include <limits>
 
 namespace {
 
 constexpr int Directions[] = {FE_TONEAREST, FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO};
 
-Text printed(const char *format, int precision, double x) {
-    const RoundingScope nearest(ToNearest);
-    Text text(size_t(std::snprintf(nullptr, 0, format, precision, x)) + 1, '\0');
-    std::snprintf(text.data(), text.size(), format, precision, x);
-    text.pop_back();
-    return text;
+constexpr int MostDecimals = 400; // no number has a digit that far from its point
+
+// As printf writes numbers, but with a point in every locale, and rounded to the nearest.
+Text printed(std::chars_format format, int precision, double x) {
+    std::array<char, 2 * MostDecimals> text;
+    return {text.data(), std::to_chars(text.begin(), text.end(), x, format, precision).ptr};
 }
 
 Text undefinedText(double x) {
@@ -71,7 +71,7 @@ Decimal Num2Dec(double x, int significantDigits) {
         out.digits = std::isnan(x) ? "N" : x == 0 ? "0" : "I";
         return out;
     }
-    const Text text = printed("%.*e", significantDigits - 1, std::fabs(x));
+    const Text text = printed(std::chars_format::scientific, significantDigits - 1, std::fabs(x));
     const size_t e = text.find('e');
     out.digits = text.substr(0, e);
     out.digits.erase(std::remove(out.digits.begin(), out.digits.end(), '.'), out.digits.end());
@@ -81,9 +81,10 @@ Decimal Num2Dec(double x, int significantDigits) {
 
 Text Num2Str(double x, int decimals) {
     if (!std::isfinite(x)) return undefinedText(x);
+    decimals = std::clamp(decimals, -MostDecimals, MostDecimals);
     Decimal number = Num2Dec(x);
     if (number.digits == "0" || number.exponent >= -decimals)
-        return printed("%.*f", std::max(decimals, 0), x == 0 ? 0.0 : x);
+        return printed(std::chars_format::fixed, std::max(decimals, 0), x == 0 ? 0.0 : x);
 
     // The last digits go; what stays counts units of ten to -decimals.
     const size_t cut = size_t(-decimals - number.exponent);
@@ -105,7 +106,7 @@ Text Num2Str(double x, int decimals) {
 }
 
 Text Num2StrSignificant(double x, int digits) {
-    return std::isfinite(x) ? printed("%.*g", digits, x) : undefinedText(x);
+    return std::isfinite(x) ? printed(std::chars_format::general, digits, x) : undefinedText(x);
 }
 
 double PStrToDouble(std::string_view text) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <clocale>
 #include <cmath>
 #include <limits>
 
@@ -42,6 +43,20 @@ TEST(Numbers, RoundAsPeopleDo) {
     }
     EXPECT_EQ(GetRound(), ToNearest);
     EXPECT_FALSE(SetRound(4));
+
+    // A formula may ask for any number of digits.
+    constexpr int most = std::numeric_limits<int>::max();
+    EXPECT_TRUE(Num2Str(1.5, most).starts_with("1.500"));
+    EXPECT_EQ(Num2Str(1.5, -most - 1), "0");
+    EXPECT_EQ(Num2Str(0, most).substr(0, 4), "0.00");
+}
+
+TEST(Numbers, TheMachinesLocaleDoesNotCount) {
+    if (!std::setlocale(LC_NUMERIC, "it_IT.UTF-8")) GTEST_SKIP() << "no Italian locale on this machine";
+    EXPECT_EQ(Num2Str(1.25, 2), "1.25");
+    EXPECT_EQ(Num2Str(1234.5, 0), "1235");
+    EXPECT_EQ(Num2StrSignificant(1.25), "1.25");
+    std::setlocale(LC_NUMERIC, "C");
 }
 
 TEST(Numbers, TextsBecomeNumbers) {

@@ -202,10 +202,12 @@ bool KeyListRestore(FileSlot &slot, std::string_view root, KeyList &list, const 
     restored.level = state.level;
     restored.page = state.page;
     restored.entry = state.entry;
-    if (!DBFindOrPutPtr(slot, root, restored.pages) ||
-        !DBFindOrPutPtr(restored.pages, state.page, restored.entries) ||
-        !DBFindOrPutPtr(restored.entries, state.entry, restored.items))
-        return false;
+    if (!DBFindOrPutPtr(slot, root, restored.pages)) return false;
+    // An entry made here would stay without items, and end every walk that comes to it.
+    DBKeyExists(restored.pages, state.page);
+    if (!DBSetPtr(restored.pages, restored.entries)) return false;
+    DBKeyExists(restored.entries, state.entry);
+    if (!DBSetPtr(restored.entries, restored.items)) return false;
     DBKeyExists(restored.items, item);
     list = restored;
     return true;

@@ -47,7 +47,8 @@ struct KeyListState {
     Bytes page, entry;
 };
 KeyListState GetKeyListState(const KeyList &list);
-// Opens the list at the item, or where it would be. What is missing of the page and the entry is made.
+// Opens the list at the item, or where it would be. A page or an entry that is gone comes back with the next
+// item put there.
 bool KeyListRestore(FileSlot &slot, std::string_view root, KeyList &list, const KeyListState &state,
                     std::string_view item);
 bool KeyListPutItem(FileSlot &slot, std::string_view root, const KeyListState &state, std::string_view item);

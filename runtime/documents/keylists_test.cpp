@@ -169,6 +169,23 @@ TEST_F(SmallKeyList, PlacesAreSavedAndFoundAgain) {
     EXPECT_EQ(count, 12); // passed [7], then itself
 }
 
+TEST_F(SmallKeyList, GoingBackToARemovedItemLeavesTheListWhole) {
+    store(file.slot, {{1, 3}, "\1\5"});
+    ASSERT_TRUE(KeyListScanEqual(list, item, "\1\3"));
+    const KeyListState state = GetKeyListState(list);
+    int32_t count = 5;
+    ASSERT_TRUE(KeyListDeleteCurrent(list, item, count));
+    ASSERT_TRUE(KeyListRestore(file.slot, Root, list, state, "\1\3"));
+    std::vector<Row> rows{{{1, 1}, "\1\1"}, {{1, 1}, "\1\2"}, {{1, 3}, "\1\5"}, {{2, 1}, "\1\4"}};
+    compare(file.slot, rows);
+    EXPECT_TRUE(KeyListNext(list, 0, level, item));
+    EXPECT_EQ(item, "\1\5");
+    ASSERT_TRUE(KeyListRestore(file.slot, Root, list, state, "\1\3"));
+    EXPECT_TRUE(KeyListAppend(list, "\1\3", count));
+    rows.insert(rows.begin() + 2, {{1, 2}, "\1\3"});
+    compare(file.slot, rows);
+}
+
 TEST_F(SmallKeyList, DamagedTreesEndTheWalk) {
     int reports = 0;
     databaseServices().reportFileFailure = [&](const std::string &, int16_t) { ++reports; };

@@ -316,21 +316,29 @@ void DBIdleTick() {
     if (databaseServices().idle) databaseServices().idle();
 }
 
-bool DBFlushBuffers() {
-    const int16_t error = engine::flushAll();
-    static int16_t reported = engine::kOk;
-    // A full disk is told once, not at every flush until there is room.
-    if (error != reported && error != engine::kOk && databaseServices().reportFileFailure)
-        databaseServices().reportFileFailure({}, error);
-    reported = error;
+namespace {
+
+// Tells a full disk once, not at every flush until there is room; nor at those that come while the message
+// waits for its answer.
+bool flushed(int16_t error) {
+    static int16_t told = engine::kOk;
+    const bool isNew = error != told && error != engine::kOk;
+    told = error;
+    if (isNew && databaseServices().reportFileFailure) databaseServices().reportFileFailure({}, error);
     return error == engine::kOk;
+}
+
+} // namespace
+
+bool DBFlushBuffers() {
+    return flushed(engine::flushAll());
 }
 
 void DBIdleFlush() {
     static Clock::time_point last = Clock::now();
     const int interval = databaseServices().flushInterval;
     if (interval == 0) {
-        engine::idleFlush();
+        flushed(engine::idleFlush());
     } else if (Clock::now() - last > Ticks(interval)) {
         last = Clock::now();
         DBFlushBuffers();

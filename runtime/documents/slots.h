@@ -132,5 +132,5 @@ struct DatabaseServices {
 DatabaseServices &databaseServices();
 
 void DBIdleTick();     // every keyed operation begins with it
-void DBIdleFlush();    // to be called whenever there is time
+void DBIdleFlush();    // to be called whenever there is time; reports a failure
 bool DBFlushBuffers(); // everything written is on the disk then; reports a failure

@@ -5,7 +5,9 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <fstream>
+#include <sys/resource.h>
 
 namespace {
 
@@ -157,6 +159,29 @@ TEST(Slots, FilesTellWhyTheyDoNotOpen) {
     EXPECT_EQ(told, "");
     EXPECT_FALSE(DBGetPtr(second, Key({9}), target));
     EXPECT_EQ(told, file.path());
+    databaseServices() = {};
+}
+
+TEST(Slots, AFullDiskIsToldOnce) {
+    SlotTestFile file;
+    int told = 0;
+    // The message waits for an answer, and idle work goes on meanwhile.
+    databaseServices().reportFileFailure = [&](const std::string &, int16_t error) {
+        EXPECT_EQ(error, engine::kDiskFull);
+        if (++told < 5) DBFlushBuffers();
+    };
+    DBPut(file.slot, Key({5}), Text(900, 'x'));
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit full{4096, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    DBBigPut(file.slot, Key({6}), Text(100000, 'x'));
+    EXPECT_FALSE(DBFlushBuffers());
+    EXPECT_FALSE(DBFlushBuffers());
+    EXPECT_EQ(told, 1);
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_TRUE(DBFlushBuffers());
     databaseServices() = {};
 }
 
