@@ -95,9 +95,10 @@ QImage GetPicture(int id, double scale) {
 
 QImage GetPictureInStrip(int id, int width, int index, double scale) {
     const QImage strip = GetPicture(id, scale);
-    const int dots = int(std::lround(width * scale));
-    if (strip.isNull() || index < 0 || (index + 1) * dots > strip.width()) return {};
-    QImage image = strip.copy(index * dots, 0, dots, strip.height());
+    const auto dots = [scale](int units) { return int(std::lround(units * scale)); };
+    const int left = dots(index * width), right = dots((index + 1) * width);
+    if (strip.isNull() || index < 0 || right > strip.width()) return {};
+    QImage image = strip.copy(left, 0, dots(width), strip.height());
     image.setDevicePixelRatio(scale);
     return image;
 }

@@ -19,6 +19,8 @@ TEST(Resources, FilesAreCompiledIn) {
         EXPECT_EQ(bold.devicePixelRatio(), scale);
     }
     EXPECT_TRUE(GetPictureInStrip(400, 20, 11).isNull());
+    for (const double scale : {1.25, 1.5, 1.75})
+        EXPECT_FALSE(GetPictureInStrip(380, 7, 3, scale).isNull()) << "the last one, " << scale;
 }
 
 TEST(Resources, ReadsEveryKindOfBlock) {

@@ -502,9 +502,8 @@ QRegion Canvas::scrollRect(const Rect16 &r, int dh, int dv) {
         p.drawImage(to.topLeft(), bits);
         d->stale = true;
     }
-    const QRegion outdated = invalid() & area;
-    validRgn(outdated);
-    const QRegion moved = outdated.translated(dh, dv) & area;
+    const QRegion drawn = clip() & area, moved = (invalid() & area).translated(dh, dv) & drawn;
+    validRgn(drawn);
     if (!moved.isEmpty()) invalRgn(moved);
 
     const QRegion uncovered = QRegion(area) - area.translated(dh, dv);

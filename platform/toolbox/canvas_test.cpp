@@ -167,6 +167,13 @@ TEST(Canvas, ScrollingMovesDotsAndWhatIsOutdated) {
     expected.paintRect({10, 25, 20, 35});
     expected.paintRect({40, 10, 50, 20});
     EXPECT_EQ(canvas.image(), expected.image());
+
+    // What the clip keeps in its place stays as outdated as it was.
+    canvas.validRect(canvas.bounds());
+    canvas.invalRect({0, 0, 30, 5});
+    canvas.clipRect({0, 10, 60, 60});
+    canvas.scrollRect({0, 0, 30, 60}, 0, 20);
+    EXPECT_EQ(canvas.invalid(), QRegion(0, 0, 30, 5) + QRegion(0, 20, 30, 5));
 }
 
 TEST(Canvas, ReportsWhatWasDrawnAndKeepsCopiesApart) {

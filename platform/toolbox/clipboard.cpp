@@ -14,7 +14,7 @@
 
 namespace {
 
-const char *const pictureTypes[] = {"PTFR", "GIFf", "JPEG", "PICT", "BIT "}; // the first one is taken
+const char *const pictureTypes[] = {"PTFR", "GIFf", "JPEG", "PICT", "BIT "}; // the best one first
 
 QString mimeOf(const std::string &type) {
     return "application/x-varelo-" + QString::fromLatin1(QByteArray::fromStdString(type).toHex());
@@ -25,9 +25,10 @@ Bytes toBytes(const QByteArray &data) {
 }
 
 QImage pictureIn(const Parts &parts) {
+    QImage picture; // some parts may be in a form that only this program knows
     for (const char *type : pictureTypes)
-        if (parts.has(type)) return QImage::fromData(QByteArray::fromStdString(parts.get(type).value_or("")));
-    return {};
+        if (picture.isNull()) picture.loadFromData(QByteArray::fromStdString(parts.get(type).value_or("")));
+    return picture;
 }
 
 // Offers the parts, and makes promised ones when another program wants them.

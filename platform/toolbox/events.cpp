@@ -1,8 +1,10 @@
 #include "platform/toolbox/events.h"
 
+#include <QAbstractEventDispatcher>
 #include <QApplication>
 #include <QCursor>
 #include <QElapsedTimer>
+#include <QEventLoop>
 #include <QKeyEvent>
 #include <QPointer>
 #include <QTimer>
@@ -28,49 +30,57 @@ public:
     QPoint mouse = QCursor::pos();
     bool tracking = false, polling = false, escape = false;
 
-    void release() { // gives back the input that arrived during a long operation
-        if (held.empty()) return;
-        QTimer::singleShot(0, this, [this] {
-            if (polling) return release();
-            const auto events = std::move(held);
-            held.clear();
-            for (const Held &h : events)
-                if (h.receiver) QCoreApplication::sendEvent(h.receiver, h.event.get());
-        });
+    // Gives back the input that arrived during a long operation or while the mouse was followed. One event
+    // after another: what handles a press may wait for its release.
+    void release() {
+        for (Held &h : std::exchange(held, {}))
+            if (h.receiver) QCoreApplication::postEvent(h.receiver, h.event.release());
     }
 
 protected:
     bool eventFilter(QObject *receiver, QEvent *event) override {
-        if (!receiver->isWidgetType()) return false; // a widget's window has seen it, the widget follows
+        if (event->type() == QEvent::ApplicationDeactivate) buttons = Qt::NoButton;
+        // A widget's window sees it first. Input that has to wait does so there, before it moves the focus;
+        // keys for commands come to neither of them.
+        if (!receiver->isWidgetType() && !polling && event->type() != QEvent::Shortcut) return false;
+        const bool busy = polling || tracking;
         switch (event->type()) {
         case QEvent::MouseButtonPress:
         case QEvent::MouseButtonDblClick:
         case QEvent::MouseButtonRelease:
         case QEvent::MouseMove: {
             const auto *e = static_cast<QMouseEvent *>(event);
-            buttons = e->buttons();
+            const bool move = event->type() == QEvent::MouseMove;
+            // What follows the release that somebody waits for is not for him.
+            const bool later = polling || (tracking && buttons == Qt::NoButton);
+            if (later && !move) return hold(receiver, event);
             mouse = e->globalPosition().toPoint();
-            if (polling && event->type() != QEvent::MouseMove) hold(receiver, event);
-            return tracking || polling;
+            if (!later) buttons = e->buttons();
+            if (!busy && buttons == Qt::NoButton) release(); // somebody stopped following before
+            return busy;
         }
-        case QEvent::ApplicationDeactivate:
-            buttons = Qt::NoButton;
-            return false;
         case QEvent::KeyPress:
-            if (!polling) return false;
-            hold(receiver, event);
-            if (static_cast<QKeyEvent *>(event)->key() == Qt::Key_Escape) {
+            if (polling && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Escape) {
                 escape = true;
-                held.clear();
+                std::erase_if(held, [](const Held &h) { return !h.event->isPointerEvent(); });
+                return true;
             }
-            return true;
-        case QEvent::KeyRelease:
+            [[fallthrough]];
         case QEvent::Shortcut:
+        case QEvent::InputMethod:
+        case QEvent::ContextMenu:
+            return busy && hold(receiver, event);
+        case QEvent::Wheel: // may scroll what the mouse is selecting
+            if (!polling) return false;
+            [[fallthrough]];
+        case QEvent::KeyRelease:
         case QEvent::ShortcutOverride:
-        case QEvent::Wheel:
         case QEvent::Close:
-            if (polling) event->ignore();
-            return polling;
+        case QEvent::DragEnter:
+        case QEvent::DragMove:
+        case QEvent::Drop:
+            if (busy) event->ignore();
+            return busy;
         default:
             return false;
         }
@@ -79,12 +89,13 @@ protected:
 private:
     struct Held {
         QPointer<QObject> receiver;
-        std::shared_ptr<QEvent> event;
+        std::unique_ptr<QEvent> event;
     };
     std::vector<Held> held;
 
-    void hold(QObject *receiver, QEvent *event) {
-        held.push_back({receiver, std::shared_ptr<QEvent>(event->clone())});
+    bool hold(QObject *receiver, QEvent *event) {
+        held.push_back({receiver, std::unique_ptr<QEvent>(event->clone())});
+        return true;
     }
 };
 
@@ -129,6 +140,7 @@ void Delay(uint32_t ticks) {
 
 void pumpEvents(uint32_t waitTicks) {
     Watcher::get();
+    QCoreApplication::sendPostedEvents(); // those behind the one that is being handled would wait for another
     if (waitTicks == 0) {
         QCoreApplication::processEvents();
         return;
@@ -140,12 +152,15 @@ void pumpEvents(uint32_t waitTicks) {
 }
 
 void pumpUntil(const std::function<bool()> &done) {
-    QPointer<QCoreApplication> app = qApp;
-    bool quitting = false;
-    const auto quit = QObject::connect(qApp, &QCoreApplication::aboutToQuit, [&] { quitting = true; });
-    while (!done() && !quitting && app)
-        pumpEvents(30);
-    QObject::disconnect(quit);
+    Watcher::get();
+    QEventLoop loop; // a quitting program ends it too
+    QTimer alarm;    // for what comes true without an event
+    alarm.start(500);
+    QObject::connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, &loop,
+                     [&] {
+                         if (done()) loop.quit();
+                     });
+    if (!done()) loop.exec();
 }
 
 bool StillDown() {
@@ -153,7 +168,9 @@ bool StillDown() {
     if (watcher.buttons == Qt::NoButton) return false;
     const Flag tracking(watcher.tracking);
     pumpEvents(2);
-    return watcher.buttons != Qt::NoButton;
+    if (watcher.buttons != Qt::NoButton) return true;
+    watcher.release();
+    return false;
 }
 
 void WaitMouseUp() {

@@ -22,7 +22,7 @@ void pumpEvents(uint32_t waitTicks = 0);
 void pumpUntil(const std::function<bool()> &done);
 
 // For loops that follow the mouse. StillDown waits for the mouse's next move or release, a short while at
-// most, and keeps it from all windows; false as soon as the button is up.
+// most, and keeps it from all windows; false as soon as the button is up. Keys and commands wait until then.
 bool StillDown();
 void WaitMouseUp();
 QPoint mousePosition(); // on the screen, as the last mouse event said

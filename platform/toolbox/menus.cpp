@@ -134,6 +134,8 @@ void Menu::removeItem(int item) {
 }
 
 void Menu::clear() {
+    for (const auto &[number, action] : d->actions)
+        delete action;
     d->actions.clear();
     d->submenus.clear();
     d->palette.clear();

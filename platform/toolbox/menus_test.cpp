@@ -116,6 +116,9 @@ TEST_F(MenuBar, PalettesAreClicked) {
     Menu colours(18, "Colore");
     std::vector<QImage> swatches(12, QImage(13, 13, QImage::Format_RGB32));
     colours.setPalette(swatches, 4);
+    const auto parts = colours.widget()->findChildren<QObject *>().size();
+    colours.setPalette(swatches, 4);
+    EXPECT_EQ(colours.widget()->findChildren<QObject *>().size(), parts) << "the former ones are gone";
     colours.checkOneItem(7);
     QTimer::singleShot(0, [&] {
         const auto cells = colours.widget()->findChildren<QToolButton *>();

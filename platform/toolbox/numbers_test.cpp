@@ -4,6 +4,8 @@
 
 #include <clocale>
 #include <cmath>
+#include <cstdlib>
+#include <filesystem>
 #include <limits>
 
 namespace {
@@ -51,12 +53,23 @@ TEST(Numbers, RoundAsPeopleDo) {
     EXPECT_EQ(Num2Str(0, most).substr(0, 4), "0.00");
 }
 
-TEST(Numbers, TheMachinesLocaleDoesNotCount) {
-    if (!std::setlocale(LC_NUMERIC, "it_IT.UTF-8")) GTEST_SKIP() << "no Italian locale on this machine";
-    EXPECT_EQ(Num2Str(1.25, 2), "1.25");
-    EXPECT_EQ(Num2Str(1234.5, 0), "1235");
-    EXPECT_EQ(Num2StrSignificant(1.25), "1.25");
+// Qt puts the whole program into the user's language, in which the C library writes a comma.
+TEST(Numbers, TextsDoNotDependOnTheUsersLanguage) {
+    const std::string folder = testing::TempDir() + "numbers_locale";
+    std::filesystem::create_directory(folder);
+    const std::string make = "localedef -i it_IT -f UTF-8 " + folder + "/it_IT.UTF-8 >/dev/null 2>&1";
+    const bool made = std::system(make.c_str()) == 0;
+    setenv("LOCPATH", folder.c_str(), 1);
+    const bool italian = std::setlocale(LC_NUMERIC, "it_IT.UTF-8") != nullptr;
+    const Text fixed = Num2Str(1.5, 2), shortest = Num2StrSignificant(1e300 / 3),
+               digits = Num2Dec(1.5).digits;
     std::setlocale(LC_NUMERIC, "C");
+    unsetenv("LOCPATH");
+    std::filesystem::remove_all(folder);
+    ASSERT_TRUE(made && italian) << "needs the package locales";
+    EXPECT_EQ(fixed, "1.50");
+    EXPECT_EQ(shortest, "3.33333333333333e+299");
+    EXPECT_EQ(digits, "150000000000000");
 }
 
 TEST(Numbers, TextsBecomeNumbers) {

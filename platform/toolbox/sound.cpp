@@ -120,8 +120,8 @@ public:
 
 private:
     Samples samples;
+    QBuffer buffer; // outlives the source, which may still be recording
     std::unique_ptr<QAudioSource> source;
-    QBuffer buffer;
     QTimer clock;
     QLabel *time;
     QPushButton *record;
@@ -130,12 +130,9 @@ private:
     void toggle() {
         const bool start = !clock.isActive();
         record->setText(start ? "&Ferma" : "&Registra");
-        buttons->button(QDialogButtonBox::Ok)->setEnabled(!start);
-        if (!start) {
-            source->stop();
-            clock.stop();
-            return;
-        }
+        if (!start) source->stop();
+        buttons->button(QDialogButtonBox::Ok)->setEnabled(!start && buffer.size() > 0);
+        if (!start) return clock.stop();
         buffer.close();
         buffer.setData({});
         buffer.open(QIODevice::WriteOnly);

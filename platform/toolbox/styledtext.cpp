@@ -159,6 +159,7 @@ void EditRecord::State::replace(int from, int to, const StyledText &with) {
     const CharStyle style = insertionStyle();
     const int further = model.replace(from, to, with, style) - (from + added);
     layout.changed(from, to - from + further, added + further);
+    dropCaret = std::min(dropCaret, model.length());
     select(from + added, {from + added});
     // What is typed next goes on in the same way.
     typing = added > 0 ? model.styleAt(from + added - 1) : style;
@@ -222,6 +223,12 @@ uint16_t conflicting(uint16_t face) {
     return out;
 }
 
+// Plain is nothing that could be taken away, and the letter cases are one choice.
+bool hasFace(const CharStyle &style, uint16_t face) {
+    const int parts = face & Face::TitleCase ? face | Face::TitleCase : face;
+    return face != Face::Plain && (style.text.face & parts) == face;
+}
+
 void applyStyle(int mask, const CharStyle &from, bool removeFace, CharStyle &to) {
     const uint16_t face = from.text.face;
     if (mask & StyleFont) to.text.font = from.text.font;
@@ -245,7 +252,7 @@ void EditRecord::QTESetStyle(int mask, const CharStyle &style, bool draw) {
     bool removeFace = mask & StyleToggle;
     if (start == end) {
         CharStyle typing = d->insertionStyle();
-        applyStyle(mask, style, removeFace && (typing.text.face & face) == face, typing);
+        applyStyle(mask, style, removeFace && hasFace(typing, face), typing);
         d->change(draw, [&] {
             if (d->model.length() == 0) {
                 d->model.setEmptyStyle(typing);
@@ -256,7 +263,7 @@ void EditRecord::QTESetStyle(int mask, const CharStyle &style, bool draw) {
     } else {
         const StyleRuns &runs = d->model.styles();
         for (size_t i = runIndex(runs, start); removeFace && i < runs.size() && runs[i].start < end; ++i)
-            removeFace = (runs[i].style.text.face & face) == face;
+            removeFace = hasFace(runs[i].style, face);
         d->change(draw, [&] {
             d->model.restyle(start, end, [&](CharStyle &to) { applyStyle(mask, style, removeFace, to); });
             d->layout.changed(start, end - start, end - start);

@@ -175,7 +175,7 @@ void drawLineBelowGap(Canvas &canvas, double from, double to, int baseline) {
 
 } // namespace
 
-void EditRecord::State::drawLine(Canvas &canvas, int index, int top) const {
+void EditRecord::State::drawLine(Canvas &canvas, int index, int top, int right) const {
     const Line &line = layout.lines()[size_t(index)];
     const Text &text = model.text();
     const std::vector<double> x = layout.positions(index);
@@ -188,6 +188,9 @@ void EditRecord::State::drawLine(Canvas &canvas, int index, int top) const {
     for (int i = line.start; i < end;) {
         const size_t run = runIndex(model.styles(), i);
         const CharStyle &style = model.styles()[run].style;
+        // Beyond what is seen, a long line may leave the canvas's coordinates.
+        const double far = right + 2.0 * std::max<int>(1, style.text.size);
+        if (at(i) > far) break;
         const TextStyle shape = characterStyle(style.text, text, size_t(i));
         const int runEnd =
             run + 1 < model.styles().size() ? std::min(end, model.styles()[run + 1].start) : end;
@@ -198,9 +201,9 @@ void EditRecord::State::drawLine(Canvas &canvas, int index, int top) const {
                 return fromFixed(tab.position) > x[size_t(i - line.start)] + 0.01;
             });
             if (stop != para.tabs.end() && stop->fill > ' ')
-                drawGap(canvas, at(i), at(i + 1), baseline, char(stop->fill));
+                drawGap(canvas, at(i), std::min(at(i + 1), far), baseline, char(stop->fill));
             else
-                drawLineBelowGap(canvas, at(i), at(i + 1), baseline);
+                drawLineBelowGap(canvas, at(i), std::min(at(i + 1), far), baseline);
             ++i;
             continue;
         }
@@ -231,7 +234,7 @@ void EditRecord::State::drawText(Canvas &canvas) const {
     int line = std::max(0, layout.lineAtHeight(seen.top() - top) - 1);
     for (; line < int(layout.lines().size()) && top + layout.lines()[size_t(line)].top <= seen.bottom();
          ++line)
-        drawLine(canvas, line, top);
+        drawLine(canvas, line, top, seen.right());
 }
 
 QRect EditRecord::State::visible() const {

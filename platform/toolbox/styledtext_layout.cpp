@@ -36,6 +36,7 @@ const FontTable &fontTable(const TextStyle &style) {
 namespace {
 
 constexpr double Slack = 0.01; // sums of widths are not exact
+constexpr int Highest = 32767; // of a line; so the height of any text can be counted
 
 // A position within a line where it may end, and what the line is like up to there.
 struct Break {
@@ -46,7 +47,7 @@ struct Break {
 
 int spacingHeight(const ParaStyle &style, int index, int lineHeight) {
     const auto [value, unit] = QTEGetSpacingInfo(index, style);
-    return std::max(0, int(fromFixed(value) * (unit == UnitLines ? lineHeight : 1) + 0.5));
+    return std::clamp(int(fromFixed(value) * (unit == UnitLines ? lineHeight : 1) + 0.5), 0, Highest);
 }
 
 } // namespace
@@ -131,7 +132,7 @@ TextLayout::Filled TextLayout::fill(int start, int top, std::vector<double> *pos
     const int before = line.startsParagraph ? spacingHeight(para, SpaceBefore, natural) : 0;
     const int after = wraps ? 0 : spacingHeight(para, SpaceAfter, natural);
     line.ascent = before + here.ascent;
-    line.height = before + QTEAdjustSpaceLeading(natural, para) + after;
+    line.height = std::min(before + QTEAdjustSpaceLeading(natural, para) + after, Highest);
     line.width = here.width;
     return result;
 }

@@ -101,5 +101,5 @@ struct EditRecord::State {
     enum ControlOperation { DrawBar = 2, TrackClick = 3, ShowValues = 4 };
     void control(ControlOperation operation, Point16 point = {}) const; // of a scrolling field
     void drawText(Canvas &canvas) const;
-    void drawLine(Canvas &canvas, int line, int top) const;
+    void drawLine(Canvas &canvas, int line, int top, int right) const; // up to the right edge of what is seen
 };

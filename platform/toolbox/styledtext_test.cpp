@@ -310,6 +310,10 @@ TEST_F(StyledTextTest, FacesAddUpAndDriveOutWhatConflicts) {
     EXPECT_EQ(apply(StyleFace, Face::TitleCase), Face::WordUnderline | Face::TitleCase);
     EXPECT_EQ(apply(StyleFace, Face::UpperCase), Face::WordUnderline | Face::UpperCase);
     EXPECT_EQ(apply(StyleFace, Face::Plain), Face::Plain);
+    apply(StyleFace, Face::Bold | Face::TitleCase);
+    EXPECT_EQ(apply(StyleFace | StyleToggle, Face::UpperCase), Face::Bold | Face::UpperCase);
+    EXPECT_EQ(apply(StyleFace | StyleToggle, Face::UpperCase), Face::Bold);
+    EXPECT_EQ(apply(StyleFace | StyleToggle, Face::Plain), Face::Plain);
 
     // A face that only a part has is first given to all.
     apply(StyleFace, Face::Italic);
@@ -488,6 +492,42 @@ TEST_F(StyledTextTest, DropsMoveOrCopy) {
     EXPECT_EQ(edit.QTEGetSelRange(), Range(4, 8));
     EXPECT_EQ(drop(8, false), "uno due uno tre");
     EXPECT_EQ(drop(2, true), "uno due tre");
+
+    // The text may change while something is dragged over it.
+    edit.QTEDragWithin({200, 25});
+    edit.QTESetSelect(1, EndOfText);
+    edit.QTEDelete();
+    EXPECT_TRUE(edit.QTEDrop({"no", {}, {}}, false));
+    EXPECT_EQ(edit.QTEGetText(), "uno");
+}
+
+TEST_F(StyledTextTest, LongLinesEndWhereTheyAreNoLongerSeen) {
+    const auto draw = [&](size_t length) {
+        canvas.eraseRect(canvas.bounds());
+        EditSetup setup;
+        setup.view = {10, 20, 210, 80};
+        setup.expand = Expand::OneLine;
+        setup.text.text = Text(50, ' ') + Text(length, 'm'); // the blanks would show what is drawn over them
+        for (int start = 0; start < int(setup.text.text.size()); start += 10) {
+            CharStyle style;
+            style.text.size = int16_t(12 + start / 10 % 2);
+            setup.text.styles.push_back({start, style});
+        }
+        edit.QTESetRecord(setup);
+        return canvas.image().copy();
+    };
+    const QImage little = draw(100);
+    EXPECT_EQ(draw(20000), little);
+}
+
+TEST_F(StyledTextTest, TheWidestSpacingStillGivesAHeight) {
+    ParaStyle style;
+    for (const int index : {LineSpacing, SpaceBefore, SpaceAfter})
+        QTESetSpacingInfo(0x7FFFFFFF, index, UnitLines, style);
+    set(Text(EndOfText, '\r'));
+    edit.QTESetSelect(0, EndOfText);
+    edit.QTESetParaStyle(ParaSpacing, style);
+    EXPECT_GT(edit.QTEGetHeight(), 1000000000);
 }
 
 TEST_F(StyledTextTest, FindsTheLinkAtTheSelection) {

@@ -1,9 +1,11 @@
 #include "platform/toolbox/windows.h"
 #include "platform/toolbox/texts.h"
 
+#include <QAction>
 #include <QCloseEvent>
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QMenu>
 #include <QPainter>
 #include <QPointer>
 #include <QScrollBar>
@@ -143,6 +145,9 @@ Window::Window(WindowKind kind, QWidget *parent, const QString &title)
         QMdiSubWindow *sub = area->addSubWindow(d->inside);
         d->frame = sub;
         sub->setAttribute(Qt::WA_DeleteOnClose, false);
+        // Its own Ctrl+W would make that key ambiguous, and no command would come of it.
+        for (QAction *action : sub->systemMenu()->actions())
+            if (!action->shortcut().isEmpty()) action->setShortcut(QKeySequence("Ctrl+F4"));
         QObject::connect(sub, &QMdiSubWindow::windowStateChanged, d->inside, [this](auto before, auto now) {
             if ((before ^ now) & Qt::WindowActive) d->activate(now & Qt::WindowActive);
         });
@@ -216,6 +221,7 @@ void Window::updateNow() {
     d->updating = true;
     if (update) update(outdated);
     d->updating = false;
+    if (!d->port.invalid().isEmpty()) d->updateSoon(); // its time may have come during this update
 }
 
 void Window::holdUpdates(bool hold) {
@@ -263,19 +269,19 @@ Window *FirstNonDialogWindow() {
 
 bool TrackMouseInRgn(Window &window, const QRegion &region) {
     Canvas &port = window.port();
-    const Rect16 bounds = toRect16(region.boundingRect());
-    const QImage before = port.copyBits(bounds);
+    window.updateNow(); // else the picture below would bring back what is outdated
+    const QImage before = port.image().copy();
     bool pressed = false;
     const auto show = [&](bool inside) {
         if (inside == pressed) return;
         pressed = inside;
         Saver saver(port);
-        if (pressed) {
-            port.addClip(region);
-            port.painter().fillRect(toQRect(bounds), QColor(0, 0, 0, 60));
-        } else {
-            port.drawImage(before, bounds);
-        }
+        port.addClip(region);
+        const Rect16 all = port.bounds();
+        if (pressed)
+            port.painter().fillRect(toQRect(all), QColor(0, 0, 0, 60));
+        else
+            port.painter().drawImage(all.left, all.top, before);
     };
     const auto inside = [&] {
         const Point16 p = window.mouse();

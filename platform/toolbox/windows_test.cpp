@@ -1,6 +1,8 @@
+#include "platform/toolbox/menus.h"
 #include "platform/toolbox/texts.h"
 #include "platform/toolbox/windows.h"
 
+#include <QLineEdit>
 #include <QMainWindow>
 #include <QMdiArea>
 #include <QMdiSubWindow>
@@ -59,6 +61,20 @@ TEST_F(Windows, OutdatedAreasAreDrawnOnceSoonAndClipped) {
     window.holdUpdates(false);
     pumpEvents(2);
     EXPECT_EQ(updates.size(), 1u);
+
+    // What becomes outdated during an update that waits for events has its turn afterwards.
+    updates.clear();
+    window.update = [&](const QRegion &outdated) {
+        updates.push_back(outdated);
+        if (updates.size() > 1) return;
+        window.port().invalRect({50, 50, 60, 60});
+        pumpEvents(2);
+    };
+    window.port().invalRect({0, 0, 5, 5});
+    pumpEvents(2);
+    pumpEvents(2);
+    ASSERT_EQ(updates.size(), 2u);
+    EXPECT_EQ(updates[1], QRegion(50, 50, 10, 10));
 }
 
 TEST_F(Windows, KeysAndClicksArriveWithTheirModifiers) {
@@ -90,13 +106,15 @@ TEST_F(Windows, AnAreaFollowsTheMouseUntilItIsReleased) {
     window.show();
     window.frame()->resize(300, 200);
     pumpEvents();
-    window.port().paintRect({10, 10, 30, 30});
+    window.port().resize(window.widget()->size(), 1.5); // as on a screen of 150 %
+    window.port().moveTo(12, 25);
+    window.port().drawString(u"Vorina");
     const QImage before = window.port().image().copy();
     for (const bool inside : {true, false}) {
         bool answer = !inside, pressed = false;
         int moves = 0;
         window.mouseMoved = [&](Point16) { ++moves; };
-        window.mouseDown = [&](const MousePress &) { answer = TrackMouseInRect(window, {10, 10, 60, 60}); };
+        window.mouseDown = [&](const MousePress &) { answer = TrackMouseInRect(window, {11, 11, 60, 60}); };
         at(20, [&] { pressed = window.port().image() != before; });
         at(40, [&] { QTest::mouseMove(window.widget(), inside ? QPoint(50, 50) : QPoint(90, 90)); });
         at(80, [&] {
@@ -110,6 +128,39 @@ TEST_F(Windows, AnAreaFollowsTheMouseUntilItIsReleased) {
         EXPECT_EQ(window.port().image(), before);
         pumpEvents();
     }
+
+    // A press on what is outdated does not bring it back.
+    window.update = [&](const QRegion &) { window.port().paintRect(window.port().bounds()); };
+    window.mouseDown = [&](const MousePress &) {
+        window.port().invalRect({0, 0, 70, 70});
+        TrackMouseInRect(window, {11, 11, 60, 60});
+    };
+    at(40, [&] { QTest::mouseRelease(window.widget(), Qt::LeftButton, {}, {20, 20}); });
+    QTest::mousePress(window.widget(), Qt::LeftButton, {}, {20, 20});
+    EXPECT_EQ(window.port().image().pixel(80, 80), qRgb(0, 0, 0));
+}
+
+TEST_F(Windows, WaitingEndsWithTheProgramAndTrackingWithItsTurn) {
+    bool late = false;
+    int ended = 0;
+    at(0, [&] {
+        pumpUntil([&] { return late; });
+        ended += !late;
+    });
+    QTimer::singleShot(30, [] { QCoreApplication::exit(); });
+    QTimer::singleShot(3000, &frame, [&] {
+        late = true;
+        QCoreApplication::exit();
+    });
+    QCoreApplication::exec();
+    EXPECT_EQ(ended, 1);
+
+    // Another program has come to the front: the release may never arrive.
+    QTest::mousePress(&frame, Qt::LeftButton, {}, {20, 20});
+    EXPECT_TRUE(StillDown());
+    QEvent away(QEvent::ApplicationDeactivate);
+    QCoreApplication::sendEvent(qApp, &away);
+    EXPECT_FALSE(StillDown());
 }
 
 TEST_F(Windows, EscapeStopsALongOperationAndOtherKeysWait) {
@@ -117,6 +168,11 @@ TEST_F(Windows, EscapeStopsALongOperationAndOtherKeysWait) {
     window.show();
     window.select();
     QString typed;
+    int clicks = 0;
+    window.mouseDown = [&](const MousePress &) {
+        WaitMouseUp();
+        ++clicks;
+    };
     window.keyDown = [&](const KeyPress &key) { return typed += QChar(key.character), true; };
     const auto during = [&](std::function<void()> input) {
         bool stopped = false;
@@ -129,12 +185,61 @@ TEST_F(Windows, EscapeStopsALongOperationAndOtherKeysWait) {
         return stopped;
     };
     EXPECT_TRUE(during([&] {
+        QTest::mouseClick(window.widget(), Qt::LeftButton, {}, {20, 20});
         QTest::keyClick(window.widget(), Qt::Key_A);
         QTest::keyClick(window.widget(), Qt::Key_Escape);
     }));
+    pumpEvents(3);
+    EXPECT_EQ(clicks, 1) << "a press is never left without its release";
     EXPECT_FALSE(during([&] { QTest::keyClicks(window.widget(), "bc"); }));
     pumpEvents(3);
     EXPECT_EQ(typed, "bc");
+}
+
+TEST_F(Windows, CommandsClicksAndAccentsWaitForTheEndOfALongOperation) {
+    Window window(WindowKind::Document, area);
+    window.show();
+    window.select();
+    auto *field = new QLineEdit(&frame);
+    field->setGeometry(400, 300, 100, 30);
+    field->show();
+    pumpEvents(2);
+    std::string log;
+    Menus::chosen = [&](Command, bool) { log += "command "; };
+    Menus::setKeys(&frame, {{"Ctrl+W", {2, 23}}});
+    window.keyDown = [&](const KeyPress &) { return log += "key ", true; };
+    window.mouseDown = [&](const MousePress &) {
+        int rounds = 0;
+        while (StillDown() && ++rounds < 30) {
+        }
+        log += rounds < 30 ? "click " : "endless ";
+    };
+    at(0, [&] {
+        QInputMethodEvent composed;
+        composed.setCommitString(QString::fromUtf8("ê"));
+        QCoreApplication::sendEvent(window.widget(), &composed);
+        QTest::mouseClick(window.widget(), Qt::LeftButton, {}, {20, 20});
+        QTest::keyClick(frame.windowHandle(), Qt::Key_W, Qt::ControlModifier);
+        QTest::mouseClick(frame.windowHandle(), Qt::LeftButton, {}, {450, 310});
+    });
+    for (int i = 0; i < 5; ++i)
+        EXPECT_FALSE(UserAbortRequested());
+    EXPECT_EQ(log, "");
+    EXPECT_FALSE(field->hasFocus());
+    pumpEvents(3);
+    EXPECT_EQ(log, "key click command ");
+    EXPECT_TRUE(field->hasFocus());
+
+    // A command does not come in between while the mouse is followed either.
+    log.clear();
+    at(0, [&] { QTest::keyClick(frame.windowHandle(), Qt::Key_W, Qt::ControlModifier); });
+    at(60, [&] { QTest::mouseRelease(window.widget(), Qt::LeftButton, {}, {20, 20}); });
+    QTest::mousePress(window.widget(), Qt::LeftButton, {}, {20, 20});
+    EXPECT_EQ(log, "click ");
+    pumpEvents(3);
+    EXPECT_EQ(log, "click command ");
+    Menus::setKeys(&frame, {});
+    Menus::chosen = nullptr;
 }
 
 TEST_F(Windows, TheListRunsFromFrontToBack) {

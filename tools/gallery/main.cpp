@@ -5,6 +5,7 @@
 #include "tools/gallery/window.h"
 
 #include <QApplication>
+#include <QPainter>
 #include <QPdfWriter>
 
 static bool writePicture(const QString &file, double scale) {
@@ -18,6 +19,7 @@ static bool writePage(const QString &file) {
     pdf.setPageSize(QPageSize(QPageSize::A4));
     pdf.setPageMargins({12, 12, 12, 12});
     Canvas canvas(pdf);
+    if (!canvas.painter().isActive()) return false; // the file cannot be written
     drawGallery(canvas);
     return true;
 }
