@@ -43,7 +43,8 @@ public:
     virtual QWidget *window() = 0;
     // Controls of the current collection's record form.
     virtual FormContext &recordForm() = 0;
-    // The list's recordset, shared with the record form. Null while no collection could be loaded; the commands are disabled then.
+    // The list's recordset, shared with the record form. Null while no collection could be loaded; the
+    // commands are disabled then.
     virtual archive::RecordsetPtr list() = 0;
     virtual forms::Grid *grid() = 0;
 

@@ -47,6 +47,10 @@ int iMessaggio(const QString &text, int mode) {
     return answer == Answer::Yes ? 1 : answer == Answer::No ? 0 : -1;
 }
 
+bool bPerdeModifica() {
+    return iMessaggio("L'ultima modifica non e' stata salvata. Uscire e perderla?", 2) == 1;
+}
+
 namespace {
 
 class frmAsk : public forms::Dialog {

@@ -22,6 +22,9 @@ bool Esegui(const QString &tag, const std::function<void()> &work);
 // mode 0: a warning; 2: a question with Yes and No; else a plain message. Answers 1 for Yes, 0 for No, -1 for
 // OK.
 int iMessaggio(const QString &text, int mode);
+// After an edit that could not be written: whether the user leaves without it. An archive that takes no more
+// changes would keep a window open for ever.
+bool bPerdeModifica();
 // Asks for a text in the window frmAsk; empty when the user gives up.
 QString sChiedi(const QString &prompt, const QString &initial, int maxLength);
 

@@ -10,6 +10,8 @@
 #include <QLockFile>
 #include <QSocketNotifier>
 #include <QStandardPaths>
+#include <QThread>
+#include <QTimer>
 
 #include <csignal>
 #include <unistd.h>
@@ -26,6 +28,17 @@ QString archiveArgument() {
     return text.replace('"', ' ').trimmed();
 }
 
+// Dialogs go first, and what waits for them runs to its end: it may still need the archive, which the main
+// window closes.
+void closeWindows() {
+    QWidget *dialog = QApplication::activeModalWidget();
+    if (dialog && !dialog->close()) return;
+    if (dialog || QThread::currentThread()->loopLevel() != 1)
+        QTimer::singleShot(20, qApp, closeWindows);
+    else
+        QApplication::closeAllWindows();
+}
+
 int signalPipe[2];
 
 // A logout or a kill ends the program as its close box does: edits are written and the archive is closed.
@@ -34,8 +47,7 @@ void closeOnSignals(QApplication &application) {
     auto *arrived = new QSocketNotifier(signalPipe[0], QSocketNotifier::Read, &application);
     QObject::connect(arrived, &QSocketNotifier::activated, &application, [] {
         char byte;
-        if (::read(signalPipe[0], &byte, 1) != 1) return;
-        QApplication::closeAllWindows();
+        if (::read(signalPipe[0], &byte, 1) == 1) closeWindows();
     });
     for (int number : {SIGTERM, SIGINT, SIGHUP})
         std::signal(number, [](int) { [[maybe_unused]] const auto sent = ::write(signalPipe[1], "", 1); });
@@ -70,15 +82,16 @@ int main(int argc, char *argv[]) {
     MostraSplash();
     frmMain window;
     QObject::connect(&window, &frmMain::ended, &application, &QApplication::quit);
-    bool opened = false;
+    bool started = false;
     Esegui("modMain!main", [&] {
         const auto mode = given.isEmpty() ? Apertura::DaImpostazioni : Apertura::Percorso;
-        opened = window.bApriDB(int(mode), given, true);
-        if (opened) window.Avvia();
+        if (!window.bApriDB(int(mode), given, true)) return;
+        window.Avvia();
+        started = true;
     });
     ChiudiSplash();
     int tip = 0;
-    if (opened && bLeggiInt(scfIni("Application"), "SuggAvvio", &tip) && tip == 1)
+    if (started && bLeggiInt(scfIni("Application"), "SuggAvvio", &tip) && tip == 1)
         MostraSuggerimenti("MAIN", &window);
-    return opened ? QApplication::exec() : 0;
+    return started ? QApplication::exec() : 0;
 }

@@ -82,9 +82,10 @@ frmMain::frmMain() {
             list_->select(session().iRacCorrente);
     });
     connect(list_->grd(), &forms::Grid::headClick, this, [this](int index) {
-        if (!Salva()) return;
-        session().clauses[size_t(session().iRacCorrente)].order =
-            " ORDER BY " + archive::bracketed(list_->grd()->dataField(index));
+        const QString column = list_->grd()->dataField(index);
+        // The archive's layout may name a column that its query lacks.
+        if (!list() || !list()->columns().contains(column, Qt::CaseInsensitive) || !Salva()) return;
+        session().clauses[size_t(session().iRacCorrente)].order = " ORDER BY " + archive::bracketed(column);
         DBRefresh();
     });
     connect(list_->dbCurr(), &forms::DataControl::failed, this,
@@ -382,6 +383,7 @@ void frmMain::InizializzaTab() {
         const forms::Hourglass waiting;
         panTitolo_->setText("Caricamento raccolta " + aRaccolte[collection].caption + " in corso...");
         list_->panGrd()->hide();
+        list_->dbCurr()->setRecordset(nullptr); // whatever fails, commands must not meet the old list
         if (form_) {
             aPaginaRecord[size_t(form_->context().collection)] = form_->panRecord()->currentIndex();
             RimuoviControllo(this, form_.get());
@@ -391,8 +393,6 @@ void frmMain::InizializzaTab() {
         session().iRacCorrente = collection;
         CaricaFinestra();
         list_->grd()->removeColumns();
-        list_->dbCurr()->setRecordset(
-            nullptr); // should the new list fail, commands must not meet the old one
         DBRefresh();
         if (!list()) return;
         ConfiguraGriglia(collection, list_->grd());
@@ -518,11 +518,11 @@ void frmMain::TastoDuplica() {
 void frmMain::CreaNuovo(bool duplicate) {
     FormContext &form = form_->context();
     const tRaccolta &raccolta = aRaccolte[form.collection];
-    Esegui("frmMain!CreaNuovo", [&] {
+    const int former = list()->row();
+    const bool created = Esegui("frmMain!CreaNuovo", [&] {
         const forms::Hourglass waiting;
         const QVariantList values = duplicate ? CopiaRecordCorrente(form) : QVariantList();
-        session().dbArchivio->transaction([&] {
-            form.data->addNew();
+        const auto fill = [&] {
             if (duplicate)
                 IncollaRecord(form, values);
             else
@@ -532,12 +532,14 @@ void frmMain::CreaNuovo(bool duplicate) {
             rows->setField(raccolta.link, number);
             rows->setField(raccolta.detailTable + "." + raccolta.key, number);
             rows->setField("TipoRac", form.collection);
-            form.data->updateRecord();
-        });
+        };
+        session().dbArchivio->transaction([&] { form.data->addNew(fill); });
         if (!cmdEspandi_->isChecked()) cmdEspandi_->click();
         form_->panRecord()->setCurrentIndex(0);
         form.field(1)->widget()->setFocus();
     });
+    // Undone at the very end, the new row has taken the current one's place.
+    if (!created && !bRecordCorrente(list())) Esegui("frmMain!CreaNuovo", [&] { list()->moveTo(former); });
     AggiornaStatoElenco();
     AbilitazionePannello();
 }
@@ -592,6 +594,10 @@ void frmMain::CancellaRecord(const QVariant &item) {
 void frmMain::afterDeletion(int row) {
     form_->context().data->setRecordset(nullptr); // the deleted row takes no more edits
     DBRefresh();
+    if (!form_->context().data->recordset()) { // it failed, and the old list has rows that are gone
+        list_->dbCurr()->setRecordset(nullptr);
+        return PermettiElenco(false);
+    }
     if (list()->count() > 0) list()->moveTo(qMin(row, list()->count() - 1));
     AbilitazionePannello();
 }
@@ -614,8 +620,7 @@ bool frmMain::Chiudi() {
     panTitolo_->setText("Chiusura in corso...");
     const forms::Hourglass waiting;
     if (!Salva()) {
-        // Without this way out, an archive that takes no more changes would keep the program open for ever.
-        if (iMessaggio("L'ultima modifica non e' stata salvata. Uscire e perderla?", 2) != 1) {
+        if (!bPerdeModifica()) {
             panTitolo_->setText("Raccolta " + aRaccolte[session().iRacCorrente].caption);
             return false;
         }

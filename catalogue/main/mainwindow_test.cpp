@@ -167,6 +167,68 @@ TEST_F(Program, AnEditThatCannotBeWrittenIsLostOnlyWhenTheUserSaysSo) {
     EXPECT_FALSE(session().dbArchivio);
 }
 
+// What belongs to one collection must not meet the commands of another.
+TEST_F(Program, ACollectionWithoutItsVoicesLeavesNoCommands) {
+    session().dbArchivio->execute("DROP TABLE TAB");
+    press("tabSelez(3)");
+    EXPECT_EQ(user.messages.size(), 1);
+    press("cmdCancella");
+    EXPECT_EQ(user.messages.size(), 1);
+    EXPECT_FALSE(window->list());
+}
+
+TEST_F(Program, AFailedCommandLeavesTheRecordAsTheUserHadIt) {
+    const QString title = find<QLineEdit>("txtTitolo")->text();
+    const QString counter = sql("SELECT ID FROM CONT");
+    sql("DELETE FROM CONT");
+    key(Qt::Key_F12);
+    EXPECT_EQ(find<QLineEdit>("txtTitolo")->text(), title);
+    sql("INSERT INTO CONT VALUES (" + counter + ')');
+
+    // The row is written, and undone at the very end.
+    auto &db = *session().dbArchivio;
+    db.execute("PRAGMA foreign_keys = ON");
+    db.execute("CREATE TABLE late (n REFERENCES CONT (ID) DEFERRABLE INITIALLY DEFERRED)");
+    db.execute("CREATE TRIGGER late_t AFTER INSERT ON MAIN BEGIN INSERT INTO late VALUES (-7); END");
+    key(Qt::Key_F12);
+    EXPECT_EQ(user.messages.size(), 2);
+    EXPECT_EQ(count(), 7);
+    EXPECT_EQ(find<QLineEdit>("txtTitolo")->text(), title);
+    db.execute("DROP TRIGGER late_t");
+
+    find<QWidget>("txtTitolo")->setFocus();
+    type("Nuovo ");
+    db.execute("CREATE TRIGGER grd BEFORE UPDATE ON GRDCONFIG BEGIN SELECT RAISE(ABORT, 'no'); END");
+    find<QAction>("mnuVarieSalva")->trigger();
+    EXPECT_EQ(user.messages.size(), 3);
+    EXPECT_EQ(find<QLineEdit>("txtTitolo")->text(), "Nuovo " + title);
+}
+
+TEST_F(Program, AListThatCannotBeReadAgainAfterADeletionLeavesNoCommands) {
+    session().clauses[0].order = " ORDER BY [manca]";
+    press("cmdCancella");
+    key(Qt::Key_F12);
+    EXPECT_EQ(user.messages.size(), 2);
+    EXPECT_FALSE(find<QWidget>("cmdAddNew")->isEnabled());
+}
+
+TEST_F(Program, AHeadingWithoutAColumnOrdersNothing) {
+    sql("UPDATE GRDCONFIG SET NomeCampo = 'manca' WHERE NomeQuery = 'Q_LIB' AND Colonna = 0");
+    window->SelezionaRaccolta(0);
+    emit window->grid()->headClick(0);
+    window->SelezionaRaccolta(0);
+    EXPECT_EQ(count(), 7);
+    EXPECT_TRUE(user.messages.isEmpty()) << user.messages.join('|').toStdString();
+}
+
+TEST_F(Program, ADuplicateHasTheExactValue) {
+    sql("UPDATE MAIN SET Valore = 1234.75 WHERE Cod = 'L001'");
+    window->SelezionaRaccolta(0);
+    EXPECT_EQ(find<QLineEdit>("txtValore")->text(), "1.235");
+    key(Qt::Key_F11);
+    EXPECT_EQ(sql("SELECT Valore FROM MAIN WHERE Cod = 'L001'"), "1234.75\n1234.75");
+}
+
 TEST_F(Program, AnEmptyCollectionInvitesToCreateTheFirstRecord) {
     window->SelezionaRaccolta(2);
     window->CancellaMultiplo();
@@ -233,6 +295,30 @@ TEST_F(Program, TheSubCollectionBelongsToTheCurrentItem) {
         << "an edited track has its numbers";
 }
 
+TEST_F(Program, ASubCollectionThatTakesNoChangesCanStillBeLeft) {
+    window->SelezionaRaccolta(2);
+    for (const char *change : {"UPDATE", "DELETE"})
+        sql(QString("CREATE TRIGGER no_%1 BEFORE %1 ON AUDSUB BEGIN SELECT RAISE(ABORT, 'no'); END")
+                .arg(change));
+    inDialogs({[this](QWidget *sub) {
+        const auto press = [&](const char *name) { ProgramTest::press(sub, name); };
+        auto *rows = sub->findChild<forms::Grid *>("grdSub");
+        const int before = rows->rowCount();
+        press("cmdCancella");
+        EXPECT_EQ(rows->rowCount(), before);
+        press("cmdAddNew");
+        EXPECT_EQ(rows->rowCount(), before + 1);
+        sub->findChild<QLineEdit *>("txtSubAudTitolo")->setText("x");
+        user.answers = {forms::Answer::Ok, forms::Answer::No};
+        press("cmdEsci");
+        EXPECT_TRUE(sub->isVisible());
+        press("cmdEsci");
+        EXPECT_FALSE(sub->isVisible());
+        sub->hide();
+    }});
+    key(Qt::Key_F9);
+}
+
 TEST_F(Program, AsksForTheAccessCodeAndKeepsOnlyAVerifier) {
     ConfWrite(*session().dbArchivio, "PWD", VerificatoreCodice(" Segreto "), 0);
     EXPECT_FALSE(sql("SELECT * FROM CFG").contains("segreto", Qt::CaseInsensitive));
@@ -286,6 +372,24 @@ TEST_F(Program, ArchiveCommandsCloseTheArchiveAndOpenItAgain) {
     find<QAction>("mnuGestArc")->trigger();
     EXPECT_EQ(count(), 0);
     EXPECT_TRUE(window->windowTitle().endsWith("vuoto.mdb"));
+}
+
+TEST_F(Program, ALogoutEndsTheProgramThoughADialogIsOpen) {
+    for (const char *file : {"/scf98", "/SIN.SIN", "/scf.ini"})
+        ASSERT_TRUE(QFile::copy(PROGRAMS + QString(file), folder.path() + file));
+    bScriviStr({folder.filePath("scf.ini"), "Application"}, "SuggAvvio", "1"); // the tip is that dialog
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("TMPDIR", folder.path()); // a lock of its own
+    QProcess program;
+    program.setProcessEnvironment(environment);
+    program.start(folder.filePath("scf98"), {path});
+    ASSERT_TRUE(program.waitForStarted());
+    QTest::qWait(2000);
+    program.terminate();
+    EXPECT_TRUE(program.waitForFinished(20000));
+    EXPECT_EQ(program.exitStatus(), QProcess::NormalExit);
+    program.kill();
+    program.waitForFinished();
 }
 
 // Killed at any moment, the program leaves whole items only.

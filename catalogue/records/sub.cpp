@@ -146,13 +146,13 @@ void frmSub::CreaNuovo(bool duplicate) {
         const FormContext &form = panel();
         const tRaccolta &sub = aRaccolte[loaded_];
         const QVariantList values = duplicate ? CopiaRecordCorrente(form) : QVariantList();
-        dbSubCurr_.addNew();
-        if (duplicate)
-            IncollaRecord(form, values);
-        else
-            ImpostaValoriPredefiniti(form);
-        dbSubCurr_.recordset()->setField(sub.subLink, mainWindow()->list()->field(sub.masterKey));
-        dbSubCurr_.updateRecord();
+        dbSubCurr_.addNew([&] {
+            if (duplicate)
+                IncollaRecord(form, values);
+            else
+                ImpostaValoriPredefiniti(form);
+            dbSubCurr_.recordset()->setField(sub.subLink, mainWindow()->list()->field(sub.masterKey));
+        });
         form.field(0)->widget()->setFocus();
     });
     AbilitazionePannello();
@@ -176,18 +176,17 @@ void frmSub::cancella() {
     if (iMessaggio("Vuoi veramente cancellare il record corrente?", 2) != 1) return;
     Esegui("frmSub!Cancella", [&] {
         const auto rows = dbSubCurr_.recordset();
-        const int row = rows->row();
-        dbSubCurr_.setRecordset(nullptr); // the deleted row takes no more edits
         rows->remove();
-        dbSubCurr_.refresh();
-        if (const int count = dbSubCurr_.recordset()->count(); count > 0)
-            dbSubCurr_.recordset()->moveTo(qMin(row, count - 1));
+        if (!rows->hasCurrent() && rows->count() > 0) rows->moveLast();
         AbilitazionePannello();
     });
 }
 
 bool frmSub::cancelled() {
-    if (!Salva()) return false;
+    if (!Salva()) {
+        if (!bPerdeModifica()) return false;
+        dbSubCurr_.setRecordset(nullptr);
+    }
     forms::stopFlash();
     return true;
 }

@@ -154,10 +154,9 @@ bool frmTab::inUso(qlonglong id) const {
 void frmTab::elimina() {
     const qlonglong id = IDCorrente();
     if (id == 0) return;
-    if (inUso(id))
-        iMessaggio("Impossibile cancellare una voce utilizzata nelle raccolte!", 0);
-    else
-        dbTab_.recordset()->remove();
+    if (inUso(id)) return void(iMessaggio("Impossibile cancellare una voce utilizzata nelle raccolte!", 0));
+    dbTab_.recordset()->remove();
+    dbTab_.recordset()->moveTo(-1); // the next voice was not chosen
 }
 
 void frmTab::impostaPredefinito(qlonglong id) {

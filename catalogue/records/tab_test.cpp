@@ -107,6 +107,7 @@ TEST_F(Tab, DeletesOnlyVoicesThatNoCollectionUses) {
     press("cmdElimina");
     EXPECT_EQ(voices(), "Jazz,Rock");
     EXPECT_EQ(id("Lirica"), 0);
+    EXPECT_EQ(editor.IDCorrente(), 0); // its neighbour was not chosen
 }
 
 TEST_F(Tab, HasOneDefaultAtMost) {

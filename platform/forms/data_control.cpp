@@ -29,9 +29,13 @@ void DataControl::setRecordset(archive::RecordsetPtr recordset) {
             const auto show = [this] {
                 if (!writing_) updateControls();
             };
+            // The list may be read again while a row is being edited.
+            const auto showOther = [this, show] {
+                if (!dirty() || !recordset_->hasCurrent() || recordset_->bookmark() != shown_) show();
+            };
             connect(rows, &archive::Recordset::aboutToMove, this, &DataControl::updateRecord);
             connect(rows, &archive::Recordset::moved, this, show);
-            connect(rows, &archive::Recordset::rowsReset, this, show);
+            connect(rows, &archive::Recordset::rowsReset, this, showOther);
             connect(rows, &archive::Recordset::rowChanged, this, [this](int row) {
                 if (!writing_ && !dirty() && row == recordset_->row()) updateControls();
             });
@@ -48,12 +52,21 @@ void DataControl::refresh() {
 
 void DataControl::updateControls() {
     const bool hasValues = recordset_ && recordset_->hasCurrent() && !recordset_->adding();
-    for (Field *field : std::as_const(fields_)) {
-        const QVariant value =
-            hasValues && !field->column_.isEmpty() ? recordset_->field(field->column_) : QVariant();
-        // An equal value is not set again: the caret stays where the user has it.
-        if (!field->isValid() || field->value() != value) field->setValue(value);
-        field->changed_ = false;
+    const auto show = [this](bool values) {
+        for (Field *field : std::as_const(fields_)) {
+            const QVariant value =
+                values && !field->column_.isEmpty() ? recordset_->field(field->column_) : QVariant();
+            // An equal value is not set again: the caret stays where the user has it.
+            if (!field->isValid() || field->value() != value) field->setValue(value);
+            field->changed_ = false;
+        }
+    };
+    shown_ = hasValues ? recordset_->bookmark() : QVariant();
+    try {
+        show(hasValues);
+    } catch (...) {
+        show(false); // the former row's values would be taken for this one's
+        throw;
     }
 }
 
@@ -62,10 +75,19 @@ bool DataControl::dirty() const {
                        [](const Field *field) { return field->changed_ && !field->column_.isEmpty(); });
 }
 
-void DataControl::addNew() {
+void DataControl::addNew(const std::function<void()> &fill) {
     updateRecord();
-    recordset_->addNew();
-    updateControls();
+    const auto rows = recordset_;
+    rows->addNew();
+    try {
+        updateControls();
+        fill();
+        updateRecord();
+    } catch (...) {
+        rows->cancel();
+        updateControls();
+        throw;
+    }
 }
 
 void DataControl::updateRecord() {
@@ -88,7 +110,6 @@ void DataControl::updateRecord() {
         write();
     } catch (...) {
         rows->cancel();
-        if (adding) updateControls();
         throw;
     }
     updateControls();

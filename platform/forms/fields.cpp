@@ -4,6 +4,7 @@
 #include <QMimeData>
 #include <QRegularExpressionValidator>
 #include <QSignalBlocker>
+#include <QStyleOptionButton>
 #include <QTimer>
 
 #include <utility>
@@ -88,7 +89,10 @@ MaskedEdit::MaskedEdit(int digits, int maxLength, bool grouped, QWidget *parent)
     } else {
         setMaxLength(limit_);
     }
-    connect(this, &QLineEdit::textChanged, this, [this] { markChanged(); });
+    connect(this, &QLineEdit::textChanged, this, [this] {
+        exact_ = {};
+        markChanged();
+    });
 }
 
 void MaskedEdit::setPrompt(QChar prompt) {
@@ -98,6 +102,7 @@ void MaskedEdit::setPrompt(QChar prompt) {
 
 QVariant MaskedEdit::value() const {
     if (digits_ == 0) return textOrNull(text());
+    if (exact_.isValid()) return exact_;
     bool ok = false;
     const double number = parseNumber(text(), &ok);
     if (!ok) return {};
@@ -108,6 +113,7 @@ QVariant MaskedEdit::value() const {
 void MaskedEdit::setValue(const QVariant &value) {
     if (digits_ == 0) setMaxLength(qMax(limit_, int(value.toString().size())));
     if (value != this->value()) markChanged();
+    exact_ = digits_ > 0 && value.typeId() == QMetaType::Double ? value : QVariant();
     showText(formatValue(value, grouped_ && !hasFocus() ? "#,##0" : QString()));
     setCursorPosition(0);
 }
@@ -120,14 +126,14 @@ bool MaskedEdit::isValid() const {
 // them, from another program, would lose its comma.
 void MaskedEdit::showText(const QString &text) {
     static const QRegularExpression number("^\\d*$");
-    static const QRegularExpressionValidator digits(number);
+    static const QRegularExpressionValidator decimals(QRegularExpression("^-?\\d*(,\\d*)?$"));
     const QSignalBlocker blocker(this);
     if (digits_ > 0) {
         const bool places =
             text.isEmpty() || (hasFocus() && text.size() <= digits_ && number.match(text).hasMatch());
         setValidator(nullptr); // it would take free places for text
         setInputMask(places ? mask_ : QString());
-        if (!places) setValidator(&digits);
+        if (!places) setValidator(&decimals);
     }
     if (text != this->text()) setText(text);
 }
@@ -145,7 +151,11 @@ void MaskedEdit::focusOutEvent(QFocusEvent *event) {
 
 void MaskedEdit::keyPressEvent(QKeyEvent *event) {
     const bool first = std::exchange(entered_, false) && cursorPosition() == 0 && !hasSelectedText();
-    if (first && !inputMask().isEmpty() && !event->text().isEmpty() && event->text().at(0).isDigit()) clear();
+    if (first && digits_ > 0 && !event->text().isEmpty() && event->text().at(0).isDigit()) {
+        exact_ = {};
+        showText({});
+        home(false);
+    }
     QLineEdit::keyPressEvent(event);
 }
 
@@ -251,6 +261,16 @@ QVariant CheckBox::value() const {
 
 void CheckBox::setValue(const QVariant &value) {
     setChecked(value.toDouble() != 0);
+}
+
+// The style leaves room beside the caption, which then would not stand below other labels.
+QSize CheckBox::sizeHint() const {
+    const QSize usual = QCheckBox::sizeHint();
+    QStyleOptionButton option;
+    initStyleOption(&option);
+    option.rect = QRect({}, usual);
+    const int room = style()->subElementRect(QStyle::SE_CheckBoxContents, &option, this).width();
+    return usual - QSize(room - fontMetrics().horizontalAdvance(text()), 0);
 }
 
 } // namespace forms

@@ -119,14 +119,13 @@ public:
     QString recordSource() const { return recordSource_; }
     void refresh();
 
-    void updateControls(); // row -> fields
+    void updateControls(); // row -> fields; a row that cannot be read leaves them empty
     bool dirty() const;
     // Changed fields -> row; throws archive::Error and keeps the edit.
     void updateRecord();
-    // Begins a new row and empties the fields. updateRecord() writes it, with what was given to the
-    // recordset's setField() meanwhile, and makes it the current row; when that fails, the new row is given
-    // up.
-    void addNew();
+    // Begins a new row with empty fields, lets fill set them and the recordset's other columns, writes the
+    // row and makes it the current one. When any of that fails, the former row is shown again.
+    void addNew(const std::function<void()> &fill);
 
 signals:
     void beforeUpdate(); // something is about to be written: the last chance to mend fields
@@ -140,6 +139,7 @@ private:
     archive::DatabasePtr database_;
     QString recordSource_;
     QList<Field *> fields_;
+    QVariant shown_; // bookmark of the row in the fields
     bool writing_ = false;
 };
 
@@ -202,6 +202,7 @@ private:
     int limit_;
     bool grouped_;
     bool entered_ = false; // and no key pressed since
+    QVariant exact_;       // the number shown, which may have decimals that the text lacks
     QString mask_;
 };
 
@@ -245,6 +246,7 @@ public:
     QWidget *widget() override { return this; }
     QVariant value() const override; // -1 or 0
     void setValue(const QVariant &value) override;
+    QSize sizeHint() const override;
 };
 
 // Voices with their numbers. Row 0 is, with lookup lists, the empty voice with number 0.

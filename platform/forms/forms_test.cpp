@@ -16,6 +16,7 @@ public:
     QStringList types{"TEXT", "INTEGER", "BOOL", "DATE", "INTEGER", "TIME"};
     QList<QVariantList> rows;
     bool full = false; // the disk
+    int unreadable = -1;
     mutable QSet<int> fetched;
 
     int count() const override { return int(rows.size()); }
@@ -39,7 +40,10 @@ public:
     bool seek(const QString &, const QVariantList &) override { return false; }
     QStringList columns() const override { return names; }
     QString columnType(const QString &column) const override { return types.value(names.indexOf(column)); }
-    QVariant field(const QString &column) const override { return rows.at(at_).at(names.indexOf(column)); }
+    QVariant field(const QString &column) const override {
+        if (at_ == unreadable) throw archive::Error(archive::Error::InUse, 5, "in uso");
+        return rows.at(at_).at(names.indexOf(column));
+    }
     QVariant fieldAt(int row, const QString &column) const override {
         fetched.insert(row);
         return rows.at(row).value(names.indexOf(column));
@@ -167,22 +171,42 @@ TEST_F(Bound, AFailedWriteKeepsEditAndRow) {
 }
 
 TEST_F(Bound, ANewRowIsWrittenWholeAndBecomesCurrent) {
-    form.addNew();
-    EXPECT_EQ(title.text() + genre.text(), "");
-    title.setText("Dalia");
-    genre.selectText("Giallo");
-    rows->setField("Anno", 1900); // overruled by its field
-    form.updateRecord();
+    form.addNew([&] {
+        EXPECT_EQ(title.text() + genre.text(), "");
+        title.setText("Dalia");
+        genre.selectText("Giallo");
+        rows->setField("Anno", 1900); // overruled by its field
+    });
     EXPECT_EQ(rows->rows.last(), (QVariantList{"Dalia", QVariant(), 0, QVariant(), 1, 0}));
     EXPECT_EQ(rows->row(), 3);
     EXPECT_EQ(grid.currentRow(), 3);
 
     rows->full = true;
-    form.addNew();
-    title.setText("Erica");
-    EXPECT_THROW(form.updateRecord(), archive::Error);
+    EXPECT_THROW(form.addNew([&] { title.setText("Erica"); }), archive::Error);
     EXPECT_EQ(title.text(), "Dalia"); // the text of the lost row must not reach this one
     EXPECT_FALSE(form.dirty());
+}
+
+TEST_F(Bound, ARowThatCannotBeReadDoesNotLookLikeTheFormer) {
+    rows->unreadable = 1;
+    grid.setCurrentRow(1);
+    letEventsThrough();
+    EXPECT_EQ(failures.size(), 1);
+    EXPECT_EQ(title.text(), "");
+    EXPECT_FALSE(form.dirty());
+}
+
+TEST_F(Bound, AGridMayGoWhileACellIsOpen) {
+    auto other = std::make_unique<Grid>();
+    other->insertColumn(0, "Titolo", "Titolo");
+    other->setDataSource(&list);
+    other->setEditable(true);
+    other->show();
+    other->activateWindow();
+    letEventsThrough();
+    other->edit(other->model()->index(1, 0));
+    other.reset();
+    EXPECT_EQ(grid.currentRow(), 0);
 }
 
 TEST_F(Bound, ClosingTheArchiveEmptiesListAndForm) {
@@ -239,6 +263,9 @@ TEST(Fields, TakeOnlyWhatTheirColumnCanHold) {
     MaskedEdit year(4);
     year.setValue(19.5); // from another program
     EXPECT_EQ(year.value(), 19.5);
+    number.setValue(1234.75);
+    EXPECT_EQ(number.text(), "1.235");
+    EXPECT_EQ(number.value(), 1234.75);
 
     struct {
         QString typed, raw;
