@@ -117,12 +117,11 @@ void ApriTabella(const FormContext &form, int field) {
     auto *combo = dynamic_cast<forms::DataCombo *>(form.field(field));
     if (!combo) return;
     Esegui("modCuore!ApriTabella", [&] {
-        static QPointer<frmTab> editor;
-        if (!editor) editor = new frmTab(mainWindow() ? mainWindow()->window() : form.window);
-        editor->CaricaTAB(form.collection, field);
-        editor->ValoreCorrente(combo->value().toLongLong());
-        editor->showModal();
-        const qlonglong chosen = editor->IDCorrente();
+        frmTab editor(form.window->window());
+        editor.CaricaTAB(form.collection, field);
+        editor.ValoreCorrente(combo->value().toLongLong());
+        editor.showModal();
+        const qlonglong chosen = editor.IDCorrente();
         RicaricaCombo(form, field);
         // The field's own voice may have been deleted there.
         if (chosen != 0 || combo->currentIndex() < 0) combo->setValue(chosen);

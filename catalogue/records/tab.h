@@ -8,7 +8,7 @@ class QPushButton;
 
 namespace catalogue {
 
-// Loaded once and shown as often as needed: CaricaTAB(), ValoreCorrente(), showModal(), IDCorrente().
+// CaricaTAB(), ValoreCorrente(), showModal(), IDCorrente().
 class frmTab : public forms::Dialog {
     Q_OBJECT
 public:
