@@ -491,6 +491,14 @@ QImage Canvas::copyBits(const Rect16 &from) const {
 QRegion Canvas::scrollRect(const Rect16 &r, int dh, int dv) {
     const QRect area = toQRect(r) & toQRect(bounds());
     if (d->paper || area.isEmpty() || (dh == 0 && dv == 0)) return {};
+    // Only whole dots can be moved: rounding would add up from one step to the next.
+    const QPointF dots = QPointF(dh, dv) * image().devicePixelRatio();
+    if (dots != dots.toPoint()) {
+        const QRegion all = clip() & area;
+        validRgn(all);
+        eraseRgn(all);
+        return all;
+    }
     const QImage bits = copyBits(toRect16(area));
     {
         Saver saver(*this);

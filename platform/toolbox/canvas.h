@@ -194,7 +194,8 @@ public:
     // Pictures and dots
     void drawImage(const QImage &image, const Rect16 &to, Mode mode = Mode::Copy);
     QImage copyBits(const Rect16 &from) const; // without paper
-    // Moves the dots of a rectangle; dots do not leave it. What is uncovered is erased and returned.
+    // Moves the dots of a rectangle; dots do not leave it. What is uncovered is erased and returned;
+    // that is all of it where a unit is a broken number of dots and so is the way.
     QRegion scrollRect(const Rect16 &r, int dh, int dv);
 
     // What still has to be drawn: whoever finds a drawing outdated notes it here, and the window's update

@@ -176,6 +176,21 @@ TEST(Canvas, ScrollingMovesDotsAndWhatIsOutdated) {
     EXPECT_EQ(canvas.invalid(), QRegion(0, 0, 30, 5) + QRegion(0, 20, 30, 5));
 }
 
+TEST(Canvas, ScrollingInManyStepsEndsWhereOneStepDoes) {
+    for (const double scale : {1.0, 1.25, 1.5, 2.0})
+        for (const int step : {1, 4, 15}) {
+            Canvas canvas(QSize(40, 200), scale), expected(QSize(40, 200), scale);
+            QRect bar(5, 170, 30, 10);
+            canvas.paintRgn(bar);
+            for (int i = 0; i < 10; ++i) {
+                bar.translate(0, -step);
+                canvas.paintRgn(canvas.scrollRect(canvas.bounds(), 0, -step) & bar);
+            }
+            expected.paintRgn(bar);
+            EXPECT_EQ(canvas.image(), expected.image()) << scale << " " << step;
+        }
+}
+
 TEST(Canvas, ReportsWhatWasDrawnAndKeepsCopiesApart) {
     Canvas canvas(QSize(50, 50));
     QRegion seen;

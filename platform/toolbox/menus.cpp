@@ -302,7 +302,7 @@ void Menus::setKeys(QWidget *window, const std::vector<Key> &keys) {
 void Menus::enableKeys(bool on) {
     bar().keysOn = on;
     for (const auto &shortcut : bar().shortcuts)
-        shortcut->setEnabled(on);
+        if (shortcut) shortcut->setEnabled(on); // its window may be gone
 }
 
 Command PopUpMenuSelect(Menu &menu, const QPoint &at, int current) {

@@ -72,7 +72,11 @@ TEST_F(MenuBar, ChoicesAndKeysBecomeCommands) {
     Menus::enableKeys(false);
     QTest::keyClick(&frame, Qt::Key_O, Qt::ControlModifier);
     EXPECT_EQ(commands.size(), 3u);
-    Menus::enableKeys(true);
+    {
+        QWidget closed;
+        Menus::setKeys(&closed, {{"Ctrl+O", {2, 22}}});
+    }
+    Menus::enableKeys(true); // with the window that had them gone
 }
 
 TEST_F(MenuBar, ItemsKeepTheirNumbers) {

@@ -24,6 +24,7 @@ struct Window::State {
     QPointer<QWidget> frame;
     int held = 0;
     bool waiting = false, updating = false;
+    QObject life; // what is to be called later ends with it
 
     State(Window &window, WindowKind kind) : window(window), kind(kind) {}
 
@@ -41,40 +42,48 @@ struct Window::State {
 // Copies the canvas to the screen and turns Qt's events into the window's calls.
 class Window::State::Inside : public QWidget {
 public:
-    Inside(State &state, QWidget *parent) : QWidget(parent), state(state) {
+    Inside(State &state, QWidget *parent) : QWidget(parent), state(&state) {
         setAttribute(Qt::WA_OpaquePaintEvent);
         setFocusPolicy(Qt::StrongFocus);
         setMouseTracking(true);
         setAttribute(Qt::WA_InputMethodEnabled); // else dead keys write nothing
     }
 
+    // Qt may still be handing over the event that ended the window.
+    void end() {
+        state = nullptr;
+        hide();
+        deleteLater();
+    }
+
 protected:
     void paintEvent(QPaintEvent *event) override {
         QPainter painter(this);
         painter.setClipRegion(event->region());
-        painter.drawImage(0, 0, state.port.image());
+        painter.drawImage(0, 0, state->port.image());
     }
 
     void resizeEvent(QResizeEvent *event) override {
         const QRegion uncovered = QRegion(rect()) - QRect(QPoint(), event->oldSize());
-        state.port.resize(size(), devicePixelRatioF());
-        Saver saver(state.port);
-        state.port.setOrigin(0, 0);
-        state.port.invalRgn(uncovered);
-        if (state.window.resized) state.window.resized();
+        state->port.resize(size(), devicePixelRatioF());
+        Saver saver(state->port);
+        state->port.setOrigin(0, 0);
+        state->port.invalRgn(uncovered);
+        if (state->window.resized) state->window.resized();
     }
 
     void mousePressEvent(QMouseEvent *event) override { press(event, 1); }
     void mouseDoubleClickEvent(QMouseEvent *event) override { press(event, 2); }
     void mouseMoveEvent(QMouseEvent *event) override {
-        if (state.window.mouseMoved) state.window.mouseMoved(point(event->position()));
+        if (state->window.mouseMoved) state->window.mouseMoved(point(event->position()));
     }
     void wheelEvent(QWheelEvent *event) override {
-        if (!state.window.wheel) return event->ignore();
-        state.window.wheel(event->angleDelta().y(), modifiers(event));
+        if (!state->window.wheel) return event->ignore();
+        state->window.wheel(event->angleDelta().y(), modifiers(event));
     }
 
     bool event(QEvent *event) override {
+        if (!state) return QObject::event(event);
         // Tab is a key like any other here, not a step to the next control.
         if (event->type() == QEvent::KeyPress) {
             auto *key = static_cast<QKeyEvent *>(event);
@@ -83,8 +92,8 @@ protected:
                 return true;
             }
         }
-        if (isWindow() && event->type() == QEvent::WindowActivate) state.activate(true);
-        if (isWindow() && event->type() == QEvent::WindowDeactivate) state.activate(false);
+        if (isWindow() && event->type() == QEvent::WindowActivate) state->activate(true);
+        if (isWindow() && event->type() == QEvent::WindowDeactivate) state->activate(false);
         return QWidget::event(event);
     }
 
@@ -94,21 +103,21 @@ protected:
         if (modifierKeys.contains(event->key())) return;
         KeyPress key{event->key(), 0, modifiers(event), bool(event->modifiers() & Qt::KeypadModifier)};
         if (const Text text = toText(event->text()); text.size() == 1) key.character = text[0];
-        if (!state.window.keyDown || !state.window.keyDown(key)) event->ignore();
+        if (!state->window.keyDown || !state->window.keyDown(key)) event->ignore();
     }
 
     // What has been composed of several keys, such as an accent and its letter.
     void inputMethodEvent(QInputMethodEvent *event) override {
         for (const char character : toText(event->commitString()))
-            if (state.window.keyDown) state.window.keyDown({0, character, 0, false});
+            if (state && state->window.keyDown) state->window.keyDown({0, character, 0, false});
     }
 
     void closeEvent(QCloseEvent *event) override {
-        event->setAccepted(!state.window.closing || state.window.closing());
+        event->setAccepted(!state->window.closing || state->window.closing());
     }
 
 private:
-    State &state;
+    State *state;
 
     static Point16 point(const QPointF &p) {
         return {int16_t(std::floor(p.x())), int16_t(std::floor(p.y()))};
@@ -120,15 +129,15 @@ private:
     }
     void press(QMouseEvent *event, int clicks) {
         const int right = event->button() == Qt::RightButton ? RightButton : 0;
-        if (state.window.mouseDown)
-            state.window.mouseDown({point(event->position()), modifiers(event) | right, clicks});
+        if (state->window.mouseDown)
+            state->window.mouseDown({point(event->position()), modifiers(event) | right, clicks});
     }
 };
 
 void Window::State::updateSoon() {
     if (waiting || held > 0) return;
     waiting = true;
-    QTimer::singleShot(0, inside, [this] {
+    QTimer::singleShot(0, &life, [this] {
         waiting = false;
         if (isPolling()) return updateSoon(); // a long operation is under way
         window.updateNow();
@@ -148,7 +157,7 @@ Window::Window(WindowKind kind, QWidget *parent, const QString &title)
         // Its own Ctrl+W would make that key ambiguous, and no command would come of it.
         for (QAction *action : sub->systemMenu()->actions())
             if (!action->shortcut().isEmpty()) action->setShortcut(QKeySequence("Ctrl+F4"));
-        QObject::connect(sub, &QMdiSubWindow::windowStateChanged, d->inside, [this](auto before, auto now) {
+        QObject::connect(sub, &QMdiSubWindow::windowStateChanged, &d->life, [this](auto before, auto now) {
             if ((before ^ now) & Qt::WindowActive) d->activate(now & Qt::WindowActive);
         });
     }
@@ -162,7 +171,7 @@ Window::Window(WindowKind kind, QWidget *parent, const QString &title)
 Window::~Window() {
     std::erase(windows, this);
     activated = nullptr;
-    delete d->inside;
+    if (d->inside) d->inside->end();
     if (d->frame) d->frame->deleteLater(); // it may be in the middle of its closing
 }
 

@@ -242,6 +242,32 @@ TEST_F(Windows, CommandsClicksAndAccentsWaitForTheEndOfALongOperation) {
     Menus::chosen = nullptr;
 }
 
+TEST_F(Windows, AnyOfItsCallsMayEndAWindow) {
+    for (QWidget *parent : {static_cast<QWidget *>(area), static_cast<QWidget *>(nullptr)})
+        for (const Qt::MouseButton button : {Qt::NoButton, Qt::LeftButton, Qt::RightButton}) {
+            auto window = std::make_unique<Window>(WindowKind::Document, parent);
+            window->frame()->resize(200, 150);
+            window->show();
+            window->select();
+            pumpEvents(2);
+            int calls = 0;
+            window->mouseDown = [&](const MousePress &) { ++calls, window.reset(); };
+            window->keyDown = [&](const KeyPress &) { return ++calls, window.reset(), true; };
+            const QPointer<QWidget> inside = window->widget();
+            QWidget *top = inside->window();
+            if (button == Qt::NoButton) { // two characters at once
+                QInputMethodEvent composed;
+                composed.setCommitString("ab");
+                QCoreApplication::sendEvent(inside, &composed);
+            } else {
+                QTest::mouseClick(top->windowHandle(), button, {}, inside->mapTo(top, QPoint(20, 20)));
+            }
+            EXPECT_EQ(calls, 1);
+            QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+            EXPECT_FALSE(inside);
+        }
+}
+
 TEST_F(Windows, TheListRunsFromFrontToBack) {
     Window first(WindowKind::Document, area), second(WindowKind::Document, area),
         palette(WindowKind::Palette, &frame), port(WindowKind::DialogPort, &frame);
