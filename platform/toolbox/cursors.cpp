@@ -63,7 +63,7 @@ void SetCursorFrames(int kind, const std::vector<QCursor> &frames) {
 void CursorPush(int kind, uint32_t delay) {
     if (stack.size() == MostEntries) return;
     stack.push_back(stack.back());
-    setTop(kind, stack.back().kind == kind && stack.back().deadline == 0 ? 0 : delay);
+    if (kind != stack.back().kind || delay == 0) setTop(kind, delay); // else it goes on waiting or showing
 }
 
 void CursorPushBusy(int kind) {

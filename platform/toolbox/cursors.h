@@ -23,4 +23,4 @@ void CursorPushBusy(int kind);                 // after 45 ticks for kinds 3 to 
 void CursorPop();
 void CursorSetKind(int kind); // replaces the top
 int CursorTopKind();
-void CursorIdle(); // long operations call it often: delayed pointers appear, those with several pictures move
+void CursorIdle(); // delayed pointers appear, those with several pictures move. UserAbortRequested calls it

@@ -1,4 +1,5 @@
 #include "platform/toolbox/events.h"
+#include "platform/toolbox/cursors.h"
 
 #include <QAbstractEventDispatcher>
 #include <QApplication>
@@ -188,6 +189,7 @@ bool UserAbortRequested() {
     watcher.escape = false;
     QCoreApplication::processEvents();
     watcher.release();
+    CursorIdle();
     return watcher.escape;
 }
 

@@ -27,8 +27,9 @@ bool StillDown();
 void WaitMouseUp();
 QPoint mousePosition(); // on the screen, as the last mouse event said
 
-// For long operations, every now and then: lets the windows be repainted and tells whether the user wants to
-// stop. Escape and all that was typed before it is dropped; other input waits for the end of the operation.
+// For long operations, every now and then: lets the windows be repainted and the busy pointer move, and tells
+// whether the user wants to stop. Escape and all that was typed before it is dropped; other input waits for
+// the end of the operation.
 bool UserAbortRequested();
 bool isPolling(); // within UserAbortRequested or Delay: not the time to start anything
 

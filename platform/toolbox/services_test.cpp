@@ -87,12 +87,15 @@ TEST(Cursors, ABusyPointerAppearsOnlyWhenItLasts) {
     SetCursorFrames(StoppableCursor, {QCursor(Qt::BusyCursor), QCursor(Qt::WaitCursor)});
     CursorPush(StoppableCursor, 2);
     Delay(4);
-    CursorIdle();
+    CursorPush(StoppableCursor, 45); // a part of the same operation does not put it off
+    UserAbortRequested();
     ASSERT_NE(QGuiApplication::overrideCursor(), nullptr);
     EXPECT_EQ(QGuiApplication::overrideCursor()->shape(), Qt::BusyCursor);
     Delay(17);
     CursorIdle();
     EXPECT_EQ(QGuiApplication::overrideCursor()->shape(), Qt::WaitCursor);
+    CursorPop();
+    EXPECT_NE(QGuiApplication::overrideCursor(), nullptr);
     CursorPop();
     EXPECT_EQ(QGuiApplication::overrideCursor(), nullptr);
 }
