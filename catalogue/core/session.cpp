@@ -8,6 +8,11 @@ forms::Field *FormContext::field(int index) const {
     return dynamic_cast<forms::Field *>(window->findChild<QWidget *>(aCampi[collection].at(index).control));
 }
 
+QString FormContext::shownText(int index) const {
+    if (auto *combo = dynamic_cast<forms::DataCombo *>(field(index))) return combo->text();
+    return field(index)->value().toString();
+}
+
 QString Session::listSource(int collection) const {
     const Clauses &clause = clauses.at(size_t(collection));
     return "SELECT * FROM " + aRaccolte[collection].query + " " + clause.filter + " " + clause.order;

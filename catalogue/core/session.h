@@ -17,6 +17,7 @@ struct FormContext {
     forms::DataControl *data = nullptr; // shows the current row in them
 
     forms::Field *field(int index) const; // control of a field of the field table
+    QString shownText(int index) const;   // of a text or lookup field
 };
 
 struct Session {

@@ -108,6 +108,7 @@ QMenu *frmMain::addMenu(const QString &caption, const QList<Command> &commands) 
         }
         QAction *action = menu->addAction(command.caption);
         action->setObjectName(command.name);
+        action->setAutoRepeat(false); // F12 held down creates one record
         if (command.shortcut) action->setShortcut(QKeySequence(command.shortcut));
         if (command.run)
             connect(action, &QAction::triggered, this, command.run);
@@ -546,13 +547,10 @@ void frmMain::CreaNuovo(bool duplicate) {
 
 void frmMain::TastoCancella() {
     if (!cmdCancella_->isEnabled() || !bRecordCorrente(list())) return;
-    const auto shown = [this](int index) {
-        forms::Field *field = form_->context().field(index);
-        if (auto *combo = dynamic_cast<forms::DataCombo *>(field)) return combo->text();
-        return field->value().toString();
-    };
-    if (iMessaggio("Vuoi veramente cancellare il record corrente (" + shown(0) + " " + shown(1) + ")?", 2) !=
-        1)
+    const FormContext &form = form_->context();
+    if (iMessaggio("Vuoi veramente cancellare il record corrente (" + form.shownText(0) + " " +
+                       form.shownText(1) + ")?",
+                   2) != 1)
         return;
     const int row = list()->row();
     if (Esegui("frmMain!CancellaRecord", [&] { CancellaRecord(list()->field("MAIN.ID")); }))
@@ -598,7 +596,8 @@ void frmMain::afterDeletion(int row) {
         list_->dbCurr()->setRecordset(nullptr);
         return PermettiElenco(false);
     }
-    if (list()->count() > 0) list()->moveTo(qMin(row, list()->count() - 1));
+    if (list()->count() > 0)
+        Esegui("frmMain!Cancella", [&] { list()->moveTo(qMin(row, list()->count() - 1)); });
     AbilitazionePannello();
 }
 

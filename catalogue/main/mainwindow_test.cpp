@@ -212,6 +212,18 @@ TEST_F(Program, AListThatCannotBeReadAgainAfterADeletionLeavesNoCommands) {
     EXPECT_FALSE(find<QWidget>("cmdAddNew")->isEnabled());
 }
 
+TEST_F(Program, ARowThatCannotBeReadIsToldOfWhenItsNeighbourGoes) {
+    const QString query = sql("SELECT replace(sql, 'Q_LIB AS SELECT', 'Q_LIB AS SELECT "
+                              "abs(iif(Cod = ''L003'', 1 << 63, 0)) AS Damaged,') "
+                              "FROM sqlite_schema WHERE name = 'Q_LIB'");
+    sql("DROP VIEW Q_LIB; " + query);
+    window->SelezionaRaccolta(0);
+    window->list()->moveNext();
+    press("cmdCancella");
+    EXPECT_EQ(user.messages.size(), 2);
+    EXPECT_EQ(count(), 6);
+}
+
 TEST_F(Program, AHeadingWithoutAColumnOrdersNothing) {
     sql("UPDATE GRDCONFIG SET NomeCampo = 'manca' WHERE NomeQuery = 'Q_LIB' AND Colonna = 0");
     window->SelezionaRaccolta(0);

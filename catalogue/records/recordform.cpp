@@ -108,8 +108,6 @@ RecordForm::RecordForm(int collection, QWidget *parent) : QWidget(parent) {
     CollegaCampi(context_);
     EvidenziaFocus(this);
     connect(&dbCurr_, &forms::DataControl::beforeUpdate, this, [this] { PulisciCampiNonValidi(context_); });
-    connect(&dbCurr_, &forms::DataControl::failed, this,
-            [](const archive::Error &error) { MostraErrore(error, "frmMain!Salva"); });
     resize(forms::pixels(designWidth), forms::pixels(4500));
     panRecord_->setGeometry(0, 0, width(), height());
 }

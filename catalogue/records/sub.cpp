@@ -22,12 +22,6 @@ const QList<QStringList> panelRows{
     {"Data:txtPerDta", "Iniziativa:cboPerIniziativa", "Modo:cboPerModo", "Motivo:cboPerMotivo",
      "Note:txtPerNote:*1"}};
 
-// What a record form shows in a field: a voice's text, a date as it is written.
-QString shownText(forms::Field *field) {
-    if (auto *combo = dynamic_cast<forms::DataCombo *>(field)) return combo->text();
-    return field->value().toString();
-}
-
 } // namespace
 
 frmSub::frmSub(QWidget *owner) : Dialog("frmSub", "Sottoraccolta", owner) {
@@ -101,14 +95,13 @@ void frmSub::Mostra(int collection, qlonglong row) {
         window->showModal();
     }
     mainWindow()->window()->activateWindow();
-    window->riempiListePrincipale(owner);
+    Esegui("frmSub!Mostra", [&] { window->riempiListePrincipale(owner); });
 }
 
 void frmSub::Carica(int collection) {
     const tRaccolta &sub = aRaccolte[collection];
     const FormContext &master = mainWindow()->recordForm();
-    setWindowTitle("Sottoraccolta " + sub.caption + " - " + shownText(master.field(0)) + " " +
-                   shownText(master.field(1)));
+    setWindowTitle("Sottoraccolta " + sub.caption + " - " + master.shownText(0) + " " + master.shownText(1));
     dbSubCurr_.setDatabase(session().dbArchivio);
     dbSubCurr_.setRecordSource("SELECT * FROM " + sub.query + " WHERE " + sub.subLink + "=" +
                                mainWindow()->list()->field(sub.masterKey).toString());
