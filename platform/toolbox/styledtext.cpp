@@ -32,6 +32,7 @@ void EditRecord::QTESetRecord(EditSetup setup) {
     s.rotation = (setup.rotation % 3600 + 3600) % 3600;
     s.active = setup.active;
     s.anchor = s.caret = s.scrolled = 0;
+    s.column = -1;
     s.caretAtLineEnd = false;
     s.dropCaret = -1;
     s.shown = {};
@@ -64,6 +65,7 @@ void EditRecord::QTESetInfo(const EditInfo &info) {
 
 void EditRecord::QTESetExpandOpt(Expand expand) {
     d->expand = expand;
+    d->followed = -1;
     d->wrap = expand == Expand::None || expand == Expand::Down;
 }
 
@@ -104,6 +106,7 @@ bool EditRecord::QTEHasData() const {
 
 void EditRecord::State::select(int newAnchor, Place newCaret) {
     caretAtLineEnd = newCaret.lineEnd;
+    column = -1;
     if (newAnchor == anchor && newCaret.position == caret) return;
     anchor = newAnchor;
     caret = newCaret.position;

@@ -72,7 +72,8 @@ void EditRecord::State::follow() {
         layout.setWidth(frameWidth(), wrap);
     } else if (expand == Expand::Down) {
         const int height = std::max(firstHeight, layout.height());
-        if (height == frameHeight()) return;
+        // Once for each height: the callback may ask the user, and let the window draw meanwhile.
+        if (std::exchange(followed, height) == height || height == frameHeight()) return;
         int bottom = frame.top + height;
         const bool settled =
             height > frameHeight() && record.callbacks.bottomLimit && record.callbacks.bottomLimit(bottom);
@@ -397,6 +398,7 @@ void EditRecord::QTERecalBounds(bool noWrap, bool shrink) {
     if (!d->quarter()) d->frame.left = toInt16(d->frame.left + left);
     d->setFrameSize(newWidth, newHeight);
     d->firstHeight = newHeight;
+    d->followed = -1;
     d->scrolled = 0;
     d->layout.setWidth(newWidth, d->wrap);
     d->layout.update();

@@ -20,7 +20,8 @@ char typographic(char quote, char before) {
 
 int wordBefore(const Text &text, int position) {
     int at = position;
-    while (at > 0 && VIUFindWordEx(text, size_t(at) - 1).first >= size_t(position))
+    const auto before = [&] { return std::string_view(text).substr(0, size_t(at)); };
+    while (at > 0 && VIUFindWordEx(before(), size_t(at) - 1).first == size_t(at))
         --at;
     return at == 0 ? 0 : int(VIUFindWordEx(text, size_t(at) - 1).first);
 }
@@ -63,11 +64,12 @@ Place EditRecord::State::destination(uint8_t arrow, int modifiers) {
 
 void EditRecord::State::arrow(uint8_t arrow, int modifiers) {
     const bool extend = modifiers & ShiftKey, vertical = arrow == Up || arrow == Down;
-    if (!vertical) column = -1;
     // A plain arrow first leaves the selection, at the side it points to.
     const bool leaves = !extend && !vertical && !(modifiers & (CommandKey | OptionKey)) && start() != end();
     const Place to = leaves ? Place{arrow == Left ? start() : end()} : destination(arrow, modifiers);
+    const double kept = vertical && !(modifiers & (CommandKey | OptionKey)) ? column : -1;
     change(true, [&] { select(extend ? anchor : to.position, to); });
+    column = kept;
 }
 
 void EditRecord::State::erase(uint8_t key) {
@@ -88,7 +90,6 @@ void EditRecord::QTEKey(uint8_t character, int modifiers) {
     if (character >= Left && character <= Down) {
         s.arrow(character, modifiers);
     } else {
-        s.column = -1;
         if (character == Backspace || character == Delete || character == Clear)
             s.erase(character);
         else if (character >= ' ' || character == '\t' || character == '\r') {
@@ -130,7 +131,6 @@ void EditRecord::QTEClick(Point16 point, bool extend) {
     s.calculate();
     if (s.info.scrolling && point.h >= s.view.right) return s.control(State::TrackClick, point);
     s.countClick(point);
-    s.column = -1;
     s.caretShown = true;
     s.blink.restart();
     const Place clicked = s.placeAt(s.uprightPoint(point));

@@ -58,8 +58,8 @@ double TextLayout::characterWidth(int position) const {
     return fontTable(style).widths[uint8_t(text[size_t(position)])];
 }
 
-// From x to where the text behind the tab begins.
-double TextLayout::tabWidth(int tab, double x, double right, const ParaStyle &style) const {
+// From x to where the text behind the tab begins. `seen` grows to the end of what has been looked at.
+double TextLayout::tabWidth(int tab, double x, double right, const ParaStyle &style, int &seen) const {
     const auto stop = std::find_if(style.tabs.begin(), style.tabs.end(),
                                    [&](const Tab &t) { return fromFixed(t.position) > x + Slack; });
     if (stop == style.tabs.end()) return (std::floor((x + Slack) / m_defaultTab) + 1) * m_defaultTab - x;
@@ -71,6 +71,7 @@ double TextLayout::tabWidth(int tab, double x, double right, const ParaStyle &st
     double width = 0;
     for (int i = tab + 1; i < m_model.length() && width < 2 * room && x + width < right; ++i) {
         const char c = text[size_t(i)];
+        seen = std::max(seen, i + 1);
         if (c == '\t' || c == '\r' || (stop->kind == Tab::Character && uint8_t(c) == (stop->character & 255)))
             break;
         width += characterWidth(i);
@@ -94,7 +95,7 @@ TextLayout::Filled TextLayout::fill(int start, int top, std::vector<double> *pos
     size_t run = runIndex(runs, start);
     Break here{start, x, 0, 0}, last;
     const FontTable *font = nullptr;
-    int i = start;
+    int i = start, seen = start;
     for (; i < m_model.length() && text[size_t(i)] != '\r'; ++i) {
         const bool nextRun = run + 1 < runs.size() && runs[run + 1].start <= i;
         if (nextRun) ++run;
@@ -103,7 +104,7 @@ TextLayout::Filled TextLayout::fill(int start, int top, std::vector<double> *pos
             font = &fontTable(characterStyle(style, text, size_t(i)));
 
         const char c = text[size_t(i)];
-        const double width = c == '\t' ? tabWidth(i, x, right, para) : font->widths[uint8_t(c)];
+        const double width = c == '\t' ? tabWidth(i, x, right, para, seen) : font->widths[uint8_t(c)];
         if (c != ' ' && x + width > right && i > start) break;
         if (positions) positions->push_back(x);
         x += width;
@@ -113,6 +114,7 @@ TextLayout::Filled TextLayout::fill(int start, int top, std::vector<double> *pos
         here.end = i + 1;
         if (c == ' ' || c == '\t' || c == '-') last = here;
     }
+    line.seen = std::max(seen, i + 1) - start;
     const bool wraps = i < m_model.length() && text[size_t(i)] != '\r';
     if (wraps && last.end > start) here = last;
     result.end = wraps ? here.end : std::min(i + 1, m_model.length());
@@ -187,7 +189,8 @@ void TextLayout::reset() {
 }
 
 void TextLayout::changed(int start, int removed, int added) {
-    const int end = start + removed, by = added - removed;
+    // One more, for a title's capitals depend on the character before.
+    const int end = start + removed + 1, by = added - removed;
     m_to = (m_dirty ? std::max(m_to, end) : end) + by;
     m_from = m_dirty ? std::min(m_from, start) : start;
     m_by = (m_dirty ? m_by : 0) + by;
@@ -200,10 +203,12 @@ std::pair<int, int> TextLayout::update() {
     if (m_all) {
         m_lines.clear();
     } else {
-        // A shorter word may move up into the line before, or with it into the one before that.
+        // What has changed may fit into a line above now.
         first = size_t(lineAt(m_from));
-        for (int back = 0; back < 2 && !m_lines[first].startsParagraph; ++back)
-            --first;
+        for (size_t line = first; !m_lines[line].startsParagraph;) {
+            --line;
+            if (m_lines[line].start + m_lines[line].seen > m_from) first = line;
+        }
     }
 
     const int length = m_model.length();

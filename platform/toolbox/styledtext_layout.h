@@ -17,6 +17,7 @@ const FontTable &fontTable(const TextStyle &style);
 
 struct Line {
     int start = 0;
+    int seen = 0;            // characters from its start on that it depends on; some may be in lines below
     int top = 0, height = 0; // from the text's top
     int ascent = 0;          // from the line's top to its baseline
     double width = 0;        // from the text's left edge to the last character that is no blank
@@ -53,7 +54,7 @@ private:
         int end = 0;
     };
     Filled fill(int start, int top, std::vector<double> *positions) const;
-    double tabWidth(int tab, double x, double right, const ParaStyle &style) const;
+    double tabWidth(int tab, double x, double right, const ParaStyle &style, int &seen) const;
     double characterWidth(int position) const;
 
     const StyledModel &m_model;

@@ -28,7 +28,8 @@ struct EditRecord::State {
     Rect16 frame; // lines are laid out in it
     Rect16 view;  // what is seen; the same unless somebody widened it
     int firstHeight = 0, bottomLimit = 32760;
-    int scrolled = 0; // how far the text has been moved up
+    int followed = -1; // height of the text that the view has last been fitted to
+    int scrolled = 0;  // how far the text has been moved up
     int verticalJustification = 0, rotation = 0;
     Expand expand = Expand::None;
     bool wrap = true;
@@ -52,7 +53,7 @@ struct EditRecord::State {
     int start() const { return std::min(anchor, caret); }
     int end() const { return std::max(anchor, caret); }
     int clamped(int position) const {
-        return position >= EndOfText ? model.length() : std::clamp(position, 0, model.length());
+        return position == EndOfText ? model.length() : std::clamp(position, 0, model.length());
     }
 
     // ---- Geometry

@@ -16,9 +16,13 @@ protected:
     StyledTextTest() { set("Il libro, l'autore\rsecondo paragrafo\r"); }
 
     void set(const Text &text, Expand expand = Expand::None, int rotation = 0) {
+        set(StyledText{text, {}, {}}, expand, rotation);
+    }
+    void setAgain() { set(edit.QTECopyData(), Expand::None, 0); } // laid out from scratch
+    void set(const StyledText &text, Expand expand, int rotation) {
         EditSetup setup;
         setup.view = {10, 20, 210, 80};
-        setup.text.text = text;
+        setup.text = text;
         setup.active = true;
         setup.expand = expand;
         setup.rotation = rotation;
@@ -217,6 +221,66 @@ TEST_F(StyledTextTest, UpAndDownKeepTheirColumn) {
     EXPECT_EQ(edit.QTEGetSelStart(), 30);
 }
 
+TEST_F(StyledTextTest, UpAndDownForgetTheColumnOnceTheCaretIsElsewhere) {
+    const Text lines = "una riga lunga\runa riga lunga";
+    const std::pair<const char *, std::function<void()>> ways[] = {
+        {"another text", [&] { set(lines); }},
+        {"a selection", [&] { edit.QTESetSelect(0, 0); }},
+        {"the text's start", [&] { edit.QTEKey(Up, Ends); }}};
+    for (const auto &[what, goToStart] : ways) {
+        set(lines);
+        edit.QTESetSelect(12, 12);
+        edit.QTEKey(Down);
+        goToStart();
+        edit.QTEKey(Down);
+        EXPECT_EQ(edit.QTEGetSelStart(), 15) << what;
+    }
+}
+
+// A line depends on all that was tried in it, which may fill several of the narrower lines below.
+TEST_F(StyledTextTest, AWordThatGetsShorterMovesUpOverManyLines) {
+    ParaStyle hanging;
+    hanging.leftIndent = toFixed(160);
+    hanging.firstLine = toFixed(-160);
+    const Text start = "voce ", word(20, 'm');
+    set(start + word);
+    edit.QTESetSelect(0, EndOfText);
+    edit.QTESetParaStyle(ParaIndents, hanging);
+    ASSERT_GT(edit.QTENumLines(), 5);
+    for (int length = 19; length > 0; --length) {
+        edit.QTESetSelect(EndOfText, EndOfText);
+        edit.QTEKey(Backspace);
+        const int lines = edit.QTENumLines();
+        setAgain();
+        ASSERT_EQ(lines, edit.QTENumLines()) << length;
+    }
+}
+
+TEST_F(StyledTextTest, TitleCapitalsFollowTheCharacterOnTheLineBefore) {
+    CharStyle title;
+    title.text.face = Face::TitleCase;
+    set(Text(60, 'n'));
+    edit.QTESetSelect(0, EndOfText);
+    edit.QTESetStyle(StyleFace, title);
+    edit.QTESetSelect(0, 0);
+    edit.QTEKey(Right, Ends);
+    const int end = edit.QTEGetSelStart();
+    edit.QTESetSelect(end - 1, end);
+    edit.QTEKey('/');
+    const int width = edit.QTEGetWidth(EndOfText, end);
+    setAgain();
+    EXPECT_EQ(width, edit.QTEGetWidth(EndOfText, end));
+}
+
+TEST_F(StyledTextTest, ATextBeyondTheLimitCanBeCopiedAndShortenedAnywhere) {
+    set(Text(EndOfText + 1000, 'a') + "bcd");
+    edit.QTESetSelect(EndOfText + 1000, EndOfText + 1002);
+    const auto [start, end] = edit.QTEGetSelRange();
+    EXPECT_EQ(edit.QTECopyData(start, end).text, "bc");
+    edit.QTEDelete();
+    EXPECT_EQ(edit.QTEGetText().substr(EndOfText + 999), "ad");
+}
+
 TEST_F(StyledTextTest, EndStaysOnALineThatBreaksWithinAWord) {
     set(Text(60, 'm'));
     const auto caretLine = [&] { // through what Home does
@@ -404,6 +468,16 @@ TEST_F(StyledTextTest, TheViewFollowsTheTextWithinItsLimit) {
     const auto [destination, view] = edit.QTEGetDVRects();
     EXPECT_EQ(destination.bottom, 130);
     EXPECT_LT(destination.top, view.top);
+    // The callback may ask the user, while the window draws: once for each growth.
+    int questions = 0;
+    edit.callbacks.bottomLimit = [&](int &bottom) {
+        if (++questions < 5) edit.QTEUpdate();
+        bottom = 130;
+        return true;
+    };
+    edit.QTEKey('\r');
+    edit.QTEUpdate();
+    EXPECT_EQ(questions, 1);
     edit.QTEPinScroll(1000);
     EXPECT_EQ(edit.QTEGetDVRects().first.top, 20);
     edit.QTESetSelect(0, EndOfText);

@@ -39,6 +39,8 @@ constexpr struct {
 };
 
 void appendNearest(QChar c, const CharacterSet &set, Text &out) {
+    // Hyphens and breaks that nobody sees, and accents that no letter of the set takes.
+    if (c.category() == QChar::Other_Format || c.isMark()) return;
     for (const auto &lookalike : Lookalikes) {
         if (c.unicode() == lookalike.character) {
             out += lookalike.replacement;

@@ -22,7 +22,7 @@ constexpr char LeftQuote = '\xD2', RightQuote = '\xD3', RightApostrophe = '\xD5'
 // Every character becomes exactly one QChar, CR becomes '\n'; so positions stay the same.
 QString toQString(std::string_view text);
 // Line ends of any kind become CR. A character the internal set lacks becomes its nearest form ("½" -> "1/2",
-// "ć" -> "c"), else "?"; only such characters can change the length.
+// "ć" -> "c"), else "?"; an invisible one is left out; only such characters can change the length.
 Text toText(QStringView text);
 
 // Other character sets, byte for byte (no change of line ends). Codes below 128 are the same in all of them.

@@ -27,8 +27,15 @@ TEST(Texts, EveryCharacterKeepsItsPlaceOnTheScreenAndBack) {
 
 TEST(Texts, CharactersOutsideTheSetGetTheirNearestForm) {
     const std::pair<const char *, const char *> cases[] = {
-        {"10 × 15 cm²", "10 x 15 cm2"}, {"½ kg", "1/2 kg"}, {"Dvořák", "Dvorák"}, {"e\u0300", "è"},
-        {"a\r\nb\nc", "a\rb\rc"},       {"😀!", "?!"},       {"日本", "??"},
+        {"10 × 15 cm²", "10 x 15 cm2"},
+        {"½ kg", "1/2 kg"},
+        {"Dvořák", "Dvorák"},
+        {"e\u0300", "è"},
+        {"a\r\nb\nc", "a\rb\rc"},
+        {"😀!", "?!"},
+        {"日本", "??"},
+        {"com\u00ADpu\u200Bter", "computer"},
+        {"x\u0302", "x"},
     };
     for (const auto &[typed, kept] : cases)
         EXPECT_EQ(toText(QString::fromUtf8(typed)), toText(QString::fromUtf8(kept))) << typed;

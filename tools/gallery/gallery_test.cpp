@@ -3,6 +3,7 @@
 
 #include <QAction>
 #include <QDir>
+#include <QMdiSubWindow>
 #include <QMenu>
 #include <QPainter>
 #include <QPdfWriter>
@@ -102,6 +103,9 @@ TEST(GalleryWindow, TextIsTypedSelectedAndFormattedByKeysMouseAndMenus) {
         QTimer::singleShot(0, [&] { QTest::mouseRelease(widget, Qt::LeftButton, {}, at); });
         QTest::mousePress(widget, Qt::LeftButton, {}, at);
     }
+    EXPECT_EQ(text.QTEGetSelRange(), std::pair(0, 4));
+    frame.textWindow().frame()->resize(400, 300);
+    pumpEvents(3);
     EXPECT_EQ(text.QTEGetSelRange(), std::pair(0, 4));
     const QImage before = frame.textWindow().port().image().copy();
     Menu &style = *Menus::GetMHandle(14);

@@ -156,8 +156,11 @@ void GalleryFrame::showText() {
         EditSetup setup;
         setup.view = insetRect(document->port().bounds(), Margin, Margin);
         setup.text = edit.QTECopyData();
+        setup.verticalJustification = edit.QTEGetVertJust();
         setup.active = true;
+        const auto [start, end] = edit.QTEGetSelRange();
         edit.QTESetRecord(setup);
+        edit.QTESetSelect(start, end);
     };
     document->update = [this](const QRegion &) {
         document->port().eraseRect(document->port().bounds());
