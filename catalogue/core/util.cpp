@@ -48,7 +48,10 @@ int iMessaggio(const QString &text, int mode) {
 }
 
 bool bPerdeModifica() {
-    return iMessaggio("L'ultima modifica non e' stata salvata. Uscire e perderla?", 2) == 1;
+    // The Enter that closes the error message before this must not lose the edit.
+    return forms::questions().message("Attenzione!",
+                                      "L'ultima modifica non e' stata salvata. Uscire e perderla?",
+                                      Icon::Exclamation, true) == Answer::Yes;
 }
 
 namespace {

@@ -37,6 +37,14 @@ TEST(Messages, ShowErrorsWithTheirProcedureAndAnswerQuestions) {
     EXPECT_EQ(iMessaggio("!", 0), -1);
 }
 
+TEST(Messages, EnterDeletesButLosesNoEdit) {
+    const auto enter = [](QDialog *question) { QTest::keyClick(question, Qt::Key_Return); };
+    inDialog(enter);
+    EXPECT_FALSE(bPerdeModifica());
+    inDialog(enter);
+    EXPECT_EQ(iMessaggio("Cancellare?", 2), 1);
+}
+
 TEST(Messages, AskingForATextGivesNothingWhenCancelled) {
     inDialog([](QDialog *ask) {
         auto *text = ask->findChild<QLineEdit *>("txtAsk");

@@ -405,12 +405,12 @@ void frmMain::InizializzaTab() {
     list_->panGrd()->show();
     PermettiInput(true);
     PermettiElenco(list() != nullptr);
-    if (!list()) return;
+    panTitolo_->setText("Raccolta " + aRaccolte[collection].caption);
+    if (!list()) return lblStatus_->clear(); // it counted the former collection
 
     const int sub = aRaccolte[collection].sub;
     cmdSubRac_->setVisible(sub >= 0);
     if (sub >= 0) cmdSubRac_->setText(aRaccolte[sub].caption + "    ");
-    panTitolo_->setText("Raccolta " + aRaccolte[collection].caption);
     AggiornaStatoElenco();
     AbilitazionePannello();
     AggiornaTrova();

@@ -6,6 +6,7 @@
 #include "catalogue/core/tables.h"
 #include "catalogue/core/util.h"
 
+#include <QLabel>
 #include <QListWidget>
 #include <QPushButton>
 #include <QTabWidget>
@@ -172,6 +173,7 @@ TEST_F(Program, ACollectionWithoutItsVoicesLeavesNoCommands) {
     session().dbArchivio->execute("DROP TABLE TAB");
     press("tabSelez(3)");
     EXPECT_EQ(user.messages.size(), 1);
+    EXPECT_EQ(find<QLabel>("panTitolo")->text() + find<QLabel>("lblStatus")->text(), "Raccolta Video");
     press("cmdCancella");
     EXPECT_EQ(user.messages.size(), 1);
     EXPECT_FALSE(window->list());

@@ -39,7 +39,7 @@ enum class Answer { Ok, Yes, No, Cancel };
 class Questions {
 public:
     virtual ~Questions() = default;
-    // buttons: Ok alone, or Yes and No.
+    // buttons: Ok alone, or Yes and No. Enter says Yes, but No to an exclamation.
     virtual Answer message(const QString &title, const QString &text, Icon icon, bool yesNo) = 0;
     // Answer an empty text when the user cancels. filter as for QFileDialog.
     virtual QString openFile(QWidget *owner, const QString &title, const QString &folder,

@@ -32,7 +32,7 @@ public:
         }
         auto *yes = box.addButton("&Sì", QMessageBox::YesRole);
         auto *no = box.addButton("&No", QMessageBox::NoRole);
-        box.setDefaultButton(yes);
+        box.setDefaultButton(icon == Icon::Exclamation ? no : yes);
         box.setEscapeButton(no);
         box.exec();
         return box.clickedButton() == yes ? Answer::Yes : Answer::No;
