@@ -90,6 +90,17 @@ TEST_F(ArchiveTest, ClausesMeanWhatTheySay) {
         EXPECT_EQ(titles(QString("SELECT * FROM Q_LIB  ") + clause), found) << clause;
 }
 
+// Else a report would begin the group of each of them again and again.
+TEST_F(ArchiveTest, TextsThatDifferInAccentsOrCaseStayTogether) {
+    db->execute("UPDATE LIB SET SottoTitolo = CASE ID WHEN 13 THEN 'Perugia' WHEN 12 THEN 'Peru' WHEN 14 THEN 'Peru' "
+                "ELSE 'Perù' END");
+    const RecordsetPtr set = db->dynaset("SELECT * FROM Q_LIB ORDER BY SottoTitolo, Titolo");
+    QStringList found;
+    for (int row = 0; row < set->count(); ++row)
+        found << set->fieldAt(row, "SottoTitolo").toString();
+    EXPECT_EQ(found.join('|'), "Peru|Peru|Perù|Perù|Perugia");
+}
+
 TEST_F(ArchiveTest, TextsThatAreNoUtf8AreBorne) {
     db->close();
     plain("UPDATE MAIN SET Titolo = CAST(x'F7BFBFBFF4908080C3' AS TEXT) WHERE ID < 3");
@@ -176,6 +187,10 @@ TEST_F(ArchiveTest, FindCrossesALongList) {
 
 TEST_F(ArchiveTest, TablesAreSoughtAndWalkedByTheirIndexes) {
     const RecordsetPtr tab = db->table("TAB", "2");
+    EXPECT_TRUE(tab->find(Recordset::First, "[Desc] = 'Altro'"));
+    EXPECT_TRUE(tab->seek("=", {"GENERE"}));
+    EXPECT_TRUE(tab->find(Recordset::First, "[Desc] = 'Altro'"));
+    EXPECT_EQ(tab->field("Desc"), "Altro");
     QStringList voices;
     for (bool found = tab->seek(">=", {"AUTORE", 0, ""}); found && !tab->eof() && tab->field("TipoRac") == 0;
          tab->moveNext())

@@ -456,7 +456,8 @@ void Cursor::setBookmark(const QVariant &mark) {
 bool Cursor::find(Find from, const QString &criterion) {
     leave();
     const int step = from == First || from == Next ? 1 : -1;
-    const int start = from == First ? 0 : from == Last ? count() - 1 : place() + step;
+    const int here = place(); // also reads the keys that a table still lacks
+    const int start = from == First ? 0 : from == Last ? count() - 1 : here + step;
     const int found = rows().find(start, step, criterion);
     if (found < 0) return false;
     row_ = found;

@@ -83,7 +83,7 @@ bool Pattern::matches(std::string_view utf8) const {
 
 std::string sortKey(std::string_view utf8) {
     std::string key;
-    key.reserve(utf8.size());
+    key.reserve(2 * utf8.size() + 1);
     const char *at = utf8.data(), *end = at + utf8.size();
     while (at < end) {
         const char32_t c = next(at, end);
@@ -92,7 +92,8 @@ std::string sortKey(std::string_view utf8) {
         else
             appendUtf8(key, lowerCase(baseLetter(c)));
     }
-    return key;
+    // Texts that differ in these alone still come one after the other, each with its like.
+    return key.append(1, '\1').append(utf8);
 }
 
 } // namespace archive

@@ -16,7 +16,7 @@ private:
     std::u32string symbols_;
 };
 
-// Texts sort as their keys do by bytes: letters without their case and accents.
+// Texts sort as their keys do by bytes: first by their letters, then by case and accents.
 std::string sortKey(std::string_view utf8);
 
 } // namespace archive
