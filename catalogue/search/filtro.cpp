@@ -93,6 +93,8 @@ frmFiltro::frmFiltro(QWidget *owner) : Dialog("frmFiltro", "Filtro", owner) {
     column->addStretch(1);
     column->addSpacing(6);
     column->addLayout(buttons);
+    for (auto *combo : findChildren<QComboBox *>())
+        combo->installEventFilter(this);
     EvidenziaFocus(this);
 }
 
@@ -110,7 +112,6 @@ void frmFiltro::createRow(int i, QGridLayout *grid) {
         QSizePolicy policy = control->sizePolicy();
         policy.setRetainSizeWhenHidden(true); // rows come and go in their places
         control->setSizePolicy(policy);
-        control->installEventFilter(this);
         grid->addWidget(control, i + 1, column++);
     }
     connect(row.cboAltro, &QComboBox::currentIndexChanged, this, [this, i] { giunzioneScelta(i); });
@@ -123,13 +124,12 @@ void frmFiltro::createRow(int i, QGridLayout *grid) {
 
 // A key typed into a closed list opens it.
 bool frmFiltro::eventFilter(QObject *object, QEvent *event) {
-    auto *combo = qobject_cast<QComboBox *>(object);
-    if (!combo || event->type() != QEvent::KeyPress) return false;
+    if (event->type() != QEvent::KeyPress) return false;
     const auto *key = static_cast<QKeyEvent *>(event);
     const bool arrow = key->key() == Qt::Key_Up || key->key() == Qt::Key_Down;
     const bool command = key->modifiers() & (Qt::AltModifier | Qt::ControlModifier | Qt::MetaModifier);
     if (command || (!arrow && (key->text().isEmpty() || !key->text().at(0).isPrint()))) return false;
-    combo->showPopup();
+    static_cast<QComboBox *>(object)->showPopup();
     return arrow;
 }
 

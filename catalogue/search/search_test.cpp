@@ -141,6 +141,19 @@ TEST_F(Search, AFilterByADeletedVoiceAsksForTheEmptyOneThatItShows) {
     EXPECT_EQ(apply(), "24");
 }
 
+TEST_F(Search, AnArrowOpensTheListOfVoicesInsteadOfChangingTheFilterUnseen) {
+    inDialog([&](QWidget *dialog) {
+        choose(dialog, "cbpCampo(0)", "Genere");
+        auto *voices = control<forms::DataCombo>(dialog, "cboValore(0)");
+        QTest::keyClick(voices, Qt::Key_Down);
+        EXPECT_TRUE(voices->droppedDown());
+        EXPECT_EQ(voices->value(), 0);
+        voices->hidePopup();
+        press(dialog, "cmdEsci");
+    });
+    menu("mnuFiltro");
+}
+
 TEST_F(Search, WrongValuesChangeNothing) {
     inDialog([&](QWidget *dialog) {
         choose(dialog, "cbpCampo(0)", "Titolo");
