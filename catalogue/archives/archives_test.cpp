@@ -129,6 +129,7 @@ protected:
 TEST_F(ArchivesTest, ManagerKeepsTheFilesOfAFolder) {
     in("frmManArc", [&](QWidget *manager) {
         EXPECT_EQ(listed(manager), QStringList{"casa.mdb"});
+        EXPECT_EQ(manager->focusWidget()->objectName(), "lstFile") << "for the arrow keys";
         answer("frmAsk", "Città");
         answer("frmAsk", ".mdb");
         answer("frmAsk", "CASA");

@@ -44,6 +44,7 @@ public:
         if (bLeggiInt(scfIni("ManArc"), "HelpID", &help)) setProperty("helpContext", help);
         build();
         RicaricaFiles();
+        lstFile->setFocus();
     }
     QString FileName;
 

@@ -92,8 +92,9 @@ TEST_F(ArchiveTest, ClausesMeanWhatTheySay) {
 
 // Else a report would begin the group of each of them again and again.
 TEST_F(ArchiveTest, TextsThatDifferInAccentsOrCaseStayTogether) {
-    db->execute("UPDATE LIB SET SottoTitolo = CASE ID WHEN 13 THEN 'Perugia' WHEN 12 THEN 'Peru' WHEN 14 THEN 'Peru' "
-                "ELSE 'Perù' END");
+    db->execute(
+        "UPDATE LIB SET SottoTitolo = CASE ID WHEN 13 THEN 'Perugia' WHEN 12 THEN 'Peru' WHEN 14 THEN 'Peru' "
+        "ELSE 'Perù' END");
     const RecordsetPtr set = db->dynaset("SELECT * FROM Q_LIB ORDER BY SottoTitolo, Titolo");
     QStringList found;
     for (int row = 0; row < set->count(); ++row)

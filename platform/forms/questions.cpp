@@ -1,10 +1,12 @@
 #include "platform/forms/forms.h"
 
 #include <QApplication>
+#include <QDir>
 #include <QFileDialog>
 #include <QMessageBox>
 #include <QPrintDialog>
 #include <QPushButton>
+#include <QStandardPaths>
 
 namespace forms {
 
@@ -45,7 +47,9 @@ public:
     QString saveFile(QWidget *owner, const QString &title, const QString &proposed,
                      const QString &filter) override {
         const ArrowPointer arrow;
-        return QFileDialog::getSaveFileName(owner, title, proposed, filter);
+        QDir folder(QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation));
+        if (!folder.exists()) folder = QDir::home();
+        return QFileDialog::getSaveFileName(owner, title, folder.filePath(proposed), filter);
     }
     QString chooseFolder(QWidget *owner, const QString &title, const QString &folder) override {
         const ArrowPointer arrow;

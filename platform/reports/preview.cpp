@@ -3,8 +3,8 @@
 #include "platform/forms/forms.h"
 
 #include <QComboBox>
-#include <QDir>
 #include <QElapsedTimer>
+#include <QFile>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QPainter>
@@ -12,7 +12,6 @@
 #include <QRegularExpression>
 #include <QScrollArea>
 #include <QScrollBar>
-#include <QStandardPaths>
 #include <QToolButton>
 #include <QVBoxLayout>
 
@@ -190,9 +189,7 @@ void Preview::savePdf() {
     if (busy_) return;
     static const QRegularExpression notInNames(R"(\s*[/\\:*?"<>|]+\s*)");
     const QString name = document_->title().replace(notInNames, " - ") + ".pdf";
-    QDir folder(QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation));
-    if (!folder.exists()) folder = QDir::home();
-    QString file = forms::questions().saveFile(this, "Salva PDF", folder.filePath(name), "PDF (*.pdf)");
+    QString file = forms::questions().saveFile(this, "Salva PDF", name, "PDF (*.pdf)");
     if (file.isEmpty()) return;
     if (!file.endsWith(".pdf", Qt::CaseInsensitive)) {
         file += ".pdf"; // the dialog asked about the name without it
