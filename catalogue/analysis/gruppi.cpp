@@ -209,10 +209,7 @@ void frmGruppi::disegna() {
 } // namespace
 
 void MostraRaggruppamenti() {
-    if (!mainWindow()->Salva()) return;
-    frmGruppi dialog(mainWindow()->window());
-    dialog.showModal();
-    mainWindow()->window()->activateWindow();
+    MostraDialogo<frmGruppi>();
 }
 
 } // namespace catalogue

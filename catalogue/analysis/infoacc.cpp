@@ -213,10 +213,7 @@ void frmInfoAcc::Stampa(bool bAnteprima) {
 } // namespace
 
 void MostraElenchiMultipli() {
-    if (!mainWindow()->Salva()) return;
-    frmInfoAcc dialog(mainWindow()->window());
-    dialog.showModal();
-    mainWindow()->window()->activateWindow();
+    MostraDialogo<frmInfoAcc>();
 }
 
 } // namespace catalogue

@@ -59,13 +59,16 @@ public:
     virtual int SelezionaRaccolta(int index) = 0; // negative: tells the selected one
     // Opens the sub-collection window of the current record, at the given row number when it is not 0.
     virtual void MostraSottoraccolta(qlonglong subId) = 0;
-
-    // Closes the archive, runs work on the files, opens an archive again and reloads the collection. mode and
-    // path as for opening; when that fails the former archive comes back, else the program ends.
-    virtual void ConArchivioChiuso(const std::function<void()> &work, int mode, const QString &path,
-                                   bool askCode) = 0;
 };
 MainWindowServices *mainWindow();
 void setMainWindow(MainWindowServices *window);
+
+// Saves the pending edit, then shows a dialog of the main window until it is closed.
+template <class Dialog> void MostraDialogo() {
+    if (!mainWindow()->Salva()) return;
+    Dialog dialog(mainWindow()->window());
+    dialog.showModal();
+    mainWindow()->window()->activateWindow();
+}
 
 } // namespace catalogue

@@ -158,18 +158,6 @@ void CaricaComboAnni(QComboBox *combo) {
 
 // ---- Windows and lists
 
-static QStringList openForms;
-
-void RegistraFormAperto(const QWidget *form) {
-    openForms.append(form->objectName());
-}
-void RimuoviFormAperto(const QWidget *form) {
-    openForms.removeOne(form->objectName());
-}
-bool bFormAperto(const QString &name) {
-    return openForms.contains(name);
-}
-
 QPushButton *addButton(QBoxLayout *row, const char *name, const char *caption, const char *icon,
                        const char *tip, const std::function<void()> &click) {
     auto *button = new QPushButton(picture(icon), caption);

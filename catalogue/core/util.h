@@ -1,5 +1,5 @@
-// What every window of the catalogue uses: the error box, messages, paths, the open-forms list, the focus
-// highlight, and small operations on lists and dates.
+// What every window of the catalogue uses: the error box, messages, paths, the focus highlight, and small
+// operations on lists and dates.
 #pragma once
 
 #include "platform/archive/archive.h"
@@ -52,10 +52,6 @@ void CaricaComboMesi(QComboBox *combo);
 void CaricaComboAnni(QComboBox *combo); // 1980 to 2030
 
 // ---- Windows and lists
-
-void RegistraFormAperto(const QWidget *form);
-void RimuoviFormAperto(const QWidget *form);
-bool bFormAperto(const QString &name);
 
 // A button with a picture at the end of a row. Its window's Enter key presses it only if it is made the
 // default.

@@ -214,10 +214,7 @@ void frmExport::esporta() {
 } // namespace
 
 void MostraExport() {
-    if (!mainWindow()->Salva()) return;
-    frmExport dialog(mainWindow()->window());
-    dialog.showModal();
-    mainWindow()->window()->activateWindow();
+    MostraDialogo<frmExport>();
 }
 
 } // namespace catalogue

@@ -85,7 +85,7 @@ int main(int argc, char *argv[]) {
     bool started = false;
     Esegui("modMain!main", [&] {
         const auto mode = given.isEmpty() ? Apertura::DaImpostazioni : Apertura::Percorso;
-        if (!window.bApriDB(int(mode), given, true)) return;
+        if (!window.bApriDB(mode, given, true)) return;
         window.Avvia();
         started = true;
     });

@@ -1,7 +1,6 @@
 #include "catalogue/main/mainwindow.h"
 
 #include "catalogue/analysis/analysis.h"
-#include "catalogue/archives/archives.h"
 #include "catalogue/core/ini.h"
 #include "catalogue/core/repos.h"
 #include "catalogue/core/tables.h"
@@ -42,7 +41,6 @@ frmMain::frmMain() {
     setWindowTitle("Zelvani Scaffaro");
     setWindowIcon(picture("archive"));
     setMainWindow(this);
-    RegistraFormAperto(this);
 
     auto *centre = new QWidget;
     auto *column = new QVBoxLayout(centre);
@@ -94,7 +92,6 @@ frmMain::frmMain() {
 
 frmMain::~frmMain() {
     setMainWindow(nullptr);
-    RimuoviFormAperto(this);
 }
 
 // ---- Construction
@@ -125,7 +122,7 @@ void frmMain::createMenus() {
 
     menus_ += addMenu(
         "&File", {{"mnuGestArc", "&Apertura / gestione archivi", nullptr,
-                   [this] { ConArchivioChiuso({}, 1, {}, true); }},
+                   [this] { ConArchivioChiuso({}, Apertura::DaGestione, {}, true); }},
                   separator,
                   {"mnuCopie", "&Copie di sicurezza", nullptr, [this] { CopieSicurezza(); }},
                   {"mnuEsporta", "Es&portazioni", nullptr, MostraExport},
@@ -247,24 +244,16 @@ QWidget *frmMain::createRecordBar() {
     panCrea_->setObjectName("panCrea");
     auto *buttons = new QHBoxLayout(panCrea_);
     buttons->setContentsMargins(0, 0, 0, 0);
-    const auto add = [&](const char *name, const char *caption, const char *icon, const char *tip) {
-        auto *button = new QPushButton(picture(icon), caption);
-        button->setObjectName(name);
-        button->setToolTip(tip);
-        button->setAutoDefault(false);
-        buttons->addWidget(button);
-        return button;
-    };
-    cmdAddNew_ = add("cmdAddNew", "&Nuovo     ", "new", "Crea un nuovo record");
-    cmdCancella_ = add("cmdCancella", "&Cancella    ", "delete", "Elimina il record corrente");
-    cmdDuplica_ = add("cmdDuplica", "&Duplica   ", "duplicate", "Duplica il record corrente");
-    cmdSubRac_ =
-        add("cmdSubRac", "", "sub-collection", "Visualizza la sottoraccolta associata al record corrente");
+    cmdAddNew_ = addButton(buttons, "cmdAddNew", "&Nuovo     ", "new", "Crea un nuovo record",
+                           [this] { TastoAddNew(); });
+    cmdCancella_ = addButton(buttons, "cmdCancella", "&Cancella    ", "delete", "Elimina il record corrente",
+                             [this] { TastoCancella(); });
+    cmdDuplica_ = addButton(buttons, "cmdDuplica", "&Duplica   ", "duplicate", "Duplica il record corrente",
+                            [this] { TastoDuplica(); });
+    cmdSubRac_ = addButton(buttons, "cmdSubRac", "", "sub-collection",
+                           "Visualizza la sottoraccolta associata al record corrente",
+                           [this] { MostraSottoraccolta(0); });
     cmdSubRac_->hide();
-    connect(cmdAddNew_, &QPushButton::clicked, this, &frmMain::TastoAddNew);
-    connect(cmdCancella_, &QPushButton::clicked, this, &frmMain::TastoCancella);
-    connect(cmdDuplica_, &QPushButton::clicked, this, &frmMain::TastoDuplica);
-    connect(cmdSubRac_, &QPushButton::clicked, this, [this] { MostraSottoraccolta(0); });
     row->addWidget(panCrea_);
     return picSfondo;
 }
@@ -319,8 +308,8 @@ void frmMain::placeWindow() {
 
 // ---- Archive
 
-bool frmMain::bApriDB(int mode, const QString &path, bool askCode) {
-    ArchivioAperto opened = bManArc(Apertura(mode), path, askCode);
+bool frmMain::bApriDB(Apertura mode, const QString &path, bool askCode) {
+    ArchivioAperto opened = bManArc(mode, path, askCode);
     if (!opened.db) return false;
     Session &state = session();
     state.dbArchivio = opened.db;
@@ -331,19 +320,19 @@ bool frmMain::bApriDB(int mode, const QString &path, bool askCode) {
     return true;
 }
 
-void frmMain::ConArchivioChiuso(const std::function<void()> &work, int mode, const QString &path,
+void frmMain::ConArchivioChiuso(const std::function<void()> &work, Apertura mode, const QString &path,
                                 bool askCode) {
     if (!Salva()) return;
     Session &state = session();
     const QString former = state.sArchivioCorrente;
     if (!ChiudiDB(state.dbArchivio)) return;
     state.dbArchivio.reset();
-    if (mode != int(Apertura::Percorso))
+    if (mode != Apertura::Percorso)
         for (auto &clause : state.clauses)
             clause.filter.clear(); // they name voices of the archive that was open
     if (work) Esegui("frmMain!FileCopie", work);
     if (!bApriDB(mode, path, askCode) &&
-        (mode == int(Apertura::Percorso) || !bApriDB(int(Apertura::Percorso), former, false))) {
+        (mode == Apertura::Percorso || !bApriDB(Apertura::Percorso, former, false))) {
         closing_ = true;
         close();
         return;
@@ -353,7 +342,7 @@ void frmMain::ConArchivioChiuso(const std::function<void()> &work, int mode, con
 
 void frmMain::CopieSicurezza() {
     const QString path = session().sArchivioCorrente;
-    ConArchivioChiuso([&] { MostraCopieSicurezza(path, this); }, int(Apertura::Percorso), path, false);
+    ConArchivioChiuso([&] { MostraCopieSicurezza(path, this); }, Apertura::Percorso, path, false);
 }
 
 // ---- Collections

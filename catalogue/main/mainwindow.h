@@ -1,6 +1,7 @@
 // The main window: the record list beside the record form of the current collection.
 #pragma once
 
+#include "catalogue/archives/archives.h"
 #include "catalogue/core/session.h"
 
 #include <QMainWindow>
@@ -24,7 +25,7 @@ public:
     ~frmMain() override;
 
     // Opens an archive and binds the windows to it; false: none is open, and the user knows why.
-    bool bApriDB(int mode, const QString &path, bool askCode);
+    bool bApriDB(Apertura mode, const QString &path, bool askCode);
 
     // Places and shows the window with the start collection.
     void Avvia();
@@ -40,8 +41,10 @@ public:
     void InizializzaTab() override;
     int SelezionaRaccolta(int index) override;
     void MostraSottoraccolta(qlonglong subId) override;
-    void ConArchivioChiuso(const std::function<void()> &work, int mode, const QString &path,
-                           bool askCode) override;
+    // Closes the archive, runs work on the files, opens an archive again and reloads the collection. When
+    // that fails the former archive comes back, else the program ends.
+    void ConArchivioChiuso(const std::function<void()> &work, Apertura mode, const QString &path,
+                           bool askCode);
 
     void TastoAddNew();
     void TastoDuplica();

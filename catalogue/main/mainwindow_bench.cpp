@@ -69,7 +69,7 @@ int main(int argc, char **argv) {
     plain(file, books);
 
     frmMain window;
-    if (!window.bApriDB(2, path, false)) return 1;
+    if (!window.bApriDB(Apertura::Percorso, path, false)) return 1;
     window.Avvia();
     const auto repaint = [] { QApplication::processEvents(); };
     std::printf("%-28s %10s %10s %6s\n", "100,000 books", "window ms", "SQLite ms", "ratio");

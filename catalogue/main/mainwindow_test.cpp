@@ -349,10 +349,10 @@ TEST_F(Program, AsksForTheAccessCodeAndKeepsOnlyAVerifier) {
         QTest::mouseClick(manager->findChild<QWidget *>("cmdEsci"), Qt::LeftButton);
     };
     inDialogs({code("sbagliato"), code("ancora"), leave});
-    EXPECT_FALSE(other.bApriDB(2, path, true));
+    EXPECT_FALSE(other.bApriDB(Apertura::Percorso, path, true));
     EXPECT_EQ(user.messages, (QStringList{"Codice d'accesso errato!", "Codice d'accesso errato!"}));
     inDialogs({code("segreto")});
-    EXPECT_TRUE(other.bApriDB(2, path, true));
+    EXPECT_TRUE(other.bApriDB(Apertura::Percorso, path, true));
     EXPECT_TRUE(ChiudiDB(session().dbArchivio));
 }
 
@@ -437,7 +437,7 @@ TEST_F(Program, KilledWhileItCreatesItemsLeavesNoHalfOne) {
 TEST(Child, DISABLED_CreatesForEver) {
     forms::Answers user;
     frmMain window;
-    ASSERT_TRUE(window.bApriDB(2, qEnvironmentVariable("SCF_TEST_ARCHIVE"), true));
+    ASSERT_TRUE(window.bApriDB(Apertura::Percorso, qEnvironmentVariable("SCF_TEST_ARCHIVE"), true));
     window.Avvia();
     while (true) {
         window.TastoAddNew();

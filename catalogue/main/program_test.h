@@ -32,7 +32,7 @@ protected:
 
     void start() {
         window = std::make_unique<catalogue::frmMain>();
-        ASSERT_TRUE(window->bApriDB(2, path, true));
+        ASSERT_TRUE(window->bApriDB(catalogue::Apertura::Percorso, path, true));
         window->Avvia();
         window->activateWindow();
     }

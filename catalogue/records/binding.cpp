@@ -92,15 +92,9 @@ void IncollaRecord(const FormContext &form, const QVariantList &values) {
         form.field(i)->setValue(values[i]);
 }
 
-bool PulisciCampiNonValidi(const FormContext &form) {
-    bool found = false;
-    for (int i = 0; i < aCampi[form.collection].size(); ++i) {
-        forms::Field *field = form.field(i);
-        if (field->isValid()) continue;
-        field->setValue({});
-        found = true;
-    }
-    return found;
+void PulisciCampiNonValidi(const FormContext &form) {
+    for (int i = 0; i < aCampi[form.collection].size(); ++i)
+        if (forms::Field *field = form.field(i); !field->isValid()) field->setValue({});
 }
 
 qlonglong lAggiungiVoce(const QString &list, int owner, const QString &text) {

@@ -24,8 +24,8 @@ void ImpostaValoriPredefiniti(const FormContext &form);
 QVariantList CopiaRecordCorrente(const FormContext &form);
 void IncollaRecord(const FormContext &form, const QVariantList &values);
 
-// Empties number and date fields that hold no number or date. True when there was one.
-bool PulisciCampiNonValidi(const FormContext &form);
+// Empties number and date fields that hold no number or date.
+void PulisciCampiNonValidi(const FormContext &form);
 
 // The number of a voice, added to its list when it is new.
 qlonglong lAggiungiVoce(const QString &list, int owner, const QString &text);

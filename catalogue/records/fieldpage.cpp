@@ -104,10 +104,6 @@ void addField(QBoxLayout *box, const Cell &cell, QWidget *page, const FormContex
     if (button) box->addWidget(button);
 }
 
-QLabel *label(const QString &text, QWidget *page) {
-    return new QLabel(text, page);
-}
-
 void addLine(QGridLayout *grid, int row, QWidget *page) {
     auto *line = new QFrame(page);
     line->setFixedHeight(1);
@@ -161,7 +157,7 @@ void CreaPagina(QWidget *page, const FormContext &form, const QStringList &rows)
         const Cell &first = cells[0][0];
         const bool memo = first.size.startsWith('*');
         if (!isCheckBox(first))
-            grid->addWidget(label(first.label, page), row, 0, memo ? Qt::AlignTop : Qt::Alignment());
+            grid->addWidget(new QLabel(first.label, page), row, 0, memo ? Qt::AlignTop : Qt::Alignment());
         if (memo) {
             grid->setRowStretch(row, first.size.mid(1).toInt());
             fills = true;
@@ -174,7 +170,7 @@ void CreaPagina(QWidget *page, const FormContext &form, const QStringList &rows)
         addGroup(box, cells[0], page, form);
         if (columns) {
             grid->addLayout(box, row, 1);
-            grid->addWidget(label(cells[1][0].label, page), row, 2);
+            grid->addWidget(new QLabel(cells[1][0].label, page), row, 2);
             auto *second = new QHBoxLayout;
             second->setSpacing(3);
             addGroup(second, cells[1], page, form);
@@ -183,7 +179,7 @@ void CreaPagina(QWidget *page, const FormContext &form, const QStringList &rows)
         } else {
             for (int i = 1; i < cells.size(); ++i) {
                 box->addSpacing(8);
-                if (!isCheckBox(cells[i][0])) box->addWidget(label(cells[i][0].label, page));
+                if (!isCheckBox(cells[i][0])) box->addWidget(new QLabel(cells[i][0].label, page));
                 addGroup(box, cells[i], page, form);
             }
             grid->addLayout(box, row, isCheckBox(first) ? 0 : 1, 1, isCheckBox(first) ? 4 : 3);

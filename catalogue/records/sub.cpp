@@ -25,7 +25,6 @@ const QList<QStringList> panelRows{
 } // namespace
 
 frmSub::frmSub(QWidget *owner) : Dialog("frmSub", "Sottoraccolta", owner) {
-    RegistraFormAperto(this);
     dbSubCurr_.setObjectName("dbSubCurr");
     grdSub_ = new forms::Grid;
     grdSub_->setObjectName("grdSub");
@@ -60,10 +59,6 @@ frmSub::frmSub(QWidget *owner) : Dialog("frmSub", "Sottoraccolta", owner) {
     connect(&dbSubCurr_, &forms::DataControl::beforeUpdate, this, &frmSub::completaCampi);
     connect(&dbSubCurr_, &forms::DataControl::failed, this,
             [](const archive::Error &error) { MostraErrore(error, "frmSub!Salva"); });
-}
-
-frmSub::~frmSub() {
-    RimuoviFormAperto(this);
 }
 
 void frmSub::createPanels() {

@@ -16,7 +16,6 @@ public:
     // Shows the rows of a sub-collection (8 to 10) that belong to the main list's current record, on the row
     // with the given number if it is not 0. While the window is open the sub-collection is the current one.
     static void Mostra(int collection, qlonglong row);
-    ~frmSub() override;
 
 protected:
     bool cancelled() override; // closing saves first

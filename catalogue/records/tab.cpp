@@ -3,6 +3,7 @@
 #include "catalogue/core/session.h"
 #include "catalogue/core/tables.h"
 #include "catalogue/core/util.h"
+#include "catalogue/records/binding.h"
 
 #include <QGridLayout>
 #include <QLabel>
@@ -123,10 +124,7 @@ void frmTab::aggiungi() {
         iMessaggio("Voce gia' presente in elenco!", 0);
         return;
     }
-    auto &db = *session().dbArchivio;
-    db.execute("INSERT INTO TAB (TipoTab, TipoRac, [Desc], [Default]) VALUES (?, ?, ?, 0)",
-               {list_, owner_, text});
-    mostra(db.lastInsertId());
+    mostra(lAggiungiVoce(list_, owner_, text));
     txtAdd->clear();
 }
 

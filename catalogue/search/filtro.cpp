@@ -33,7 +33,6 @@ const QList<Confronto> &confronti(const QString &kind) {
 class frmFiltro : public forms::Dialog {
 public:
     explicit frmFiltro(QWidget *owner);
-    ~frmFiltro() override { RimuoviFormAperto(this); }
     void Carica();
 
 protected:
@@ -60,7 +59,6 @@ private:
 };
 
 frmFiltro::frmFiltro(QWidget *owner) : Dialog("frmFiltro", "Filtro", owner) {
-    RegistraFormAperto(this);
     auto *intro = new QLabel("Visualizzare solo i record della raccolta corrente che rispettano le seguenti "
                              "caratteristiche:");
     auto *grid = new QGridLayout;

@@ -94,10 +94,7 @@ void frmOrdina::ordina() {
 } // namespace
 
 void MostraOrdina() {
-    if (!mainWindow()->Salva()) return;
-    frmOrdina dialog(mainWindow()->window());
-    dialog.showModal();
-    mainWindow()->window()->activateWindow();
+    MostraDialogo<frmOrdina>();
 }
 
 } // namespace catalogue

@@ -28,7 +28,6 @@ const QList<Confronto> &confronti(const QString &kind) {
 class frmTrova : public forms::Dialog {
 public:
     explicit frmTrova(QWidget *owner);
-    ~frmTrova() override { RimuoviFormAperto(this); }
     void Carica(bool inSub);
 
 private:
@@ -51,7 +50,6 @@ private:
 };
 
 frmTrova::frmTrova(QWidget *owner) : Dialog("frmTrova", "Trova", owner) {
-    RegistraFormAperto(this);
     setWindowFlags(Qt::Tool);
     const auto option = [this](const char *name, bool inSub) {
         auto *button = new QRadioButton;
