@@ -426,11 +426,7 @@ bool File::end(int depth, bool commit) {
 
 Error File::reserve() {
     if (!writeJournal(db_)) return fail(kDiskFull, path_ + ": no room for the journal");
-    sqlite3_stmt *count = nullptr;
-    sqlite3_prepare_v2(db_, "PRAGMA page_count", -1, &count, nullptr);
-    off_t size =
-        sqlite3_step(count) == SQLITE_ROW ? kHeadSize + sqlite3_column_int64(count, 0) * kPageSize : 0;
-    sqlite3_finalize(count);
+    off_t size = kHeadSize + number("PRAGMA page_count") * kPageSize;
     struct stat info;
     if (fstat(fd_, &info) != 0 || size <= info.st_size) return kOk;
     int result = fallocate(fd_, 0, info.st_size, size - info.st_size);

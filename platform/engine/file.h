@@ -98,6 +98,7 @@ private:
     bool read(Scan &scan, Row &row);
     bool inOrder(bool good);
     void resetScans();
+    int64_t number(const char *pragma); // its answer; 0 for a failure
 
     std::string path_;
     int fd_ = -1;

@@ -195,15 +195,11 @@ private:
         bool sound = validPath(row.path) && row.kind <= kLarge &&
                      (row.kind == kLarge || row.datum.size() <= kMaxDatum);
         if (!sound || body.at != bytes.size()) throw Broken();
-        if (target_.get(row.path, nullptr) && !implied(row.path)) return;
+        // An empty one may only have been made as the parent of another: its own may still come.
+        Datum known;
+        if (target_.get(row.path, &known) && (!known.bytes.empty() || known.large)) return;
         if (!target_.putParents(row.path) || !target_.putRow(row, true)) throw lastError();
         ++saved_.records;
-    }
-
-    // Whether the record was only made as the parent of another one, and its own may still come.
-    bool implied(std::string_view path) {
-        Datum datum;
-        return target_.get(path, &datum) && datum.bytes.empty() && !datum.large;
     }
 
     int fd_;

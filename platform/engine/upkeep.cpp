@@ -16,14 +16,6 @@ template <class Work> Error withProgress(sqlite3 *db, const Progress &progress, 
     return error;
 }
 
-int64_t number(sqlite3 *db, const char *pragma) {
-    sqlite3_stmt *statement = nullptr;
-    sqlite3_prepare_v2(db, pragma, -1, &statement, nullptr);
-    int64_t value = sqlite3_step(statement) == SQLITE_ROW ? sqlite3_column_int64(statement, 0) : 0;
-    sqlite3_finalize(statement);
-    return value;
-}
-
 } // namespace
 
 Error flush(const Cursor &cursor) {
@@ -64,12 +56,19 @@ Error verify(const Cursor &cursor, const Progress &progress) {
     return cursor.isOpen() ? cursor.file()->verify(progress) : fail(kMissing, "a cursor without a file");
 }
 
+int64_t File::number(const char *pragma) {
+    sqlite3_stmt *statement = nullptr;
+    sqlite3_prepare_v2(db_, pragma, -1, &statement, nullptr);
+    int64_t value = sqlite3_step(statement) == SQLITE_ROW ? sqlite3_column_int64(statement, 0) : 0;
+    sqlite3_finalize(statement);
+    return value;
+}
+
 // Rewriting the file is worth its time only when a fair part of it is free.
 Error File::compress() {
     fail(kOk);
     if (Error error = flush()) return error;
-    if (depth_ > 0 || number(db_, "PRAGMA freelist_count") * 20 < number(db_, "PRAGMA page_count"))
-        return kOk;
+    if (depth_ > 0 || number("PRAGMA freelist_count") * 20 < number("PRAGMA page_count")) return kOk;
     resetScans();
     run("COMMIT; PRAGMA cache_spill = ON");
     Error error = run("VACUUM");

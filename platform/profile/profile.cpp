@@ -142,7 +142,7 @@ public:
     QStringList keys(const QString &section) const {
         QStringList names;
         qsizetype header = findSection(section);
-        for (qsizetype i = header + 1; header >= 0 && i < sectionEnd(header); ++i)
+        for (qsizetype i = header + 1; header >= 0 && i < lines_.size() && !isHeader(lines_[i]); ++i)
             if (QString key = keyName(lines_[i]); !key.isEmpty()) names += key;
         return names;
     }

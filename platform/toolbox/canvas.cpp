@@ -29,14 +29,14 @@ QRegion LineBand(Point16 first, Point16 second) {
     return QRegion(QPolygon(corners), Qt::WindingFill);
 }
 
-namespace {
-
-QColor qColor(Colour c) {
+QColor toQColor(Colour c) {
     return QColor(int(c & 255), int(c >> 8 & 255), int(c >> 16 & 255));
 }
 
+namespace {
+
 QColor halfway(Colour a, Colour b) {
-    const QColor x = qColor(a), y = qColor(b);
+    const QColor x = toQColor(a), y = toQColor(b);
     return QColor((x.red() + y.red()) / 2, (x.green() + y.green()) / 2, (x.blue() + y.blue()) / 2);
 }
 
@@ -156,10 +156,10 @@ struct Canvas::State {
         QPainter &p = ready();
         p.setRenderHint(QPainter::Antialiasing, smooth && mode != Mode::Invert);
         if (mode == Mode::Invert) p.setCompositionMode(QPainter::CompositionMode_Difference);
-        if (mode == Mode::Copy && pattern != Patterns::Black) p.fillPath(path, qColor(now.back));
+        if (mode == Mode::Copy && pattern != Patterns::Black) p.fillPath(path, toQColor(now.back));
         const QColor ink = mode == Mode::Invert  ? QColor(Qt::white)
-                           : mode == Mode::Clear ? qColor(now.back)
-                                                 : qColor(now.fore);
+                           : mode == Mode::Clear ? toQColor(now.back)
+                                                 : toQColor(now.fore);
         if (pattern != Patterns::White) p.fillPath(path, patternBrush(pattern, ink, paged() ? 8 : 1));
         p.setCompositionMode(QPainter::CompositionMode_SourceOver);
         report(path.boundingRect());
@@ -438,9 +438,9 @@ void Canvas::drawString(QStringView text) {
     p.setRenderHint(QPainter::TextAntialiasing, !inverting);
     if (inverting) p.setCompositionMode(QPainter::CompositionMode_Difference);
     const QColor ink = inverting              ? QColor(Qt::white)
-                       : mode == Mode::Clear  ? qColor(d->now.back)
+                       : mode == Mode::Clear  ? toQColor(d->now.back)
                        : mode == Mode::Dimmed ? halfway(d->now.fore, d->now.back)
-                                              : qColor(d->now.fore);
+                                              : toQColor(d->now.fore);
     drawPieces(p, style, text, QPointF(at.h, at.v), ink);
     p.setCompositionMode(QPainter::CompositionMode_SourceOver);
     d->report(box.adjusted(-info.widMax, -2, info.widMax, 2)); // slanted letters lean out of their box

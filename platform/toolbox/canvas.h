@@ -28,6 +28,7 @@ class QPaintDevice;
 
 using Colour = uint32_t; // 0x00BBGGRR, the form that is stored
 constexpr Colour Black = 0, White = 0xFFFFFF;
+QColor toQColor(Colour colour);
 
 QRect toQRect(const Rect16 &r);
 Rect16 toRect16(const QRect &r); // sides beyond 16 bits are cut to the nearest value

@@ -147,9 +147,7 @@ private:
     static void ask(QDropEvent &event, const decltype(DropTarget::drop) &call) {
         const QPointF p = event.position();
         const QMimeData *data = event.mimeData();
-        const int keys = (event.modifiers() & Qt::ControlModifier ? CommandKey : 0) |
-                         (event.modifiers() & Qt::ShiftModifier ? ShiftKey : 0) |
-                         (event.modifiers() & Qt::AltModifier ? OptionKey : 0);
+        const int keys = toModifiers(event.modifiers());
         const DragAction action =
             call ? call(partsOf([data] { return data; }), {int16_t(p.x()), int16_t(p.y())}, keys,
                         fromQt(event.possibleActions()))

@@ -13,10 +13,6 @@ Colour packed(const QColor &c) {
     return Colour(c.red() | c.green() << 8 | c.blue() << 16);
 }
 
-QColor toQColor(Colour c) {
-    return QColor(int(c & 255), int(c >> 8 & 255), int(c >> 16 & 255));
-}
-
 void fill(Canvas &canvas, const Rect16 &rect, Colour colour) {
     Saver saver(canvas);
     canvas.foreColor(colour);

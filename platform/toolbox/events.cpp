@@ -115,10 +115,13 @@ private:
 
 } // namespace
 
-int currentModifiers() {
-    const Qt::KeyboardModifiers keys = QGuiApplication::keyboardModifiers();
+int toModifiers(Qt::KeyboardModifiers keys) {
     return (keys & Qt::ControlModifier ? CommandKey : 0) | (keys & Qt::ShiftModifier ? ShiftKey : 0) |
            (keys & Qt::AltModifier ? OptionKey : 0);
+}
+
+int currentModifiers() {
+    return toModifiers(QGuiApplication::keyboardModifiers());
 }
 
 uint32_t TickCount() {

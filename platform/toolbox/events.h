@@ -5,13 +5,15 @@
 
 #include "platform/toolbox/geometry.h"
 
+#include <Qt>
 #include <functional>
 
 class QPoint;
 
 // Held while a key or a mouse button goes down. Stored modifier words use the same bits.
 enum Modifier { CommandKey = 0x0100, ShiftKey = 0x0200, OptionKey = 0x0800, RightButton = 0x1000 };
-int currentModifiers(); // Ctrl is the command key, Alt the option key
+int toModifiers(Qt::KeyboardModifiers keys); // Ctrl is the command key, Alt the option key
+int currentModifiers();
 
 uint32_t TickCount();       // 60 a second, counted from the program's start
 void Delay(uint32_t ticks); // handles nothing in the meantime but painting

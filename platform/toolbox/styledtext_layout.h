@@ -31,7 +31,6 @@ public:
     // All of the text is laid out again when one of these changes.
     void setWidth(int width, bool wrap);
     void setDefaultTab(double distance);
-    int width() const { return m_width; }
 
     void reset(); // everything may have changed
     void changed(int start, int removed, int added);

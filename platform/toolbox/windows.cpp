@@ -122,11 +122,7 @@ private:
     static Point16 point(const QPointF &p) {
         return {int16_t(std::floor(p.x())), int16_t(std::floor(p.y()))};
     }
-    static int modifiers(const QInputEvent *event) {
-        const Qt::KeyboardModifiers keys = event->modifiers();
-        return (keys & Qt::ControlModifier ? CommandKey : 0) | (keys & Qt::ShiftModifier ? ShiftKey : 0) |
-               (keys & Qt::AltModifier ? OptionKey : 0);
-    }
+    static int modifiers(const QInputEvent *event) { return toModifiers(event->modifiers()); }
     void press(QMouseEvent *event, int clicks) {
         const int right = event->button() == Qt::RightButton ? RightButton : 0;
         if (state->window.mouseDown)

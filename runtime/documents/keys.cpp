@@ -14,9 +14,7 @@ size_t serialSize(uint8_t first) {
     return size;
 }
 
-Bytes element(std::string_view bytes) {
-    return engine::element(bytes);
-}
+using engine::element;
 
 } // namespace
 

@@ -19,7 +19,7 @@ struct Check {
 
 int16_t nextWord(char *word, char *context, int32_t *contextOffset, int32_t *repetitions,
                  SPDialogRecord *record) {
-    QByteArray rest = toWindowsText(*current.text).mid(current.position);
+    QByteArray rest = toWindowsText(current.text->mid(current.position));
     int32_t passed = 0, start = 0, length = 0;
     bool found = current.find(rest.constData(), int32_t(rest.size()), &passed, &start, &length, record);
     record->wordCount += passed + found;
