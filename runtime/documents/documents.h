@@ -4,11 +4,25 @@
 //   keys.h       how keys are made, and what lies under which
 //   records.h    the stored records, field by field
 //   keylists.h   sorted lists of record keys, walked item by item
+//   answer.h     found, absent or failed
+//   action.h     one user action over all files that it touches; who hears of it
+//   questions.h  asking a person, or a test in its place
+//   document.h   open files
+//   value.h      values of fields
+//   fields.h     fields and their options
+//   relationships.h
 //
 // Nothing here knows a window.
 #pragma once
 
+#include "runtime/documents/action.h"
+#include "runtime/documents/answer.h"
+#include "runtime/documents/document.h"
+#include "runtime/documents/fields.h"
 #include "runtime/documents/keylists.h"
 #include "runtime/documents/keys.h"
+#include "runtime/documents/questions.h"
 #include "runtime/documents/records.h"
+#include "runtime/documents/relationships.h"
 #include "runtime/documents/slots.h"
+#include "runtime/documents/value.h"

@@ -1,0 +1,78 @@
+// One user action on data: all its writes, in any number of files, or none of them.
+//
+//     Action action;
+//     if (Failure failure = setValue(cursor, field, value)) return failure; // all is as before
+//     return action.commit();
+//
+// Ask the user before it begins: no dialog and no event loop may run inside. Actions nest, and end in the reverse
+// order of their beginning; an inner one that is not committed takes back its own writes only. Observers hear of
+// the changes once the outermost one is committed.
+#pragma once
+
+#include "runtime/documents/answer.h"
+#include "runtime/documents/slots.h"
+
+#include <memory>
+#include <vector>
+
+namespace documents {
+
+class Document;
+
+struct Change {
+    enum Kind {
+        Field,    // a value of one record: key, field
+        Record,   // any values of a record
+        Added,    // a record
+        Deleted,  // a record
+        List,     // which records a list holds, or their order: key of the list
+        Layout,   // key of the layout
+        Items,    // value lists, relationships, scripts, privileges, definitions
+        TakenBack // an action was given up: whatever memory holds of the file may be wrong
+    };
+    Kind kind = Record;
+    int document = 0; // its id
+    Bytes key;
+    CatalogKey field;
+
+    bool operator==(const Change &) const = default;
+};
+
+// Hears what happens to open files. It only marks what is outdated: it must not read, write or ask there.
+class Observer {
+public:
+    Observer();
+    virtual ~Observer();
+    Observer(const Observer &) = delete;
+    Observer &operator=(const Observer &) = delete;
+
+    virtual void opened(Document &) {}
+    virtual void closing(Document &) {} // still open
+    virtual void changed(const std::vector<Change> &) {} // each change once
+};
+
+class Action {
+public:
+    Action();
+    ~Action(); // without commit() every file is as before, temporary ones too
+    Action(const Action &) = delete;
+    Action &operator=(const Action &) = delete;
+
+    static Action *current();    // the innermost one; null outside
+    void join(const FileSlot &slot); // writes to the slot's file belong to the action from now on
+    void note(Change change);    // for observers
+    Failure commit();
+
+private:
+    struct Part;
+    Action *m_outer;
+    std::vector<std::unique_ptr<Part>> m_parts;
+    std::vector<Change> m_changes;
+    bool m_committed = false;
+};
+
+// Told by whoever opens and closes files.
+void tellOpened(Document &document);
+void tellClosing(Document &document);
+
+} // namespace documents

@@ -1,0 +1,47 @@
+// What an operation on data answers: found, absent or failed.
+//
+//     Answer<FieldValue> value = getValue(cursor, field);
+//     if (value.failed()) return value.failure();
+//     if (value) use(*value);          // else there is none, which is no failure
+#pragma once
+
+#include "platform/toolbox/texts.h"
+#include "runtime/documents/keys.h"
+
+#include <optional>
+#include <utility>
+
+namespace toolbox {}
+namespace documents {
+using namespace toolbox;
+
+// Why something did not work. The codes are those that alerts have texts for; a script sees them too.
+struct Failure {
+    int16_t code = 0; // 0: all went well. 1: the user stopped it
+    CatalogKey field; // that it is about, if any
+    Text about;       // a name for the message: of a file, a field, a value
+
+    explicit operator bool() const { return code != 0; }
+};
+
+template <class T> class Answer {
+public:
+    Answer() = default; // absent
+    Answer(T value) : m_value(std::move(value)) {}
+    Answer(Failure failure) : m_failure(std::move(failure)) {}
+
+    explicit operator bool() const { return m_value.has_value(); } // found
+    bool failed() const { return bool(m_failure); }
+    const Failure &failure() const { return m_failure; }
+    T &operator*() { return *m_value; }
+    const T &operator*() const { return *m_value; }
+    T *operator->() { return &*m_value; }
+    const T *operator->() const { return &*m_value; }
+    T valueOr(T other) const { return m_value ? *m_value : std::move(other); }
+
+private:
+    std::optional<T> m_value;
+    Failure m_failure;
+};
+
+} // namespace documents

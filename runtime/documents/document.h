@@ -1,0 +1,92 @@
+// An open solution file, with or without a window.
+//
+//     Answer<Document *> file = openDocument(path);
+//     ...
+//     closeDocument(**file);
+#pragma once
+
+#include "platform/toolbox/locale.h"
+#include "runtime/documents/action.h"
+
+#include <any>
+#include <functional>
+#include <memory>
+#include <string>
+#include <typeindex>
+#include <vector>
+
+namespace documents {
+
+// The current password's rights, as stored in its entry.
+enum Privilege : uint16_t {
+    PrivilegeOpen = 0x0001,
+    PrivilegeEditRecords = 0x0002,
+    PrivilegePrint = 0x0004,
+    PrivilegeDesignLayouts = 0x0008,
+    PrivilegeFullAccess = 0x0010,
+    PrivilegeCreateRecords = 0x0020,
+    PrivilegeDeleteRecords = 0x0040,
+    PrivilegeScripts = 0x0080,
+    PrivilegeValidationOverride = 0x0100,
+    PrivilegeExport = 0x0200,
+    PrivilegeDefineValueLists = 0x0400,
+    PrivilegeLimitedMenus = 0x0800,
+    PrivilegeMinimalMenus = 0x1000,
+    AllPrivileges = 2047
+};
+
+class Document {
+public:
+    ~Document();
+    Document(const Document &) = delete;
+    Document &operator=(const Document &) = delete;
+
+    int id() const;          // keep this across event loops; never given twice
+    std::string path() const;
+    Text title() const;      // the file's name without its extension
+    bool readOnly() const;
+
+    // Places at the root of the file. Each call gives a slot of its own.
+    FileSlot read() const;
+    FileSlot write();     // joins the current Action; there must be one
+    FileSlot temporary(); // edit copies, related lists; gone when the file closes. Joins too, if there is one
+    FileSlot lists();     // found set, requests, sorted order: the file, or the temporary one when it is read-only
+
+    const IntlFormats &formats() const; // of the file's values
+    const IntlNames &names() const;
+    uint16_t privileges() const;
+    bool may(Privilege privilege) const { return privileges() & (privilege | PrivilegeFullAccess); }
+    Text userName() const;
+
+    // Fonts are stored by numbers of the file's own table.
+    int16_t localFont(int16_t stored) const;
+    int16_t storedFont(int16_t local); // enters a new one; in an Action
+
+    // What a higher folder keeps for this file: made at first use with T(Document &), gone before the file closes.
+    template <class T> T &state() {
+        auto &held = stateOf(typeid(T));
+        if (!held) held = std::make_shared<T>(*this);
+        return *static_cast<T *>(held.get());
+    }
+
+private:
+    friend class Files;
+    struct Data;
+    Document();
+    std::shared_ptr<void> &stateOf(std::type_index type);
+    std::unique_ptr<Data> d;
+};
+
+struct OpenOptions {
+    bool readOnly = false;
+    std::optional<Text> password;  // none: the file's own way, which may ask
+    Document *origin = nullptr;    // the file that needs this one as a related file
+};
+// A file that is open already is answered as it is. Asks for a password, and for a related file that is missing.
+Answer<Document *> openDocument(const std::string &path, const OpenOptions &options = {});
+Answer<Document *> createDocument(const std::string &path); // a new file without fields
+Failure closeDocument(Document &document);                  // reports what the disk did not take
+Document *documentById(int id);                             // null when it has been closed
+const std::vector<Document *> &openDocuments();             // in the order of opening
+
+} // namespace documents

@@ -1,0 +1,30 @@
+// The value of a field, in the one form that the runtime passes around: from the file, through formulas and the
+// record layer, to the screen and back.
+#pragma once
+
+#include "platform/toolbox/locale.h"
+#include "platform/toolbox/styledtext.h"
+#include "runtime/documents/answer.h"
+
+namespace documents {
+
+class Document;
+
+// Always as its file stores it: numbers, dates and times in the file's formats, fonts by the file's numbers, sizes
+// in points. A container's text is the key of its item.
+struct FieldValue {
+    DataType type = TextType;
+    StyledText text;
+    Document *home = nullptr; // whose formats, fonts and items these are; null: the program's own formats
+
+    bool isEmpty() const { return text.text.empty(); }
+};
+
+// The value as another file stores it. Items are not copied: that needs an Action, see items.h.
+FieldValue inFile(const FieldValue &value, Document &target);
+
+// Stored below a data key of a record: the text, and its styles and paragraphs where it has some.
+Answer<FieldValue> readValue(Document &home, FileSlot &slot, std::string_view dataKey, DataType type);
+Failure writeValue(FileSlot &slot, std::string_view dataKey, const FieldValue &value); // an empty one is removed
+
+} // namespace documents
