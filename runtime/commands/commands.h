@@ -1,0 +1,62 @@
+// All commands in one table, for menus, keys, buttons and scripts alike.
+//
+//     const CommandRow rows[] = {{{4, 5}, Needs::Window | Needs::Browse, Leave::Record, nullptr, newRecord}};
+//     addCommands(rows);
+//
+// A command is a menu's number and an item's: the texts and keys stand in the menus' resources. Each folder above
+// this one adds its own rows.
+#pragma once
+
+#include "runtime/windows/windows.h"
+
+#include <span>
+
+namespace commands {
+using namespace windows;
+
+struct CommandCall {
+    DocumentWindow *window = nullptr; // the front one, or the script's
+    bool ask = true;                  // dialogs and confirmations; scripts may switch them off
+    uint32_t options = 0;             // of the step
+    Bytes settings;                   // stored with the step: a sort order, find requests, a formula
+    std::string file;                 // named by the step
+    int item = 0;                     // for menus whose items are made at run time
+};
+
+namespace Needs {
+enum : uint32_t {
+    Nothing = 0,
+    Window = 1,
+    Record = 2, // there is a current one
+    Browse = 4,
+    Find = 8,      // with Browse: either of them
+    Writable = 16, // the file
+    Field = 32,    // being edited
+    Text = 64,     // in it
+    Selection = 128,
+    EditRecords = 256, // the password's rights
+    CreateRecords = 512,
+    DeleteRecords = 1024
+};
+}
+
+struct CommandRow {
+    Command command; // item 0: every item of the menu that has no row of its own
+    uint32_t needs = Needs::Nothing;
+    Leave leave = Leave::Record;                       // done before it runs; refused, it does not run
+    bool (*enabled)(const CommandCall &) = nullptr;    // beyond what it needs
+    Failure (*run)(CommandCall &) = nullptr;
+    bool (*checked)(const CommandCall &) = nullptr;
+};
+void addCommands(std::span<const CommandRow> rows);
+const CommandRow *findCommand(Command command);
+
+bool isEnabled(Command command, const CommandCall &call);
+// 3 when it is not available now. Reports nothing: menus do, scripts keep the code.
+Failure perform(Command command, CommandCall &call);
+
+// Connects menus and keys: enables, checks and runs them for the front window.
+void installMenus();
+void adjustMenus();
+
+} // namespace commands
