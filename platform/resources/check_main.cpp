@@ -9,6 +9,8 @@
 #include <functional>
 #include <iostream>
 
+using namespace resources;
+
 // Calls with plain numbers, such as GetIndString(26, 3); others are known at run time only.
 static void checkSources(const QString &folder, std::vector<std::string> &mistakes) {
     const Store &store = Store::get();

@@ -7,6 +7,8 @@
 #include <QSvgRenderer>
 #include <cmath>
 
+namespace resources {
+
 namespace {
 
 template <class Map, class Key> const typename Map::mapped_type *find(const Map &map, const Key &key) {
@@ -122,3 +124,5 @@ void InitCursorTable() {
         if (!frames.empty()) SetCursorFrames(kind, frames);
     }
 }
+
+} // namespace resources

@@ -14,6 +14,9 @@
 #include <string>
 #include <vector>
 
+namespace resources {
+using namespace toolbox;
+
 // ---- Texts. What does not exist is empty.
 Text GetIndString(int list, int item); // items from 1
 int CountIndStrings(int list);         // the highest item
@@ -60,3 +63,5 @@ QCursor GetCursor(int id); // the arrow when there is none
 // Gives the pointers of cursors.h that are not the system's their pictures: kind k has those from 1000 + 100
 // k on.
 void InitCursorTable();
+
+} // namespace resources

@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace resources;
+
 TEST(Resources, FilesAreCompiledIn) {
     EXPECT_EQ(GetString(2075), "Preferences");
     EXPECT_EQ(GetIndString(0, 10), "Altra: ") << "blanks at the end count";

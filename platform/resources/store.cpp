@@ -5,6 +5,8 @@
 #include <QKeySequence>
 #include <functional>
 
+namespace resources {
+
 namespace {
 
 // The words of a line; texts in quotes may hold blanks, \" and \n (a line end).
@@ -281,3 +283,5 @@ const Store &Store::get() {
     }();
     return store;
 }
+
+} // namespace resources

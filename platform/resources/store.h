@@ -6,6 +6,9 @@
 #include <QPoint>
 #include <map>
 
+namespace resources {
+using namespace toolbox;
+
 struct MenuEntry {
     int number = 0; // 0: a separator
     QString text;
@@ -34,3 +37,5 @@ struct Store {
 
     static const Store &get(); // all files that are compiled in
 };
+
+} // namespace resources

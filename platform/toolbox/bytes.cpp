@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace toolbox {
+
 void ByteReader::seek(size_t position) {
     if (position > m_bytes.size()) {
         m_ok = false;
@@ -64,3 +66,5 @@ ByteWriter &ByteWriter::pstr(std::string_view text, size_t width) {
     text = text.substr(0, std::min<size_t>(width - 1, 255));
     return pstr(text).zeros(width - 1 - text.size());
 }
+
+} // namespace toolbox

@@ -9,6 +9,8 @@
 #include <string>
 #include <string_view>
 
+namespace toolbox {
+
 using Bytes = std::string; // the same type as texts, keys and data of a solution file
 
 class ByteReader {
@@ -61,3 +63,5 @@ private:
 
     Bytes m_bytes;
 };
+
+} // namespace toolbox

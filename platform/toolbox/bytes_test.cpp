@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace toolbox;
+
 namespace {
 
 TEST(Bytes, MostSignificantByteFirst) {

@@ -8,6 +8,8 @@
 #include <cmath>
 #include <vector>
 
+namespace toolbox {
+
 QRect toQRect(const Rect16 &r) {
     return {r.left, r.top, r.width(), r.height()};
 }
@@ -421,7 +423,7 @@ int Canvas::stringWidth(QStringView text) const {
     return int(std::ceil(textWidth(d->now.text, text)));
 }
 FontInfo Canvas::fontInfo() const {
-    return ::fontInfo(d->now.text);
+    return toolbox::fontInfo(d->now.text);
 }
 
 void Canvas::drawString(QStringView text) {
@@ -547,3 +549,5 @@ QPainter &Canvas::painter() {
     d->stale = true;
     return p;
 }
+
+} // namespace toolbox

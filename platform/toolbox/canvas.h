@@ -26,6 +26,8 @@
 class QPainter;
 class QPaintDevice;
 
+namespace toolbox {
+
 using Colour = uint32_t; // 0x00BBGGRR, the form that is stored
 constexpr Colour Black = 0, White = 0xFFFFFF;
 QColor toQColor(Colour colour);
@@ -230,3 +232,5 @@ public:
 private:
     Canvas &canvas;
 };
+
+} // namespace toolbox

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <gtest/gtest.h>
 
+using namespace toolbox;
+
 namespace {
 
 // The smallest rectangle around all dots that are not white.

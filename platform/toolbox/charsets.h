@@ -1,6 +1,8 @@
 // Characters of the upper half of each character set the program knows; the lower half is ASCII.
 #pragma once
 
+namespace toolbox {
+
 // clang-format off
 // Euro sign at 0xDB; one code (0xF0) has no public character.
 constexpr char16_t InternalCharacters[128] = {
@@ -56,3 +58,5 @@ constexpr char16_t DosCharacters[128] = {
     0x00B0, 0x00A8, 0x00B7, 0x00B9, 0x00B3, 0x00B2, 0x25A0, 0x00A0,
 };
 // clang-format on
+
+} // namespace toolbox

@@ -12,6 +12,8 @@
 #include <QWidget>
 #include <algorithm>
 
+namespace toolbox {
+
 namespace {
 
 const char *const pictureTypes[] = {"PTFR", "GIFf", "JPEG", "PICT", "BIT "}; // the best one first
@@ -221,3 +223,5 @@ void SetDropTarget(Window &window, DropTarget target) {
     delete window.widget()->findChild<QObject *>("dropFilter", Qt::FindDirectChildrenOnly);
     new DropFilter(window.widget(), std::move(target));
 }
+
+} // namespace toolbox

@@ -16,6 +16,9 @@
 
 class QMimeData;
 class QWidget;
+
+namespace toolbox {
+
 class Window;
 
 class Parts {
@@ -60,3 +63,5 @@ struct DropTarget {
     std::function<DragAction(const Parts &, Point16, int modifiers, int allowed)> drop;
 };
 void SetDropTarget(Window &window, DropTarget target);
+
+} // namespace toolbox

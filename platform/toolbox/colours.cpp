@@ -3,6 +3,8 @@
 #include <QColor>
 #include <cmath>
 
+namespace toolbox {
+
 namespace {
 
 constexpr Colour pack(int red, int green, int blue) {
@@ -95,3 +97,5 @@ bool SetForeColourWithContrast(Canvas &canvas, Colour colour, int pattern) {
     canvas.backColor(pattern > 2 || dark ? White : Black);
     return true;
 }
+
+} // namespace toolbox

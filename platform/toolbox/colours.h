@@ -3,6 +3,8 @@
 
 #include "platform/toolbox/canvas.h"
 
+namespace toolbox {
+
 // The palette: 88 colours in rows of 11. Positions count from 1, as menus show them.
 constexpr int PaletteColours = 88, PaletteColumns = 11;
 Colour PaletteColourAt(int position);    // a dark gray beyond the end
@@ -16,3 +18,5 @@ bool IsDarkColour(Colour colour); // black is nearer than white to the eye
 // with. False when nothing would be seen, on paper without colours: then draw with the white pattern.
 bool SetDrawColor(Canvas &canvas, Colour colour, int pattern);
 bool SetForeColourWithContrast(Canvas &canvas, Colour colour, int pattern);
+
+} // namespace toolbox

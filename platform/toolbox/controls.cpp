@@ -5,6 +5,8 @@
 #include <QPalette>
 #include <QWidget>
 
+namespace toolbox {
+
 namespace {
 
 constexpr int ArrowSize = 15, BoxSize = 13, Gap = 4;
@@ -183,3 +185,5 @@ void DrawSeparator3D(Canvas &canvas, int h, int v, int length, bool vertical) {
     };
     DrawEdge3D(canvas, vertical ? at(h, v, h + 2, v + length) : at(h, v, h + length, v + 2), true);
 }
+
+} // namespace toolbox

@@ -4,6 +4,8 @@
 #include "platform/toolbox/menus.h"
 #include "platform/toolbox/windows.h"
 
+namespace toolbox {
+
 struct Control {
     enum Kind { PushButton = 1, PopupButton = 2, PopupList = 3, CheckBox = 4, Box = 5 };
     Kind kind = PushButton;
@@ -30,3 +32,5 @@ struct ButtonColours {
     Colour face, highlight, shadow, text;
 };
 ButtonColours GetButtonColours(); // of the user's desktop, as they are now
+
+} // namespace toolbox

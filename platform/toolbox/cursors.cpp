@@ -5,6 +5,8 @@
 #include <QWidget>
 #include <map>
 
+namespace toolbox {
+
 namespace {
 
 struct Entry {
@@ -102,3 +104,5 @@ void CursorIdle() {
     frameTick = now;
     apply();
 }
+
+} // namespace toolbox

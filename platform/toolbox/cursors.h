@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <vector>
 
+namespace toolbox {
+
 enum CursorKind {
     ArrowCursor = 0,
     TextCursor = 1,
@@ -24,3 +26,5 @@ void CursorPop();
 void CursorSetKind(int kind); // replaces the top
 int CursorTopKind();
 void CursorIdle(); // delayed pointers appear, those with several pictures move. UserAbortRequested calls it
+
+} // namespace toolbox

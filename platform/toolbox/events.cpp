@@ -12,6 +12,8 @@
 #include <memory>
 #include <vector>
 
+namespace toolbox {
+
 namespace {
 
 // Sees every event of the program first and remembers what the calls of this file ask for.
@@ -203,3 +205,5 @@ bool isPolling() {
 void SysBeep() {
     QApplication::beep();
 }
+
+} // namespace toolbox

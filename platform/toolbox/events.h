@@ -10,6 +10,8 @@
 
 class QPoint;
 
+namespace toolbox {
+
 // Held while a key or a mouse button goes down. Stored modifier words use the same bits.
 enum Modifier { CommandKey = 0x0100, ShiftKey = 0x0200, OptionKey = 0x0800, RightButton = 0x1000 };
 int toModifiers(Qt::KeyboardModifiers keys); // Ctrl is the command key, Alt the option key
@@ -36,3 +38,5 @@ bool UserAbortRequested();
 bool isPolling(); // within UserAbortRequested or Delay: not the time to start anything
 
 void SysBeep();
+
+} // namespace toolbox

@@ -7,6 +7,8 @@
 #include <QGridLayout>
 #include <QLabel>
 
+namespace toolbox {
+
 std::function<bool(FileRequest &)> answerStdFile;
 
 static int dialogsUp = 0;
@@ -100,3 +102,5 @@ bool StdFile(FileRequest &request) {
     if (chosen) dialog.answer(request);
     return chosen;
 }
+
+} // namespace toolbox

@@ -5,6 +5,8 @@
 #include <functional>
 #include <vector>
 
+namespace toolbox {
+
 struct FileRequest {
     struct Type {
         QString description, patterns; // "Testo", "*.txt *.tab"
@@ -31,3 +33,5 @@ bool IsStdFileUp();
 
 // For tests and scripts: answers instead of the dialog while it is set.
 extern std::function<bool(FileRequest &)> answerStdFile;
+
+} // namespace toolbox

@@ -3,6 +3,8 @@
 #include <QFontDatabase>
 #include <vector>
 
+namespace toolbox {
+
 namespace {
 
 std::vector<QString> &names() {
@@ -37,3 +39,5 @@ QStringList installedFonts() {
     families.sort(Qt::CaseInsensitive);
     return families;
 }
+
+} // namespace toolbox

@@ -5,6 +5,8 @@
 #include <QString>
 #include <QStringList>
 
+namespace toolbox {
+
 constexpr int16_t SystemFont = 0, ApplicationFont = 1;
 
 // The number of a font, the same for every call with this name; names differing in case only are one font.
@@ -13,3 +15,5 @@ int16_t fontNumber(const QString &name);
 QString fontName(int16_t number); // empty for a number never given
 bool isFontInstalled(int16_t number);
 QStringList installedFonts(); // in alphabetical order, without the system's internal ones
+
+} // namespace toolbox

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstdint>
 
+namespace toolbox {
+
 struct Point16 {
     int16_t h = 0, v = 0;
 
@@ -70,3 +72,5 @@ constexpr Rect16 RotateRectQuarter(Rect16 r, int angle, Rect16 frame = {}) {
     return offsetRect(turned, around.right - (r.top - frame.top) - turned.right,
                       around.top + (r.left - frame.left) - turned.top);
 }
+
+} // namespace toolbox

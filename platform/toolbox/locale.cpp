@@ -8,6 +8,8 @@
 #include <cmath>
 #include <vector>
 
+namespace toolbox {
+
 // Records ------------------------------------------------------------------------------------------------
 
 Bytes IntlFormats::toRecord() const {
@@ -538,3 +540,5 @@ Text SecondsToTypedText(DataType type, int64_t clock, const IntlFormats &formats
 Text CurrentDateTimeText(DataType type, const IntlFormats &formats) {
     return SecondsToTypedText(type, GetDateTime(), formats);
 }
+
+} // namespace toolbox

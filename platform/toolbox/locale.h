@@ -10,6 +10,8 @@
 #include <array>
 #include <cstdint>
 
+namespace toolbox {
+
 // Data types of fields and values, as stored.
 enum DataType { TextType = 1, NumberType = 2, DateType = 3, TimeType = 4, ContainerType = 5 };
 enum DateOrder {
@@ -123,3 +125,5 @@ int64_t GetDateTime();
 int32_t SecondsToTypedValue(DataType type, int64_t clock); // day number or seconds of the day, else 0
 Text SecondsToTypedText(DataType type, int64_t clock, const IntlFormats &formats);
 Text CurrentDateTimeText(DataType type, const IntlFormats &formats);
+
+} // namespace toolbox

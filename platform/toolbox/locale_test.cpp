@@ -8,6 +8,8 @@
 
 #include <limits>
 
+using namespace toolbox;
+
 namespace {
 
 IntlFormats american() {

@@ -14,6 +14,8 @@
 #include <algorithm>
 #include <map>
 
+namespace toolbox {
+
 std::function<void(Command, bool)> Menus::chosen;
 std::function<void()> Menus::opening;
 
@@ -319,3 +321,5 @@ Command PopUpMenuSelect(Menu &menu, const QPoint &at, int current) {
     popUpChoice = before;
     return choice;
 }
+
+} // namespace toolbox

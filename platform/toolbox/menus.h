@@ -14,6 +14,8 @@ class QMenuBar;
 class QPoint;
 class QWidget;
 
+namespace toolbox {
+
 class Menu {
 public:
     Menu(int id, const QString &title);
@@ -89,3 +91,5 @@ public:
 // Shows a menu at a place on the screen, with `current` under the pointer, until something has been chosen.
 // Does not call Menus::chosen.
 Command PopUpMenuSelect(Menu &menu, const QPoint &at, int current = 0);
+
+} // namespace toolbox

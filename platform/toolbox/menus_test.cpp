@@ -9,6 +9,8 @@
 #include <QtTest>
 #include <gtest/gtest.h>
 
+using namespace toolbox;
+
 namespace {
 
 class MenuBar : public testing::Test {

@@ -7,6 +7,8 @@
 #include <cmath>
 #include <limits>
 
+namespace toolbox {
+
 namespace {
 
 constexpr int Directions[] = {FE_TONEAREST, FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO};
@@ -178,3 +180,5 @@ double RandomX(double &seed) {
     seed = std::fmod(state * 16807, modulus);
     return seed;
 }
+
+} // namespace toolbox

@@ -5,6 +5,8 @@
 
 #include <cstdint>
 
+namespace toolbox {
+
 // Direction in which RInt and Num2Str round; the numbers are those that formulas and records use.
 enum Rounding { ToNearest = 0, Upward = 1, Downward = 2, TowardZero = 3 };
 Rounding GetRound();
@@ -45,3 +47,5 @@ double Compound(double rate, double periods); // (1 + rate) raised to periods
 double Annuity(double rate, double periods);  // present value of that many payments of 1
 // Next number of a sequence between 1 and 2147483646; also becomes the new seed.
 double RandomX(double &seed);
+
+} // namespace toolbox

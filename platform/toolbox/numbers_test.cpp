@@ -8,6 +8,8 @@
 #include <filesystem>
 #include <limits>
 
+using namespace toolbox;
+
 namespace {
 
 constexpr double Infinite = std::numeric_limits<double>::infinity();

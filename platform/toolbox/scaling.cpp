@@ -1,5 +1,7 @@
 #include "platform/toolbox/scaling.h"
 
+namespace toolbox {
+
 namespace {
 
 // value * factor / divisor rounded to nearest, halves away from zero.
@@ -58,3 +60,5 @@ double Scaling::docToDeviceExact(double value) const {
 double Scaling::deviceToDocExact(double value) const {
     return zoom == 0 ? 0 : value * 72 / resolution * 100 / zoom;
 }
+
+} // namespace toolbox

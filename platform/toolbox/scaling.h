@@ -3,6 +3,8 @@
 
 #include "platform/toolbox/geometry.h"
 
+namespace toolbox {
+
 struct Scaling {
     int zoom = 100;      // percent
     int resolution = 72; // the screen's dots per inch when they count; 72 for paper and previews
@@ -18,3 +20,5 @@ struct Scaling {
     double docToDeviceExact(double value) const;
     double deviceToDocExact(double value) const;
 };
+
+} // namespace toolbox

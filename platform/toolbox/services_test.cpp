@@ -23,6 +23,8 @@
 #include <gtest/gtest.h>
 #include <set>
 
+using namespace toolbox;
+
 TEST(Colours, ThePaletteHoldsEachColourOnceAndFindsIt) {
     std::set<Colour> seen;
     for (int position = 1; position <= PaletteColours; ++position) {

@@ -17,6 +17,8 @@
 #include <memory>
 #include <optional>
 
+namespace toolbox {
+
 namespace {
 
 constexpr int16_t UserCancelled = -128;
@@ -190,3 +192,5 @@ int16_t WaveToSnd(const Bytes &wave, Bytes &sound) {
 int16_t SndToWave(const Bytes &sound, Bytes &wave) {
     return WaveToSnd(sound, wave);
 }
+
+} // namespace toolbox

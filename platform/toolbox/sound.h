@@ -5,6 +5,8 @@
 
 class QWidget;
 
+namespace toolbox {
+
 // Results of the calls below
 constexpr int16_t NoSoundHardware = -201, NoSound = -204; // NoSound: these bytes hold none that can be played
 
@@ -19,3 +21,5 @@ int16_t SndRecord(QWidget *owner, Bytes &sound);
 
 int16_t WaveToSnd(const Bytes &wave, Bytes &sound);
 int16_t SndToWave(const Bytes &sound, Bytes &wave);
+
+} // namespace toolbox

@@ -1,6 +1,8 @@
 // Text, selection and formats of an edit record.
 #include "platform/toolbox/styledtext_state.h"
 
+namespace toolbox {
+
 EditRecord::EditRecord(const Rect16 &view) : d(std::make_unique<State>(*this, view)) {
     d->firstHeight = view.height();
 }
@@ -345,3 +347,5 @@ void EditRecord::QTESetVertJust(int justification, bool draw) {
 int EditRecord::QTEGetVertJust() const {
     return d->verticalJustification;
 }
+
+} // namespace toolbox

@@ -20,6 +20,8 @@
 #include <memory>
 #include <vector>
 
+namespace toolbox {
+
 constexpr int EndOfText = 64000;
 
 using Fixed = int32_t; // 16 bits before and 16 bits behind the point
@@ -330,3 +332,5 @@ private:
     struct State;
     std::unique_ptr<State> d;
 };
+
+} // namespace toolbox

@@ -5,6 +5,8 @@
 #include <QApplication>
 #include <benchmark/benchmark.h>
 
+using namespace toolbox;
+
 namespace {
 
 constexpr int Short = 2000; // fills the view, so that both draw and scroll alike

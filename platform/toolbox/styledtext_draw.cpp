@@ -3,6 +3,8 @@
 
 #include <cmath>
 
+namespace toolbox {
+
 namespace {
 
 int16_t toInt16(int value) {
@@ -441,3 +443,5 @@ bool EditRecord::hasCustomMargin() const {
         return QTEEqualParaStyle(run.style, {}, ParaIndents) != ParaIndents;
     });
 }
+
+} // namespace toolbox

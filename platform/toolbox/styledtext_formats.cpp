@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+namespace toolbox {
+
 RgbColour toRgb(Colour colour) {
     const auto part = [&](int shift) { return uint16_t((colour >> shift & 0xFF) * 0x101); };
     return {part(0), part(8), part(16)};
@@ -242,3 +244,5 @@ bool QTESwapParaScrap(std::string_view stored, ParaRuns &scrap) {
     scrap = std::move(read);
     return true;
 }
+
+} // namespace toolbox

@@ -5,6 +5,8 @@
 #include <QGuiApplication>
 #include <QStyleHints>
 
+namespace toolbox {
+
 namespace {
 
 constexpr uint8_t Backspace = 8, Clear = 0x1B, Left = 0x1C, Right = 0x1D, Up = 0x1E, Down = 0x1F,
@@ -239,3 +241,5 @@ Text EditRecord::QTEGetURLText() const {
         if (lower.starts_with(beginning) && lower.size() > beginning.size()) return address;
     return {};
 }
+
+} // namespace toolbox

@@ -3,6 +3,8 @@
 #include <cmath>
 #include <unordered_map>
 
+namespace toolbox {
+
 // ---- Fonts
 
 TextStyle characterStyle(const TextStyle &style, std::string_view text, size_t position) {
@@ -277,3 +279,5 @@ int TextLayout::lineAtHeight(int y) const {
                                        [](int height, const Line &line) { return height < line.top; });
     return next == m_lines.begin() ? 0 : int(next - m_lines.begin()) - 1;
 }
+
+} // namespace toolbox

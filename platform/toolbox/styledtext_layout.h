@@ -6,6 +6,8 @@
 
 #include <array>
 
+namespace toolbox {
+
 // Widths and heights of one font's characters, measured once.
 struct FontTable {
     std::array<double, 256> widths{};
@@ -65,3 +67,5 @@ private:
     bool m_all = true, m_dirty = false;
     int m_from = 0, m_to = 0, m_by = 0;
 };
+
+} // namespace toolbox

@@ -1,5 +1,7 @@
 #include "platform/toolbox/styledtext_model.h"
 
+namespace toolbox {
+
 namespace {
 
 template <class Run> void shift(std::vector<Run> &runs, size_t from, int by) {
@@ -175,3 +177,5 @@ std::pair<int, int> StyledModel::restyleParagraphs(int start, int end,
 void StyledModel::setEmptyStyle(const CharStyle &style) {
     m_styles = {{0, style}};
 }
+
+} // namespace toolbox

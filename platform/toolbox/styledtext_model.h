@@ -5,6 +5,8 @@
 
 #include <algorithm>
 
+namespace toolbox {
+
 // The run that holds a position.
 template <class Run> size_t runIndex(const std::vector<Run> &runs, int position) {
     const auto next = std::upper_bound(runs.begin(), runs.end(), position,
@@ -53,3 +55,5 @@ private:
     StyleRuns m_styles;
     ParaRuns m_paras; // every start starts a paragraph
 };
+
+} // namespace toolbox

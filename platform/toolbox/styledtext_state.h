@@ -10,6 +10,8 @@
 #include <QRect>
 #include <optional>
 
+namespace toolbox {
+
 // Where a line breaks within a word, one position has two places.
 struct Place {
     int position = 0;
@@ -104,3 +106,5 @@ struct EditRecord::State {
     void drawText(Canvas &canvas) const;
     void drawLine(Canvas &canvas, int line, int top, int right) const; // up to the right edge of what is seen
 };
+
+} // namespace toolbox

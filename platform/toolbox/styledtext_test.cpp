@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace toolbox;
+
 namespace {
 
 constexpr uint8_t Backspace = 8, Clear = 0x1B, Left = 0x1C, Right = 0x1D, Up = 0x1E, Down = 0x1F,

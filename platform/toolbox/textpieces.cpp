@@ -6,6 +6,8 @@
 #include <QPainter>
 #include <cmath>
 
+namespace toolbox {
+
 namespace {
 
 // One font with the widths of its characters, measured once.
@@ -152,3 +154,5 @@ void drawPieces(QPainter &painter, const TextStyle &style, QStringView text, QPo
         at.rx() += width;
     });
 }
+
+} // namespace toolbox

@@ -6,4 +6,8 @@
 class QColor;
 class QPointF;
 
+namespace toolbox {
+
 void drawPieces(QPainter &painter, const TextStyle &style, QStringView text, QPointF at, const QColor &ink);
+
+} // namespace toolbox

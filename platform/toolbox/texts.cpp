@@ -7,6 +7,8 @@
 #include <memory>
 #include <vector>
 
+namespace toolbox {
+
 namespace {
 
 // One character set: its characters, and for every character its code (0 where it has none).
@@ -351,3 +353,5 @@ bool LetterPairsToBytes(std::string_view text, Text &bytes, size_t size) {
     bytes = out;
     return true;
 }
+
+} // namespace toolbox

@@ -12,6 +12,8 @@
 #include <string_view>
 #include <utility>
 
+namespace toolbox {
+
 using Text = std::string;
 
 // Characters of the internal set that have a meaning to the program.
@@ -80,3 +82,5 @@ FoundLine FindLine(std::string_view line, Text &text, bool remove = false);
 Text BytesToLetterPairs(std::string_view bytes);
 // False, and `bytes` unchanged, for a text that is no such writing or holds more than `size` bytes.
 bool LetterPairsToBytes(std::string_view text, Text &bytes, size_t size);
+
+} // namespace toolbox

@@ -4,6 +4,8 @@
 
 #include <set>
 
+using namespace toolbox;
+
 namespace {
 
 Text operator""_t(const char *utf8, size_t length) {

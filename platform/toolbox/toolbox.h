@@ -21,4 +21,9 @@
 //
 // Settings are read and written through platform/profile; texts, dialogs and menus come from
 // platform/resources.
+//
+// All of it stands in namespace toolbox. A folder above takes it in its own namespace, in its headers:
+//     namespace documents {
+//     using namespace toolbox;
+// The next one does the same with `documents`, and so sees both.
 #pragma once

@@ -12,6 +12,8 @@
 #include <QTimer>
 #include <algorithm>
 
+namespace toolbox {
+
 static std::vector<Window *> windows;
 
 struct Window::State {
@@ -368,3 +370,5 @@ int32_t ScrollBar::maximum() const {
 QWidget *ScrollBar::widget() const {
     return d->bar;
 }
+
+} // namespace toolbox

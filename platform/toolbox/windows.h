@@ -9,6 +9,8 @@
 
 class QWidget;
 
+namespace toolbox {
+
 enum class WindowKind : int16_t { DialogPort = 2, Document = 8, Palette = 9, FloatingPalette = 10 };
 
 struct MousePress {
@@ -107,3 +109,5 @@ private:
     struct State;
     std::unique_ptr<State> d;
 };
+
+} // namespace toolbox

@@ -11,6 +11,8 @@
 #include <QtTest>
 #include <gtest/gtest.h>
 
+using namespace toolbox;
+
 namespace {
 
 class Windows : public testing::Test {

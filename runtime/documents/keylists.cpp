@@ -2,6 +2,8 @@
 
 #include "runtime/documents/keys.h"
 
+namespace documents {
+
 namespace {
 
 constexpr int DeepestLevel = 1000; // far beyond any sort; a damaged tree may lead in circles
@@ -216,3 +218,5 @@ bool KeyListRestore(FileSlot &slot, std::string_view root, KeyList &list, const 
 bool KeyListPutItem(FileSlot &slot, std::string_view root, const KeyListState &state, std::string_view item) {
     return DBPutKey(slot, Bytes(root) + state.page + state.entry + Bytes(item));
 }
+
+} // namespace documents

@@ -13,6 +13,9 @@
 
 #include "runtime/documents/slots.h"
 
+namespace documents {
+using namespace toolbox;
+
 struct KeyList {
     FileSlot pages, entries,
         items;         // on the pages, on the current page's entries, on the current entry's items
@@ -52,3 +55,5 @@ KeyListState GetKeyListState(const KeyList &list);
 bool KeyListRestore(FileSlot &slot, std::string_view root, KeyList &list, const KeyListState &state,
                     std::string_view item);
 bool KeyListPutItem(FileSlot &slot, std::string_view root, const KeyListState &state, std::string_view item);
+
+} // namespace documents

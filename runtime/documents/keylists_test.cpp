@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <random>
 
+using namespace documents;
+
 namespace {
 
 const Bytes Root = Key({SortedList});

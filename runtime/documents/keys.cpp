@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+namespace documents {
+
 namespace {
 
 // Bytes of a serial key, told by its first byte: 0xxxxxxx 1, 10xxxxxx 2, 110xxxxx 3 and so on up to 8.
@@ -101,3 +103,5 @@ CatalogKey SplitCatalogKey(std::string_view key) {
 bool KeyGreaterIgnoringLengthByte(std::string_view a, std::string_view b) {
     return a.substr(std::min<size_t>(1, a.size())) > b.substr(std::min<size_t>(1, b.size()));
 }
+
+} // namespace documents

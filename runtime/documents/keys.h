@@ -10,6 +10,9 @@
 #include <cstdint>
 #include <initializer_list>
 
+namespace documents {
+using namespace toolbox;
+
 // Elements of one byte each.
 Bytes Key(std::initializer_list<int> codes);
 
@@ -82,3 +85,5 @@ CatalogKey SplitCatalogKey(std::string_view key);
 
 // Whether `a` sorts behind `b`, the length of the first element apart.
 bool KeyGreaterIgnoringLengthByte(std::string_view a, std::string_view b);
+
+} // namespace documents

@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace documents;
+
 namespace {
 
 TEST(Keys, NumbersShareTheElementOfTheSerialKey) {
@@ -11,8 +13,8 @@ TEST(Keys, NumbersShareTheElementOfTheSerialKey) {
         {1, ""}, {2, "\2"}, {127, "\x7F"}, {128, Bytes("\x80\0", 2)}, {300, "\x80\xAC"}, {32767, "\xFF\x7F"}};
     // The longest serial keys of each length, as the counter gives them.
     for (const Bytes &serial : {Bytes("\1\7"), Bytes("\2\x81\2"), Bytes("\3\xC0\0\1", 4),
-                               Bytes("\x8\xFE"
-                                     "1234567")}) {
+                                Bytes("\x8\xFE"
+                                      "1234567")}) {
         EXPECT_TRUE(IsValidKey(serial));
         for (const auto &[number, bytes] : numbers) {
             Bytes key = serial;

@@ -4,6 +4,8 @@
 
 #include <type_traits>
 
+namespace documents {
+
 namespace {
 
 // Both directions have the same operations, so that one description of a record serves both.
@@ -504,3 +506,5 @@ bool DBPrevIdKey(FileSlot &slot, uint16_t &id) {
     Bytes key;
     return DBPrevKey(slot, key) && idOf(key, id);
 }
+
+} // namespace documents

@@ -18,6 +18,9 @@
 #include <array>
 #include <vector>
 
+namespace documents {
+using namespace toolbox;
+
 // Layouts --------------------------------------------------------------------------------------------------
 
 struct GraphicAttributes {  // 12 bytes
@@ -313,3 +316,5 @@ bool DBPutWordValue(FileSlot &slot, std::string_view key, uint16_t value);
 // Steps among keys that are 16-bit numbers. An element of another size ends them.
 bool DBNextIdKey(FileSlot &slot, uint16_t &id);
 bool DBPrevIdKey(FileSlot &slot, uint16_t &id);
+
+} // namespace documents

@@ -6,6 +6,8 @@
 
 #include <cstdlib>
 
+using namespace documents;
+
 namespace {
 
 template <class... Records> void readOne(uint8_t kind, std::string_view stored) {

@@ -8,6 +8,8 @@
 #include <cstdlib>
 #include <random>
 
+using namespace documents;
+
 namespace {
 
 Bytes hex(const char *digits) {

@@ -4,6 +4,8 @@
 
 #include <chrono>
 
+namespace documents {
+
 namespace {
 
 using Clock = std::chrono::steady_clock;
@@ -344,3 +346,5 @@ void DBIdleFlush() {
         DBFlushBuffers();
     }
 }
+
+} // namespace documents

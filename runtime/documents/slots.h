@@ -18,6 +18,9 @@
 #include <functional>
 #include <memory>
 
+namespace documents {
+using namespace toolbox;
+
 using engine::Datum; // its bytes, or the mark of a large one
 
 class FileSlot;
@@ -134,3 +137,5 @@ DatabaseServices &databaseServices();
 void DBIdleTick();     // every keyed operation begins with it
 void DBIdleFlush();    // to be called whenever there is time; reports a failure
 bool DBFlushBuffers(); // everything written is on the disk then; reports a failure
+
+} // namespace documents

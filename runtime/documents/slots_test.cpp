@@ -9,6 +9,8 @@
 #include <fstream>
 #include <sys/resource.h>
 
+using namespace documents;
+
 namespace {
 
 TEST(Slots, DataOfEverySize) {

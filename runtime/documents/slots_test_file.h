@@ -5,6 +5,8 @@
 
 #include <QTemporaryDir>
 
+namespace documents {
+
 struct SlotTestFile {
     SlotTestFile() { DBCreateFile(slot, path(), "1.0"); }
     std::string path(const char *name = "file.tbp") const { return folder.filePath(name).toStdString(); }
@@ -12,3 +14,5 @@ struct SlotTestFile {
     QTemporaryDir folder;
     FileSlot slot;
 };
+
+} // namespace documents

@@ -4,6 +4,9 @@
 #include "platform/toolbox/controls.h"
 #include "platform/toolbox/fonts.h"
 
+namespace gallery {
+using namespace resources;
+
 namespace {
 
 Rect16 box(int left, int top, int width, int height) {
@@ -270,3 +273,5 @@ void drawGallery(Canvas &canvas) {
     drawColours(canvas, 430);
     drawStyledText(canvas, 544);
 }
+
+} // namespace gallery

@@ -4,9 +4,14 @@
 
 #include "platform/toolbox/styledtext.h"
 
+namespace gallery {
+using namespace toolbox;
+
 constexpr int GalleryWidth = 520, GalleryHeight = 770; // fits on A4
 
 void drawGallery(Canvas &canvas);
 
 // A text with fonts, sizes, colours, alignments, indents and tab stops.
 StyledText galleryText();
+
+} // namespace gallery

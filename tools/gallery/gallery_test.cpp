@@ -12,6 +12,8 @@
 #include <QtTest>
 #include <gtest/gtest.h>
 
+using namespace gallery;
+
 namespace {
 
 // Other versions of a font move single dots. So pictures are compared by the mean colour of squares, and a
@@ -36,7 +38,7 @@ double differentSquares(const QImage &a, const QImage &b, int side) {
     return double(different) / squares;
 }
 
-QImage gallery(double scale) {
+QImage picture(double scale) {
     Canvas canvas(QSize(GalleryWidth, GalleryHeight), scale);
     drawGallery(canvas);
     return canvas.image();
@@ -50,7 +52,7 @@ constexpr double Tolerated = 0.004;
 TEST(Gallery, LooksAsItDid) {
     for (const int percent : {100, 200}) {
         const QString name = QString("gallery-%1.png").arg(percent);
-        const QImage now = gallery(percent / 100.0), reference(SOURCE_DIR "/reference/" + name);
+        const QImage now = picture(percent / 100.0), reference(SOURCE_DIR "/reference/" + name);
         const double different = differentSquares(now, reference, 10 * percent / 100);
         EXPECT_LE(different, Tolerated) << QDir::temp().filePath(name).toStdString();
         if (different > Tolerated) now.save(QDir::temp().filePath(name));
@@ -58,7 +60,7 @@ TEST(Gallery, LooksAsItDid) {
 }
 
 TEST(Gallery, TheComparisonNoticesOneMissingPattern) {
-    const QImage whole = gallery(1);
+    const QImage whole = picture(1);
     QImage damaged = whole.copy();
     QPainter(&damaged).fillRect(QRect(36, 92, 28, 16), Qt::white);
     EXPECT_GT(differentSquares(whole, damaged, 10), Tolerated / 4);
@@ -79,7 +81,7 @@ TEST(Gallery, ThePageAgreesWithThePicture) {
                                              folder.filePath("page")}),
               0);
     const QImage page = QImage(folder.filePath("page.png")).copy(0, 0, 2 * GalleryWidth, 2 * GalleryHeight);
-    EXPECT_LE(differentSquares(page, gallery(2), 20), 0.02);
+    EXPECT_LE(differentSquares(page, picture(2), 20), 0.02);
 }
 
 TEST(GalleryWindow, TextIsTypedSelectedAndFormattedByKeysMouseAndMenus) {

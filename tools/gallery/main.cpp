@@ -8,6 +8,8 @@
 #include <QPainter>
 #include <QPdfWriter>
 
+using namespace gallery;
+
 static bool writePicture(const QString &file, double scale) {
     Canvas canvas(QSize(GalleryWidth, GalleryHeight), std::max(1.0, scale));
     drawGallery(canvas);

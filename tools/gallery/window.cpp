@@ -10,6 +10,9 @@
 #include <QTimer>
 #include <map>
 
+namespace gallery {
+using namespace resources;
+
 namespace {
 
 constexpr int BarWidth = 16, Margin = 8;
@@ -242,3 +245,5 @@ void GalleryFrame::setFace(int item) {
     style.text.face = faces.at(item);
     edit.QTESetStyle(StyleFace | StyleToggle, style);
 }
+
+} // namespace gallery

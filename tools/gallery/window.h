@@ -8,6 +8,9 @@
 
 class QMdiArea;
 
+namespace gallery {
+using namespace toolbox;
+
 // A frame like the runtime's: its menus, the gallery in one document window, a text to edit in another.
 class GalleryFrame : public QMainWindow {
 public:
@@ -34,3 +37,5 @@ private:
     void keepForUndo();
     void undo();
 };
+
+} // namespace gallery
