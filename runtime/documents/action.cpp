@@ -56,8 +56,14 @@ Action::~Action() {
         std::abort();
     }
     innermost = m_outer;
-    if (m_committed || m_parts.empty()) return;
+    if (m_committed) return;
+    const bool wrote = !m_parts.empty();
     while (!m_parts.empty()) m_parts.pop_back();
+    while (!m_undos.empty()) {
+        m_undos.back()();
+        m_undos.pop_back();
+    }
+    if (!wrote) return;
     std::vector<Change> taken;
     for (const Document *document : openDocuments()) taken.push_back({Change::TakenBack, document->id(), {}, {}});
     tellAll([&](Observer &observer) { observer.changed(taken); });
@@ -81,6 +87,10 @@ void Action::note(Change change) {
     if (!std::ranges::count(m_changes, change)) m_changes.push_back(std::move(change));
 }
 
+void Action::whenTakenBack(std::function<void()> undo) {
+    m_undos.push_back(std::move(undo));
+}
+
 Failure Action::commit() {
     while (!m_parts.empty()) { // the last one first: transactions on one file nest
         if (!m_parts.back()->transaction.commit()) return {EngineError(), {}, {}};
@@ -89,6 +99,7 @@ Failure Action::commit() {
     m_committed = true;
     if (m_outer) {
         for (Change &change : m_changes) m_outer->note(std::move(change));
+        std::ranges::move(m_undos, std::back_inserter(m_outer->m_undos));
     } else if (!m_changes.empty()) {
         tellAll([&](Observer &observer) { observer.changed(m_changes); });
     }

@@ -12,6 +12,7 @@
 #include "runtime/documents/answer.h"
 #include "runtime/documents/slots.h"
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -61,6 +62,8 @@ public:
     static Action *current();    // the innermost one; null outside
     void join(const FileSlot &slot); // writes to the slot's file belong to the action from now on
     void note(Change change);    // for observers
+    // What memory keeps of a file follows the action: run at once, last one first, when the writes are taken back.
+    void whenTakenBack(std::function<void()> undo);
     Failure commit();
 
 private:
@@ -68,6 +71,7 @@ private:
     Action *m_outer;
     std::vector<std::unique_ptr<Part>> m_parts;
     std::vector<Change> m_changes;
+    std::vector<std::function<void()>> m_undos;
     bool m_committed = false;
 };
 

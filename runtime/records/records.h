@@ -13,38 +13,21 @@
 #pragma once
 
 #include "runtime/formulas/formulas.h"
+#include "runtime/records/cursor.h"
+#include "runtime/records/lists.h"
 
 namespace records {
-using namespace documents;
 
-// Keys of the lists that every file has.
-inline const Bytes AllRecords = Key({13}), FoundSetList = Key({7}), RequestList = Key({6, 5});
-
-// A place in a list of records: a value that can be kept and copied. Its list may change under it: it stays on its
-// record, whose number is worked out anew.
-class RecordCursor {
+// While it lives, reading opens no file and builds no index: what would need them is absent. For painting.
+class Quiet {
 public:
-    RecordCursor() = default; // on nothing
-    RecordCursor(Document &document, Bytes list);
-    // The records that belong to the master's record; on the row asked for, from 1. Absent when there is none.
-    static Answer<RecordCursor> related(const RecordCursor &master, const Bytes &relationship, int row = 1);
-
-    Document *document() const;         // null when the file has been closed
-    const Bytes &list() const;
-    const Bytes &record() const;        // its key; empty when on none
-    const RecordCursor *master() const; // of a related one
-    const Bytes &relationship() const;
-    bool isRequest() const; // on a find request
-
-    int count() const;
-    int number() const; // from 1, in the list's order; 0 on none
-    bool goTo(int number);
-    bool goTo(const Bytes &record); // false, and unmoved, when the list does not hold it
-    bool step(int by);              // false at the end, unmoved
-
-private:
-    struct Place;
-    std::shared_ptr<Place> m_place; // copied when written
+    Quiet();
+    ~Quiet();
+    Quiet(const Quiet &) = delete;
+    Quiet &operator=(const Quiet &) = delete;
+    static bool isOn();
+    bool missed() const; // something was left out: read again, loudly, when there is time
+    static void miss();
 };
 
 // What a user has agreed to already.
@@ -54,6 +37,10 @@ struct Check {
 };
 
 Answer<FieldValue> getValue(const RecordCursor &cursor, const CatalogKey &field);
+// A summary over what is shown. With a break field over the cursor's group only: the neighbours that agree in the
+// fields sorted by, up to that one; empty when the window is not sorted by it.
+Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &field, const CatalogKey &breakField);
+
 // Without a record in edit, it begins and ends one. Failed: nothing has changed, once the action is taken back.
 Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue &value, const Check &check = {});
 
@@ -68,6 +55,11 @@ bool isEdited(const RecordCursor &cursor);
 Failure addRecord(RecordCursor &cursor);
 Failure duplicateRecord(RecordCursor &cursor);
 Failure deleteRecord(RecordCursor &cursor); // with the related ones that go with it
+// Repeats the lookups that follow from a field.
+Failure lookUpAgain(RecordCursor &cursor, const Bytes &field);
+// Once a day, when a file opens: values that depend on the date.
+Failure updateForToday(Document &document);
+
 // Deletes all of a list, asking nothing; tells how many.
 Answer<int> deleteRecords(Document &document, const Bytes &list, Progress &progress);
 
@@ -80,7 +72,8 @@ struct LiveField {
 };
 void setLiveField(LiveField *field); // null when none is being edited
 
-// Runs over a list, in its order. Commits every 200 records, so an action must not be open.
+// Runs over a list, in its order, and tells how many records were done. One that fails stays as it was, and the run
+// goes on; the last such failure is the answer. Commits every 200 records, so an action must not be open.
 Answer<int> forEachRecord(Document &document, const Bytes &list, Progress &progress,
                           const std::function<Failure(RecordCursor &)> &use);
 

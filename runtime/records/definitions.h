@@ -1,0 +1,65 @@
+// The fields of a file as the record layer needs them: definitions with their formulas, and which follow from
+// which. Private to this folder.
+#pragma once
+
+#include "runtime/formulas/formulas.h"
+
+#include <unordered_map>
+
+namespace records {
+using namespace documents;
+
+// A field that is worked out anew when something changes.
+struct Dependent {
+    Bytes field;
+    bool whole = false; // all its repetitions; else the one that changed
+    bool event = false; // a record was made or changed: values entered by the program are due
+    bool operator==(const Dependent &) const = default;
+};
+
+struct FieldInfo {
+    FieldDefinition definition;
+    Bytes code;                 // of a calculation, or of the one that enters its first value
+    std::vector<Bytes> repeats; // catalogue keys of what its code reads repetition by repetition
+    bool single = false;        // a calculation with one result, however many repetitions it may have
+    bool summarized = false;    // some summary follows from it
+    std::vector<Dependent> dependents; // direct and indirect, in the order of evaluation
+
+    int repetitions() const { return definition.options & Repeating ? definition.repetitions : 1; }
+    bool is(FieldDefinition::StorageKind kind) const { return definition.storageKind == kind; }
+
+    enum Option : uint16_t {
+        EntersStamp = 1 << 0, // date, time or name
+        EntersSerial = 1 << 1,
+        EntersData = 1 << 2,
+        EntersCalculated = 1 << 3,
+        EntersLastVisited = 1 << 4,
+        AlwaysEvaluates = 1 << 5, // empty fields count as values
+        NotByUser = 1 << 8,
+        Repeating = 1 << 9,
+        LooksUp = 1 << 10
+    };
+    enum Validation : uint16_t {
+        ByFormula = 1 << 0,
+        InValueList = 1 << 1,
+        NotEmpty = 1 << 3,
+        Unique = 1 << 4,
+        Existing = 1 << 5,
+        StrictType = 1 << 6,
+        InRange = 1 << 7,
+        AtCommit = 1 << 9 // with ByFormula
+    };
+};
+
+struct Definitions {
+    explicit Definitions(Document &document);
+
+    const FieldInfo *field(const Bytes &key) const;
+
+    std::unordered_map<Bytes, FieldInfo> fields;
+    std::unordered_map<Bytes, Relationship> relationships;
+    std::vector<Dependent> created, modified, newDay; // what is due then
+    std::vector<Bytes> checkedAtCommit, containers;
+};
+
+} // namespace records

@@ -1,0 +1,127 @@
+// What the record layer keeps in memory for an open file. Private to this folder.
+//
+// All of it follows the current action: whoever changes it leaves an undo there (see undo()).
+#pragma once
+
+#include "runtime/records/definitions.h"
+#include "runtime/records/records.h"
+
+#include <map>
+#include <set>
+#include <unordered_map>
+
+namespace records {
+
+// Serial keys sort by their bytes; the length byte in front does not count.
+struct KeyOrder {
+    bool operator()(std::string_view a, std::string_view b) const {
+        return a.substr(std::min<size_t>(1, a.size())) < b.substr(std::min<size_t>(1, b.size()));
+    }
+};
+
+// The records of a list, in its order.
+struct Order {
+    std::vector<Bytes> records;
+    bool byKey = true;
+    // Of a sorted list: how many of its sort fields each record shares with the one before it.
+    std::vector<uint8_t> shared;
+
+    int find(const Bytes &record, int near = 0) const; // from 0; -1 when it is not there
+    int placeOf(const Bytes &record) const;            // where it is or would be; only by key
+};
+using Records = std::shared_ptr<const Order>;
+
+// A record in edit: its new values, until they are written. The file keeps the old ones.
+struct Edit {
+    int depth = 1;
+    bool isNew = false, modified = false;
+    bool counts = false;                // by more than calculations
+    std::map<Bytes, FieldValue> values; // by data key; removed ones are empty
+};
+
+class State {
+public:
+    explicit State(Document &document);
+    void forget(Change::Kind why);
+
+    Records order(const Bytes &list); // null when there is no such list
+    const Definitions &definitions();
+    Edit *edit(const Bytes &place);
+
+    Document &document;
+    std::unordered_map<Bytes, std::shared_ptr<Order>> orders;
+    std::unordered_map<Bytes, Edit> edits; // by the place of the record's data
+    // Records by a field's value. They hold as long as `matchesOf` equals `generation`.
+    std::unordered_map<Bytes, Records> matches;
+    int64_t generation = 0, matchesOf = 0; // counts changes of stored values
+    std::unordered_map<Bytes, std::vector<Text>> summaries; // of running ones a result for each record
+    std::unordered_map<Bytes, double> totals;               // that fractions are parts of
+    void forgetSummaries() {
+        if (!summaries.empty()) summaries.clear();
+        if (!totals.empty()) totals.clear();
+    }
+    std::set<Bytes> created; // since the file was opened: whoever may only add records may still change these
+    Bytes visited;           // the record that the window showed last
+    std::optional<std::vector<Bytes>> indexed; // fields that have a value index
+    SortState sorted = SortState::Unknown;
+
+private:
+    std::shared_ptr<Definitions> m_definitions;
+};
+
+inline State &stateOf(Document &document) { return document.state<State>(); }
+
+// Runs when the current action is taken back; the file may be closed by then.
+void undo(Document &document, std::function<void(State &)> back);
+void note(Document &document, Change::Kind kind, const Bytes &key, const CatalogKey &field = {});
+// Of a list that was written to. Its order is read again.
+void forgetOrder(Document &document, const Bytes &list);
+
+// The values of global fields, in the slot of the lists.
+inline const Bytes GlobalValues = Key({FieldCatalogue, 8});
+// Where the data of a record, or of a request, lies; and the slot that it is read from and written to.
+Bytes placeOf(const RecordCursor &cursor);
+FileSlot slotOf(Document &document, const Bytes &place, bool write);
+// Where a list lies.
+FileSlot listSlot(Document &document, const Bytes &list, bool write);
+Failure engineFailure();
+
+// Related records of a master, by their keys.
+Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relationship);
+
+// A field with the cursor on the record that holds it.
+struct Held {
+    RecordCursor cursor;
+    CatalogKey field;     // as named from that record; with a relationship only in a find request
+    const FieldInfo *info; // valid until definitions change
+    Bytes dataKey() const { return MakeCatalogKey(field); }
+    Document &document() const { return *cursor.document(); }
+};
+// Absent: the field, or a record on the other side. `create`: the cursor may then stand on none, ready for a new
+// related record.
+Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool create = false);
+
+// As stored or in edit, whatever it takes to get it.
+Answer<FieldValue> valueOf(const Held &held);
+Answer<FieldValue> storedValue(const Held &held); // of a data field, a stored calculation or a global one
+// Into the record's edit, without checks and without what follows from it.
+Failure putValue(const Held &held, FieldValue value);
+Answer<FieldValue> calculate(const RecordCursor &cursor, const CatalogKey &field, const FieldInfo &info,
+                             std::string_view code);
+int lastRepetition(const RecordCursor &cursor, const FieldInfo &info, const Bytes &field);
+
+// Takes a record, or a request, out of the file and its lists. The cursor moves to the next one.
+Failure removeRecord(RecordCursor &cursor);
+
+// Of a value list that a field's values must belong to.
+bool isInValueList(const Held &held, const FieldValue &value);
+
+// What follows from a changed value, from a new record or from a changed one.
+Failure updateDependents(const RecordCursor &cursor, const std::vector<Dependent> &dependents, int repetition = 0);
+
+// Checks before a value is stored, and before a record is left.
+Failure checkValue(const Held &held, FieldValue &value, const Check &check);
+Failure checkFormula(const Held &held, const Check &check);
+Failure checkRecord(const RecordCursor &cursor, const Check &check);
+
+} // namespace records
