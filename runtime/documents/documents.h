@@ -11,6 +11,7 @@
 //   value.h      values of fields
 //   fields.h     fields and their options
 //   relationships.h
+//   items.h      what a file keeps once and names by a key: contents of fields, graphics, references, definitions
 //
 // Nothing here knows a window.
 #pragma once
@@ -19,6 +20,7 @@
 #include "runtime/documents/answer.h"
 #include "runtime/documents/document.h"
 #include "runtime/documents/fields.h"
+#include "runtime/documents/items.h"
 #include "runtime/documents/keylists.h"
 #include "runtime/documents/keys.h"
 #include "runtime/documents/questions.h"

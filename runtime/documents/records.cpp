@@ -258,6 +258,7 @@ template <class C> void fields(C &c, FieldDefinition &r) {
 
 template <class C> void fields(C &c, FieldOptionRecord &r) {
     all(c, r.valueKind, r.dataType, r.increment);
+    c.text(r.valueList, 6);
     each(c, r.unused);
 }
 

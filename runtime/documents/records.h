@@ -186,10 +186,11 @@ struct FieldDefinition { // 12 bytes
     bool operator==(const FieldDefinition &) const = default;
 };
 
-struct FieldOptionRecord { // 18 bytes: values entered by the program
+struct FieldOptionRecord { // 18 bytes: values entered by the program, and a part of their validation
     uint8_t valueKind = 0, dataType = 2;
     int16_t increment = 1;
-    std::array<uint8_t, 14> unused{};
+    Bytes valueList; // key
+    std::array<uint8_t, 8> unused{};
 };
 
 // Document items -------------------------------------------------------------------------------------------

@@ -1,0 +1,303 @@
+#include "runtime/documents/items.h"
+
+#include "runtime/documents/records.h"
+#include "runtime/documents/writing.h"
+
+#include <algorithm>
+#include <array>
+
+namespace documents {
+namespace {
+
+const Bytes HeaderKey = Key({1});
+
+Bytes storeKey(ItemStore store) {
+    switch (store) {
+    case ItemStore::FileReferences: return Key({FileReferenceItems});
+    case ItemStore::Relationships: return Key({RelationshipItems});
+    case ItemStore::ValueLists: return Key({ValueListItems});
+    default: return Key({GraphicItems}); // graphics and contents share one store
+    }
+}
+Bytes itemKey(ItemStore store, const Bytes &key) {
+    return storeKey(store) + Key({5}) + key;
+}
+Bytes checksumKey(ItemStore store, uint32_t checksum) {
+    return storeKey(store) + Key({1}) + MakeLongKey(checksum);
+}
+bool hasNames(ItemStore store) {
+    return store == ItemStore::Relationships || store == ItemStore::ValueLists;
+}
+
+// Frequent types have short keys.
+Bytes partKey(std::string_view type) {
+    static constexpr std::array<std::string_view, 6> shortened = {"PICT", "EPS ", "META", "moov", "snd ", "PATH"};
+    const auto found = std::ranges::find(shortened, type);
+    return found == shortened.end() ? engine::element(type) : Key({2 + int(found - shortened.begin())});
+}
+
+std::string_view typeOf(const ItemHeader::Part &part) {
+    return {part.type.data(), part.type.size()};
+}
+
+ItemHeader headerOf(const Item &item) {
+    ItemHeader header;
+    for (const ItemPart &part : item) {
+        ItemHeader::Part &described = header.parts.emplace_back();
+        std::ranges::copy(part.type.substr(0, 4), described.type.begin());
+        described.size = uint32_t(part.data.size());
+        header.checksum += described.size;
+        for (char c : part.data) header.checksum += uint8_t(c);
+    }
+    return header;
+}
+
+bool readHeader(FileSlot &slot, ItemStore store, const Bytes &key, ItemHeader &header) {
+    return !key.empty() && DBGetRecord(slot, itemKey(store, key) + HeaderKey, header);
+}
+
+bool readParts(FileSlot &slot, ItemStore store, const Bytes &key, const ItemHeader &header, Item &item) {
+    for (const ItemHeader::Part &part : header.parts) {
+        Bytes data;
+        if (!DBBigGet(slot, itemKey(store, key) + partKey(typeOf(part)), data)) return false;
+        item.push_back({Text(typeOf(part)), std::move(data)});
+    }
+    return true;
+}
+
+bool mayBeShared(ItemStore store, const Item &item) {
+    return !hasNames(store) && std::ranges::none_of(item, [](const ItemPart &part) { return part.type == "EMBO"; });
+}
+
+// The key of a stored item with the same bytes; empty when there is none.
+Bytes findEqual(FileSlot &slot, ItemStore store, const Item &item, const ItemHeader &wanted) {
+    FileSlot names;
+    if (!DBFindPtr(slot, checksumKey(store, wanted.checksum), names)) return {};
+    for (Bytes key; DBNextKey(names, key);) {
+        ItemHeader header;
+        if (!readHeader(slot, store, key, header) || header.parts.size() != item.size()) continue;
+        const bool sameSizes = std::ranges::equal(header.parts, wanted.parts, [](const auto &a, const auto &b) {
+            return a.type == b.type && a.size == b.size;
+        });
+        Item stored;
+        if (sameSizes && readParts(slot, store, key, header, stored) && stored == item) return key;
+    }
+    return {};
+}
+
+bool writeItem(FileSlot &slot, ItemStore store, const Bytes &key, const Item &item, const ItemHeader &header) {
+    FileSlot place;
+    if (!DBPutPtr(slot, itemKey(store, key), place)) return false;
+    for (const ItemPart &part : item) {
+        if (!DBBigPut(place, partKey(part.type), part.data)) return false;
+    }
+    return DBPutRecord(place, HeaderKey, header) && DBPutKey(slot, checksumKey(store, header.checksum) + key);
+}
+
+bool forgetChecksum(FileSlot &slot, ItemStore store, const Bytes &key, uint32_t checksum) {
+    const Bytes place = checksumKey(store, checksum);
+    if (!DBKeyExists(slot, place + key)) return true;
+    if (!DBDelete(slot, place + key)) return false;
+    FileSlot names;
+    Bytes other;
+    const bool more = DBFindPtr(slot, place, names) && DBNextKey(names, other);
+    return more || !DBKeyExists(slot, place) || DBDelete(slot, place);
+}
+
+bool removeItem(FileSlot &slot, ItemStore store, const Bytes &key, const ItemHeader &header) {
+    return forgetChecksum(slot, store, key, header.checksum) && DBDelete(slot, itemKey(store, key));
+}
+
+Failure changeReferences(Document &document, ItemStore store, const Bytes &key, int by) {
+    FileSlot slot = document.write();
+    ItemHeader header;
+    if (!readHeader(slot, store, key, header)) return {};
+    header.references += by;
+    if (store == ItemStore::LayoutGraphics) header.layoutReferences = std::max(0, header.layoutReferences + by);
+    return failureUnless(header.references > 0 ? DBPutRecord(slot, itemKey(store, key) + HeaderKey, header)
+                                               : removeItem(slot, store, key, header));
+}
+
+void noteItems(Document &document, ItemStore store, const Bytes &key) {
+    if (hasNames(store) && Action::current()) Action::current()->note({Change::Items, document.id(), key, {}});
+}
+
+} // namespace
+
+Answer<Item> readItem(Document &document, ItemStore store, const Bytes &key) {
+    FileSlot slot = document.read();
+    ItemHeader header;
+    Item item;
+    if (!readHeader(slot, store, key, header)) return {};
+    if (!readParts(slot, store, key, header, item)) return Failure{engine::kDamaged, {}, {}};
+    return item;
+}
+
+Answer<Bytes> readItemPart(Document &document, ItemStore store, const Bytes &key, std::string_view type) {
+    FileSlot slot = document.read();
+    Bytes data;
+    if (key.empty() || !DBBigGet(slot, itemKey(store, key) + partKey(type), data)) return {};
+    return data;
+}
+
+std::vector<Bytes> itemKeys(Document &document, ItemStore store) {
+    std::vector<Bytes> keys;
+    FileSlot slot = document.read(), items;
+    if (!DBFindPtr(slot, storeKey(store) + Key({5}), items)) return keys;
+    for (Bytes key; DBNextKey(items, key);) keys.push_back(key);
+    return keys;
+}
+
+Answer<Bytes> addItem(Document &document, ItemStore store, const Item &item) {
+    if (item.empty() || item.size() > ItemHeader::MaxParts) return Failure{engine::kTooLong, {}, {}};
+    FileSlot slot = document.write(), place;
+    ItemHeader header = headerOf(item);
+    if (mayBeShared(store, item)) {
+        const Bytes known = findEqual(slot, store, item, header);
+        if (!known.empty()) {
+            if (Failure failure = changeReferences(document, store, known, 1)) return failure;
+            return known;
+        }
+    }
+    if (store == ItemStore::LayoutGraphics) header.layoutReferences = 1;
+    Bytes key;
+    if (!DBFindOrPutPtr(slot, storeKey(store), place) || !DBNewSerialKey(place, key) ||
+        !writeItem(slot, store, key, item, header)) {
+        return failureUnless(false);
+    }
+    noteItems(document, store, key);
+    return key;
+}
+
+Failure replaceItem(Document &document, ItemStore store, const Bytes &key, const Item &item) {
+    FileSlot slot = document.write();
+    ItemHeader header = headerOf(item), old;
+    if (readHeader(slot, store, key, old)) {
+        header.references = old.references;
+        header.layoutReferences = old.layoutReferences;
+        header.changes = uint16_t(old.changes + 1);
+        if (!forgetChecksum(slot, store, key, old.checksum)) return failureUnless(false);
+    }
+    noteItems(document, store, key);
+    return failureUnless(writeItem(slot, store, key, item, header));
+}
+
+Failure retainItem(Document &document, ItemStore store, const Bytes &key) {
+    return changeReferences(document, store, key, 1);
+}
+
+Failure releaseItem(Document &document, ItemStore store, const Bytes &key) {
+    return changeReferences(document, store, key, -1);
+}
+
+Answer<Bytes> copyItem(Document &from, ItemStore store, const Bytes &key, Document &to) {
+    Answer<Item> item = readItem(from, store, key);
+    if (item.failed()) return item.failure();
+    if (!item) return {};
+    return addItem(to, store, *item);
+}
+
+int compareItems(Document &first, const Bytes &key, Document &second, const Bytes &otherKey) {
+    const Answer<Item> one = readItem(first, ItemStore::ContainerValues, key),
+                       other = readItem(second, ItemStore::ContainerValues, otherKey);
+    if (!one || !other) return -2;
+    if (*one == *other) return 0;
+    const auto size = [](const Item &item) {
+        size_t sum = 0;
+        for (const ItemPart &part : item) sum += part.data.size();
+        return sum;
+    };
+    return size(*one) > size(*other) ? 1 : -1;
+}
+
+Failure recountContainers(Document &document, const std::function<int(const Bytes &)> &held) {
+    const ItemStore store = ItemStore::ContainerValues;
+    FileSlot slot = document.write();
+    for (const Bytes &key : itemKeys(document, store)) {
+        ItemHeader header;
+        if (!readHeader(slot, store, key, header)) continue;
+        header.references = header.layoutReferences + held(key);
+        const bool done = header.references > 0 ? DBPutRecord(slot, itemKey(store, key) + HeaderKey, header)
+                                                : removeItem(slot, store, key, header);
+        if (!done) return failureUnless(false);
+    }
+    return {};
+}
+
+// Names ----------------------------------------------------------------------------------------------------
+
+namespace {
+
+const Bytes OrderKey = Key({3}), NamesKey = Key({31});
+
+struct Placed {
+    Bytes position, key;
+};
+
+std::vector<Placed> order(FileSlot slot, ItemStore store) {
+    std::vector<Placed> placed;
+    FileSlot list;
+    if (!DBFindPtr(slot, storeKey(store) + OrderKey, list)) return placed;
+    Text key;
+    for (Bytes position; DBNext(list, position, key);) placed.push_back({position, key});
+    return placed;
+}
+
+} // namespace
+
+Text itemName(Document &document, ItemStore store, const Bytes &key) {
+    FileSlot slot = document.read();
+    Text name;
+    if (!key.empty()) DBGet(slot, storeKey(store) + NamesKey + key, name);
+    return name;
+}
+
+Bytes itemByName(Document &document, ItemStore store, std::string_view name) {
+    const Text wanted = NormalizeNameKey(name);
+    FileSlot slot = document.read(), names;
+    if (wanted.empty() || !DBFindPtr(slot, storeKey(store) + NamesKey, names)) return {};
+    Text found;
+    for (Bytes key; DBNext(names, key, found);) {
+        if (NormalizeNameKey(found) == wanted) return key;
+    }
+    return {};
+}
+
+std::vector<Bytes> itemsInOrder(Document &document, ItemStore store) {
+    std::vector<Bytes> keys;
+    for (Placed &placed : order(document.read(), store)) keys.push_back(std::move(placed.key));
+    return keys.empty() ? itemKeys(document, store) : keys; // older files lack the list
+}
+
+Failure nameItem(Document &document, ItemStore store, const Bytes &key, const Text &name) {
+    FileSlot slot = document.write();
+    const Bytes root = storeKey(store);
+    std::vector<Placed> placed = order(slot, store);
+    uint32_t next = placed.empty() ? 0 : uint32_t(NumberKeyToReal(placed.back().position)) + 1;
+    const auto append = [&](const Bytes &added) {
+        return std::ranges::any_of(placed, [&](const Placed &one) { return one.key == added; }) ||
+               DBPut(slot, root + OrderKey + MakeLongKey(next++), added);
+    };
+    if (placed.empty()) {
+        for (const Bytes &known : itemKeys(document, store)) {
+            if (known != key && !append(known)) return failureUnless(false);
+        }
+    }
+    noteItems(document, store, key);
+    return failureUnless(append(key) && DBPut(slot, root + NamesKey + key, name));
+}
+
+Failure deleteNamedItem(Document &document, ItemStore store, const Bytes &key) {
+    FileSlot slot = document.write();
+    const Bytes root = storeKey(store);
+    ItemHeader header;
+    if (readHeader(slot, store, key, header) && !removeItem(slot, store, key, header)) return failureUnless(false);
+    for (const Placed &placed : order(slot, store)) {
+        if (placed.key == key && !DBDelete(slot, root + OrderKey + placed.position)) return failureUnless(false);
+    }
+    noteItems(document, store, key);
+    const Bytes name = root + NamesKey + key;
+    return failureUnless(!DBKeyExists(slot, name) || DBDelete(slot, name));
+}
+
+} // namespace documents
