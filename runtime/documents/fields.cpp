@@ -180,7 +180,7 @@ Answer<CatalogKey> findFieldByName(Document &document, std::string_view name) {
 Text fieldName(Document &document, const CatalogKey &key) {
     const auto nameIn = [&](Document &holder) {
         const Text name = readText(holder, bare(key.field), NameElement);
-        return name.empty() ? GetIndString(4, 16) : name;
+        return name.empty() ? resources::GetIndString(4, 16) : name;
     };
     Text name;
     if (key.relationship.empty()) {
@@ -188,8 +188,8 @@ Text fieldName(Document &document, const CatalogKey &key) {
     } else {
         const Answer<Relationship> through = relationship(document, key.relationship);
         const Answer<Document *> related = relatedDocument(document, key.relationship, false);
-        name = through ? through->name : GetIndString(4, 17);
-        const Text field = related ? nameIn(**related) : GetIndString(16, 17);
+        name = through ? through->name : resources::GetIndString(4, 17);
+        const Text field = related ? nameIn(**related) : resources::GetIndString(16, 17);
         if (name.size() + field.size() < 254) name += "::" + field;
     }
     return key.repetition > 1 ? name + "-" + std::to_string(key.repetition) : name;
