@@ -18,9 +18,14 @@ bool Cursor::operator==(const Cursor &other) const {
     return file_ == other.file_ && base_ == other.base_ && at_ == other.at_;
 }
 
+bool Cursor::hasFile() const {
+    return file_ || fail(kMissing, "a cursor without a file") == kOk;
+}
+
 const Bytes *Cursor::reach(std::string_view key) {
-    if (!file_ || !validKey(key)) {
-        fail(kMissing, file_ ? "a broken key" : "a cursor without a file");
+    if (!hasFile()) return nullptr;
+    if (!validKey(key)) {
+        fail(kMissing, "a broken key");
         return nullptr;
     }
     if (key.empty()) return &base_;
@@ -67,7 +72,7 @@ bool Cursor::putLarge(std::string_view key, std::string_view data) {
 
 bool Cursor::next(Bytes &key, Datum *datum) {
     Row row;
-    if (!file_ || !file_->step(true, at_, row)) return false;
+    if (!hasFile() || !file_->step(true, at_, row)) return false;
     // A scan gives what lies below the place first; then the neighbour must be looked for.
     if (row.path.substr(0, at_.size()) == at_ && !file_->seek(true, behind(at_), row)) return false;
     if (row.path.substr(0, parent_) != std::string_view(at_).substr(0, parent_)) return false;
@@ -83,7 +88,7 @@ bool Cursor::next(Bytes &key, Datum *datum) {
 
 bool Cursor::prev(Bytes &key, Datum *datum) {
     Row row;
-    if (!file_ || !file_->step(false, at_, row)) return false;
+    if (!hasFile() || !file_->step(false, at_, row)) return false;
     if (row.path.size() <= parent_ || row.path.substr(0, parent_) != std::string_view(at_).substr(0, parent_))
         return false;
     Bytes found;
@@ -143,20 +148,6 @@ Bytes Cursor::place() const {
     return key;
 }
 
-bool Cursor::newSerial(Bytes &key) {
-    Datum last;
-    uint32_t before = failures();
-    get(codes({0}), last);
-    if (failures() != before) return false; // beginning anew would give out keys that are in use
-    // The counter holds a key; a bare serial number becomes one.
-    if (!last.bytes.empty() && firstElement(last.bytes).size() != last.bytes.size())
-        last.bytes = element(last.bytes);
-    if (!nextSerial(last.bytes)) return fail(kTooLong, "all serial keys are used up") == kOk;
-    if (!put(codes({0}), last.bytes)) return false;
-    key = last.bytes;
-    return true;
-}
-
 Transaction::Transaction(const Cursor &cursor) : file_(cursor.file()) {
     if (file_) depth_ = file_->begin();
 }
@@ -166,6 +157,7 @@ Transaction::~Transaction() {
 }
 
 bool Transaction::commit() {
+    if (depth_ == 0) return true; // no file, nothing to keep together
     std::shared_ptr<File> file = std::move(file_);
     return file && file->end(depth_, true);
 }

@@ -99,15 +99,13 @@ public:
     // The place, as a key in the cursor's sub-tree: [] at its start.
     Bytes place() const;
 
-    // The next key of the sub-tree's serial counter, which is the datum of [0].
-    bool newSerial(Bytes &key);
-
     // What the cursor stands on; the type is known only here.
     const std::shared_ptr<File> &file() const { return file_; }
 
 private:
     friend Error copy(const Cursor &, std::string_view, const Cursor &, std::string_view, bool,
                       const Progress &);
+    bool hasFile() const;
     const Bytes *reach(std::string_view key); // stands there; the stored path, null for a broken key
     bool enterPath(std::string_view path, Cursor &target) const;
 

@@ -68,7 +68,6 @@ struct Story {
         if (verb == "make") return answer(c.make(key, cursors[third]));
         if (verb == "findOrMake") return answer(c.findOrMake(key, cursors[third]));
         if (verb == "enter") return answer(c.enter(cursors[keyWord]));
-        if (verb == "serial") return c.newSerial(key) ? keyText(key) : "no";
         if (verb == "place") return keyText(c.place());
         if (verb == "copy" || verb == "replace") { // a copy [1] t [2]
             std::string targetKey;
@@ -127,9 +126,6 @@ const struct {
      {"a large [5] text", "a get [5] -> large", "a read [5] -> text", "a put [5][0xFF00] styles", "a first",
       "a next -> [5]large", "a large [5] longer", "a exists [5][0xFF00] -> no", "a put [5][0xFF00] styles",
       "a put [5] short", "a get [5] -> short", "a read [5] -> short", "a exists [5][0xFF00] -> no"}},
-    {"Serial keys rise from [1] and are kept under [0]",
-     {"a find [3] b -> no", "a make [3] b", "b serial -> [1]", "b serial -> [2]", "a get [3][0] -> \1\2",
-      "b put [0] \177", "b serial -> [0x8000]", "b serial -> [0x8001]"}},
     {"A copy takes all below, to another place or file",
      {"a put [5][1] x", "a put [5][2][3] y", "a large [5][4] z", "a put [6] 6", "t put [7][9] old",
       "a copy [5] t [7] -> 0", "t get [7][2][3] -> y", "t read [7][4] -> z", "t get [7][4] -> large",

@@ -10,53 +10,66 @@ constexpr int DeepestLevel = 1000; // far beyond any sort; a damaged tree may le
 
 const Bytes ParentEntry = Key({LastCode});
 
-// A record that the tree must have is missing.
-bool damaged(const KeyList &list) {
+Found damaged(const KeyList &list, int16_t error = engine::kDamaged) {
     const auto &report = databaseServices().reportFileFailure;
-    if (report) report(DBGetFilePtr(list.pages), engine::kDamaged);
-    return false;
+    if (report) report(DBGetFilePtr(list.pages), error);
+    return Found::failure(error);
+}
+
+// For a record that the tree must have.
+Found needed(const KeyList &list, Found found) {
+    if (found) return found;
+    return found.failed() ? damaged(list, found.error()) : damaged(list);
 }
 
 // Steps to the neighbouring entry of the current page; `datum` names the page below it.
-bool stepEntry(KeyList &list, bool forward, Bytes &datum) {
+Found stepEntry(KeyList &list, bool forward, Bytes &datum) {
     Bytes key;
     FileSlot entries = list.entries;
-    if (!(forward ? DBNext(entries, key, datum) : DBPrev(entries, key, datum)) || key == ParentEntry)
-        return false;
+    const Found found = forward ? DBNext(entries, key, datum) : DBPrev(entries, key, datum);
+    if (!found) return found;
+    if (key == ParentEntry) return false;
     list.entries = entries;
     list.entry = key;
     return true;
 }
 
 // Stands on the first or the last entry of a page.
-bool enterPage(KeyList &list, std::string_view page, bool forward, Bytes &datum) {
-    if (!DBFindPtr(list.pages, page, list.entries)) return damaged(list);
+Found enterPage(KeyList &list, std::string_view page, bool forward, Bytes &datum) {
+    const Found found = needed(list, DBFindPtr(list.pages, page, list.entries));
+    if (!found) return found;
     list.page = page;
     if (!forward) DBKeyExists(list.entries, ParentEntry);
-    return stepEntry(list, forward, datum) || damaged(list);
+    return needed(list, stepEntry(list, forward, datum));
 }
 
-// From the current entry down to its first or last item.
-bool descend(KeyList &list, bool forward, Bytes datum, Bytes &item) {
-    while (!datum.empty()) {
-        if (++list.level > DeepestLevel) return damaged(list);
-        const Bytes page = datum;
-        if (!enterPage(list, page, forward, datum)) return false;
-    }
-    if (!DBSetPtr(list.entries, list.items)) return false;
-    if (!forward) DBKeyExists(list.items, ParentEntry);
+Found stepItem(KeyList &list, bool forward, Bytes &item) {
     return forward ? DBNextKey(list.items, item) : DBPrevKey(list.items, item);
 }
 
-// From a page to the entry that leads to it. False at the top page.
-bool climb(KeyList &list) {
+// From the current entry down to its first or last item.
+Found descend(KeyList &list, bool forward, Bytes datum, Bytes &item) {
+    while (!datum.empty()) {
+        if (++list.level > DeepestLevel) return damaged(list);
+        const Bytes page = datum;
+        if (const Found found = enterPage(list, page, forward, datum); !found) return found;
+    }
+    if (const Found found = DBSetPtr(list.entries, list.items); !found) return found;
+    if (!forward) DBKeyExists(list.items, ParentEntry);
+    return stepItem(list, forward, item);
+}
+
+// From a page to the entry that leads to it; the top page has none.
+Found climb(KeyList &list) {
     Text parent;
     FileSlot entries = list.entries;
-    if (!DBGet(entries, ParentEntry, parent) || parent.empty()) return false;
+    const Found found = DBGet(entries, ParentEntry, parent);
+    if (!found || parent.empty()) return found.failed() ? found : Found(false);
     const std::string_view page = engine::firstElement(parent);
-    if (!DBFindPtr(list.pages, page, entries)) return damaged(list);
     const Bytes entry = parent.substr(page.size());
-    if (!DBKeyExists(entries, entry)) return damaged(list);
+    Found there = needed(list, DBFindPtr(list.pages, page, entries));
+    if (there) there = needed(list, DBKeyExists(entries, entry));
+    if (!there) return there;
     list.page = page;
     list.entry = entry;
     list.entries = entries;
@@ -64,79 +77,98 @@ bool climb(KeyList &list) {
     return true;
 }
 
-bool open(FileSlot &slot, std::string_view root, KeyList &list, bool forward, Bytes &item) {
+Found open(FileSlot &slot, std::string_view root, KeyList &list, bool forward, Bytes &item) {
     KeyList opened;
     Bytes top, datum;
-    if (!DBFindPtr(slot, root, opened.pages) || !DBNextKey(opened.pages, top)) return false;
+    Found found = DBFindPtr(slot, root, opened.pages);
+    if (found) found = DBNextKey(opened.pages, top);
     opened.level = 1;
-    if (!enterPage(opened, top, forward, datum) || !descend(opened, forward, datum, item)) return false;
-    list = opened;
-    return true;
+    if (found) found = enterPage(opened, top, forward, datum);
+    if (found) found = descend(opened, forward, datum, item);
+    if (found) list = opened;
+    return found;
 }
 
-bool step(KeyList &list, bool forward, int top, int &breakLevel, Bytes &item) {
-    if (forward ? DBNextKey(list.items, item) : DBPrevKey(list.items, item)) {
-        breakLevel = list.level + 1;
-        return true;
+Found step(KeyList &list, bool forward, int top, int &breakLevel, Bytes &item) {
+    if (const Found found = stepItem(list, forward, item); found || found.failed()) {
+        if (found) breakLevel = list.level + 1;
+        return found;
     }
     KeyList moved = list;
     Bytes datum;
     while (moved.level > top) {
-        if (stepEntry(moved, forward, datum)) {
-            breakLevel = moved.level;
-            if (!descend(moved, forward, datum, item)) return false;
+        Found found = stepEntry(moved, forward, datum);
+        if (found) {
+            const int level = moved.level;
+            found = descend(moved, forward, datum, item);
+            if (!found) return found;
+            breakLevel = level;
             list = moved;
             return true;
         }
-        if (moved.level == top + 1 || !climb(moved)) break;
+        if (found.failed() || moved.level == top + 1) return found;
+        if (found = climb(moved); !found) return found;
     }
     return false;
 }
 
-// Takes away the current entry's page by page what has become empty.
-bool removeEmpty(KeyList list) {
+// Whether anything but the way up is left on the current page.
+Found hasEntries(KeyList &list) {
+    FileSlot rest;
     Bytes key;
+    Found found = DBFindPtr(list.pages, list.page, rest);
+    if (found) found = DBNextKey(rest, key);
+    return found && key == ParentEntry ? Found(false) : found;
+}
+
+// Takes away the current entry, and page by page what has become empty.
+Found removeEmpty(KeyList list) {
     for (int levels = 0; levels < DeepestLevel; ++levels) {
-        DBDelete(list.entries, list.entry);
-        FileSlot rest;
-        if (DBFindPtr(list.pages, list.page, rest) && DBNextKey(rest, key) && key != ParentEntry) return true;
+        Found found = DBDelete(list.entries, list.entry);
+        if (!found.failed()) found = hasEntries(list);
+        if (found || found.failed()) return found;
         const Bytes emptied = list.page;
-        const bool hasParent = climb(list);
-        DBDelete(list.pages, emptied);
-        if (!hasParent) return true;
+        const Found parent = climb(list);
+        if (parent.failed()) return parent;
+        if (found = DBDelete(list.pages, emptied); found.failed()) return found;
+        if (!parent) return true;
     }
     return damaged(list);
 }
 
-bool removeItem(const KeyList &list, std::string_view item) {
+Found removeItem(const KeyList &list, std::string_view item) {
     DBTransaction transaction(list.pages);
     KeyList place = list;
-    if (!DBDelete(place.items, item)) return false;
+    Found found = DBDelete(place.items, item);
+    if (!found) return found;
     Bytes first;
     FileSlot rest;
-    const bool emptied = !DBFindPtr(place.entries, place.entry, rest) || !DBNextKey(rest, first);
-    return (!emptied || removeEmpty(place)) && transaction.commit();
+    found = DBFindPtr(place.entries, place.entry, rest);
+    if (found) found = DBNextKey(rest, first);
+    if (!found && !found.failed()) found = removeEmpty(place);
+    if (!found) return found;
+    return transaction.commit() ? Found(true) : Found::failure(EngineError());
 }
 
 } // namespace
 
-bool KeyListOpenFirst(FileSlot &slot, std::string_view root, KeyList &list, Bytes &item) {
+Found KeyListOpenFirst(FileSlot &slot, std::string_view root, KeyList &list, Bytes &item) {
     return open(slot, root, list, true, item);
 }
 
-bool KeyListOpenLast(FileSlot &slot, std::string_view root, KeyList &list, Bytes &item) {
+Found KeyListOpenLast(FileSlot &slot, std::string_view root, KeyList &list, Bytes &item) {
     return open(slot, root, list, false, item);
 }
 
-bool KeyListNext(KeyList &list, int top, int &breakLevel, Bytes &item) {
+Found KeyListNext(KeyList &list, int top, int &breakLevel, Bytes &item) {
     return step(list, true, top, breakLevel, item);
 }
 
-bool KeyListPrevious(KeyList &list, int top, int &breakLevel, Bytes &item) {
+Found KeyListPrevious(KeyList &list, int top, int &breakLevel, Bytes &item) {
     return step(list, false, top, breakLevel, item);
 }
 
-bool KeyListMoveTo(const KeyList &source, KeyList &target, int level, Bytes &position, Bytes &item) {
+Found KeyListMoveTo(const KeyList &source, KeyList &target, int level, Bytes &position, Bytes &item) {
     KeyList moved = source;
     if (level >= moved.level) {
         position = moved.page + moved.entry;
@@ -144,33 +176,35 @@ bool KeyListMoveTo(const KeyList &source, KeyList &target, int level, Bytes &pos
         return descend(target, true, {}, item);
     }
     while (moved.level > level + 1) {
-        if (!climb(moved)) return damaged(moved);
+        if (const Found found = climb(moved); !found) return found.failed() ? found : damaged(moved);
     }
     position = moved.page + Key({254});
     Bytes datum;
     const Bytes page = moved.page;
-    if (!enterPage(moved, page, true, datum) || !descend(moved, true, datum, item)) return false;
-    target = moved;
-    return true;
+    Found found = enterPage(moved, page, true, datum);
+    if (found) found = descend(moved, true, datum, item);
+    if (found) target = moved;
+    return found;
 }
 
-bool KeyListScanEqual(KeyList &list, Bytes &item, std::string_view stop) {
+Found KeyListScanEqual(KeyList &list, Bytes &item, std::string_view stop) {
     int breakLevel = 0;
     while (item != stop) {
-        if (!KeyListNext(list, 0, breakLevel, item)) return false;
+        if (const Found found = KeyListNext(list, 0, breakLevel, item); !found) return found;
     }
     return true;
 }
 
-bool KeyListDeleteCurrent(KeyList &list, Bytes &item, int32_t &count) {
+Found KeyListDeleteCurrent(KeyList &list, Bytes &item, int32_t &count) {
     const Bytes removed = item;
     int breakLevel = 0;
     KeyList neighbour = list;
-    const bool next = KeyListNext(neighbour, 0, breakLevel, item);
-    const bool found = next || KeyListPrevious(neighbour, 0, breakLevel, item);
-    if (!removeItem(list, removed)) {
+    const Found next = KeyListNext(neighbour, 0, breakLevel, item);
+    const Found found = next || next.failed() ? next : KeyListPrevious(neighbour, 0, breakLevel, item);
+    const Found gone = found.failed() ? found : removeItem(list, removed);
+    if (!gone) {
         item = removed;
-        return false;
+        return gone;
     }
     list = neighbour;
     if (!next && count > 0) --count;
@@ -178,33 +212,38 @@ bool KeyListDeleteCurrent(KeyList &list, Bytes &item, int32_t &count) {
     return found;
 }
 
-bool KeyListRemoveItem(FileSlot &slot, std::string_view root, std::string_view item) {
+Found KeyListRemoveItem(FileSlot &slot, std::string_view root, std::string_view item) {
     KeyList list;
     Bytes current;
-    if (!KeyListOpenFirst(slot, root, list, current)) return false;
-    if (KeyListScanEqual(list, current, item)) removeItem(list, item);
-    return true;
+    Found found = KeyListOpenFirst(slot, root, list, current);
+    if (!found) return found;
+    found = KeyListScanEqual(list, current, item);
+    if (found) found = removeItem(list, item);
+    return found.failed() ? found : Found(true);
 }
 
-bool KeyListAppend(KeyList &list, std::string_view item, int32_t &count) {
+Found KeyListAppend(KeyList &list, std::string_view item, int32_t &count) {
     Bytes passed;
-    while (DBNextKey(list.items, passed))
+    Found found;
+    while ((found = DBNextKey(list.items, passed)))
         ++count;
-    ++count;
-    return DBPutKey(list.items, item);
+    if (!found.failed()) found = DBPutKey(list.items, item);
+    if (found) ++count;
+    return found;
 }
 
 KeyListState GetKeyListState(const KeyList &list) {
     return {list.level, list.page, list.entry};
 }
 
-bool KeyListRestore(FileSlot &slot, std::string_view root, KeyList &list, const KeyListState &state,
-                    std::string_view item) {
+Found KeyListRestore(FileSlot &slot, std::string_view root, KeyList &list, const KeyListState &state,
+                     std::string_view item) {
     KeyList restored;
     restored.level = state.level;
     restored.page = state.page;
     restored.entry = state.entry;
-    if (!DBFindOrPutPtr(slot, root, restored.pages)) return false;
+    Found found = DBFindOrPutPtr(slot, root, restored.pages);
+    if (!found) return found;
     // An entry made here would stay without items, and end every walk that comes to it.
     DBKeyExists(restored.pages, state.page);
     if (!DBSetPtr(restored.pages, restored.entries)) return false;
@@ -215,7 +254,8 @@ bool KeyListRestore(FileSlot &slot, std::string_view root, KeyList &list, const 
     return true;
 }
 
-bool KeyListPutItem(FileSlot &slot, std::string_view root, const KeyListState &state, std::string_view item) {
+Found KeyListPutItem(FileSlot &slot, std::string_view root, const KeyListState &state,
+                     std::string_view item) {
     return DBPutKey(slot, Bytes(root) + state.page + state.entry + Bytes(item));
 }
 

@@ -9,6 +9,8 @@
 // A KeyList walks the items in both directions. Every step tells its break level: how high the walk had to
 // climb. That is one more than the level of the leaf pages within an entry, the level of the page within a
 // page, and less for every page left behind. Printing and summaries end their groups by it.
+//
+// A list that ends is no failure; one whose tree lacks a record fails, and reports it.
 #pragma once
 
 #include "runtime/documents/slots.h"
@@ -23,26 +25,26 @@ struct KeyList {
     Bytes page, entry; // keys of the current page and entry
 };
 
-bool KeyListOpenFirst(FileSlot &slot, std::string_view root, KeyList &list, Bytes &item);
-bool KeyListOpenLast(FileSlot &slot, std::string_view root, KeyList &list, Bytes &item);
-// Steps stay below the current entry of level `top`; 0 lets them walk the whole list. At the end they answer
-// false and the list stays where it is.
-bool KeyListNext(KeyList &list, int top, int &breakLevel, Bytes &item);
-bool KeyListPrevious(KeyList &list, int top, int &breakLevel, Bytes &item);
+Found KeyListOpenFirst(FileSlot &slot, std::string_view root, KeyList &list, Bytes &item);
+Found KeyListOpenLast(FileSlot &slot, std::string_view root, KeyList &list, Bytes &item);
+// Steps stay below the current entry of level `top`; 0 lets them walk the whole list. At the end, or when
+// they fail, the list stays where it is.
+Found KeyListNext(KeyList &list, int top, int &breakLevel, Bytes &item);
+Found KeyListPrevious(KeyList &list, int top, int &breakLevel, Bytes &item);
 
 // Moves a copy of the list to the first item of the group that holds the current item at a level. `position`
 // names the group.
-bool KeyListMoveTo(const KeyList &source, KeyList &target, int level, Bytes &position, Bytes &item);
+Found KeyListMoveTo(const KeyList &source, KeyList &target, int level, Bytes &position, Bytes &item);
 // Steps forward to an item equal to `stop`; false, at the last item, when none follows.
-bool KeyListScanEqual(KeyList &list, Bytes &item, std::string_view stop);
+Found KeyListScanEqual(KeyList &list, Bytes &item, std::string_view stop);
 
 // Removes the current item, and entries and pages that become empty. The list moves to the next item, else to
 // the one before it with `count` lowered. With none left: false, and `item` is [0].
-bool KeyListDeleteCurrent(KeyList &list, Bytes &item, int32_t &count);
+Found KeyListDeleteCurrent(KeyList &list, Bytes &item, int32_t &count);
 // Removes a given item. False only when the list cannot be opened.
-bool KeyListRemoveItem(FileSlot &slot, std::string_view root, std::string_view item);
+Found KeyListRemoveItem(FileSlot &slot, std::string_view root, std::string_view item);
 // Puts an item behind the last of the current entry and adds the items passed, and itself, to `count`.
-bool KeyListAppend(KeyList &list, std::string_view item, int32_t &count);
+Found KeyListAppend(KeyList &list, std::string_view item, int32_t &count);
 
 // A place in a list that outlives its cursors.
 struct KeyListState {
@@ -52,8 +54,8 @@ struct KeyListState {
 KeyListState GetKeyListState(const KeyList &list);
 // Opens the list at the item, or where it would be. A page or an entry that is gone comes back with the next
 // item put there.
-bool KeyListRestore(FileSlot &slot, std::string_view root, KeyList &list, const KeyListState &state,
-                    std::string_view item);
-bool KeyListPutItem(FileSlot &slot, std::string_view root, const KeyListState &state, std::string_view item);
+Found KeyListRestore(FileSlot &slot, std::string_view root, KeyList &list, const KeyListState &state,
+                     std::string_view item);
+Found KeyListPutItem(FileSlot &slot, std::string_view root, const KeyListState &state, std::string_view item);
 
 } // namespace documents

@@ -12,41 +12,85 @@ using Clock = std::chrono::steady_clock;
 using Ticks = std::chrono::duration<int64_t, std::ratio<1, 60>>;
 using Request = SlotHost::Request;
 
-bool ask(FileSlot &slot, Request request, std::string_view key, Datum *datum = nullptr,
-         FileSlot *target = nullptr) {
+// The files of this machine.
+class LocalFiles : public SlotHost {
+public:
+    Found request(Request request, FileSlot &slot, Bytes &key, Datum *datum, FileSlot *target) override {
+        engine::Cursor &cursor = slot.cursor;
+        switch (request) {
+        case Get:
+            return cursor.get(key, *datum);
+        case KeyExists:
+            return cursor.exists(key);
+        case Put:
+            return cursor.put(key, datum->bytes);
+        case Delete:
+            return cursor.remove(key);
+        case Next:
+            return cursor.next(key, datum);
+        case Prev:
+            return cursor.prev(key, datum);
+        case SeekFirst:
+            cursor.seekFirst();
+            return true;
+        case GetPtr:
+            return cursor.find(key, target->cursor);
+        case PutPtr:
+            return cursor.make(key, target->cursor);
+        case SetPtr:
+            return cursor.enter(target->cursor);
+        case CopyPtr:
+            target->cursor = cursor;
+            return true;
+        case EqPtr:
+            return cursor == target->cursor;
+        }
+        return false;
+    }
+};
+
+// What the engine could not do, told apart from what it did not find.
+template <class Work> Found tried(Work work) {
+    const uint32_t failures = engine::failures();
+    const Found answer = work();
+    const bool failed = !answer && !answer.failed() && engine::failures() != failures;
+    return failed ? Found::failure(engine::lastError()) : answer;
+}
+
+// Every keyed operation and step passes here: nothing else knows on which machine a file lies.
+Found ask(FileSlot &slot, Request request, Bytes &key, Datum *datum = nullptr, FileSlot *target = nullptr) {
+    static LocalFiles local;
     DBIdleTick();
+    SlotHost &host = slot.host ? *slot.host : local;
+    return tried([&] { return host.request(request, slot, key, datum, target); });
+}
+
+Found askKey(FileSlot &slot, Request request, std::string_view key, Datum *datum = nullptr) {
     Bytes copy(key);
-    return slot.host->request(request, slot, copy, datum, target);
+    return ask(slot, request, copy, datum);
 }
 
-// A cursor of another machine's file, with an id of its own still to come.
-void attach(const FileSlot &source, FileSlot &target) {
-    if (target.host == source.host) return;
-    target = FileSlot();
-    target.host = source.host;
-    target.hostFlags = source.hostFlags;
-    target.hostReadOnly = source.hostReadOnly;
+// Puts `target`, which may be the slot itself, on a place that the slot's machine finds.
+Found move(FileSlot &slot, Request request, std::string_view key, FileSlot &target) {
+    FileSlot found;
+    found.host = slot.host;
+    found.hostFlags = slot.hostFlags;
+    found.hostReadOnly = slot.hostReadOnly;
+    if (target.host == slot.host) found.hostFileId = target.hostFileId; // its cursor there is used again
+    Bytes copy(key);
+    const Found answer = ask(slot, request, copy, nullptr, &found);
+    if (answer) target = std::move(found);
+    return answer;
 }
 
-// A sub-tree found by a local cursor. A slot that stood on another machine's file leaves it only then.
-template <class Find> bool move(FileSlot &target, Find find) {
-    DBIdleTick();
-    if (!target.host) return find(target.cursor);
-    FileSlot local;
-    if (!find(local.cursor)) return false;
-    target = local;
-    return true;
-}
-
-void report(const FileSlot &slot) {
+void report(const FileSlot &slot, int16_t error) {
     const auto &reportFailure = databaseServices().reportFileFailure;
-    if (reportFailure) reportFailure(DBGetFilePtr(slot), EngineError());
+    if (reportFailure) reportFailure(DBGetFilePtr(slot), error);
 }
 
-bool fits(const Datum &found, Text &datum, size_t limit) {
-    if (found.bytes.size() > limit) return false;
-    datum = found.bytes;
-    return true;
+// A datum that its reader has no room for.
+Found fits(const Datum &found, size_t limit) {
+    return found.bytes.size() <= limit ? Found(true) : Found::failure(engine::kTooLong);
 }
 
 } // namespace
@@ -73,7 +117,7 @@ bool DBOpenFile(FileSlot &slot, const std::string &path, bool readOnly) {
 }
 
 void DBCloseFile(FileSlot &slot) {
-    if (engine::flush(slot.cursor) != engine::kOk) report(slot);
+    if (engine::flush(slot.cursor) != engine::kOk) report(slot, EngineError());
     slot = FileSlot();
 }
 
@@ -95,158 +139,125 @@ std::string DBGetFilePtr(const FileSlot &slot) {
 
 // Data -----------------------------------------------------------------------------------------------------
 
-bool DBGetAt(FileSlot &slot, std::string_view key, Datum &datum) {
-    if (slot.host) return ask(slot, SlotHost::Get, key, &datum);
-    DBIdleTick();
-    return slot.cursor.get(key, datum);
+Found DBGetAt(FileSlot &slot, std::string_view key, Datum &datum) {
+    return askKey(slot, SlotHost::Get, key, &datum);
 }
 
-bool DBGet(FileSlot &slot, std::string_view key, Text &datum) {
+Found DBGet(FileSlot &slot, std::string_view key, Text &datum) {
     Datum found;
-    return DBGetAt(slot, key, found) && fits(found, datum, 255);
+    Found answer = DBGetAt(slot, key, found);
+    if (answer) answer = fits(found, 255);
+    if (answer) datum = std::move(found.bytes);
+    return answer;
 }
 
-bool DBGetNumber(FileSlot &slot, std::string_view key, Bytes &datum, size_t size) {
+Found DBGetNumber(FileSlot &slot, std::string_view key, Bytes &datum, size_t size) {
     Datum found;
-    if (!DBGetAt(slot, key, found) || !fits(found, datum, size)) return false;
+    Found answer = DBGetAt(slot, key, found);
+    if (answer) answer = fits(found, size);
+    if (!answer) return answer;
+    datum = std::move(found.bytes);
     datum.resize(size);
     return true;
 }
 
-bool DBPut(FileSlot &slot, std::string_view key, std::string_view datum) {
-    if (slot.host) {
-        Datum sent{Bytes(datum), false};
-        return datum.size() <= engine::kMaxDatum && ask(slot, SlotHost::Put, key, &sent);
-    }
-    DBIdleTick();
-    return slot.cursor.put(key, datum);
+Found DBPut(FileSlot &slot, std::string_view key, std::string_view datum) {
+    if (datum.size() > engine::kMaxDatum) return Found::failure(engine::kTooLong);
+    Datum sent{Bytes(datum), false};
+    return askKey(slot, SlotHost::Put, key, &sent);
 }
 
-bool DBPutKey(FileSlot &slot, std::string_view key) {
+Found DBPutKey(FileSlot &slot, std::string_view key) {
     return DBPut(slot, key, {});
 }
 
-bool DBDelete(FileSlot &slot, std::string_view key) {
-    if (slot.host) return ask(slot, SlotHost::Delete, key);
-    DBIdleTick();
-    return slot.cursor.remove(key);
+Found DBDelete(FileSlot &slot, std::string_view key) {
+    return askKey(slot, SlotHost::Delete, key);
 }
 
-bool DBKeyExists(FileSlot &slot, std::string_view key) {
-    if (slot.host) return ask(slot, SlotHost::KeyExists, key);
-    DBIdleTick();
-    return slot.cursor.exists(key);
+Found DBKeyExists(FileSlot &slot, std::string_view key) {
+    return askKey(slot, SlotHost::KeyExists, key);
 }
 
-bool DBBigGet(FileSlot &slot, std::string_view key, Bytes &data) {
+Found DBBigGet(FileSlot &slot, std::string_view key, Bytes &data) {
     DBIdleTick();
-    return !slot.host && slot.cursor.getLarge(key, data);
+    return tried([&] { return slot.cursor.getLarge(key, data); });
 }
 
-bool DBBigPut(FileSlot &slot, std::string_view key, std::string_view data) {
+Found DBBigPut(FileSlot &slot, std::string_view key, std::string_view data) {
     DBIdleTick();
-    return !slot.host && slot.cursor.putLarge(key, data);
+    return tried([&] { return slot.cursor.putLarge(key, data); });
 }
 
 // Steps ----------------------------------------------------------------------------------------------------
 
 void DBSeekFirst(FileSlot &slot) {
-    if (slot.host) {
-        ask(slot, SlotHost::SeekFirst, Key({SerialCounter}));
-        return;
-    }
-    DBIdleTick();
-    slot.cursor.seekFirst();
+    askKey(slot, SlotHost::SeekFirst, Key({SerialCounter}));
 }
 
-bool DBNextAt(FileSlot &slot, Bytes &key, Datum &datum) {
-    DBIdleTick();
-    if (slot.host) return slot.host->request(SlotHost::Next, slot, key, &datum, nullptr);
-    return slot.cursor.next(key, &datum);
+Found DBNextAt(FileSlot &slot, Bytes &key, Datum &datum) {
+    return ask(slot, SlotHost::Next, key, &datum);
 }
 
-bool DBPrevAt(FileSlot &slot, Bytes &key, Datum &datum) {
-    DBIdleTick();
-    if (slot.host) return slot.host->request(SlotHost::Prev, slot, key, &datum, nullptr);
-    return slot.cursor.prev(key, &datum);
+Found DBPrevAt(FileSlot &slot, Bytes &key, Datum &datum) {
+    return ask(slot, SlotHost::Prev, key, &datum);
 }
 
-bool DBNext(FileSlot &slot, Bytes &key, Text &datum, size_t limit) {
+Found DBNext(FileSlot &slot, Bytes &key, Text &datum) {
     Datum found;
-    return DBNextAt(slot, key, found) && fits(found, datum, limit);
+    const Found answer = DBNextAt(slot, key, found);
+    if (answer) datum = std::move(found.bytes);
+    return answer;
 }
 
-bool DBPrev(FileSlot &slot, Bytes &key, Text &datum, size_t limit) {
+Found DBPrev(FileSlot &slot, Bytes &key, Text &datum) {
     Datum found;
-    return DBPrevAt(slot, key, found) && fits(found, datum, limit);
+    const Found answer = DBPrevAt(slot, key, found);
+    if (answer) datum = std::move(found.bytes);
+    return answer;
 }
 
-bool DBNextKey(FileSlot &slot, Bytes &key) {
-    DBIdleTick();
-    if (slot.host) return slot.host->request(SlotHost::Next, slot, key, nullptr, nullptr);
-    return slot.cursor.next(key);
+Found DBNextKey(FileSlot &slot, Bytes &key) {
+    return ask(slot, SlotHost::Next, key);
 }
 
-bool DBPrevKey(FileSlot &slot, Bytes &key) {
-    DBIdleTick();
-    if (slot.host) return slot.host->request(SlotHost::Prev, slot, key, nullptr, nullptr);
-    return slot.cursor.prev(key);
+Found DBPrevKey(FileSlot &slot, Bytes &key) {
+    return ask(slot, SlotHost::Prev, key);
 }
 
 // Sub-trees ------------------------------------------------------------------------------------------------
 
-bool DBFindPtr(FileSlot &slot, std::string_view key, FileSlot &target) {
-    if (slot.host) {
-        FileSlot found = target;
-        attach(slot, found);
-        if (!ask(slot, SlotHost::GetPtr, key, nullptr, &found)) return false;
-        target = found;
-        return true;
-    }
-    return move(target, [&](engine::Cursor &cursor) { return slot.cursor.find(key, cursor); });
+Found DBFindPtr(FileSlot &slot, std::string_view key, FileSlot &target) {
+    return move(slot, SlotHost::GetPtr, key, target);
 }
 
-bool DBGetPtr(FileSlot &slot, std::string_view key, FileSlot &target) {
-    const bool found = DBFindPtr(slot, key, target);
-    if (!found) report(slot);
+Found DBGetPtr(FileSlot &slot, std::string_view key, FileSlot &target) {
+    const FileSlot source = slot; // which may be the target
+    const Found found = DBFindPtr(slot, key, target);
+    if (!found) report(source, found.failed() ? found.error() : int16_t(engine::kDamaged));
     return found;
 }
 
-bool DBPutPtr(FileSlot &slot, std::string_view key, FileSlot &target) {
-    if (slot.host) {
-        const FileSlot source = slot; // which may be the target
-        attach(source, target);
-        return ask(slot, SlotHost::PutPtr, key, nullptr, &target);
-    }
-    return move(target, [&](engine::Cursor &cursor) { return slot.cursor.make(key, cursor); });
+Found DBPutPtr(FileSlot &slot, std::string_view key, FileSlot &target) {
+    return move(slot, SlotHost::PutPtr, key, target);
 }
 
-bool DBFindOrPutPtr(FileSlot &slot, std::string_view key, FileSlot &target) {
-    const uint32_t failures = engine::failures();
-    if (DBFindPtr(slot, key, target)) return true;
-    return engine::failures() == failures && DBPutPtr(slot, key, target); // what cannot be read may be there
+Found DBFindOrPutPtr(FileSlot &slot, std::string_view key, FileSlot &target) {
+    const Found found = DBFindPtr(slot, key, target);
+    return found || found.failed() ? found : DBPutPtr(slot, key, target); // what cannot be read may be there
 }
 
-bool DBSetPtr(FileSlot &slot, FileSlot &target) {
-    if (slot.host) {
-        attach(slot, target);
-        return ask(slot, SlotHost::SetPtr, {}, nullptr, &target);
-    }
-    return move(target, [&](engine::Cursor &cursor) { return slot.cursor.enter(cursor); });
+Found DBSetPtr(FileSlot &slot, FileSlot &target) {
+    return move(slot, SlotHost::SetPtr, {}, target);
 }
 
-bool DBCopyPtr(FileSlot &slot, FileSlot &target) {
-    if (!slot.host) {
-        target = slot;
-        return true;
-    }
-    attach(slot, target);
-    return ask(slot, SlotHost::CopyPtr, {}, nullptr, &target);
+Found DBCopyPtr(FileSlot &slot, FileSlot &target) {
+    return move(slot, SlotHost::CopyPtr, {}, target);
 }
 
-bool DBEqPtr(FileSlot &a, FileSlot &b) {
-    if (a.host != b.host) return false;
-    return a.host ? ask(a, SlotHost::EqPtr, {}, nullptr, &b) : a.cursor == b.cursor;
+Found DBEqPtr(FileSlot &a, FileSlot &b) {
+    Bytes none;
+    return a.host == b.host ? ask(a, SlotHost::EqPtr, none, nullptr, &b) : Found(false);
 }
 
 // Serial keys ----------------------------------------------------------------------------------------------
@@ -255,57 +266,68 @@ bool DBIncSerialNumber(Bytes &key) {
     return engine::nextSerial(key);
 }
 
-bool DBNewSerialKey(FileSlot &slot, Bytes &key) {
-    if (!slot.host) {
-        DBIdleTick();
-        return slot.cursor.newSerial(key);
-    }
-    Text last;
-    DBGet(slot, Key({SerialCounter}), last);
-    if (!last.empty() && engine::firstElement(last).size() != last.size()) last = engine::element(last);
-    if (!DBIncSerialNumber(last) || !DBPut(slot, Key({SerialCounter}), last)) return false;
-    key = last;
-    return true;
+Found DBNewSerialKey(FileSlot &slot, Bytes &key) {
+    Datum last;
+    Found found = DBGetAt(slot, Key({SerialCounter}), last);
+    if (found.failed()) return found; // beginning anew would give out keys that are in use
+    // The counter holds a key; a bare serial number becomes one.
+    if (!last.bytes.empty() && engine::firstElement(last.bytes).size() != last.bytes.size())
+        last.bytes = engine::element(last.bytes);
+    if (!DBIncSerialNumber(last.bytes)) return Found::failure(engine::kTooLong);
+    found = DBPut(slot, Key({SerialCounter}), last.bytes);
+    if (found) key = last.bytes;
+    return found;
 }
 
 // Copies ---------------------------------------------------------------------------------------------------
 
-bool DBMakeCopy(FileSlot &source, std::string_view key, FileSlot &target, std::string_view targetKey,
-                bool replace) {
-    return !source.host && !target.host &&
-           engine::copy(source.cursor, key, target.cursor, targetKey, replace) == engine::kOk;
+namespace {
+
+Found copied(engine::Error error) {
+    return error == engine::kOk ? Found(true) : Found::failure(error);
 }
 
-bool DBMakeCopyChecked(FileSlot &source, FileSlot &target, std::string_view key) {
-    const bool copied = DBCopyRange(source, target, key);
-    if (!copied) report(target);
+} // namespace
+
+Found DBMakeCopy(FileSlot &source, std::string_view key, FileSlot &target, std::string_view targetKey,
+                 bool replace) {
+    return copied(engine::copy(source.cursor, key, target.cursor, targetKey, replace));
+}
+
+Found DBMakeCopyChecked(FileSlot &source, FileSlot &target, std::string_view key) {
+    const Found copied = DBCopyRange(source, target, key);
+    if (!copied) report(target, copied.error());
     return copied;
 }
 
-bool DBCopyRange(FileSlot &source, FileSlot &target, std::string_view key) {
-    const uint32_t failures = engine::failures();
-    if (DBKeyExists(source, key)) return DBMakeCopy(source, key, target, key, true);
+Found DBCopyRange(FileSlot &source, FileSlot &target, std::string_view key) {
+    Found found = DBKeyExists(source, key);
+    if (found) return DBMakeCopy(source, key, target, key, true);
     // What could not be read may still be there: the target keeps its own then.
-    return engine::failures() == failures && (DBDelete(target, key) || engine::failures() == failures);
+    if (!found.failed()) found = DBDelete(target, key);
+    return found.failed() ? found : Found(true);
 }
 
-bool DBCopySubtree(FileSlot &source, FileSlot &target, std::string_view key, std::string_view targetKey) {
+Found DBCopySubtree(FileSlot &source, FileSlot &target, std::string_view key, std::string_view targetKey) {
     FileSlot from, to;
-    const uint32_t failures = engine::failures();
-    const bool found = DBFindPtr(source, key, from);
+    const Found found = DBFindPtr(source, key, from);
+    if (found.failed()) return found;
     if (found && DBFindPtr(target, targetKey, to) && DBEqPtr(from, to)) return true;
     DBTransaction transaction(target);
-    if (!DBPutPtr(target, targetKey, to)) return false;
+    Found answer = DBPutPtr(target, targetKey, to);
     Bytes one;
-    while (found && DBNextKey(from, one)) {
-        if (!DBPutKey(to, one)) return false;
+    while (answer && found) {
+        const Found next = DBNextKey(from, one);
+        if (next.failed()) return next;
+        if (!next) break;
+        answer = DBPutKey(to, one);
     }
-    return engine::failures() == failures && (target.host || transaction.commit());
+    if (!answer) return answer;
+    return transaction.commit() ? Found(true) : Found::failure(EngineError());
 }
 
-bool DBCopyNode(FileSlot &source, FileSlot &target, const engine::Progress &progress) {
-    return !source.host && !target.host &&
-           engine::copy(source.cursor, {}, target.cursor, {}, false, progress) == engine::kOk;
+Found DBCopyNode(FileSlot &source, FileSlot &target, const engine::Progress &progress) {
+    return copied(engine::copy(source.cursor, {}, target.cursor, {}, false, progress));
 }
 
 // Idle time ------------------------------------------------------------------------------------------------

@@ -6,8 +6,12 @@
 //
 // Files of another machine answer through a SlotHost; callers cannot tell the difference.
 //
-// Changes that belong together go into one DBTransaction. An operation that fails leaves the reason in
-// EngineError(). A record that is not there is no failure.
+// Changes that belong together go into one DBTransaction. Every keyed operation and step answers Found: a
+// record that is not there is no failure.
+//
+//     Found found = DBGet(slot, key, text);
+//     if (found.failed()) return {found.error()};
+//     if (found) use(text);
 #pragma once
 
 #include "platform/engine/engine.h"
@@ -23,9 +27,28 @@ using namespace toolbox;
 
 using engine::Datum; // its bytes, or the mark of a large one
 
+// What an operation on a file answers. As a condition: whether it found, or did, what it was asked for.
+class Found {
+public:
+    Found(bool found = false) : m_found(found) {}
+    static Found failure(int16_t error) {
+        Found answer;
+        answer.m_error = error;
+        return answer;
+    }
+
+    operator bool() const { return m_found; }
+    bool failed() const { return m_error != 0; } // it is not known whether there is such a record
+    int16_t error() const { return m_error; }    // the number that alerts know; 0 for what is merely absent
+
+private:
+    bool m_found;
+    int16_t m_error = 0;
+};
+
 class FileSlot;
 
-// Another machine's file, reached by requests.
+// Answers for the files of one machine.
 class SlotHost {
 public:
     enum Request : uint8_t {
@@ -43,9 +66,9 @@ public:
         KeyExists = 16,
     };
     virtual ~SlotHost() = default;
-    // False when there is no such record, or the host is gone. `key` and `datum` go both ways; `target` is
-    // the slot to move, or to compare with.
-    virtual bool request(Request request, FileSlot &slot, Bytes &key, Datum *datum, FileSlot *target) = 0;
+    // `key` and `datum` go both ways; without a datum the step or the get is for the key alone. `target` is
+    // the slot to put on the sub-tree or place, or to compare with.
+    virtual Found request(Request request, FileSlot &slot, Bytes &key, Datum *datum, FileSlot *target) = 0;
 };
 
 class FileSlot {
@@ -79,52 +102,54 @@ DBGetFileIdentity(const FileSlot &slot);        // equal for slots on one file; 
 std::string DBGetFilePtr(const FileSlot &slot); // the path, for messages
 int16_t EngineError(); // the last failure; 0 after a file was created, opened, compressed or verified
 
-// Data. DBGet answers texts, at most 255 characters; DBGetAt any datum; DBBigGet large data too.
-bool DBGet(FileSlot &slot, std::string_view key, Text &datum);
-bool DBGetAt(FileSlot &slot, std::string_view key, Datum &datum);
-// A datum of fixed size: a shorter one is filled up with zeros, a longer one answers false.
-bool DBGetNumber(FileSlot &slot, std::string_view key, Bytes &datum, size_t size);
-bool DBPut(FileSlot &slot, std::string_view key, std::string_view datum); // at most 988 bytes
-bool DBPutKey(FileSlot &slot, std::string_view key);                      // without data
-bool DBDelete(FileSlot &slot, std::string_view key);                      // with all below it
-bool DBKeyExists(FileSlot &slot, std::string_view key);
-// On files of other machines these answer false.
-bool DBBigGet(FileSlot &slot, std::string_view key, Bytes &data);
-bool DBBigPut(FileSlot &slot, std::string_view key, std::string_view data);
+// Data. DBGet answers texts: one of more than 255 characters is a failure. DBGetAt gets any datum, DBBigGet
+// large data too.
+Found DBGet(FileSlot &slot, std::string_view key, Text &datum);
+Found DBGetAt(FileSlot &slot, std::string_view key, Datum &datum);
+// A datum of fixed size: a shorter one is filled up with zeros, a longer one is a failure.
+Found DBGetNumber(FileSlot &slot, std::string_view key, Bytes &datum, size_t size);
+Found DBPut(FileSlot &slot, std::string_view key, std::string_view datum); // at most 988 bytes
+Found DBPutKey(FileSlot &slot, std::string_view key);                      // without data
+Found DBDelete(FileSlot &slot, std::string_view key);                      // with all below it
+Found DBKeyExists(FileSlot &slot, std::string_view key);
+// On files of other machines these fail.
+Found DBBigGet(FileSlot &slot, std::string_view key, Bytes &data);
+Found DBBigPut(FileSlot &slot, std::string_view key, std::string_view data);
 
-// Steps, on one level. `key` becomes the element stepped to. A datum longer than `limit` answers false; the
-// slot has moved all the same.
+// Steps, on one level. `key` becomes the element stepped to. A datum comes whole, however long; of large data
+// DBNext and DBPrev give an empty text.
 void DBSeekFirst(FileSlot &slot); // before the first record, behind the serial counter
-bool DBNext(FileSlot &slot, Bytes &key, Text &datum, size_t limit = 255);
-bool DBPrev(FileSlot &slot, Bytes &key, Text &datum, size_t limit = 255);
-bool DBNextAt(FileSlot &slot, Bytes &key, Datum &datum);
-bool DBPrevAt(FileSlot &slot, Bytes &key, Datum &datum);
-bool DBNextKey(FileSlot &slot, Bytes &key);
-bool DBPrevKey(FileSlot &slot, Bytes &key);
+Found DBNext(FileSlot &slot, Bytes &key, Text &datum);
+Found DBPrev(FileSlot &slot, Bytes &key, Text &datum);
+Found DBNextAt(FileSlot &slot, Bytes &key, Datum &datum);
+Found DBPrevAt(FileSlot &slot, Bytes &key, Datum &datum);
+Found DBNextKey(FileSlot &slot, Bytes &key);
+Found DBPrevKey(FileSlot &slot, Bytes &key);
 
-// Sub-trees. `target` comes to stand in front of the first record below the key.
-bool DBGetPtr(FileSlot &slot, std::string_view key, FileSlot &target);  // reports a missing one
-bool DBFindPtr(FileSlot &slot, std::string_view key, FileSlot &target); // a missing one leaves target alone
-bool DBPutPtr(FileSlot &slot, std::string_view key, FileSlot &target);  // an empty one in place of the old
-bool DBFindOrPutPtr(FileSlot &slot, std::string_view key, FileSlot &target);
-bool DBSetPtr(FileSlot &slot, FileSlot &target); // below the slot's own place
-bool DBCopyPtr(FileSlot &slot,
-               FileSlot &target);       // at the same place; for local files the same as target = slot
-bool DBEqPtr(FileSlot &a, FileSlot &b); // the same sub-tree and place
+// Sub-trees. `target` comes to stand in front of the first record below the key; else it stays where it is.
+Found DBGetPtr(FileSlot &slot, std::string_view key, FileSlot &target);  // one that must be there: reports
+Found DBFindPtr(FileSlot &slot, std::string_view key, FileSlot &target); // one that may be absent
+Found DBPutPtr(FileSlot &slot, std::string_view key, FileSlot &target);  // an empty one in place of the old
+Found DBFindOrPutPtr(FileSlot &slot, std::string_view key, FileSlot &target);
+Found DBSetPtr(FileSlot &slot, FileSlot &target); // below the slot's own place
+Found DBCopyPtr(FileSlot &slot,
+                FileSlot &target);       // at the same place; for local files the same as target = slot
+Found DBEqPtr(FileSlot &a, FileSlot &b); // the same sub-tree and place
 
 // The next serial key of the slot's sub-tree.
-bool DBNewSerialKey(FileSlot &slot, Bytes &key);
+Found DBNewSerialKey(FileSlot &slot, Bytes &key);
 bool DBIncSerialNumber(Bytes &key); // the key behind this one; [1] behind the empty one
 
 // Copies between local files. The target gets exactly what the source has, also nothing.
-bool DBCopyRange(FileSlot &source, FileSlot &target, std::string_view key);
-bool DBMakeCopy(FileSlot &source, std::string_view key, FileSlot &target, std::string_view targetKey,
-                bool replace);
-bool DBMakeCopyChecked(FileSlot &source, FileSlot &target, std::string_view key); // DBCopyRange with a report
+Found DBCopyRange(FileSlot &source, FileSlot &target, std::string_view key);
+Found DBMakeCopy(FileSlot &source, std::string_view key, FileSlot &target, std::string_view targetKey,
+                 bool replace);
+Found DBMakeCopyChecked(FileSlot &source, FileSlot &target,
+                        std::string_view key); // DBCopyRange with a report
 // The keys of a list without their data. An empty key stands for the slot's own sub-tree.
-bool DBCopySubtree(FileSlot &source, FileSlot &target, std::string_view key, std::string_view targetKey);
+Found DBCopySubtree(FileSlot &source, FileSlot &target, std::string_view key, std::string_view targetKey);
 // The whole sub-tree, laid over the target's. False when it failed or was stopped.
-bool DBCopyNode(FileSlot &source, FileSlot &target, const engine::Progress &progress = {});
+Found DBCopyNode(FileSlot &source, FileSlot &target, const engine::Progress &progress = {});
 
 // What the layer asks of the program around it. All may be empty.
 struct DatabaseServices {

@@ -29,9 +29,20 @@ TEST(Slots, DataOfEverySize) {
     EXPECT_FALSE(DBGetNumber(slot, Key({2, 4}), data, 1));
 
     EXPECT_TRUE(DBPut(slot, Key({3}), Text(300, 'x')));
-    EXPECT_FALSE(DBGet(slot, Key({3}), text));
+    EXPECT_EQ(DBGet(slot, Key({3}), text).error(), engine::kTooLong);
+    EXPECT_FALSE(DBGet(slot, Key({9}), text).failed());
     EXPECT_TRUE(DBGetAt(slot, Key({3}), datum));
     EXPECT_EQ(datum.bytes.size(), 300u);
+    EXPECT_TRUE(DBPut(slot, Key({3, 1}), Text(300, 'y')));
+    EXPECT_TRUE(DBPut(slot, Key({3, 2}), "behind it"));
+    FileSlot walk;
+    ASSERT_TRUE(DBFindPtr(slot, Key({3}), walk));
+    EXPECT_TRUE(DBNext(walk, data, text));
+    EXPECT_EQ(text, Text(300, 'y'));
+    EXPECT_TRUE(DBNext(walk, data, text));
+    EXPECT_FALSE(DBNext(walk, data, text).failed()) << "the end";
+    FileSlot closed;
+    EXPECT_TRUE(DBNext(closed, data, text).failed());
 
     EXPECT_TRUE(DBPut(slot, Key({4}), Text(988, 'x')));
     EXPECT_FALSE(DBPut(slot, Key({5}), Text(989, 'x')));
@@ -110,8 +121,8 @@ TEST(Slots, WhatCannotBeReadIsNotTakenForAbsent) {
     ASSERT_TRUE(DBCreateFile(other, file.path("other.tbp"), "1.0"));
     DBPut(other, Key({5, 1}), "kept");
     Text text;
-    EXPECT_FALSE(DBCopyRange(file.slot, other, Key({5})));
-    EXPECT_EQ(EngineError(), engine::kDamaged);
+    EXPECT_EQ(DBGet(file.slot, Key({5, 3, 1}), text).error(), engine::kDamaged);
+    EXPECT_EQ(DBCopyRange(file.slot, other, Key({5})).error(), engine::kDamaged);
     EXPECT_FALSE(DBCopySubtree(file.slot, other, Key({5}), Key({5})));
     EXPECT_TRUE(DBGet(other, Key({5, 1}), text));
     EXPECT_EQ(text, "kept");
@@ -153,14 +164,20 @@ TEST(Slots, FilesTellWhyTheyDoNotOpen) {
     EXPECT_EQ(EngineError(), engine::kWriteProtected);
 
     std::string told;
+    int16_t why = 0;
     ASSERT_TRUE(DBOpenFile(second, file.path(), true));
     EXPECT_EQ(EngineError(), engine::kOk);
-    databaseServices().reportFileFailure = [&](const std::string &path, int16_t) { told = path; };
+    EXPECT_FALSE(DBPut(second, Key({2}), "x"));
+    databaseServices().reportFileFailure = [&](const std::string &path, int16_t error) {
+        told = path;
+        why = error;
+    };
     FileSlot target;
     EXPECT_FALSE(DBFindPtr(second, Key({9}), target));
     EXPECT_EQ(told, "");
     EXPECT_FALSE(DBGetPtr(second, Key({9}), target));
     EXPECT_EQ(told, file.path());
+    EXPECT_EQ(why, engine::kDamaged) << "not that of the call before";
     databaseServices() = {};
 }
 
@@ -191,7 +208,7 @@ TEST(Slots, AFullDiskIsToldOnce) {
 class FakeHost : public SlotHost {
 public:
     explicit FakeHost(FileSlot &local) : m_local(local) {}
-    bool request(Request request, FileSlot &, Bytes &key, Datum *datum, FileSlot *target) override {
+    Found request(Request request, FileSlot &, Bytes &key, Datum *datum, FileSlot *target) override {
         asked.push_back(request);
         switch (request) {
         case Get:
