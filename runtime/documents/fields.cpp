@@ -316,8 +316,9 @@ Bytes setOf(const FieldDefinition &definition) {
     }
 }
 
-bool remove(FileSlot &slot, const Bytes &key) {
-    return !DBKeyExists(slot, key) || DBDelete(slot, key);
+Found remove(FileSlot &slot, const Bytes &key) {
+    const Found gone = DBDelete(slot, key);
+    return gone.failed() ? gone : Found(true);
 }
 
 bool keepInSets(FileSlot &slot, const Bytes &field, const FieldDefinition &definition, bool member) {
