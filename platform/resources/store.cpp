@@ -131,6 +131,7 @@ private:
 
     void list() {
         auto &items = add(store.lists, integer());
+        if (option("as")) items = store.lists[integer()];
         const int limit = option("max") ? integer() : 255;
         entry = [this, &items, limit] {
             Text &text = add(items, integer());

@@ -3,6 +3,8 @@
 //     Formula formula;
 //     if (SyntaxError error = compile(document, "Prezzo * 1,22", formula)) ...
 //     Answer<FieldValue> value = evaluate(formula.code, document, record);
+//
+// Code read from a damaged file gives no result; it does no harm.
 #pragma once
 
 #include "runtime/documents/documents.h"
@@ -14,51 +16,79 @@ using namespace documents;
 class Values {
 public:
     virtual ~Values() = default;
-    // An empty field is found, and empty. Absent: the field, or the record on the other side, does not exist.
+    // An empty field is found, and empty, with its data type. Absent: the field, or the record on the other side,
+    // does not exist. A field that may not be read (202) counts as empty; other failures end the formula.
     virtual Answer<FieldValue> value(const CatalogKey &field) = 0;
-    // Every repetition, or every related record's value; empty ones too.
-    virtual Failure each(const CatalogKey &field, const std::function<void(const FieldValue &)> &use) = 0;
+    // The first repetition of the field, empty or not, and all later ones that hold a value; so for every related
+    // record. `use` answers whether it wants more. Absent: as above.
+    virtual Answer<DataType> each(const CatalogKey &field,
+                                  const std::function<bool(const FieldValue &)> &use) = 0;
+    // The summary over the found records, or those of the record's group when sorted by another field.
     virtual Answer<FieldValue> summary(const CatalogKey &field, const CatalogKey &breakField) = 0;
-    // The repetition that the result is for; fields without one of their own are read at it.
+    // The repetition that the result is for. Fields without a repetition of their own are asked for at this one:
+    // it is up to value() what a field that does not repeat gives there.
     virtual int repetition() const { return 1; }
 };
 
 struct SyntaxError {
-    int16_t code = 0; // the alert's number
+    int16_t code = 0;       // the alert's number
     int start = 0, end = 0; // the mistake, in the text as typed
     explicit operator bool() const { return code != 0; }
 };
 
 struct Formula {
-    Bytes text;                     // as stored: names as keys, so that renamed fields show today's names
+    Bytes text; // as stored: names as keys, so that renamed fields show today's names
     Bytes code;
-    std::vector<CatalogKey> fields; // that it reads, each once
-    bool usesToday = false;         // works out anew every day
 };
-SyntaxError compile(Document &document, std::string_view typed, Formula &formula);
+// The names that a text was typed with: those of today, or of the former file format.
+enum class Names { Today, Former };
+SyntaxError compile(Document &document, std::string_view typed, Formula &formula, Names names = Names::Today);
 Text formulaText(Document &document, std::string_view stored); // as people read and type it
+// The signs for "not equal", "at most" and "at least" as two characters each, for places without these signs.
+Text withPlainSigns(std::string_view formula, bool keepQuoted, bool dropReturns);
+// Whether formulas can name a field so: not a number, a function, an operator.
+bool isUsableName(Document &document, std::string_view name);
+
+// What a formula depends on.
+struct Uses {
+    struct Field {
+        CatalogKey field;
+        bool whole = false; // all its repetitions or related records, by a function such as the sum
+    };
+    std::vector<Field> fields; // in the order of the code, each use
+    bool today = false;        // works out anew every day
+    bool emptyTest = false;    // tells empty fields apart
+    bool summary = false;      // asks for a summary's value
+};
+Uses usesOf(std::string_view code);
+bool refersTo(std::string_view code, const CatalogKey &field);
+// Whether the result cannot be stored: it reads related fields, summaries, globals or unstored calculations.
+bool mustStayUnstored(Document &document, std::string_view code);
 
 struct Wanted { // of the result
     DataType type = TextType;
-    uint8_t language = 0;
     bool alwaysValid = false; // empty fields count as values
-    int depth = 0;            // of calculations within calculations; kept by whoever reads fields
 };
 // The result as its file stores it. An empty value when the formula has no result for this record. Failed only
 // when a value could not be read.
 Answer<FieldValue> evaluate(std::string_view code, Document &document, Values &values, const Wanted &wanted = {});
 bool isTrue(const FieldValue &value);
 
-// Functions that tell of windows, scripts and plug-ins are added by the folders that know them. Selectors are
-// those of the status function; the arguments are as on the evaluator's stack.
-using Function = std::function<FieldValue(Document &, const std::vector<FieldValue> &)>;
-void setFunction(uint8_t opcode, Function function);
-void setStatus(int selector, Function function);
+// Functions that tell of windows, scripts and plug-ins are added by the folders that know them. Absent: no valid
+// value.
+struct Call {
+    Document &document;
+    Values &values; // the record: its folder knows its own class
+    const std::vector<FieldValue> &arguments;
+};
+using Function = std::function<Answer<FieldValue>(const Call &)>;
+void setFunction(uint8_t opcode, Function function); // 124 to 136
+void setStatus(int selector, Function function);     // 1 to 36, without arguments
 
 // For the dialog that builds formulas and for help.
 struct FunctionInfo {
     uint8_t opcode;
-    Text name, template_; // "Arrotonda(numero; decimali)"
+    Text name, template_; // "Arrotonda (numero, decimali)"
 };
 const std::vector<FunctionInfo> &functions(); // in alphabetical order
 

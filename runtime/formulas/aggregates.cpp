@@ -1,0 +1,211 @@
+// Functions of many values: a list of arguments, or a field with its repetitions or related records.
+#include "runtime/formulas/evaluation.h"
+
+#include "platform/toolbox/numbers.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace formulas {
+namespace {
+
+// Reads the values behind a function and puts its result in their place.
+class Aggregate {
+public:
+    explicit Aggregate(Evaluation &e) : m_e(e) {
+        m_isField = e.top().validity == Argument;
+        size_t at = e.stack.size() - 1;
+        while (!m_isField && at > 0 && e.stack[at].validity != Marker)
+            --at;
+        m_start = at;
+        e.stopped |= !m_isField && e.stack[at].validity != Marker;
+    }
+
+    // use(value): every value that is one. Texts that hold no number are none.
+    template <class Use> void numbers(Use use) {
+        each([&](Entry &entry) {
+            m_e.number(entry);
+            if (entry.validity == Valid || entry.validity == Constant) use(entry.number);
+        });
+    }
+
+    // use(entry): every value that is not empty, the last argument first.
+    template <class Use> void each(Use use) {
+        if (m_e.stopped) return;
+        if (!m_isField) {
+            for (size_t i = m_e.stack.size(); --i > m_start;)
+                if (m_e.stack[i].validity == Valid || m_e.stack[i].validity == Constant) use(m_e.stack[i]);
+            return;
+        }
+        field([&](const FieldValue &value) {
+            Entry entry;
+            entry.validity = Valid;
+            if (!value.isEmpty() && m_e.read(entry, value)) use(entry);
+            return true;
+        });
+    }
+
+    template <class Use> void field(const Use &use) {
+        const Answer<DataType> type = m_e.values.each(SplitCatalogKey(m_e.stack[m_start].text), use);
+        if (type) m_type = *type;
+        Entry failed;
+        if (type.failed()) m_e.setValue(failed, type.failure());
+    }
+
+    // Without any value there is a result only where empty fields count. A field's values belong together: all
+    // repetitions but the first of the result are empty.
+    void finish(bool any, double number, bool zeroWhenEmpty = true) {
+        const bool shown = !m_isField || m_e.values.repetition() == 1;
+        Entry result;
+        result.type = m_isField && m_type == 0 ? 0 : NumberType;
+        result.number = any ? number : 0;
+        if (shown && (any || (zeroWhenEmpty && m_e.wanted.alwaysValid))) result.validity = Valid;
+        finish(std::move(result));
+    }
+    void finish(Entry result) {
+        m_e.stack.resize(m_start);
+        m_e.stack.push_back(std::move(result));
+    }
+
+    bool isField() const { return m_isField; }
+    uint8_t type() const { return m_type; }
+
+private:
+    Evaluation &m_e;
+    bool m_isField = false;
+    size_t m_start = 0;
+    uint8_t m_type = 0;
+};
+
+struct Sums {
+    double count = 0, sum = 0, squares = 0;
+
+    explicit Sums(Aggregate &values) {
+        values.numbers([this](double x) {
+            ++count;
+            sum += x;
+            squares += x * x;
+        });
+    }
+};
+
+void sum(Evaluation &e) {
+    Aggregate values(e);
+    const Sums sums(values);
+    values.finish(sums.count > 0, sums.sum);
+}
+
+void average(Evaluation &e) {
+    Aggregate values(e);
+    const Sums sums(values);
+    values.finish(sums.count > 0, sums.sum / sums.count);
+}
+
+void count(Evaluation &e) {
+    Aggregate values(e);
+    int count = 0;
+    values.each([&](const Entry &entry) { count += entry.type != ContainerType; });
+    values.finish(count > 0, count);
+}
+
+void deviation(Evaluation &e) {
+    Aggregate values(e);
+    const auto [n, sum, squares] = Sums(values);
+    values.finish(n > 0, std::sqrt(squares / (n - 1) - sum * sum / (n * (n - 1))));
+}
+
+void deviationOfAll(Evaluation &e) {
+    Aggregate values(e);
+    const auto [n, sum, squares] = Sums(values);
+    values.finish(n > 0, std::sqrt(squares / n - (sum / n) * (sum / n)));
+}
+
+template <bool largest> void extreme(Evaluation &e) {
+    Aggregate values(e);
+    std::optional<double> found;
+    values.numbers([&](double x) {
+        if (!found || (largest ? x > *found : x < *found)) found = x;
+    });
+    values.finish(found.has_value(), found.value_or(0), false);
+}
+
+void netPresentValue(Evaluation &e) {
+    const double rate = e.number(e.top());
+    e.pop();
+    Aggregate values(e);
+    double sum = 0;
+    int periods = 0;
+    values.numbers([&](double x) { sum += x / Compound(rate, ++periods); });
+    values.finish(periods > 0, sum);
+}
+
+bool isTextual(const FieldValue &value) {
+    return value.type == TextType || value.type == ContainerType;
+}
+
+// The first value of a field, in whichever repetition the result is.
+void first(Evaluation &e) {
+    Aggregate values(e);
+    Entry result;
+    if (values.isField())
+        values.field([&](const FieldValue &value) {
+            if (!value.isEmpty() && e.read(result, value)) result.validity = Valid;
+            return result.validity != Valid;
+        });
+    else
+        values.each([&](Entry &entry) { result = std::move(entry); });
+    values.finish(std::move(result));
+}
+
+// Of texts the last one read, even when it is empty.
+void last(Evaluation &e) {
+    Aggregate values(e);
+    Entry result;
+    if (values.isField())
+        values.field([&](const FieldValue &value) {
+            Entry entry;
+            const bool good = !value.isEmpty() && e.read(entry, value);
+            if (good) entry.validity = Valid;
+            if (good || isTextual(value)) result = std::move(entry);
+            return true;
+        });
+    else
+        values.each([&](Entry &entry) {
+            if (result.validity == Empty) result = std::move(entry);
+        });
+    if (values.isField() && e.values.repetition() != 1) result = {};
+    values.finish(std::move(result));
+}
+
+void repetition(Evaluation &e) {
+    const int32_t number = e.integer(e.top());
+    e.pop();
+    Entry &entry = e.top();
+    if (entry.validity != Argument) {
+        e.stopped = true;
+        return;
+    }
+    CatalogKey field = SplitCatalogKey(entry.text);
+    field.repetition = number;
+    e.setNumber(entry, 0);
+    entry.validity = Empty;
+    if (number >= 1 && number <= 32767 && e.values.repetition() == 1) e.setValue(entry, e.values.value(field));
+}
+
+} // namespace
+
+void addAggregates(Operations &table) {
+    table[Sum] = {1, sum, true};
+    table[Average] = {1, average, true};
+    table[Count] = {1, count, true};
+    table[Deviation] = {1, deviation, true};
+    table[DeviationOfAll] = {1, deviationOfAll, true};
+    table[Maximum] = {1, extreme<true>, true};
+    table[Minimum] = {1, extreme<false>, true};
+    table[NetPresentValue] = {2, netPresentValue, true};
+    table[First] = {1, first, true};
+    table[Last] = {1, last, true};
+    table[Repetition] = {2, repetition, true};
+}
+
+} // namespace formulas

@@ -1,0 +1,78 @@
+// One evaluation: its stack of values, and what every function does with them.
+#pragma once
+
+#include "runtime/formulas/code.h"
+
+namespace formulas {
+
+// Where a value comes from decides whether a formula has a result at all.
+enum Validity : uint8_t {
+    Empty,
+    Valid,      // from data
+    Constant,   // from constants alone
+    Invalid,
+    Marker,     // of a list of arguments
+    Argument,   // a field itself: its key is the text
+};
+
+struct Entry {
+    double number = 0;
+    Text text;
+    bool isText = false;   // else the number holds; a container's text is its item's key
+    uint8_t type = 0;      // as DataType; 0: a number without a type
+    Validity validity = Empty;
+    Document *home = nullptr; // whose formats and items these are
+};
+
+constexpr size_t LongestText = 64000;
+
+struct Evaluation {
+    Document &document;
+    Values &values;
+    const Wanted &wanted;
+    const IntlFormats &formats;
+    std::vector<Entry> stack;
+    Failure failure;
+    bool stopped = false; // there will be no result
+
+    Entry &top(size_t below = 0) { return stack[stack.size() - 1 - below]; }
+    Entry &push(uint8_t type, Validity validity);
+    void pop() { stack.pop_back(); }
+    Validity merged(Validity a, Validity b) const; // of what is made of two values
+    // The top entry goes; the one below it takes both validities.
+    void mergeDown();
+
+    // The entry as a number or a text from now on.
+    double &number(Entry &entry);
+    Text &text(Entry &entry);
+    bool test(Entry &entry); // true unless nearly zero
+    int32_t integer(Entry &entry);
+
+    void setNumber(Entry &entry, double number, uint8_t type = NumberType);
+    void setText(Entry &entry, Text text, uint8_t type = TextType);
+    // A field's value; absent becomes invalid.
+    void setValue(Entry &entry, const Answer<FieldValue> &value);
+    bool read(Entry &entry, const FieldValue &value); // false when it is not of its type
+
+private:
+    void checkLength(const Text &text) { stopped |= text.size() > LongestText; }
+};
+
+bool isNearlyZero(double number);
+
+// What an opcode does. `arguments` stand on the stack, the first one deepest; functions of lists have the marker of
+// the list, or a field argument, among them and look for it.
+struct Operation {
+    int arguments = 0;
+    void (*run)(Evaluation &) = nullptr; // null: nothing can do that
+    bool list = false;
+};
+using Operations = std::array<Operation, OpcodeCount>;
+void addOperators(Operations &operations);
+void addMathematics(Operations &operations);
+void addTexts(Operations &operations);
+void addDates(Operations &operations);
+void addAggregates(Operations &operations);
+void addProgram(Operations &operations); // status, design functions, plug-ins
+
+} // namespace formulas
