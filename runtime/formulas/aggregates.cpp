@@ -52,8 +52,8 @@ public:
         if (type.failed()) m_e.setValue(failed, type.failure());
     }
 
-    // Without any value there is a result only where empty fields count. A field's values belong together: all
-    // repetitions but the first of the result are empty.
+    // Without any value there is a result only where empty fields count. A field's values belong together:
+    // all repetitions but the first of the result are empty.
     void finish(bool any, double number, bool zeroWhenEmpty = true) {
         const bool shown = !m_isField || m_e.values.repetition() == 1;
         Entry result;
@@ -189,7 +189,8 @@ void repetition(Evaluation &e) {
     field.repetition = number;
     e.setNumber(entry, 0);
     entry.validity = Empty;
-    if (number >= 1 && number <= 32767 && e.values.repetition() == 1) e.setValue(entry, e.values.value(field));
+    if (number >= 1 && number <= 32767 && e.values.repetition() == 1)
+        e.setValue(entry, e.values.value(field));
 }
 
 } // namespace

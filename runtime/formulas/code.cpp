@@ -62,7 +62,8 @@ Uses usesOf(std::string_view code) {
 
 bool refersTo(std::string_view code, const CatalogKey &field) {
     const std::vector<Uses::Field> fields = usesOf(code).fields;
-    return std::any_of(fields.begin(), fields.end(), [&](const Uses::Field &use) { return use.field == field; });
+    return std::any_of(fields.begin(), fields.end(),
+                       [&](const Uses::Field &use) { return use.field == field; });
 }
 
 bool mustStayUnstored(Document &document, std::string_view code) {

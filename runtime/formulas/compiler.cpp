@@ -73,7 +73,7 @@ Binding bindingOf(uint8_t opcode) {
 
 // Functions whose first argument may be a field with all its repetitions or related records.
 bool takesField(uint8_t opcode) {
-    constexpr uint8_t all[] = {Average, Count,          First,     Repetition,     Last, Maximum,
+    constexpr uint8_t all[] = {Average, Count,           First,     Repetition,     Last, Maximum,
                                Minimum, NetPresentValue, Deviation, DeviationOfAll, Sum};
     return std::find(std::begin(all), std::end(all), opcode) != std::end(all);
 }

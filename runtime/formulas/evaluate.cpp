@@ -57,8 +57,8 @@ void pushOperand(Evaluation &e, const Instruction &instruction) {
         e.push(0, Marker);
         break;
     default: // a summary's value
-        e.setValue(e.push(0, Empty),
-                   e.values.summary(SplitCatalogKey(instruction.operand), SplitCatalogKey(instruction.second)));
+        e.setValue(e.push(0, Empty), e.values.summary(SplitCatalogKey(instruction.operand),
+                                                      SplitCatalogKey(instruction.second)));
         break;
     }
 }

@@ -42,8 +42,9 @@ double &Evaluation::number(Entry &entry) {
     if (!entry.isText) return entry.number;
     entry.text.resize(std::min(entry.text.size(), LongestNumberText));
     entry.number = 0;
-    const bool found = entry.type != ContainerType &&
-                       TextToNumber(entry.text, entry.number, (entry.home ? entry.home->formats() : SystemFormats()));
+    const bool found =
+        entry.type != ContainerType &&
+        TextToNumber(entry.text, entry.number, (entry.home ? entry.home->formats() : SystemFormats()));
     entry.validity = found ? Valid : Empty;
     entry.text.clear();
     entry.isText = false;

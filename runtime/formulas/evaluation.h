@@ -8,18 +8,18 @@ namespace formulas {
 // Where a value comes from decides whether a formula has a result at all.
 enum Validity : uint8_t {
     Empty,
-    Valid,      // from data
-    Constant,   // from constants alone
+    Valid,    // from data
+    Constant, // from constants alone
     Invalid,
-    Marker,     // of a list of arguments
-    Argument,   // a field itself: its key is the text
+    Marker,   // of a list of arguments
+    Argument, // a field itself: its key is the text
 };
 
 struct Entry {
     double number = 0;
     Text text;
-    bool isText = false;   // else the number holds; a container's text is its item's key
-    uint8_t type = 0;      // as DataType; 0: a number without a type
+    bool isText = false; // else the number holds; a container's text is its item's key
+    uint8_t type = 0;    // as DataType; 0: a number without a type
     Validity validity = Empty;
     Document *home = nullptr; // whose formats and items these are
 };
@@ -60,8 +60,8 @@ private:
 
 bool isNearlyZero(double number);
 
-// What an opcode does. `arguments` stand on the stack, the first one deepest; functions of lists have the marker of
-// the list, or a field argument, among them and look for it.
+// What an opcode does. `arguments` stand on the stack, the first one deepest; functions of lists have the
+// marker of the list, or a field argument, among them and look for it.
 struct Operation {
     int arguments = 0;
     void (*run)(Evaluation &) = nullptr; // null: nothing can do that

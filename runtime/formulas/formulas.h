@@ -16,17 +16,18 @@ using namespace documents;
 class Values {
 public:
     virtual ~Values() = default;
-    // An empty field is found, and empty, with its data type. Absent: the field, or the record on the other side,
-    // does not exist. A field that may not be read (202) counts as empty; other failures end the formula.
+    // An empty field is found, and empty, with its data type. Absent: the field, or the record on the other
+    // side, does not exist. A field that may not be read (202) counts as empty; other failures end the
+    // formula.
     virtual Answer<FieldValue> value(const CatalogKey &field) = 0;
-    // The first repetition of the field, empty or not, and all later ones that hold a value; so for every related
-    // record. `use` answers whether it wants more. Absent: as above.
+    // The first repetition of the field, empty or not, and all later ones that hold a value; so for every
+    // related record. `use` answers whether it wants more. Absent: as above.
     virtual Answer<DataType> each(const CatalogKey &field,
                                   const std::function<bool(const FieldValue &)> &use) = 0;
     // The summary over the found records, or those of the record's group when sorted by another field.
     virtual Answer<FieldValue> summary(const CatalogKey &field, const CatalogKey &breakField) = 0;
-    // The repetition that the result is for. Fields without a repetition of their own are asked for at this one:
-    // it is up to value() what a field that does not repeat gives there.
+    // The repetition that the result is for. Fields without a repetition of their own are asked for at this
+    // one: it is up to value() what a field that does not repeat gives there.
     virtual int repetition() const { return 1; }
 };
 
@@ -69,13 +70,14 @@ struct Wanted { // of the result
     DataType type = TextType;
     bool alwaysValid = false; // empty fields count as values
 };
-// The result as its file stores it. An empty value when the formula has no result for this record. Failed only
-// when a value could not be read.
-Answer<FieldValue> evaluate(std::string_view code, Document &document, Values &values, const Wanted &wanted = {});
+// The result as its file stores it. An empty value when the formula has no result for this record. Failed
+// only when a value could not be read.
+Answer<FieldValue> evaluate(std::string_view code, Document &document, Values &values,
+                            const Wanted &wanted = {});
 bool isTrue(const FieldValue &value);
 
-// Functions that tell of windows, scripts and plug-ins are added by the folders that know them. Absent: no valid
-// value.
+// Functions that tell of windows, scripts and plug-ins are added by the folders that know them. Absent: no
+// valid value.
 struct Call {
     Document &document;
     Values &values; // the record: its folder knows its own class

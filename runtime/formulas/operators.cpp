@@ -39,7 +39,8 @@ bool compareTexts(Relation relation, const Text &a, const Text &b) {
 bool compareItems(Relation relation, const Entry &a, const Entry &b) {
     if (a.validity != b.validity || a.text.empty() || b.text.empty()) return false;
     const bool same = a.home == b.home && a.text == b.text;
-    return relation == IsGreater ? !same && a.text > b.text : same || (relation == IsAtLeast && a.text > b.text);
+    return relation == IsGreater ? !same && a.text > b.text
+                                 : same || (relation == IsAtLeast && a.text > b.text);
 }
 
 template <Relation relation, bool negated> void compare(Evaluation &e) {

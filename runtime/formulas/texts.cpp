@@ -151,7 +151,8 @@ void keepWords(Evaluation &e, Entry &entry, int64_t first, int64_t count) {
     const std::vector<Word> words = wordsOf(text);
     const int64_t last = std::min(first + count, int64_t(words.size())) - 1;
     text = first > last ? Text()
-                        : text.substr(words[size_t(first)].start, words[size_t(last)].end - words[size_t(first)].start);
+                        : text.substr(words[size_t(first)].start,
+                                      words[size_t(last)].end - words[size_t(first)].start);
     entry.validity = text.empty() ? Empty : Valid;
 }
 

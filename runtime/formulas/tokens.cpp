@@ -25,22 +25,17 @@ struct Sign {
     char sign;
     uint8_t opcode;
 };
-constexpr Sign Signs[] = {{'+', Add},
-                          {'-', Subtract},
-                          {'*', Multiply},
-                          {'/', Divide},
-                          {'=', Equal},
-                          {NotEqualSign, NotEqual},
-                          {'>', Greater},
-                          {GreaterOrEqualSign, GreaterOrEqual},
-                          {'<', Less},
-                          {LessOrEqualSign, LessOrEqual},
-                          {'^', Power},
-                          {'&', Concatenate}};
+constexpr Sign Signs[] = {{'+', Add},      {'-', Subtract},
+                          {'*', Multiply}, {'/', Divide},
+                          {'=', Equal},    {NotEqualSign, NotEqual},
+                          {'>', Greater},  {GreaterOrEqualSign, GreaterOrEqual},
+                          {'<', Less},     {LessOrEqualSign, LessOrEqual},
+                          {'^', Power},    {'&', Concatenate}};
 constexpr uint8_t WordOperators[] = {And, Or, ExclusiveOr, Not};
 
 const Sign *signOf(char c) {
-    const Sign *found = std::find_if(std::begin(Signs), std::end(Signs), [=](const Sign &s) { return s.sign == c; });
+    const Sign *found =
+        std::find_if(std::begin(Signs), std::end(Signs), [=](const Sign &s) { return s.sign == c; });
     return found == std::end(Signs) ? nullptr : found;
 }
 
@@ -179,7 +174,8 @@ int16_t Tokens::readName(Token &token) {
     return 0;
 }
 
-// Operators are words of their own in a run of letters. One at the beginning is the token; one further on ends it.
+// Operators are words of their own in a run of letters. One at the beginning is the token; one further on
+// ends it.
 bool Tokens::takeWordOperator(Token &token) {
     const Text run = ' ' + VIUChangeCase(token.text, UpperCase) + ' ';
     size_t first = Text::npos, length = 0;
@@ -215,7 +211,8 @@ int16_t Tokens::useFunction(Token &token, const Template *function) {
     token.stored = marked(function->parentheses ? CallMark : FunctionMark, {&opcode, 1});
     if (!function->parentheses) return 0;
     // Blanks before the parenthesis stay where they are.
-    token.stored.append(m_text, token.start + token.text.size(), m_position - token.start - token.text.size());
+    token.stored.append(m_text, token.start + token.text.size(),
+                        m_position - token.start - token.text.size());
     token.stored += '(';
     ++m_position;
     if (token.list) token.separators = std::max(token.separators, separatorsOfCall());

@@ -7,7 +7,18 @@
 namespace formulas {
 
 struct Token {
-    enum Kind { End, Operator, Number, Field, Open, Close, Function, FunctionWithoutArguments, Constant, Selector };
+    enum Kind {
+        End,
+        Operator,
+        Number,
+        Field,
+        Open,
+        Close,
+        Function,
+        FunctionWithoutArguments,
+        Constant,
+        Selector
+    };
     Kind kind = End;
     size_t start = 0, end = 0; // in the text as typed
     uint8_t opcode = 0;        // of an operator or a function, code of a selector
@@ -56,7 +67,14 @@ private:
 };
 
 // The bytes in a stored text that begin a mark, and what follows them.
-enum Mark : char { OperatorMark = 0, PointMark = 1, FieldMark = 2, CallMark = 4, FunctionMark = 5, SelectorMark = 7 };
+enum Mark : char {
+    OperatorMark = 0,
+    PointMark = 1,
+    FieldMark = 2,
+    CallMark = 4,
+    FunctionMark = 5,
+    SelectorMark = 7
+};
 inline Bytes marked(Mark mark, std::string_view what = {}) {
     return Bytes{'\0', char(mark)}.append(what);
 }

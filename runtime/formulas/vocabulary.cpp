@@ -7,6 +7,8 @@
 namespace formulas {
 namespace {
 
+using resources::GetIndString;
+
 constexpr int FunctionCount = 90, SelectorCount = 36, FirstOperator = 7;
 constexpr int FirstOpcode = 29; // what a function's byte in the last item counts from
 
