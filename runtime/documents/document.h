@@ -48,7 +48,8 @@ public:
     Text title() const;      // the file's name without its extension
     bool readOnly() const;
 
-    // Places at the root of the file. Each call gives a slot of its own.
+    // Places at the root of the file. Each call gives a slot of its own. The file stays in use until the last slot on
+    // it is gone.
     FileSlot read() const;
     FileSlot write();     // joins the current Action; there must be one
     FileSlot temporary(); // edit copies, related lists; gone when the file closes. Joins too, if there is one

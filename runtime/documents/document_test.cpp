@@ -114,8 +114,8 @@ TEST(Value, FollowsTheFormatsAndFontsOfAnotherFile) {
         FileSlot slot = target->write();
         ASSERT_TRUE(DBPutRecord(slot, Key({FileInformation, 13}), american));
         ASSERT_FALSE(action.commit());
-        target.reopen();
     }
+    target.reopen();
     Action action;
     const struct {
         DataType type;

@@ -4,6 +4,7 @@
 #include "runtime/documents/document.h"
 
 #include <QTemporaryDir>
+#include <stdexcept>
 
 namespace documents {
 
@@ -14,12 +15,13 @@ struct TestDocument {
         if (documentById(id)) closeDocument(*document);
     }
     std::string path(const char *name = "Prova.TB3") const { return folder.filePath(name).toStdString(); }
-    // The same file, read anew. `document` changes.
+    // The same file, read anew. `document` changes; slots on the old one must be gone.
     Document &reopen(const OpenOptions &options = {}) {
         const std::string file = document->path();
         closeDocument(*document);
         document = openDocument(file, options).valueOr(nullptr);
-        id = document ? document->id() : 0;
+        if (!document) throw std::runtime_error("the test's file does not open");
+        id = document->id();
         return *document;
     }
     Document &operator*() const { return *document; }
