@@ -11,6 +11,8 @@
 namespace documents {
 namespace {
 
+using namespace resources;
+
 const Bytes TableKey = Key({FontTable});
 
 // A mark of the character set may stand behind the name.
