@@ -23,7 +23,7 @@ static void checkSources(const QString &folder, std::vector<std::string> &mistak
         {"GetIndString\\((\\d+), (\\d+)\\)", [&](int a, int b) { return item(store.lists, a, b); }},
         {"GetIndPattern\\((\\d+), (\\d+)\\)", [&](int a, int b) { return item(store.patterns, a, b); }},
         {"GetString\\((\\d+)\\)", [&](int a, int) { return store.strings.count(a) > 0; }},
-        {"(?:GetDialog|DlogNew|DlogNewShown|DlogAlert\\w*)\\((\\d+)\\b",
+        {"(?:GetDialog|Dialog(?: \\w+)?|alert|choose|ask)\\((\\d+)\\b",
          [&](int a, int) { return store.dialogs.count(a) > 0; }},
         {"GetMenu\\((\\d+)\\)", [&](int a, int) { return store.menus.count(a) > 0; }},
         {"GetPicture(?:InStrip)?\\((\\d+)\\b", [](int a, int) { return !GetPicture(a).isNull(); }},

@@ -26,20 +26,21 @@ Text GetString(int number);
 Text GetResource(std::string_view type, int id);
 Pattern GetIndPattern(int list, int item); // white when there is none
 
-// ---- Dialogs
+// ---- Dialogs. Templates name the items and what stands beside what; the dialog itself finds their places.
 struct DialogItem {
-    enum Kind { User = 0, Button = 4, Check = 5, Radio = 6, Static = 8, Edit = 16 };
+    enum Kind { User, Button, Check, Radio, Static, Edit, Password, Popup, Palette, List, Progress, Group, Tabs, Page };
     Kind kind = User;
-    int number = 0;
-    Rect16 rect;
-    QString text;     // "&" marks the access key; ^0 to ^3 stand for what the program fills in
-    std::string look; // user items: "group", "line", "frame" or empty; edit items: "lines" for several lines
-    int picture = 0;  // 0 none
+    int number = 0;               // 0: never asked for
+    QString text;                 // "&" marks the access key; ^0 to ^3 stand for what the program fills in
+    int width = 0, height = 0;    // edit and list items: characters and lines; user items: units. 0: as usual
+    int picture = 0;              // 0 none
+    bool beside = false;          // the item before it, else below it
+    std::vector<DialogItem> items; // of groups and pages; the pages of tabs
 };
 struct DialogTemplate {
-    int width = 0, height = 0;
     QString title;
-    int defaultItem = 0;           // 0 none named
+    bool alert = false;            // a text with buttons numbered from 1; the text is item 0
+    int defaultItem = 0;           // 0: item 1
     std::vector<DialogItem> items; // in tab order
 };
 const DialogTemplate *GetDialog(int number); // nothing when there is none

@@ -35,9 +35,14 @@ table CTRY 1
 words 39 -2
 text "ab"
 bytes 0xFF
-dialog 17 300 120 "Avviso ^0"
-static 3 10 10 200 20 "^1\nfine"
-button 1 210 85 80 24 "OK" default
+dialog 17 "Avviso ^0"
+static 3 "^1\nfine"
+group 4 "Prova"
+static "Nome:"
++ edit 5 30 2
+end
+button 1 "OK" default
+alert 18 "Eliminare?" "Elimina" "Annulla"
 menu 5 "&Prova"
 4 "Uno"
 -
@@ -53,10 +58,13 @@ Ctrl+N 5 9
                                                        "ab\xFF",
                                                        8));
     const DialogTemplate &dialog = store.dialogs[17];
-    ASSERT_EQ(dialog.items.size(), 2u);
+    ASSERT_EQ(dialog.items.size(), 3u);
     EXPECT_EQ(dialog.defaultItem, 1);
     EXPECT_EQ(dialog.items[0].text, "^1\nfine");
-    EXPECT_EQ(dialog.items[1].rect, (Rect16{210, 85, 290, 109}));
+    ASSERT_EQ(dialog.items[1].items.size(), 2u);
+    EXPECT_EQ(dialog.items[1].items[1].height, 2);
+    EXPECT_TRUE(dialog.items[1].items[1].beside);
+    EXPECT_EQ(store.dialogs[18].items[2].number, 2);
     EXPECT_TRUE(store.menus[5].items[2].hidden);
 }
 
@@ -89,9 +97,9 @@ TEST(Resources, TheCheckFindsEveryMistake) {
         "string x \"a\"",
         "\"lost\"",
         "patterns 1\n1 FF",
-        "dialog 1 100 50 \"\"\nbutton 1 60 10 50 20 \"OK\"",
-        "dialog 1 100 50 \"\"\nbutton 1 0 0 9 9 \"OK\"\ncheck 1 0 20 9 9 \"OK\"",
-        "dialog 1 100 50 \"\"\nuser 1 0 0 9 9 picture 9999",
+        "dialog 1 \"\"\nbutton 1 \"OK\"\nend",
+        "dialog 1 \"\"\nbutton 1 \"OK\"\ncheck 1 \"OK\"",
+        "dialog 1 \"\"\nuser 1 9 9 picture 9999",
         "menu 2 \"a\"\n1 \"b\" opens 99",
         "menu 2 \"a\"\n1 \"b\" what",
         "accelerators A\nCtrl+N 77 1",

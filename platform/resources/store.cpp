@@ -4,6 +4,7 @@
 #include <QFile>
 #include <QKeySequence>
 #include <functional>
+#include <set>
 
 namespace resources {
 
@@ -62,7 +63,8 @@ public:
             {"list", &Reader::list},     {"string", &Reader::string},
             {"table", &Reader::table},   {"patterns", &Reader::patterns},
             {"dialog", &Reader::dialog}, {"menu", &Reader::menu},
-            {"cursor", &Reader::cursor}, {"accelerators", &Reader::accelerators}};
+            {"cursor", &Reader::cursor}, {"accelerators", &Reader::accelerators},
+            {"alert", &Reader::alert}};
         if (const auto block = blocks.find(first); block != blocks.end()) {
             ++next;
             entry = nullptr;
@@ -83,6 +85,8 @@ private:
     std::vector<Word> words;
     size_t next = 0;
     std::function<void()> entry;
+    std::vector<std::vector<DialogItem> *> open; // items of the dialog, and of its groups not yet ended
+    std::set<int> numbers;                       // of its items
 
     void wrong(const std::string &what) {
         if (!spoilt) store.mistakes.push_back(name + ":" + std::to_string(number) + ": " + what);
@@ -175,32 +179,57 @@ private:
     }
     void dialog() {
         DialogTemplate &dialog = add(store.dialogs, integer());
-        dialog.width = integer();
-        dialog.height = integer();
         dialog.title = quoted();
+        open = {&dialog.items};
+        numbers.clear();
         entry = [this, &dialog] { dialogItem(dialog); };
     }
     void dialogItem(DialogTemplate &dialog) {
         static const std::map<std::string, DialogItem::Kind> kinds{
-            {"user", DialogItem::User},   {"button", DialogItem::Button}, {"check", DialogItem::Check},
-            {"radio", DialogItem::Radio}, {"static", DialogItem::Static}, {"edit", DialogItem::Edit}};
+            {"user", DialogItem::User},         {"button", DialogItem::Button}, {"check", DialogItem::Check},
+            {"radio", DialogItem::Radio},       {"static", DialogItem::Static}, {"edit", DialogItem::Edit},
+            {"password", DialogItem::Password}, {"popup", DialogItem::Popup},   {"list", DialogItem::List},
+            {"progress", DialogItem::Progress}, {"group", DialogItem::Group},   {"tabs", DialogItem::Tabs},
+            {"page", DialogItem::Page},         {"palette", DialogItem::Palette}};
+        DialogItem item;
+        item.beside = option("+");
+        if (option("end")) {
+            if (open.size() == 1) return wrong("nothing is open that could end");
+            open.pop_back();
+            return;
+        }
         const auto kind = kinds.find(word());
         if (kind == kinds.end()) return wrong("there is no such kind of item");
-        DialogItem item;
         item.kind = kind->second;
-        item.number = integer();
-        const int left = integer(), top = integer(), width = integer(), height = integer();
-        item.rect = {int16_t(left), int16_t(top), int16_t(left + width), int16_t(top + height)};
-        if (quotedNext()) item.text = quoted();
-        for (const char *look : {"group", "line", "frame", "lines"})
-            if (option(look)) item.look = look;
-        if (option("picture")) item.picture = integer();
-        if (option("default")) dialog.defaultItem = item.number;
-        for (const DialogItem &other : dialog.items)
-            if (other.number == item.number) wrong("this item number is taken");
-        if (left < 0 || top < 0 || left + width > dialog.width || top + height > dialog.height)
-            wrong("the item reaches beyond its dialog");
-        dialog.items.push_back(item);
+        if (!quotedNext() && more()) item.number = integer();
+        if (quotedNext()) item.text = quoted(1000);
+        while (more()) {
+            if (option("picture"))
+                item.picture = integer();
+            else if (option("default"))
+                dialog.defaultItem = item.number;
+            else
+                (item.width == 0 ? item.width : item.height) = integer();
+        }
+        if (item.number != 0 && !numbers.insert(item.number).second) wrong("this item number is taken");
+        open.back()->push_back(item);
+        const bool holds = item.kind == DialogItem::Group || item.kind == DialogItem::Tabs ||
+                           item.kind == DialogItem::Page;
+        if (holds) open.push_back(&open.back()->back().items);
+    }
+    void alert() {
+        DialogTemplate &alert = add(store.dialogs, integer());
+        alert.alert = true;
+        const auto addItem = [&](DialogItem::Kind kind, const QString &text) {
+            DialogItem item;
+            item.kind = kind;
+            item.number = int(alert.items.size());
+            item.text = text;
+            alert.items.push_back(item);
+        };
+        addItem(DialogItem::Static, quoted(1000));
+        do addItem(DialogItem::Button, quotedNext() ? quoted() : "OK");
+        while (more());
     }
     void menu() {
         MenuTemplate &menu = add(store.menus, integer());
@@ -254,11 +283,15 @@ void Store::checkReferences() {
             if (item.submenu) need(menus.count(item.submenu), "menu", item.submenu, user);
             if (item.picture) need(!GetPicture(item.picture).isNull(), "picture", item.picture, user);
         }
+    std::function<void(const std::vector<DialogItem> &, const std::string &)> check =
+        [&](const std::vector<DialogItem> &items, const std::string &user) {
+            for (const DialogItem &item : items) {
+                if (item.picture) need(!GetPicture(item.picture).isNull(), "picture", item.picture, user);
+                check(item.items, user);
+            }
+        };
     for (const auto &[number, dialog] : dialogs)
-        for (const DialogItem &item : dialog.items)
-            if (item.picture)
-                need(!GetPicture(item.picture).isNull(), "picture", item.picture,
-                     "dialog " + std::to_string(number));
+        check(dialog.items, "dialog " + std::to_string(number));
     const auto hasItem = [&](int menu, int number) {
         const auto &items = menus[menu].items;
         return std::any_of(items.begin(), items.end(),

@@ -1,0 +1,10 @@
+#include "runtime/dialogs/dialogs.h"
+
+namespace dialogs {
+
+ScriptErrors &scriptErrors() {
+    static ScriptErrors errors;
+    return errors;
+}
+
+} // namespace dialogs

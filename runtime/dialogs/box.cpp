@@ -1,0 +1,326 @@
+#include "runtime/dialogs/items.h"
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDialogButtonBox>
+#include <QGridLayout>
+#include <QGroupBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QPlainTextEdit>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QStyle>
+#include <QTabWidget>
+#include <QToolButton>
+#include <span>
+
+namespace dialogs {
+namespace {
+
+constexpr int WidestText = 60; // characters; longer ones take several lines
+
+int characters(const QWidget *widget, int count) {
+    return widget->fontMetrics().averageCharWidth() * count;
+}
+
+// The buttons at the end that begin a line of their own: they become the lower edge.
+size_t firstOfEdge(std::span<const DialogItem> items) {
+    size_t first = items.size();
+    while (first > 0 && items[first - 1].kind == DialogItem::Button)
+        --first;
+    while (first < items.size() && items[first].beside)
+        ++first;
+    return first;
+}
+
+bool isHigh(const DialogItem &item) {
+    return item.kind == DialogItem::List || item.kind == DialogItem::Tabs || item.height > 1;
+}
+
+} // namespace
+
+QString substitute(const QString &text, const std::vector<Text> &texts, bool hasKey) {
+    QString result;
+    for (qsizetype i = 0; i < text.size(); ++i) {
+        const int number = text[i] == '^' && i + 1 < text.size() ? text[i + 1].unicode() - '0' : -1;
+        if (number < 0 || number > 3) {
+            result += text[i];
+            continue;
+        }
+        ++i;
+        QString inserted = size_t(number) < texts.size() ? toQString(texts[size_t(number)]) : QString();
+        result += hasKey ? inserted.replace('&', "&&") : inserted;
+    }
+    return result;
+}
+
+Box::Box(const DialogTemplate &source, const std::vector<Text> &texts, QWidget *parent)
+    : QDialog(parent), texts(texts), title(source.title) {
+    setWindowModality(Qt::ApplicationModal);
+    auto *all = new QGridLayout(this);
+    const std::span<const DialogItem> given(source.items);
+    const size_t edge = firstOfEdge(given);
+    auto *body = new QWidget(this);
+    auto *grid = new QGridLayout(body);
+    grid->setContentsMargins(0, 0, 0, 0);
+    place(body, grid, given.first(edge), true);
+    all->addWidget(body, 0, 1);
+    if (source.alert) all->setHorizontalSpacing(16);
+    all->setColumnStretch(1, 1);
+    buttons(all, given.subspan(edge), source.defaultItem);
+    showTexts();
+}
+
+Box::~Box() {
+    disconnect(qApp, nullptr, this, nullptr); // the focus still moves while the widgets go
+}
+
+Item *Box::find(int number) {
+    const auto at = items.find(number);
+    return at == items.end() || !at->second.widget ? nullptr : &at->second;
+}
+
+void Box::hit(int number) {
+    if (hits.empty() || hits.back() != number || qobject_cast<QAbstractButton *>(items[number].widget))
+        hits.push_back(number);
+}
+
+void Box::reject() {
+    hit(cancelItem != 0 ? cancelItem : 1);
+}
+
+void Box::setIcon(AlertKind kind) {
+    const QStyle::StandardPixmap icon = kind == AlertKind::Stop   ? QStyle::SP_MessageBoxCritical
+                                        : kind == AlertKind::Note ? QStyle::SP_MessageBoxInformation
+                                                                  : QStyle::SP_MessageBoxWarning;
+    const int size = style()->pixelMetric(QStyle::PM_MessageBoxIconSize);
+    auto *label = new QLabel(this);
+    label->setPixmap(style()->standardIcon(icon).pixmap(size));
+    static_cast<QGridLayout *>(layout())->addWidget(label, 0, 0, Qt::AlignTop);
+}
+
+// ---- Texts
+
+void Box::showTexts() {
+    const QString shown = substitute(title, texts, false);
+    setWindowTitle(shown.isEmpty() ? toQString(GetIndString(26, 6)) : shown);
+    for (auto &[number, item] : items)
+        showText(item);
+}
+
+void Box::showText(Item &item) {
+    if (auto *label = qobject_cast<QLabel *>(item.widget)) {
+        label->setText(substitute(item.text, texts, label->buddy()));
+        label->setWordWrap(false); // as wide as it is, up to a limit
+        const bool longText = label->sizeHint().width() > characters(label, WidestText);
+        label->setWordWrap(longText);
+        label->setMinimumWidth(longText ? characters(label, WidestText) : 0);
+    } else if (auto *button = qobject_cast<QAbstractButton *>(item.widget)) {
+        button->setText(substitute(item.text, texts, true));
+    } else if (auto *group = qobject_cast<QGroupBox *>(item.widget)) {
+        group->setTitle(substitute(item.text, texts, true));
+    }
+}
+
+// ---- Places. Each line of items is a line of a grid, so that what stands behind labels is aligned.
+
+void Box::place(QWidget *parent, QGridLayout *grid, std::span<const DialogItem> given, bool dialog) {
+    int columns = 1, column = 0;
+    for (const DialogItem &item : given)
+        columns = std::max(columns, column = item.beside ? column + 1 : 1);
+    int line = -1;
+    bool stretches = false;
+    for (size_t i = 0; i < given.size(); ++i) {
+        const DialogItem &item = given[i];
+        const bool last = i + 1 == given.size() || !given[i + 1].beside;
+        column = item.beside ? column + 1 : 0;
+        line += !item.beside;
+        QWidget *widget = make(item, parent);
+        Qt::Alignment alignment;
+        if (item.kind == DialogItem::Static && !last && isHigh(given[i + 1])) alignment = Qt::AlignTop;
+        if (item.kind == DialogItem::Group && item.text.isEmpty()) alignment = Qt::AlignTop;
+        if (item.kind == DialogItem::Popup || (item.width != 0 && item.width <= 12) ||
+            (item.kind == DialogItem::Button && dialog))
+            alignment = Qt::AlignLeft;
+        grid->addWidget(widget, line, column, 1, last ? columns - column : 1, alignment);
+        if (isHigh(item)) {
+            grid->setRowStretch(line, 1);
+            stretches = true;
+        }
+    }
+    grid->setColumnStretch(columns - 1, 1);
+    if (!stretches) grid->setRowStretch(line + 1, 1);
+}
+
+void Box::buttons(QGridLayout *grid, std::span<const DialogItem> given, int defaultItem) {
+    if (given.empty()) return;
+    auto *edge = new QDialogButtonBox(this);
+    for (const DialogItem &item : given)
+        if (cancelItem == 0 && toText(item.text) == GetIndString(25000, 1)) cancelItem = item.number;
+    const int preferred = defaultItem != 0 ? defaultItem : given.front().number;
+    for (const DialogItem &item : given) {
+        auto *button = static_cast<QPushButton *>(makeButton(item, this));
+        edge->addButton(button, item.number == cancelItem  ? QDialogButtonBox::RejectRole
+                                : item.number == preferred ? QDialogButtonBox::AcceptRole
+                                                           : QDialogButtonBox::ActionRole);
+        button->setDefault(item.number == preferred);
+    }
+    grid->addWidget(edge, 1, 0, 1, 2);
+}
+
+// ---- Items
+
+QWidget *Box::make(const DialogItem &item, QWidget *parent) {
+    const int number = item.number;
+    const auto hits = [this, number] { hit(number); };
+    QWidget *widget = nullptr;
+    switch (item.kind) {
+    case DialogItem::Static: {
+        auto *label = new QLabel(parent);
+        label->setTextFormat(Qt::PlainText);
+        if (item.picture != 0)
+            label->setPixmap(QPixmap::fromImage(GetPicture(item.picture, devicePixelRatioF())));
+        widget = label;
+        break;
+    }
+    case DialogItem::Button:
+    case DialogItem::Check:
+    case DialogItem::Radio:
+        return makeButton(item, parent);
+    case DialogItem::Edit:
+    case DialogItem::Password:
+        widget = makeEdit(item, parent);
+        break;
+    case DialogItem::Popup: {
+        auto *popup = new QComboBox(parent);
+        popup->setSizeAdjustPolicy(QComboBox::AdjustToContents);
+        connect(popup, &QComboBox::activated, this, hits);
+        widget = popup;
+        break;
+    }
+    case DialogItem::Palette: {
+        auto *button = new QToolButton(parent);
+        widget = button;
+        break;
+    }
+    case DialogItem::List: {
+        auto list = std::make_shared<List>(parent);
+        list->hit = [this, number](int other) { hit(other != 0 ? other : number); };
+        widget = list->widget();
+        widget->setMinimumSize(characters(widget, item.width ? item.width : 30),
+                               widget->fontMetrics().lineSpacing() * 5 / 4 * (item.height ? item.height : 8));
+        items[number].list = std::move(list);
+        break;
+    }
+    case DialogItem::Progress: {
+        auto *bar = new QProgressBar(parent);
+        bar->setTextVisible(false);
+        bar->setMinimumWidth(characters(this, 40));
+        widget = bar;
+        break;
+    }
+    case DialogItem::Group:
+        widget = makeGroup(item, parent);
+        break;
+    case DialogItem::Tabs:
+        widget = makeTabs(item, parent);
+        break;
+    case DialogItem::User:
+    case DialogItem::Page: {
+        auto *drawing = new Drawing(parent);
+        drawing->setFixedSize(std::max(1, item.width), std::max(1, item.height));
+        drawing->clicked = hits;
+        widget = drawing;
+        break;
+    }
+    }
+    if (labelFor && item.beside) labelFor->setBuddy(widget);
+    labelFor = item.kind == DialogItem::Static ? qobject_cast<QLabel *>(widget) : nullptr;
+    keep(item, widget);
+    return widget;
+}
+
+void Box::keep(const DialogItem &item, QWidget *widget) {
+    Item &kept = items[item.number != 0 ? item.number : --unnamed];
+    kept.kind = item.kind;
+    kept.widget = widget;
+    kept.text = item.text;
+    if (item.number != 0) widget->setObjectName(QString("item%1").arg(item.number));
+}
+
+QAbstractButton *Box::makeButton(const DialogItem &item, QWidget *parent) {
+    QAbstractButton *button = nullptr;
+    if (item.kind == DialogItem::Button) {
+        button = new QPushButton(parent);
+    } else if (item.kind == DialogItem::Check) {
+        button = new QCheckBox(parent);
+    } else {
+        button = new QRadioButton(parent);
+    }
+    connect(button, &QAbstractButton::clicked, this, [this, number = item.number] { hit(number); });
+    keep(item, button);
+    return button;
+}
+
+QWidget *Box::makeEdit(const DialogItem &item, QWidget *parent) {
+    const int number = item.number;
+    const auto edited = [this, number] {
+        items[number].changed = true;
+        hit(number);
+    };
+    const int width = characters(this, item.width ? item.width : 30) + 12;
+    if (item.height > 1) {
+        auto *edit = new QPlainTextEdit(parent);
+        edit->setTabChangesFocus(true);
+        edit->setMinimumSize(width, edit->fontMetrics().lineSpacing() * item.height + 12);
+        connect(edit, &QPlainTextEdit::textChanged, this, edited);
+        return edit;
+    }
+    auto *edit = new QLineEdit(parent);
+    edit->setMinimumWidth(width);
+    if (item.width != 0 && item.width <= 12) edit->setMaximumWidth(width);
+    if (item.kind == DialogItem::Password) edit->setEchoMode(QLineEdit::Password);
+    connect(edit, &QLineEdit::textEdited, this, edited);
+    return edit;
+}
+
+QWidget *Box::makeGroup(const DialogItem &item, QWidget *parent) {
+    QWidget *group = item.text.isEmpty() ? new QWidget(parent) : new QGroupBox(parent);
+    auto *grid = new QGridLayout(group);
+    if (item.text.isEmpty()) grid->setContentsMargins(0, 0, 0, 0);
+    place(group, grid, item.items, false);
+    return group;
+}
+
+QWidget *Box::makeTabs(const DialogItem &item, QWidget *parent) {
+    auto *tabs = new QTabWidget(parent);
+    for (const DialogItem &page : item.items) {
+        auto *inside = new QWidget(tabs);
+        place(inside, new QGridLayout(inside), page.items, false);
+        tabs->addTab(inside, page.text);
+    }
+    return tabs;
+}
+
+// ---- Drawn items
+
+void Drawing::paintEvent(QPaintEvent *) {
+    if (!draw) return;
+    Canvas canvas(size(), devicePixelRatioF());
+    const QColor behind = palette().color(QPalette::Window);
+    canvas.backColor(Colour(behind.red() | behind.green() << 8 | behind.blue() << 16));
+    canvas.eraseRect(canvas.bounds());
+    draw(canvas, canvas.bounds(), isEnabled());
+    QPainter(this).drawImage(rect(), canvas.image());
+}
+
+void Drawing::mouseReleaseEvent(QMouseEvent *event) {
+    if (clicked && rect().contains(event->position().toPoint())) clicked();
+}
+
+} // namespace dialogs

@@ -1,0 +1,510 @@
+#include "platform/toolbox/colours.h"
+#include "platform/toolbox/events.h"
+#include "platform/toolbox/locale.h"
+#include "platform/toolbox/menus.h"
+#include "platform/toolbox/numbers.h"
+#include "runtime/dialogs/items.h"
+#include "runtime/dialogs/modal.h"
+
+#include <QApplication>
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QSignalBlocker>
+#include <QStandardItemModel>
+#include <QTabWidget>
+#include <QTimer>
+#include <QToolButton>
+#include <cmath>
+
+namespace dialogs {
+namespace {
+
+constexpr int RangeAlert = 18096, LengthAlert = 18097;
+
+Text plainText(const QWidget *widget) {
+    if (const auto *line = qobject_cast<const QLineEdit *>(widget)) return toText(line->text());
+    if (const auto *lines = qobject_cast<const QPlainTextEdit *>(widget)) return toText(lines->toPlainText());
+    return {};
+}
+
+Text decimalText(double value, int decimals) {
+    Text text = Num2Str(value, decimals);
+    ReplaceAll(text, ".", Text(1, SystemFormats().decimalSeparator));
+    return text;
+}
+
+double realOf(Text text, int decimals) {
+    const char separator = SystemFormats().decimalSeparator;
+    if (const size_t at = text.find(separator); at != Text::npos) {
+        text.resize(std::min(text.size(), at + 1 + size_t(decimals)));
+        text[at] = '.';
+    }
+    const double value = PStrToDouble(text);
+    return std::isnan(value) ? 0 : value;
+}
+
+// Takes only what a number of the range can be made of, and only as many characters as there may be.
+class TypingCheck : public QValidator {
+public:
+    TypingCheck(QObject *parent, const Item &item) : QValidator(parent), item(item) {}
+
+    State validate(QString &text, int &) const override {
+        if (text.size() > item.maxLength) return Invalid;
+        if (!item.integers && !item.reals) return Acceptable;
+        int minus = 0, separators = 0;
+        for (const QChar c : text) {
+            minus += c == '-';
+            separators += c == QLatin1Char(SystemFormats().decimalSeparator);
+            if (!c.isDigit() && !c.isSpace() && c != '-' &&
+                c != QLatin1Char(SystemFormats().decimalSeparator))
+                return Invalid;
+        }
+        return minus > (item.least < 0) || separators > item.reals ? Invalid : Acceptable;
+    }
+
+private:
+    const Item &item;
+};
+
+double valueOf(const Item &item) {
+    const Text text = plainText(item.widget);
+    return item.reals ? realOf(text, item.decimals) : PStrToLong(text);
+}
+
+} // namespace
+
+struct Dialog::State {
+    QPointer<Box> box;
+    std::optional<Up> up;
+    bool telling = false; // an alert about an item
+
+    Item *find(int number) const { return box ? box->find(number) : nullptr; }
+    template <class Widget> Widget *widget(int number) const {
+        Item *item = find(number);
+        return item ? qobject_cast<Widget *>(item->widget.data()) : nullptr;
+    }
+
+    // Shows an alert about an edit item and gives it the keys back.
+    void tell(int number, int alertNumber, const std::vector<Text> &texts) {
+        telling = true;
+        alert(alertNumber, texts);
+        telling = false;
+        if (QWidget *edit = widget<QWidget>(number)) {
+            edit->setFocus();
+            if (auto *line = qobject_cast<QLineEdit *>(edit)) line->selectAll();
+        }
+    }
+
+    bool checkRange(int number) {
+        const Item *item = find(number);
+        if (!item || !item->widget->isEnabled() || (!item->integers && !item->reals)) return true;
+        const double value = valueOf(*item), most = item->most;
+        if (value >= item->least && value <= (item->reals ? most + std::abs(most) * 1e-15 : most))
+            return true;
+        for (QWidget *up = item->widget; up; up = up->parentWidget()) // it may be on another page
+            if (auto *tabs = qobject_cast<QTabWidget *>(up)) {
+                for (int page = 0; page < tabs->count(); ++page)
+                    if (tabs->widget(page)->isAncestorOf(item->widget)) tabs->setCurrentIndex(page);
+            }
+        tell(number, RangeAlert,
+             {decimalText(item->least, item->decimals), decimalText(most, item->decimals)});
+        return false;
+    }
+
+    bool checkRanges() {
+        std::vector<int> numbers;
+        for (const auto &[number, item] : box->items)
+            numbers.push_back(number);
+        return std::ranges::all_of(numbers, [this](int number) { return checkRange(number); });
+    }
+
+    // An item that is left by mouse or Tab is checked at once; buttons check for themselves.
+    void watchLeaving() {
+        QObject::connect(qApp, &QApplication::focusChanged, box, [this](QWidget *from, QWidget *to) {
+            if (!from || !to || telling || !box->isAncestorOf(from) || !box->isAncestorOf(to)) return;
+            if (qobject_cast<QAbstractButton *>(to)) return;
+            for (const auto &[number, item] : box->items)
+                if (item.widget == from && (item.integers || item.reals))
+                    QTimer::singleShot(0, box, [this, number = number] {
+                        if (!telling && box->hits.empty()) checkRange(number);
+                    });
+        });
+    }
+
+    std::map<int, std::function<bool(int)>> mayLeave; // pages, by their tabs' numbers
+
+    // The former page stays until it may be left.
+    void turnPage(int number, QTabWidget *tabs, int page) {
+        Item &item = *find(number);
+        const int former = item.choice;
+        const auto show = [&](int shown) {
+            const QSignalBlocker silent(tabs);
+            tabs->setCurrentIndex(shown);
+        };
+        show(former);
+        const auto &may = mayLeave[number];
+        if (!checkRanges() || (may && !may(former))) return;
+        show(item.choice = page);
+        box->hit(number);
+    }
+
+    void watchPages() {
+        for (auto &[number, item] : box->items)
+            if (auto *tabs = qobject_cast<QTabWidget *>(item.widget))
+                QObject::connect(tabs, &QTabWidget::currentChanged, box,
+                                 [this, number = number, tabs](int page) { turnPage(number, tabs, page); });
+    }
+
+    void setCheck(int number, Item &item) {
+        auto *edit = qobject_cast<QLineEdit *>(item.widget);
+        if (!edit || edit->validator()) return;
+        edit->setValidator(new TypingCheck(edit, item));
+        QObject::connect(edit, &QLineEdit::inputRejected, box, [this, number, &item, edit] {
+            if (edit->text().size() < item.maxLength || item.integers || item.reals) return SysBeep();
+            QTimer::singleShot(0, box, [this, number, &item] {
+                if (!telling) tell(number, LengthAlert, {std::to_string(item.maxLength)});
+            });
+        });
+    }
+};
+
+Dialog::Dialog(int number, const std::vector<Text> &texts) : d(std::make_unique<State>()) {
+    refuseInAction();
+    const DialogTemplate *source = GetDialog(number);
+    if (!source) return;
+    d->up.emplace();
+    d->box = new Box(*source, texts, frontWidget());
+    d->box->setObjectName(QString("dialog%1").arg(number));
+    d->watchLeaving();
+    d->watchPages();
+}
+
+Dialog::~Dialog() {
+    delete d->box;
+}
+
+QWidget *Dialog::widget() const {
+    return d->box;
+}
+
+void Dialog::show() {
+    if (!d->box || d->box->isVisible()) return;
+    d->box->adjustSize();
+    d->box->show();
+    for (const auto &[number, item] : d->box->items) {
+        if ((item.kind == DialogItem::Edit || item.kind == DialogItem::Password) &&
+            item.widget->isVisible() && item.widget->isEnabled()) {
+            return selectText(number);
+        }
+    }
+}
+
+int Dialog::next() {
+    refuseInAction();
+    if (!d->box) return 2;
+    show();
+    for (;;) {
+        pumpUntil([this] { return !d->box || !d->box->hits.empty(); });
+        if (!d->box) return 2;
+        const int cancel = d->box->cancelItem != 0 ? d->box->cancelItem : 1;
+        if (d->box->hits.empty()) return cancel; // the program ends
+        const int hit = d->box->hits.front();
+        d->box->hits.pop_front();
+        if (hit == d->box->cancelItem || !d->widget<QPushButton>(hit) || d->checkRanges()) return hit;
+        d->box->hits.clear();
+    }
+}
+
+void Dialog::setCancelItem(int item) {
+    if (d->box) d->box->cancelItem = item;
+}
+
+void Dialog::setTexts(const std::vector<Text> &texts) {
+    if (!d->box) return;
+    d->box->texts = texts;
+    d->box->showTexts();
+}
+
+void Dialog::setTitle(const Text &title) {
+    if (d->box) d->box->setWindowTitle(toQString(title));
+}
+
+// ---- Texts
+
+Text Dialog::text(int item) const {
+    const Item *found = d->find(item);
+    if (!found) return {};
+    if (qobject_cast<QLineEdit *>(found->widget) || qobject_cast<QPlainTextEdit *>(found->widget))
+        return plainText(found->widget);
+    return toText(found->text);
+}
+
+void Dialog::setText(int item, const Text &text) {
+    Item *found = d->find(item);
+    if (!found) return;
+    const QSignalBlocker silent(found->widget);
+    found->changed = false;
+    if (auto *line = qobject_cast<QLineEdit *>(found->widget)) return line->setText(toQString(text));
+    if (auto *lines = qobject_cast<QPlainTextEdit *>(found->widget))
+        return lines->setPlainText(toQString(text));
+    found->text = toQString(text);
+    d->box->showText(*found);
+}
+
+void Dialog::selectText(int item) {
+    focus(item);
+    if (auto *line = d->widget<QLineEdit>(item)) line->selectAll();
+    if (auto *lines = d->widget<QPlainTextEdit>(item)) lines->selectAll();
+}
+
+void Dialog::setMaxLength(int item, int characters) {
+    if (Item *found = d->find(item)) {
+        found->maxLength = characters;
+        d->setCheck(item, *found);
+    }
+}
+
+void Dialog::setReadOnly(int item, bool readOnly) {
+    if (auto *line = d->widget<QLineEdit>(item)) line->setReadOnly(readOnly);
+    if (auto *lines = d->widget<QPlainTextEdit>(item)) lines->setReadOnly(readOnly);
+}
+
+bool Dialog::changed(int item) const {
+    const Item *found = d->find(item);
+    return found && found->changed;
+}
+
+// ---- Numbers
+
+void Dialog::setRange(int item, int32_t least, int32_t most) {
+    Item *found = d->find(item);
+    if (!found) return;
+    found->integers = true;
+    found->reals = false;
+    found->least = least;
+    found->most = most;
+    found->decimals = 0;
+    d->setCheck(item, *found);
+}
+
+void Dialog::setRealRange(int item, double least, double most, int decimals) {
+    Item *found = d->find(item);
+    if (!found) return;
+    found->reals = true;
+    found->integers = false;
+    found->least = least;
+    found->most = most;
+    found->decimals = decimals;
+    d->setCheck(item, *found);
+}
+
+int32_t Dialog::number(int item) const {
+    const Item *found = d->find(item);
+    if (!found) return 0;
+    const int32_t value = PStrToLong(plainText(found->widget));
+    return found->integers ? std::clamp(value, int32_t(found->least), int32_t(found->most)) : value;
+}
+
+void Dialog::setNumber(int item, int32_t value) {
+    setText(item, std::to_string(value));
+}
+
+double Dialog::real(int item) const {
+    const Item *found = d->find(item);
+    if (!found) return 0;
+    const double value = realOf(plainText(found->widget), found->reals ? found->decimals : 18);
+    return found->reals ? std::clamp(value, found->least, found->most) : value;
+}
+
+void Dialog::setReal(int item, double value) {
+    const Item *found = d->find(item);
+    if (!found) return;
+    setText(item, decimalText(value, found->reals ? found->decimals : 2));
+}
+
+// ---- Boxes and choices
+
+bool Dialog::checked(int item) const {
+    const auto *button = d->widget<QAbstractButton>(item);
+    return button && button->isChecked();
+}
+
+void Dialog::setChecked(int item, bool on) {
+    if (auto *button = d->widget<QAbstractButton>(item)) button->setChecked(on);
+}
+
+int Dialog::radio(int first, int last) const {
+    for (int item = first; item <= last; ++item)
+        if (checked(item)) return item;
+    return 0;
+}
+
+void Dialog::makeExclusive(int first, int last) {
+    for (int item = first; item <= last; ++item)
+        if (auto *button = d->widget<QAbstractButton>(item))
+            QObject::connect(button, &QAbstractButton::toggled, d->box, [this, first, last, item](bool on) {
+                for (int other = first; on && other <= last; ++other)
+                    if (other != item) setChecked(other, false);
+            });
+}
+
+void Dialog::setChoices(int item, const std::vector<Choice> &choices, int choice) {
+    auto *popup = d->widget<QComboBox>(item);
+    if (!popup) return;
+    popup->clear();
+    for (const Choice &each : choices) {
+        if (each.text == "-") {
+            popup->insertSeparator(popup->count());
+            continue;
+        }
+        popup->addItem(QIcon(QPixmap::fromImage(each.picture)), toQString(each.text));
+        auto *model = qobject_cast<QStandardItemModel *>(popup->model());
+        model->item(popup->count() - 1)->setEnabled(each.enabled);
+    }
+    popup->setMaxVisibleItems(20);
+    setChoice(item, choice);
+}
+
+void Dialog::setChoices(int item, const std::vector<Text> &choices, int choice) {
+    std::vector<Choice> all;
+    for (const Text &text : choices)
+        all.push_back({text});
+    setChoices(item, all, choice);
+}
+
+void Dialog::setPalette(int item, const std::vector<QImage> &pictures, int columns, int choice) {
+    auto *button = d->widget<QToolButton>(item);
+    if (!button) return;
+    Item &found = *d->find(item);
+    const bool isNew = found.pictures.empty();
+    found.pictures = pictures;
+    found.columns = columns;
+    setChoice(item, choice);
+    if (!isNew) return;
+    QObject::connect(button, &QToolButton::clicked, d->box, [this, item, button, &found] {
+        Menu menu(0, {});
+        menu.setPalette(found.pictures, found.columns);
+        const Command chosen =
+            PopUpMenuSelect(menu, button->mapToGlobal(QPoint(0, button->height())), found.choice);
+        if (chosen.item == 0 || !d->box) return;
+        setChoice(item, chosen.item);
+        d->box->hit(item);
+    });
+}
+
+void Dialog::setColours(int item, Colour colour) {
+    std::vector<QImage> swatches;
+    for (int position = 1; position <= PaletteColours; ++position) {
+        QImage swatch(14, 14, QImage::Format_RGB32);
+        swatch.fill(toQColor(PaletteColourAt(position)));
+        swatches.push_back(swatch);
+    }
+    setPalette(item, swatches, PaletteColumns, PaletteIndexOfColour(colour));
+}
+
+int Dialog::choice(int item) const {
+    if (const auto *popup = d->widget<QComboBox>(item)) return popup->currentIndex() + 1;
+    const Item *found = d->find(item);
+    return found ? found->choice : 0;
+}
+
+void Dialog::setChoice(int item, int choice) {
+    if (auto *popup = d->widget<QComboBox>(item)) return popup->setCurrentIndex(choice - 1);
+    Item *found = d->find(item);
+    if (!found) return;
+    found->choice = choice;
+    auto *button = d->widget<QToolButton>(item);
+    if (!button || choice < 1 || size_t(choice) > found->pictures.size()) return;
+    const QImage &picture = found->pictures[size_t(choice) - 1];
+    button->setIcon(QIcon(QPixmap::fromImage(picture)));
+    button->setIconSize(picture.size());
+}
+
+List *Dialog::list(int item) {
+    const Item *found = d->find(item);
+    return found ? found->list.get() : nullptr;
+}
+
+// ---- Progress, pages and drawn items
+
+void showProgress(Item &item, int64_t done, int64_t total) {
+    auto *bar = qobject_cast<QProgressBar *>(item.widget);
+    if (!bar) return;
+    bar->setRange(0, total > 0 ? 1000 : 0); // 0, 0: it only moves
+    if (total > 0) bar->setValue(int(double(std::clamp<int64_t>(done, 0, total)) / double(total) * 1000));
+}
+
+void Dialog::setProgress(int item, int64_t done, int64_t total) {
+    if (Item *found = d->find(item)) showProgress(*found, done, total);
+}
+
+int Dialog::page(int item) const {
+    const auto *tabs = d->widget<QTabWidget>(item);
+    return tabs ? tabs->currentIndex() : 0;
+}
+
+void Dialog::setPage(int item, int page) {
+    if (auto *tabs = d->widget<QTabWidget>(item)) {
+        const QSignalBlocker silent(tabs);
+        tabs->setCurrentIndex(page);
+        d->find(item)->choice = page;
+    }
+}
+
+void Dialog::setMayLeave(int item, const std::function<bool(int page)> &mayLeave) {
+    d->mayLeave[item] = mayLeave;
+}
+
+void Dialog::setDraw(int item, const Draw &draw) {
+    if (auto *drawing = dynamic_cast<Drawing *>(d->widget<QWidget>(item))) {
+        drawing->draw = draw;
+        drawing->update();
+    }
+}
+
+void Dialog::redraw(int item) {
+    if (auto *widget = d->widget<QWidget>(item)) widget->update();
+}
+
+void Dialog::setPicture(int item, const QImage &picture) {
+    if (auto *label = d->widget<QLabel>(item)) label->setPixmap(QPixmap::fromImage(picture));
+}
+
+// ---- State of any item
+
+void Dialog::enable(int item, bool on) {
+    if (auto *widget = d->widget<QWidget>(item)) widget->setEnabled(on);
+}
+
+bool Dialog::isEnabled(int item) const {
+    const auto *widget = d->widget<QWidget>(item);
+    return widget && widget->isEnabled();
+}
+
+void Dialog::setVisible(int item, bool visible) {
+    if (auto *widget = d->widget<QWidget>(item)) widget->setVisible(visible);
+}
+
+void Dialog::focus(int item) {
+    if (auto *widget = d->widget<QWidget>(item)) widget->setFocus();
+}
+
+int Dialog::focused() const {
+    if (!d->box) return 0;
+    const QWidget *focus = d->box->focusWidget();
+    for (const auto &[number, item] : d->box->items)
+        if (focus && (item.widget == focus || item.widget->isAncestorOf(focus)) &&
+            item.kind != DialogItem::Group && item.kind != DialogItem::Tabs)
+            return std::max(0, number);
+    return 0;
+}
+
+void Dialog::setDefault(int item) {
+    if (auto *button = d->widget<QPushButton>(item)) button->setDefault(true);
+}
+
+} // namespace dialogs

@@ -1,0 +1,146 @@
+// Where the runtime meets a person: dialogs from their templates, alerts, progress and file dialogs.
+//
+//     Dialog dialog(5041, {name});
+//     dialog.setText(2, name);
+//     while (dialog.next() != 1) {}      // shows it; each answer is the item that the user hit
+//     name = dialog.text(2);
+//
+// Nothing of this may run inside an open Action but the steps of a Progress that was made before.
+#pragma once
+
+#include "platform/resources/resources.h"
+#include "platform/toolbox/canvas.h"
+#include "runtime/dialogs/lists.h"
+#include "runtime/documents/questions.h"
+
+#include <functional>
+#include <memory>
+#include <optional>
+
+class QWidget;
+
+namespace dialogs {
+using namespace documents;
+using namespace resources;
+
+// Items have the numbers of the template; item 7 is the widget "item7". A call for an item that does not
+// exist, or is of another kind, does nothing and answers nothing. Setting an item is no hit.
+class Dialog {
+public:
+    // `texts` stand for ^0 to ^3 in every text of the template.
+    explicit Dialog(int number, const std::vector<Text> &texts = {});
+    ~Dialog(); // the newest dialog goes first
+    Dialog(const Dialog &) = delete;
+    Dialog &operator=(const Dialog &) = delete;
+
+    // Shows the dialog and waits for the next hit: a button, a box toggled, a choice, a text changed, a click
+    // in a list. Escape and the close box hit the cancel button, else item 1. A number out of its range gets
+    // its alert first and holds back every button but cancel. Without such a template: 2.
+    int next();
+    void show();
+    void setCancelItem(int item); // else the button with the text for it
+
+    void setTexts(const std::vector<Text> &texts);
+    void setTitle(const Text &title);
+
+    // Any item with a text. "&" marks the access key of buttons, boxes and groups; others show it.
+    Text text(int item) const;
+    void setText(int item, const Text &text);
+    void selectText(int item); // gives it the keys too
+    void setMaxLength(int item, int characters);
+    void setReadOnly(int item, bool readOnly);
+    bool changed(int item) const; // by the user, since it was set
+
+    // Edit items for numbers; the values read lie within the range.
+    void setRange(int item, int32_t least, int32_t most);
+    int32_t number(int item) const;
+    void setNumber(int item, int32_t value);
+    void setRealRange(int item, double least, double most, int decimals);
+    double real(int item) const; // decimals beyond the declared ones are cut off
+    void setReal(int item, double value);
+
+    bool checked(int item) const; // boxes and radio buttons
+    void setChecked(int item, bool on = true);
+    int radio(int first, int last) const;    // the one that is checked; 0 none
+    void makeExclusive(int first, int last); // check boxes of which at most one is on
+
+    // Pop-ups. The text "-" is a line.
+    struct Choice {
+        Text text;
+        bool enabled = true;
+        QImage picture = {};
+    };
+    void setChoices(int item, const std::vector<Choice> &choices, int choice = 1);
+    void setChoices(int item, const std::vector<Text> &choices, int choice = 1);
+    int choice(int item) const; // from 1; 0 none. Of palettes too
+    void setChoice(int item, int choice);
+
+    // Buttons that open a palette of pictures, read row by row.
+    void setPalette(int item, const std::vector<QImage> &pictures, int columns, int choice = 1);
+    void setColours(int item, Colour colour); // the program's palette; choice() is the position in it
+
+    List *list(int item); // null for any other kind
+
+    void setProgress(int item, int64_t done, int64_t total); // total 0: it only moves
+
+    // Tabs: pages from 0. `mayLeave` false keeps the page; it may show alerts.
+    int page(int item) const;
+    void setPage(int item, int page);
+    void setMayLeave(int item, const std::function<bool(int page)> &mayLeave);
+
+    // User items are drawn by their owner, whenever needed; a click hits them.
+    using Draw = std::function<void(Canvas &, const Rect16 &, bool enabled)>;
+    void setDraw(int item, const Draw &draw);
+    void redraw(int item);
+    void setPicture(int item, const QImage &picture);
+
+    void enable(int item, bool on = true);
+    bool isEnabled(int item) const;
+    void setVisible(int item, bool visible = true);
+    void focus(int item);
+    int focused() const; // 0 none
+    void setDefault(int item);
+
+    QWidget *widget() const; // the owner for dialogs of other libraries; null without a template
+
+private:
+    struct State;
+    std::unique_ptr<State> d;
+};
+
+bool isDialogUp(); // also file dialogs and alerts: commands and outside requests have to wait
+
+enum class AlertKind { Stop = 0, Note = 1, Caution = 2 };
+// The button chosen, from 1; closing it or Escape chooses the cancel button, else the only one. 0: not shown.
+int alert(int number, const std::vector<Text> &texts = {}, AlertKind kind = AlertKind::Stop);
+
+// How errors are told while a script runs. Kept by the script engine; all off without one.
+struct ScriptErrors {
+    bool running = false;
+    bool captured = false; // only what nobody may miss is shown
+    bool mayStop = true;   // Escape ends long work
+    int step = 0;          // code of the present step
+    uint32_t options = 0;  // of that step
+    int16_t last = 0;      // in the numbers that scripts see
+};
+ScriptErrors &scriptErrors();
+void noteError(int code);                         // while a script runs
+int16_t errorOfEngine(int code);                  // alerts' number for the engine's: see engine::Error
+void countBeforeNextReport(int alert, int count); // shown in place of the next report's alert
+
+// Questions and failures of all folders, answered by the person at the screen while this lives.
+class People : public Questions {
+public:
+    void report(const Failure &failure) override;
+    bool confirm(int code, const std::vector<Text> &texts) override;
+    int choose(int alert, const std::vector<Text> &texts) override;
+    std::optional<Text> ask(int dialog, const Text &proposed, const std::vector<Text> &texts) override;
+    std::unique_ptr<Progress> progress(int title, int64_t total, bool mayStop) override;
+    std::string openFile(const Text &title, const std::string &filter) override;
+    std::string saveFile(const Text &title, const std::string &proposed, const std::string &filter) override;
+
+private:
+    QuestionsScope m_scope{*this};
+};
+
+} // namespace dialogs

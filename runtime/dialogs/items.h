@@ -1,0 +1,85 @@
+// The widgets behind the items of a dialog, found by their numbers.
+#pragma once
+
+#include "runtime/dialogs/dialogs.h"
+
+#include <QDialog>
+#include <QPointer>
+#include <deque>
+#include <map>
+#include <span>
+
+class QAbstractButton;
+class QGridLayout;
+class QLabel;
+
+namespace dialogs {
+
+// A text of a template with its marks ^0 to ^3 replaced, in one pass. Where "&" marks a key, inserted ones
+// are doubled.
+QString substitute(const QString &text, const std::vector<Text> &texts, bool hasKey);
+
+struct Item {
+    DialogItem::Kind kind = DialogItem::User;
+    QPointer<QWidget> widget;
+    QString text;         // with its marks
+    bool changed = false; // by the user
+    int maxLength = 32760;
+    bool integers = false, reals = false; // has a range
+    double least = 0, most = 0;
+    int decimals = 0;
+    int choice = 0; // of a palette
+    std::vector<QImage> pictures;
+    int columns = 0;
+    std::shared_ptr<List> list;
+};
+
+void showProgress(Item &item, int64_t done, int64_t total);
+
+// The window of a dialog. It makes its widgets from a template, keeps them by number and collects what is
+// hit.
+class Box : public QDialog {
+public:
+    Box(const DialogTemplate &source, const std::vector<Text> &texts, QWidget *parent);
+    ~Box() override;
+
+    std::map<int, Item> items;
+    std::vector<Text> texts;
+    std::deque<int> hits;
+    int cancelItem = 0;
+
+    Item *find(int number);
+    void hit(int number);
+    void showTexts(); // with the present texts
+    void showText(Item &item);
+    void setIcon(AlertKind kind);
+    void reject() override; // Escape and the close box
+
+private:
+    QString title;
+    int unnamed = 0;            // counts down, for items that are never asked for
+    QLabel *labelFor = nullptr; // the static text just made, whose access key belongs to the next item
+
+    void place(QWidget *parent, QGridLayout *grid, std::span<const DialogItem> items, bool dialog);
+    void buttons(QGridLayout *grid, std::span<const DialogItem> items, int defaultItem);
+    void keep(const DialogItem &item, QWidget *widget);
+    QWidget *make(const DialogItem &item, QWidget *parent);
+    QWidget *makeGroup(const DialogItem &item, QWidget *parent);
+    QWidget *makeTabs(const DialogItem &item, QWidget *parent);
+    QWidget *makeEdit(const DialogItem &item, QWidget *parent);
+    QAbstractButton *makeButton(const DialogItem &item, QWidget *parent);
+};
+
+// Widgets that Qt lacks
+class Drawing : public QWidget {
+public:
+    using QWidget::QWidget;
+    Dialog::Draw draw;
+    std::function<void()> clicked;
+
+protected:
+    void paintEvent(QPaintEvent *) override;
+    void mouseReleaseEvent(QMouseEvent *) override;
+};
+
+} // namespace dialogs

@@ -1,0 +1,91 @@
+#include "platform/toolbox/cursors.h"
+#include "platform/toolbox/events.h"
+#include "runtime/dialogs/items.h"
+#include "runtime/dialogs/modal.h"
+
+#include <QApplication>
+#include <QMouseEvent>
+#include <QPushButton>
+#include <QWindow>
+
+namespace dialogs {
+namespace {
+
+constexpr uint32_t BetweenSteps = 6, BetweenDrawings = 45, BeforeDialog = 240; // ticks
+uint32_t lastStep = 0;                                                         // of any progress
+
+// Its dialog is only looked at: steps let windows be painted and hold all other input. A click on its button
+// is therefore caught on the way.
+class Working : public Progress, QObject {
+public:
+    Working(int number, int64_t total, bool mayStop)
+        : number(number), total(total),
+          mayStop(mayStop && (!scriptErrors().running || scriptErrors().mayStop)), opened(TickCount()) {
+        CursorPushBusy(this->mayStop ? StoppableCursor : WaitCursor);
+    }
+    ~Working() override {
+        delete box;
+        CursorPop();
+    }
+
+    bool step(int64_t done) override {
+        const uint32_t now = TickCount();
+        if (stopped) return false;
+        if (now - lastStep <= BetweenSteps) return true;
+        if (!box && number != 0 && now - opened > BeforeDialog) open();
+        if (box && (now - drawn > BetweenDrawings || done == total)) draw(done, now);
+        const bool escape = UserAbortRequested();
+        stopped = mayStop && (stopped || escape);
+        if (stopped) CursorSetKind(WaitCursor);
+        lastStep = TickCount();
+        return !stopped;
+    }
+
+protected:
+    bool eventFilter(QObject *receiver, QEvent *event) override {
+        if (event->type() != QEvent::MouseButtonRelease || !button || !isPolling()) return false;
+        if (receiver != button && receiver != box->windowHandle()) return false;
+        const QPoint at = static_cast<QMouseEvent *>(event)->globalPosition().toPoint();
+        if (button->rect().contains(button->mapFromGlobal(at))) stopped = true;
+        return stopped;
+    }
+
+private:
+    int number;
+    int64_t total;
+    bool mayStop, stopped = false;
+    uint32_t opened, drawn = 0;
+    Up up;
+    QPointer<Box> box;
+    QPointer<QPushButton> button;
+
+    void open() {
+        const DialogTemplate *source = GetDialog(std::exchange(number, 0));
+        if (!source) return;
+        box = new Box(*source, {}, frontWidget());
+        button = box->findChild<QPushButton *>();
+        if (button) button->setVisible(mayStop);
+        qApp->installEventFilter(this);
+        box->show();
+    }
+
+    void draw(int64_t done, uint32_t now) {
+        for (auto &[item, each] : box->items) {
+            if (each.kind == DialogItem::Progress) showProgress(each, done, total);
+            if (each.kind == DialogItem::Static && item > 0) {
+                each.text = QLocale(QLocale::Italian).toString(qlonglong(done));
+                box->showText(each);
+            }
+        }
+        drawn = now;
+    }
+};
+
+} // namespace
+
+std::unique_ptr<Progress> People::progress(int dialog, int64_t total, bool mayStop) {
+    refuseInAction();
+    return std::make_unique<Working>(dialog, total, mayStop);
+}
+
+} // namespace dialogs
