@@ -93,7 +93,7 @@ void Action::whenTakenBack(std::function<void()> undo) {
 
 Failure Action::commit() {
     while (!m_parts.empty()) { // the last one first: transactions on one file nest
-        if (!m_parts.back()->transaction.commit()) return {EngineError(), {}, {}};
+        if (!m_parts.back()->transaction.commit()) return engineFailure();
         m_parts.pop_back();
     }
     m_committed = true;

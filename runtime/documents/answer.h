@@ -24,6 +24,10 @@ struct Failure {
     explicit operator bool() const { return code != 0; }
 };
 
+// The last failure of the slot layer, as alerts number it. `about`: the file, mostly.
+Failure engineFailure(const Text &about = {});
+int16_t errorNumber(int16_t engineError);
+
 template <class T> class Answer {
 public:
     Answer() = default; // absent

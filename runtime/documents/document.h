@@ -35,6 +35,8 @@ enum Privilege : uint16_t {
     AllPrivileges = 2047
 };
 
+struct DocumentData;
+
 class Document {
 public:
     ~Document();
@@ -46,7 +48,8 @@ public:
     Text title() const;      // the file's name without its extension
     bool readOnly() const;
 
-    // Places at the root of the file. Each call gives a slot of its own.
+    // Places at the root of the file. Each call gives a slot of its own. The file stays in use until the last slot on
+    // it is gone.
     FileSlot read() const;
     FileSlot write();     // joins the current Action; there must be one
     FileSlot temporary(); // edit copies, related lists; gone when the file closes. Joins too, if there is one
@@ -58,28 +61,33 @@ public:
     bool may(Privilege privilege) const { return privileges() & (privilege | PrivilegeFullAccess); }
     Text userName() const;
 
-    // Fonts are stored by numbers of the file's own table.
-    int16_t localFont(int16_t stored) const;
-    int16_t storedFont(int16_t local); // enters a new one; in an Action
+    // Fonts are stored by numbers of the file's own table; 0 stands for the default font. Local numbers are those
+    // of platform/toolbox/fonts.h, and need a display.
+    int16_t localFont(int16_t stored) const; // of a similar font when the machine lacks it
+    int16_t storedFont(int16_t local);       // enters a new one, in an Action; without one a new font gives 0
+    Text fontNameOf(int16_t stored) const;   // empty for a number without a font
+    int16_t storedFontByName(std::string_view name);
 
-    // What a higher folder keeps for this file: made at first use with T(Document &), gone before the file closes.
+    // What a higher folder keeps for this file: made at first use with T(Document &), gone before the file closes,
+    // the last one first. A state may use others.
     template <class T> T &state() {
-        auto &held = stateOf(typeid(T));
-        if (!held) held = std::make_shared<T>(*this);
-        return *static_cast<T *>(held.get());
+        if (void *held = findState(typeid(T))) return *static_cast<T *>(held);
+        auto made = std::make_shared<T>(*this);
+        keepState(typeid(T), made);
+        return *made;
     }
 
 private:
-    friend class Files;
-    struct Data;
-    Document();
-    std::shared_ptr<void> &stateOf(std::type_index type);
-    std::unique_ptr<Data> d;
+    friend struct OpenFiles;
+    explicit Document(std::unique_ptr<DocumentData> data);
+    void *findState(std::type_index type) const;
+    void keepState(std::type_index type, std::shared_ptr<void> state);
+    std::unique_ptr<DocumentData> d;
 };
 
 struct OpenOptions {
     bool readOnly = false;
-    std::optional<Text> password;  // none: the file's own way, which may ask
+    std::optional<Text> password = {}; // none: the file's own way, which may ask
     Document *origin = nullptr;    // the file that needs this one as a related file
 };
 // A file that is open already is answered as it is. Asks for a password, and for a related file that is missing.
@@ -88,5 +96,12 @@ Answer<Document *> createDocument(const std::string &path); // a new file withou
 Failure closeDocument(Document &document);                  // reports what the disk did not take
 Document *documentById(int id);                             // null when it has been closed
 const std::vector<Document *> &openDocuments();             // in the order of opening
+
+// What the program tells this folder at its start.
+struct DocumentSettings {
+    Text userName;               // at most 31 characters
+    std::string temporaryFolder; // empty: the system's
+};
+DocumentSettings &documentSettings();
 
 } // namespace documents

@@ -5,6 +5,7 @@
 #include "platform/toolbox/locale.h"
 #include "platform/toolbox/styledtext.h"
 #include "runtime/documents/answer.h"
+#include "runtime/documents/slots.h"
 
 namespace documents {
 
@@ -15,12 +16,15 @@ class Document;
 struct FieldValue {
     DataType type = TextType;
     StyledText text;
+    // What of its styles the text has of its own; the rest follows the format in which it is shown. The low bits are
+    // those of StyleMask, the high byte stands for paragraphs.
+    uint16_t ownStyles = 0xFF0F;
     Document *home = nullptr; // whose formats, fonts and items these are; null: the program's own formats
 
     bool isEmpty() const { return text.text.empty(); }
 };
 
-// The value as another file stores it. Items are not copied: that needs an Action, see items.h.
+// The value as another file stores it; fonts that are new there are entered, in an Action. Items are not copied: that needs an Action, see items.h.
 FieldValue inFile(const FieldValue &value, Document &target);
 
 // Stored below a data key of a record: the text, and its styles and paragraphs where it has some.

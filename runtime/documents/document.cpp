@@ -1,0 +1,135 @@
+#include "runtime/documents/document.h"
+
+#include "runtime/documents/document_data.h"
+
+#include <algorithm>
+#include <cassert>
+
+#include <QFileInfo>
+
+namespace documents {
+namespace {
+
+struct Registry {
+    Registry() {
+        engine::cacheSize();
+    } // what the engine keeps must outlive the files that are open at the end
+
+    std::vector<std::unique_ptr<Document>> owned;
+    std::vector<Document *> open;
+    int lastId = 0;
+};
+
+Registry &registry() {
+    static Registry registry;
+    return registry;
+}
+
+FileSlot joined(const FileSlot &slot) {
+    if (Action *action = Action::current()) action->join(slot);
+    return slot;
+}
+
+} // namespace
+
+Text titleOf(const std::string &path) {
+    return toText(QFileInfo(QString::fromStdString(path)).completeBaseName());
+}
+
+Document &OpenFiles::add(std::unique_ptr<DocumentData> data) {
+    Registry &files = registry();
+    data->id = ++files.lastId;
+    files.owned.push_back(std::unique_ptr<Document>(new Document(std::move(data))));
+    files.open.push_back(files.owned.back().get());
+    return *files.open.back();
+}
+
+void OpenFiles::remove(Document &document) {
+    auto &states = document.d->states;
+    while (!states.empty()) {
+        const auto last = std::move(states.back()); // may use the others until it is gone
+        states.pop_back();
+    }
+    Registry &files = registry();
+    std::erase(files.open, &document);
+    std::erase_if(files.owned, [&](const auto &owned) { return owned.get() == &document; });
+}
+
+const std::vector<Document *> &openDocuments() {
+    return registry().open;
+}
+
+Document *documentById(int id) {
+    const auto &open = openDocuments();
+    const auto found = std::ranges::find(open, id, &Document::id);
+    return found == open.end() ? nullptr : *found;
+}
+
+DocumentSettings &documentSettings() {
+    static DocumentSettings settings;
+    return settings;
+}
+
+Document::Document(std::unique_ptr<DocumentData> data) : d(std::move(data)) {}
+Document::~Document() = default;
+
+int Document::id() const {
+    return d->id;
+}
+
+std::string Document::path() const {
+    return d->path;
+}
+
+Text Document::title() const {
+    return titleOf(d->path);
+}
+
+bool Document::readOnly() const {
+    return d->readOnly;
+}
+
+FileSlot Document::read() const {
+    return d->file;
+}
+
+FileSlot Document::write() {
+    assert(Action::current());
+    return joined(d->file);
+}
+
+FileSlot Document::temporary() {
+    return joined(d->temporary);
+}
+
+FileSlot Document::lists() {
+    return joined(d->readOnly ? d->temporary : d->file);
+}
+
+const IntlFormats &Document::formats() const {
+    return d->formats;
+}
+
+const IntlNames &Document::names() const {
+    return d->names;
+}
+
+uint16_t Document::privileges() const {
+    return d->privileges;
+}
+
+Text Document::userName() const {
+    return documentSettings().userName;
+}
+
+void *Document::findState(std::type_index type) const {
+    const auto found =
+        std::ranges::find(d->states, type, &std::pair<std::type_index, std::shared_ptr<void>>::first);
+    return found == d->states.end() ? nullptr : found->second.get();
+}
+
+void Document::keepState(std::type_index type, std::shared_ptr<void> state) {
+    d->states.emplace_back(type, std::move(state));
+}
+
+} // namespace documents

@@ -1,0 +1,35 @@
+// The inside of a Document, for the files of this folder that open, close and change it.
+#pragma once
+
+#include "runtime/documents/document.h"
+
+namespace documents {
+
+struct DocumentData {
+    int id = 0;
+    std::string path;
+    bool readOnly = false;
+    FileSlot file, temporary;
+    std::string temporaryPath;
+    IntlFormats formats;
+    IntlNames names;
+    uint16_t privileges = AllPrivileges;
+    std::vector<std::pair<std::type_index, std::shared_ptr<void>>> states; // in the order of their making
+};
+
+struct OpenFiles {
+    static DocumentData &data(Document &document) { return *document.d; }
+    static Document &add(std::unique_ptr<DocumentData> data); // an id is given to it
+    static void remove(Document &document);                   // with its states
+};
+
+// The private folder of this program's temporary files.
+Failure createTemporary(DocumentData &data);
+void removeTemporary(DocumentData &data);
+
+// The generation of files that this program writes: "Rud", and the digit before the point.
+inline constexpr char ProgramVersion[] = "Rud 3.0";
+
+Text titleOf(const std::string &path); // without folder and extension
+
+} // namespace documents
