@@ -145,5 +145,73 @@ TEST(Fonts, ANumberGivenUpIsFreeAgain) {
     EXPECT_EQ(file->storedFontByName("Courier"), 0); // nothing is written outside an action
 }
 
+void relate(Document &document, Document &other, const char *name) {
+    Action action;
+    Relationship relationship;
+    relationship.name = name;
+    relationship.masterField = relationship.relatedField = Key({1});
+    relationship.options = Relationship::CreatesRelated;
+    relationship.file = *addFileReference(document, other.path());
+    ASSERT_TRUE(addRelationship(document, relationship));
+    ASSERT_FALSE(action.commit());
+}
+
+std::string relatedPath(Document &document, const char *name, bool open = true) {
+    const Answer<Document *> file = relatedDocument(document, relationshipByName(document, name)->key, open);
+    return file ? (*file)->path() : "";
+}
+
+TEST(Relationships, RelatedFilesAreFoundWhereverBothWereMoved) {
+    namespace fs = std::filesystem;
+    QTemporaryDir folder;
+    const fs::path root = folder.path().toStdString();
+    fs::create_directories(root / "a/Archivio");
+    Document *invoices = *createDocument(root / "a/Fatture.TB3");
+    Document *clients = *createDocument(root / "a/Clienti.TB3");
+    Document *articles = *createDocument(root / "a/Archivio/Articoli.TB3");
+    Document *places = *createDocument(root / "Località.TB3");
+    relate(*invoices, *clients, "Cliente");
+    relate(*invoices, *articles, "Articolo");
+    relate(*invoices, *places, "Luogo");
+    EXPECT_EQ(relatedPath(*invoices, "cliente"), clients->path());
+    while (!openDocuments().empty())
+        closeDocument(*openDocuments().back());
+    fs::create_directories(root / "altrove/lontano");
+    fs::rename(root / "a", root / "altrove/lontano/b");
+
+    const fs::path moved = root / "altrove/lontano/b";
+    invoices = *openDocument(moved / "Fatture.TB3");
+    EXPECT_EQ(relatedPath(*invoices, "Cliente", false), ""); // not open
+    EXPECT_EQ(relatedPath(*invoices, "Cliente"), moved / "Clienti.TB3");
+    EXPECT_EQ(relatedPath(*invoices, "Cliente", false), moved / "Clienti.TB3");
+    EXPECT_EQ(relatedPath(*invoices, "Articolo"), moved / "Archivio/Articoli.TB3");
+    EXPECT_EQ(relatedPath(*invoices, "Luogo"), root / "Località.TB3"); // stayed in its place
+    while (!openDocuments().empty())
+        closeDocument(*openDocuments().back());
+
+    // One that is gone is asked for, once; what the user shows is remembered.
+    fs::rename(moved / "Clienti.TB3", root / "Clienti 99.TB3");
+    fs::remove(moved / "Archivio/Articoli.TB3");
+    Answers answers;
+    answers.files = {root / "Clienti 99.TB3", ""};
+    invoices = *openDocument(moved / "Fatture.TB3");
+    {
+        Action action; // asks nothing
+        EXPECT_EQ(relatedDocument(*invoices, relationshipByName(*invoices, "Cliente")->key).failure().code,
+                  100);
+    }
+    EXPECT_EQ(relatedPath(*invoices, "Cliente"), root / "Clienti 99.TB3");
+    EXPECT_EQ(relatedPath(*invoices, "Articolo"), "");
+    answers.files = {root / "Clienti 99.TB3"};
+    EXPECT_EQ(relatedPath(*invoices, "Articolo"), "");
+    EXPECT_EQ(answers.files.size(), 1u);
+    while (!openDocuments().empty())
+        closeDocument(*openDocuments().back());
+    invoices = *openDocument(moved / "Fatture.TB3");
+    EXPECT_EQ(relatedPath(*invoices, "Cliente"), root / "Clienti 99.TB3");
+    while (!openDocuments().empty())
+        closeDocument(*openDocuments().back());
+}
+
 } // namespace
 } // namespace documents

@@ -10,6 +10,7 @@
 //   document.h   open files
 //   value.h      values of fields
 //   fields.h     fields and their options
+//   references.h files that a file names
 //   relationships.h
 //   items.h      what a file keeps once and names by a key: contents of fields, graphics, references, definitions
 //
@@ -25,6 +26,7 @@
 #include "runtime/documents/keys.h"
 #include "runtime/documents/questions.h"
 #include "runtime/documents/records.h"
+#include "runtime/documents/references.h"
 #include "runtime/documents/relationships.h"
 #include "runtime/documents/slots.h"
 #include "runtime/documents/value.h"

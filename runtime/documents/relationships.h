@@ -6,19 +6,27 @@
 namespace documents {
 
 struct Relationship {
+    enum Option : uint16_t { DeletesRelated = 1, CreatesRelated = 2, Sorted = 4 };
+
     Bytes key;
-    Text name;
+    Text name;                       // at most 60 characters, no colon
     Bytes masterField, relatedField; // whose values match
-    Bytes file;                      // key of the file reference; empty: the file itself
-    uint16_t options = 0;            // bits as stored: see the constants
-    Bytes sort;                      // key of the stored sort order, empty when unsorted
+    Bytes file;                      // key of the file reference, see references.h; empty: the file itself
+    uint16_t options = 0;            // bits of Option
+    Bytes sort;                      // the stored sort order of related records; empty when unsorted
 };
 Answer<Relationship> relationship(Document &document, const Bytes &key);
 Answer<Relationship> relationshipByName(Document &document, std::string_view name);
-std::vector<Relationship> relationships(Document &document);
-Answer<Bytes> addRelationship(Document &document, const Relationship &relationship); // in an Action
+std::vector<Relationship> relationships(Document &document); // in the order that people see
+// In an Action. A new one gets its key, which is the answer.
+Answer<Bytes> addRelationship(Document &document, const Relationship &relationship);
+Failure writeRelationship(Document &document, const Relationship &relationship);
+Failure deleteRelationship(Document &document, const Bytes &key);
 
-// The file on its other side. `open` false: absent unless it is open already, as painting needs it.
+// The file on its other side; the document itself for an empty key. `open` false: absent unless it is open already,
+// as painting needs it. A file that is not found is asked for, once, unless an Action is going on; absent when the
+// user gives none.
 Answer<Document *> relatedDocument(Document &document, const Bytes &relationship, bool open = true);
+Text relatedTitle(Document &document, const Bytes &relationship); // of that file, open or not
 
 } // namespace documents

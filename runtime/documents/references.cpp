@@ -1,0 +1,133 @@
+// A reference has these parts:
+//   NAME   the file's name, a length byte before it; MARI another name that it may have
+//   RPTH   its path from the document's folder: ":" before each folder and the name, each further ":" one
+//   folder up;
+//          a name alone lies in the same folder. SRPT: the same with shortened names
+//   WSPC   its folder, ending in a separator and a zero
+// Names are compared without regard to case: older references have them in capitals.
+#include "runtime/documents/references.h"
+
+#include "runtime/documents/items.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+namespace documents {
+namespace {
+
+const QString DefaultExtension = QStringLiteral(".TB3");
+
+QString folderOf(const Document &document) {
+    return QFileInfo(QString::fromStdString(document.path())).path();
+}
+
+Item describe(const Document &document, const std::string &path) {
+    const QFileInfo file(QString::fromStdString(path));
+    const Text name = toText(file.fileName());
+    Item item;
+    QStringList steps = QDir(folderOf(document)).relativeFilePath(file.absoluteFilePath()).split('/');
+    if (steps.filter(QStringLiteral(":")).isEmpty()) {
+        const bool sameFolder = steps.size() == 1;
+        steps.replaceInStrings(QStringLiteral(".."), QString());
+        item.push_back({"RPTH", toText((sameFolder ? QString() : QStringLiteral(":")) + steps.join(':'))});
+    }
+    item.push_back({"NAME", ByteWriter().pstr(name).bytes()});
+    item.push_back({"WSPC", (file.absolutePath() + "/").toStdString() + '\0'});
+    return item;
+}
+
+// The entry of a folder with this name; empty when there is none.
+QString entry(const QString &folder, const Text &name) {
+    const QString exact = folder + "/" + toQString(name);
+    if (QFileInfo::exists(exact)) return exact;
+    for (const QString &found :
+         QDir(folder).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot))
+        if (EqualString(toText(found), name)) return folder + "/" + found;
+    return {};
+}
+
+// The other form of a name: with the extension of solutions, or without it.
+Text otherName(const Text &name) {
+    const Text extension = toText(DefaultExtension);
+    const size_t dot = name.rfind('.');
+    if (dot == Text::npos) return name + extension;
+    if (dot + 1 == name.size()) return name.substr(0, dot) + extension;
+    if (EqualString(name.substr(dot), extension)) return name.substr(0, dot);
+    return name.size() - dot > 4 ? name + extension : Text();
+}
+
+struct Reference {
+    Text name, second, relative, shortened;
+    std::string folder;
+};
+
+Answer<Reference> readReference(Document &document, const Bytes &key) {
+    const Answer<Item> item = readItem(document, ItemStore::FileReferences, key);
+    if (item.failed()) return item.failure();
+    if (!item) return {};
+    Reference reference;
+    for (const auto &[type, data] : *item) {
+        if (type == "NAME") reference.name = ByteReader(data).pstr();
+        if (type == "MARI") reference.second = ByteReader(data).pstr();
+        if (type == "RPTH") reference.relative = data;
+        if (type == "SRPT") reference.shortened = data;
+        if (type == "WSPC") reference.folder = data.substr(0, data.find('\0'));
+    }
+    return reference;
+}
+
+QString fileIn(const QString &folder, const Reference &reference) {
+    for (const Text &name : {reference.name, reference.second, otherName(reference.name)}) {
+        if (name.empty() || name.find('/') != Text::npos) continue;
+        if (const QString found = entry(folder, name); QFileInfo(found).isFile()) return found;
+    }
+    return {};
+}
+
+// The folder that a relative path names; its last step is the file.
+QString relativeFolder(QString folder, Text path) {
+    for (char &c : path)
+        if (c == '\\') c = ':';
+    if (path.empty() || path[0] != ':') return folder;
+    size_t at = 1;
+    for (size_t end; (end = path.find(':', at)) != Text::npos && !folder.isEmpty(); at = end + 1) {
+        if (end > at)
+            folder = entry(folder, path.substr(at, end - at));
+        else if (QDir up(folder); up.cdUp())
+            folder = up.path();
+        else
+            return {};
+    }
+    return folder;
+}
+
+} // namespace
+
+Answer<Bytes> addFileReference(Document &document, const std::string &path) {
+    return addItem(document, ItemStore::FileReferences, describe(document, path));
+}
+
+Failure replaceFileReference(Document &document, const Bytes &key, const std::string &path) {
+    return replaceItem(document, ItemStore::FileReferences, key, describe(document, path));
+}
+
+Answer<std::string> resolveFileReference(Document &document, const Bytes &key) {
+    const Answer<Reference> reference = readReference(document, key);
+    if (reference.failed()) return reference.failure();
+    if (!reference) return {};
+    const QString own = folderOf(document);
+    for (const QString &folder :
+         {own, relativeFolder(own, reference->relative), relativeFolder(own, reference->shortened),
+          QString::fromStdString(reference->folder)}) {
+        if (!folder.startsWith('/')) continue; // a place of another system
+        if (const QString found = fileIn(folder, *reference); !found.isEmpty())
+            return QFileInfo(found).canonicalFilePath().toStdString();
+    }
+    return {};
+}
+
+Text fileReferenceName(Document &document, const Bytes &key) {
+    return readReference(document, key).valueOr({}).name;
+}
+
+} // namespace documents

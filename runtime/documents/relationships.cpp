@@ -1,0 +1,187 @@
+#include "runtime/documents/relationships.h"
+
+#include "platform/resources/resources.h"
+#include "runtime/documents/items.h"
+#include "runtime/documents/questions.h"
+#include "runtime/documents/records.h"
+#include "runtime/documents/references.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+namespace documents {
+namespace {
+
+constexpr auto Store = ItemStore::Relationships;
+constexpr int MostNested = 3; // files that open each other
+
+// What a file knows of its related files: which are open, and which were looked for in vain.
+class Related : public Observer {
+public:
+    explicit Related(Document &document) : m_document(document) {}
+
+    std::map<Bytes, int> open; // by file reference, their ids
+    std::set<Bytes> missing;
+
+    void opened(Document &) override { missing.clear(); }
+    void changed(const std::vector<Change> &changes) override {
+        const bool outdated = std::ranges::any_of(changes, [&](const Change &change) {
+            return change.document == m_document.id() &&
+                   (change.kind == Change::Items || change.kind == Change::TakenBack);
+        });
+        if (!outdated) return;
+        open.clear();
+        missing.clear();
+    }
+
+private:
+    Document &m_document;
+};
+
+Item itemOf(const Relationship &relationship) {
+    const RelationshipHead head{
+        relationship.options, relationship.masterField, relationship.relatedField, relationship.file, {},
+        Bytes(2, '\0')};
+    Item item{{"TBRL", toStored(head)}};
+    if (!relationship.sort.empty()) item.push_back({"SORT", relationship.sort});
+    return item;
+}
+
+// The file was not found, or does not open: the user may show where it is, and it is known from then on.
+Answer<Document *> askForFile(Document &document, const Bytes &reference, const Text &name, Failure failure) {
+    const int id = document.id();
+    if (failure.code != 100) questions().report(failure);
+    Text title = resources::GetString(5170);
+    ReplaceAll(title, "^0", name);
+    for (;;) {
+        const std::string path = questions().openFile(title, resources::GetString(5171));
+        if (path.empty() || documentById(id) != &document) return {};
+        const Answer<Document *> file = openDocument(path, {.origin = &document});
+        if (file.failed() && file.failure().code != 1) questions().report(file.failure());
+        if (!file) continue;
+        if (!document.readOnly()) {
+            Action action;
+            if (Failure unwritten = replaceFileReference(document, reference, (*file)->path()))
+                return unwritten;
+            if (Failure unwritten = action.commit()) return unwritten;
+        }
+        return file;
+    }
+}
+
+Answer<Document *> openRelated(Document &document, const Bytes &reference) {
+    static int depth = 0;
+    struct Deeper {
+        Deeper() { ++depth; }
+        ~Deeper() { --depth; }
+    };
+    const Text name = fileReferenceName(document, reference);
+    if (depth >= MostNested) return Failure{815, {}, name};
+    const Deeper deeper;
+    const Answer<std::string> path = resolveFileReference(document, reference);
+    if (path.failed()) return path.failure();
+    Failure failure{100, {}, name};
+    if (path) {
+        const Answer<Document *> file = openDocument(*path, {.origin = &document});
+        if (file) return file;
+        if (file.failed()) failure = file.failure();
+    }
+    if (failure.code == 1 || failure.code == 814 || Action::current()) return failure;
+    return askForFile(document, reference, name, failure);
+}
+
+Document *openAt(const std::string &path) {
+    const auto found = std::ranges::find(openDocuments(), path, &Document::path);
+    return found == openDocuments().end() ? nullptr : *found;
+}
+
+} // namespace
+
+Answer<Relationship> relationship(Document &document, const Bytes &key) {
+    const Answer<Item> item = readItem(document, Store, key);
+    if (item.failed()) return item.failure();
+    if (!item) return {};
+    Relationship relationship;
+    relationship.key = key;
+    relationship.name = itemName(document, Store, key);
+    RelationshipHead head;
+    for (const auto &[type, data] : *item) {
+        if (type == "SORT") relationship.sort = data;
+        if (type == "TBRL" && !fromStored(data, head)) return Failure{807, {}, relationship.name};
+    }
+    relationship.masterField = head.matchField;
+    relationship.relatedField = head.relatedMatchField;
+    relationship.file = head.file;
+    relationship.options = head.flags;
+    return relationship;
+}
+
+Answer<Relationship> relationshipByName(Document &document, std::string_view name) {
+    const Bytes key = itemByName(document, Store, name);
+    if (key.empty()) return {};
+    return relationship(document, key);
+}
+
+std::vector<Relationship> relationships(Document &document) {
+    std::vector<Relationship> all;
+    for (const Bytes &key : itemsInOrder(document, Store))
+        if (Answer<Relationship> found = relationship(document, key)) all.push_back(std::move(*found));
+    return all;
+}
+
+Answer<Bytes> addRelationship(Document &document, const Relationship &relationship) {
+    const Answer<Bytes> key = addItem(document, Store, itemOf(relationship));
+    if (!key) return key;
+    if (Failure failure = nameItem(document, Store, *key, relationship.name)) return failure;
+    return key;
+}
+
+Failure writeRelationship(Document &document, const Relationship &relationship) {
+    if (Failure failure = replaceItem(document, Store, relationship.key, itemOf(relationship)))
+        return failure;
+    return nameItem(document, Store, relationship.key, relationship.name);
+}
+
+Failure deleteRelationship(Document &document, const Bytes &key) {
+    const Answer<Relationship> old = relationship(document, key);
+    if (old && !old->file.empty())
+        if (Failure failure = releaseItem(document, ItemStore::FileReferences, old->file)) return failure;
+    return deleteNamedItem(document, Store, key);
+}
+
+Answer<Document *> relatedDocument(Document &document, const Bytes &key, bool open) {
+    if (key.empty()) return &document;
+    const Answer<Relationship> through = relationship(document, key);
+    if (through.failed()) return through.failure();
+    if (!through) return Failure{103, {key, {}}, {}};
+    if (through->file.empty()) return &document;
+    const Bytes &reference = through->file;
+    Related &related = document.state<Related>();
+    if (const auto known = related.open.find(reference); known != related.open.end())
+        if (Document *file = documentById(known->second)) return file;
+    if (related.missing.contains(reference)) return {};
+
+    const int id = document.id();
+    Answer<Document *> file;
+    if (open) {
+        file = openRelated(document, reference);
+    } else if (const Answer<std::string> path = resolveFileReference(document, reference)) {
+        if (Document *found = openAt(*path)) file = found;
+    }
+    if (documentById(id) != &document) return {}; // closed while a dialog was open
+    if (file)
+        related.open[reference] = (*file)->id();
+    else if (open && !Action::current())
+        related.missing.insert(reference);
+    return file;
+}
+
+Text relatedTitle(Document &document, const Bytes &key) {
+    const Answer<Relationship> through = relationship(document, key);
+    if (!through || through->file.empty()) return document.title();
+    const Text name = fileReferenceName(document, through->file);
+    return name.substr(0, name.rfind('.'));
+}
+
+} // namespace documents
