@@ -11,6 +11,13 @@ std::map<int, Function> &added() {
     return functions;
 }
 
+void add(int number, Function function) {
+    if (function)
+        added()[number] = std::move(function);
+    else
+        added().erase(number);
+}
+
 FieldValue asValue(Evaluation &e, Entry &entry) {
     FieldValue value;
     value.home = entry.home;
@@ -57,11 +64,11 @@ template <uint8_t opcode, int arguments> void function(Evaluation &e) {
 } // namespace
 
 void setFunction(uint8_t opcode, Function function) {
-    added()[opcode] = std::move(function);
+    add(opcode, std::move(function));
 }
 
 void setStatus(int selector, Function function) {
-    added()[-selector] = std::move(function);
+    add(-selector, std::move(function));
 }
 
 void addProgram(Operations &table) {
