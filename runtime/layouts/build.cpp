@@ -1,0 +1,357 @@
+// Making objects, parts and whole layouts.
+#include "platform/resources/resources.h"
+#include "platform/toolbox/fonts.h"
+#include "platform/toolbox/numbers.h"
+#include "runtime/layouts/merging.h"
+#include "runtime/layouts/painter.h"
+#include "runtime/layouts/shown.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace layouts {
+namespace {
+
+constexpr uint16_t CentredUpright = 0x0080, OneLineSpacing = 0x0008;
+constexpr int FontTexts = 701, ObjectTexts = 4; // 1, 2 font and size of new texts; 3 name of new layouts
+constexpr int Highest = 8000, Widest = 8000;
+
+int add(Layout &layout, LayoutObject object, ObjectData data = {}) {
+    layout.objects.push_back(std::move(object));
+    layout.data.resize(layout.objects.size());
+    layout.data.back() = std::move(data);
+    return int(layout.objects.size()) - 1;
+}
+
+LayoutObject objectOf(LayoutObject::Kind kind, const Rect16 &rect) {
+    LayoutObject object;
+    object.kind = kind;
+    object.rect = rect;
+    return object;
+}
+
+NumberFormat plainNumbers(const IntlFormats &formats) {
+    NumberFormat format;
+    format.flags = 1; // as entered
+    format.currency = SystemCurrency().symbol.substr(0, 5);
+    format.thousandsSeparator = uint8_t(formats.thousandsSeparator);
+    format.decimalSeparator = uint8_t(formats.decimalSeparator);
+    format.negativeColour = 0x2020C0;
+    format.decimals = 2;
+    format.nonZeroText = GetIndString(9, 1).substr(0, 7);
+    format.zeroText = GetIndString(9, 2).substr(0, 7);
+    return format;
+}
+
+DefaultTextFormat programFormats(Document &document) {
+    const IntlFormats &formats = document.formats();
+    const IntlNames &names = document.names();
+    DefaultTextFormat all;
+    const int size = int(PStrToLong(GetIndString(FontTexts, 2)));
+    all.text = textFormat(document, {fontNumber(toQString(GetIndString(FontTexts, 1))), int16_t(size), Face::Plain});
+    all.number = plainNumbers(formats);
+    all.date.monthPadding = formats.monthZero;
+    all.date.dayPadding = formats.dayZero;
+    all.date.separator = uint8_t(formats.dateSeparator);
+    all.date.elements = names.elements;
+    for (size_t i = 0; i < all.date.texts.size(); ++i) all.date.texts[i] = names.separators[i].substr(0, 7);
+    all.time.flags = uint16_t(15 | (formats.twelveHours ? 0 : 16));
+    all.time.hourPadding = formats.hourZero;
+    all.time.minutePadding = 1;
+    all.time.separator = uint8_t(formats.timeSeparator);
+    all.time.morning = formats.morning;
+    all.time.afternoon = formats.evening;
+    all.time.suffix24 = formats.suffix24;
+    all.objects = {2, 1, Black, 1, 0, White};
+    return all;
+}
+
+} // namespace
+
+DefaultTextFormat defaultFormats(Document &document) {
+    DefaultTextFormat formats;
+    FileSlot slot = document.read();
+    return DBGetRecord(slot, Key({DefaultFormats}), formats) ? formats : programFormats(document);
+}
+
+TextFormat textFormat(Document &document, const TextStyle &style, Colour colour, int alignment) {
+    const FontInfo info = fontInfo(style);
+    TextFormat format;
+    format.font = document.storedFont(style.font);
+    format.size = style.size;
+    format.face = style.face;
+    format.flags = OneLineSpacing;
+    format.colour = colour;
+    format.ascent = info.ascent;
+    format.lineHeight = int16_t(info.ascent + info.descent + info.leading);
+    setAlignment(format, alignment);
+    return format;
+}
+
+int addPart(Layout &layout, PartKind kind, int height, Colour fill) {
+    LayoutPart part;
+    part.kind = kind;
+    part.height = int16_t(std::clamp(height, 0, Highest));
+    part.fillPattern = fill == White ? 1 : 2;
+    part.fillColour = fill;
+    const auto after = std::ranges::find_if(layout.parts, [&](const LayoutPart &other) { return other.kind > kind; });
+    const auto at = layout.parts.insert(after, part);
+    const int index = int(at - layout.parts.begin());
+    int top = 0;
+    for (LayoutPart &each : layout.parts) {
+        each.top = int16_t(top);
+        top = std::min(top + each.height, 32767);
+    }
+    return index;
+}
+
+int addField(Document &document, Layout &layout, const CatalogKey &field, const Rect16 &rect) {
+    const DefaultTextFormat formats = defaultFormats(document);
+    LayoutObject object = objectOf(LayoutObject::Field, rect);
+    object.field = field.field;
+    object.relationship = field.relationship;
+    object.storageKind = object.dataType = 1;
+    if (const Answer<FieldRef> found = resolveField(document, field)) {
+        object.storageKind = found->definition.storageKind;
+        object.dataType = found->definition.dataType;
+    }
+    object.fieldOptions = formats.fieldOptions;
+    if (formats.displayStyle == ScrollingBox && object.dataType != ContainerType) object.displayStyle = ScrollingBox;
+    ObjectData data;
+    data.field.text = formats.text;
+    data.field.number = formats.number;
+    data.field.date = formats.date;
+    data.field.time = formats.time;
+    data.field.pictureFormat = formats.pictureFormat;
+    data.field.box = formats.objects;
+    data.field.baselinePattern = formats.borderPattern;
+    data.field.baselineWidth = formats.borderWidth;
+    data.field.baselineColour = formats.borderColour;
+    data.field.borders = formats.borders;
+    data.field.valueList = formats.valueList;
+    return add(layout, std::move(object), std::move(data));
+}
+
+int addText(Document &document, Layout &layout, const Text &text, const Rect16 &rect, const TextFormat &format) {
+    LayoutObject object = objectOf(LayoutObject::TextObject, rect);
+    object.attributes = {1, 0, White, 1, 0, White};
+    ObjectData data;
+    const DefaultTextFormat formats = defaultFormats(document);
+    data.field.text = format;
+    data.field.number = formats.number;
+    data.field.date = formats.date;
+    data.field.time = formats.time;
+    data.text = withMergedKeys(document, {text, {}, {}});
+    const Text &stored = data.text.text;
+    const bool symbols = stored.find("##") != Text::npos || stored.find("@@") != Text::npos ||
+                         stored.find("//") != Text::npos || stored.find("::") != Text::npos;
+    if (symbols || !mergedFields(stored).empty()) object.textFlags |= Merges;
+    if (stored.find('\t') != Text::npos) object.textFlags |= HasTab;
+    if (stored.find('\r') != Text::npos) object.textFlags |= ManyLines;
+    return add(layout, std::move(object), std::move(data));
+}
+
+int addShape(Layout &layout, LayoutObject::Kind kind, const Rect16 &rect, const GraphicAttributes &look) {
+    LayoutObject object = objectOf(kind, rect);
+    object.attributes = look;
+    return add(layout, std::move(object));
+}
+
+int addPortal(Layout &layout, const Bytes &relationship, const Rect16 &rect, int rows) {
+    LayoutObject object = objectOf(LayoutObject::Portal, rect);
+    object.relationship = relationship;
+    object.portalRows = uint16_t(std::clamp(rows, 1, 1000));
+    object.portalFlags = Scrolls;
+    ObjectData data;
+    data.portal.rows = {2, 1, 0xD9D2CB, 2, 0, White};
+    return add(layout, std::move(object), std::move(data));
+}
+
+int addPicture(Document &document, Layout &layout, const Rect16 &rect, const Bytes &file) {
+    LayoutObject object = objectOf(LayoutObject::Graphic, rect);
+    object.attributes = {1, 0, White, 1, 0, White};
+    object.pictureFormat = 1 | 4; // made smaller, never distorted
+    const char *type = file.starts_with("GIF8") ? "GIFf" : file.starts_with("\xFF\xD8") ? "JPEG" : "PICT";
+    if (Answer<Bytes> item = addItem(document, ItemStore::LayoutGraphics, {{type, file}})) object.dataKey = *item;
+    return add(layout, std::move(object));
+}
+
+int addButton(Document &document, Layout &layout, const Text &text, const Rect16 &rect, uint16_t step, uint32_t options,
+              const Bytes &parameters) {
+    LayoutObject group = objectOf(LayoutObject::GroupBegin, rect);
+    group.stepCode = step;
+    group.stepOptions = options;
+    group.memberCount = 3;
+    add(layout, group);
+    TextFormat format = defaultFormats(document).text;
+    setAlignment(format, JustCentre);
+    format.flags |= CentredUpright;
+    const int face = addText(document, layout, text, rect, format);
+    LayoutObject &label = layout.objects[size_t(face)];
+    label.textFlags |= RoundCorners;
+    label.attributes = {2, 1, 0xC4B9AE, 2, 1, 0xF6F2EE};
+    group.kind = LayoutObject::GroupEnd;
+    ObjectData data;
+    data.stepParameters = parameters;
+    return add(layout, group, std::move(data));
+}
+
+// ---- Texts that take the room they need
+
+void fitText(Document &document, Layout &layout, int index) {
+    LayoutObject &object = layout.objects[size_t(index)];
+    const ObjectData &data = layout.data[size_t(index)];
+    const bool quarter = object.rotation % 1800 != 0 && object.rotation % 900 == 0;
+    Rect16 rect = quarter ? RotateRectQuarter(object.rect, object.rotation) : object.rect;
+    const TextLook look = textLook(data.field.text, &document, 1);
+    EditSetup setup;
+    setup.view = insetRect(rect, 1, 1);
+    setup.text = withMergedNames(document, data.text);
+    setup.text = onScreen(setup.text, &document, 1);
+    setup.style = look.style;
+    setup.alignment = look.alignment;
+    setup.spacing = look.spacing;
+    setup.expand = object.textFlags & Wraps ? Expand::Down : Expand::Right;
+    EditRecord record(setup.view);
+    record.QTESetRecord(setup);
+    record.QTERecalBounds(!(object.textFlags & Wraps), true);
+    const Rect16 needed = insetRect(record.QTEGetViewRect(), -1, -1);
+    object.textFlags = uint16_t((object.textFlags & ~ManyLines) | (record.QTENumLines() > 1 ? ManyLines : 0));
+    // The edge that the text leans on stays.
+    if (look.alignment == JustRight) rect.left = int16_t(std::max(0, rect.right - needed.width()));
+    rect.right = int16_t(std::min(rect.left + needed.width(), Widest));
+    rect.bottom = int16_t(std::min(rect.top + needed.height(), Highest));
+    if (quarter) {
+        const Rect16 turned = RotateRectQuarter(rect, object.rotation);
+        rect = offsetRect(turned, object.rect.left - turned.left, object.rect.top - turned.top);
+    }
+    object.rect = rect;
+}
+
+// ---- Layouts of new files
+
+namespace {
+
+// Quiet colours: the values stand out, what surrounds them steps back. Stored as blue, green, red.
+constexpr Colour Ink1 = 0x3A2C1F, Ink2 = 0x75695C, Line = 0xD9D2CB, Rule = 0xEBE6E1, Band = 0xF9F6F3, Fixed1 = 0xFAF8F7;
+
+struct Column {
+    CatalogKey field;
+    Text name;
+    FieldDefinition definition;
+    bool isLong() const { return definition.dataType == TextType; }
+    bool isPicture() const { return definition.dataType == ContainerType; }
+    bool isTyped() const { return definition.storageKind == FieldDefinition::Data || definition.storageKind == FieldDefinition::Global; }
+};
+
+std::vector<Column> columnsOf(Document &document) {
+    std::vector<Column> columns;
+    for (const Bytes &field : fieldsInOrder(document)) {
+        Column column{{{}, field}, fieldName(document, {{}, field}), {}};
+        if (GetFieldDefinition(document, field, column.definition)) columns.push_back(std::move(column));
+    }
+    return columns;
+}
+
+class Designer {
+public:
+    Designer(Document &document, Layout &layout) : m_document(document), m_layout(layout) {
+        m_text = defaultFormats(document).text;
+        m_text.colour = Ink1;
+        m_height = m_text.lineHeight + 6;
+    }
+
+    TextFormat text(int size, uint16_t face, Colour colour, int alignment = JustLeft) {
+        TextFormat format = textFormat(m_document, {m_document.localFont(m_text.font), int16_t(size), face}, colour, alignment);
+        format.flags |= CentredUpright;
+        return format;
+    }
+    void title(int height) {
+        addPart(m_layout, Header, height, Band);
+        addText(m_document, m_layout, m_document.title(), {16, 8, 700, int16_t(height - 8)}, text(m_text.size + 5, Face::Bold, Ink1));
+        addShape(m_layout, LayoutObject::Rectangle, {0, int16_t(height - 1), Widest, int16_t(height)}, {1, 0, Black, 2, 0, Line});
+    }
+    int field(const Column &column, const Rect16 &rect, bool boxed) {
+        const int index = addField(m_document, m_layout, column.field, rect);
+        FieldFormat &format = m_layout.data[size_t(index)].field;
+        format.text = m_text;
+        if (!column.isLong() || rect.height() <= m_height) format.text.flags |= CentredUpright;
+        if (column.definition.dataType == NumberType) setAlignment(format.text, JustRight);
+        format.box = {2, 1, Line, uint8_t(boxed ? 2 : 1), 0, column.isTyped() ? White : Fixed1};
+        format.borders = boxed ? Box : 0;
+        m_layout.objects[size_t(index)].displayStyle = PlainBox;
+        return index;
+    }
+
+    void form() {
+        title(44);
+        const std::vector<Column> columns = columnsOf(m_document);
+        int top = m_layout.parts.back().height + 16;
+        const int from = top - 16;
+        constexpr int left = 150;
+        for (const Column &column : columns) {
+            const int repetitions = std::clamp<int>(column.definition.repetitions, 1, 100);
+            const int one = repetitions > 1 ? 73 : column.isLong() || column.isPicture() ? 253 : column.definition.dataType == NumberType ? 101 : 121;
+            const int width = std::min(one * repetitions, Widest - left), height = column.isPicture() ? 125 : m_height;
+            if (top + height + 34 > Highest) break;
+            const int label = addText(m_document, m_layout, column.name, {12, int16_t(top), left - 10, int16_t(top + m_height)},
+                                      text(std::max(9, m_text.size - 1), Face::Plain, Ink2, JustRight));
+            m_layout.objects[size_t(label)].textFlags &= uint16_t(~Merges); // a name is a name
+            const int box = field(column, {left, int16_t(top), int16_t(left + width), int16_t(top + height)}, true);
+            if (repetitions > 1) {
+                m_layout.objects[size_t(box)].repetitions = int16_t(-(width / one));
+                m_layout.data[size_t(box)].field.borders |= BetweenRepetitions;
+            }
+            top += height + 7;
+        }
+        addPart(m_layout, Body, std::max(234, top + 9 - from));
+        addPart(m_layout, Footer, 18);
+    }
+
+    void list() {
+        m_layout.header.flags |= ListView;
+        const std::vector<Column> columns = columnsOf(m_document);
+        const int header = m_height + 8, row = m_height + 4;
+        const TextFormat label = text(std::max(9, m_text.size - 1), Face::Bold, Ink2);
+        int left = 10, height = row;
+        for (const Column &column : columns) {
+            if (column.isPicture()) height = 61 + 6;
+        }
+        for (const Column &column : columns) {
+            TextFormat format = label;
+            if (column.definition.dataType == NumberType) setAlignment(format, JustRight);
+            const TextStyle style{m_document.localFont(format.font), format.size, format.face};
+            const int wide = int(std::ceil(textWidth(style, column.name))) + 15;
+            const int width = (std::max(wide, column.isLong() ? 141 : 79) + 10) / 6 * 6;
+            if (left + width > Widest - 10) break;
+            const int name = addText(m_document, m_layout, column.name, {int16_t(left), 4, int16_t(left + width - 8), int16_t(header - 4)}, format);
+            m_layout.objects[size_t(name)].textFlags &= uint16_t(~Merges);
+            field(column, {int16_t(left), int16_t(header + 2), int16_t(left + width - 8), int16_t(header + (column.isPicture() ? height : row) - 2)}, false);
+            left += width;
+        }
+        addShape(m_layout, LayoutObject::Rectangle, {0, int16_t(header + height - 1), int16_t(left), int16_t(header + height)}, {1, 0, Black, 2, 0, Rule});
+        addPart(m_layout, Header, header, Band);
+        addPart(m_layout, Body, height);
+        addPart(m_layout, Footer, 18, Band);
+    }
+
+private:
+    Document &m_document;
+    Layout &m_layout;
+    TextFormat m_text;
+    int m_height;
+};
+
+} // namespace
+
+Layout defaultLayout(Document &document, const Text &name, bool form) {
+    Layout layout;
+    layout.name = name;
+    if (name.empty()) layout.name = GetIndString(ObjectTexts, 3) + std::to_string(layoutNames(document).size() + 1);
+    Designer designer(document, layout);
+    form ? designer.form() : designer.list();
+    arrange(layout);
+    return layout;
+}
+
+} // namespace layouts

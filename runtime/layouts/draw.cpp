@@ -1,0 +1,271 @@
+// Parts, lines, shapes and pictures; which object is drawn where.
+#include "platform/resources/resources.h"
+#include "platform/toolbox/colours.h"
+#include "runtime/layouts/painter.h"
+
+#include <QPainter>
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+namespace layouts {
+namespace {
+
+constexpr int FirstLinePattern = 13; // before it come patterns of single dots, from dark to light
+constexpr int WidestPart = 8000;
+
+Colour mix(Colour a, Colour b, double share) {
+    Colour mixed = 0;
+    for (int shift = 0; shift < 24; shift += 8) {
+        const double x = a >> shift & 255, y = b >> shift & 255;
+        mixed |= Colour(std::lround(x * share + y * (1 - share))) << shift;
+    }
+    return mixed;
+}
+
+int corner(const Rect16 &rect, double zoom) {
+    return toUnits(std::min(rect.width(), rect.height()) < toUnits(36, zoom) ? 10 : 16, zoom);
+}
+
+bool turned(const LayoutObject &object) {
+    return object.kind <= LayoutObject::Graphic && object.rotation % 3600 != 0 && object.rotation % 900 == 0;
+}
+
+} // namespace
+
+Ink inkOf(int pattern, Colour colour) {
+    if (pattern == 2) return {Patterns::Black, colour};
+    const Pattern dots = GetIndPattern(128, pattern);
+    if (pattern >= FirstLinePattern) return {dots, colour};
+    int set = 0;
+    for (const uint8_t row : dots) set += std::popcount(row);
+    return {Patterns::Black, mix(colour, White, set / 64.0)};
+}
+
+int Painter::penWidth(int points) const {
+    return points == 0 ? 0 : std::max(1, toUnits(std::abs(points), m_settings.zoom));
+}
+
+bool Painter::setPen(int pattern, int width, Colour colour) {
+    if (pattern <= 1 || width == 0) return false;
+    const Ink ink = inkOf(pattern, colour);
+    SetDrawColor(m_canvas, ink.colour, pattern);
+    const int size = width < 0 ? 1 : penWidth(width);
+    m_canvas.setPen(squarePen(size, ink.pattern, width < 0));
+    return true;
+}
+
+// ---- Parts
+
+void Painter::part(int index, Source &source) {
+    const LayoutPart &part = m_layout.parts[size_t(index)];
+    Saver saver(m_canvas);
+    m_seen = m_canvas.clip().boundingRect();
+    if (part.fillPattern > 1 && part.fillColour != White) {
+        const Ink ink = inkOf(part.fillPattern, part.fillColour);
+        SetDrawColor(m_canvas, ink.colour, part.fillPattern);
+        m_canvas.fillRect(units({0, 0, WidestPart, part.height}), ink.pattern);
+    }
+    m_settings.at.v -= toUnits(part.top, m_settings.zoom);
+    for (const int object : m_layout.derived.ofPart[size_t(index)]) this->object(object, &source, source, -1, 1);
+}
+
+// ---- Objects
+
+void Painter::object(int index, Source *source, Source &base, int portal, int row) {
+    const LayoutObject &stored = m_layout.objects[size_t(index)];
+    if (stored.kind == LayoutObject::GroupBegin || stored.kind == LayoutObject::GroupEnd) return;
+    if (m_settings.printing && stored.options & NotPrinted) return;
+    const Rect16 rect = units(stored.rect);
+    const int around = penWidth(2); // lines may be one unit wide where their rectangle has none
+    if (!m_seen.intersects(toQRect(insetRect(rect, -around, -around)))) return;
+    const Bytes *relationship = portal < 0 ? nullptr : &m_layout.objects[size_t(portal)].relationship;
+    Object o{index, stored, m_layout.data[size_t(index)], source, &base, relationship, row};
+    if (!turned(stored)) return content(o);
+
+    Saver saver(m_canvas);
+    const QRect seen = m_seen;
+    m_canvas.turn(stored.rotation, rect);
+    m_seen = m_canvas.clip().boundingRect();
+    o.object.rotation = 0;
+    if (stored.rotation % 1800 != 0) {
+        o.object.rect.right = int16_t(stored.rect.left + stored.rect.height());
+        o.object.rect.bottom = int16_t(stored.rect.top + stored.rect.width());
+    }
+    content(o);
+    m_seen = seen;
+}
+
+void Painter::content(const Object &o) {
+    switch (o.object.kind) {
+    case LayoutObject::Field:
+        return field(o);
+    case LayoutObject::TextObject:
+        return text(o);
+    case LayoutObject::Graphic:
+        return graphic(o);
+    case LayoutObject::RisingLine:
+    case LayoutObject::FallingLine:
+        return line(o);
+    case LayoutObject::Rectangle:
+    case LayoutObject::RoundedRectangle:
+    case LayoutObject::Oval:
+        return shape(o.object, units(o.object.rect), o.object.kind, o.object.attributes);
+    case LayoutObject::Portal:
+        return portal(o);
+    default:
+        break;
+    }
+}
+
+void Painter::line(const Object &o) {
+    const GraphicAttributes &look = o.object.attributes;
+    if (!setPen(look.penPattern, look.penWidth, look.penColour)) return;
+    const int pen = m_canvas.pen().size.h;
+    Rect16 r = units(o.object.rect);
+    r.right = int16_t(std::max(r.left + pen, int(r.right)) - pen);
+    r.bottom = int16_t(std::max(r.top + pen, int(r.bottom)) - pen);
+    const bool rising = o.object.kind == LayoutObject::RisingLine;
+    m_canvas.moveTo(rising ? r.right : r.left, r.top);
+    m_canvas.lineTo(rising ? r.left : r.right, r.bottom);
+}
+
+// A light edge at the top left and a dark one at the bottom right.
+static void shadedEdge(Canvas &canvas, Rect16 rect, int pen, int width, const auto &frame) {
+    const Colour fill = canvas.foreColor();
+    const Rect16 inside = insetRect(rect, pen, pen);
+    if (inside.isEmpty()) return;
+    canvas.setPen(squarePen(width));
+    const Point16 first = inside.topLeft(), last{inside.right, inside.bottom};
+    for (const bool light : {true, false}) {
+        Saver saver(canvas);
+        canvas.addClip(light ? LineBand(first, last) : LineBand(last, first));
+        canvas.foreColor(light ? LightenColour(fill, 0x33) : DarkenColour(fill, 0x33));
+        frame(inside);
+    }
+}
+
+void Painter::shape(const LayoutObject &object, const Rect16 &rect, int kind, const GraphicAttributes &look) {
+    const int round = corner(rect, m_settings.zoom);
+    const auto frame = [&](const Rect16 &r) {
+        if (kind == LayoutObject::Oval)
+            m_canvas.frameOval(r);
+        else if (kind == LayoutObject::RoundedRectangle)
+            m_canvas.frameRoundRect(r, round, round);
+        else
+            m_canvas.frameRect(r);
+    };
+    if (look.fillPattern > 1) {
+        const Ink ink = inkOf(look.fillPattern, look.fillColour);
+        SetDrawColor(m_canvas, ink.colour, look.fillPattern);
+        if (kind == LayoutObject::Oval)
+            m_canvas.fillOval(rect, ink.pattern);
+        else if (kind == LayoutObject::RoundedRectangle)
+            m_canvas.fillRoundRect(rect, round, round, ink.pattern);
+        else
+            m_canvas.fillRect(rect, ink.pattern);
+        const int pen = look.penPattern > 1 ? penWidth(look.penWidth) : 0;
+        if (look.style && object.kind != LayoutObject::TextObject) shadedEdge(m_canvas, rect, pen, std::max(1, pen), frame);
+    }
+    if (setPen(look.penPattern, look.penWidth, look.penColour)) frame(rect);
+}
+
+void Painter::graphic(const Object &o) {
+    const GraphicAttributes &look = o.object.attributes;
+    Rect16 frame = units(o.object.rect);
+    shape(o.object, frame, LayoutObject::Rectangle, look);
+    if (look.penPattern > 1) frame = insetRect(frame, penWidth(look.penWidth), penWidth(look.penWidth));
+    Document *document = o.base->document();
+    if (document) drawPicture(*document, ItemStore::LayoutGraphics, o.object.dataKey, frame, o.object.pictureFormat);
+}
+
+// ---- Portals
+
+void Painter::portal(const Object &o) {
+    const PortalFormat &format = o.data.portal;
+    const PortalRows rows = portalRows(m_layout, o.index);
+    const int first = m_settings.firstRow ? std::max(1, m_settings.firstRow(o.index)) : 1;
+    const Rect16 frame = units(o.object.rect);
+
+    for (int i = 0; i < rows.count; ++i) {
+        const bool other = o.object.portalFlags & Alternates && (first + i) % 2 == 0;
+        const int pattern = other ? format.alternatePattern : format.rows.fillPattern;
+        if (pattern <= 1) continue;
+        const Ink ink = inkOf(pattern, other ? format.alternateColour : format.rows.fillColour);
+        SetDrawColor(m_canvas, ink.colour, pattern);
+        m_canvas.fillRect(sectRect(units(offsetRect(rows.first, 0, i * rows.step)), frame), ink.pattern);
+    }
+    if (setPen(format.rows.penPattern, format.rows.penWidth, format.rows.penColour)) {
+        for (int i = 1; i < rows.count; ++i) {
+            const int v = units(offsetRect(rows.first, 0, i * rows.step)).top - m_canvas.pen().size.v;
+            m_canvas.paintRect({frame.left, int16_t(v), units(rows.first).right, int16_t(v + m_canvas.pen().size.v)});
+        }
+    }
+
+    const int records = o.source ? o.source->rows(o.object.relationship) : 0;
+    const Place corner = m_settings.at;
+    const QRect seen = m_seen;
+    for (int i = 0; i < rows.count && first + i <= records; ++i) {
+        const Rect16 area = units(offsetRect(rows.first, 0, i * rows.step));
+        if (!seen.intersects(toQRect(area))) continue;
+        const std::unique_ptr<Source> row = o.source->row(o.object.relationship, first + i);
+        if (!row) break;
+        Saver saver(m_canvas);
+        m_canvas.addClip(toQRect(area));
+        m_seen = seen & toQRect(area);
+        m_settings.at.v = corner.v + toUnits(i * rows.step, m_settings.zoom);
+        for (const int member : m_layout.derived.ofPortal[size_t(o.index)])
+            object(member, row.get(), *o.base, o.index, first + i);
+        m_settings.at = corner;
+    }
+    m_seen = seen;
+
+    if (!rows.scrollBar.isEmpty())
+        scrollBar(units(rows.scrollBar), format.rows, double(first - 1) / std::max(1, records),
+                  double(first - 1 + rows.count) / std::max(1, records));
+    if (setPen(format.rows.penPattern, format.rows.penWidth, format.rows.penColour)) m_canvas.frameRect(frame);
+}
+
+// From and to: the part of the whole that is seen. All of it: there is nothing to scroll.
+void Painter::scrollBar(const Rect16 &strip, const GraphicAttributes &look, double from, double to) {
+    Saver saver(m_canvas);
+    const Colour ground = look.fillPattern > 1 && look.fillColour != White ? LightenColour(look.fillColour, 12) : 0xF7F5F4;
+    m_canvas.penNormal();
+    m_canvas.foreColor(ground);
+    m_canvas.paintRect(strip);
+    m_canvas.foreColor(DarkenColour(ground, 28));
+    m_canvas.paintRect({strip.left, strip.top, int16_t(strip.left + penWidth(1)), strip.bottom});
+    if (from <= 0 && to >= 1) return;
+    const int gap = penWidth(3), length = strip.height() - 2 * gap, width = strip.width() - 2 * gap;
+    const int thumb = std::clamp(int(length * (to - from)), std::min(2 * width, length), std::max(1, length));
+    const double share = to - from < 1 ? std::clamp(from / (1 - (to - from)), 0.0, 1.0) : 0;
+    const int top = strip.top + gap + int((length - thumb) * share);
+    m_canvas.foreColor(DarkenColour(ground, 90));
+    m_canvas.paintRoundRect({int16_t(strip.left + gap), int16_t(top), int16_t(strip.right - gap), int16_t(top + thumb)},
+                            width, width);
+}
+
+// ---- Whole records
+
+void drawPart(Canvas &canvas, const Layout &layout, int part, Source &source, const DrawSettings &settings) {
+    if (part >= 0 && part < int(layout.parts.size())) Painter(canvas, layout, settings).part(part, source);
+}
+
+void drawRecord(Canvas &canvas, const Layout &layout, Source &source, const DrawSettings &settings) {
+    for (size_t i = 0; i < layout.parts.size(); ++i) {
+        DrawSettings at = settings;
+        at.at.v += toUnits(layout.parts[i].top, settings.zoom);
+        drawPart(canvas, layout, int(i), source, at);
+    }
+}
+
+void drawPart(Canvas &canvas, const Layout &layout, int part, const RecordCursor &cursor,
+              const DrawSettings &settings) {
+    drawPart(canvas, layout, part, *recordSource(cursor), settings);
+}
+
+void drawRecord(Canvas &canvas, const Layout &layout, const RecordCursor &cursor, const DrawSettings &settings) {
+    drawRecord(canvas, layout, *recordSource(cursor), settings);
+}
+
+} // namespace layouts

@@ -1,0 +1,280 @@
+// Fields: their boxes, and their values as texts, menus, check boxes, radio buttons and pictures.
+#include "platform/resources/resources.h"
+#include "platform/toolbox/colours.h"
+#include "runtime/layouts/painter.h"
+#include "runtime/layouts/shown.h"
+
+#include <QPainter>
+#include <QPainterPath>
+#include <algorithm>
+#include <cmath>
+
+namespace layouts {
+namespace {
+
+constexpr Colour OutlineColour = 0xC8BDB4; // where something can be typed
+constexpr int Baselines = 0x40;
+constexpr int ObjectTexts = 4, ListTexts = 11; // 15 no such file, 16 no such field; 18 an empty list
+
+CatalogKey keyOf(const LayoutObject &object, int repetition = 1) {
+    return {object.relationship, object.field, repetition};
+}
+
+bool isHidden(const FieldDefinition &definition) { // from the current password
+    return definition.state == 0;
+}
+
+// The value's lines, as check boxes compare them.
+std::vector<Text> linesOf(const Text &value) {
+    std::vector<Text> lines;
+    Text line;
+    for (size_t at = 0; GetTextLine(value, 1, at, line);) {
+        lines.push_back(line);
+        if (at >= value.size()) break;
+    }
+    return lines;
+}
+
+} // namespace
+
+bool isEnterable(Source &source, const LayoutObject &object, bool findMode) {
+    if (object.kind != LayoutObject::Field || object.fieldOptions & NoEntry) return false;
+    const Answer<FieldDefinition> definition = source.definition(keyOf(object));
+    if (!definition || isHidden(*definition)) return false;
+    const uint8_t kind = definition->storageKind;
+    if (findMode)
+        return definition->dataType != ContainerType &&
+               (kind == FieldDefinition::Data || kind == FieldDefinition::StoredCalculation || kind == FieldDefinition::Calculation);
+    return (kind == FieldDefinition::Data || kind == FieldDefinition::Global) && definition->state == 1;
+}
+
+Answer<FieldDefinition> Painter::definitionOf(const Object &o, const CatalogKey &field) {
+    return o.base->definition(field);
+}
+
+// Within a portal its relationship leads to the row's record, elsewhere to the first one.
+Answer<FieldValue> Painter::valueOf(const Object &o, const CatalogKey &field) {
+    if (!o.relationship || field.relationship != *o.relationship) return o.base->value(field);
+    if (!o.source) return {};
+    return o.source->value({{}, field.field, field.repetition});
+}
+
+void Painter::field(const Object &o) {
+    const Answer<FieldDefinition> definition = definitionOf(o, keyOf(o.object));
+    if (definition && isHidden(*definition)) {
+        const Ink ink = inkOf(8, Black);
+        SetDrawColor(m_canvas, ink.colour, 8);
+        return m_canvas.fillRect(units(o.object.rect), ink.pattern);
+    }
+    const bool enterable = m_settings.outlines && isEnterable(*o.base, o.object, m_settings.findMode);
+    fieldBox(o, units(o.object.rect), enterable);
+    betweenRepetitions(o, enterable);
+    // Where no field is found, its box tells why.
+    if (!definition) {
+        TextLook look = textLook(o.data.field.text, o.base->document(), m_settings.zoom);
+        const Text why = GetIndString(ObjectTexts, o.object.relationship.empty() ? 16 : 15);
+        return drawText(m_canvas, units(repetitionBox(o.object, o.data.field, 1)), {why, {}, {}}, look);
+    }
+    const int count = std::min(shownRepetitions(o.object), std::max<int>(1, definition->repetitions));
+    for (int r = 1; r <= count; ++r) {
+        if (m_settings.leaveOut == o.index && m_settings.leaveOutRepetition == r && m_settings.leaveOutRow == o.row) continue;
+        repetition(o, *definition, r);
+    }
+}
+
+void Painter::fieldBox(const Object &o, const Rect16 &rect, bool enterable) {
+    const FieldFormat &format = o.data.field;
+    if (o.object.displayStyle == PopupMenu) return;
+    if (format.box.fillPattern > 1) {
+        const Ink ink = inkOf(format.box.fillPattern, format.box.fillColour);
+        SetDrawColor(m_canvas, ink.colour, format.box.fillPattern);
+        m_canvas.fillRect(rect, ink.pattern);
+    }
+    if (o.object.displayStyle == ScrollingBox && shownRepetitions(o.object) == 1 && (enterable || format.borders & RightLine)) {
+        Rect16 strip = rect;
+        strip.left = int16_t(strip.right - toUnits(ScrollBarWidth, m_settings.zoom));
+        scrollBar(strip, format.box, 0, 1);
+    }
+    const bool boxed = setPen(format.box.penPattern, format.box.penWidth, format.box.penColour) && format.borders & Box;
+    if (boxed) {
+        const Canvas::Pen pen = m_canvas.pen();
+        const int16_t w = pen.size.h;
+        if ((format.borders & Box) == Box) return m_canvas.frameRect(rect);
+        if (format.borders & TopLine) m_canvas.paintRect({rect.left, rect.top, rect.right, int16_t(rect.top + w)});
+        if (format.borders & LeftLine) m_canvas.paintRect({rect.left, rect.top, int16_t(rect.left + w), rect.bottom});
+        if (format.borders & BottomLine) m_canvas.paintRect({rect.left, int16_t(rect.bottom - w), rect.right, rect.bottom});
+        if (format.borders & RightLine) m_canvas.paintRect({int16_t(rect.right - w), rect.top, rect.right, rect.bottom});
+    } else if (enterable) {
+        m_canvas.penNormal();
+        m_canvas.foreColor(OutlineColour);
+        m_canvas.frameRect(rect);
+    }
+}
+
+void Painter::betweenRepetitions(const Object &o, bool enterable) {
+    const FieldFormat &format = o.data.field;
+    const int count = shownRepetitions(o.object);
+    const bool lines = format.borders & BetweenRepetitions && setPen(format.box.penPattern, format.box.penWidth, format.box.penColour);
+    if (count == 1 || (!lines && !enterable)) return;
+    if (!lines) {
+        m_canvas.penNormal();
+        m_canvas.foreColor(OutlineColour);
+    }
+    const Rect16 rect = units(o.object.rect);
+    const int16_t w = m_canvas.pen().size.h;
+    for (int r = 2; r <= count; ++r) {
+        const Rect16 box = units(repetitionBox(o.object, format, r));
+        if (o.object.repetitions < 0)
+            m_canvas.paintRect({int16_t(box.left - w), rect.top, box.left, rect.bottom});
+        else
+            m_canvas.paintRect({rect.left, int16_t(box.top - w), rect.right, box.top});
+    }
+}
+
+void Painter::repetition(const Object &o, const FieldDefinition &definition, int number) {
+    const FieldFormat &format = o.data.field;
+    const LayoutObject &object = o.object;
+    Document *document = o.base->document();
+    Rect16 box = units(repetitionBox(object, format, number));
+    const Answer<FieldValue> value = valueOf(o, keyOf(object, number));
+    if (definition.dataType == ContainerType) {
+        if (value) container(o, box, *value);
+        return;
+    }
+    if (object.displayStyle == PopupMenu) menuBox(o, box);
+    if (object.displayStyle == CheckBoxes || object.displayStyle == RadioButtons)
+        return choices(o, box, value ? value->text.text : Text());
+    if (object.displayStyle == SelectList) return;
+
+    TextLook look = textLook(format.text, document, m_settings.zoom);
+    if (format.borders & Baselines && format.baselinePattern > 1 && setPen(format.baselinePattern, format.baselineWidth, format.baselineColour)) {
+        const FontInfo info = fontInfo(look.style.text);
+        const int step = std::max(1, info.ascent + info.descent + info.leading);
+        for (int v = box.top + info.ascent + 1; v < box.bottom; v += step)
+            m_canvas.paintRect({box.left, int16_t(v), box.right, int16_t(v + m_canvas.pen().size.v)});
+    }
+    if (!value || value->isEmpty()) return;
+    FieldFormat used = format;
+    if (m_settings.findMode) { // conditions stay as they were typed
+        used.number.flags |= 1;
+        used.date.form = 0;
+        used.time.flags |= 8;
+    }
+    Shown shown = show(*value, used, document, m_settings.zoom);
+    if (shown.negative) look.style.colour = toRgb(format.number.negativeColour);
+    ParaStyle paragraph;
+    if (o.data.paragraph) {
+        paragraph = *o.data.paragraph;
+        QTEZoomParaStyle(paragraph, [&](Fixed v) { return Fixed(std::llround(v * m_settings.zoom)); });
+        look.paragraph = &paragraph;
+    }
+    const int line = look.style.text.size;
+    if (value->type != TextType) {
+        // A number that does not fit must not be taken for another one.
+        const bool oneLine = box.height() < 2 * line;
+        look.wraps = !oneLine;
+        if (value->type == NumberType && oneLine && textWidth(look.style.text, shown.text.text) > box.width()) shown.text.text = "?";
+    }
+    Saver saver(m_canvas);
+    m_canvas.addClip(toQRect(box));
+    drawText(m_canvas, box, shown.text, look);
+}
+
+void Painter::menuBox(const Object &o, Rect16 &box) {
+    const GraphicAttributes &look = o.data.field.box;
+    const int one = penWidth(1);
+    const Ink fill = look.fillPattern > 1 ? inkOf(look.fillPattern, look.fillColour) : Ink{Patterns::Black, White};
+    m_canvas.foreColor(fill.colour);
+    const int round = toUnits(6, m_settings.zoom);
+    m_canvas.fillRoundRect(box, round, round, fill.pattern);
+    if (!setPen(look.penPattern, look.penWidth ? 1 : 0, look.penColour)) {
+        m_canvas.penNormal();
+        m_canvas.foreColor(OutlineColour);
+    }
+    m_canvas.frameRoundRect(box, round, round);
+    // An arrow tells that there is a menu.
+    const double size = toUnits(3, m_settings.zoom), middle = (box.top + box.bottom) / 2.0, right = box.right - 2.5 * size;
+    box = insetRect(box, 3 * one, one);
+    if (box.width() < 6 * size) return;
+    box.right = int16_t(right - size - one);
+    QPainter &painter = m_canvas.painter();
+    painter.setRenderHint(QPainter::Antialiasing);
+    QPainterPath arrow(QPointF(right - size, middle - size / 2));
+    arrow.lineTo(right, middle + size / 2);
+    arrow.lineTo(right + size, middle - size / 2);
+    painter.setPen(QPen(QColor(90, 96, 105), std::max(1.2, size / 2.2), Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+    painter.setBrush(Qt::NoBrush);
+    painter.drawPath(arrow);
+}
+
+// One item a line, and further columns when the lines are full.
+void Painter::choices(const Object &o, const Rect16 &box, const Text &value) {
+    Document *document = o.base->document();
+    const FieldFormat &format = o.data.field;
+    const Answer<std::vector<Text>> list = o.base->choices(format.valueList, o.object);
+    std::vector<Text> items = list.valueOr({});
+    if (items.empty()) items.push_back(GetIndString(ListTexts, 18));
+    std::vector<Text> marked = list ? linesOf(value) : std::vector<Text>();
+
+    const TextLook look = textLook(format.text, document, m_settings.zoom);
+    const FontInfo font = fontInfo(look.style.text);
+    const int step = font.ascent + font.descent + font.leading, side = font.ascent - penWidth(1), one = penWidth(1);
+    const int gap = toUnits(4, m_settings.zoom);
+    int left = box.left + one, top = box.top, widest = 0;
+    Saver saver(m_canvas);
+    m_canvas.addClip(toQRect(box));
+    for (const Text &item : items) {
+        if (top + step > box.bottom + one && top > box.top) {
+            left += side + gap + widest + 3 * gap;
+            top = box.top;
+            widest = 0;
+            if (left + side > box.right) return;
+        }
+        const auto found = std::ranges::find_if(marked, [&](const Text &line) { return IUMagIDString(line, item) == 0; });
+        const bool on = found != marked.end();
+        if (on) marked.erase(found);
+        const int width = int(std::ceil(textWidth(look.style.text, item)));
+        if (!item.empty() && item != "-") {
+            const int v = top + (step - side) / 2;
+            const Rect16 mark{int16_t(left), int16_t(v), int16_t(left + side), int16_t(v + side)};
+            if (!setPen(format.box.penPattern, format.box.penWidth, format.box.penColour)) {
+                m_canvas.penNormal();
+                m_canvas.foreColor(0x7D7166);
+            }
+            const Colour ink = m_canvas.foreColor();
+            if (o.object.displayStyle == RadioButtons) {
+                m_canvas.frameOval(mark);
+                const int inset = std::max(2 * one + one, side / 4);
+                if (on) m_canvas.foreColor(toColour(look.style.colour)), m_canvas.penNormal(), m_canvas.paintOval(insetRect(mark, inset, inset));
+            } else {
+                m_canvas.frameRect(mark);
+                if (on) {
+                    const int pen = std::max(one, toUnits(3, m_settings.zoom) / 2), inset = std::max(one + one, side / 4);
+                    const Rect16 cross = insetRect(mark, inset, inset);
+                    m_canvas.foreColor(toColour(look.style.colour));
+                    m_canvas.setPen(squarePen(pen));
+                    m_canvas.moveTo(cross.left, cross.top);
+                    m_canvas.lineTo(cross.right - pen, cross.bottom - pen);
+                    m_canvas.moveTo(cross.right - pen, cross.top);
+                    m_canvas.lineTo(cross.left, cross.bottom - pen);
+                }
+            }
+            m_canvas.foreColor(ink);
+            TextLook line = look;
+            line.alignment = JustLeft;
+            line.vertical = 0;
+            line.wraps = false;
+            drawText(m_canvas, {int16_t(left + side + gap), int16_t(top), int16_t(left + side + gap + width + one), int16_t(top + step)}, {item, {}, {}}, line);
+        }
+        widest = std::max(widest, width);
+        top += step;
+    }
+}
+
+void Painter::container(const Object &o, const Rect16 &box, const FieldValue &value) {
+    Document *home = value.home ? value.home : o.base->document();
+    if (!home || value.isEmpty()) return;
+    drawPicture(*home, ItemStore::ContainerValues, value.text.text, box, o.data.field.pictureFormat);
+}
+
+} // namespace layouts

@@ -1,0 +1,127 @@
+// Texts in their boxes: one line at once, anything else through a styled text.
+#include "runtime/layouts/merging.h"
+#include "runtime/layouts/painter.h"
+#include "runtime/layouts/shown.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace layouts {
+
+int alignmentOf(const TextFormat &format) {
+    return format.flags & 1 ? JustLeft : format.flags & 4 ? JustRight : format.flags & 2 ? JustCentre : JustFull;
+}
+
+void setAlignment(TextFormat &format, int alignment) {
+    format.flags &= uint16_t(~7u);
+    format.flags |= alignment == JustLeft ? 1 : alignment == JustRight ? 4 : alignment == JustCentre ? 2 : 0;
+}
+
+TextLook textLook(const TextFormat &format, Document *document, double zoom) {
+    TextLook look;
+    look.style = charStyle(format, document, zoom);
+    look.alignment = alignmentOf(format);
+    look.spacing = format.flags & 0x10 ? SpacingDouble : SpacingSingle;
+    look.vertical = format.flags >> 7 & 3;
+    return look;
+}
+
+// No runs, no paragraphs, no returns and no tabs.
+static bool isPlain(const StyledText &text, const TextLook &look) {
+    return text.styles.empty() && text.paras.empty() && !look.paragraph && look.spacing == SpacingSingle &&
+           text.text.find_first_of("\r\t") == Text::npos;
+}
+
+static void drawLine(Canvas &canvas, const Rect16 &box, const Text &text, const TextLook &look, double width) {
+    const FontInfo info = fontInfo(look.style.text);
+    const int free = box.width() - int(std::ceil(width));
+    const int room = std::max(0, box.height() - (info.ascent + info.descent + info.leading));
+    const int down = look.vertical == 1 ? room / 2 : look.vertical == 2 ? room : 0;
+    canvas.textStyle(look.style.text);
+    canvas.foreColor(toColour(look.style.colour));
+    canvas.textMode(Mode::Or);
+    canvas.moveTo(box.left + (look.alignment == JustCentre ? free / 2 : look.alignment == JustRight ? free : 0),
+                  box.top + down + info.ascent);
+    canvas.drawString(text);
+}
+
+void drawText(Canvas &canvas, const Rect16 &box, const StyledText &text, const TextLook &look) {
+    if (text.text.empty() || box.isEmpty()) return;
+    if (isPlain(text, look)) {
+        const double width = textWidth(look.style.text, text.text);
+        if (width <= box.width() || !look.wraps) return drawLine(canvas, box, text.text, look, width);
+    }
+    EditSetup setup;
+    setup.view = box;
+    setup.text = text;
+    if (setup.text.text.size() > 5000) setup.text.text.resize(5000); // more than any box shows
+    if (look.paragraph && setup.text.paras.empty()) setup.text.paras = {{0, *look.paragraph}};
+    setup.style = look.style;
+    setup.alignment = look.alignment;
+    setup.spacing = look.spacing;
+    setup.verticalJustification = look.vertical;
+    setup.expand = look.wraps ? Expand::None : Expand::OneLine;
+    EditRecord record(box);
+    record.QTESetRecord(std::move(setup));
+    record.QTEDraw(box, false, canvas);
+}
+
+// ---- Text objects
+
+StyledText Painter::mergedText(const Object &o, const CharStyle &style) {
+    Document *document = o.base->document();
+    StyledText stored = onScreen(o.data.text, document, m_settings.zoom);
+    if (!(o.object.textFlags & Merges)) return stored;
+    if (stored.styles.empty()) stored.styles = {{0, style}};
+    const FieldFormat &format = o.data.field;
+    return merged(stored, [&](const Symbol &symbol) -> StyledText {
+        const auto plain = [](const Text &text) { return StyledText{text, {}, {}}; };
+        const auto clock = [&](DataType type) {
+            const IntlFormats &formats = formatsOf(document);
+            return show({type, plain(SecondsToTypedText(type, GetDateTime(), formats)), document}, format, document, 1).text;
+        };
+        switch (symbol.code) {
+        case '#':
+            return plain(m_settings.printing ? std::to_string(m_settings.page) : "?");
+        case '@':
+            return plain(o.source && o.source->number() > 0 ? std::to_string(o.source->number()) : "");
+        case '/':
+            return clock(DateType);
+        case ':':
+            return clock(TimeType);
+        case '|':
+            return plain(document ? document->userName() : Text());
+        default:
+            break;
+        }
+        const Answer<FieldValue> value = valueOf(o, symbol.field);
+        if (!value || value->type == ContainerType) return {};
+        Shown shown = show(*value, format, document, m_settings.zoom);
+        if (shown.negative) {
+            CharStyle coloured = style;
+            coloured.colour = toRgb(format.number.negativeColour);
+            shown.text.styles = {{0, coloured}};
+        }
+        return shown.text;
+    });
+}
+
+void Painter::text(const Object &o) {
+    const LayoutObject &object = o.object;
+    TextLook look = textLook(o.data.field.text, o.base->document(), m_settings.zoom);
+    look.wraps = object.textFlags & (Wraps | ManyLines | Merges);
+    const StyledText text = mergedText(o, look.style);
+    shape(object, units(object.rect), object.textFlags & RoundCorners ? LayoutObject::RoundedRectangle : LayoutObject::Rectangle,
+          object.attributes);
+    if (m_settings.leaveOut == o.index) return;
+    // A text that was measured with other fonts may need a little more room than it has.
+    Rect16 box = units(insetRect(object.rect, 1, 1));
+    if (object.textFlags & Merges && !(object.textFlags & SizedToText)) {
+        Saver saver(m_canvas);
+        m_canvas.addClip(toQRect(box));
+        return drawText(m_canvas, box, text, look);
+    }
+    drawText(m_canvas, box, text, look);
+}
+
+} // namespace layouts

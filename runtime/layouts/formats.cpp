@@ -1,0 +1,366 @@
+// Numbers, dates and times in the formats of layout objects; texts in the fonts and sizes of the screen.
+#include "platform/resources/resources.h"
+#include "runtime/layouts/layouts.h"
+#include "runtime/layouts/shown.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace layouts {
+namespace {
+
+enum NumberFlag : uint16_t {
+    AsEntered = 0x0001,
+    Thousands = 0x0002,
+    HasSymbol = 0x0004,
+    FixedDecimals = 0x0008,
+    Percent = 0x0010,
+    AsBoolean = 0x0020,
+    SignBeforeSymbol = 0x0400,
+    SymbolFirst = 0x0800,
+    ColourNegative = 0x1000,
+    HideZero = 0x2000
+};
+enum TimeFlag : uint16_t {
+    Hours = 1,
+    Minutes = 2,
+    Seconds = 4,
+    TimeAsEntered = 8,
+    Clock24 = 16,
+    Suffix24First = 32,
+    HalfDayFirst = 64
+};
+constexpr int NumberTexts = 401; // 2 percent, 3 minus, 4 and 5 brackets, 6 behind a negative number
+
+char characterOr(uint16_t stored, char otherwise) {
+    return stored & 0xFF ? char(stored) : otherwise;
+}
+
+// ---- Numbers, as digits: exact for as many as there are
+
+struct Digits {
+    Text whole, fraction;
+};
+
+// Adds one to the last digit; "99" becomes "100".
+void carry(Text &digits) {
+    for (size_t i = digits.size(); i-- > 0;) {
+        if (digits[i] != '9') {
+            ++digits[i];
+            return;
+        }
+        digits[i] = '0';
+    }
+    digits.insert(digits.begin(), '1');
+}
+
+void roundTo(Digits &number, int decimals) {
+    Text all = number.whole + number.fraction;
+    const int keep = int(number.whole.size()) + decimals; // digits that stay
+    if (int(number.fraction.size()) <= decimals) {
+        number.fraction.append(size_t(decimals) - number.fraction.size(), '0');
+        return;
+    }
+    const bool up = keep >= 0 && keep < int(all.size()) && all[size_t(keep)] >= '5';
+    all.resize(size_t(std::max(keep, 0)));
+    const size_t length = all.size();
+    if (up) carry(all);
+    if (decimals < 0) {
+        number.whole = all.empty() ? "0" : all + Text(size_t(-decimals), '0');
+        number.fraction.clear();
+        return;
+    }
+    const size_t whole = number.whole.size() + (all.size() - length);
+    number = {all.substr(0, whole), all.substr(whole)};
+}
+
+void timesHundred(Digits &number) {
+    number.fraction.append(number.fraction.size() < 2 ? 2 - number.fraction.size() : 0, '0');
+    number.whole += number.fraction.substr(0, 2);
+    number.fraction.erase(0, 2);
+    number.whole.erase(0, std::min(number.whole.find_first_not_of('0'), number.whole.size() - 1));
+}
+
+void addSymbol(Text &text, const NumberFormat &format) {
+    if (!(format.flags & HasSymbol)) return;
+    if (format.flags & Percent)
+        text += GetIndString(NumberTexts, 2);
+    else if (format.flags & SymbolFirst)
+        text = format.currency + text;
+    else
+        text += format.currency;
+}
+
+void addSign(Text &text, uint8_t form) {
+    const Text minus = GetIndString(NumberTexts, 3).substr(0, 1);
+    const Text around = GetIndString(NumberTexts, form == 3 ? 5 : 4);
+    if (form == 1)
+        text += minus;
+    else if ((form == 2 || form == 3) && around.size() >= 2)
+        text = around[0] + text + around[1];
+    else if (form == 4)
+        text += GetIndString(NumberTexts, 6);
+    else
+        text = minus + text;
+}
+
+// Tabs in front of a number put it into its column.
+Text leadingTabs(const Text &text) {
+    const auto end = std::ranges::find_if(text, [](char c) { return uint8_t(c) > ' '; });
+    return Text(size_t(std::count(text.begin(), end, '\t')), '\t');
+}
+
+// ---- Dates and times
+
+Text padded(int number, uint8_t padding) {
+    const Text digits = std::to_string(std::abs(number));
+    if (digits.size() > 1 || padding == 0 || padding > 2) return digits;
+    return (padding == 1 ? "0" : " ") + digits;
+}
+
+Text year(int number, bool full) {
+    Text digits = std::to_string(number);
+    if (full) return digits.size() == 1 || digits.size() == 3 ? "0" + digits : digits;
+    return digits.size() == 4 ? digits.substr(2) : digits;
+}
+
+enum DateElement : uint8_t { Day = 1, ShortWeekday, Weekday, MonthNumber, ShortMonth, Month, ShortYear, Year, Quarter, OtherQuarter };
+
+Text dateElement(uint8_t element, const DateRec &date, const DateFormat &format, const IntlNames &names) {
+    const Text &weekday = names.days[size_t((Intl_DRecToDays(date) % 7 + 7) % 7)];
+    const Text &month = names.months[size_t(std::clamp(date.month - 1, 0, 11))];
+    const size_t quarter = size_t(std::clamp((date.month - 1) / 3, 0, 3));
+    switch (element) {
+    case Day:
+        return padded(date.day, format.dayPadding);
+    case ShortWeekday:
+        return weekday.substr(0, names.abbreviation);
+    case Weekday:
+        return weekday;
+    case MonthNumber:
+        return padded(date.month, format.monthPadding);
+    case ShortMonth:
+        return month.substr(0, names.abbreviation);
+    case Month:
+        return month;
+    case ShortYear:
+    case Year:
+        return year(date.year, element == Year);
+    case Quarter:
+        return names.texts[quarter];
+    case OtherQuarter:
+        return names.texts[quarter + 4];
+    default:
+        return {};
+    }
+}
+
+Text numericDate(const DateRec &date, const DateFormat &format, const IntlFormats &to, const IntlNames &names) {
+    constexpr DateElement orders[6][3] = {{MonthNumber, Day, Year}, {Day, MonthNumber, Year}, {Year, MonthNumber, Day},
+                                          {MonthNumber, Year, Day}, {Day, Year, MonthNumber}, {Year, Day, MonthNumber}};
+    const Text separator(1, characterOr(format.separator, to.dateSeparator));
+    Text text;
+    for (const DateElement element : orders[to.dateOrder < 6 ? to.dateOrder : 1]) {
+        if (!text.empty()) text += separator;
+        text += dateElement(element == Year && !to.fullYear ? ShortYear : element, date, format, names);
+    }
+    return text;
+}
+
+// Form 3 has no weekday and a short month, 4 no weekday, 5 both short, 6 both whole.
+Text longDate(const DateRec &date, const DateFormat &format, const IntlNames &names) {
+    Text text = names.separators[0];
+    for (size_t i = 0; i < names.elements.size(); ++i) {
+        uint8_t element = names.elements[i];
+        if (element == Weekday && (format.form == 3 || format.form == 4)) continue;
+        if (element == Weekday && format.form == 5) element = ShortWeekday;
+        if (element == Month && (format.form == 3 || format.form == 5)) element = ShortMonth;
+        text += dateElement(element, date, format, names) + names.separators[i + 1];
+    }
+    return text;
+}
+
+} // namespace
+
+const IntlFormats &formatsOf(const Document *document) {
+    return document ? document->formats() : SystemFormats();
+}
+
+const IntlNames &namesOf(const Document *document) {
+    return document ? document->names() : SystemNames();
+}
+
+bool formatNumber(Text &text, const NumberFormat &format, const IntlFormats &from, const IntlFormats &to) {
+    if (format.flags & AsEntered) {
+        text = Intl_XlatString(NumberType, from, to, text);
+        return false;
+    }
+    if (text == "?") return false;
+    const Text tabs = leadingTabs(text);
+    text = Intl_NumStrToNRec(text, from).text;
+    if (text.empty()) return false;
+    const bool zero = text == "0";
+    if (format.flags & AsBoolean) {
+        text = zero ? format.zeroText : format.nonZeroText;
+        return false;
+    }
+    if (format.flags & HideZero && zero) {
+        text.clear();
+        return false;
+    }
+    const bool negative = text[0] == '-';
+    if (negative) text.erase(0, 1);
+    const size_t point = text.find('.');
+    Digits number{text.substr(0, point), point == Text::npos ? "" : text.substr(point + 1)};
+    if (format.flags & HasSymbol && format.flags & Percent) timesHundred(number);
+    if (format.flags & FixedDecimals) roundTo(number, std::clamp<int>(format.decimals, -200, 200));
+
+    const char decimal = characterOr(format.decimalSeparator, to.decimalSeparator);
+    if (format.flags & Thousands) {
+        const char separator = characterOr(format.thousandsSeparator, to.thousandsSeparator);
+        for (int i = int(number.whole.size()) - 3; i > 0; i -= 3) number.whole.insert(size_t(i), 1, separator);
+    }
+    if (number.whole.empty() && SystemCurrency().leadingZero) number.whole = "0";
+    text = number.whole;
+    if (!number.fraction.empty()) text += decimal + number.fraction;
+
+    if (!(format.flags & SignBeforeSymbol)) addSymbol(text, format);
+    if (negative) addSign(text, format.negativeForm);
+    if (format.flags & SignBeforeSymbol) addSymbol(text, format);
+    text = tabs + text;
+    return negative && format.flags & ColourNegative;
+}
+
+void formatDate(Text &text, const DateFormat &format, const IntlFormats &from, const IntlFormats &to,
+                const IntlNames &names) {
+    if (format.form == 0) {
+        text = Intl_XlatString(DateType, from, to, text);
+        return;
+    }
+    const DateRec date = Intl_DateStrToDRec(text, from);
+    if (date.status >= DateRec::None) return;
+    if (format.form == 2) {
+        text = numericDate(date, format, to, names);
+    } else if (format.form == 1) {
+        text = format.texts[0];
+        for (size_t i = 0; i < format.elements.size(); ++i)
+            text += dateElement(format.elements[i], date, format, names) + format.texts[i + 1];
+    } else {
+        text = longDate(date, format, names);
+    }
+}
+
+void formatTime(Text &text, const TimeFormat &format, const IntlFormats &from) {
+    const TimeRec time = Intl_TimeStrToTRec(text, from);
+    if (time.status >= TimeRec::None) return;
+    constexpr int Day = 24 * 60 * 60;
+    int seconds = Intl_TRecToSeconds(time);
+    const bool halfDays = !(format.flags & Clock24);
+    if (halfDays) seconds = (seconds % Day + Day) % Day;
+    const bool morning = seconds < Day / 2, negative = seconds < 0;
+    seconds = std::abs(seconds);
+
+    const Text separator(1, characterOr(format.separator, ':'));
+    text.clear();
+    if (format.flags & Hours) {
+        int hours = seconds / 3600;
+        if (halfDays) hours = hours % 12 ? hours % 12 : 12;
+        text += padded(hours, format.hourPadding);
+        if (format.flags & Minutes) text += separator;
+        seconds %= 3600;
+    }
+    if (format.flags & Minutes) {
+        text += padded(seconds / 60, format.minutePadding);
+        if (format.flags & Seconds) text += separator;
+        seconds %= 60;
+    }
+    if (format.flags & Seconds) text += padded(seconds, format.minutePadding);
+    if (negative) text = "-" + text;
+    const Text &suffix = !halfDays ? format.suffix24 : morning ? format.morning : format.afternoon;
+    text = format.flags & (halfDays ? HalfDayFirst : Suffix24First) ? suffix + text : text + suffix;
+}
+
+// ---- Texts
+
+static int16_t zoomedSize(int16_t size, double zoom) {
+    return int16_t(std::clamp<long>(std::lround(std::clamp<int>(size, 1, 500) * zoom), 1, 4000));
+}
+
+CharStyle charStyle(const TextFormat &format, Document *display, double zoom) {
+    CharStyle style;
+    style.text = {display ? display->localFont(format.font) : format.font, zoomedSize(format.size, zoom), format.face};
+    style.colour = toRgb(format.colour);
+    return style;
+}
+
+StyledText onScreen(StyledText stored, const Document *home, double zoom) {
+    for (StyleRun &run : stored.styles) {
+        TextStyle &text = run.style.text;
+        if (home) text.font = home->localFont(text.font);
+        text.size = zoomedSize(text.size, zoom);
+        run.style.ascent = run.style.lineHeight = 0;
+    }
+    QTEZoomParaScrap(stored.paras, [&](Fixed value) { return Fixed(std::llround(value * zoom)); });
+    return stored;
+}
+
+Shown show(const FieldValue &value, const FieldFormat &format, Document *display, double zoom) {
+    Shown shown;
+    if (value.type == TextType || value.type == ContainerType) {
+        shown.text = onScreen(value.text, value.home, zoom);
+        return shown;
+    }
+    Text &text = shown.text.text;
+    text = value.text.text;
+    const IntlFormats &from = formatsOf(value.home), &to = formatsOf(display);
+    if (value.type == NumberType) {
+        shown.negative = formatNumber(text, format.number, from, to);
+    } else if (value.type == DateType) {
+        formatDate(text, format.date, from, to, namesOf(display));
+    } else if (format.time.flags & TimeAsEntered) {
+        text = Intl_XlatString(TimeType, from, to, text);
+    } else {
+        formatTime(text, format.time, from);
+    }
+    return shown;
+}
+
+// The run's notes keep the size in points, which the size on the screen may no longer tell.
+StyledText toEdit(const FieldValue &value, Document *display, double zoom) {
+    StyledText text = onScreen(value.text, value.home, zoom);
+    for (size_t i = 0; i < text.styles.size(); ++i) text.styles[i].style.lineHeight = value.text.styles[i].style.text.size;
+    if (value.type == NumberType || value.type == DateType || value.type == TimeType)
+        text.text = Intl_XlatString(value.type, formatsOf(value.home), formatsOf(display), text.text);
+    return text;
+}
+
+FieldValue fromEdit(const StyledText &text, DataType type, const FieldFormat &format, double zoom, Document &home) {
+    FieldValue value{type, text, &home};
+    if (type != TextType) {
+        value.text.styles.clear();
+        value.text.paras.clear();
+        return value;
+    }
+    const CharStyle usual = charStyle(format.text, &home, zoom);
+    const auto isUsual = [&](const StyleRun &run) {
+        return run.style.text == usual.text && run.style.colour == usual.colour;
+    };
+    if (std::ranges::all_of(text.styles, isUsual)) value.text.styles.clear();
+    for (StyleRun &run : value.text.styles) {
+        TextStyle &style = run.style.text;
+        const int16_t noted = run.style.lineHeight;
+        style.size = noted > 0 && zoomedSize(noted, zoom) == style.size
+                         ? noted
+                         : int16_t(std::clamp<long>(std::lround(style.size / zoom), 1, 500));
+        const FontInfo info = fontInfo(style);
+        run.style.ascent = info.ascent;
+        run.style.lineHeight = int16_t(info.ascent + info.descent + info.leading);
+        style.font = home.storedFont(style.font);
+    }
+    const int spacing = format.text.flags & 0x08 ? SpacingSingle : format.text.flags & 0x10 ? SpacingDouble : SpacingOther;
+    if (QTEIsDefaultParaScrap(text.paras, alignmentOf(format.text), spacing)) value.text.paras.clear();
+    QTEZoomParaScrap(value.text.paras, [&](Fixed units) { return Fixed(std::llround(units / zoom)); });
+    return value;
+}
+
+} // namespace layouts

@@ -1,0 +1,318 @@
+// Layouts in a solution file. Below [4][5] and the layout's key:
+//   [1] name  [2] header  [4] objects  [3] their formats  [5] their texts and lists
+//   [10] parts  [15] which objects show a field  [21] order of tabs
+// [4][1] holds names and counts of changes, [4][3] the order of the menu.
+#include "runtime/layouts/layouts.h"
+#include "runtime/layouts/merging.h"
+
+#include <algorithm>
+
+namespace layouts {
+namespace {
+
+const Bytes Trees = Key({LayoutKeys, 5}), Names = Key({LayoutKeys, 1}), Order = Key({LayoutKeys, 3});
+const Bytes NameKey = Key({1}), HeaderKey = Key({2}), Formats = Key({3}), ObjectsKey = Key({4}), Values = Key({5}),
+            Parts = Key({10}), FieldIndex = Key({15}), TabOrder = Key({21});
+constexpr size_t ObjectSize = 50;
+
+bool hasFormat(const LayoutObject &object) {
+    return object.kind == LayoutObject::Field || object.kind == LayoutObject::TextObject ||
+           object.kind == LayoutObject::Portal;
+}
+
+bool readBytes(FileSlot &slot, std::string_view key, Bytes &data) {
+    Datum datum;
+    if (!DBGetAt(slot, key, datum)) return false;
+    data = std::move(datum.bytes);
+    return !datum.large || DBBigGet(slot, key, data);
+}
+
+// ---- Reading
+
+// Objects that are damaged are left out; the rest can still be shown.
+LayoutObjects readObjects(FileSlot &tree) {
+    LayoutObjects objects, one;
+    Bytes stored;
+    readBytes(tree, ObjectsKey, stored);
+    for (size_t at = 0; at + ObjectSize <= stored.size() && objects.size() < 32767; at += ObjectSize) {
+        if (fromStored(std::string_view(stored).substr(at, ObjectSize), one) && one.size() == 1)
+            objects.push_back(std::move(one.front()));
+    }
+    return objects;
+}
+
+ObjectData readData(Document &document, FileSlot &formats, FileSlot &values, const LayoutObject &object) {
+    ObjectData data;
+    if (object.dataKey.empty()) return data;
+    if (object.kind == LayoutObject::Portal) DBGetRecord(formats, object.dataKey, data.portal);
+    if (object.kind == LayoutObject::GroupEnd) readBytes(values, object.dataKey, data.stepParameters);
+    if (object.kind == LayoutObject::Field) {
+        DBGetRecord(formats, object.dataKey, data.field);
+        ParaRuns paragraph;
+        if (DBGetRecord(values, object.dataKey + ParagraphsKey, paragraph) && !paragraph.empty())
+            data.paragraph = paragraph.front().style;
+        DBGetRecord(values, object.dataKey + TabOrder, data.tabOrder);
+    }
+    if (object.kind == LayoutObject::TextObject) {
+        if (!DBGetRecord(formats, object.dataKey, data.field)) DBGetRecord(formats, object.dataKey, data.field.text);
+        if (Answer<FieldValue> value = readValue(document, values, object.dataKey, TextType))
+            data.text = std::move(value->text);
+    }
+    return data;
+}
+
+std::vector<Bytes> keysIn(FileSlot slot) {
+    std::vector<Bytes> keys;
+    DBSeekFirst(slot);
+    for (Bytes key; DBNextKey(slot, key);) keys.push_back(key);
+    return keys;
+}
+
+std::vector<LayoutPart> readParts(FileSlot &tree) {
+    std::vector<LayoutPart> parts;
+    FileSlot slot;
+    if (!DBFindPtr(tree, Parts, slot)) return parts;
+    for (const Bytes &key : keysIn(slot)) {
+        LayoutPart part;
+        if (DBGetRecord(slot, key + Key({2}), part) && part.kind <= TitleFooter) parts.push_back(part);
+    }
+    return parts;
+}
+
+// ---- Writing
+
+// Writes what differs, and notes whether anything did and whether it worked.
+class Writer {
+public:
+    bool changed = false;
+    Failure failure;
+
+    void put(FileSlot &slot, const Bytes &key, const Bytes &data) {
+        Bytes before;
+        if (failure || (DBKeyExists(slot, key) && readBytes(slot, key, before) && before == data)) return;
+        changed = true;
+        check(data.size() > engine::kMaxDatum ? DBBigPut(slot, key, data) : DBPut(slot, key, data));
+    }
+    template <class Record> void record(FileSlot &slot, const Bytes &key, const Record &value) {
+        put(slot, key, toStored(value));
+    }
+    void remove(FileSlot &slot, const Bytes &key) {
+        if (failure || !DBKeyExists(slot, key)) return;
+        changed = true;
+        check(DBDelete(slot, key));
+    }
+    // Nothing: no record at all.
+    void putOrRemove(FileSlot &slot, const Bytes &key, const Bytes &data) {
+        data.empty() ? remove(slot, key) : put(slot, key, data);
+    }
+    void check(bool done) {
+        if (!done && !failure) failure.code = EngineError() ? EngineError() : int16_t(engine::kInputOutput);
+    }
+};
+
+Bytes formatOf(const LayoutObject &object, const ObjectData &data) {
+    if (object.kind == LayoutObject::Portal) return toStored(data.portal);
+    if (object.kind == LayoutObject::Field) return toStored(data.field);
+    if (object.textFlags & Merges) return toStored(data.field).substr(0, FieldFormat::MergeTextSize);
+    return toStored(data.field.text);
+}
+
+void writeText(Writer &write, Document &document, FileSlot &values, const Bytes &key, const StyledText &text) {
+    const Answer<FieldValue> before = readValue(document, values, key, TextType);
+    if (write.failure || (before ? before->text == text : text.text.empty())) return;
+    write.changed = true;
+    write.failure = writeValue(values, key, {TextType, text, &document});
+}
+
+void writeData(Writer &write, Document &document, FileSlot &formats, FileSlot &values, LayoutObject &object,
+               const ObjectData &data) {
+    const bool parameters = object.kind == LayoutObject::GroupEnd && !data.stepParameters.empty();
+    if (object.dataKey.empty() && (hasFormat(object) || parameters))
+        write.check(DBNewSerialKey(formats, object.dataKey));
+    if (object.dataKey.empty()) return;
+    const Bytes &key = object.dataKey;
+    if (hasFormat(object)) write.put(formats, key, formatOf(object, data));
+    if (object.kind == LayoutObject::TextObject) writeText(write, document, values, key, data.text);
+    if (object.kind == LayoutObject::GroupEnd) write.putOrRemove(values, key, data.stepParameters);
+    if (object.kind == LayoutObject::Field) {
+        write.putOrRemove(values, key + TabOrder, data.tabOrder.empty() ? Bytes() : toStored(data.tabOrder));
+        write.putOrRemove(values, key + ParagraphsKey,
+                          data.paragraph ? toStored(QTEParaScrapFromParaStyle(*data.paragraph)) : Bytes());
+    }
+}
+
+WordArray words(const std::vector<int> &numbers) {
+    return {numbers.begin(), numbers.end()};
+}
+
+// Parts keep their keys as long as there are enough of them.
+void writeParts(Writer &write, FileSlot &tree, const Layout &layout) {
+    FileSlot slot;
+    write.check(DBFindOrPutPtr(tree, Parts, slot));
+    if (write.failure) return;
+    std::vector<Bytes> keys = keysIn(slot);
+    for (; keys.size() > layout.parts.size(); keys.pop_back()) write.remove(slot, keys.back());
+    for (size_t i = 0; i < layout.parts.size(); ++i) {
+        if (i == keys.size()) write.check(DBNewSerialKey(slot, keys.emplace_back()));
+        write.record(slot, keys[i] + Key({2}), layout.parts[i]);
+        write.record(slot, keys[i] + Key({4}), words(layout.derived.ofPart[i]));
+    }
+}
+
+// Data of objects that are gone.
+void removeUnused(Writer &write, FileSlot &slot, const LayoutObjects &objects) {
+    std::set<Bytes> used;
+    for (const LayoutObject &object : objects) used.insert(object.dataKey);
+    for (const Bytes &key : keysIn(slot)) {
+        if (!used.contains(key)) write.remove(slot, key);
+    }
+}
+
+void writeIndex(Writer &write, FileSlot &tree, const Layout &layout) {
+    FileSlot index, tabs;
+    write.check(DBPutPtr(tree, FieldIndex, index));
+    if (write.failure) return;
+    for (const auto &[field, objects] : layout.derived.ofField) {
+        Bytes key = field.second.empty() ? Key({RelationshipItems}) : field.second;
+        if (!field.first.empty()) key = Key({RelationshipItems}) + field.first + key;
+        for (const int i : objects) {
+            const uint8_t kind = layout.objects[size_t(i)].kind;
+            const Bytes datum = kind == LayoutObject::Field ? Bytes() : Bytes(1, kind == LayoutObject::Portal ? 11 : 1);
+            write.check(DBPut(index, key + IdKey(uint16_t(i)), datum));
+        }
+    }
+    write.check(DBPutPtr(tree, TabOrder, tabs));
+    uint16_t number = 0;
+    for (const TabPlace &tab : layout.derived.tabOrder) {
+        if (write.failure) return;
+        ByteWriter datum;
+        datum.u8(0).u16(unsigned(tab.object)).u16(unsigned(tab.repetition));
+        write.check(DBPut(tabs, IdKey(++number), datum.bytes()));
+    }
+}
+
+// A new layout's place in the file and in the menu.
+Failure create(FileSlot &root, Layout &layout) {
+    FileSlot trees, order, tree;
+    Writer write;
+    write.check(DBFindOrPutPtr(root, Trees, trees) && DBNewSerialKey(trees, layout.key) &&
+                DBPutPtr(trees, layout.key, tree) && DBFindOrPutPtr(root, Order, order));
+    uint16_t last = 0;
+    for (const Bytes &key : keysIn(order)) last = std::max(last, uint16_t(NumberKeyToReal(key)));
+    write.check(!write.failure && DBPut(order, IdKey(uint16_t(last + 1)), layout.key));
+    return write.failure;
+}
+
+void writeName(Writer &write, FileSlot &root, const Layout &layout) {
+    constexpr uint16_t FirstCount = 0x3FFF;
+    const Bytes entry = Names + layout.key;
+    Bytes count;
+    ByteWriter next;
+    const bool counted = DBKeyExists(root, entry + Key({0})) && readBytes(root, entry + Key({0}), count) && count.size() == 4;
+    next.u16(0).u16(counted ? unsigned(ByteReader(count).u32() + 1) & 0xFFFF : FirstCount);
+    write.put(root, entry + Key({0}), next.bytes());
+    write.put(root, entry + NameKey, layout.name);
+    layout.inMenu() ? write.remove(root, entry + Key({2})) : write.put(root, entry + Key({2}), {});
+}
+
+std::map<Bytes, int> picturesOf(const LayoutObjects &objects) {
+    std::map<Bytes, int> pictures;
+    for (const LayoutObject &object : objects) {
+        if (object.kind == LayoutObject::Graphic && !object.dataKey.empty()) ++pictures[object.dataKey];
+    }
+    return pictures;
+}
+
+} // namespace
+
+std::vector<LayoutName> layoutNames(Document &document) {
+    std::vector<LayoutName> names;
+    FileSlot root = document.read(), order;
+    if (!DBFindPtr(root, Order, order)) return names;
+    for (const Bytes &position : keysIn(order)) {
+        LayoutName layout;
+        if (!DBGet(order, position, layout.key) || !DBKeyExists(root, Trees + layout.key)) continue;
+        DBGet(root, Names + layout.key + NameKey, layout.name);
+        layout.inMenu = !DBKeyExists(root, Names + layout.key + Key({2}));
+        names.push_back(std::move(layout));
+    }
+    return names;
+}
+
+Answer<Layout> loadLayout(Document &document, const Bytes &key) {
+    FileSlot root = document.read(), tree;
+    if (key.empty() || !DBFindPtr(root, Trees + key, tree)) return {};
+    Layout layout;
+    layout.key = key;
+    DBGet(tree, NameKey, layout.name);
+    DBGetRecord(tree, HeaderKey, layout.header);
+    layout.objects = readObjects(tree);
+    layout.parts = readParts(tree);
+    FileSlot formats, values;
+    const bool found = DBFindPtr(tree, Formats, formats) && DBFindPtr(tree, Values, values);
+    for (const LayoutObject &object : layout.objects)
+        layout.data.push_back(found ? readData(document, formats, values, object) : ObjectData());
+    arrange(layout);
+    return layout;
+}
+
+Failure saveLayout(Document &document, Layout &layout) {
+    arrange(layout);
+    FileSlot root = document.write(), tree, formats, values;
+    const bool isNew = layout.key.empty();
+    if (isNew) {
+        if (Failure failure = create(root, layout)) return failure;
+    }
+    if (!DBFindPtr(root, Trees + layout.key, tree)) {
+        if (!isNew && !DBKeyExists(root, Trees + layout.key)) return {101, {}, layout.name};
+        if (!DBFindOrPutPtr(root, Trees + layout.key, tree)) return {EngineError(), {}, layout.name};
+    }
+    const std::map<Bytes, int> before = picturesOf(readObjects(tree));
+
+    Writer write;
+    write.check(DBFindOrPutPtr(tree, Formats, formats) && DBFindOrPutPtr(tree, Values, values));
+    for (size_t i = 0; i < layout.objects.size() && !write.failure; ++i)
+        writeData(write, document, formats, values, layout.objects[i], layout.data[i]);
+    write.put(tree, NameKey, layout.name);
+    write.record(tree, HeaderKey, layout.header);
+    write.record(tree, ObjectsKey, layout.objects);
+    writeParts(write, tree, layout);
+    removeUnused(write, formats, layout.objects);
+    removeUnused(write, values, layout.objects);
+    if (write.changed || !DBKeyExists(tree, FieldIndex)) writeIndex(write, tree, layout);
+    if (write.changed) writeName(write, root, layout);
+    if (write.failure || !write.changed) return write.failure;
+
+    const std::map<Bytes, int> now = picturesOf(layout.objects);
+    for (const auto &[picture, count] : before) {
+        const auto kept = now.find(picture);
+        for (int gone = count - (kept == now.end() ? 0 : kept->second); gone > 0; --gone) {
+            if (Failure failure = releaseItem(document, ItemStore::LayoutGraphics, picture)) return failure;
+        }
+    }
+    if (Action *action = Action::current()) action->note({Change::Layout, document.id(), layout.key, {}});
+    return {};
+}
+
+Failure deleteLayout(Document &document, const Bytes &key) {
+    FileSlot root = document.write(), tree, order;
+    if (!DBFindPtr(root, Trees + key, tree)) return {};
+    for (const auto &[picture, count] : picturesOf(readObjects(tree))) {
+        for (int i = 0; i < count; ++i) {
+            if (Failure failure = releaseItem(document, ItemStore::LayoutGraphics, picture)) return failure;
+        }
+    }
+    Writer write;
+    write.remove(root, Trees + key);
+    write.remove(root, Names + key);
+    if (DBFindPtr(root, Order, order)) {
+        for (const Bytes &position : keysIn(order)) {
+            Bytes layout;
+            if (DBGet(order, position, layout) && layout == key) write.remove(order, position);
+        }
+    }
+    if (Action *action = Action::current()) action->note({Change::Layout, document.id(), key, {}});
+    return write.failure;
+}
+
+} // namespace layouts

@@ -1,0 +1,85 @@
+// Draws the objects of a layout. One painter serves one part, or one record, on one canvas.
+#pragma once
+
+#include "runtime/layouts/layouts.h"
+
+namespace layouts {
+
+constexpr int ScrollBarWidth = 13; // of fields and portals, in points
+
+Rect16 repetitionBox(const LayoutObject &object, const FieldFormat &format, int repetition, bool whole = false);
+
+// A stored pattern in its colour. Patterns of single dots become even tints: dots are too small to be seen today.
+struct Ink {
+    Pattern pattern = Patterns::Black;
+    Colour colour = Black;
+};
+Ink inkOf(int pattern, Colour colour);
+
+inline Canvas::Pen squarePen(int size, const Pattern &pattern = Patterns::Black, bool hairline = false) {
+    return {{}, {int16_t(size), int16_t(size)}, Mode::Copy, pattern, hairline};
+}
+
+// How a text stands in its box.
+struct TextLook {
+    CharStyle style;
+    int alignment = JustLeft, spacing = SpacingSingle, vertical = 0;
+    const ParaStyle *paragraph = nullptr; // of texts without paragraphs of their own, in units
+    bool wraps = true;
+};
+TextLook textLook(const TextFormat &format, Document *document, double zoom);
+void drawText(Canvas &canvas, const Rect16 &box, const StyledText &text, const TextLook &look);
+
+// The picture of an item; null when there is none that can be shown. With a size: made smaller for so many dots.
+QImage pictureOf(Document &document, ItemStore store, const Bytes &item, QSize dots = {});
+// Options as stored: bit 0 reduce, 1 enlarge, 2 keep proportions, 3 left, 4 top, 5 right, 7 bottom.
+Rect16 fitPicture(QSize picture, const Rect16 &frame, uint16_t options);
+
+class Painter {
+public:
+    Painter(Canvas &canvas, const Layout &layout, const DrawSettings &settings)
+        : m_canvas(canvas), m_layout(layout), m_settings(settings) {}
+
+    void part(int index, Source &source); // its top at settings.at
+
+private:
+    struct Object { // as it is drawn: upright, where the canvas is turned for it
+        int index;
+        LayoutObject object;
+        const ObjectData &data;
+        Source *source;          // of the record, or of the portal's row; null: the row has no record
+        Source *base;            // of the record that the layout shows
+        const Bytes *relationship; // of the portal
+        int row = 1;
+    };
+    void object(int index, Source *source, Source &base, int portal, int row);
+    void content(const Object &o);
+    void line(const Object &o);
+    void shape(const LayoutObject &object, const Rect16 &rect, int kind, const GraphicAttributes &look);
+    void text(const Object &o);
+    void graphic(const Object &o);
+    void field(const Object &o);
+    void fieldBox(const Object &o, const Rect16 &rect, bool enterable);
+    void betweenRepetitions(const Object &o, bool enterable);
+    void repetition(const Object &o, const FieldDefinition &definition, int number);
+    void menuBox(const Object &o, Rect16 &box);
+    void choices(const Object &o, const Rect16 &box, const Text &value);
+    void container(const Object &o, const Rect16 &box, const FieldValue &value);
+    void drawPicture(Document &document, ItemStore store, const Bytes &item, const Rect16 &frame, uint16_t options);
+    void portal(const Object &o);
+    void scrollBar(const Rect16 &strip, const GraphicAttributes &look, double from, double to);
+    StyledText mergedText(const Object &o, const CharStyle &style);
+
+    Answer<FieldDefinition> definitionOf(const Object &o, const CatalogKey &field);
+    Answer<FieldValue> valueOf(const Object &o, const CatalogKey &field);
+    Rect16 units(const Rect16 &rect) const { return toUnits(rect, m_settings); }
+    int penWidth(int points) const;
+    bool setPen(int pattern, int width, Colour colour); // false: an invisible one
+
+    Canvas &m_canvas;
+    const Layout &m_layout;
+    DrawSettings m_settings; // at: the layout's corner
+    QRect m_seen;
+};
+
+} // namespace layouts
