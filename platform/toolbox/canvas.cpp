@@ -137,10 +137,10 @@ struct Canvas::State {
         if (stale) {
             const QTransform scale = QTransform::fromScale(unit, unit);
             painter->setTransform(scale);
-            if (now.clipped)
-                painter->setClipRegion(mapRegion(toCanvas(), now.clip));
-            else
-                painter->setClipping(false);
+            // Never without a clip: having been without one, Qt may ignore the next.
+            constexpr int far = 1000000;
+            painter->setClipRegion(now.clipped ? mapRegion(toCanvas(), now.clip)
+                                               : QRect(-far, -far, 2 * far, 2 * far));
             painter->setTransform(toCanvas() * scale);
             stale = false;
         }

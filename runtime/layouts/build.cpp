@@ -1,5 +1,4 @@
 // Making objects, parts and whole layouts.
-#include "platform/resources/resources.h"
 #include "platform/toolbox/fonts.h"
 #include "platform/toolbox/numbers.h"
 #include "runtime/layouts/merging.h"
@@ -119,6 +118,7 @@ int addField(Document &document, Layout &layout, const CatalogKey &field, const 
     if (formats.displayStyle == ScrollingBox && object.dataType != ContainerType) object.displayStyle = ScrollingBox;
     ObjectData data;
     data.field.text = formats.text;
+    if (rect.height() < 2 * formats.text.lineHeight) data.field.text.flags |= CentredUpright;
     data.field.number = formats.number;
     data.field.date = formats.date;
     data.field.time = formats.time;
@@ -206,8 +206,7 @@ void fitText(Document &document, Layout &layout, int index) {
     const TextLook look = textLook(data.field.text, &document, 1);
     EditSetup setup;
     setup.view = insetRect(rect, 1, 1);
-    setup.text = withMergedNames(document, data.text);
-    setup.text = onScreen(setup.text, &document, 1);
+    setup.text = onScreen({TextType, withMergedNames(document, data.text), data.ownStyles, &document}, data.field.text, &document, 1);
     setup.style = look.style;
     setup.alignment = look.alignment;
     setup.spacing = look.spacing;

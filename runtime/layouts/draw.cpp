@@ -1,5 +1,4 @@
 // Parts, lines, shapes and pictures; which object is drawn where.
-#include "platform/resources/resources.h"
 #include "platform/toolbox/colours.h"
 #include "runtime/layouts/painter.h"
 
@@ -185,7 +184,10 @@ void Painter::portal(const Object &o) {
     const PortalFormat &format = o.data.portal;
     const PortalRows rows = portalRows(m_layout, o.index);
     const int first = m_settings.firstRow ? std::max(1, m_settings.firstRow(o.index)) : 1;
-    const Rect16 frame = units(o.object.rect);
+    const int pen = std::max(1, std::abs(int(format.rows.penWidth)));
+    Rect16 around = o.object.rect;
+    around.bottom = int16_t(rows.first.bottom + (rows.count - 1) * rows.step + pen); // what the rows leave over
+    const Rect16 frame = units(around);
 
     for (int i = 0; i < rows.count; ++i) {
         const bool other = o.object.portalFlags & Alternates && (first + i) % 2 == 0;

@@ -1,5 +1,4 @@
 // Fields: their boxes, and their values as texts, menus, check boxes, radio buttons and pictures.
-#include "platform/resources/resources.h"
 #include "platform/toolbox/colours.h"
 #include "runtime/layouts/painter.h"
 #include "runtime/layouts/shown.h"
@@ -123,11 +122,11 @@ void Painter::betweenRepetitions(const Object &o, bool enterable) {
     const Rect16 rect = units(o.object.rect);
     const int16_t w = m_canvas.pen().size.h;
     for (int r = 2; r <= count; ++r) {
-        const Rect16 box = units(repetitionBox(o.object, format, r));
+        const Rect16 box = units(repetitionBox(o.object, format, r, true));
         if (o.object.repetitions < 0)
-            m_canvas.paintRect({int16_t(box.left - w), rect.top, box.left, rect.bottom});
+            m_canvas.paintRect({box.left, rect.top, int16_t(box.left + w), rect.bottom});
         else
-            m_canvas.paintRect({rect.left, int16_t(box.top - w), rect.right, box.top});
+            m_canvas.paintRect({rect.left, box.top, rect.right, int16_t(box.top + w)});
     }
 }
 
@@ -169,6 +168,8 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
         look.paragraph = &paragraph;
     }
     const int line = look.style.text.size;
+    look.cuts = value->type == TextType;
+    if (object.displayStyle == PopupMenu) look.vertical = 1;
     if (value->type != TextType) {
         // A number that does not fit must not be taken for another one.
         const bool oneLine = box.height() < 2 * line;
@@ -244,12 +245,12 @@ void Painter::choices(const Object &o, const Rect16 &box, const Text &value) {
             const Colour ink = m_canvas.foreColor();
             if (o.object.displayStyle == RadioButtons) {
                 m_canvas.frameOval(mark);
-                const int inset = std::max(2 * one + one, side / 4);
+                const int inset = std::max(one + (side > 8), side / 4);
                 if (on) m_canvas.foreColor(toColour(look.style.colour)), m_canvas.penNormal(), m_canvas.paintOval(insetRect(mark, inset, inset));
             } else {
                 m_canvas.frameRect(mark);
                 if (on) {
-                    const int pen = std::max(one, toUnits(3, m_settings.zoom) / 2), inset = std::max(one + one, side / 4);
+                    const int pen = std::max(one, toUnits(3, m_settings.zoom) / 2), inset = std::max(one + (side > 8), side / 4);
                     const Rect16 cross = insetRect(mark, inset, inset);
                     m_canvas.foreColor(toColour(look.style.colour));
                     m_canvas.setPen(squarePen(pen));

@@ -45,8 +45,42 @@ static void drawLine(Canvas &canvas, const Rect16 &box, const Text &text, const 
     canvas.drawString(text);
 }
 
+// The area of the lines that are seen whole; the first one always is.
+static Rect16 wholeLines(const EditRecord &record, const Rect16 &box, const TextStyle &style) {
+    const int descent = fontInfo(style).descent, lines = record.QTENumLines();
+    int line = 1;
+    while (line < lines && record.QTEGetBaseline(line) + descent <= box.bottom + 1) ++line;
+    if (line == lines) return box;
+    return {box.left, box.top, box.right, int16_t(record.QTEGetBaseline(line - 1) + descent + 1)};
+}
+
+static StyledText firstLine(const StyledText &text, const TextLook &look, int width) {
+    const size_t end = text.text.find('\r');
+    Text line = text.text.substr(0, std::min<size_t>(end, size_t(width)));
+    const bool more = text.text.find_first_not_of("\r ", line.size()) != Text::npos;
+    const TextStyle &style = look.style.text;
+    if (!more && textWidth(style, line) <= width) return {line, {}, {}};
+    const double room = width - textWidth(style, "...");
+    size_t fits = 0;
+    for (size_t most = line.size(); fits < most;) {
+        const size_t half = (fits + most + 1) / 2;
+        textWidth(style, std::string_view(line).substr(0, half)) <= room ? fits = half : most = half - 1;
+    }
+    line.resize(fits);
+    PStrTrimTrailingBlanks(line);
+    return {line + "...", {}, {}};
+}
+
 void drawText(Canvas &canvas, const Rect16 &box, const StyledText &text, const TextLook &look) {
     if (text.text.empty() || box.isEmpty()) return;
+    const FontInfo font = fontInfo(look.style.text);
+    if (look.cuts && look.wraps && text.styles.empty() && box.height() < 2 * (font.ascent + font.descent) &&
+        text.text.find('\t') == Text::npos) {
+        TextLook line = look;
+        line.wraps = false;
+        line.paragraph = nullptr;
+        return drawText(canvas, box, firstLine(text, look, box.width()), line);
+    }
     if (isPlain(text, look)) {
         const double width = textWidth(look.style.text, text.text);
         if (width <= box.width() || !look.wraps) return drawLine(canvas, box, text.text, look, width);
@@ -63,6 +97,9 @@ void drawText(Canvas &canvas, const Rect16 &box, const StyledText &text, const T
     setup.expand = look.wraps ? Expand::None : Expand::OneLine;
     EditRecord record(box);
     record.QTESetRecord(std::move(setup));
+    if (!look.cuts) return record.QTEDraw(box, false, canvas);
+    Saver saver(canvas);
+    canvas.addClip(toQRect(wholeLines(record, box, look.style.text)));
     record.QTEDraw(box, false, canvas);
 }
 
@@ -70,7 +107,7 @@ void drawText(Canvas &canvas, const Rect16 &box, const StyledText &text, const T
 
 StyledText Painter::mergedText(const Object &o, const CharStyle &style) {
     Document *document = o.base->document();
-    StyledText stored = onScreen(o.data.text, document, m_settings.zoom);
+    StyledText stored = onScreen({TextType, o.data.text, o.data.ownStyles, document}, o.data.field.text, document, m_settings.zoom);
     if (!(o.object.textFlags & Merges)) return stored;
     if (stored.styles.empty()) stored.styles = {{0, style}};
     const FieldFormat &format = o.data.field;
@@ -78,7 +115,8 @@ StyledText Painter::mergedText(const Object &o, const CharStyle &style) {
         const auto plain = [](const Text &text) { return StyledText{text, {}, {}}; };
         const auto clock = [&](DataType type) {
             const IntlFormats &formats = formatsOf(document);
-            return show({type, plain(SecondsToTypedText(type, GetDateTime(), formats)), document}, format, document, 1).text;
+            const FieldValue now{type, plain(SecondsToTypedText(type, GetDateTime(), formats)), 0, document};
+            return show(now, format, document, 1).text;
         };
         switch (symbol.code) {
         case '#':

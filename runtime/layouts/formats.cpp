@@ -7,6 +7,7 @@
 #include <cmath>
 
 namespace layouts {
+using namespace resources;
 namespace {
 
 enum NumberFlag : uint16_t {
@@ -293,21 +294,28 @@ CharStyle charStyle(const TextFormat &format, Document *display, double zoom) {
     return style;
 }
 
-StyledText onScreen(StyledText stored, const Document *home, double zoom) {
-    for (StyleRun &run : stored.styles) {
-        TextStyle &text = run.style.text;
-        if (home) text.font = home->localFont(text.font);
-        text.size = zoomedSize(text.size, zoom);
-        run.style.ascent = run.style.lineHeight = 0;
+StyledText onScreen(const FieldValue &value, const TextFormat &format, Document *display, double zoom) {
+    StyledText text = value.text;
+    const CharStyle usual = charStyle(format, display, zoom);
+    for (StyleRun &run : text.styles) {
+        CharStyle &style = run.style;
+        const int16_t points = style.text.size;
+        style.text.font = value.home ? value.home->localFont(style.text.font) : style.text.font;
+        style.text.size = zoomedSize(points, zoom);
+        style.lineHeight = style.ascent = 0;
+        if (!(value.ownStyles & StyleFont)) style.text.font = usual.text.font;
+        if (!(value.ownStyles & StyleFace)) style.text.face = usual.text.face;
+        if (!(value.ownStyles & StyleSize)) style.text.size = usual.text.size;
+        if (!(value.ownStyles & StyleColour)) style.colour = usual.colour;
     }
-    QTEZoomParaScrap(stored.paras, [&](Fixed value) { return Fixed(std::llround(value * zoom)); });
-    return stored;
+    QTEZoomParaScrap(text.paras, [&](Fixed units) { return Fixed(std::llround(units * zoom)); });
+    return text;
 }
 
 Shown show(const FieldValue &value, const FieldFormat &format, Document *display, double zoom) {
     Shown shown;
     if (value.type == TextType || value.type == ContainerType) {
-        shown.text = onScreen(value.text, value.home, zoom);
+        shown.text = onScreen(value, format.text, display, zoom);
         return shown;
     }
     Text &text = shown.text.text;
@@ -325,27 +333,38 @@ Shown show(const FieldValue &value, const FieldFormat &format, Document *display
     return shown;
 }
 
-// The run's notes keep the size in points, which the size on the screen may no longer tell.
-StyledText toEdit(const FieldValue &value, Document *display, double zoom) {
-    StyledText text = onScreen(value.text, value.home, zoom);
-    for (size_t i = 0; i < text.styles.size(); ++i) text.styles[i].style.lineHeight = value.text.styles[i].style.text.size;
+// Each run notes its size in points, which the size on the screen may no longer tell.
+StyledText toEdit(const FieldValue &value, const FieldFormat &format, Document *display, double zoom) {
+    StyledText text = onScreen(value, format.text, display, zoom);
+    for (size_t i = 0; i < text.styles.size(); ++i)
+        text.styles[i].style.lineHeight = value.ownStyles & StyleSize ? value.text.styles[i].style.text.size : format.text.size;
     if (value.type == NumberType || value.type == DateType || value.type == TimeType)
         text.text = Intl_XlatString(value.type, formatsOf(value.home), formatsOf(display), text.text);
     return text;
 }
 
+static uint16_t ownStyles(const StyledText &text, const CharStyle &usual) {
+    uint16_t own = text.paras.empty() ? 0 : 0xFF00;
+    for (const StyleRun &run : text.styles) {
+        const TextStyle &style = run.style.text;
+        own |= uint16_t((style.font != usual.text.font ? StyleFont : 0) | (style.face != usual.text.face ? StyleFace : 0) |
+                        (style.size != usual.text.size ? StyleSize : 0) | (run.style.colour != usual.colour ? StyleColour : 0));
+    }
+    return own;
+}
+
 FieldValue fromEdit(const StyledText &text, DataType type, const FieldFormat &format, double zoom, Document &home) {
-    FieldValue value{type, text, &home};
+    FieldValue value{type, text, 0, &home};
     if (type != TextType) {
         value.text.styles.clear();
         value.text.paras.clear();
         return value;
     }
-    const CharStyle usual = charStyle(format.text, &home, zoom);
-    const auto isUsual = [&](const StyleRun &run) {
-        return run.style.text == usual.text && run.style.colour == usual.colour;
-    };
-    if (std::ranges::all_of(text.styles, isUsual)) value.text.styles.clear();
+    const int spacing = format.text.flags & 0x08 ? SpacingSingle : format.text.flags & 0x10 ? SpacingDouble : SpacingOther;
+    if (QTEIsDefaultParaScrap(text.paras, alignmentOf(format.text), spacing)) value.text.paras.clear();
+    QTEZoomParaScrap(value.text.paras, [&](Fixed units) { return Fixed(std::llround(units / zoom)); });
+    value.ownStyles = ownStyles(value.text, charStyle(format.text, &home, zoom));
+    if (!(value.ownStyles & 0x0F)) value.text.styles.clear();
     for (StyleRun &run : value.text.styles) {
         TextStyle &style = run.style.text;
         const int16_t noted = run.style.lineHeight;
@@ -357,9 +376,6 @@ FieldValue fromEdit(const StyledText &text, DataType type, const FieldFormat &fo
         run.style.lineHeight = int16_t(info.ascent + info.descent + info.leading);
         style.font = home.storedFont(style.font);
     }
-    const int spacing = format.text.flags & 0x08 ? SpacingSingle : format.text.flags & 0x10 ? SpacingDouble : SpacingOther;
-    if (QTEIsDefaultParaScrap(text.paras, alignmentOf(format.text), spacing)) value.text.paras.clear();
-    QTEZoomParaScrap(value.text.paras, [&](Fixed units) { return Fixed(std::llround(units / zoom)); });
     return value;
 }
 

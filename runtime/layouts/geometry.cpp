@@ -15,6 +15,12 @@ bool isTurned(const LayoutObject &object) { // by a quarter
     return object.kind <= LayoutObject::Graphic && object.rotation % 1800 != 0 && object.rotation % 900 == 0;
 }
 
+// Texts keep away from lines and edges at their sides.
+int paddingOf(const LayoutObject &object, const FieldFormat &format) {
+    const bool edged = format.borders & (LeftLine | RightLine) || format.box.fillPattern > 1;
+    return edged && object.dataType != ContainerType ? 3 : 0;
+}
+
 } // namespace
 
 int toUnits(int points, double zoom) {
@@ -76,6 +82,7 @@ Rect16 repetitionBox(const LayoutObject &object, const FieldFormat &format, int 
     Rect16 box{cut(upright.left + side(LeftLine)), cut(upright.top + side(TopLine)),
                cut(upright.right - side(RightLine)), cut(upright.bottom - side(BottomLine))};
     if (object.displayStyle == ScrollingBox && count == 1) box.right = cut(box.right - (ScrollBarWidth - 1));
+    const int padding = paddingOf(object, format);
 
     const int gap = format.borders & BetweenRepetitions ? std::max(1, pen) : 1;
     const bool across = object.repetitions < 0;
@@ -85,6 +92,7 @@ Rect16 repetitionBox(const LayoutObject &object, const FieldFormat &format, int 
         box = {cut(box.left + from), box.top, cut(box.left + from + length), box.bottom};
     else
         box = {box.left, cut(box.top + from), box.right, cut(box.top + from + length)};
+    if (!whole && box.width() > 4 * padding) box = insetRect(box, padding, 0);
     if (whole && across)
         box = {repetition == 1 ? upright.left : cut(box.left - gap), upright.top,
                repetition == count ? upright.right : cut(box.right + gap), upright.bottom};

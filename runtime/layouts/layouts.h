@@ -51,6 +51,7 @@ struct ObjectData {              // what is stored beside an object
     FieldFormat field;           // fields and texts; texts that merge no values store its text format only
     PortalFormat portal;
     StyledText text;             // of text objects; fonts by the file's numbers
+    uint16_t ownStyles = 0xFF0F; // as in FieldValue
     std::optional<ParaStyle> paragraph; // of fields
     Bytes stepParameters;        // of a button
     std::vector<uint16_t> tabOrder; // for each repetition: from 1; 65535 by its place, 0 left out
@@ -140,7 +141,7 @@ struct Shown {
     bool negative = false; // in the format's colour for it
 };
 Shown show(const FieldValue &value, const FieldFormat &format, Document *display, double zoom);
-StyledText toEdit(const FieldValue &value, Document *display, double zoom);
+StyledText toEdit(const FieldValue &value, const FieldFormat &format, Document *display, double zoom);
 FieldValue fromEdit(const StyledText &text, DataType type, const FieldFormat &format, double zoom, Document &home);
 CharStyle charStyle(const TextFormat &format, Document *display, double zoom); // of characters without runs
 StyledText withMergedNames(Document &document, const StyledText &stored); // "<<Cliente::Nome>>"

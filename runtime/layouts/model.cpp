@@ -55,8 +55,10 @@ ObjectData readData(Document &document, FileSlot &formats, FileSlot &values, con
     }
     if (object.kind == LayoutObject::TextObject) {
         if (!DBGetRecord(formats, object.dataKey, data.field)) DBGetRecord(formats, object.dataKey, data.field.text);
-        if (Answer<FieldValue> value = readValue(document, values, object.dataKey, TextType))
+        if (Answer<FieldValue> value = readValue(document, values, object.dataKey, TextType)) {
             data.text = std::move(value->text);
+            data.ownStyles = value->ownStyles;
+        }
     }
     return data;
 }
@@ -117,11 +119,12 @@ Bytes formatOf(const LayoutObject &object, const ObjectData &data) {
     return toStored(data.field.text);
 }
 
-void writeText(Writer &write, Document &document, FileSlot &values, const Bytes &key, const StyledText &text) {
+void writeText(Writer &write, Document &document, FileSlot &values, const Bytes &key, const ObjectData &data) {
     const Answer<FieldValue> before = readValue(document, values, key, TextType);
-    if (write.failure || (before ? before->text == text : text.text.empty())) return;
+    const bool same = before ? before->text == data.text && before->ownStyles == data.ownStyles : data.text.text.empty();
+    if (write.failure || same) return;
     write.changed = true;
-    write.failure = writeValue(values, key, {TextType, text, &document});
+    write.failure = writeValue(values, key, {TextType, data.text, data.ownStyles, &document});
 }
 
 void writeData(Writer &write, Document &document, FileSlot &formats, FileSlot &values, LayoutObject &object,
@@ -132,7 +135,7 @@ void writeData(Writer &write, Document &document, FileSlot &formats, FileSlot &v
     if (object.dataKey.empty()) return;
     const Bytes &key = object.dataKey;
     if (hasFormat(object)) write.put(formats, key, formatOf(object, data));
-    if (object.kind == LayoutObject::TextObject) writeText(write, document, values, key, data.text);
+    if (object.kind == LayoutObject::TextObject) writeText(write, document, values, key, data);
     if (object.kind == LayoutObject::GroupEnd) write.putOrRemove(values, key, data.stepParameters);
     if (object.kind == LayoutObject::Field) {
         write.putOrRemove(values, key + TabOrder, data.tabOrder.empty() ? Bytes() : toStored(data.tabOrder));

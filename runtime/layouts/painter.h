@@ -1,9 +1,11 @@
 // Draws the objects of a layout. One painter serves one part, or one record, on one canvas.
 #pragma once
 
+#include "platform/resources/resources.h"
 #include "runtime/layouts/layouts.h"
 
 namespace layouts {
+using namespace resources;
 
 constexpr int ScrollBarWidth = 13; // of fields and portals, in points
 
@@ -26,6 +28,7 @@ struct TextLook {
     int alignment = JustLeft, spacing = SpacingSingle, vertical = 0;
     const ParaStyle *paragraph = nullptr; // of texts without paragraphs of their own, in units
     bool wraps = true;
+    bool cuts = false; // shows no parts of lines; in a box of one line, "..." for the rest
 };
 TextLook textLook(const TextFormat &format, Document *document, double zoom);
 void drawText(Canvas &canvas, const Rect16 &box, const StyledText &text, const TextLook &look);

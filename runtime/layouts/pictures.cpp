@@ -1,5 +1,4 @@
 // Pictures of items, kept ready in the size in which they were drawn last.
-#include "platform/resources/resources.h"
 #include "runtime/layouts/painter.h"
 
 #include <QCache>
