@@ -67,6 +67,10 @@ const DialogTemplate *GetDialog(int number) {
     return find(Store::get().dialogs, number);
 }
 
+const DialogTemplate *GetError(int code) {
+    return find(Store::get().errors, code);
+}
+
 std::unique_ptr<Menu> GetMenu(int id) {
     const MenuTemplate *source = find(Store::get().menus, id);
     if (!source) return nullptr;

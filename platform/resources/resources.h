@@ -38,12 +38,14 @@ struct DialogItem {
     std::vector<DialogItem> items; // of groups and pages; the pages of tabs
 };
 struct DialogTemplate {
+    enum Kind { Dialog, Stop, Note, Caution }; // alerts are a text, item 0, and buttons numbered from 1
+    Kind kind = Dialog;
     QString title;
-    bool alert = false;            // a text with buttons numbered from 1; the text is item 0
-    int defaultItem = 0;           // 0: item 1
+    int defaultItem = 0;           // 0: the first button
     std::vector<DialogItem> items; // in tab order
 };
-const DialogTemplate *GetDialog(int number); // nothing when there is none
+const DialogTemplate *GetDialog(int number); // also alerts; nothing when there is none
+const DialogTemplate *GetError(int code);    // the alert for what went wrong, or has to be agreed to
 
 // ---- Menus and keys
 struct Accelerator {

@@ -64,7 +64,7 @@ public:
             {"table", &Reader::table},   {"patterns", &Reader::patterns},
             {"dialog", &Reader::dialog}, {"menu", &Reader::menu},
             {"cursor", &Reader::cursor}, {"accelerators", &Reader::accelerators},
-            {"alert", &Reader::alert}};
+            {"alert", &Reader::alert},   {"error", &Reader::error}};
         if (const auto block = blocks.find(first); block != blocks.end()) {
             ++next;
             entry = nullptr;
@@ -217,9 +217,12 @@ private:
                            item.kind == DialogItem::Page;
         if (holds) open.push_back(&open.back()->back().items);
     }
-    void alert() {
-        DialogTemplate &alert = add(store.dialogs, integer());
-        alert.alert = true;
+    void alert() { alertIn(store.dialogs); }
+    void error() { alertIn(store.errors); }
+    void alertIn(std::map<int, DialogTemplate> &alerts) {
+        DialogTemplate &alert = add(alerts, integer());
+        alert.kind = option("note") ? DialogTemplate::Note : option("caution") ? DialogTemplate::Caution
+                                                                               : DialogTemplate::Dialog;
         const auto addItem = [&](DialogItem::Kind kind, const QString &text) {
             DialogItem item;
             item.kind = kind;
@@ -230,6 +233,8 @@ private:
         addItem(DialogItem::Static, quoted(1000));
         do addItem(DialogItem::Button, quotedNext() ? quoted() : "OK");
         while (more());
+        if (alert.kind == DialogTemplate::Dialog)
+            alert.kind = alert.items.size() > 2 ? DialogTemplate::Caution : DialogTemplate::Stop;
     }
     void menu() {
         MenuTemplate &menu = add(store.menus, integer());

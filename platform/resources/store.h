@@ -25,7 +25,7 @@ struct Store {
     std::map<int, Text> strings;
     std::map<std::pair<std::string, int>, Text> tables;
     std::map<int, std::map<int, Pattern>> patterns;
-    std::map<int, DialogTemplate> dialogs;
+    std::map<int, DialogTemplate> dialogs, errors;
     std::map<int, MenuTemplate> menus;
     std::map<std::string, std::vector<Accelerator>> accelerators;
     std::map<int, QPoint> cursors;     // their hot spots

@@ -46,7 +46,19 @@ bool isHigh(const DialogItem &item) {
 
 QString substitute(const QString &text, const std::vector<Text> &texts, bool hasKey) {
     QString result;
+    qsizetype brace = -1; // where its text begins in the result
+    bool keep = true;
     for (qsizetype i = 0; i < text.size(); ++i) {
+        if (text[i] == '{') {
+            brace = result.size();
+            keep = true;
+            continue;
+        }
+        if (text[i] == '}' && brace >= 0) {
+            if (!keep) result.truncate(brace);
+            brace = -1;
+            continue;
+        }
         const int number = text[i] == '^' && i + 1 < text.size() ? text[i + 1].unicode() - '0' : -1;
         if (number < 0 || number > 3) {
             result += text[i];
@@ -54,6 +66,7 @@ QString substitute(const QString &text, const std::vector<Text> &texts, bool has
         }
         ++i;
         QString inserted = size_t(number) < texts.size() ? toQString(texts[size_t(number)]) : QString();
+        keep = keep && !inserted.isEmpty();
         result += hasKey ? inserted.replace('&', "&&") : inserted;
     }
     return result;
@@ -70,7 +83,7 @@ Box::Box(const DialogTemplate &source, const std::vector<Text> &texts, QWidget *
     grid->setContentsMargins(0, 0, 0, 0);
     place(body, grid, given.first(edge), true);
     all->addWidget(body, 0, 1);
-    if (source.alert) all->setHorizontalSpacing(16);
+    if (source.kind != DialogTemplate::Dialog) addIcon(all, source.kind);
     all->setColumnStretch(1, 1);
     buttons(all, given.subspan(edge), source.defaultItem);
     showTexts();
@@ -94,14 +107,14 @@ void Box::reject() {
     hit(cancelItem != 0 ? cancelItem : 1);
 }
 
-void Box::setIcon(AlertKind kind) {
-    const QStyle::StandardPixmap icon = kind == AlertKind::Stop   ? QStyle::SP_MessageBoxCritical
-                                        : kind == AlertKind::Note ? QStyle::SP_MessageBoxInformation
-                                                                  : QStyle::SP_MessageBoxWarning;
-    const int size = style()->pixelMetric(QStyle::PM_MessageBoxIconSize);
+void Box::addIcon(QGridLayout *grid, DialogTemplate::Kind kind) {
+    const QStyle::StandardPixmap icon = kind == DialogTemplate::Stop   ? QStyle::SP_MessageBoxCritical
+                                        : kind == DialogTemplate::Note ? QStyle::SP_MessageBoxInformation
+                                                                       : QStyle::SP_MessageBoxWarning;
     auto *label = new QLabel(this);
-    label->setPixmap(style()->standardIcon(icon).pixmap(size));
-    static_cast<QGridLayout *>(layout())->addWidget(label, 0, 0, Qt::AlignTop);
+    label->setPixmap(style()->standardIcon(icon).pixmap(style()->pixelMetric(QStyle::PM_MessageBoxIconSize)));
+    grid->addWidget(label, 0, 0, Qt::AlignTop);
+    grid->setHorizontalSpacing(16);
 }
 
 // ---- Texts

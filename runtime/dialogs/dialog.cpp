@@ -172,13 +172,15 @@ struct Dialog::State {
     }
 };
 
-Dialog::Dialog(int number, const std::vector<Text> &texts) : d(std::make_unique<State>()) {
+Dialog::Dialog(int number, const std::vector<Text> &texts) : Dialog(GetDialog(number), texts) {
+    if (d->box) d->box->setObjectName(QString("dialog%1").arg(number));
+}
+
+Dialog::Dialog(const DialogTemplate *source, const std::vector<Text> &texts) : d(std::make_unique<State>()) {
     refuseInAction();
-    const DialogTemplate *source = GetDialog(number);
     if (!source) return;
     d->up.emplace();
     d->box = new Box(*source, texts, frontWidget());
-    d->box->setObjectName(QString("dialog%1").arg(number));
     d->watchLeaving();
     d->watchPages();
 }

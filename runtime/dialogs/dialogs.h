@@ -29,6 +29,7 @@ class Dialog {
 public:
     // `texts` stand for ^0 to ^3 in every text of the template.
     explicit Dialog(int number, const std::vector<Text> &texts = {});
+    explicit Dialog(const DialogTemplate *source, const std::vector<Text> &texts = {});
     ~Dialog(); // the newest dialog goes first
     Dialog(const Dialog &) = delete;
     Dialog &operator=(const Dialog &) = delete;
@@ -110,11 +111,10 @@ private:
 
 bool isDialogUp(); // also file dialogs and alerts: commands and outside requests have to wait
 
-enum class AlertKind { Stop = 0, Note = 1, Caution = 2 };
-// The button chosen, from 1; closing it or Escape chooses the cancel button, else the only one. 0: not shown.
-int alert(int number, const std::vector<Text> &texts = {}, AlertKind kind = AlertKind::Stop);
+// The button chosen, from 1; Escape chooses the cancel button, else the first. 0: there is no such alert.
+int alert(int number, const std::vector<Text> &texts = {});
 
-// How errors are told while a script runs. Kept by the script engine; all off without one.
+// How errors are told while a script runs. Kept by the script engine; as here without one.
 struct ScriptErrors {
     bool running = false;
     bool captured = false; // only what nobody may miss is shown
@@ -124,13 +124,30 @@ struct ScriptErrors {
     int16_t last = 0;      // in the numbers that scripts see
 };
 ScriptErrors &scriptErrors();
-void noteError(int code);                         // while a script runs
-int16_t errorOfEngine(int code);                  // alerts' number for the engine's: see engine::Error
-void countBeforeNextReport(int alert, int count); // shown in place of the next report's alert
+void noteError(int code);        // while a script runs
+int16_t errorOfEngine(int code); // a failure's code for the engine's, see engine::Error
+// Alert 1561 or 1562 with a count: in place of the next failure reported.
+void countBeforeNextReport(int alert, int count);
+
+// A value broke its field's rules: what the user wants. `failure` is that of the record layer, 500 to 509.
+struct Refusal {
+    Failure failure;
+    Text field, from, to, message; // message: the field's own, if it has one
+    bool mayAccept = false, mayRevert = false;
+};
+enum class Refused { Accept, Edit, Revert };
+Refused askRefused(const Refusal &refusal);
+
+// A find found nothing (401) or had nothing to look for (400). Change: the user wants to edit the requests; a running
+// script waits for that and finds again. Cancel: a running script ends.
+enum class FindFailed { Change, Cancel, Continue };
+FindFailed askFindFailed(int code);
 
 // Questions and failures of all folders, answered by the person at the screen while this lives.
 class People : public Questions {
 public:
+    People(); // files that cannot be written are told from now on
+    ~People() override;
     void report(const Failure &failure) override;
     bool confirm(int code, const std::vector<Text> &texts) override;
     int choose(int alert, const std::vector<Text> &texts) override;
@@ -142,5 +159,8 @@ public:
 private:
     QuestionsScope m_scope{*this};
 };
+
+// Called when the user ends the program because a file cannot be written: has to close what can be closed.
+extern std::function<void()> quitAfterFailure;
 
 } // namespace dialogs

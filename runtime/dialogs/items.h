@@ -15,7 +15,8 @@ class QLabel;
 
 namespace dialogs {
 
-// A text of a template with its marks ^0 to ^3 replaced, in one pass. Where "&" marks a key, inserted ones
+// A text of a template with its marks ^0 to ^3 replaced, in one pass; what stands in braces goes when a text in it is
+// empty. Where "&" marks a key, inserted ones
 // are doubled.
 QString substitute(const QString &text, const std::vector<Text> &texts, bool hasKey);
 
@@ -52,11 +53,11 @@ public:
     void hit(int number);
     void showTexts(); // with the present texts
     void showText(Item &item);
-    void setIcon(AlertKind kind);
     void reject() override; // Escape and the close box
 
 private:
     QString title;
+    void addIcon(QGridLayout *grid, DialogTemplate::Kind kind);
     int unnamed = 0;            // counts down, for items that are never asked for
     QLabel *labelFor = nullptr; // the static text just made, whose access key belongs to the next item
 

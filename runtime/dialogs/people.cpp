@@ -7,24 +7,6 @@
 
 namespace dialogs {
 
-int alert(int number, const std::vector<Text> &texts, AlertKind kind) {
-    Dialog dialog(number, texts);
-    if (!dialog.widget()) return 0;
-    static_cast<Box *>(dialog.widget())->setIcon(kind);
-    SysBeep();
-    return dialog.next();
-}
-
-void People::report(const Failure &) {}
-
-bool People::confirm(int code, const std::vector<Text> &texts) {
-    return alert(code, texts, AlertKind::Caution) == 1;
-}
-
-int People::choose(int number, const std::vector<Text> &texts) {
-    return alert(number, texts, AlertKind::Caution);
-}
-
 std::optional<Text> People::ask(int number, const Text &proposed, const std::vector<Text> &texts) {
     Dialog dialog(number, texts);
     int edit = 0;
