@@ -16,16 +16,16 @@ std::function<void()> quitAfterFailure;
 namespace {
 
 constexpr int WithoutDialog = 0x20; // option of a step
-constexpr int GoToRelated = 36;     // step that tells itself when access is denied
+constexpr int ExportRecords = 36;   // a step
 int countAlert = 0, countShown = 0;
 int16_t lastRepeated = 0;
 
 // Codes that are shown although a script captures errors.
 bool isShownAlways(int code) {
-    static constexpr int shown[] = {2,   305, 800, 801, 802, 804,  805,  806,  807,  808,  811,
-                                    812, 814, 816, 817, 903, 2000, 2001, 2003, 2004, 2006, 2011, 2014, 2015};
+    static constexpr int shown[] = {2,   305, 800, 801, 802,  804,  805,  806,  807,  808,  811,  812,
+                                    814, 816, 817, 903, 2000, 2001, 2003, 2004, 2006, 2011, 2014, 2015};
     const bool asks = !(scriptErrors().options & WithoutDialog);
-    if (code == 200) return asks && scriptErrors().step == GoToRelated;
+    if (code == 200) return asks && scriptErrors().step == ExportRecords;
     if (code == 204 || code == 205 || code == 409 || code == 410) return asks;
     return code >= 3000 || std::ranges::count(shown, code) > 0;
 }
@@ -33,7 +33,7 @@ bool isShownAlways(int code) {
 // What was told to the user of a running script is no error for the script.
 bool isRecorded(int code) {
     const ScriptErrors &script = scriptErrors();
-    if (code == 200) return script.step != GoToRelated || script.options & WithoutDialog;
+    if (code == 200) return script.step != ExportRecords || script.options & WithoutDialog;
     if (code == 204 || code == 205 || code == 409 || code == 410) return script.options & WithoutDialog;
     return code < 3000;
 }
@@ -52,10 +52,10 @@ bool isSilent(int code) {
 }
 
 int16_t errorForScripts(int code) {
-    static const std::map<int, int16_t> numbers{{2000, 816}, {2001, 806}, {2002, 301}, {2003, 2},   {2004, 2},
-                                                {2005, 101}, {2006, 2},   {2007, 409}, {2008, 5},   {2009, 600},
-                                                {2010, 600}, {2011, 2},   {2012, 600}, {2013, 600}, {2014, 806},
-                                                {2015, 806}, {2017, 714}};
+    static const std::map<int, int16_t> numbers{
+        {2000, 816}, {2001, 806}, {2002, 301}, {2003, 2},   {2004, 2},   {2005, 101},
+        {2006, 2},   {2007, 409}, {2008, 5},   {2009, 600}, {2010, 600}, {2011, 2},
+        {2012, 600}, {2013, 600}, {2014, 806}, {2015, 806}, {2017, 714}};
     const auto at = numbers.find(code);
     return at != numbers.end() ? at->second : int16_t(code);
 }
@@ -92,11 +92,11 @@ void noteError(int code) {
 
 int16_t errorOfEngine(int code) {
     static const std::map<int, int16_t> numbers{
-        {0, 0},       {-1073, 803}, {-1072, 803}, {-1070, 803}, {-1069, 803}, {-54, 803},   {-49, 803},
-        {-42, 814},   {-41, 814},   {-121, 814},  {5, 801},     {-1074, 812}, {-1071, 812}, {-1068, 812},
-        {3, 812},     {2, 805},     {-46, 4003},  {-45, 4003},  {-44, 4003},  {-61, 4003},  {-5000, 4003},
-        {-5010, 4003}, {-1, 807},   {1, 800},     {-34, 800},   {-35, 100},   {-37, 100},   {-43, 100},
-        {-120, 100},  {4, 1}};
+        {0, 0},       {-1073, 803}, {-1072, 803},  {-1070, 803},  {-1069, 803}, {-54, 803},
+        {-49, 803},   {-42, 814},   {-41, 814},    {-121, 814},   {5, 801},     {-1074, 812},
+        {-1071, 812}, {-1068, 812}, {3, 812},      {2, 805},      {-46, 4003},  {-45, 4003},
+        {-44, 4003},  {-61, 4003},  {-5000, 4003}, {-5010, 4003}, {-1, 807},    {1, 800},
+        {-34, 800},   {-35, 100},   {-37, 100},    {-43, 100},    {-120, 100},  {4, 1}};
     const auto at = numbers.find(code);
     return at != numbers.end() ? at->second : 802;
 }

@@ -138,8 +138,8 @@ struct Refusal {
 enum class Refused { Accept, Edit, Revert };
 Refused askRefused(const Refusal &refusal);
 
-// A find found nothing (401) or had nothing to look for (400). Change: the user wants to edit the requests; a running
-// script waits for that and finds again. Cancel: a running script ends.
+// A find found nothing (401) or had nothing to look for (400). Change: the user wants to edit the requests; a
+// running script waits for that and finds again. Cancel: a running script ends.
 enum class FindFailed { Change, Cancel, Continue };
 FindFailed askFindFailed(int code);
 

@@ -85,3 +85,66 @@ TEST(Dialogs, PeopleAnswerQuestions) {
     EXPECT_EQ(questions().choose(18096, {"1", "^0"}), 1);
     EXPECT_FALSE(isDialogUp());
 }
+
+TEST(Dialogs, FailuresAreToldInFullSentences) {
+    People people;
+    std::vector<QString> told;
+    const auto close = [&] {
+        told.push_back(alertText());
+        QTest::keyClick(front(), Qt::Key_Return);
+    };
+    {
+        User user({close, close, close, close});
+        questions().report({807, {}, "Vini & ^0"});
+        questions().report({807, {}, {}});
+        questions().report({1, {}, {}});
+        questions().report({0, {}, {}});
+        questions().report({-43, {}, "Vini"}); // the engine's own
+        countBeforeNextReport(1561, 3);
+        questions().report({2002, {}, {}});
+    }
+    ASSERT_EQ(told.size(), 4u);
+    EXPECT_TRUE(told[0].startsWith("Il file “Vini & ^0” non")) << told[0].toStdString();
+    EXPECT_TRUE(told[1].startsWith("Il file non")) << told[1].toStdString();
+    EXPECT_TRUE(told[2].contains("“Vini” non si trova")) << told[2].toStdString();
+    EXPECT_TRUE(told[3].startsWith("3 record")) << told[3].toStdString();
+}
+
+TEST(Dialogs, AScriptThatCapturesErrorsHearsThemInPlaceOfTheUser) {
+    People people;
+    struct Script {
+        Script() { scriptErrors() = {.running = true, .captured = true}; }
+        ~Script() { scriptErrors() = {}; }
+    } script;
+    int told = 0;
+    {
+        User user({[&] {
+            ++told;
+            QTest::keyClick(front(), Qt::Key_Escape);
+        }});
+        questions().report({803, {}, {}});
+        EXPECT_EQ(told, 0);
+        EXPECT_EQ(scriptErrors().last, 803);
+        questions().report({802, {}, {}}); // nobody may miss it
+        EXPECT_EQ(scriptErrors().last, 802);
+    }
+    EXPECT_EQ(told, 1);
+    questions().report({2005, {}, {}});
+    EXPECT_EQ(scriptErrors().last, 101);
+    questions().report({1, {}, {}});
+    EXPECT_EQ(scriptErrors().last, 101) << "stopping does not hide the error before it";
+    EXPECT_EQ(askFindFailed(401), FindFailed::Continue);
+    EXPECT_EQ(scriptErrors().last, 401);
+}
+
+TEST(Dialogs, WhatIsAgreedToIsAskedWithItsOwnButtons) {
+    People people;
+    User user({[] { click(1); }, [] { QTest::keyClick(front(), Qt::Key_Escape); }, [] { click(2); },
+               [] { click(2); }, [] { click(1); }});
+    EXPECT_TRUE(questions().confirm(3302));
+    EXPECT_FALSE(questions().confirm(3302));
+    EXPECT_EQ(questions().choose(3501, {{}, "Nome"}), 2);
+    Refusal refusal{{503, {}, {}}, "Anno", "1900", "2000", {}, true, true};
+    EXPECT_EQ(askRefused(refusal), Refused::Edit);
+    EXPECT_EQ(askRefused(refusal), Refused::Accept);
+}

@@ -15,9 +15,8 @@ class QLabel;
 
 namespace dialogs {
 
-// A text of a template with its marks ^0 to ^3 replaced, in one pass; what stands in braces goes when a text in it is
-// empty. Where "&" marks a key, inserted ones
-// are doubled.
+// A text of a template with its marks ^0 to ^3 replaced, in one pass; what stands in braces goes when a text
+// in it is empty. Where "&" marks a key, inserted ones are doubled.
 QString substitute(const QString &text, const std::vector<Text> &texts, bool hasKey);
 
 struct Item {
