@@ -11,6 +11,7 @@
 //   value.h      values of fields
 //   fields.h     fields and their options
 //   references.h files that a file names
+//   dependencies.h  which fields follow from which
 //   relationships.h
 //   items.h      what a file keeps once and names by a key: contents of fields, graphics, references, definitions
 //
@@ -19,6 +20,7 @@
 
 #include "runtime/documents/action.h"
 #include "runtime/documents/answer.h"
+#include "runtime/documents/dependencies.h"
 #include "runtime/documents/document.h"
 #include "runtime/documents/fields.h"
 #include "runtime/documents/items.h"

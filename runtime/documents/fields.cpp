@@ -516,6 +516,17 @@ Failure countFieldChange(Document &document, const Bytes &field, bool structure)
     return failureUnless(DBPut(slot, at(field, ChangesElement), datum));
 }
 
+Failure makeUnstored(Document &document, const Bytes &field) {
+    FileSlot slot = document.write();
+    FieldDefinition definition;
+    if (!DBGetRecord(slot, at(field, DefinitionElement), definition)) return {};
+    definition.storageKind = FieldDefinition::Calculation;
+    definition.indexFlags = 0;
+    const bool written = DBPutRecord(slot, at(field, DefinitionElement), definition);
+    noteDefinitions(document, field);
+    return written ? dropIndex(document, field) : failureUnless(false);
+}
+
 Failure dropIndex(Document &document, const Bytes &field) {
     FileSlot slot = document.write();
     return failureUnless(remove(slot, Key({IndexKeys}) + field));

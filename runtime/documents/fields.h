@@ -112,6 +112,8 @@ struct FieldChanges {
 FieldChanges fieldChanges(Document &document, const Bytes &field);
 Failure countFieldChange(Document &document, const Bytes &field, bool structure);
 
+// A calculation whose values are not kept in records any more. Values that are there stay until upkeep clears them.
+Failure makeUnstored(Document &document, const Bytes &field);
 Failure dropIndex(Document &document, const Bytes &field); // it is made anew when it is needed
 // Files of older programs may lack the order and the sets by type. Called when a file is opened for writing.
 Failure completeFieldCatalogue(Document &document);

@@ -1,0 +1,135 @@
+#include "tools/tbmake/maker.h"
+
+#include "tools/tbmake/statements.h"
+
+#include <filesystem>
+
+namespace maker {
+
+void demand(const Failure &failure, const Line &line) {
+    if (!failure) return;
+    const std::string about = failure.about.empty() ? "this" : '"' + toQString(failure.about).toStdString() + '"';
+    switch (failure.code) {
+    case 3053: throw Mistake(line, about + " is no name for a field: it takes 1 to 60 characters, without \"::\".");
+    case 3054: throw Mistake(line, "there is another field " + about + ".");
+    default: throw Mistake(line, "the file did not take " + about + " (error " + std::to_string(failure.code) + ").");
+    }
+}
+
+CatalogKey fieldNamed(Place &place, const Line &line, const std::string &name) {
+    return demand(findFieldByName(place.document, toText(name)), line, "there is no field \"" + name + "\".");
+}
+
+namespace {
+
+using Make = void (*)(Place &, const Line &);
+
+// A source is gone through once for each step, all its files in turn.
+struct Statement {
+    const char *word;
+    int step;
+    Make make;
+};
+const Statement Statements[] = {
+    {"field", 1, makeField}, {"field", 3, completeField}, {"record", 6, makeRecord},
+    {"records", 6, makeRecords}, {"table", 6, makeTable},
+};
+constexpr int LastStep = 6;
+
+struct File {
+    std::string path;
+    std::vector<const Line *> lines;
+    Document *document = nullptr;
+};
+
+void checkStatement(const Line &line) {
+    std::string known = "file, words";
+    for (const Statement &statement : Statements) {
+        if (Words(line).take(statement.word)) return;
+        if (known.find(statement.word) == known.npos) known += std::string(", ") + statement.word;
+    }
+    throw Mistake(line, "\"" + line.text + "\" is not known here. A statement begins with " + known + '.');
+}
+
+class Solution {
+public:
+    Solution(const std::string &path, const std::string &folder) : m_folder(folder), m_files{{path, {}, nullptr}} {}
+    ~Solution() {
+        if (!m_done) discard();
+    }
+
+    void read(const Line &source) {
+        for (const Line &line : source.below) {
+            Words words(line);
+            if (words.take("file")) {
+                const auto name = std::filesystem::path(words.name("the file's name, as in Righe.TB3")).filename();
+                words.end();
+                m_files.push_back({std::filesystem::path(m_files[0].path).replace_filename(name), {}, nullptr});
+            } else if (words.take("words")) {
+                std::vector<Text> &list = m_words[words.name("the list's name")];
+                while (!words.atEnd()) list.push_back(words.text("a word"));
+            } else {
+                checkStatement(line);
+                m_files.back().lines.push_back(&line);
+            }
+        }
+    }
+
+    void make() {
+        const Line nowhere;
+        for (File &file : m_files) {
+            std::filesystem::remove(file.path);
+            file.document = demand(createDocument(file.path), nowhere, "");
+        }
+        for (int step = 1; step <= LastStep; ++step) {
+            for (File &file : m_files) makeStep(file, step);
+        }
+        for (File &file : m_files) {
+            Document &document = *std::exchange(file.document, nullptr);
+            demand(closeDocument(document), nowhere);
+        }
+        m_done = true;
+    }
+
+private:
+    void makeStep(File &file, int step) {
+        Place place{*file.document, m_folder, m_words};
+        Action action;
+        for (const Line *line : file.lines) {
+            for (const Statement &statement : Statements) {
+                if (statement.step == step && Words(*line).take(statement.word)) statement.make(place, *line);
+            }
+        }
+        demand(action.commit(), Line());
+    }
+
+    void discard() {
+        for (File &file : m_files) {
+            if (!file.document) continue;
+            closeDocument(*file.document);
+            std::error_code ignored;
+            std::filesystem::remove(file.path, ignored);
+        }
+    }
+
+    std::string m_folder;
+    std::vector<File> m_files;
+    std::map<std::string, std::vector<Text>> m_words;
+    bool m_done = false;
+};
+
+} // namespace
+
+std::string make(std::string_view source, const std::string &path, const std::string &folder) {
+    try {
+        const Line lines = readLines(source);
+        Solution solution(path, folder);
+        solution.read(lines);
+        solution.make();
+        return {};
+    } catch (const std::exception &mistake) {
+        return mistake.what();
+    }
+}
+
+} // namespace maker

@@ -1,0 +1,25 @@
+// Makes solution files from a readable source; README.md tells how it is written.
+//
+//     ASSERT_EQ(maker::make(R"(
+//         field Nome text
+//         field Anni number
+//         table Nome | Anni
+//           Rossi | 30
+//     )", path), "");
+//
+// The files are closed when it answers, and can be opened like any other.
+#pragma once
+
+#include "runtime/documents/documents.h"
+
+#include <string>
+#include <string_view>
+
+namespace maker {
+
+// What is wrong, with its line and what to write instead; empty when all went well. Then `path` is a new file, and so
+// is every further file of the source, beside it. After a mistake none of them is left.
+// `folder`: where the source names pictures from.
+std::string make(std::string_view source, const std::string &path, const std::string &folder = ".");
+
+} // namespace maker

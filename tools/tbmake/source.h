@@ -1,0 +1,51 @@
+// A source as lines below lines, and a line as words.
+#pragma once
+
+#include "platform/toolbox/texts.h"
+
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace maker {
+
+struct Line {
+    int number = 0;
+    std::string text; // without its indent
+    std::vector<Line> below;
+};
+
+// What the author has to put right. Only make() catches it.
+struct Mistake : std::runtime_error {
+    Mistake(const Line &line, const std::string &text)
+        : std::runtime_error("line " + std::to_string(line.number) + ": " + text) {}
+};
+
+Line readLines(std::string_view source); // all of it, below a line 0
+
+toolbox::Text toText(std::string_view utf8); // "\n" in it starts a new line
+
+// Reads a line word by word. A name of several words stands in quotes.
+class Words {
+public:
+    explicit Words(const Line &line) : m_line(line), m_left(line.text) { skipBlanks(); }
+
+    const Line &line() const { return m_line; }
+    bool atEnd() const { return m_left.empty(); }
+    bool take(std::string_view words); // "enter serial": whole words; false when something else stands here
+    std::string name(const char *what); // `what` tells in the message which name is missing
+    toolbox::Text text(const char *what) { return toText(name(what)); }
+    int number(const char *what);
+    std::string rest(); // as it stands, without quotes
+    void end();         // a mistake unless all has been read
+    [[noreturn]] void mistake(const std::string &text) const { throw Mistake(m_line, text); }
+
+private:
+    void skipBlanks();
+
+    const Line &m_line;
+    std::string_view m_left;
+};
+
+} // namespace maker

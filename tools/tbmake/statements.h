@@ -1,0 +1,34 @@
+// What a source can say. Each statement is told in one or more steps, since fields may name fields further below.
+#pragma once
+
+#include "runtime/documents/documents.h"
+#include "tools/tbmake/source.h"
+
+#include <map>
+
+namespace maker {
+using namespace documents;
+
+struct Place { // where the statement's result goes
+    Document &document;
+    std::string folder;                                  // of the source
+    const std::map<std::string, std::vector<Text>> &words; // lists of words, for records made by rule
+};
+
+// Fails with the line that is to blame.
+void demand(const Failure &failure, const Line &line);
+template <class T> T demand(Answer<T> answer, const Line &line, const std::string &missing) {
+    if (answer.failed()) demand(answer.failure(), line);
+    if (!answer) throw Mistake(line, missing);
+    return std::move(*answer);
+}
+CatalogKey fieldNamed(Place &place, const Line &line, const std::string &name); // also "Cliente::Nome"
+
+void makeField(Place &place, const Line &line);     // its name and type
+void completeField(Place &place, const Line &line); // what may name other fields
+
+void makeRecord(Place &place, const Line &line);
+void makeRecords(Place &place, const Line &line); // by rule
+void makeTable(Place &place, const Line &line);
+
+} // namespace maker
