@@ -97,7 +97,7 @@ public:
         for (const auto &[field, entries] : lists) closed[field] = follow(field, entries);
         for (const Bytes &field : std::set<Bytes>(unstored)) {
             for (const Entry &entry : closed[field]) {
-                if (entry.kind != Entry::MatchField && isCalculation(definition(entry.dependent))) unstored.insert(entry.dependent);
+                if (entry.kind != Entry::MatchField && isCalculation(definitionOf(entry.dependent))) unstored.insert(entry.dependent);
             }
         }
         std::erase_if(closed, [](const auto &list) { return list.second.empty(); });
@@ -110,7 +110,7 @@ public:
         if (entries == lists.end()) return false;
         return std::ranges::count(follow(from, entries->second), wanted, &Entry::dependent) > 0;
     }
-    FieldDefinition definition(const Bytes &field) const { // of none: a kind that fits nothing
+    FieldDefinition definitionOf(const Bytes &field) const { // of none: a kind that fits nothing
         const auto found = fields.find(field);
         if (found != fields.end()) return found->second;
         FieldDefinition none;
@@ -182,7 +182,7 @@ private:
         const uint16_t options = definition.options, validation = definition.validation;
         if (options & LooksUp) {
             const Bytes master = masterField(lookupOf(m_document, field).relationship);
-            const bool all = options & Repeating && !(definition(master).options & Repeating);
+            const bool all = options & Repeating && !(definitionOf(master).options & Repeating);
             const uint8_t kind = all ? Entry::AllRepetitions : Entry::SameRepetition;
             if (!master.empty() && master != field) {
                 add(lists[master], kind, field);
@@ -234,7 +234,7 @@ private:
     // Calculations that read nothing repetition by repetition have one result; the others are worked out for all.
     void classify() {
         for (Entry &entry : lists[OfAll]) {
-            const FieldDefinition definition = this->definition(entry.dependent);
+            const FieldDefinition definition = definitionOf(entry.dependent);
             if (definition.storageKind == FieldDefinition::Summary) entry.kind = Entry::SummaryField;
             if (!isCalculation(definition)) continue;
             const bool single = std::ranges::all_of(m_plainReads[entry.dependent], [&](const CatalogKey &key) {
@@ -280,7 +280,7 @@ void writeRelated(Output &out, Graph &graph) {
                 }
             }
             for (const Bytes &field : all) {
-                const Bytes kind(1, char(graph.definition(field).storageKind));
+                const Bytes kind(1, char(graph.definitionOf(field).storageKind));
                 out.put(RelatedReferences + relationship + read + field, kind);
                 out.put(RelatedReferences + relationship + Key({255}) + field, kind);
             }
@@ -313,7 +313,7 @@ Failure rebuildDependencies(Document &document, std::vector<Bytes> *unstored) {
     std::set<Bytes> summaries;
     for (const auto &[field, entries] : graph.lists) {
         uint16_t id = 0;
-        const bool summary = graph.definition(field).storageKind == FieldDefinition::Summary;
+        const bool summary = graph.definitionOf(field).storageKind == FieldDefinition::Summary;
         if (summary) summaries.insert(field);
         for (const Entry &entry : entries) {
             out.put(Lists + field + IdKey(++id), char(entry.kind) + entry.dependent);
@@ -329,7 +329,7 @@ Failure rebuildDependencies(Document &document, std::vector<Bytes> *unstored) {
     if (!out.ok) return failureUnless(false);
 
     for (const Bytes &field : graph.unstored) {
-        if (graph.definition(field).storageKind != FieldDefinition::StoredCalculation) continue;
+        if (graph.definitionOf(field).storageKind != FieldDefinition::StoredCalculation) continue;
         if (Failure failure = makeUnstored(document, field)) return failure;
         if (unstored) unstored->push_back(field);
     }
