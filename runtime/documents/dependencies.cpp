@@ -22,11 +22,11 @@ const Bytes Lists = Key({FieldDependencies}), RelatedReferences = Key({FieldDepe
 // What a formula reads, and what else ties it to a moment.
 struct Reads {
     std::vector<CatalogKey> values, aggregates; // repetition by repetition, and in all
-    bool isVolatile = false, newRecord = false, newDay = false;
+    bool isVolatile = false, emptyTest = false, newDay = false;
 };
 
 Reads readsOf(std::string_view code) {
-    enum Opcode { Constant = 5, Number = 6, Field = 7, Aggregate = 8, Selector = 9, Volatile = 48, RecordKey = 52, Today = 98 };
+    enum Opcode { Constant = 5, Number = 6, Field = 7, Aggregate = 8, Selector = 9, Volatile = 48, EmptyTest = 52, Today = 98 };
     Reads reads;
     ByteReader in(code);
     while (in.ok() && !in.atEnd()) {
@@ -41,7 +41,7 @@ Reads readsOf(std::string_view code) {
             break;
         }
         case Volatile: reads.isVolatile = true; break;
-        case RecordKey: reads.newRecord = true; break;
+        case EmptyTest: reads.emptyTest = true; break;
         case Today: reads.newDay = true; break;
         default: break;
         }
@@ -162,7 +162,7 @@ private:
         const bool constant = reads.values.empty() && reads.aggregates.empty();
         if (constant) {
             add(lists[OfNewRecords], Entry::Whole, field);
-        } else if (reads.newRecord || definition.options & AlwaysEvaluated) {
+        } else if (reads.emptyTest || definition.options & AlwaysEvaluated) {
             add(lists[OfNewRecords], Entry::SameRepetition, field);
         }
         const auto elsewhere = [&](const CatalogKey &key) {
@@ -297,7 +297,7 @@ std::vector<DependencyEntry> dependencies(Document &document, const Bytes &field
     Text datum;
     for (Bytes id; DBNext(list, id, datum);) {
         ByteReader in(datum);
-        Entry entry{in.u8(), engine::element(in.pstr())};
+        Entry entry{in.u8(), in.pstr()};
         if (in.ok()) entries.push_back(std::move(entry));
     }
     return entries;
@@ -316,7 +316,7 @@ Failure rebuildDependencies(Document &document, std::vector<Bytes> *unstored) {
         const bool summary = graph.definitionOf(field).storageKind == FieldDefinition::Summary;
         if (summary) summaries.insert(field);
         for (const Entry &entry : entries) {
-            out.put(Lists + field + IdKey(++id), char(entry.kind) + entry.dependent);
+            out.put(Lists + field + IdKey(++id), ByteWriter().u8(entry.kind).pstr(entry.dependent).bytes());
             if (summary && entry.kind != Entry::MatchField) summaries.insert(entry.dependent);
         }
     }

@@ -13,6 +13,7 @@
 //   references.h files that a file names
 //   dependencies.h  which fields follow from which
 //   relationships.h
+//   valuelists.h
 //   items.h      what a file keeps once and names by a key: contents of fields, graphics, references, definitions
 //
 // Nothing here knows a window.
@@ -32,3 +33,4 @@
 #include "runtime/documents/relationships.h"
 #include "runtime/documents/slots.h"
 #include "runtime/documents/value.h"
+#include "runtime/documents/valuelists.h"

@@ -1,3 +1,4 @@
+#include "runtime/formulas/formulas.h"
 #include "tools/tbmake/statements.h"
 
 #include <array>
@@ -68,8 +69,14 @@ template <uint16_t option> void checkOption(Details &field, Words &) {
     field.checks(option);
 }
 
-StoredFormula formula(Details &, Words &words) {
-    words.mistake("formulas cannot be compiled yet.");
+StoredFormula formula(Details &field, Words &words) {
+    const std::string typed = words.rest();
+    formulas::Formula formula;
+    if (const auto error = formulas::compile(field.place.document, toText(typed), formula)) {
+        const std::string wrong = toQString(toText(typed)).mid(error.start).toStdString();
+        words.mistake("this formula is not understood from \"" + wrong + "\" on (error " + std::to_string(error.code) + ").");
+    }
+    return {formula.text, formula.code};
 }
 
 void enterSerial(Details &field, Words &words) {
@@ -118,6 +125,12 @@ void range(Details &field, Words &words) {
     if (!words.take("to")) words.mistake("write: from LOWEST to HIGHEST");
     validation.to = words.text("the highest value");
 }
+void inList(Details &field, Words &words) {
+    const std::string name = words.name("the value list's name");
+    field.checks(ValidInList);
+    field.entry.validation.valueList =
+        demand(valueListByName(field.place.document, toText(name)), words.line(), "there is no value list " + name + ".").key;
+}
 void checkFormula(Details &field, Words &words) {
     field.checks(ValidFormula);
     field.entry.validationFormula = formula(field, words);
@@ -165,6 +178,7 @@ const Detail FieldDetails[] = {
     {"existing", checkOption<ValidExisting>},
     {"only", onlyType},
     {"from", range},
+    {"in", inList},
     {"check at commit =", checkAtCommit},
     {"check =", checkFormula},
     {"message", message},

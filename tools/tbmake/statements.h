@@ -27,6 +27,10 @@ CatalogKey fieldNamed(Place &place, const Line &line, const std::string &name); 
 void makeField(Place &place, const Line &line);     // its name and type
 void completeField(Place &place, const Line &line); // what may name other fields
 
+void makeValueList(Place &place, const Line &line);
+void completeValueList(Place &place, const Line &line);
+void makeRelationship(Place &place, const Line &line);
+
 void makeRecord(Place &place, const Line &line);
 void makeRecords(Place &place, const Line &line); // by rule
 void makeTable(Place &place, const Line &line);
