@@ -92,7 +92,7 @@ public:
 
     // Lists become complete, in the order of evaluation. What follows from unstored calculations is unstored too.
     void close() {
-        for (const auto &[field, definition] : fields) rank(field);
+        for (auto field = fields.rbegin(); field != fields.rend(); ++field) rank(field->first); // ties: oldest first
         std::map<Bytes, Entries> closed;
         for (const auto &[field, entries] : lists) closed[field] = follow(field, entries);
         for (const Bytes &field : std::set<Bytes>(unstored)) {

@@ -31,10 +31,12 @@ struct Statement {
     Make make;
 };
 const Statement Statements[] = {
-    {"field", 1, makeField}, {"field", 3, completeField}, {"record", 6, makeRecord},
-    {"records", 6, makeRecords}, {"table", 6, makeTable},
+    {"value list", 1, makeValueList}, {"field", 2, makeField},
+    {"relationship", 3, makeRelationship}, {"value list", 3, completeValueList},
+    {"field", 4, completeField},
+    {"record", 6, makeRecord}, {"records", 6, makeRecords}, {"table", 6, makeTable},
 };
-constexpr int LastStep = 6;
+constexpr int DefinitionsKnown = 5, LastStep = 6;
 
 struct File {
     std::string path;
@@ -100,6 +102,7 @@ private:
                 if (statement.step == step && Words(*line).take(statement.word)) statement.make(place, *line);
             }
         }
+        if (step == DefinitionsKnown) demand(rebuildDependencies(*file.document), Line());
         demand(action.commit(), Line());
     }
 

@@ -46,7 +46,7 @@ void add(Place &place, const Line &line, const std::vector<Entry> &entries) {
     const Bytes data = Key({RecordData}) + record;
     stored(DBPutKey(slot, data + Bytes(1, '\0')) && DBPutKey(slot, Key({RecordLists}) + record));
     for (const Entry &entry : entries) {
-        FieldValue value{DataType(entry.field.definition.dataType), {toText(entry.value), {}, {}}, &place.document};
+        FieldValue value{DataType(entry.field.definition.dataType), {toText(entry.value), {}, {}}, 0, &place.document};
         Bytes key = entry.field.key.field;
         EncodeKeyNumber(key, entry.field.key.repetition);
         demand(writeValue(slot, data + key, value), *entry.line);

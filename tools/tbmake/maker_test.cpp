@@ -1,0 +1,137 @@
+#include "tools/tbmake/maker.h"
+
+#include "runtime/documents/fields.h"
+#include "runtime/documents/relationships.h"
+#include "runtime/documents/valuelists.h"
+
+#include <QTemporaryDir>
+#include <filesystem>
+#include <gtest/gtest.h>
+
+using namespace documents;
+
+struct Made {
+    explicit Made(const char *source) : mistake(maker::make(source, path())) {
+        if (mistake.empty()) document = openDocument(path()).valueOr(nullptr);
+    }
+    ~Made() {
+        while (!openDocuments().empty()) closeDocument(*openDocuments().back());
+    }
+    std::string path() const { return folder.filePath("Prova.TB3").toStdString(); }
+    FieldEntry field(const char *name) {
+        return readField(*document, fieldKeyByName(*document, toText(QString(name)))).valueOr({});
+    }
+    std::vector<Text> dependents(const char *name) {
+        std::vector<Text> names;
+        for (const DependencyEntry &entry : dependencies(*document, fieldKeyByName(*document, name))) {
+            if (entry.kind != DependencyEntry::MatchField) names.push_back(fieldName(*document, {{}, entry.dependent}));
+        }
+        return names;
+    }
+
+    QTemporaryDir folder;
+    std::string mistake;
+    Document *document = nullptr;
+};
+
+TEST(Maker, MakesFieldsWithTheirOptions) {
+    Made file(R"(
+        value list Stati
+          Nuovo
+          Pagato
+        field Codice number
+          enter serial 100 by 10
+          unique
+          strict
+        field Stato text
+          enter "Nuovo"
+          in Stati
+          message "Scegli uno stato."
+        field "Prezzo unitario" number
+          from 0 to 1000
+          repeats 3
+        field Totale number = Quantità * 2
+        field Quantità number
+        field Doppio number = Totale + Prefisso
+        field Prefisso global number
+        field Somma summary total Totale running
+        field Foto container
+    )");
+    ASSERT_EQ(file.mistake, "");
+    Document &document = *file.document;
+    EXPECT_EQ(fieldsInOrder(document).size(), 9u);
+
+    const FieldEntry code = file.field("codice");
+    EXPECT_EQ(code.autoEnter.nextSerial, "100");
+    EXPECT_EQ(code.autoEnter.increment, 10);
+    EXPECT_EQ(code.definition.validation, ValidUnique | ValidStrict);
+
+    const FieldEntry state = file.field("Stato");
+    EXPECT_EQ(state.autoEnter.data, "Nuovo");
+    EXPECT_EQ(valueList(document, state.validation.valueList)->values, "Nuovo\rPagato");
+    EXPECT_EQ(state.validation.message, "Scegli uno stato.");
+
+    const FieldEntry price = file.field("Prezzo unitario");
+    EXPECT_EQ(price.validation.to, "1000");
+    EXPECT_EQ(price.definition.repetitions, 3);
+    EXPECT_EQ(findFieldByName(document, "Prezzo unitario-3")->repetition, 3);
+    EXPECT_FALSE(findFieldByName(document, "Prezzo unitario-4"));
+
+    EXPECT_EQ(file.field("Totale").definition.storageKind, FieldDefinition::StoredCalculation);
+    EXPECT_EQ(file.field("Doppio").definition.storageKind, FieldDefinition::Calculation); // reads a global field
+    EXPECT_EQ(file.field("Somma").summary.option, 1);
+    EXPECT_EQ(file.dependents("Quantit\x88"), (std::vector<Text>{"Totale", "Doppio", "Somma"}));
+}
+
+TEST(Maker, RelatesFilesOfOneSource) {
+    Made file(R"(
+        field Numero number
+        field Cliente text
+          lookup Righe::Testo else "nessuno"
+        field Somma number = Somma (Righe::Importo)
+        relationship Righe
+          file Righe.TB3
+          match Numero = Fattura
+          delete related
+
+        file Righe.TB3
+        field Fattura number
+        field Importo number
+        field Testo text
+        value list Testi from Testo with Importo
+        records 10
+          Fattura: {n / 5}
+          Importo: {1..9}
+    )");
+    ASSERT_EQ(file.mistake, "");
+    const CatalogKey amount = *findFieldByName(*file.document, "Righe::Importo");
+    EXPECT_EQ(fieldName(*file.document, amount), "Righe::Importo");
+    const Answer<FieldRef> field = resolveField(*file.document, amount);
+    ASSERT_TRUE(field);
+    EXPECT_NE(field->document, file.document);
+    EXPECT_EQ(field->definition.dataType, NumberType);
+    EXPECT_EQ(file.field("Cliente").lookup.relationship, amount.relationship);
+    EXPECT_EQ(file.field("Somma").definition.storageKind, FieldDefinition::Calculation);
+    EXPECT_EQ(file.dependents("Numero"), (std::vector<Text>{"Cliente", "Somma"}));
+    EXPECT_EQ(valueListByName(*field->document, "Testi")->second.field, amount.field);
+}
+
+TEST(Maker, TellsWhereTheMistakeIsAndLeavesNoFile) {
+    const struct {
+        const char *source, *mistake;
+    } cases[] = {
+        {"field Nome tetx", "line 1: here follows the field's type"},
+        {"field A text\nfield a text", "line 2: there is another field \"a\""},
+        {"feild A text", "line 1: \"feild A text\" is not known here"},
+        {"field A number\n  uniqe", "line 2: \"uniqe\" is no option of a field"},
+        {"field A number = 1 +", "line 1: this formula is not understood"},
+        {"field A number\ntable A | B", "line 2: there is no field \"B\""},
+        {"field A number\ntable A\n  1 | 2", "line 3: this row has 2 values"},
+        {"field A number\nrecords 5\n  A: {x}", "line 3: {x} is no rule"},
+    };
+    for (const auto &[source, mistake] : cases) {
+        Made file(source);
+        EXPECT_TRUE(file.mistake.starts_with(mistake)) << file.mistake;
+        EXPECT_FALSE(std::filesystem::exists(file.path()));
+    }
+}
