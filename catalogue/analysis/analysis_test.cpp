@@ -1,3 +1,4 @@
+#include "catalogue/analysis/chart.h"
 #include "catalogue/main/program_test.h"
 
 #include "platform/reports/reports.h"
@@ -319,6 +320,15 @@ TEST_F(Analysis, AClickOnAPartShowsItsLabel) {
         press(dialog, "cmdEsci");
     });
     menu("mnuRaggruppamenti");
+}
+
+TEST(Chart, SlicesSideBySideDifferInColour) {
+    catalogue::Chart chart;
+    for (int parts = 2; parts < 300; ++parts) {
+        chart.parts.resize(parts);
+        for (int part = 0; part < parts; ++part)
+            ASSERT_NE(chart.colour(part), chart.colour((part + 1) % parts)) << part << " of " << parts;
+    }
 }
 
 TEST_F(Analysis, ListsOfSeveralCollections) {

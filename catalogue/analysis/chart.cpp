@@ -139,7 +139,7 @@ void Drawing::legendEntries(const QRectF &place, int fontSize, double entryWidth
         if (i < shown) {
             name = chart_.parts[i].label;
             painter_.fillRect(QRectF(corner + QPointF(0, row * 0.15), QSizeF(row * 0.7, row * 0.7)),
-                              Chart::colour(i));
+                              chart_.colour(i));
         }
         painter_.drawText(text, Qt::AlignLeft | Qt::AlignVCenter,
                           metrics.elidedText(name, Qt::ElideMiddle, text.width()));
@@ -207,7 +207,7 @@ QPolygonF Drawing::arc(double from, double to) const {
 void Drawing::slice(int part, double from, double to) {
     QPolygonF shape = arc(from, to);
     if (to - from < 359.99) shape.append(centre_);
-    face(part, shape, Chart::colour(part));
+    face(part, shape, chart_.colour(part));
 }
 
 // The rim shows in front only, from a quarter past to a quarter to.
@@ -219,7 +219,7 @@ void Drawing::wall(int part, double from, double to) {
         QPolygonF shape = upper;
         for (auto point = upper.crbegin(); point != upper.crend(); ++point)
             shape.append(*point + QPointF(0, thickness_));
-        face(part, shape, Chart::colour(part).darker(140));
+        face(part, shape, chart_.colour(part).darker(140));
     }
 }
 
@@ -278,7 +278,7 @@ void Drawing::bar(int part, double top) {
     const double width = qMin(pitch_ * 0.72, 120.0), height = size(chart_.parts[part]) / top * room_.height();
     const QRectF front(room_.left() + part * pitch_ + (pitch_ - width) / 2, room_.bottom() - height, width,
                        height);
-    const QColor colour = Chart::colour(part);
+    const QColor colour = chart_.colour(part);
     if (!back_.isNull()) {
         const double side = back_.x() < 0 ? front.left() : front.right();
         const QPointF upper(side, front.top()), lower(side, front.bottom());
@@ -334,13 +334,15 @@ QString Chart::labelOf(int part) const {
            forms::formatValue(parts[part].value / total, "##0.0%") + "\n" + parts[part].label;
 }
 
-// A few well told apart colours, then the same ones darker and lighter.
-QColor Chart::colour(int part) {
+// A few well told apart colours, then the same ones darker and lighter, and then all of them again.
+QColor Chart::colour(int part) const {
     static const char *const colours[] = {"#4e8fc7", "#f0a23c", "#5fae6b", "#d9605a", "#9678c0",
                                           "#e3c542", "#49b0ad", "#c9739f", "#8d6e57", "#7d93a1"};
-    constexpr int shades[] = {100, 135, 75, 165};
-    const int count = int(std::size(colours));
-    return QColor(colours[part % count]).darker(shades[part / count % 4]);
+    constexpr int shades[] = {100, 135, 75, 165, 117, 200, 87};
+    const int count = int(std::size(colours)), all = count * int(std::size(shades));
+    // The last slice of a pie lies beside the first one.
+    if (part > 0 && part + 1 == parts.size() && part % all == 0) part += count / 2;
+    return QColor(colours[part % count]).darker(shades[part % all / count]);
 }
 
 } // namespace catalogue

@@ -27,7 +27,7 @@ struct Chart {
     QList<QPainterPath> draw(QPainter &painter, const QRectF &area) const;
 
     QString labelOf(int part) const; // value, share and name
-    static QColor colour(int part);
+    QColor colour(int part) const;
 };
 
 } // namespace catalogue

@@ -349,14 +349,20 @@ TEST_F(ArchivesTest, RecoveryWindowRepairsArchivesAlone) {
     EXPECT_EQ(sql(file, "SELECT sVal FROM CFG WHERE dsc = 'PWD'"), "segreto") << "what was there is kept";
     EXPECT_EQ(bManArc(Apertura::Percorso, file, false).db->value("SELECT count(*) FROM MAIN"), items.toInt());
 
+    sql(file, "UPDATE CFG SET sVal = 'senza codice' WHERE dsc = 'PWD'");
     const QByteArray jet = QByteArray("\0\1\0\0Standard", 12) + QByteArray(20000, 'z');
     write(path("vecchio.mdb"), jet);
     in("frmRecupero", [](QWidget *window) {
         EXPECT_TRUE(window->findChild<QLabel *>("lblDsc")->text().contains("non e' un archivio di questo"));
         EXPECT_FALSE(window->findChild<QWidget *>("cmdRecupero")->isEnabled());
-        press(window, "cmdUscita");
+        press(window, "cmdAltro"); // the settings may not be writable: the choice cannot wait for them
     });
-    EXPECT_FALSE(bManArc(Apertura::Percorso, path("vecchio.mdb"), true).db);
+    in("frmManArc", [](QWidget *manager) {
+        auto *files = manager->findChild<QListWidget *>("lstFile");
+        files->setCurrentItem(files->findItems("casa.mdb", Qt::MatchExactly).value(0));
+        press(manager, "cmdAprire");
+    });
+    EXPECT_EQ(bManArc(Apertura::Percorso, path("vecchio.mdb"), true).path, file);
     EXPECT_EQ(bytes(path("vecchio.mdb")), jet);
 }
 
@@ -370,10 +376,11 @@ TEST_F(ArchivesTest, TellsWhoseArchiveItIs) {
         EXPECT_FALSE(bManArc(Apertura::Percorso, file, false).db);
         EXPECT_TRUE(user.messages.last().contains("non compatibile con la versione richiesta"));
     }
-    // The fixed archive is a foreign file: the next start asks instead of failing again.
+    // The fixed archive is a foreign file: another one is asked for, at once and at the next start.
     sql(path("altro.mdb"), "CREATE TABLE MAIN (a)");
     set("db_DefaultOpen", "-1");
     set("db_DefaultNameOpen", path("altro.mdb"));
+    in("frmManArc", leave);
     EXPECT_FALSE(bManArc(Apertura::DaImpostazioni, {}, false).db);
     EXPECT_TRUE(user.messages.last().contains("modManArc!bManArc"));
     in("frmManArc", leave);

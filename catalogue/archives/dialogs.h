@@ -13,8 +13,8 @@ namespace catalogue {
 QString ScegliArchivio();
 
 // Tells why an archive did not open, and offers to repair it where that can help (frmRecupero). The next
-// start will ask for an archive.
-void MostraRecupero(const archive::Error &error, const QString &path);
+// start will ask for an archive, if the settings can be written. True: the user wants to choose one now.
+bool MostraRecupero(const archive::Error &error, const QString &path);
 void ChiediAlProssimoAvvio();
 
 // Copies an archive with the messages that go with it. A target "A:name" or "B:name" lies in the folder that

@@ -72,7 +72,7 @@ ArchivioAperto bManArc(Apertura mode, QString path, bool askCode) {
         try {
             opened.db = archive::Database::open(path);
         } catch (const archive::Error &error) {
-            MostraRecupero(error, path);
+            if (MostraRecupero(error, path)) continue;
             return {};
         }
         bool accepted = false;
@@ -86,13 +86,14 @@ ArchivioAperto bManArc(Apertura mode, QString path, bool askCode) {
         } catch (const archive::Error &error) {
             ChiudiDB(opened.db);
             if (error.kind == archive::Error::Damaged) {
-                MostraRecupero(error, path);
+                if (MostraRecupero(error, path)) continue;
                 return {};
             }
             MostraErrore(error, "modManArc!bManArc");
-            // The settings must not lead to the same file at every start.
-            if (mode == Apertura::DaImpostazioni) ChiediAlProssimoAvvio();
-            return {};
+            if (mode != Apertura::DaImpostazioni) return {};
+            // The settings must not lead to the same file at every start, and may not be writable.
+            ChiediAlProssimoAvvio();
+            continue;
         }
         if (accepted) {
             bScriviStr(ini, "db_LastNameOpen", path);

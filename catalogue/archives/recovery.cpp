@@ -23,7 +23,7 @@ const char advice[] = "A causa di un problema esterno non e' possibile leggere u
                       " Se il problema persiste...\n"
                       " 4 - Installare nuovamente il programma";
 const char noRepair[] = "Per questo file non e' possibile il recupero automatico.\n"
-                        "Al prossimo avvio il programma chiede quale archivio aprire.";
+                        "Per continuare a lavorare, scegliere un altro archivio o crearne uno nuovo.";
 
 // A file that is in use or cannot be written has nothing wrong inside, and a foreign one nothing of ours.
 bool canBeRepaired(const archive::Error &error, const QString &path) {
@@ -51,9 +51,14 @@ public:
         auto *cmdRecupero =
             named(new QPushButton("&Tentativo di recupero automatico dell'archivio"), "cmdRecupero");
         cmdRecupero->setEnabled(repairable);
+        auto *cmdAltro = named(new QPushButton("&Scelta di un altro archivio"), "cmdAltro");
         auto *cmdUscita = named(new QPushButton("&Uscita dal programma"), "cmdUscita");
         cmdUscita->setDefault(true);
         connect(cmdRecupero, &QPushButton::clicked, this, &frmRecupero::repair);
+        connect(cmdAltro, &QPushButton::clicked, this, [this] {
+            other = true;
+            accept();
+        });
         connect(cmdUscita, &QPushButton::clicked, this, &QDialog::reject);
 
         auto *panel = new QFrame;
@@ -67,10 +72,12 @@ public:
         auto *column = new QVBoxLayout;
         column->addWidget(panel);
         column->addWidget(cmdRecupero);
+        column->addWidget(cmdAltro);
         column->addWidget(cmdUscita);
         fixDialog(this, column);
         cmdUscita->setFocus();
     }
+    bool other = false; // the user wants to choose another archive
 
 private:
     void repair() {
@@ -97,7 +104,7 @@ void ChiediAlProssimoAvvio() {
     bScriviStr(ini, "db_DefaultOpen", "0");
 }
 
-void MostraRecupero(const archive::Error &error, const QString &path) {
+bool MostraRecupero(const archive::Error &error, const QString &path) {
     const bool repairable = canBeRepaired(error, path);
     // So far destroyed that only its rows tell what it was.
     const bool unrecognised = repairable && error.kind == archive::Error::NotAnArchive;
@@ -107,6 +114,7 @@ void MostraRecupero(const archive::Error &error, const QString &path) {
                        path, repairable);
     ChiediAlProssimoAvvio();
     window.showModal();
+    return window.other;
 }
 
 } // namespace catalogue

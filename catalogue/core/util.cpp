@@ -158,9 +158,28 @@ void CaricaComboAnni(QComboBox *combo) {
 
 // ---- Windows and lists
 
+namespace {
+
+// Qt would let a moment pass between the key and the click, and what is typed meanwhile would still go into
+// the former record.
+class Button : public QPushButton {
+public:
+    using QPushButton::QPushButton;
+
+protected:
+    bool event(QEvent *event) override {
+        if (event->type() != QEvent::Shortcut || static_cast<QShortcutEvent *>(event)->isAmbiguous())
+            return QPushButton::event(event);
+        click();
+        return true;
+    }
+};
+
+} // namespace
+
 QPushButton *addButton(QBoxLayout *row, const char *name, const char *caption, const char *icon,
                        const char *tip, const std::function<void()> &click) {
-    auto *button = new QPushButton(picture(icon), caption);
+    auto *button = new Button(picture(icon), caption);
     button->setObjectName(name);
     button->setToolTip(tip);
     QObject::connect(button, &QPushButton::clicked, button, click);

@@ -2,7 +2,6 @@
 
 #include "catalogue/core/calendar.h"
 #include "catalogue/core/ini.h"
-#include "catalogue/core/repos.h"
 #include "platform/forms/answers.h"
 #include "platform/profile/profile.h"
 
@@ -86,33 +85,6 @@ TEST(Ini, TellsMissingKeysFromEmptyOnes) {
     EXPECT_TRUE(bScriviStr(ini, "db_DirArc", "") && bScriviStr(ini, "db_version", "-1"));
     EXPECT_TRUE(bLeggiStr(ini, "DB_DIRARC", &text) && bLeggiInt(ini, "db_version", &number));
     EXPECT_EQ(text + QString::number(number), "-1");
-}
-
-TEST(Anchoring, MovesAndStretchesWithTheWindowButNotBelowItsMinimum) {
-    QWidget window, moved(&window), stretched(&window), still(&window);
-    window.setObjectName("frmProva");
-    window.resize(400, 300);
-    const std::tuple<QWidget *, QString, int, int> controls[] = {
-        {&moved, "moved", 1, 1}, {&stretched, "stretched", 2, 2}, {&still, "still", 0, 0}};
-    for (auto [control, name, horizontal, vertical] : controls) {
-        control->setObjectName(name);
-        control->setGeometry(100, 100, 50, 20);
-        RegistraControllo(&window, control, horizontal, vertical);
-    }
-    MemorizzaPosizioni(&window, true);
-    window.resize(440, 310);
-    PosChange(&window);
-    EXPECT_EQ(moved.geometry(), QRect(140, 110, 50, 20));
-    EXPECT_EQ(stretched.geometry(), QRect(100, 100, 90, 30));
-    EXPECT_EQ(still.geometry(), QRect(100, 100, 50, 20));
-    window.resize(200, 100);
-    PosChange(&window);
-    EXPECT_EQ(moved.geometry(), QRect(100, 100, 50, 20));
-
-    RimuoviForm(&window);
-    window.resize(900, 900);
-    PosChange(&window);
-    EXPECT_EQ(moved.geometry(), QRect(100, 100, 50, 20));
 }
 
 TEST(Focus, HighlightsTheFocusedFieldAlone) {

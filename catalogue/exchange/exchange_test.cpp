@@ -214,6 +214,12 @@ TEST_F(Exchange, AnAddressBookComesWholeOrNotAtAll) {
         user.files = {file};
         menu("mnuImportaRubZCA3");
     }
+    // Longer than their columns: both are named, and neither is cut.
+    user.files = {addressBook("4", "INSERT INTO RUB (den, Prv, Cap) VALUES ('Bo', 'RM', '00100'), "
+                                   "('Neri', 'ROMA LUNGA', '0010000');")};
+    menu("mnuImportaRubZCA3");
+    EXPECT_TRUE(user.messages.last().contains("Provincia di Neri: \"ROMA LUNGA\" (al massimo 2"));
+    EXPECT_TRUE(user.messages.last().contains("0010000"));
     EXPECT_EQ(sql("SELECT count(*), (SELECT ID FROM CONT) FROM MAIN"), before);
     for (const QString &message : std::as_const(user.messages))
         EXPECT_FALSE(message.contains("successo")) << message.toStdString();

@@ -56,11 +56,43 @@ void aggiungi(const QString &table, const QList<Column> &map, const Voce &entry,
         "INSERT INTO " + table + " (" + names.join(", ") + ") VALUES (" + places.join(", ") + ")", given);
 }
 
+const QList<Column> details{{"ind", "Indirizzo"}, {"Cap", "Cap"},   {"Cit", "Citta"}, {"Prv", "Provincia"},
+                            {"Tel1", "Tel1"},     {"Tel2", "Tel2"}, {"Fax", "Tel3"},  {"Rif", "Riferimento"}};
+const QList<Column> common{{"den", "Titolo"}, {"nte", "Note"}, {"Lib", "DescLibera"}};
+
+QString didascalia(const QString &column) {
+    for (const tCampo &field : aCampi[people])
+        if (field.column.compare(column, Qt::CaseInsensitive) == 0) return field.caption;
+    return column;
+}
+
+QStringList troppoLunghi(const QString &table, const QList<Column> &map, const QList<Voce> &entries) {
+    QStringList found;
+    for (const Column &column : map) {
+        const int most = session().dbArchivio->textLength(table, column.target);
+        for (const Voce &entry : entries) {
+            const QString text = entry(column.source).toString();
+            if (most == 0 || text.size() <= most) continue;
+            found += QStringLiteral("%1 di %2: \"%3\" (al massimo %4 caratteri)")
+                         .arg(didascalia(column.target), entry("den").toString().left(40), text.left(60),
+                              QString::number(most));
+        }
+    }
+    return found;
+}
+
+// All texts that do not fit are told at once, so that the address book can be mended in one go.
+void controllaLunghezze(const QList<Voce> &entries) {
+    constexpr int shown = 10;
+    const QStringList found = troppoLunghi("MAIN", common, entries) + troppoLunghi("PER", details, entries);
+    if (found.isEmpty()) return;
+    QString text = "Nessuna voce e' stata importata, perche' la rubrica ha testi troppo lunghi:\n - " +
+                   found.mid(0, shown).join("\n - ");
+    if (found.size() > shown) text += QStringLiteral("\n... e altri %1").arg(found.size() - shown);
+    throw archive::Error(archive::Error::Constraint, 3000 + archive::Error::Constraint, text);
+}
+
 void aggiungiPersona(const Voce &entry) {
-    static const QList<Column> details{{"ind", "Indirizzo"}, {"Cap", "Cap"},        {"Cit", "Citta"},
-                                       {"Prv", "Provincia"}, {"Tel1", "Tel1"},      {"Tel2", "Tel2"},
-                                       {"Fax", "Tel3"},      {"Rif", "Riferimento"}};
-    static const QList<Column> common{{"den", "Titolo"}, {"nte", "Note"}, {"Lib", "DescLibera"}};
     const auto voice = [&](const char *column, const char *list) {
         const QString text = entry(column).toString();
         return text.isEmpty() ? 0 : lAggiungiVoce(list, people, text);
@@ -103,9 +135,13 @@ void ImportaRubrica() {
     }
     const bool done = Esegui("frmMain!mnuImportaRubZCA3", [&] {
         const forms::Hourglass waiting;
+        QList<Voce> persons;
+        for (int i = 0; i < entries; ++i)
+            persons.append([&, i](const QString &column) { return book->campo(i, column); });
+        controllaLunghezze(persons);
         session().dbArchivio->transaction([&] {
-            for (int i = 0; i < entries; ++i)
-                aggiungiPersona([&](const QString &column) { return book->campo(i, column); });
+            for (const Voce &person : std::as_const(persons))
+                aggiungiPersona(person);
         });
     });
     if (!done) return;

@@ -2,7 +2,6 @@
 
 #include "catalogue/analysis/analysis.h"
 #include "catalogue/core/ini.h"
-#include "catalogue/core/repos.h"
 #include "catalogue/core/tables.h"
 #include "catalogue/core/util.h"
 #include "catalogue/exchange/exchange.h"
@@ -52,10 +51,11 @@ frmMain::frmMain() {
     panTitolo_->setAlignment(Qt::AlignCenter);
     panTitolo_->setToolTip(
         "Per cambiare raccolta, premere uno dei pulsanti presenti sul bordo sinistro della finestra");
-    area_ = new QWidget;
+    area_ = new QHBoxLayout;
+    area_->setSpacing(0);
     column->addWidget(panBar_);
     column->addWidget(panTitolo_);
-    column->addWidget(area_, 1);
+    column->addLayout(area_, 1);
     column->addWidget(createRecordBar());
     setCentralWidget(centre);
     createMenus();
@@ -71,8 +71,9 @@ frmMain::frmMain() {
     connect(timer, &QTimer::timeout, clock, showTime);
     timer->start(5000);
 
-    // The list and the record form stand side by side and follow the window's size.
-    list_ = new RecordList(area_);
+    // The record form stands beside the list, which takes the rest of the width.
+    list_ = new RecordList;
+    area_->addWidget(list_, 1);
     connect(list_, &RecordList::collectionClicked, this, [this] {
         if (Salva())
             InizializzaTab();
@@ -80,14 +81,14 @@ frmMain::frmMain() {
             list_->select(session().iRacCorrente);
     });
     connect(list_->grd(), &forms::Grid::headClick, this, [this](int index) {
+        mostraOrdine(); // the click has turned the arrow
         const QString column = list_->grd()->dataField(index);
         // The archive's layout may name a column that its query lacks.
         if (!list() || !list()->columns().contains(column, Qt::CaseInsensitive) || !Salva()) return;
         session().clauses[size_t(session().iRacCorrente)].order = " ORDER BY " + archive::bracketed(column);
         DBRefresh();
     });
-    connect(list_->dbCurr(), &forms::DataControl::failed, this,
-            [](const archive::Error &error) { MostraErrore(error, "frmMain!Salva"); });
+    connect(list_->dbCurr(), &forms::DataControl::failed, this, &frmMain::nonSalvato);
 }
 
 frmMain::~frmMain() {
@@ -210,11 +211,13 @@ QWidget *frmMain::createToolbar() {
         tool->setProperty("command", button.command);
         tool->setIcon(picture(button.icon));
         tool->setIconSize({24, 24});
-        tool->setFixedSize(forms::pixels(825), 32);
+        tool->setFixedHeight(32);
+        tool->setMaximumWidth(forms::pixels(825)); // narrower on a small screen
+        tool->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
         tool->setToolTip(button.tip);
         tool->setAutoRaise(true);
         row->addSpacing(button.gap);
-        row->addWidget(tool);
+        row->addWidget(tool, 100);
     }
     row->addStretch(1);
     return bar;
@@ -258,20 +261,9 @@ QWidget *frmMain::createRecordBar() {
     return picSfondo;
 }
 
-void frmMain::layOut() {
-    layout()->activate();
-    centralWidget()->layout()->activate();
-}
-
 void frmMain::Avvia() {
     resize(forms::pixels(14400), forms::pixels(9300));
-    layOut();
-    list_->setGeometry(0, 0, area_->width() - forms::pixels(RecordForm::designWidth), area_->height());
-    RegistraControllo(this, list_, 2, 2);
-    MemorizzaPosizioni(this, true);
     placeWindow();
-    layOut();
-    PosChange(this);
 
     const IniSezione ini = scfIni("Application");
     int normalExtent = 0;
@@ -376,8 +368,6 @@ void frmMain::InizializzaTab() {
         list_->dbCurr()->setRecordset(nullptr); // whatever fails, commands must not meet the old list
         if (form_) {
             aPaginaRecord[size_t(form_->context().collection)] = form_->panRecord()->currentIndex();
-            RimuoviControllo(this, form_.get());
-            RimuoviForm(form_.get());
             form_.reset();
         }
         session().iRacCorrente = collection;
@@ -386,6 +376,7 @@ void frmMain::InizializzaTab() {
         DBRefresh();
         if (!list()) return;
         ConfiguraGriglia(collection, list_->grd());
+        mostraOrdine();
         ImpostaDataField(form_->context(), true);
         list_->panGrd()->show();
         form_->setVisible(cmdEspandi_->isChecked());
@@ -417,16 +408,13 @@ void frmMain::PermettiElenco(bool loaded) {
 
 void frmMain::CaricaFinestra() {
     const int collection = session().iRacCorrente;
-    form_ = std::make_unique<RecordForm>(collection, area_);
+    form_ = std::make_unique<RecordForm>(collection);
     RecordForm &form = *form_;
+    connect(form.context().data, &forms::DataControl::failed, this, &frmMain::nonSalvato);
+    form.hide();
+    area_->addWidget(&form);
     CaricaCombo(form.context());
-    RegistraControllo(&form, form.panRecord(), 0, 2);
-    MemorizzaPosizioni(&form, true);
-    const int left = list_->x() + list_->width() - (cmdEspandi_->isChecked() ? 0 : form.width());
-    form.setGeometry(left, list_->y(), form.width(), list_->height());
     form.panRecord()->setCurrentIndex(aPaginaRecord[size_t(collection)]);
-    RegistraControllo(this, &form, 1, 2);
-    MemorizzaPosizioni(this, false);
 }
 
 void frmMain::DBRefresh() {
@@ -434,8 +422,19 @@ void frmMain::DBRefresh() {
         list_->dbCurr()->setRecordSource(session().listSource(session().iRacCorrente));
         list_->dbCurr()->refresh();
         form_->context().data->setRecordset(list());
+        mostraOrdine();
         AggiornaStatoElenco();
     });
+}
+
+void frmMain::mostraOrdine() {
+    const QString &order = session().clauses[size_t(session().iRacCorrente)].order;
+    forms::Grid *grd = list_->grd();
+    for (int column = 0; column < grd->columnCount(); ++column) {
+        const QString first = " ORDER BY " + archive::bracketed(grd->dataField(column));
+        if (order.startsWith(first)) return grd->showOrder(column, order.startsWith(first + " DESC"));
+    }
+    grd->showOrder(-1);
 }
 
 void frmMain::AggiornaStatoElenco() {
@@ -472,14 +471,9 @@ void frmMain::PermettiInput(bool allowed) {
 }
 
 void frmMain::Espandi(bool normalExtent) {
-    Esegui("frmMain!Espandi", [&] {
-        list_->resize(normalExtent ? form_->x() - list_->x() : list_->width() + form_->width(),
-                      list_->height());
-        form_->setVisible(normalExtent);
-        actions_["mnuEspandi"]->setChecked(!normalExtent);
-        cmdEspandi_->setIcon(picture(normalExtent ? "extent-normal" : "extent-maximum"));
-        MemorizzaPosizioni(this, true);
-    });
+    form_->setVisible(normalExtent);
+    actions_["mnuEspandi"]->setChecked(!normalExtent);
+    cmdEspandi_->setIcon(picture(normalExtent ? "extent-normal" : "extent-maximum"));
 }
 
 void frmMain::SalvaDisposizione() {
@@ -490,7 +484,21 @@ void frmMain::SalvaDisposizione() {
 
 bool frmMain::Salva() {
     if (!form_ || !list()) return true;
-    return Esegui("frmMain!Salva", [&] { form_->context().data->updateRecord(); });
+    try {
+        form_->context().data->updateRecord();
+        return true;
+    } catch (const std::exception &error) {
+        nonSalvato(error);
+        return false;
+    }
+}
+
+// The record may be gone, and the list shorter than it was.
+void frmMain::nonSalvato(const std::exception &error) {
+    MostraErrore(error, "frmMain!Salva");
+    if (!form_ || !list()) return;
+    AggiornaStatoElenco();
+    AbilitazionePannello();
 }
 
 void frmMain::TastoAddNew() {
@@ -537,13 +545,17 @@ void frmMain::CreaNuovo(bool duplicate) {
 void frmMain::TastoCancella() {
     if (!cmdCancella_->isEnabled() || !bRecordCorrente(list())) return;
     const FormContext &form = form_->context();
+    QVariant item; // the one that the question names, whatever happens to the list meanwhile
+    if (!Esegui("frmMain!CancellaRecord", [&] { item = list()->field("MAIN.ID"); })) return;
+    const int row = list()->row();
     if (iMessaggio("Vuoi veramente cancellare il record corrente (" + form.shownText(0) + " " +
                        form.shownText(1) + ")?",
                    2) != 1)
         return;
-    const int row = list()->row();
-    if (Esegui("frmMain!CancellaRecord", [&] { CancellaRecord(list()->field("MAIN.ID")); }))
-        afterDeletion(row);
+    QString missing;
+    if (!Esegui("frmMain!CancellaRecord", [&] { missing = CancellaRecord(item); })) return;
+    if (!missing.isEmpty()) iMessaggio(missing, 0);
+    afterDeletion(row);
 }
 
 void frmMain::CancellaMultiplo() {
@@ -551,30 +563,37 @@ void frmMain::CancellaMultiplo() {
     if (iMessaggio("Vuoi veramente cancellare tutti i record correntemente visualizzati nell'elenco?", 2) !=
         1)
         return;
+    QStringList missing;
     const bool deleted = Esegui("frmMain!CancellaMultiplo", [&] {
         const forms::Hourglass waiting;
         session().dbArchivio->transaction([&] {
             for (int row = 0; row < list()->count(); ++row)
-                CancellaRecord(list()->fieldAt(row, "MAIN.ID"));
+                missing += CancellaRecord(list()->fieldAt(row, "MAIN.ID"));
         });
     });
-    if (deleted) afterDeletion(0);
+    if (!deleted) return;
+    missing.removeDuplicates();
+    for (const QString &warning : std::as_const(missing))
+        if (!warning.isEmpty()) iMessaggio(warning, 0);
+    afterDeletion(0);
 }
 
-void frmMain::CancellaRecord(const QVariant &item) {
+QString frmMain::CancellaRecord(const QVariant &item) {
+    QString missing;
     const tRaccolta &raccolta = aRaccolte[session().iRacCorrente];
     auto &db = *session().dbArchivio;
     db.transaction([&] {
         const QVariant number = db.value("SELECT RacID FROM MAIN WHERE ID = ?", {item});
         if (db.execute("DELETE FROM MAIN WHERE ID = ?", {item}) == 0)
-            iMessaggio("Errore in cancellazione tab primaria", 0);
+            missing = "Errore in cancellazione tab primaria";
         else if (db.execute("DELETE FROM " + raccolta.detailTable + " WHERE ID = ?", {number}) == 0)
-            iMessaggio("Errore in cancellazione tab secondaria", 0);
+            missing = "Errore in cancellazione tab secondaria";
         if (raccolta.sub >= 0)
             db.execute("DELETE FROM " + aRaccolte[raccolta.sub].table + " WHERE " +
                            aRaccolte[raccolta.sub].subLink + " = ?",
                        {number});
     });
+    return missing;
 }
 
 // The list is read again and stays where it was.
@@ -593,21 +612,17 @@ void frmMain::afterDeletion(int row) {
 void frmMain::MostraSottoraccolta(qlonglong subId) {
     const int owner = session().iRacCorrente;
     if (owner > 7 || aRaccolte[owner].sub < 0 || !Salva() || !bRecordCorrente(list())) return;
+    // What another program has deleted gets no new rows.
+    if (!Esegui("frmSub!Carica", [&] { list()->moveTo(list()->row()); })) return;
     frmSub::Mostra(aRaccolte[owner].sub, subId);
 }
 
 // ---- Window
 
-void frmMain::resizeEvent(QResizeEvent *event) {
-    QMainWindow::resizeEvent(event);
-    layOut();
-    PosChange(this);
-}
-
 bool frmMain::Chiudi() {
     panTitolo_->setText("Chiusura in corso...");
     const forms::Hourglass waiting;
-    if (!Salva()) {
+    if (!Salva() && form_->context().data->dirty()) {
         if (!bPerdeModifica()) {
             panTitolo_->setText("Raccolta " + aRaccolte[session().iRacCorrente].caption);
             return false;

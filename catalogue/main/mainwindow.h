@@ -9,6 +9,7 @@
 #include <array>
 
 class QAction;
+class QHBoxLayout;
 class QLabel;
 class QPushButton;
 class QToolButton;
@@ -58,7 +59,6 @@ signals:
     void ended(); // the window has closed, and the archive with it
 
 protected:
-    void resizeEvent(QResizeEvent *event) override;
     void closeEvent(QCloseEvent *event) override;
 
 private:
@@ -70,21 +70,23 @@ private:
     QMenu *addMenu(const QString &caption, const QList<Command> &commands);
     QWidget *createToolbar();
     QWidget *createRecordBar();
-    void layOut();
     void placeWindow();
     void CaricaFinestra();
+    void mostraOrdine(); // the arrow in the heading of the column that orders the list
     void PermettiInput(bool allowed);
     // Without a list only a collection or an archive can be chosen.
     void PermettiElenco(bool loaded);
     void enablePanel(bool enabled);
     void Espandi(bool normalExtent);
     void CreaNuovo(bool duplicate);
-    void CancellaRecord(const QVariant &item);
+    QString CancellaRecord(const QVariant &item); // what was missing of it
+    void nonSalvato(const std::exception &error);
     void afterDeletion(int row);
 
     QHash<QString, QAction *> actions_;
     QList<QMenu *> menus_;
-    QWidget *panBar_, *area_, *panCrea_;
+    QWidget *panBar_, *panCrea_;
+    QHBoxLayout *area_; // list and record form
     QLabel *panTitolo_, *lblStatus_;
     QToolButton *cmdEspandi_;
     QPushButton *cmdAddNew_, *cmdCancella_, *cmdDuplica_, *cmdSubRac_;

@@ -136,6 +136,77 @@ TEST_F(Program, WithoutAStartCollectionThereIsOnlyTheChoiceOfOne) {
     EXPECT_TRUE(find<QWidget>("cmdAddNew")->isEnabled());
 }
 
+// Another user, or another program, deletes the record that is being edited.
+TEST_F(Program, AnEditOrDeletionBelongsToItsOwnRecord) {
+    const QString others = "SELECT group_concat(Cod || Titolo) FROM MAIN WHERE TipoRac = 0 AND Cod <> 'L002'";
+    const QString before = sql(others);
+    const auto code = [this] { return find<QLineEdit>("txtCod")->text(); };
+    const auto click = [this](int row) {
+        QTest::mouseClick(window->grid()->viewport(), Qt::LeftButton, {},
+                          window->grid()->visualRect(window->grid()->model()->index(row, 0)).center());
+        forms::letEventsThrough();
+    };
+    const auto loseEdited = [&] {
+        sql("CREATE TABLE kept AS SELECT * FROM MAIN WHERE Cod = 'L002'");
+        click(1);
+        ASSERT_EQ(code(), "L002");
+        find<QLineEdit>("txtTitolo")->setFocus();
+        type("Cambiato ");
+        sql("DELETE FROM MAIN WHERE Cod = 'L002'");
+    };
+    const auto bringBack = [&] {
+        EXPECT_EQ(sql(others), before);
+        EXPECT_EQ(window->grid()->rowCount(), 6);
+        EXPECT_EQ(find<QLabel>("lblStatus")->text(), "Elenco completo: 6 records");
+        EXPECT_EQ(window->list()->field("Cod"), code());
+        sql("INSERT INTO MAIN SELECT * FROM kept; DROP TABLE kept");
+        window->SelezionaRaccolta(0);
+        user.messages.clear();
+    };
+
+    loseEdited();
+    click(3); // goes to the record that was clicked, after a message
+    EXPECT_EQ(code(), "L004");
+    EXPECT_EQ(user.messages.size(), 1);
+    click(1);
+    EXPECT_EQ(code(), "L003");
+    bringBack();
+
+    loseEdited();
+    key(Qt::Key_F11); // what would be duplicated is no more
+    EXPECT_EQ(user.messages.size(), 1);
+    press("cmdEspandi");
+    press("cmdEspandi");
+    bringBack();
+
+    loseEdited();
+    key(Qt::Key_C, Qt::AltModifier);
+    EXPECT_TRUE(user.messages.value(0).contains("(L002 Cambiato ")) << user.messages.join('|').toStdString();
+    bringBack();
+
+    // A record that is gone before anyone comes to it
+    sql("CREATE TABLE kept AS SELECT * FROM MAIN WHERE Cod = 'L002'; DELETE FROM MAIN WHERE Cod = 'L002'");
+    click(1);
+    EXPECT_EQ(code(), "L001");
+    EXPECT_EQ(user.messages.size(), 1);
+    bringBack();
+}
+
+TEST_F(Program, AVoiceThatIsNotInTheListPicksNoOther) {
+    const QString publisher = "SELECT coalesce(TABEditoreID, 0) FROM MAIN WHERE Cod = 'L001'";
+    const QString before = sql(publisher);
+    auto *combo = find<forms::DataCombo>("cboEditore");
+    combo->setFocus();
+    for (const QChar letter : QString("Mondadori")) {
+        QWidget *list = QApplication::activePopupWidget();
+        QTest::keyClick(list ? list->focusWidget() : combo, letter.toLatin1());
+    }
+    ASSERT_TRUE(QApplication::activePopupWidget());
+    QTest::keyClick(combo->view(), Qt::Key_Return);
+    window->list()->moveNext();
+    EXPECT_EQ(sql(publisher), before);
+}
+
 TEST_F(Program, AListThatFailsLeavesNothingToDeleteByMistake) {
     session().dbArchivio->execute("DROP VIEW Q_AUD");
     press("tabSelez(2)");

@@ -1,20 +1,21 @@
 #include "catalogue/main/recordlist.h"
 
-#include "catalogue/core/repos.h"
 #include "catalogue/core/tables.h"
 #include "catalogue/pictures/pictures.h"
 
 #include <QButtonGroup>
+#include <QScrollArea>
+#include <QScrollBar>
 #include <QToolButton>
 #include <QVBoxLayout>
 
 namespace catalogue {
 
-RecordList::RecordList(QWidget *parent) : QWidget(parent) {
+RecordList::RecordList() {
     setObjectName("frmGrid");
     dbCurr_.setObjectName("dbCurr");
 
-    tabSelez_ = new QWidget(this);
+    tabSelez_ = new QWidget;
     tabSelez_->setObjectName("tabSelez");
     auto *column = new QVBoxLayout(tabSelez_);
     column->setContentsMargins(2, 4, 2, 4);
@@ -45,20 +46,26 @@ RecordList::RecordList(QWidget *parent) : QWidget(parent) {
     column->addStretch(1);
     connect(tabs_, &QButtonGroup::idClicked, this, &RecordList::collectionClicked);
 
-    const int left = tabSelez_->sizeHint().width();
-    panGrd_ = new QWidget(this);
+    tabColumn_ = new QScrollArea;
+    tabColumn_->setFrameShape(QFrame::NoFrame);
+    tabColumn_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    tabColumn_->setWidgetResizable(true);
+    tabColumn_->setWidget(tabSelez_);
+    panGrd_ = new QWidget;
     panGrd_->setObjectName("panGrd");
-    grd_ = new forms::Grid(panGrd_);
+    grd_ = new forms::Grid;
     grd_->setObjectName("grd");
-    resize(forms::pixels(3495), forms::pixels(4590));
-    tabSelez_->setGeometry(0, 0, left, height());
-    panGrd_->setGeometry(left, 0, width() - left, height());
-    grd_->setGeometry(0, 0, panGrd_->width(), panGrd_->height());
     grd_->setDataSource(&dbCurr_);
 
-    RegistraControllo(this, panGrd_, 2, 2);
-    RegistraControllo(this, grd_, 2, 2);
-    MemorizzaPosizioni(this, true);
+    auto *panel = new QVBoxLayout(panGrd_);
+    panel->setContentsMargins(0, 0, 0, 0);
+    panel->addWidget(grd_);
+    auto *row = new QHBoxLayout(this);
+    row->setContentsMargins(0, 0, 0, 0);
+    row->setSpacing(0);
+    row->addWidget(tabColumn_);
+    row->addWidget(panGrd_, 1);
+    setMinimumWidth(forms::pixels(3000));
 }
 
 int RecordList::selected() const {
@@ -66,11 +73,17 @@ int RecordList::selected() const {
 }
 
 void RecordList::select(int collection) {
-    if (auto *button = tabs_->button(collection)) button->setChecked(true);
+    if (auto *button = tabs_->button(collection)) {
+        button->setChecked(true);
+        tabColumn_->ensureWidgetVisible(button);
+    }
 }
 
+// A low window leaves room for the scroll bar beside the tabs.
 void RecordList::resizeEvent(QResizeEvent *) {
-    PosChange(this);
+    const QSize tabs = tabSelez_->sizeHint();
+    const int bar = tabs.height() > height() ? tabColumn_->verticalScrollBar()->sizeHint().width() : 0;
+    tabColumn_->setFixedWidth(tabs.width() + bar);
 }
 
 } // namespace catalogue

@@ -4,13 +4,14 @@
 #include "catalogue/core/session.h"
 
 class QButtonGroup;
+class QScrollArea;
 
 namespace catalogue {
 
 class RecordList : public QWidget {
     Q_OBJECT
 public:
-    explicit RecordList(QWidget *parent);
+    RecordList();
 
     forms::DataControl *dbCurr() { return &dbCurr_; }
     forms::Grid *grd() { return grd_; }
@@ -30,6 +31,7 @@ private:
     forms::DataControl dbCurr_;
     forms::Grid *grd_;
     QWidget *panGrd_, *tabSelez_;
+    QScrollArea *tabColumn_;
     QButtonGroup *tabs_;
 };
 

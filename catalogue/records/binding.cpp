@@ -143,19 +143,12 @@ public:
 
     bool eventFilter(QObject *object, QEvent *event) override {
         if (event->type() != QEvent::KeyPress) return false;
-        const auto *key = static_cast<QKeyEvent *>(event);
-        const bool enter = key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter;
-        if (enter) {
-            if (qobject_cast<forms::MemoBox *>(object)) return false;
-            CampoSuccessivo(form_);
-            ApriTendinaCombo(form_);
-            return true;
-        }
-        const bool command = key->modifiers() & (Qt::AltModifier | Qt::ControlModifier | Qt::MetaModifier);
-        // An arrow opens the list at its voice, where the next one moves; it never changes the field unseen.
-        const bool arrow = key->key() == Qt::Key_Up || key->key() == Qt::Key_Down;
-        const bool typed = !key->text().isEmpty() && key->text().at(0).isPrint();
-        return !command && (arrow || typed) && ApriTendinaCombo(form_) && arrow;
+        const int key = static_cast<QKeyEvent *>(event)->key();
+        if (key != Qt::Key_Return && key != Qt::Key_Enter) return false;
+        if (qobject_cast<forms::MemoBox *>(object)) return false;
+        CampoSuccessivo(form_);
+        ApriTendinaCombo(form_);
+        return true;
     }
 
 private:
@@ -174,12 +167,10 @@ void CampoSuccessivo(const FormContext &form) {
     form.field(next)->widget()->setFocus(Qt::TabFocusReason);
 }
 
-bool ApriTendinaCombo(const FormContext &form) {
+void ApriTendinaCombo(const FormContext &form) {
     const int current = focusedField(form);
     auto *combo = current < 0 ? nullptr : dynamic_cast<forms::DataCombo *>(form.field(current));
-    if (!combo || combo->droppedDown()) return false;
-    combo->showPopup();
-    return true;
+    if (combo && !combo->droppedDown()) combo->showPopup();
 }
 
 void CollegaCampi(FormContext &form) {

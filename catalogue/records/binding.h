@@ -35,11 +35,11 @@ void ApriTabella(const FormContext &form, int field);
 
 void CampoSuccessivo(const FormContext &form); // focus to the next field, page included
 
-// Opens the list of the focused combo when a key is typed into it. False: there is none, or it is open.
-bool ApriTendinaCombo(const FormContext &form);
+// Opens the list of the focused field, if it has one.
+void ApriTendinaCombo(const FormContext &form);
 
-// Lets the form see its fields' keys first: Enter goes on, letters open lists. The form must outlive its
-// window.
+// Lets the form see its fields' keys first: Enter goes on to the next one and opens its list. The form must
+// outlive its window.
 void CollegaCampi(FormContext &form);
 
 // The columns that the archive lays out for a collection's list.

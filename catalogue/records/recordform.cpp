@@ -1,12 +1,14 @@
 #include "catalogue/records/recordform.h"
 
-#include "catalogue/core/repos.h"
 #include "catalogue/core/tables.h"
 #include "catalogue/core/util.h"
 #include "catalogue/records/binding.h"
 #include "catalogue/records/fieldpage.h"
 
+#include <QApplication>
+#include <QScrollArea>
 #include <QTabWidget>
+#include <QVBoxLayout>
 
 namespace catalogue {
 
@@ -85,19 +87,26 @@ const QList<Pages> pagesOf{
 
 } // namespace
 
-RecordForm::RecordForm(int collection, QWidget *parent) : QWidget(parent) {
+RecordForm::RecordForm(int collection) {
     setObjectName(aRaccolte[collection].form);
     dbCurr_.setObjectName("dbCurr");
     context_ = {collection, this, &dbCurr_};
-    panRecord_ = new QTabWidget(this);
+    panRecord_ = new QTabWidget;
     panRecord_->setObjectName("panRecord");
+    auto *column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->addWidget(panRecord_);
 
     const Pages &pages = pagesOf[collection];
     const QList<QStringList> rows{pages.main, pages.other, pages.accessory};
     for (int i = 0; i < rows.size(); ++i) {
         auto *page = new QWidget;
         page->setObjectName(QStringLiteral("picRecord(%1)").arg(i));
-        panRecord_->addTab(page, pages.captions[i]);
+        auto *scroll = new QScrollArea;
+        scroll->setFrameShape(QFrame::NoFrame);
+        scroll->setWidgetResizable(true);
+        scroll->setWidget(page);
+        panRecord_->addTab(scroll, pages.captions[i]);
         CreaPagina(page, context_, rows[i]);
     }
     if (collection == 7) {
@@ -108,12 +117,17 @@ RecordForm::RecordForm(int collection, QWidget *parent) : QWidget(parent) {
     CollegaCampi(context_);
     EvidenziaFocus(this);
     connect(&dbCurr_, &forms::DataControl::beforeUpdate, this, [this] { PulisciCampiNonValidi(context_); });
-    resize(forms::pixels(designWidth), forms::pixels(4500));
-    panRecord_->setGeometry(0, 0, width(), height());
+    // Where the window is too small for a page, the field in use is in sight.
+    connect(qApp, &QApplication::focusChanged, this, [this](QWidget *, QWidget *field) {
+        if (!field || !isAncestorOf(field)) return;
+        auto *scroll = static_cast<QScrollArea *>(panRecord_->currentWidget());
+        if (scroll->isAncestorOf(field)) scroll->ensureWidgetVisible(field);
+    });
+    setMaximumWidth(forms::pixels(designWidth));
 }
 
-void RecordForm::resizeEvent(QResizeEvent *) {
-    PosChange(this);
+QSize RecordForm::sizeHint() const {
+    return {forms::pixels(designWidth), QWidget::sizeHint().height()};
 }
 
 } // namespace catalogue

@@ -10,16 +10,14 @@ namespace catalogue {
 class RecordForm : public QWidget {
     Q_OBJECT
 public:
-    // All record forms have this width.
+    // All record forms have this width, unless the window is narrow; then their pages scroll.
     static constexpr int designWidth = 7200; // twips
 
-    RecordForm(int collection, QWidget *parent);
+    explicit RecordForm(int collection);
 
     FormContext &context() { return context_; }
     QTabWidget *panRecord() { return panRecord_; }
-
-protected:
-    void resizeEvent(QResizeEvent *event) override;
+    QSize sizeHint() const override;
 
 private:
     FormContext context_;

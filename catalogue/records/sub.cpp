@@ -171,7 +171,7 @@ void frmSub::cancella() {
 }
 
 bool frmSub::cancelled() {
-    if (!Salva()) {
+    if (!Salva() && dbSubCurr_.dirty()) {
         if (!bPerdeModifica()) return false;
         dbSubCurr_.setRecordset(nullptr);
     }

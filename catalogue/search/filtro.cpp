@@ -6,7 +6,6 @@
 #include "catalogue/search/valuebox.h"
 
 #include <QGridLayout>
-#include <QKeyEvent>
 #include <QLabel>
 #include <QPointer>
 #include <QPushButton>
@@ -35,13 +34,10 @@ public:
     explicit frmFiltro(QWidget *owner);
     void Carica();
 
-protected:
-    bool eventFilter(QObject *object, QEvent *event) override;
-
 private:
     static constexpr int rows = 5;
     struct Row {
-        QComboBox *cboAltro; // how it is joined to the rows above; without a join it does not take part
+        forms::DataCombo *cboAltro; // how it is joined to the rows above; without a join it takes no part
         forms::DataCombo *cbpCampo, *cboCondizione;
         ValueBox *value;
         bool used() const { return !cboAltro->currentText().trimmed().isEmpty(); }
@@ -91,19 +87,17 @@ frmFiltro::frmFiltro(QWidget *owner) : Dialog("frmFiltro", "Filtro", owner) {
     column->addStretch(1);
     column->addSpacing(6);
     column->addLayout(buttons);
-    for (auto *combo : findChildren<QComboBox *>())
-        combo->installEventFilter(this);
     EvidenziaFocus(this);
 }
 
 void frmFiltro::createRow(int i, QGridLayout *grid) {
     const QString suffix = QStringLiteral("(%1)").arg(i);
-    Row &row =
-        rows_[size_t(i)] = {new QComboBox, new forms::DataCombo, new forms::DataCombo, new ValueBox(suffix)};
+    Row &row = rows_[size_t(i)] = {new forms::DataCombo, new forms::DataCombo, new forms::DataCombo,
+                                   new ValueBox(suffix)};
     row.cboAltro->setObjectName("cboAltro" + suffix);
     row.cbpCampo->setObjectName("cbpCampo" + suffix);
     row.cboCondizione->setObjectName("cboCondizione" + suffix);
-    row.cboAltro->addItems({"", "e..", "o.."});
+    row.cboAltro->setRows({{"", 0}, {"e..", 1}, {"o..", 2}});
     int column = 0;
     for (QWidget *control :
          std::initializer_list<QWidget *>{row.cboAltro, row.cbpCampo, row.cboCondizione, row.value}) {
@@ -118,17 +112,6 @@ void frmFiltro::createRow(int i, QGridLayout *grid) {
     connect(row.cboAltro, &QComboBox::activated, row.cbpCampo, qOverload<>(&QWidget::setFocus));
     connect(row.cbpCampo, &QComboBox::activated, row.cboCondizione, qOverload<>(&QWidget::setFocus));
     connect(row.cboCondizione, &QComboBox::activated, row.value, qOverload<>(&QWidget::setFocus));
-}
-
-// A key typed into a closed list opens it.
-bool frmFiltro::eventFilter(QObject *object, QEvent *event) {
-    if (event->type() != QEvent::KeyPress) return false;
-    const auto *key = static_cast<QKeyEvent *>(event);
-    const bool arrow = key->key() == Qt::Key_Up || key->key() == Qt::Key_Down;
-    const bool command = key->modifiers() & (Qt::AltModifier | Qt::ControlModifier | Qt::MetaModifier);
-    if (command || (!arrow && (key->text().isEmpty() || !key->text().at(0).isPrint()))) return false;
-    static_cast<QComboBox *>(object)->showPopup();
-    return arrow;
 }
 
 void frmFiltro::Carica() {
@@ -174,7 +157,7 @@ void frmFiltro::campoScelto(int i) {
 void frmFiltro::giunzioneScelta(int i) {
     VisibilitaControlli(i);
     if (i + 1 == rows) return;
-    QComboBox *next = rows_[size_t(i + 1)].cboAltro;
+    forms::DataCombo *next = rows_[size_t(i + 1)].cboAltro;
     if (!rows_[size_t(i)].used()) next->setCurrentIndex(0);
     next->setVisible(rows_[size_t(i)].used());
 }

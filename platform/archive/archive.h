@@ -54,7 +54,8 @@ public:
     bool hasCurrent() const { return !bof() && !eof(); }
 
     // Moving saves nothing by itself: aboutToMove() lets the bound controls write their changes first, and
-    // an Error thrown there keeps the cursor where it is.
+    // an Error thrown there keeps the cursor where it is. So does a row of a dynaset that another program has
+    // deleted: it leaves the set then, as it does when its update() fails for that reason.
     virtual void moveFirst() = 0;
     virtual void moveLast() = 0;
     virtual void moveNext() = 0;
@@ -136,6 +137,9 @@ public:
     virtual qlonglong lastInsertId() const = 0;
 
     virtual bool hasObject(const QString &name) const = 0;
+    // The most characters that a text column is made for, 0 without a limit. Nothing enforces it: another
+    // program may have stored longer ones.
+    virtual int textLength(const QString &table, const QString &column) const = 0;
     // Replaces a stored query. A wrong statement throws, and the old query stays.
     virtual void setQuery(const QString &name, const QString &sql) = 0;
     // Runs a stored action query: a view of the changes to make, with a trigger INSTEAD OF INSERT that makes

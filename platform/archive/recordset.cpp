@@ -33,6 +33,10 @@ bool isRowNumber(Connection &connection, const char *table, const char *column) 
            primary && qstricmp(type, "INTEGER") == 0;
 }
 
+[[noreturn]] void failDeleted() {
+    fail(Error::Missing, "Il record e' stato cancellato da un altro programma");
+}
+
 template <typename Emit> void tell(const std::vector<Cursor *> &cursors, Emit emitOne) {
     QList<QPointer<Cursor>> listeners;
     for (Cursor *cursor : cursors)
@@ -195,10 +199,14 @@ void Rows::undone() {
     cache_.clear();
     if (kind != Dynaset || !keyed()) return;
     try {
-        load();
+        reload();
     } catch (const Error &) {
         return; // the rows as they were are the best there is; using them reports the error
     }
+}
+
+void Rows::reload() {
+    load();
     tell(cursors, [](Cursor *cursor) { emit cursor->rowsReset(); });
 }
 
@@ -225,6 +233,20 @@ const QVariantList &Rows::values(qint64 key) {
             row << fetch_->value(i);
     fetch_->reset();
     return *cache_.insert(key, row);
+}
+
+// A row is read anew when someone comes to it: another program may have changed it.
+void Rows::check(qint64 key) {
+    cache_.remove(key);
+    bool found = true;
+    try {
+        found = !values(key).isEmpty();
+    } catch (const Error &) {
+        return; // showing the row reports the error
+    }
+    if (found) return;
+    reload();
+    failDeleted();
 }
 
 int Rows::columnIndex(const QString &name) const {
@@ -326,13 +348,14 @@ void Rows::write(const QString &table, qint64 key, const QHash<QString, QVariant
               "UPDATE " + identifier(table) + " SET " + assignments.join(", ") + " WHERE rowid = ?",
               values << key)
         .step();
-    if (sqlite3_changes(connection().handle()) == 0) fail(Error::Missing, "Il record e' stato cancellato");
+    if (sqlite3_changes(connection().handle()) == 0) failDeleted();
 }
 
 void Rows::update(qint64 key, const QHash<int, QVariant> &changes) {
-    const QVariantList old = values(key);
-    if (old.isEmpty()) fail(Error::Missing, "Il record e' stato cancellato");
     connection().transaction([&] {
+        cache_.remove(key);
+        const QVariantList old = values(key);
+        if (old.isEmpty()) failDeleted();
         for (int target = 0; target < targets_.size(); ++target) {
             QHash<QString, QVariant> own;
             for (auto change = changes.begin(); change != changes.end(); ++change)
@@ -436,7 +459,14 @@ void Cursor::leave() {
 }
 
 void Cursor::go(int row) {
+    // The list may be read again as the row is left: the way leads to a record, not to a place.
+    const bool mayChange = rows().kind == Rows::Dynaset && rows().keyed() && row >= 0 && row < count();
+    const qint64 target = mayChange ? rows().key(row) : 0;
     leave();
+    if (mayChange) {
+        rows().check(target);
+        row = rows().indexOf(target, row);
+    }
     const int rowCount = count();
     sought_.reset();
     row_ = std::clamp(row, -1, rowCount);

@@ -29,6 +29,7 @@ public:
 
     Connection &connection() const;
     void load();   // reads the keys again; every cursor finds its row
+    void reload(); // and every listener hears of it
     void undone(); // a transaction was rolled back
     void close();
 
@@ -40,6 +41,8 @@ public:
     int indexOf(qint64 key, int near = 0) const;
     // Empty when the row has been deleted since.
     const QVariantList &values(qint64 key);
+    // Throws Missing, and the row leaves the set, when another program has deleted it.
+    void check(qint64 key);
     int columnIndex(const QString &name) const; // throws for an unknown one
     void forget() { cache_.clear(); }
 

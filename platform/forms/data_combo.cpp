@@ -1,3 +1,4 @@
+#include "platform/forms/cut_text.h"
 #include "platform/forms/forms.h"
 
 #include <QAbstractItemView>
@@ -6,6 +7,8 @@
 #include <QKeyEvent>
 #include <QListView>
 #include <QScopedValueRollback>
+#include <QScreen>
+#include <QToolTip>
 #include <QWheelEvent>
 
 namespace forms {
@@ -101,13 +104,28 @@ bool DataCombo::droppedDown() const {
     return watched_ && view()->isVisible();
 }
 
+// Wide enough for its longest voice, as far as the screen allows.
+int DataCombo::listWidth() const {
+    const auto &voices = rows_->rows;
+    const auto longest = std::max_element(voices.begin(), voices.end(), [](const auto &a, const auto &b) {
+        return a.first.size() < b.first.size();
+    });
+    const int text = longest == voices.end() ? 0 : fontMetrics().horizontalAdvance(longest->first);
+    const int needed = text + style()->pixelMetric(QStyle::PM_ScrollBarExtent) + pixels(300);
+    return qMax(qMax(width(), pixels(3000)), qMin(needed, screen()->availableSize().width() * 2 / 3));
+}
+
 void DataCombo::showPopup() {
     if (!watched_) {
         if (auto *list = qobject_cast<QListView *>(view())) list->setUniformItemSizes(true);
         view()->installEventFilter(this);
+        view()->viewport()->installEventFilter(this);
         watched_ = true;
     }
-    view()->setMinimumWidth(qMax(width(), pixels(3000)));
+    typed_.clear();
+    before_ = number_;
+    changedBefore_ = changed();
+    view()->setMinimumWidth(listWidth());
     QComboBox::showPopup();
 }
 
@@ -116,35 +134,54 @@ void DataCombo::selectRow(int row) {
     if (droppedDown()) view()->setCurrentIndex(rows_->index(row, modelColumn()));
 }
 
-// Letters typed one after the other look for the voice that begins with all of them.
+void DataCombo::takeBack() {
+    setValue(before_);
+    setChanged(changedBefore_);
+    if (droppedDown()) view()->setCurrentIndex(rows_->index(currentIndex(), modelColumn()));
+}
+
+static bool isCommand(const QKeyEvent &event) {
+    return event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
+}
+
+// A closed list never changes its choice unseen.
+bool DataCombo::opensList(const QKeyEvent &event) const {
+    static const QList<int> moves{Qt::Key_Up,       Qt::Key_Down, Qt::Key_PageUp,
+                                  Qt::Key_PageDown, Qt::Key_Home, Qt::Key_End};
+    return !droppedDown() && !isCommand(event) && moves.contains(event.key());
+}
+
+// Letters typed one after the other, however slowly, look for the voice that begins with all of them.
 bool DataCombo::findTyped(QKeyEvent *event) {
-    constexpr int pause = 2000; // milliseconds that end a word
-    if (event->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)) return false;
-    if (!sinceTyped_.isValid() || sinceTyped_.elapsed() > pause) typed_.clear();
+    if (isCommand(*event)) return false;
     if (event->key() == Qt::Key_Delete && count() > 0) {
         typed_.clear();
         selectRow(0);
         return true;
     }
-    QString wanted = typed_;
-    if (event->key() == Qt::Key_Backspace)
-        wanted.chop(1);
-    else if (!event->text().isEmpty() && event->text().at(0).isPrint() &&
-             !(event->text() == " " && typed_.isEmpty()))
-        wanted += event->text();
-    else
-        return false;
-    sinceTyped_.start();
-    const int row =
-        rows_->find([&](const auto &voice) { return voice.first.startsWith(wanted, Qt::CaseInsensitive); });
-    if (row < 0) return true; // the letter fits no voice: the choice stays
-    typed_ = wanted;
-    selectRow(row);
+    const bool back = event->key() == Qt::Key_Backspace;
+    const bool letter = !event->text().isEmpty() && event->text().at(0).isPrint() &&
+                        !(event->text() == " " && typed_.isEmpty());
+    if (!back && !letter) return false;
+    if (letter && !droppedDown()) showPopup();
+    typed_ = back ? typed_.chopped(qMin(1, int(typed_.size()))) : typed_ + event->text();
+    const int row = typed_.isEmpty() ? -1 : rows_->find([&](const auto &voice) {
+        return voice.first.startsWith(typed_, Qt::CaseInsensitive);
+    });
+    QToolTip::hideText();
+    if (row >= 0) {
+        selectRow(row);
+        return true;
+    }
+    takeBack();
+    if (!typed_.isEmpty())
+        showTip(mapToGlobal(QPoint(0, -3 * height())), "Nessuna voce comincia per \"" + typed_ + '"', this);
     return true;
 }
 
 void DataCombo::keyPressEvent(QKeyEvent *event) {
     if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) return event->ignore();
+    if (opensList(*event)) return showPopup();
     if (!findTyped(event)) QComboBox::keyPressEvent(event);
 }
 
@@ -153,18 +190,29 @@ void DataCombo::wheelEvent(QWheelEvent *event) {
     event->ignore();
 }
 
-void DataCombo::focusInEvent(QFocusEvent *event) {
-    if (event->reason() != Qt::PopupFocusReason) typed_.clear();
-    QComboBox::focusInEvent(event);
+bool DataCombo::event(QEvent *event) {
+    if (event->type() != QEvent::ToolTip || !toolTip().isEmpty()) return QComboBox::event(event);
+    QStyleOptionComboBox option;
+    initStyleOption(&option);
+    const QRect place =
+        style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, this);
+    if (fontMetrics().horizontalAdvance(currentText()) <= place.width()) return QComboBox::event(event);
+    showTip(static_cast<QHelpEvent *>(event)->globalPos(), currentText(), this);
+    return true;
 }
 
-// Keys pressed while the list is open.
+// Keys pressed while the list is open, and tips for voices that it cuts.
 bool DataCombo::eventFilter(QObject *object, QEvent *event) {
+    if (watched_ && object == view()->viewport() && event->type() == QEvent::ToolTip) {
+        showCutCell(*view(), *static_cast<QHelpEvent *>(event));
+        return true;
+    }
     if (event->type() != QEvent::KeyPress || !watched_ || object != view())
         return QComboBox::eventFilter(object, event);
     auto *key = static_cast<QKeyEvent *>(event);
     const bool enter = key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter;
     const bool tab = key->key() == Qt::Key_Tab || key->key() == Qt::Key_Backtab;
+    if (key->key() == Qt::Key_Escape) takeBack();
     if (!enter && !tab) return findTyped(key) || QComboBox::eventFilter(object, event);
 
     if (view()->currentIndex().isValid()) setCurrentIndex(view()->currentIndex().row());

@@ -1,6 +1,7 @@
 #include "platform/forms/forms.h"
 
 #include <QScopedValueRollback>
+#include <QTimer>
 
 namespace forms {
 
@@ -31,9 +32,9 @@ void DataControl::setRecordset(archive::RecordsetPtr recordset) {
             };
             // The list may be read again while a row is being edited.
             const auto showOther = [this, show] {
-                if (!dirty() || !recordset_->hasCurrent() || recordset_->bookmark() != shown_) show();
+                if (!dirty() || !showsCurrent()) show();
             };
-            connect(rows, &archive::Recordset::aboutToMove, this, &DataControl::updateRecord);
+            connect(rows, &archive::Recordset::aboutToMove, this, &DataControl::leaveRow);
             connect(rows, &archive::Recordset::moved, this, show);
             connect(rows, &archive::Recordset::rowsReset, this, showOther);
             connect(rows, &archive::Recordset::rowChanged, this, [this](int row) {
@@ -110,9 +111,26 @@ void DataControl::updateRecord() {
         write();
     } catch (...) {
         rows->cancel();
+        // The row was deleted by another program: its edit must not reach the one in its place.
+        if (!adding && !showsCurrent()) updateControls();
         throw;
     }
     updateControls();
+}
+
+bool DataControl::showsCurrent() const {
+    return recordset_ && recordset_->hasCurrent() && recordset_->bookmark() == shown_;
+}
+
+void DataControl::leaveRow() {
+    const QVariant left = shown_;
+    try {
+        updateRecord();
+    } catch (const archive::Error &error) {
+        if (shown_ == left) throw;
+        // Nothing is left to be mended here, so the move goes on. The user is told when it is over.
+        QTimer::singleShot(0, this, [this, error] { emit failed(error); });
+    }
 }
 
 } // namespace forms

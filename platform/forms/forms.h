@@ -9,7 +9,6 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDialog>
-#include <QElapsedTimer>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QTableView>
@@ -103,7 +102,8 @@ private:
 
 // Shows the current row of a recordset in its fields and writes changed fields back. Several data controls
 // may share one recordset. A move away from an edited row writes it first; when that fails, the move throws,
-// the fields keep what the user typed and the cursor stays.
+// the fields keep what the user typed and the cursor stays. An edit belongs to its row: when another program
+// has deleted that, the edit is dropped and failed() tells.
 class DataControl : public QObject {
     Q_OBJECT
 public:
@@ -122,7 +122,7 @@ public:
 
     void updateControls(); // row -> fields; a row that cannot be read leaves them empty
     bool dirty() const;
-    // Changed fields -> row; throws archive::Error and keeps the edit.
+    // Changed fields -> row; throws archive::Error and keeps the edit, unless its row is gone.
     void updateRecord();
     // Begins a new row with empty fields, lets fill set them and the recordset's other columns, writes the
     // row and makes it the current one. When any of that fails, the former row is shown again.
@@ -131,11 +131,14 @@ public:
 signals:
     void beforeUpdate(); // something is about to be written: the last chance to mend fields
     void recordsetChanged();
-    // An error with no caller to catch it: the user left an edited row by a click in the grid.
+    // An error with no caller to catch it, as when the user leaves an edited row by a click in the grid.
     void failed(const archive::Error &error);
 
 private:
     friend class Field;
+    bool showsCurrent() const;
+    void leaveRow();
+
     archive::RecordsetPtr recordset_;
     archive::DatabasePtr database_;
     QString recordSource_;
@@ -251,8 +254,10 @@ public:
 };
 
 // Voices with their numbers. Row 0 is, with lookup lists, the empty voice with number 0.
-// value() is the number of the chosen voice, text() what is shown. Typing finds the first voice that begins
-// so, Delete chooses the first row. In a bound combo Enter takes the voice and goes on to the window.
+// value() is the number of the chosen voice, text() what is shown. Letters and arrows open the list; typing
+// finds the first voice that begins so, and where none does, or after Escape, the choice is what it was when
+// the list opened. Delete chooses the first row. Enter takes the voice; in a bound combo it then goes on to
+// the window.
 class DataCombo : public QComboBox, public Field {
     Q_OBJECT
 public:
@@ -274,20 +279,24 @@ public:
 protected:
     void keyPressEvent(QKeyEvent *event) override;
     void wheelEvent(QWheelEvent *event) override;
-    void focusInEvent(QFocusEvent *event) override;
+    bool event(QEvent *event) override;
     bool eventFilter(QObject *object, QEvent *event) override;
 
 private:
     class Rows;
+    int listWidth() const;
+    bool opensList(const QKeyEvent &event) const;
     bool findTyped(QKeyEvent *event);
     void selectRow(int row);
+    void takeBack();
 
     Rows *rows_;
     qlonglong number_ = 0;
     bool loading_ = false;
     bool watched_ = false; // the list's keys pass through eventFilter()
-    QString typed_;
-    QElapsedTimer sinceTyped_;
+    QString typed_;        // since the list opened
+    qlonglong before_ = 0; // the choice at that time
+    bool changedBefore_ = false;
 };
 
 // ---- Grid ------------------------------------------------------------------------------------------
@@ -322,6 +331,14 @@ public:
     void setCurrentRow(int row);
     // Writes the cell being edited. False: it was refused, and stays open.
     bool commitEdit();
+    // The arrow in the heading of the column that the rows go by; -1: none.
+    void showOrder(int column, bool descending = false);
+
+protected:
+    // One row is always current: no click takes the highlight from it.
+    QItemSelectionModel::SelectionFlags selectionCommand(const QModelIndex &index,
+                                                         const QEvent *event) const override;
+    bool viewportEvent(QEvent *event) override;
 
 signals:
     void headClick(int column);

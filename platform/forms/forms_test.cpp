@@ -332,14 +332,22 @@ TEST(DataCombo, TypingFindsTheVoiceInAnOpenOrClosedList) {
     window.show();
     combo.setFocus();
     EXPECT_FALSE(combo.changed());
-    QTest::keyClicks(&combo, "eco ug9"); // no voice goes on with 9
+    QTest::keyClicks(&combo, "eco ug");
+    EXPECT_TRUE(combo.droppedDown());
     EXPECT_EQ(combo.value(), 5);
     EXPECT_TRUE(combo.changed());
-    QTest::keyClick(&combo, Qt::Key_Delete);
+    QTest::keyClicks(&combo, "9le"); // no voice goes on so, and "le" begins no new word
     EXPECT_EQ(combo.value(), 0);
-
-    combo.showPopup();
+    EXPECT_FALSE(combo.changed());
+    for (int i = 0; i < 3; ++i)
+        QTest::keyClick(&combo, Qt::Key_Backspace);
+    EXPECT_EQ(combo.value(), 5);
+    QTest::keyClick(combo.view(), Qt::Key_Escape);
+    EXPECT_FALSE(combo.droppedDown());
+    EXPECT_EQ(combo.value(), 0);
+    QTest::keyClick(&combo, Qt::Key_PageDown); // shows the voices first
     EXPECT_TRUE(combo.droppedDown());
+    EXPECT_EQ(combo.value(), 0);
     QTest::keyClicks(combo.view(), "l");
     QTest::keyClick(combo.view(), Qt::Key_Return);
     EXPECT_FALSE(combo.droppedDown());

@@ -1,3 +1,4 @@
+#include "platform/forms/cut_text.h"
 #include "platform/forms/forms.h"
 
 #include <QAbstractTableModel>
@@ -358,6 +359,26 @@ bool Grid::commitEdit() {
         closeEditor(editor, QAbstractItemDelegate::NoHint);
     }
     return !d_->model->refusedCell.isValid();
+}
+
+void Grid::showOrder(int column, bool descending) {
+    horizontalHeader()->setSortIndicatorShown(column >= 0);
+    horizontalHeader()->setSortIndicator(column, descending ? Qt::DescendingOrder : Qt::AscendingOrder);
+}
+
+QItemSelectionModel::SelectionFlags Grid::selectionCommand(const QModelIndex &index,
+                                                           const QEvent *event) const {
+    const auto usual = QTableView::selectionCommand(index, event);
+    if (!index.isValid()) return QItemSelectionModel::NoUpdate;
+    return usual == QItemSelectionModel::NoUpdate
+               ? usual
+               : QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows;
+}
+
+bool Grid::viewportEvent(QEvent *event) {
+    if (event->type() != QEvent::ToolTip) return QTableView::viewportEvent(event);
+    showCutCell(*this, *static_cast<QHelpEvent *>(event));
+    return true;
 }
 
 } // namespace forms
