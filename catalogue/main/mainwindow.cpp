@@ -283,14 +283,24 @@ void frmMain::placeWindow() {
         int number = 0;
         return bLeggiInt(ini, key, &number) ? forms::pixels(number) : fallback;
     };
-    forms::centreOnScreen(this);
     int restore = 0;
-    if (!bLeggiInt(ini, "Win_RePos", &restore) || restore == 0) return;
-    const int least = forms::pixels(3000);
-    resize(qMax(least, value("Win_Lar", width())), qMax(least, value("Win_Alt", height())));
+    bLeggiInt(ini, "Win_RePos", &restore);
+    if (restore != 0) {
+        const int least = forms::pixels(3000);
+        resize(qMax(least, value("Win_Lar", width())), qMax(least, value("Win_Alt", height())));
+    }
+    // The settings may come from a larger screen.
+    constexpr QSize frame(4, 30);
     const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
-    const auto inside = [](int edge, int size) { return edge < 0 || edge > size ? 0 : edge; };
-    move(inside(value("Win_X", x()), screen.width()), inside(value("Win_Y", y()), screen.height()));
+    resize(size().boundedTo(screen.size() - frame));
+    forms::centreOnScreen(this);
+    if (restore == 0) return;
+    const auto inside = [](int edge, int window, int begin, int length) {
+        if (edge < 0 || edge > begin + length) return begin;
+        return qBound(begin, edge, qMax(begin, begin + length - window));
+    };
+    move(inside(value("Win_X", x()), width() + frame.width(), screen.x(), screen.width()),
+         inside(value("Win_Y", y()), height() + frame.height(), screen.y(), screen.height()));
     int state = 0;
     if (bLeggiInt(ini, "Win_Stato", &state)) {
         if (state == 1) setWindowState(Qt::WindowMinimized);

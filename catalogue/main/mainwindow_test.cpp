@@ -116,12 +116,15 @@ TEST_F(Program, KeepsEditsAndItsPlaceOverARestart) {
     find<QLineEdit>("txtTitolo")->setFocus();
     key(Qt::Key_End);
     type(" e altro");
-    window->resize(1010, 650);
+    window->resize(760, 650);
     window->move(33, 44);
     restart();
     EXPECT_EQ(sql("SELECT count(*) FROM MAIN WHERE Titolo LIKE '% e altro'"), "1");
-    EXPECT_EQ(window->size(), QSize(1010, 650));
+    EXPECT_EQ(window->size(), QSize(760, 650));
     EXPECT_EQ(window->pos(), QPoint(33, 44));
+    window->resize(5000, 4000); // on a larger screen
+    restart();
+    EXPECT_TRUE(window->screen()->availableGeometry().contains(window->geometry()));
 }
 
 TEST_F(Program, WithoutAStartCollectionThereIsOnlyTheChoiceOfOne) {
