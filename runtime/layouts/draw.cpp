@@ -65,6 +65,7 @@ void Painter::part(int index, Source &source) {
         SetDrawColor(m_canvas, ink.colour, part.fillPattern);
         m_canvas.fillRect(units({0, 0, WidestPart, part.height}), ink.pattern);
     }
+    if (!part.breakField.empty()) m_break = SplitCatalogKey(part.breakField);
     m_settings.at.v -= toUnits(part.top, m_settings.zoom);
     for (const int object : m_layout.derived.ofPart[size_t(index)]) this->object(object, &source, source, -1, 1);
 }

@@ -53,6 +53,8 @@ Answer<FieldDefinition> Painter::definitionOf(const Object &o, const CatalogKey 
 
 // Within a portal its relationship leads to the row's record, elsewhere to the first one.
 Answer<FieldValue> Painter::valueOf(const Object &o, const CatalogKey &field) {
+    const Answer<FieldDefinition> definition = definitionOf(o, field);
+    if (definition && definition->storageKind == FieldDefinition::Summary && !o.relationship) return o.base->summary(field, m_break);
     if (!o.relationship || field.relationship != *o.relationship) return o.base->value(field);
     if (!o.source) return {};
     return o.source->value({{}, field.field, field.repetition});

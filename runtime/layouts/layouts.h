@@ -171,6 +171,7 @@ public:
     virtual Document *document() = 0; // of the layout
     virtual Answer<FieldDefinition> definition(const CatalogKey &field) = 0; // absent: there is no such field
     virtual Answer<FieldValue> value(const CatalogKey &field) = 0;
+    virtual Answer<FieldValue> summary(const CatalogKey &field, const CatalogKey &breakField) = 0; // of a part
     virtual Answer<std::vector<Text>> choices(const Bytes &valueList, const LayoutObject &object) = 0;
     virtual int number() = 0; // of the record, from 1; 0 for none
     virtual int rows(const Bytes &relationship) = 0;

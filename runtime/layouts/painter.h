@@ -83,6 +83,7 @@ private:
     const Layout &m_layout;
     DrawSettings m_settings; // at: the layout's corner
     QRect m_seen;
+    CatalogKey m_break; // of the part: its summaries are over one group
 };
 
 } // namespace layouts

@@ -35,6 +35,7 @@ struct SampleRecord : Source {
         if (found == fields.end() || size_t(field.repetition) > found->second.values.size()) return {};
         return FieldValue{DataType(found->second.definition.dataType), {found->second.values[size_t(field.repetition) - 1], {}, {}}, 0, home};
     }
+    Answer<FieldValue> summary(const CatalogKey &field, const CatalogKey &) override { return value(field); }
     Answer<std::vector<Text>> choices(const Bytes &valueList, const LayoutObject &) override {
         const auto found = lists.find(valueList);
         if (found == lists.end()) return {};
