@@ -13,6 +13,7 @@
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <utility>
 
 using namespace engine;
 
@@ -154,6 +155,127 @@ TEST(Crash, AHalfWrittenFlushIsTakenBackThroughALinkToo) {
             EXPECT_EQ(datum.bytes, Bytes(900, 'x'));
         }
     }
+}
+
+// Several files
+
+// Writes the same number into two files, again and again, and tells each one that both have.
+int writePairs(const TestFolder &folder, int from, int pipe) {
+    Cursor a, b;
+    if (open(folder / "a", false, a) || open(folder / "b", false, b)) return 1;
+    for (int value = from;; ++value) {
+        Transaction transaction(a);
+        transaction.join(b);
+        for (int i = 1; i <= 60; ++i)
+            if (!a.put(codes({1, i}), number(value)) ||
+                !b.put(codes({2, i}), number(value) + Bytes(900, 'x')))
+                return 2;
+        if (!transaction.commit() || write(pipe, &value, sizeof value) != sizeof value) return 3;
+    }
+}
+
+TEST(Crash, AKilledWriterLeavesBothFilesOrNone) {
+    TestFolder folder;
+    Cursor a, b;
+    ASSERT_EQ(create(folder / "a", "", a), kOk);
+    ASSERT_EQ(create(folder / "b", "", b), kOk);
+    a.put(codes({1, 1}), number(0));
+    b.put(codes({2, 1}), number(0));
+    std::mt19937 random(7);
+    int told = 0;
+    for (int round = 0; round < rounds(60); ++round) {
+        a = b = Cursor();
+        int ends[2];
+        ASSERT_EQ(pipe(ends), 0);
+        pid_t child = inChild([&] { return writePairs(folder, told + 1, ends[1]); });
+        close(ends[1]);
+        usleep(3000 + random() % 20000);
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+        while (read(ends[0], &told, sizeof told) == sizeof told) {
+        }
+        close(ends[0]);
+        // Either may be opened first, and alone.
+        Cursor &first = round % 2 ? a : b, &second = round % 2 ? b : a;
+        ASSERT_EQ(open(folder / (round % 2 ? "a" : "b"), round % 4 < 2, first), kOk) << lastMessage();
+        ASSERT_EQ(open(folder / (round % 2 ? "b" : "a"), round % 4 < 2, second), kOk) << lastMessage();
+        Datum inA, inB;
+        ASSERT_TRUE(a.get(codes({1, 1}), inA) && b.get(codes({2, 1}), inB));
+        ASSERT_EQ(inA.bytes, inB.bytes.substr(0, 4));
+        ASSERT_GE(inA.bytes, number(told));
+        ASSERT_EQ(verify(a), kOk) << lastMessage();
+        ASSERT_EQ(verify(b), kOk) << lastMessage();
+    }
+    EXPECT_GT(told, 60);
+    int files = 0;
+    for ([[maybe_unused]] auto &file : std::filesystem::directory_iterator(folder / "."))
+        ++files;
+    EXPECT_LE(files, 4) << "common files stay behind";
+}
+
+// The second file refuses its last page when the first one has been written.
+class TwoFiles : public testing::Test {
+protected:
+    TestFolder folder;
+    const Bytes last = codes({200, 1});
+
+    void SetUp() override {
+        Cursor a, b;
+        ASSERT_EQ(create(folder / "a", "", a), kOk);
+        ASSERT_EQ(create(folder / "b", "", b), kOk);
+        a.put(codes({1}), "old");
+        for (int i = 1; i <= 200; ++i)
+            b.put(codes({i, 1}), Bytes(900, 'x'));
+    }
+    static rlim_t allow(rlim_t size) {
+        rlimit limit;
+        getrlimit(RLIMIT_FSIZE, &limit);
+        const rlim_t before = std::exchange(limit.rlim_cur, size);
+        setrlimit(RLIMIT_FSIZE, &limit);
+        return before;
+    }
+    bool change(Cursor &a, Cursor &b) {
+        Transaction transaction(a);
+        transaction.join(b);
+        return a.put(codes({1}), "new") && b.put(codes({1, 1}), "new") && b.put(last, "new") &&
+               transaction.commit();
+    }
+    Bytes found(const Cursor &file, const Bytes &key) {
+        Datum datum;
+        return Cursor(file).get(key, datum) ? datum.bytes.substr(0, 3) : "none";
+    }
+};
+
+TEST_F(TwoFiles, AWholeFlushIsTakenBackWithAHalfOne) {
+    Cursor a, b;
+    resultOf(inChild([&] {
+        if (open(folder / "a", false, a) || open(folder / "b", false, b)) return 1;
+        allow(100000); // writing behind that ends the process
+        return change(a, b) ? 0 : 2;
+    }));
+    ASSERT_GT(std::filesystem::file_size(folder / "a-journal"), 0u);
+    ASSERT_EQ(renameFile(folder / "b", folder / "c"), kOk);
+    ASSERT_EQ(open(folder / "a", true, a), kOk);
+    ASSERT_EQ(open(folder / "c", true, b), kOk);
+    EXPECT_EQ(found(a, codes({1})), "old");
+    EXPECT_EQ(found(b, codes({1, 1})), "xxx");
+    EXPECT_EQ(found(b, last), "xxx");
+}
+
+TEST_F(TwoFiles, OneThatCannotBeWrittenKeepsTheOtherAsItWas) {
+    EXPECT_EQ(resultOf(inChild([&] {
+                  signal(SIGXFSZ, SIG_IGN);
+                  Cursor a, b;
+                  if (open(folder / "a", false, a) || open(folder / "b", false, b)) return 1;
+                  const rlim_t before = allow(100000);
+                  if (change(a, b)) return 2;
+                  if (found(a, codes({1})) != "old" || found(b, codes({1, 1})) != "xxx") return 3;
+                  allow(before);
+                  if (!change(a, b)) return 4;
+                  if (found(a, codes({1})) != "new" || found(b, last) != "new") return 5;
+                  return verify(a) || verify(b) ? 6 : 0;
+              })),
+              0);
 }
 
 TEST(Crash, AnotherProcessIsToldOfTheOpenFile) {

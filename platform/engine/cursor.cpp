@@ -148,18 +148,4 @@ Bytes Cursor::place() const {
     return key;
 }
 
-Transaction::Transaction(const Cursor &cursor) : file_(cursor.file()) {
-    if (file_) depth_ = file_->begin();
-}
-
-Transaction::~Transaction() {
-    if (file_) file_->end(depth_, false);
-}
-
-bool Transaction::commit() {
-    if (depth_ == 0) return true; // no file, nothing to keep together
-    std::shared_ptr<File> file = std::move(file_);
-    return file && file->end(depth_, true);
-}
-
 } // namespace engine

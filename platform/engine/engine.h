@@ -21,6 +21,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace engine {
 
@@ -115,19 +116,33 @@ private:
     size_t parent_ = 0;         // length of that path without its last element
 };
 
-// Keeps writes to one file together: either all of them or none come into the file. Without commit() they are
-// taken back. Transactions on one file may nest.
+// Keeps writes together, to one file or to several: either all of them or none come into the files. Without
+// commit() they are taken back. Transactions nest, and end in the reverse order of their beginning; one that
+// does not stops the program.
+//
+// What an outermost one wrote to several files is on the disk when commit() answers true. A crash before that
+// leaves none of it: the next open() of each file sees to it, so such a file must not be moved to another
+// folder before it was opened once. When commit() answers false nothing of it stays; after kInputOutput the
+// files are as the last flush left them.
 class Transaction {
 public:
-    explicit Transaction(const Cursor &cursor);
+    Transaction() = default;
+    explicit Transaction(const Cursor &cursor) { join(cursor); }
     ~Transaction();
+    void join(const Cursor &cursor); // from now on it also keeps writes to this file
     bool commit();
     Transaction(const Transaction &) = delete;
     Transaction &operator=(const Transaction &) = delete;
 
 private:
-    std::shared_ptr<File> file_;
-    int depth_ = 0;
+    struct Part {
+        std::shared_ptr<File> file;
+        int depth = 0;
+        size_t waiting = 0; // in the file, when it joined
+    };
+    bool end(bool keep);
+
+    std::vector<Part> parts_;
 };
 
 // Copies the record under `key` with all below it to `targetKey`, in the same or another file. A key that is
@@ -148,6 +163,9 @@ std::string keyText(std::string_view key); // for people: [2][8], [0xFF00]; [] f
 // Files. `version` is the text by which check() knows the file's generation without opening it.
 Error create(const std::string &path, const std::string &version, Cursor &root);
 Error open(const std::string &path, bool readOnly, Cursor &root);
+// A file for this program alone, gone with its last cursor or a crash. It costs no waiting for the disk, also
+// in transactions with other files.
+Error createTemporary(Cursor &root);
 // Reads the file's head, also while the file is in use (then kOpenElsewhere, with the version read).
 Error check(const std::string &path, std::string *version = nullptr);
 // Remove and rename a closed file with what a crash may have left beside it. Plain file calls do not.

@@ -228,6 +228,45 @@ TEST(Engine, TransactionsCommitOrComeBackWhole) {
     EXPECT_EQ(verify(file), kOk) << lastMessage();
 }
 
+TEST(Engine, TransactionsOfSeveralFilesNest) {
+    TestFolder folder;
+    Cursor a, b, temporary;
+    ASSERT_EQ(create(folder / "a", "", a), kOk);
+    ASSERT_EQ(create(folder / "b", "", b), kOk);
+    ASSERT_EQ(createTemporary(temporary), kOk);
+    EXPECT_FALSE(std::filesystem::exists(temporary.path()));
+    {
+        Transaction outer(a);
+        outer.join(b);
+        outer.join(temporary);
+        a.put(codes({1}), "kept");
+        {
+            Transaction inner(b);
+            inner.join(temporary);
+            b.put(codes({1}), "gone");
+            temporary.put(codes({1}), "gone");
+        }
+        temporary.put(codes({2}), "kept");
+        b.put(codes({2}), "kept");
+        EXPECT_TRUE(outer.commit());
+    }
+    EXPECT_TRUE(a.exists(codes({1})) && b.exists(codes({2})) && temporary.exists(codes({2})));
+    EXPECT_FALSE(b.exists(codes({1})) || temporary.exists(codes({1})));
+}
+
+TEST(EngineDeathTest, ATransactionThatEndsBeforeItsInnerOneStopsTheProgram) {
+    TestFolder folder;
+    Cursor file;
+    ASSERT_EQ(create(folder / "a", "", file), kOk);
+    EXPECT_DEATH(
+        {
+            auto outer = std::make_unique<Transaction>(file);
+            Transaction inner(file);
+            outer.reset();
+        },
+        "ended before the one inside it");
+}
+
 TEST(Engine, AFileIsKnownByItsHead) {
     TestFolder folder;
     Cursor file;

@@ -10,7 +10,10 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
+#include <utility>
 
 namespace engine {
 
@@ -146,7 +149,10 @@ Error File::open(const std::string &path, bool readOnly, bool fresh) {
     if (readOnly) {
         if (Error error = recover()) return error;
     }
+    const bool crashed = !readOnly && access(journalBehindLink(path).c_str(), F_OK) == 0;
+    if (crashed) dropCountedJournal(path);
     if (Error error = openTree(fresh)) return error;
+    if (crashed) removeCommonFiles(path);
     static uint32_t count = 0;
     identity_ = ++count ? count : ++count;
     openFiles().push_back(this);
@@ -190,25 +196,49 @@ Error File::openTree(bool fresh) {
                 sqlite3_step(schema) == SQLITE_DONE;
     sqlite3_finalize(schema);
     if (!ours) return fail(kDamaged, path_ + ": the table of the key tree is damaged");
-    return run("BEGIN");
+    error = run("BEGIN");
+    ready_ = error == kOk;
+    return error;
 }
 
 File::~File() {
     auto &files = openFiles();
     files.erase(std::remove(files.begin(), files.end(), this), files.end());
     if (db_) {
-        if (waiting_ > 0) flush();
-        for (sqlite3_stmt *statement : statements_)
-            sqlite3_finalize(statement);
-        for (auto &scans : scans_)
-            for (Scan &scan : scans)
-                sqlite3_finalize(scan.statement);
-        sqlite3_close(db_);
+        if (waiting_ > 0 && !temporary_) flush();
+        closeTree();
         struct stat info;
         std::string journal = journalBehindLink(path_);
         if (!readOnly_ && stat(journal.c_str(), &info) == 0 && info.st_size == 0) unlink(journal.c_str());
     }
     if (fd_ >= 0) close(fd_); // last: it holds the lock
+}
+
+void File::closeTree() {
+    for (sqlite3_stmt *&statement : statements_)
+        sqlite3_finalize(std::exchange(statement, nullptr));
+    for (auto &scans : scans_)
+        for (Scan &scan : scans)
+            sqlite3_finalize(std::exchange(scan, {}).statement);
+    activeScans_ = 0;
+    knownParent_.clear();
+    waiting_ = 0;
+    ready_ = false;
+    sqlite3_close(std::exchange(db_, nullptr));
+}
+
+Error File::reopenTree() {
+    closeTree();
+    return openTree(false);
+}
+
+// Its name goes at once, so that nothing stays of it after a crash.
+Error File::makeTemporary() {
+    temporary_ = true;
+    Error error = run("COMMIT; PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; BEGIN");
+    unlink(path_.c_str());
+    unlink(journalName(path_).c_str());
+    return error;
 }
 
 // Statements
@@ -260,6 +290,7 @@ bool File::getLarge(std::string_view path, Bytes &data) {
 }
 
 bool File::writable() {
+    if (!ready_ && reopenTree() != kOk) return false;
     if (readOnly_) fail(kWriteProtected, path_ + ": opened for reading only");
     if (broken_) fail(kInputOutput, path_ + ": the transaction was taken back");
     resetScans();
@@ -403,12 +434,22 @@ void File::resetScans() {
 // Transactions and flushes. SQLite always has one transaction open; a flush ends it and begins the next.
 
 int File::begin() {
+    if (!ready_) broken_ = reopenTree() != kOk;
     ++depth_;
     if (!broken_) run(("SAVEPOINT t" + std::to_string(depth_)).c_str());
     return depth_;
 }
 
 bool File::end(int depth, bool commit) {
+    const bool good = endSavepoint(depth, commit);
+    return settle() && good;
+}
+
+bool File::endSavepoint(int depth, bool commit) {
+    if (depth != depth_) {
+        std::fprintf(stderr, "%s: a transaction ended before the one inside it\n", path_.c_str());
+        std::abort();
+    }
     resetScans();
     std::string name = "t" + std::to_string(depth);
     bool good = !broken_;
@@ -418,13 +459,16 @@ bool File::end(int depth, bool commit) {
     }
     if (good) good = run(("RELEASE " + name).c_str()) == kOk;
     depth_ = depth - 1;
-    if (depth_ > 0) return good;
-    broken_ = false;
-    if (flushWanted_ || waiting_ > kMostWaiting) good = flushKeeping() && good;
+    broken_ = broken_ && depth_ > 0;
     return good;
 }
 
+bool File::settle() {
+    return depth_ > 0 || !(flushWanted_ || waiting_ > kMostWaiting) || flushKeeping();
+}
+
 Error File::reserve() {
+    if (temporary_) return kOk;
     if (!writeJournal(db_)) return fail(kDiskFull, path_ + ": no room for the journal");
     off_t size = kHeadSize + number("PRAGMA page_count") * kPageSize;
     struct stat info;

@@ -35,6 +35,10 @@ struct Row {
     Kind kind = kPlain;
 };
 
+// What a crash leaves of flushes that count together, see File::flushTogether().
+void dropCountedJournal(const std::string &path);
+void removeCommonFiles(const std::string &path);
+
 Error fail(Error error, const std::string &message = {}); // sets lastError(), and gives it back
 Error fileError(int number, const std::string &path);     // the same from errno
 
@@ -68,6 +72,18 @@ public:
 
     int begin(); // of a transaction: its depth
     bool end(int depth, bool commit);
+    // The two halves of end(): a flush that waited for the outermost transaction comes with the second.
+    bool endSavepoint(int depth, bool commit);
+    bool settle();
+    bool broken() const { return broken_; }
+    size_t waiting() const { return waiting_; }
+
+    Error reserve(); // room on the disk for all that a flush will write
+    // Flushes all of the files, or none: then they are as the last flush left them. `common` is the file
+    // whose removal makes the flushes count.
+    static Error flushTogether(const std::vector<File *> &files, const std::string &common);
+    Error makeTemporary();
+    bool temporary() const { return temporary_; }
 
     sqlite3 *db() const { return db_; }
     int fd() const { return fd_; }
@@ -88,7 +104,8 @@ private:
 
     Error openTree(bool fresh);
     Error recover();
-    Error reserve(); // room on the disk for all that a commit will write
+    Error reopenTree(); // without what was not flushed
+    void closeTree();
     bool writable();
     bool changed(size_t bytes);
     bool flushKeeping();
@@ -103,7 +120,9 @@ private:
     std::string path_;
     int fd_ = -1;
     sqlite3 *db_ = nullptr;
-    bool readOnly_ = false;
+    bool readOnly_ = false, temporary_ = false;
+    bool ready_ =
+        false; // not after a flush failed and the disk would not even take it back: the next write tries
     uint32_t identity_ = 0;
     std::array<sqlite3_stmt *, kSqlCount> statements_ = {};
     std::array<std::array<Scan, 4>, 2> scans_; // backward, forward

@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 
 namespace engine {
 
@@ -85,6 +86,15 @@ Error open(const std::string &path, bool readOnly, Cursor &root) {
     return kOk;
 }
 
+Error createTemporary(Cursor &root) {
+    std::string path = std::filesystem::temp_directory_path() / "solution-XXXXXX";
+    const int fd = mkostemp(path.data(), O_CLOEXEC); // readable by this user only
+    if (fd < 0) return fileError(errno, path);
+    close(fd);
+    Error error = create(path, {}, root);
+    return error ? error : root.file()->makeTemporary();
+}
+
 Error check(const std::string &path, std::string *version) {
     Descriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC)};
     if (file.fd < 0) return fileError(errno, path);
@@ -101,6 +111,9 @@ Error removeFile(const std::string &path) {
 }
 
 Error renameFile(const std::string &from, const std::string &to) {
+    // A flush that counts together with other files' is taken back under the names it was made with.
+    struct stat left;
+    if (stat(journalName(from).c_str(), &left) == 0 && left.st_size > 0) File().open(from, false, false);
     int result = renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE);
     if (result != 0 && errno == EINVAL) { // network file systems cannot do both in one
         if (access(to.c_str(), F_OK) == 0) return fileError(EEXIST, to);

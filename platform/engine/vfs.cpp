@@ -11,6 +11,15 @@
 #include <new>
 
 namespace engine {
+
+void syncFolder(const std::string &file) {
+    std::string name = std::filesystem::path(file).parent_path();
+    int folder = ::open(name.empty() ? "." : name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (folder < 0) return;
+    fsync(folder);
+    close(folder);
+}
+
 namespace {
 
 sqlite3_vfs *plain() {
@@ -85,11 +94,25 @@ const sqlite3_io_methods kDatabaseMethods = {
     .xUnfetch = nullptr,
 };
 
+// The last bytes of a journal that names a common file, in the form that SQLite looks for: the number of the
+// page that no database uses, the name, its length and sum, and the bytes that begin a journal.
+std::string journalEnd(std::string_view common) {
+    static constexpr char kMagic[] = "\xD9\xD5\x05\xF9\x20\xA1\x63\xD7";
+    constexpr uint32_t kUnusedPage = 0x40000000 / kPageSize + 1;
+    auto number = [](uint32_t value) {
+        return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
+    };
+    uint32_t sum = 0;
+    for (char c : common)
+        sum += uint32_t(c);
+    return number(kUnusedPage).append(common) + number(uint32_t(common.size())) + number(sum) + kMagic;
+}
+
 // The journal: its begin is on disk, its end in memory. It must be on disk before SQLite changes the
 // database, and SQLite calls for that with xSync. When the disk is full the end simply stays in memory.
 class Journal {
 public:
-    explicit Journal(int fd, std::string folder) : fd_(fd), folder_(std::move(folder)) {
+    explicit Journal(int fd, std::string name) : fd_(fd), folder_(std::move(name)) {
         written_ = std::max<off_t>(lseek(fd, 0, SEEK_END), 0);
     }
     ~Journal() { close(fd_); }
@@ -131,6 +154,7 @@ public:
     }
 
     int truncate(sqlite3_int64 size) {
+        if (!common_.empty()) return SQLITE_OK;
         if (size < written_) {
             if (ftruncate(fd_, size) != 0) return SQLITE_IOERR_TRUNCATE;
             written_ = size;
@@ -141,26 +165,40 @@ public:
         return SQLITE_OK;
     }
 
+    void bind(const std::string &common) {
+        common_ = common;
+        named_ = false;
+    }
+
+    void release() {
+        common_.clear();
+        truncate(0);
+        sync();
+    }
+
     int sync() {
+        if (!common_.empty() && !named_) nameCommonFile();
         if (!writeWaiting()) return SQLITE_FULL;
         if (fdatasync(fd_) != 0) return SQLITE_IOERR_FSYNC;
-        if (!folder_.empty()) { // the journal's name must outlive a power cut too
-            int folder = ::open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-            if (folder >= 0) {
-                fsync(folder);
-                close(folder);
-            }
-            folder_.clear();
-        }
+        if (!folder_.empty()) syncFolder(folder_);
+        folder_.clear();
         return SQLITE_OK;
     }
 
 private:
+    void nameCommonFile() {
+        const std::string end = journalEnd(common_);
+        write(end.data(), int(end.size()), (size() + 511) / 512 * 512);
+        named_ = true;
+    }
+
     static constexpr size_t kMostWaiting = 16 << 20;
     int fd_;
     sqlite3_int64 written_ = 0; // bytes of the journal on disk
     std::string waiting_;       // those behind them
-    std::string folder_;        // still to be synced
+    std::string folder_;        // a name in it, while it is still to be synced
+    std::string common_;        // bound to it
+    bool named_ = false;        // at the journal's end
 };
 
 struct JournalFile {
@@ -227,9 +265,7 @@ int openJournal(const char *name, sqlite3_file *file, int flags, int *outFlags) 
     const mode_t rights = stat(beside.c_str(), &database) == 0 ? database.st_mode & 0666 : 0600;
     int fd = ::open(name, mode | O_CLOEXEC | O_NOFOLLOW, rights);
     if (fd < 0) return SQLITE_CANTOPEN;
-    std::string folder(name);
-    folder.resize(folder.rfind('/') + 1);
-    reinterpret_cast<JournalFile *>(file)->journal = new Journal(fd, folder.empty() ? "." : folder);
+    reinterpret_cast<JournalFile *>(file)->journal = new Journal(fd, name);
     file->pMethods = &kJournalMethods;
     if (outFlags) *outFlags = flags;
     return SQLITE_OK;
@@ -266,10 +302,35 @@ std::string journalBehindLink(const std::string &path) {
     return journalName(error ? path : file.string());
 }
 
-bool writeJournal(sqlite3 *db) {
+// Null while the database has none.
+static Journal *journalOf(sqlite3 *db) {
     sqlite3_file *file = nullptr;
     sqlite3_file_control(db, "main", SQLITE_FCNTL_JOURNAL_POINTER, &file);
-    return !file || file->pMethods != &kJournalMethods || JournalFile::of(file).writeWaiting();
+    return file && file->pMethods == &kJournalMethods ? &JournalFile::of(file) : nullptr;
+}
+
+bool writeJournal(sqlite3 *db) {
+    Journal *journal = journalOf(db);
+    return !journal || journal->writeWaiting();
+}
+
+std::string commonFileOf(std::string_view journal) {
+    const size_t around = journalEnd({}).size();
+    if (journal.size() < around) return {};
+    size_t length = 0;
+    for (char c : journal.substr(journal.size() - 16, 4))
+        length = length << 8 | uint8_t(c);
+    if (length == 0 || length > journal.size() - around) return {};
+    const std::string name(journal.substr(journal.size() - 16 - length, length));
+    return journal.ends_with(journalEnd(name)) ? name : std::string();
+}
+
+void bindJournal(sqlite3 *db, const std::string &common) {
+    if (Journal *journal = journalOf(db)) journal->bind(common);
+}
+
+void releaseJournal(sqlite3 *db) {
+    if (Journal *journal = journalOf(db)) journal->release();
 }
 
 } // namespace engine

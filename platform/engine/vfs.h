@@ -5,6 +5,7 @@
 #include <sqlite3.h>
 
 #include <string>
+#include <string_view>
 
 namespace engine {
 
@@ -17,6 +18,14 @@ const char *vfsName();
 // Writes to disk what the journal of this database still has in memory. False when the disk will not take
 // it: then nothing is lost yet, while a COMMIT that fails would take all changes back.
 bool writeJournal(sqlite3 *db);
+
+// Between these two calls the journal of this database names a common file, and stays in force after a
+// COMMIT. As long as the common file exists, the next open after a crash takes the COMMIT back.
+void bindJournal(sqlite3 *db, const std::string &common);
+void releaseJournal(sqlite3 *db);
+std::string commonFileOf(std::string_view journal); // that its contents name; empty when there is none
+
+void syncFolder(const std::string &file); // names of files in its folder outlive a power cut then
 
 inline std::string journalName(const std::string &path) {
     return path + "-journal";

@@ -111,6 +111,11 @@ bool DBCreateFile(FileSlot &slot, const std::string &path, const std::string &ve
     return engine::create(path, version, slot.cursor) == engine::kOk;
 }
 
+bool DBCreateTemporary(FileSlot &slot) {
+    slot = FileSlot();
+    return engine::createTemporary(slot.cursor) == engine::kOk;
+}
+
 bool DBOpenFile(FileSlot &slot, const std::string &path, bool readOnly) {
     slot = FileSlot();
     return engine::open(path, readOnly, slot.cursor) == engine::kOk;

@@ -85,14 +85,18 @@ public:
     bool hostReadOnly = true;
 };
 
-// Writes between its making and commit() come into the file together, or not at all. They may nest.
+// Writes between its making and commit() come into the files together, or not at all: engine::Transaction tells
+// more.
 class DBTransaction : public engine::Transaction {
 public:
+    DBTransaction() = default;
     explicit DBTransaction(const FileSlot &slot) : Transaction(slot.cursor) {}
+    void join(const FileSlot &slot) { Transaction::join(slot.cursor); }
 };
 
 // Files. `path` is a path of this machine in UTF-8.
 bool DBCreateFile(FileSlot &slot, const std::string &path, const std::string &version);
+bool DBCreateTemporary(FileSlot &slot); // a file for this program alone, gone with its last slot
 bool DBOpenFile(FileSlot &slot, const std::string &path, bool readOnly);
 void DBCloseFile(FileSlot &slot); // with its last slot; reports what could not be written
 bool DBCompress(FileSlot &slot);

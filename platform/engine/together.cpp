@@ -1,0 +1,157 @@
+// Transactions, and flushes of several files that count together.
+//
+// SQLite has a way for that: the journal of each database names a common file. While that file exists, an
+// open takes the flush back from the journal; once it is gone the journals count no more. So removing it is
+// the one moment at which all files have their new contents. SQLite does so for databases of one connection;
+// ours have one each, so the names are put into the journals here. Taking back needs nothing of ours.
+
+#include "platform/engine/file.h"
+#include "platform/engine/vfs.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+namespace engine {
+
+namespace {
+
+// For a journal's name: as long as that, so that SQLite takes it wherever it takes the file.
+std::string commonName(const std::string &journal) {
+    return journal.substr(0, journal.size() - journalName({}).size()) + "-tXXXXXX";
+}
+
+std::string contents(const std::string &path) {
+    std::error_code error;
+    if (!std::filesystem::is_regular_file(path, error)) return {};
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// Makes the common file, on disk with its name. It lists the journals, each closed by a zero byte.
+Error makeCommonFile(const std::vector<File *> &files, std::string &name) {
+    std::string journals;
+    for (const File *file : files)
+        journals.append(journalBehindLink(file->path())).append(1, '\0');
+    name = commonName(journals.c_str());
+    const int fd = mkostemp(name.data(), O_CLOEXEC);
+    if (fd < 0) {
+        name.clear();
+        return fileError(errno, files[0]->path());
+    }
+    const bool written =
+        write(fd, journals.data(), journals.size()) == ssize_t(journals.size()) && fsync(fd) == 0;
+    const int number = errno;
+    close(fd);
+    syncFolder(name);
+    if (written) return kOk;
+    unlink(name.c_str());
+    name.clear();
+    return fileError(number, files[0]->path());
+}
+
+} // namespace
+
+// A journal whose common file is gone has done its work. SQLite only passes it over, and would later take its
+// end for that of the next one.
+void dropCountedJournal(const std::string &path) {
+    const std::string journal = journalBehindLink(path), common = commonFileOf(contents(journal));
+    if (!common.empty() && access(common.c_str(), F_OK) != 0 && errno == ENOENT)
+        std::ofstream(journal, std::ios::trunc);
+}
+
+// A program killed before its first journal named the common file leaves that behind.
+void removeCommonFiles(const std::string &path) {
+    const std::string journal = journalBehindLink(path), own = commonName(journal);
+    std::error_code error;
+    for (auto &entry :
+         std::filesystem::directory_iterator(std::filesystem::path(journal).parent_path(), error)) {
+        const std::string name = entry.path();
+        if (name.size() != own.size() || name.compare(0, own.size() - 6, own, 0, own.size() - 6) != 0)
+            continue;
+        std::istringstream journals(contents(name));
+        bool needed = false;
+        for (std::string one; std::getline(journals, one, '\0');)
+            needed = needed || commonFileOf(contents(one)) == name;
+        if (!needed) unlink(name.c_str());
+    }
+}
+
+Error File::flushTogether(const std::vector<File *> &files, const std::string &common) {
+    Error error = kOk;
+    for (File *file : files) {
+        file->resetScans();
+        bindJournal(file->db_, common);
+        if (!error) error = file->run("COMMIT");
+    }
+    if (!error && unlink(common.c_str()) != 0) error = fileError(errno, common);
+    if (error) {
+        const std::string message = lastMessage();
+        for (File *file : files)
+            file->reopenTree();
+        unlink(common.c_str());
+        return fail(error, message + ": the last changes could not be written");
+    }
+    syncFolder(common);
+    for (File *file : files) {
+        releaseJournal(file->db_);
+        file->waiting_ = 0;
+        file->flushWanted_ = false;
+        file->knownParent_.clear();
+        file->run("BEGIN");
+    }
+    return kOk;
+}
+
+void Transaction::join(const Cursor &cursor) {
+    const std::shared_ptr<File> &file = cursor.file();
+    if (!file) return;
+    for (const Part &part : parts_)
+        if (part.file == file) return;
+    const size_t waiting = file->waiting();
+    parts_.push_back({file, file->begin(), waiting});
+}
+
+Transaction::~Transaction() {
+    end(false);
+}
+
+bool Transaction::end(bool keep) {
+    const std::vector<Part> parts = std::move(parts_);
+    parts_.clear();
+    bool good = true;
+    for (auto part = parts.rbegin(); part != parts.rend(); ++part)
+        good = part->file->endSavepoint(part->depth, keep) && good;
+    for (const Part &part : parts)
+        good = part.file->settle() && good;
+    return good;
+}
+
+bool Transaction::commit() {
+    const std::vector<Part> parts = parts_; // their files stay open until the flush
+    std::vector<File *> together;
+    bool good = true;
+    for (const Part &part : parts) {
+        good = good && !part.file->broken();
+        if (part.depth == 1 && part.file->waiting() != part.waiting && !part.file->temporary())
+            together.push_back(part.file.get());
+    }
+    if (together.size() < 2) return end(good) && good;
+
+    // Whatever a full disk or a locked folder can refuse comes first, while all can still be taken back.
+    for (File *file : together)
+        good = good && file->reserve() == kOk;
+    std::string common;
+    good = good && makeCommonFile(together, common) == kOk;
+    if (!end(good) || !good) {
+        if (!common.empty()) unlink(common.c_str());
+        return false;
+    }
+    return File::flushTogether(together, common) == kOk;
+}
+
+} // namespace engine
