@@ -128,9 +128,10 @@ class Transaction {
 public:
     Transaction() = default;
     explicit Transaction(const Cursor &cursor) { join(cursor); }
-    ~Transaction();
+    ~Transaction() { takeBack(); }
     void join(const Cursor &cursor); // from now on it also keeps writes to this file
     bool commit();
+    void takeBack(); // at once
     Transaction(const Transaction &) = delete;
     Transaction &operator=(const Transaction &) = delete;
 

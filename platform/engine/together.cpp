@@ -116,7 +116,7 @@ void Transaction::join(const Cursor &cursor) {
     parts_.push_back({file, file->begin(), waiting});
 }
 
-Transaction::~Transaction() {
+void Transaction::takeBack() {
     end(false);
 }
 

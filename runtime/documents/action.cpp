@@ -42,12 +42,6 @@ void tellClosing(Document &document) {
     tellAll([&](Observer &observer) { observer.closing(document); });
 }
 
-struct Action::Part {
-    explicit Part(const FileSlot &slot) : slot(slot), transaction(slot) {}
-    FileSlot slot;
-    DBTransaction transaction;
-};
-
 Action::Action() : m_outer(std::exchange(innermost, this)) {}
 
 Action::~Action() {
@@ -57,13 +51,12 @@ Action::~Action() {
     }
     innermost = m_outer;
     if (m_committed) return;
-    const bool wrote = !m_parts.empty();
-    while (!m_parts.empty()) m_parts.pop_back();
+    m_transaction.takeBack();
     while (!m_undos.empty()) {
         m_undos.back()();
         m_undos.pop_back();
     }
-    if (!wrote) return;
+    if (!m_joined) return;
     std::vector<Change> taken;
     for (const Document *document : openDocuments()) taken.push_back({Change::TakenBack, document->id(), {}, {}});
     tellAll([&](Observer &observer) { observer.changed(taken); });
@@ -74,13 +67,9 @@ Action *Action::current() {
 }
 
 void Action::join(const FileSlot &slot) {
-    const uint32_t file = DBGetFileIdentity(slot);
-    if (file == 0) return;
-    for (const auto &part : m_parts) {
-        if (DBGetFileIdentity(part->slot) == file) return;
-    }
-    if (m_outer) m_outer->join(slot);
-    m_parts.push_back(std::make_unique<Part>(slot));
+    if (m_outer) m_outer->join(slot); // first: transactions on one file end in the reverse order
+    m_transaction.join(slot);
+    m_joined = m_joined || DBGetFileIdentity(slot) != 0;
 }
 
 void Action::note(Change change) {
@@ -92,10 +81,7 @@ void Action::whenTakenBack(std::function<void()> undo) {
 }
 
 Failure Action::commit() {
-    while (!m_parts.empty()) { // the last one first: transactions on one file nest
-        if (!m_parts.back()->transaction.commit()) return engineFailure();
-        m_parts.pop_back();
-    }
+    if (!m_transaction.commit()) return engineFailure();
     m_committed = true;
     if (m_outer) {
         for (Change &change : m_changes) m_outer->note(std::move(change));

@@ -13,7 +13,6 @@
 #include "runtime/documents/slots.h"
 
 #include <functional>
-#include <memory>
 #include <vector>
 
 namespace documents {
@@ -67,9 +66,9 @@ public:
     Failure commit();
 
 private:
-    struct Part;
     Action *m_outer;
-    std::vector<std::unique_ptr<Part>> m_parts;
+    DBTransaction m_transaction;
+    bool m_joined = false; // by any file
     std::vector<Change> m_changes;
     std::vector<std::function<void()>> m_undos;
     bool m_committed = false;
