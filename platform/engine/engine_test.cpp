@@ -233,7 +233,7 @@ TEST(Engine, TransactionsOfSeveralFilesNest) {
     Cursor a, b, temporary;
     ASSERT_EQ(create(folder / "a", "", a), kOk);
     ASSERT_EQ(create(folder / "b", "", b), kOk);
-    ASSERT_EQ(createTemporary(temporary), kOk);
+    ASSERT_EQ(createTemporary(folder / ".", temporary), kOk);
     EXPECT_FALSE(std::filesystem::exists(temporary.path()));
     {
         Transaction outer(a);

@@ -9,7 +9,6 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
-#include <filesystem>
 
 namespace engine {
 
@@ -86,8 +85,8 @@ Error open(const std::string &path, bool readOnly, Cursor &root) {
     return kOk;
 }
 
-Error createTemporary(Cursor &root) {
-    std::string path = std::filesystem::temp_directory_path() / "solution-XXXXXX";
+Error createTemporary(const std::string &folder, Cursor &root) {
+    std::string path = folder + "/solution-XXXXXX";
     const int fd = mkostemp(path.data(), O_CLOEXEC); // readable by this user only
     if (fd < 0) return fileError(errno, path);
     close(fd);

@@ -111,9 +111,9 @@ bool DBCreateFile(FileSlot &slot, const std::string &path, const std::string &ve
     return engine::create(path, version, slot.cursor) == engine::kOk;
 }
 
-bool DBCreateTemporary(FileSlot &slot) {
+bool DBCreateTemporary(FileSlot &slot, const std::string &folder) {
     slot = FileSlot();
-    return engine::createTemporary(slot.cursor) == engine::kOk;
+    return engine::createTemporary(folder, slot.cursor) == engine::kOk;
 }
 
 bool DBOpenFile(FileSlot &slot, const std::string &path, bool readOnly) {

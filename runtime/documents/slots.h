@@ -96,7 +96,8 @@ public:
 
 // Files. `path` is a path of this machine in UTF-8.
 bool DBCreateFile(FileSlot &slot, const std::string &path, const std::string &version);
-bool DBCreateTemporary(FileSlot &slot); // a file for this program alone, gone with its last slot
+// A file for this program alone: it has no name there, and is gone with its last slot.
+bool DBCreateTemporary(FileSlot &slot, const std::string &folder);
 bool DBOpenFile(FileSlot &slot, const std::string &path, bool readOnly);
 void DBCloseFile(FileSlot &slot); // with its last slot; reports what could not be written
 bool DBCompress(FileSlot &slot);
