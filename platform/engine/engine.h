@@ -164,9 +164,9 @@ std::string keyText(std::string_view key); // for people: [2][8], [0xFF00]; [] f
 // Files. `version` is the text by which check() knows the file's generation without opening it.
 Error create(const std::string &path, const std::string &version, Cursor &root);
 Error open(const std::string &path, bool readOnly, Cursor &root);
-// A file for this program alone, gone with its last cursor or a crash. It costs no waiting for the disk, also
-// in transactions with other files.
-Error createTemporary(Cursor &root);
+// A file for this program alone, without a name in its folder: gone with its last cursor, or a crash. It costs
+// no waiting for the disk, also in transactions with other files.
+Error createTemporary(const std::string &folder, Cursor &root);
 // Reads the file's head, also while the file is in use (then kOpenElsewhere, with the version read).
 Error check(const std::string &path, std::string *version = nullptr);
 // Remove and rename a closed file with what a crash may have left beside it. Plain file calls do not.
