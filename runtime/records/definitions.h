@@ -27,28 +27,6 @@ struct FieldInfo {
 
     int repetitions() const { return definition.options & Repeating ? definition.repetitions : 1; }
     bool is(FieldDefinition::StorageKind kind) const { return definition.storageKind == kind; }
-
-    enum Option : uint16_t {
-        EntersStamp = 1 << 0, // date, time or name
-        EntersSerial = 1 << 1,
-        EntersData = 1 << 2,
-        EntersCalculated = 1 << 3,
-        EntersLastVisited = 1 << 4,
-        AlwaysEvaluates = 1 << 5, // empty fields count as values
-        NotByUser = 1 << 8,
-        Repeating = 1 << 9,
-        LooksUp = 1 << 10
-    };
-    enum Validation : uint16_t {
-        ByFormula = 1 << 0,
-        InValueList = 1 << 1,
-        NotEmpty = 1 << 3,
-        Unique = 1 << 4,
-        Existing = 1 << 5,
-        StrictType = 1 << 6,
-        InRange = 1 << 7,
-        AtCommit = 1 << 9 // with ByFormula
-    };
 };
 
 struct Definitions {

@@ -41,6 +41,9 @@ Answer<FieldValue> getValue(const RecordCursor &cursor, const CatalogKey &field)
 // fields sorted by, up to that one; empty when the window is not sorted by it.
 Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &field, const CatalogKey &breakField);
 
+// A formula's value for a record; empty fields count as values in it.
+Answer<FieldValue> workOut(const RecordCursor &cursor, std::string_view code, DataType type = TextType);
+
 // Without a record in edit, it begins and ends one. Failed: nothing has changed, once the action is taken back.
 Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue &value, const Check &check = {});
 

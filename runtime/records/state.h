@@ -104,6 +104,13 @@ Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool 
 // As stored or in edit, whatever it takes to get it.
 Answer<FieldValue> valueOf(const Held &held);
 Answer<FieldValue> storedValue(const Held &held); // of a data field, a stored calculation or a global one
+// A value as the target file can hold it. Contents of containers have a reference more then, for putValue().
+Answer<FieldValue> ownValue(const FieldValue &value, Document &target, DataType type);
+Failure releaseValue(Document &document, const FieldValue &value);
+// References of a record's contents: for a copy of it, for an edit that is given up, for a record that goes.
+Failure retainItems(Document &document, const Bytes &record);
+Failure releaseEdited(Document &document, const Bytes &place);
+Failure releaseItems(Document &document, const Bytes &record);
 // Into the record's edit, without checks and without what follows from it.
 Failure putValue(const Held &held, FieldValue value);
 Answer<FieldValue> calculate(const RecordCursor &cursor, const CatalogKey &field, const FieldInfo &info,

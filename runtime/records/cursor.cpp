@@ -1,0 +1,140 @@
+#include "runtime/records/cursor.h"
+
+#include "runtime/records/state.h"
+
+#include <algorithm>
+
+namespace records {
+
+struct RecordCursor::Place {
+    int document = 0;
+    Bytes list, record, relationship;
+    std::shared_ptr<const RecordCursor> master;
+    int near = 0; // index where the record was last seen
+
+    Records order(const RecordCursor &cursor) const {
+        if (master) return relatedRecords(*master, relationship).valueOr(nullptr);
+        Document *file = cursor.document();
+        return file ? stateOf(*file).order(list) : nullptr;
+    }
+};
+
+int Order::find(const Bytes &record, int near) const {
+    const int size = int(records.size());
+    if (near >= 0 && near < size && records[near] == record) return near;
+    if (byKey) {
+        const int place = placeOf(record);
+        return place < size && records[place] == record ? place : -1;
+    }
+    const auto at = std::ranges::find(records, record);
+    return at == records.end() ? -1 : int(at - records.begin());
+}
+
+int Order::placeOf(const Bytes &record) const {
+    return int(std::ranges::lower_bound(records, record, KeyOrder()) - records.begin());
+}
+
+RecordCursor::RecordCursor(Document &document, Bytes list) : m_place(std::make_shared<Place>()) {
+    m_place->document = document.id();
+    m_place->list = std::move(list);
+}
+
+Answer<RecordCursor> RecordCursor::related(const RecordCursor &master, const Bytes &relationship, int row) {
+    Document *file = master.document();
+    if (!file) return {};
+    const auto &known = stateOf(*file).definitions().relationships;
+    if (!known.contains(relationship)) return Failure{103, {}, {}};
+    const Answer<Document *> other = relatedDocument(*file, relationship, !Quiet::isOn());
+    if (!other) return other.failed() ? Answer<RecordCursor>(other.failure()) : Answer<RecordCursor>();
+
+    RecordCursor cursor(**other, Key({15}) + master.record() + relationship);
+    cursor.m_place->relationship = relationship;
+    cursor.m_place->master = std::make_shared<RecordCursor>(master);
+    if (row == 0) return cursor;
+    const Answer<Records> records = relatedRecords(master, relationship);
+    if (records.failed()) return records.failure();
+    if (!cursor.goTo(row)) return {};
+    return cursor;
+}
+
+RecordCursor::Place &RecordCursor::mine() {
+    if (!m_place) m_place = std::make_shared<Place>();
+    if (m_place.use_count() > 1) m_place = std::make_shared<Place>(*m_place);
+    return *m_place;
+}
+
+Document *RecordCursor::document() const {
+    return m_place ? documentById(m_place->document) : nullptr;
+}
+
+const Bytes &RecordCursor::list() const {
+    static const Bytes none;
+    return m_place ? m_place->list : none;
+}
+
+const Bytes &RecordCursor::record() const {
+    static const Bytes none;
+    return m_place ? m_place->record : none;
+}
+
+const RecordCursor *RecordCursor::master() const {
+    return m_place ? m_place->master.get() : nullptr;
+}
+
+const Bytes &RecordCursor::relationship() const {
+    static const Bytes none;
+    return m_place ? m_place->relationship : none;
+}
+
+bool RecordCursor::isRequest() const {
+    return list().starts_with(Key({FindRequests}));
+}
+
+int RecordCursor::count() const {
+    const Records order = m_place ? m_place->order(*this) : nullptr;
+    return order ? int(order->records.size()) : 0;
+}
+
+int RecordCursor::number() const {
+    if (record().empty()) return 0;
+    const Records order = m_place->order(*this);
+    const int at = order ? order->find(record(), m_place->near) : -1;
+    if (at >= 0) m_place->near = at;
+    return at + 1;
+}
+
+bool RecordCursor::goTo(int number) {
+    const Records order = m_place ? m_place->order(*this) : nullptr;
+    if (!order || number < 1 || number > int(order->records.size())) {
+        place({});
+        return false;
+    }
+    place(order->records[number - 1]);
+    m_place->near = number - 1;
+    return true;
+}
+
+bool RecordCursor::goTo(const Bytes &record) {
+    const Records order = m_place ? m_place->order(*this) : nullptr;
+    const int at = order ? order->find(record, m_place->near) : -1;
+    return at >= 0 && goTo(at + 1);
+}
+
+bool RecordCursor::step(int by) {
+    const Records order = m_place ? m_place->order(*this) : nullptr;
+    if (!order) return false;
+    const int size = int(order->records.size());
+    int at = order->find(record(), m_place->near);
+    if (at < 0) { // its record has gone: the next one stands there now
+        at = order->byKey ? order->placeOf(record()) : std::min(m_place->near, size);
+        if (by > 0) --by;
+    }
+    const int64_t target = int64_t(at) + by;
+    return target >= 0 && target < size && goTo(int(target) + 1);
+}
+
+void RecordCursor::place(const Bytes &record) {
+    if (m_place || !record.empty()) mine().record = record;
+}
+
+} // namespace records

@@ -1,0 +1,152 @@
+#include "runtime/records/indexes.h"
+#include "runtime/records/state.h"
+
+#include <algorithm>
+
+namespace records {
+namespace {
+
+// What goes, file by file.
+using Doomed = std::map<Document *, std::set<Bytes>>;
+
+Failure dropFromList(Document &document, const Bytes &list, const Bytes &record) {
+    State &state = stateOf(document);
+    FileSlot slot = listSlot(document, list, true);
+    if (!DBKeyExists(slot, list + record)) return {};
+    const bool sorted = sortState(document) != SortState::Unsorted && list == shownList(document);
+    if (!DBDelete(slot, list + record)) return engineFailure();
+    if (sorted && (slot = document.lists(), !KeyListRemoveItem(slot, Key({SortedList}), record))) {
+        return setSortState(document, SortState::Unsorted);
+    }
+    const auto known = state.orders.find(list);
+    if (known != state.orders.end()) {
+        std::shared_ptr<Order> &order = known->second;
+        if (order.use_count() > 1) order = std::make_shared<Order>(*order);
+        if (const int at = order->find(record); at >= 0) {
+            order->records.erase(order->records.begin() + at);
+            if (!order->shared.empty()) {
+                // The next one now follows the one before: they share what all three did.
+                if (at + 1 < int(order->shared.size())) {
+                    order->shared[at + 1] = std::min(order->shared[at], order->shared[at + 1]);
+                }
+                order->shared.erase(order->shared.begin() + at);
+            }
+        }
+        undo(document, [list](State &state) { state.orders.erase(list); });
+    }
+    state.forgetSummaries();
+    note(document, Change::List, list);
+    return {};
+}
+
+Failure removeOne(Document &document, const Bytes &record) {
+    State &state = stateOf(document);
+    const Bytes place = Key({RecordData}) + record;
+    if (Failure failure = releaseEdited(document, place)) return failure;
+    if (auto edit = state.edits.extract(place)) {
+        undo(document, [place, held = std::make_shared<Edit>(std::move(edit.mapped()))](State &state) {
+            state.edits[place] = *held;
+        });
+    }
+    FileSlot slot = document.write();
+    if (!DBKeyExists(slot, place)) return {};
+    if (Failure failure = unindexRecord(document, record)) return failure;
+    if (Failure failure = releaseItems(document, record)) return failure;
+    for (const Bytes &list : {AllRecords, FoundSetList}) {
+        if (Failure failure = dropFromList(document, list, record)) return failure;
+    }
+    slot = document.write();
+    if (!DBDelete(slot, place)) return engineFailure();
+    ++state.generation;
+    note(document, Change::Deleted, record);
+    return {};
+}
+
+// Adds the records that go with those of one file, and with these in turn.
+Failure addRelated(Doomed &doomed, Document &document, const std::set<Bytes> &masters) {
+    for (const auto &[key, relationship] : stateOf(document).definitions().relationships) {
+        if (!(relationship.options & 1)) continue;
+        const Answer<Document *> related = relatedDocument(document, key);
+        if (!related) return {411, {}, relationship.name};
+        std::set<Bytes> more;
+        for (const Bytes &record : masters) {
+            RecordCursor master(document, AllRecords);
+            master.place(record);
+            const Answer<Records> found = relatedRecords(master, key);
+            if (found.failed()) return found.failure();
+            if (!found || !*found) continue;
+            for (const Bytes &other : (*found)->records) {
+                if (doomed[*related].insert(other).second) more.insert(other);
+            }
+        }
+        if (more.empty()) continue;
+        if ((*related)->readOnly() || !(*related)->may(PrivilegeDeleteRecords)) return {200, {}, (*related)->title()};
+        if (Failure failure = addRelated(doomed, **related, more)) return failure;
+    }
+    return {};
+}
+
+Failure deleteWithRelated(Document &document, const std::vector<Bytes> &records, Progress *progress) {
+    if (document.readOnly() || !document.may(PrivilegeDeleteRecords)) return {200, {}, {}};
+    Doomed doomed;
+    std::set<Bytes> &own = doomed[&document];
+    own.insert(records.begin(), records.end());
+    const std::set<Bytes> masters = own;
+    if (Failure failure = addRelated(doomed, document, masters)) return failure;
+    int64_t done = 0;
+    for (const auto &[file, keys] : doomed) {
+        // Lists in memory are not worth keeping up when much of them goes.
+        if (keys.size() > 100) stateOf(*file).orders.clear();
+        for (const Bytes &record : keys) {
+            if (progress && !progress->step(++done)) return {1, {}, {}};
+            if (Failure failure = removeOne(*file, record)) return failure;
+        }
+    }
+    return {};
+}
+
+Failure removeRequest(Document &document, const Bytes &list, const Bytes &request) {
+    const Bytes place = list + request;
+    stateOf(document).edits.erase(place);
+    FileSlot slot = document.lists();
+    if (!DBDelete(slot, place)) return engineFailure();
+    forgetOrder(document, list);
+    return {};
+}
+
+// Where the cursor goes on once its record has left the list: to the next one, else to the last.
+void moveOn(RecordCursor &cursor, int number) {
+    if (const int count = cursor.count()) cursor.goTo(std::clamp(number, 1, count));
+    else cursor.place({});
+}
+
+} // namespace
+
+Failure removeRecord(RecordCursor &cursor) {
+    Document &document = *cursor.document();
+    const int number = cursor.number();
+    if (Failure failure = cursor.isRequest() ? removeRequest(document, cursor.list(), cursor.record())
+                                             : removeOne(document, cursor.record())) {
+        return failure;
+    }
+    moveOn(cursor, number);
+    return {};
+}
+
+Failure deleteRecord(RecordCursor &cursor) {
+    Document *document = cursor.document();
+    if (!document || cursor.record().empty()) return {101, {}, {}};
+    if (cursor.isRequest()) return removeRecord(cursor);
+    const int number = cursor.number();
+    if (Failure failure = deleteWithRelated(*document, {cursor.record()}, nullptr)) return failure;
+    moveOn(cursor, number);
+    return {};
+}
+
+Answer<int> deleteRecords(Document &document, const Bytes &list, Progress &progress) {
+    const std::vector<Bytes> records = recordsOf(document, list);
+    if (Failure failure = deleteWithRelated(document, records, &progress)) return failure;
+    return int(records.size());
+}
+
+} // namespace records

@@ -1,0 +1,247 @@
+#include "runtime/records/matches.h"
+#include "runtime/records/serials.h"
+#include "runtime/records/state.h"
+
+#include <algorithm>
+
+namespace records {
+namespace {
+
+using Entered = Answer<FieldValue>; // absent: the field stays as it is
+
+FieldValue textValue(const Held &held, Text text) {
+    FieldValue value{DataType(held.info->definition.dataType), {}, &held.document()};
+    value.text.text = std::move(text);
+    return value;
+}
+
+// ---- Values that the program enters when a record is made or changed
+
+Entered stamp(const Held &held, const AutoEnter &options) {
+    Document &document = held.document();
+    switch (options.kind) {
+    case 0:
+    case 2: return textValue(held, CurrentDateTimeText(DateType, document.formats()));
+    case 1:
+    case 3: return textValue(held, CurrentDateTimeText(TimeType, document.formats()));
+    case 4:
+    case 5: return textValue(held, document.userName());
+    }
+    return {};
+}
+
+Entered lastVisited(const Held &held) {
+    Document &document = held.document();
+    RecordCursor last(document, AllRecords);
+    if (!last.goTo(stateOf(document).visited)) return {};
+    return getValue(last, held.field);
+}
+
+Entered eventValue(const Held &held) {
+    const int options = held.info->definition.options;
+    const Bytes &field = held.field.field;
+    if (options & EntersSerial) {
+        const Answer<Text> serial = nextSerial(held.document(), field);
+        return serial ? Entered(textValue(held, *serial)) : Entered(serial.failure());
+    }
+    const AutoEnter entered = autoEnterOf(held.document(), field);
+    if (options & EntersMoment) return stamp(held, entered);
+    if (options & EntersData) return textValue(held, entered.data);
+    if (options & EntersLastRecord) return lastVisited(held);
+    return {};
+}
+
+// ---- Lookups
+
+Answer<RecordCursor> lookedUp(const Held &held, const Lookup &lookup) {
+    Document &document = held.document();
+    const auto &known = stateOf(document).definitions().relationships;
+    const auto at = known.find(lookup.relationship);
+    const Failure undefined{407, {lookup.relationship, lookup.field}, {}};
+    if (at == known.end()) return undefined;
+    const Answer<Held> master = holderOf(held.cursor, {{}, at->second.masterField, held.field.repetition});
+    if (!master) return undefined;
+    const bool repeats = master->info->repetitions() > 1;
+    if (!(lookup.options & 3) && (held.field.repetition == 1 || !repeats)) {
+        return RecordCursor::related(held.cursor, lookup.relationship);
+    }
+    const Answer<FieldValue> value = valueOf(*master);
+    if (!value || value->isEmpty()) return value.failed() ? Answer<RecordCursor>(value.failure()) : Answer<RecordCursor>();
+    const Answer<Document *> other = relatedDocument(document, lookup.relationship);
+    if (!other) return other.failed() ? Answer<RecordCursor>(other.failure()) : Answer<RecordCursor>();
+    const Nearest nearest = lookup.options & 1 ? Nearest::Lower : lookup.options & 2 ? Nearest::Higher : Nearest::No;
+    const Answer<Bytes> record = matchFor(**other, at->second.relatedField, inFile(*value, **other), nearest);
+    if (!record) return record.failed() ? Answer<RecordCursor>(record.failure()) : Answer<RecordCursor>();
+    RecordCursor cursor(**other, AllRecords);
+    cursor.place(*record);
+    return cursor;
+}
+
+Entered lookUp(const Held &held) {
+    enum { OtherwiseText = 4, EmptyToo = 8 };
+    const Lookup lookup = lookupOf(held.document(), held.field.field);
+    const bool container = held.info->definition.dataType == ContainerType;
+    const Answer<RecordCursor> from = lookedUp(held, lookup);
+    if (from.failed()) return from.failure();
+    if (!from) {
+        if (!(lookup.options & OtherwiseText)) return {};
+        return textValue(held, container ? Text() : lookup.otherwise);
+    }
+    const Answer<Held> source = holderOf(*from, {{}, lookup.field, held.field.repetition});
+    if (!source) return Failure{407, {lookup.relationship, lookup.field}, {}};
+    if ((source->info->definition.dataType == ContainerType) != container) return Failure{102, held.field, {}};
+    Entered value = valueOf(*source);
+    if (value && value->isEmpty() && !(lookup.options & EmptyToo)) return {};
+    return value;
+}
+
+// ---- One dependent
+
+Entered valueFor(const Held &held, bool event) {
+    const int options = held.info->definition.options;
+    if (held.info->is(FieldDefinition::StoredCalculation)) {
+        return calculate(held.cursor, held.field, *held.info, held.info->code);
+    }
+    if (event) {
+        const Entered value = eventValue(held);
+        if (value || value.failed()) return value;
+    }
+    if (options & LooksUp) return lookUp(held);
+    if (!(options & EntersFormula)) return {};
+    const Answer<FieldValue> before = storedValue(held);
+    if (before && !before->isEmpty()) return {};
+    return calculate(held.cursor, held.field, *held.info, held.info->code);
+}
+
+Failure updateOne(Held held, const Dependent &dependent, int repetition) {
+    const FieldInfo &info = *held.info;
+    if (!info.is(FieldDefinition::StoredCalculation) && !info.is(FieldDefinition::Data)) {
+        note(held.document(), Change::Field, held.cursor.record(), held.field); // shown anew; nothing is stored
+        return {};
+    }
+    int first = repetition, last = repetition;
+    if (dependent.whole || repetition == 0) {
+        first = 1;
+        last = info.is(FieldDefinition::Data) && !dependent.event ? info.repetitions()
+                                                                  : lastRepetition(held.cursor, info, held.field.field);
+    }
+    Failure worst;
+    for (int at = first; at <= std::min(last, info.repetitions()); ++at) {
+        held.field.repetition = at;
+        const Entered value = valueFor(held, dependent.event);
+        Failure failure = value.failure();
+        if (value) {
+            Answer<FieldValue> stored = ownValue(*value, held.document(), DataType(info.definition.dataType));
+            failure = stored ? putValue(held, std::move(*stored)) : stored.failure();
+        }
+        if (failure && !worst) worst = failure;
+    }
+    return worst;
+}
+
+} // namespace
+
+// The list holds what follows indirectly too, so nothing is followed up here. A dependent that fails does not keep
+// the others from being worked out; the first failure is reported.
+Failure updateDependents(const RecordCursor &cursor, const std::vector<Dependent> &dependents, int repetition) {
+    Failure first;
+    for (const Dependent &dependent : dependents) {
+        const Answer<Held> held = holderOf(cursor, {{}, dependent.field});
+        if (!held) continue;
+        const Failure failure = updateOne(*held, dependent, repetition);
+        if (failure && !first) first = failure;
+    }
+    return first;
+}
+
+Failure lookUpAgain(RecordCursor &cursor, const Bytes &field) {
+    const Answer<Held> held = holderOf(cursor, {{}, field});
+    if (!held) return {101, {{}, field}, {}};
+    std::vector<Dependent> lookups = held->info->dependents;
+    if (Failure failure = beginEdit(cursor)) return failure;
+    if (Failure failure = updateDependents(cursor, lookups)) return failure;
+    return endEdit(cursor, {false, {}});
+}
+
+// ---- Serial numbers
+
+Answer<Text> advanceSerial(const Text &text, int64_t by) {
+    const auto digit = [](char c) { return c >= '0' && c <= '9'; };
+    size_t end = text.size();
+    while (end > 0 && !digit(text[end - 1])) --end;
+    size_t start = end;
+    while (start > 0 && digit(text[start - 1])) --start;
+    if (start == end) return text;
+
+    // Counted digit by digit: serial numbers may be longer than any number.
+    Text digits = text.substr(start, end - start);
+    const size_t length = digits.size();
+    for (size_t at = digits.size(); by != 0;) {
+        if (at == 0) {
+            if (by < 0) return Failure{502, {}, text}; // below zero
+            digits.insert(digits.begin(), '0');
+            at = 1;
+        }
+        --at;
+        const int64_t sum = digits[at] - '0' + by;
+        int64_t carry = sum / 10, rest = sum % 10;
+        if (rest < 0) rest += 10, --carry;
+        digits[at] = char('0' + rest);
+        by = carry;
+    }
+    const size_t zeros = std::min(digits.find_first_not_of('0'), digits.size() - 1);
+    if (digits.size() > length) digits.erase(0, std::min(zeros, digits.size() - length));
+    Text advanced = text.substr(0, start) + digits + text.substr(end);
+    if (advanced.size() > 255) return Failure{502, {}, text};
+    return advanced;
+}
+
+Failure setNextSerial(Document &document, const Bytes &field, const Text &text) {
+    FileSlot slot = document.write();
+    const Bytes stored = ByteWriter().pstr(text.empty() ? Text("1") : text).bytes();
+    return DBPut(slot, Key({FieldCatalogue, 5}) + field + Key({12}), stored) ? Failure() : engineFailure();
+}
+
+Answer<Text> nextSerial(Document &document, const Bytes &field) {
+    const AutoEnter options = autoEnterOf(document, field);
+    const Answer<Text> next = advanceSerial(options.nextSerial, options.increment);
+    if (!next) return Failure{next.failure().code, {{}, field}, options.nextSerial};
+    if (Failure failure = setNextSerial(document, field, *next)) return failure;
+    return options.nextSerial;
+}
+
+// ---- Values that depend on today's date
+
+namespace {
+
+// As it is stored: month, day and year without leading zeros, the year in two digits.
+Text todayText() {
+    const DateRec today = Intl_DaysToDRec(SecondsToTypedValue(DateType, GetDateTime()));
+    return std::to_string(today.month) + "/" + std::to_string(today.day) + "/" + std::to_string(today.year % 100);
+}
+
+} // namespace
+
+Failure updateForToday(Document &document) {
+    if (document.readOnly()) return {};
+    const Bytes key = Key({FileInformation, 253});
+    const std::vector<Dependent> dependents = stateOf(document).definitions().newDay;
+    FileSlot slot = document.read();
+    Text last;
+    if (DBGet(slot, key, last) && last == todayText()) return {};
+    if (!dependents.empty()) {
+        const auto progress = questions().progress(522, recordsOf(document, AllRecords).size(), true);
+        const Answer<int> done = forEachRecord(document, AllRecords, *progress, [&](RecordCursor &cursor) -> Failure {
+            if (Failure failure = beginEdit(cursor)) return failure;
+            if (Failure failure = updateDependents(cursor, dependents)) return failure;
+            return endEdit(cursor, {false, {}});
+        });
+        if (!done) return done.failure(); // tried again at the next opening
+    }
+    Action action;
+    slot = document.write();
+    if (!DBPut(slot, key, todayText())) return engineFailure();
+    return action.commit();
+}
+
+} // namespace records

@@ -1,0 +1,295 @@
+#include "runtime/records/indexes.h"
+#include "runtime/records/state.h"
+
+#include <algorithm>
+
+namespace records {
+namespace {
+
+const Bytes ModificationCount = Key({252});
+
+void startEdit(Document &document, const Bytes &place, bool isNew) {
+    Edit &edit = stateOf(document).edits[place];
+    edit = {};
+    edit.isNew = edit.modified = isNew;
+    undo(document, [place](State &state) { state.edits.erase(place); });
+}
+
+void dropEdit(Document &document, const Bytes &place) {
+    State &state = stateOf(document);
+    auto held = std::make_shared<Edit>(std::move(state.edits.at(place)));
+    state.edits.erase(place);
+    undo(document, [place, held](State &state) { state.edits[place] = *held; });
+}
+
+void setDepth(Document &document, const Bytes &place, int by) {
+    stateOf(document).edits.at(place).depth += by;
+    undo(document, [place, by](State &state) { state.edits.at(place).depth -= by; });
+}
+
+// Five bytes, of which the last two count.
+Failure countModification(FileSlot &slot, const Bytes &place) {
+    Datum datum;
+    uint16_t count = 0;
+    if (DBGetAt(slot, place + ModificationCount, datum) && datum.bytes.size() == 5) {
+        ByteReader reader(datum.bytes);
+        reader.skip(3);
+        count = uint16_t(reader.u16() + 1);
+    }
+    const Bytes stored = ByteWriter().zeros(3).u16(count).bytes();
+    return DBPut(slot, place + ModificationCount, stored) ? Failure() : engineFailure();
+}
+
+Failure writeBack(const RecordCursor &cursor, const Bytes &place) {
+    Document &document = *cursor.document();
+    State &state = stateOf(document);
+    const bool request = cursor.isRequest();
+    if (!state.edit(place)->modified) return {};
+    if (!request) {
+        if (Failure failure = updateDependents(cursor, state.definitions().modified, 1)) return failure;
+    }
+    const Edit &edit = *state.edit(place);
+    FileSlot slot = slotOf(document, place, true);
+    IndexUpdate indexes(document, cursor.record(), request ? std::map<Bytes, FieldValue>() : edit.values);
+    for (const auto &[dataKey, value] : edit.values) {
+        if (value.type == ContainerType) {
+            const Answer<FieldValue> former = readValue(document, slot, place + dataKey, ContainerType);
+            if (former.failed()) return former.failure();
+            if (Failure failure = former ? releaseValue(document, *former) : Failure()) return failure;
+        }
+        if (Failure failure = writeValue(slot, place + dataKey, value)) return failure;
+    }
+    if (request) return {};
+    if (edit.counts && !edit.isNew) {
+        if (Failure failure = countModification(slot, place)) return failure;
+    }
+    ++state.generation;
+    return indexes.finish();
+}
+
+bool mayEdit(const RecordCursor &cursor) {
+    Document &document = *cursor.document();
+    if (cursor.isRequest()) return true;
+    if (document.readOnly()) return false;
+    return document.may(PrivilegeEditRecords) || stateOf(document).created.contains(cursor.record());
+}
+
+// ---- New records
+
+// An empty record below `place`, so that it exists without a value.
+Failure putEmpty(FileSlot &slot, const Bytes &place) {
+    FileSlot values;
+    return DBPutPtr(slot, place, values) ? Failure() : engineFailure();
+}
+
+// Puts a record at the end of the sorted order, until the window is sorted again.
+bool appendSorted(Document &document, const Bytes &record) {
+    FileSlot slot = document.lists();
+    KeyList order;
+    Bytes last;
+    int32_t added = 0;
+    if (!KeyListOpenLast(slot, Key({SortedList}), order, last) || !KeyListAppend(order, record, added)) return false;
+    State &state = stateOf(document);
+    undo(document, [before = state.sorted](State &state) { state.sorted = before; });
+    state.sorted = SortState::Changed;
+    return true;
+}
+
+Failure addToList(Document &document, const Bytes &list, const Bytes &record) {
+    State &state = stateOf(document);
+    FileSlot slot = listSlot(document, list, true);
+    if (!DBPutKey(slot, list + record)) return engineFailure();
+    const bool sorted = sortState(document) != SortState::Unsorted && list == shownList(document);
+    if (sorted && !appendSorted(document, record)) return setSortState(document, SortState::Unsorted);
+
+    // Whoever adds many records does not read the list again and again: new keys are the highest ones.
+    std::shared_ptr<Order> &known = state.orders[list];
+    if (!known || known->byKey == sorted ||
+        (!sorted && !known->records.empty() && !KeyOrder()(known->records.back(), record))) {
+        forgetOrder(document, list);
+        return {};
+    }
+    if (known.use_count() > 1) known = std::make_shared<Order>(*known);
+    known->records.push_back(record);
+    if (sorted) known->shared.push_back(0);
+    state.forgetSummaries();
+    note(document, Change::List, list);
+    undo(document, [list](State &state) { state.orders.erase(list); });
+    return {};
+}
+
+Answer<Bytes> makeRecord(Document &document, const Bytes &list) {
+    if (document.readOnly() || !document.may(PrivilegeCreateRecords)) return Failure{200, {}, {}};
+    FileSlot slot = document.write();
+    Bytes record;
+    if (!DBNewSerialKey(slot, record)) return engineFailure();
+    if (Failure failure = putEmpty(slot, Key({RecordData}) + record)) return failure;
+    if (Failure failure = addToList(document, AllRecords, record)) return failure;
+    if (list == FoundSetList) {
+        if (Failure failure = addToList(document, FoundSetList, record)) return failure;
+    }
+    State &state = stateOf(document);
+    state.created.insert(record);
+    undo(document, [record](State &state) { state.created.erase(record); });
+    note(document, Change::Added, record);
+    return record;
+}
+
+Answer<Bytes> makeRequest(Document &document, const Bytes &list) {
+    FileSlot slot = document.lists(), all;
+    Bytes request;
+    if (!DBFindOrPutPtr(slot, Key({FindRequests}), all) || !DBNewSerialKey(all, request)) return engineFailure();
+    slot = document.lists();
+    if (Failure failure = putEmpty(slot, list + request)) return failure;
+    forgetOrder(document, list);
+    return request;
+}
+
+// The values of a record as they are now, an edit included.
+Failure copyValues(const RecordCursor &from, const RecordCursor &to) {
+    Document &document = *from.document();
+    State &state = stateOf(document);
+    const Bytes source = placeOf(from), target = placeOf(to);
+    FileSlot slot = slotOf(document, source, true);
+    if (!DBMakeCopy(slot, source, slot, target, true)) return engineFailure();
+    if (const Edit *edit = state.edit(source)) state.edits.at(target).values = edit->values;
+    if (from.isRequest()) return {};
+    DBDelete(slot, target + ModificationCount);
+    if (Failure failure = retainItems(document, to.record())) return failure;
+    return indexRecord(document, to.record());
+}
+
+Failure newRecord(RecordCursor &cursor, const RecordCursor *source) {
+    Document *document = cursor.document();
+    if (!document) return {101, {}, {}};
+    const bool request = cursor.isRequest();
+    const Answer<Bytes> record = request ? makeRequest(*document, cursor.list()) : makeRecord(*document, cursor.list());
+    if (!record) return record.failure();
+    RecordCursor made = cursor;
+    made.place(*record);
+    startEdit(*document, placeOf(made), true);
+    if (source) {
+        if (Failure failure = copyValues(*source, made)) return failure;
+    }
+    cursor = made;
+    if (request) return {};
+    return updateDependents(cursor, stateOf(*document).definitions().created);
+}
+
+// ---- New related records
+
+// The record that a value in an empty row of related records begins. The match field joins it to its master.
+Failure makeRelated(RecordCursor &cursor) {
+    const RecordCursor &master = *cursor.master();
+    Document &home = *master.document(), &document = *cursor.document();
+    const Relationship relationship = stateOf(home).definitions().relationships.at(cursor.relationship());
+    const FieldInfo *related = stateOf(document).definitions().field(relationship.relatedField);
+    if (!related || !related->is(FieldDefinition::Data)) return {407, {relationship.key, relationship.relatedField}, {}};
+
+    const Answer<Held> held = holderOf(master, {{}, relationship.masterField});
+    if (!held) return held.failed() ? held.failure() : Failure{407, {{}, relationship.masterField}, {}};
+    const Answer<FieldValue> value = valueOf(*held);
+    const Failure unmatched{510, {{}, relationship.masterField}, {}};
+    if (!value) return unmatched;
+    const bool fromRelated = value->isEmpty(); // a serial number of the new record then becomes the master's value
+    const FieldValue match = inFile(*value, document);
+    if (fromRelated ? !held->info->is(FieldDefinition::Data) || !(related->definition.options & EntersSerial)
+                    : indexEntry(match, DataType(related->definition.dataType)).empty()) {
+        return unmatched;
+    }
+    RecordCursor made(document, AllRecords);
+    if (Failure failure = newRecord(made, nullptr)) return failure;
+    const CatalogKey matchField{{}, relationship.relatedField};
+    const Check unchecked{false, {}};
+    if (fromRelated) {
+        const Answer<FieldValue> serial = getValue(made, matchField);
+        if (!serial) return serial.failed() ? serial.failure() : unmatched;
+        RecordCursor changed = master;
+        if (Failure failure = setValue(changed, {{}, relationship.masterField}, *serial, unchecked)) return failure;
+    } else if (Failure failure = setValue(made, matchField, match, unchecked)) {
+        return failure;
+    }
+    cursor.place(made.record());
+    // In the file at once, so that the record is among its master's while it is still in edit.
+    const Answer<FieldValue> joined = getValue(made, matchField);
+    if (!joined) return joined.failure();
+    IndexUpdate indexes(document, made.record(), {{MakeCatalogKey(matchField), *joined}});
+    FileSlot slot = document.write();
+    if (Failure failure = writeValue(slot, placeOf(made) + MakeCatalogKey(matchField), *joined)) return failure;
+    ++stateOf(document).generation;
+    return indexes.finish();
+}
+
+bool makesRelated(const RecordCursor &cursor) {
+    if (!cursor.record().empty() || !cursor.master() || !cursor.master()->document()) return false;
+    const auto &known = stateOf(*cursor.master()->document()).definitions().relationships;
+    const auto at = known.find(cursor.relationship());
+    return at != known.end() && at->second.options & 2;
+}
+
+} // namespace
+
+bool isEdited(const RecordCursor &cursor) {
+    Document *document = cursor.document();
+    return document && stateOf(*document).edit(placeOf(cursor));
+}
+
+Failure beginEdit(RecordCursor &cursor) {
+    Document *document = cursor.document();
+    if (document && makesRelated(cursor)) return makeRelated(cursor);
+    if (!document || cursor.record().empty()) return {101, {}, {}};
+    const Bytes place = placeOf(cursor);
+    if (stateOf(*document).edit(place)) {
+        setDepth(*document, place, 1);
+        return {};
+    }
+    if (!mayEdit(cursor)) return {200, {}, {}};
+    FileSlot slot = slotOf(*document, place, false);
+    if (!DBKeyExists(slot, place)) return {101, {}, {}};
+    startEdit(*document, place, false);
+    return {};
+}
+
+Failure endEdit(RecordCursor &cursor, const Check &check) {
+    Document *document = cursor.document();
+    if (!document) return {101, {}, {}};
+    const Bytes place = placeOf(cursor);
+    const Edit *edit = stateOf(*document).edit(place);
+    if (!edit) return {};
+    if (edit->depth > 1) {
+        setDepth(*document, place, -1);
+        return {};
+    }
+    if (edit->modified && !cursor.isRequest()) {
+        if (Failure failure = checkRecord(cursor, check)) return failure;
+    }
+    if (Failure failure = writeBack(cursor, place)) return failure;
+    dropEdit(*document, place);
+    return {};
+}
+
+Failure revertEdit(RecordCursor &cursor) {
+    Document *document = cursor.document();
+    if (!document) return {101, {}, {}};
+    const Bytes place = placeOf(cursor);
+    const Edit *edit = stateOf(*document).edit(place);
+    if (!edit) return {};
+    if (edit->isNew) return removeRecord(cursor);
+    if (Failure failure = releaseEdited(*document, place)) return failure;
+    dropEdit(*document, place);
+    stateOf(*document).forgetSummaries();
+    note(*document, Change::Record, cursor.record());
+    return {};
+}
+
+Failure addRecord(RecordCursor &cursor) {
+    return makesRelated(cursor) ? makeRelated(cursor) : newRecord(cursor, nullptr);
+}
+
+Failure duplicateRecord(RecordCursor &cursor) {
+    if (cursor.record().empty()) return {101, {}, {}};
+    const RecordCursor source = cursor;
+    return newRecord(cursor, &source);
+}
+
+} // namespace records

@@ -1,0 +1,208 @@
+#include "runtime/records/lists.h"
+
+#include "runtime/records/state.h"
+
+#include <algorithm>
+
+namespace records {
+namespace {
+
+const Bytes SortedOrder = Key({SortedList});
+
+bool isShownSorted(Document &document, const Bytes &list) {
+    return sortState(document) != SortState::Unsorted && list == shownList(document);
+}
+
+std::shared_ptr<Order> readSorted(Document &document) {
+    auto order = std::make_shared<Order>();
+    order->byKey = false;
+    KeyList walk;
+    Bytes record;
+    FileSlot slot = document.lists();
+    if (!KeyListOpenFirst(slot, SortedOrder, walk, record)) return order;
+    int breakLevel = 0; // level of the pages at which two neighbours part: the first differing sort field
+    do {
+        order->records.push_back(record);
+        order->shared.push_back(uint8_t(std::clamp(breakLevel - 1, 0, 255)));
+    } while (KeyListNext(walk, 0, breakLevel, record));
+    return order;
+}
+
+std::shared_ptr<Order> readByKey(Document &document, const Bytes &list) {
+    FileSlot slot = listSlot(document, list, false), records;
+    if (!DBFindPtr(slot, list, records)) return nullptr;
+    auto order = std::make_shared<Order>();
+    DBSeekFirst(records);
+    for (Bytes record; DBNextKey(records, record);) order->records.push_back(record);
+    return order;
+}
+
+// A file from a program that kept no list of its records gets one.
+Failure makeAllRecords(Document &document) {
+    std::vector<Bytes> all;
+    FileSlot slot = document.read(), records;
+    if (DBFindPtr(slot, Key({RecordData}), records)) {
+        DBSeekFirst(records);
+        for (Bytes record; DBNextKey(records, record);) all.push_back(record);
+    }
+    Action action;
+    if (Failure failure = writeList(document, AllRecords, all)) return failure;
+    return action.commit();
+}
+
+} // namespace
+
+FileSlot listSlot(Document &document, const Bytes &list, bool write) {
+    if (list == AllRecords) return write ? document.write() : document.read();
+    if (list == FoundSetList || list.starts_with(Key({FindRequests}))) return document.lists();
+    return document.temporary();
+}
+
+Records State::order(const Bytes &list) {
+    if (const auto known = orders.find(list); known != orders.end()) return known->second;
+    std::shared_ptr<Order> order = isShownSorted(document, list) ? readSorted(document) : readByKey(document, list);
+    if (!order && list == AllRecords && !document.readOnly()) {
+        if (makeAllRecords(document)) return nullptr;
+        order = readByKey(document, list);
+    }
+    if (order) orders[list] = order;
+    return order;
+}
+
+void forgetOrder(Document &document, const Bytes &list) {
+    State &state = stateOf(document);
+    state.orders.erase(list);
+    state.forgetSummaries();
+    note(document, Change::List, list);
+}
+
+Bytes shownList(Document &document) {
+    FileSlot slot = document.lists();
+    return DBKeyExists(slot, FoundSetList) ? FoundSetList : AllRecords;
+}
+
+Failure showAllRecords(Document &document) {
+    if (shownList(document) == AllRecords) return {};
+    if (Failure failure = setSortState(document, SortState::Unsorted)) return failure;
+    FileSlot slot = document.lists();
+    if (!DBDelete(slot, FoundSetList)) return engineFailure();
+    forgetOrder(document, FoundSetList);
+    return {};
+}
+
+Failure showFoundSet(Document &document, const std::vector<Bytes> &records) {
+    if (Failure failure = setSortState(document, SortState::Unsorted)) return failure;
+    return writeList(document, FoundSetList, records);
+}
+
+Failure showOmitted(Document &document) {
+    const std::vector<Bytes> all = recordsOf(document, AllRecords);
+    if (shownList(document) == AllRecords) return {};
+    std::vector<Bytes> found = recordsOf(document, FoundSetList), omitted;
+    if (found.empty()) return showAllRecords(document);
+    std::ranges::sort(found, KeyOrder());
+    for (const Bytes &record : all) {
+        if (!std::ranges::binary_search(found, record, KeyOrder())) omitted.push_back(record);
+    }
+    return showFoundSet(document, omitted);
+}
+
+Failure omitRecords(RecordCursor &cursor, int count) {
+    Document *document = cursor.document();
+    if (!document) return {101, {}, {}};
+    int at = cursor.number() - 1;
+    if (at < 0) return {101, {}, {}};
+    std::vector<Bytes> left = recordsOf(*document, cursor.list());
+    const SortState sorted = sortState(*document);
+    FileSlot slot = document->lists();
+    for (; count > 0 && !left.empty(); --count) {
+        if (sorted != SortState::Unsorted && !KeyListRemoveItem(slot, SortedOrder, left[at])) return engineFailure();
+        left.erase(left.begin() + at);
+        if (at == int(left.size())) --at; // behind the last one it goes on with the one before
+    }
+    // The sorted order stays as it is; the set itself is kept by key.
+    if (Failure failure = writeList(*document, FoundSetList, left)) return failure;
+    if (sorted != SortState::Unsorted) stateOf(*document).orders.clear();
+    const Bytes record = left.empty() ? Bytes() : left[std::max(at, 0)];
+    cursor = RecordCursor(*document, FoundSetList);
+    cursor.place(record);
+    return {};
+}
+
+std::vector<Bytes> recordsOf(Document &document, const Bytes &list) {
+    const Records order = stateOf(document).order(list);
+    return order ? order->records : std::vector<Bytes>();
+}
+
+Failure writeList(Document &document, const Bytes &list, const std::vector<Bytes> &records) {
+    FileSlot slot = listSlot(document, list, true), entries;
+    if (!DBPutPtr(slot, list, entries)) return engineFailure();
+    for (const Bytes &record : records) {
+        if (!DBPutKey(entries, record)) return engineFailure();
+    }
+    forgetOrder(document, list);
+    return {};
+}
+
+void listChanged(Document &document, const Bytes &list) {
+    forgetOrder(document, list);
+}
+
+void setLastVisited(Document &document, const Bytes &record) {
+    stateOf(document).visited = record;
+}
+
+SortState sortState(Document &document) {
+    State &state = stateOf(document);
+    if (state.sorted == SortState::Unknown) {
+        FileSlot slot = document.lists();
+        WindowStateRecord window;
+        state.sorted = SortState::Unsorted;
+        if (DBKeyExists(slot, SortedOrder)) {
+            slot = document.read();
+            const bool known = DBGetRecord(slot, Key({FileInformation, 6}), window);
+            state.sorted = known && window.sortState == 2 ? SortState::Changed : SortState::Sorted;
+        }
+    }
+    return state.sorted;
+}
+
+Failure setSortState(Document &document, SortState sorted) {
+    State &state = stateOf(document);
+    const SortState before = sortState(document);
+    if (sorted == SortState::Unsorted) {
+        FileSlot slot = document.lists();
+        if (DBKeyExists(slot, SortedOrder) && !DBDelete(slot, SortedOrder)) return engineFailure();
+    }
+    if (sorted == before && sorted == SortState::Unsorted) return {};
+    state.sorted = sorted;
+    undo(document, [before](State &state) { state.sorted = before; });
+    forgetOrder(document, AllRecords);
+    forgetOrder(document, FoundSetList);
+    return {};
+}
+
+Failure resetRequests(Document &document) {
+    FileSlot slot = document.lists(), requests;
+    State &state = stateOf(document);
+    const Bytes all = Key({FindRequests});
+    std::erase_if(state.edits, [&](const auto &edit) { return edit.first.starts_with(all); });
+    DBDelete(slot, all);
+    if (!DBPutPtr(slot, RequestList, requests)) return engineFailure();
+    forgetOrder(document, RequestList);
+    RecordCursor cursor(document, RequestList);
+    if (Failure failure = addRecord(cursor)) return failure;
+    return endEdit(cursor);
+}
+
+bool hasCriteria(Document &document) {
+    FileSlot slot = document.lists();
+    for (const Bytes &request : recordsOf(document, RequestList)) {
+        FileSlot values;
+        Bytes key;
+        if (DBFindPtr(slot, RequestList + request, values) && DBNextKey(values, key)) return true;
+    }
+    return false;
+}
+
+} // namespace records

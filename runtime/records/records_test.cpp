@@ -1,0 +1,189 @@
+#include "runtime/records/records.h"
+
+#include "runtime/records/test_solution.h"
+
+#include <gtest/gtest.h>
+
+using namespace records;
+
+namespace {
+
+int change(Failure (*what)(RecordCursor &), RecordCursor &cursor) {
+    Action action;
+    if (const Failure failure = what(cursor)) return failure.code;
+    must(action.commit());
+    return 0;
+}
+
+std::vector<Text> column(const Solution &file, const CatalogKey &field, const Bytes &list = AllRecords) {
+    std::vector<Text> values;
+    RecordCursor cursor(*file, list);
+    for (bool more = cursor.goTo(1); more; more = cursor.step(1)) values.push_back(file.get(cursor, field));
+    return values;
+}
+
+} // namespace
+
+TEST(Cursor, StaysOnItsRecordWhileTheListChanges) {
+    Solution file;
+    const CatalogKey name = file.data("Nome");
+    for (const char *text : {"a", "b", "c", "d"}) file.record({{name, text}});
+
+    RecordCursor cursor(*file, AllRecords);
+    EXPECT_EQ(cursor.count(), 4);
+    EXPECT_EQ(cursor.number(), 0);
+    ASSERT_TRUE(cursor.goTo(3));
+    RecordCursor other = cursor;
+    ASSERT_TRUE(other.step(-2));
+    EXPECT_EQ(file.get(other, name), "a");
+    EXPECT_EQ(file.get(cursor, name), "c");
+    EXPECT_FALSE(cursor.step(2));
+    EXPECT_EQ(cursor.number(), 3);
+
+    EXPECT_EQ(change(deleteRecord, other), 0);
+    EXPECT_EQ(file.get(other, name), "b") << "the next one";
+    EXPECT_EQ(cursor.number(), 2);
+    EXPECT_EQ(cursor.count(), 3);
+    RecordCursor gone = cursor;
+    EXPECT_EQ(change(deleteRecord, cursor), 0);
+    EXPECT_EQ(gone.number(), 0);
+    ASSERT_TRUE(gone.step(1)) << "goes on from where its record was";
+    EXPECT_EQ(file.get(gone, name), "d");
+    EXPECT_EQ(change(deleteRecord, gone), 0);
+    EXPECT_EQ(file.get(gone, name), "b") << "behind the last one: the one before";
+    EXPECT_FALSE(gone.goTo(0));
+    EXPECT_TRUE(gone.record().empty());
+}
+
+TEST(Edit, IsSharedAndWrittenOnceAtItsLastEnd) {
+    Solution file;
+    const CatalogKey name = file.data("Nome"), twice = file.calculation("Doppio", "Nome & Nome", TextType);
+    RecordCursor cursor = file.record({{name, "uno"}}), other = cursor;
+    EXPECT_EQ(change(beginEdit, cursor), 0);
+    EXPECT_EQ(change(beginEdit, other), 0);
+    EXPECT_EQ(file.set(other, name, "due"), 0);
+    EXPECT_EQ(file.get(cursor, twice), "duedue") << "seen at once";
+    EXPECT_TRUE(isEdited(other));
+
+    const Bytes place = Key({RecordData}) + cursor.record() + name.field;
+    FileSlot slot = file->read();
+    Text stored;
+    ASSERT_TRUE(DBGet(slot, place, stored));
+    EXPECT_EQ(stored, "uno") << "the file waits for the end";
+    {
+        Action action;
+        must(endEdit(cursor));
+        must(action.commit());
+    }
+    EXPECT_TRUE(isEdited(cursor));
+    {
+        Action given;
+        must(endEdit(other));
+        EXPECT_FALSE(isEdited(cursor));
+    }
+    EXPECT_TRUE(isEdited(cursor)) << "an action that is taken back ends nothing";
+    ASSERT_TRUE(DBGet(slot, place, stored));
+    EXPECT_EQ(stored, "uno");
+    {
+        Action action;
+        must(endEdit(other));
+        must(action.commit());
+    }
+    ASSERT_TRUE(DBGet(slot, place, stored));
+    EXPECT_EQ(stored, "due");
+
+    EXPECT_EQ(change(beginEdit, cursor), 0);
+    EXPECT_EQ(file.set(cursor, name, "tre"), 0);
+    EXPECT_EQ(change(revertEdit, cursor), 0);
+    EXPECT_EQ(file.get(cursor, twice), "duedue");
+    EXPECT_FALSE(isEdited(cursor));
+}
+
+TEST(Edit, ANewRecordIsGoneWhenItIsReverted) {
+    Solution file;
+    const CatalogKey name = file.data("Nome");
+    file.record({{name, "a"}});
+    RecordCursor cursor(*file, AllRecords);
+    EXPECT_EQ(change(addRecord, cursor), 0);
+    EXPECT_EQ(cursor.number(), 2);
+    EXPECT_EQ(change(revertEdit, cursor), 0);
+    EXPECT_EQ(cursor.count(), 1);
+    EXPECT_EQ(file.get(cursor, name), "a");
+
+    EXPECT_EQ(change(duplicateRecord, cursor), 0);
+    EXPECT_EQ(cursor.number(), 2);
+    EXPECT_EQ(file.get(cursor, name), "a");
+    EXPECT_EQ(file.set(cursor, name, "b"), 0);
+    {
+        Action action;
+        must(endEdit(cursor));
+        must(action.commit());
+    }
+    EXPECT_EQ(column(file, name), (std::vector<Text>{"a", "b"}));
+    file.reopen();
+    EXPECT_EQ(column(file, name), (std::vector<Text>{"a", "b"}));
+}
+
+TEST(Values, RelatedOnesFollowTheirMatchFields) {
+    Solution file;
+    const CatalogKey code = file.data("Codice"), boss = file.data("Capo"), name = file.data("Nome");
+    const Bytes staff = file.relate("Dipendenti", code, boss, 2), chief = file.relate("Superiore", boss, code);
+    const CatalogKey chiefName{chief, name.field}, staffName{staff, name.field}, staffBoss{staff, boss.field};
+    RecordCursor anna = file.record({{code, "A"}, {name, "Anna"}});
+    RecordCursor bruno = file.record({{code, "B"}, {boss, "a"}, {name, "Bruno"}});
+    RecordCursor carla = file.record({{code, "C"}, {boss, "A"}, {name, "Carla"}});
+
+    EXPECT_EQ(file.get(bruno, chiefName), "Anna") << "case does not count";
+    EXPECT_EQ(file.get(anna, chiefName), "absent");
+    Answer<RecordCursor> row = RecordCursor::related(anna, staff, 2);
+    ASSERT_TRUE(row);
+    EXPECT_EQ(row->count(), 2);
+    EXPECT_EQ(file.get(*row, staffName), "Carla") << "named as the master's file does";
+    EXPECT_FALSE(RecordCursor::related(anna, staff, 3));
+
+    EXPECT_EQ(file.set(carla, boss, "B"), 0);
+    EXPECT_EQ(row->count(), 1);
+    EXPECT_EQ(RecordCursor::related(bruno, staff)->count(), 1);
+    EXPECT_EQ(file.set(anna, code, "A\rB"), 0);
+    EXPECT_EQ(row->count(), 2) << "each line of a value matches";
+
+    // Typing into the empty row below the others.
+    RecordCursor fresh = must(RecordCursor::related(carla, staff, 0));
+    EXPECT_EQ(file.set(fresh, staffName, "Dario"), 0);
+    EXPECT_EQ(file.get(fresh, staffBoss), "C");
+    EXPECT_EQ(RecordCursor::related(carla, staff)->count(), 1);
+    RecordCursor nobody = file.record();
+    RecordCursor none = must(RecordCursor::related(nobody, staff, 0));
+    EXPECT_EQ(file.set(none, staffName, "Elia"), 510);
+}
+
+TEST(Values, GlobalsAreTheSameForAllRecords) {
+    Solution file;
+    const CatalogKey rate = file.add(Solution::entry("Aliquota", FieldDefinition::Global, NumberType));
+    const CatalogKey price = file.data("Prezzo", NumberType);
+    const CatalogKey tax = file.calculation("Imposta", "Prezzo * Aliquota", NumberType, FieldDefinition::Calculation);
+    RecordCursor a = file.record({{price, "10"}}), b = file.record({{price, "20"}});
+    EXPECT_EQ(file.set(a, rate, "2"), 0);
+    EXPECT_EQ(file.get(b, tax), "40");
+    OpenOptions options;
+    options.readOnly = true;
+    file.reopen(options);
+    RecordCursor cursor(*file, AllRecords);
+    cursor.goTo(1);
+    EXPECT_EQ(file.set(cursor, rate, "3"), 0) << "a closed file still takes them for the time it is open";
+    EXPECT_EQ(file.get(cursor, tax), "30");
+    EXPECT_EQ(file.set(cursor, price, "1"), 200);
+}
+
+TEST(Deletion, TakesRelatedRecordsAlong) {
+    Solution file;
+    const CatalogKey code = file.data("Codice"), part = file.data("Parte di");
+    file.relate("Parti", code, part, 1);
+    RecordCursor a = file.record({{code, "1"}});
+    file.record({{code, "2"}, {part, "1"}});
+    file.record({{code, "3"}, {part, "2"}});
+    file.record({{code, "4"}, {part, "9"}});
+    file.record({{code, "1"}, {part, "3"}}); // leads back to the first one
+    EXPECT_EQ(change(deleteRecord, a), 0);
+    EXPECT_EQ(column(file, code), (std::vector<Text>{"4"}));
+}

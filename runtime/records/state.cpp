@@ -1,0 +1,98 @@
+#include "runtime/records/state.h"
+
+namespace records {
+namespace {
+
+// Drops what no longer holds after definitions changed, or after an action was taken back.
+class Watch : public Observer {
+public:
+    void changed(const std::vector<Change> &changes) override {
+        for (const Change &change : changes) {
+            Document *document = documentById(change.document);
+            if (!document) continue;
+            if (change.kind == Change::Items || change.kind == Change::TakenBack) stateOf(*document).forget(change.kind);
+        }
+    }
+};
+
+int quiet = 0;
+bool missedSomething = false;
+
+} // namespace
+
+Quiet::Quiet() {
+    if (quiet++ == 0) missedSomething = false;
+}
+
+Quiet::~Quiet() {
+    --quiet;
+}
+
+bool Quiet::isOn() {
+    return quiet > 0;
+}
+
+bool Quiet::missed() const {
+    return missedSomething;
+}
+
+void Quiet::miss() {
+    missedSomething = true;
+}
+
+State::State(Document &document) : document(document) {
+    static Watch watch;
+    if (!document.readOnly()) return;
+    // What is changed in a file that cannot be written lies beside it: it begins with what the file has.
+    FileSlot source = document.read(), target = document.lists();
+    for (const Bytes &key : {FoundSetList, Key({SortedList}), Key({SortSpecification}), GlobalValues}) {
+        DBCopyRange(source, target, key);
+    }
+}
+
+void State::forget(Change::Kind why) {
+    m_definitions.reset();
+    indexed.reset();
+    matches.clear();
+    forgetSummaries();
+    if (why == Change::TakenBack) orders.clear();
+}
+
+const Definitions &State::definitions() {
+    if (!m_definitions) m_definitions = std::make_shared<Definitions>(document);
+    return *m_definitions;
+}
+
+Edit *State::edit(const Bytes &place) {
+    if (edits.empty()) return nullptr;
+    const auto at = edits.find(place);
+    return at == edits.end() ? nullptr : &at->second;
+}
+
+void undo(Document &document, std::function<void(State &)> back) {
+    Action *action = Action::current();
+    if (!action) return;
+    action->whenTakenBack([id = document.id(), back = std::move(back)] {
+        if (Document *open = documentById(id)) back(stateOf(*open));
+    });
+}
+
+void note(Document &document, Change::Kind kind, const Bytes &key, const CatalogKey &field) {
+    if (Action *action = Action::current()) action->note({kind, document.id(), key, field});
+}
+
+Failure engineFailure() {
+    const int16_t error = EngineError();
+    return {error ? error : int16_t(-36), {}, {}};
+}
+
+Bytes placeOf(const RecordCursor &cursor) {
+    return (cursor.isRequest() ? cursor.list() : Key({RecordData})) + cursor.record();
+}
+
+FileSlot slotOf(Document &document, const Bytes &place, bool write) {
+    if (!place.starts_with(Key({RecordData}))) return document.lists();
+    return write ? document.write() : document.read();
+}
+
+} // namespace records

@@ -1,0 +1,138 @@
+#include "runtime/records/matches.h"
+#include "runtime/records/state.h"
+
+#include <algorithm>
+
+namespace records {
+namespace {
+
+enum Refusal : int16_t {
+    OutOfRange = 503,
+    NotUnique = 504,
+    NotExisting = 505,
+    NotInValueList = 506,
+    NotTrue = 507,
+    Missing = 509
+};
+
+Failure refuse(const Held &held, int16_t code, const Check &check) {
+    if (code == 0 || std::ranges::count(check.accepted, code)) return {};
+    const Bytes &field = held.field.field;
+    return {code, {held.cursor.relationship(), field}, validationOf(held.document(), field).message};
+}
+
+int16_t checkRange(const Held &held, const FieldValue &value) {
+    const DataType type = DataType(held.info->definition.dataType);
+    const Validation range = validationOf(held.document(), held.field.field);
+    const auto entry = [&](const Text &text) {
+        FieldValue bound{type, {}, &held.document()};
+        bound.text.text = text;
+        return indexEntry(bound, type);
+    };
+    const Bytes low = entry(range.from), high = entry(range.to), own = entry(value.text.text);
+    if (low.empty() && high.empty()) return 0;
+    const KeyOrder before;
+    return before(own, low) || (!high.empty() && before(high, own)) ? OutOfRange : 0;
+}
+
+// Whether another record has the value.
+Answer<bool> isElsewhere(const Held &held, const FieldValue &value) {
+    const DataType type = DataType(held.info->definition.dataType);
+    FieldValue line = value;
+    size_t at = 0;
+    GetTextLine(value.text.text, 1, at, line.text.text); // indexes hold texts line by line
+    const Answer<std::vector<Bytes>> found = matches(held.document(), held.field.field, line);
+    if (!found) return found.failed() ? Answer<bool>(found.failure()) : Answer<bool>(false);
+    for (const Bytes &record : *found) {
+        if (record == held.cursor.record()) continue;
+        if (line.text.text == value.text.text) return true;
+        RecordCursor other = RecordCursor(held.document(), AllRecords);
+        other.place(record);
+        const Answer<FieldValue> whole = getValue(other, held.field);
+        if (whole.failed()) return whole.failure();
+        if (whole && indexEntry(*whole, type) == indexEntry(value, type)) return true;
+    }
+    return false;
+}
+
+Failure checkOthers(const Held &held, const FieldValue &value, const Check &check) {
+    const bool unique = held.info->definition.validation & ValidUnique;
+    const Answer<bool> elsewhere = isElsewhere(held, value);
+    if (elsewhere.failed()) return elsewhere.failure(); // not known is not unique
+    if (unique) return refuse(held, *elsewhere ? NotUnique : 0, check);
+    return refuse(held, *elsewhere ? 0 : NotExisting, check);
+}
+
+Answer<bool> formulaHolds(const Held &held) {
+    const StoredFormula formula = validationFormulaOf(held.document(), held.field.field);
+    if (formula.isEmpty()) return true;
+    FieldInfo result = *held.info;
+    result.definition.dataType = TextType;
+    result.definition.options |= AlwaysEvaluated;
+    const Answer<FieldValue> value = calculate(held.cursor, held.field, result, formula.code);
+    if (value.failed()) return value.failure();
+    return value && formulas::isTrue(*value);
+}
+
+Failure checkFormulaNow(const Held &held, const Check &check) {
+    const Answer<bool> holds = formulaHolds(held);
+    return holds.failed() ? holds.failure() : refuse(held, *holds ? 0 : NotTrue, check);
+}
+
+bool hasValue(const RecordCursor &cursor, const Bytes &field, const FieldInfo &info) {
+    for (int repetition = 1; repetition <= info.repetitions(); ++repetition) {
+        const Answer<Held> held = holderOf(cursor, {{}, field, repetition});
+        const Answer<FieldValue> value = held ? storedValue(*held) : Answer<FieldValue>();
+        if (value && !value->isEmpty()) return true;
+    }
+    return false;
+}
+
+} // namespace
+
+Failure checkValue(const Held &held, FieldValue &value, const Check &check) {
+    const FieldDefinition &definition = held.info->definition;
+    if (value.isEmpty() || held.cursor.isRequest() || definition.dataType == ContainerType) return {};
+    DataType type = DataType(definition.dataType);
+    if (type != DateType && type != TimeType) {
+        const bool strict = definition.validation & ValidType;
+        type = strict ? DataType(validationOf(held.document(), held.field.field).strictType) : TextType;
+    }
+    if (type != TextType) {
+        const int code = CheckTypedValueText(type, held.document().formats(), value.text.text);
+        if (Failure failure = refuse(held, int16_t(code), check)) return failure;
+    }
+    if (definition.validation & ValidRange) {
+        if (Failure failure = refuse(held, checkRange(held, value), check)) return failure;
+    }
+    if (definition.validation & (ValidUnique | ValidExisting)) {
+        if (Failure failure = checkOthers(held, value, check)) return failure;
+    }
+    if (definition.validation & ValidInList && !isInValueList(held, value)) {
+        return refuse(held, NotInValueList, check);
+    }
+    return {};
+}
+
+Failure checkFormula(const Held &held, const Check &check) {
+    const int wanted = held.info->definition.validation & (ValidFormula | ValidFormulaAtCommit);
+    return wanted == ValidFormula ? checkFormulaNow(held, check) : Failure();
+}
+
+Failure checkRecord(const RecordCursor &cursor, const Check &check) {
+    if (!check.options) return {};
+    const Definitions &definitions = stateOf(*cursor.document()).definitions();
+    for (const Bytes &field : definitions.checkedAtCommit) {
+        const Answer<Held> held = holderOf(cursor, {{}, field});
+        if (!held || held->info->definition.state != 1) continue;
+        if (held->info->definition.validation & ValidFormulaAtCommit) {
+            if (Failure failure = checkFormulaNow(*held, check)) return failure;
+        }
+        if (held->info->definition.validation & ValidNotEmpty && !hasValue(cursor, field, *held->info)) {
+            if (Failure failure = refuse(*held, Missing, check)) return failure;
+        }
+    }
+    return {};
+}
+
+} // namespace records

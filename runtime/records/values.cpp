@@ -1,0 +1,307 @@
+#include "runtime/records/matches.h"
+#include "runtime/records/state.h"
+
+#include <algorithm>
+
+namespace records {
+namespace {
+
+constexpr int DeepestCalculation = 100; // calculations that read calculations
+
+LiveField *live = nullptr;
+
+// The record that a formula is worked out for.
+class RecordValues : public formulas::Values {
+public:
+    RecordValues(const RecordCursor &cursor, int repetition) : m_repetition(repetition) {
+        // Relationships in a formula are its own file's, however the cursor came there.
+        if (!cursor.master()) {
+            m_cursor = cursor;
+        } else {
+            m_cursor = RecordCursor(*cursor.document(), AllRecords);
+            m_cursor.place(cursor.record());
+        }
+    }
+
+    Answer<FieldValue> value(const CatalogKey &field) override { return getValue(m_cursor, field); }
+
+    Failure each(const CatalogKey &field, const std::function<void(const FieldValue &)> &use) override {
+        if (field.relationship.empty()) return eachRepetition(m_cursor, field, use);
+        Answer<RecordCursor> related = RecordCursor::related(m_cursor, field.relationship);
+        if (!related) return related.failure();
+        do {
+            if (Failure failure = eachRepetition(*related, {{}, field.field}, use)) return failure;
+        } while (related->step(1));
+        return {};
+    }
+
+    Answer<FieldValue> summary(const CatalogKey &field, const CatalogKey &breakField) override {
+        return getSummary(m_cursor, field, breakField);
+    }
+
+    int repetition() const override { return m_repetition; }
+
+private:
+    static Failure eachRepetition(const RecordCursor &cursor, const CatalogKey &field,
+                                  const std::function<void(const FieldValue &)> &use) {
+        const Answer<Held> held = holderOf(cursor, field);
+        if (!held) return held.failure();
+        for (int repetition = 1; repetition <= held->info->repetitions(); ++repetition) {
+            const Answer<FieldValue> value = getValue(cursor, {field.relationship, field.field, repetition});
+            if (value.failed()) return value.failure();
+            if (value) use(*value);
+        }
+        return {};
+    }
+
+    RecordCursor m_cursor;
+    int m_repetition;
+};
+
+// Every line of the master's value matches by itself.
+Answer<Records> matchLines(Document &document, const Bytes &field, const FieldValue &value) {
+    std::vector<Bytes> all;
+    size_t at = 0;
+    FieldValue line = value;
+    while (GetTextLine(value.text.text, 1, at, line.text.text)) {
+        const Answer<std::vector<Bytes>> found = matches(document, field, line);
+        if (found.failed()) return found.failure();
+        if (found) all.insert(all.end(), found->begin(), found->end());
+    }
+    std::ranges::sort(all, KeyOrder());
+    all.erase(std::unique(all.begin(), all.end()), all.end());
+    auto order = std::make_shared<Order>();
+    order->records = std::move(all);
+    return Records(order);
+}
+
+} // namespace
+
+void setLiveField(LiveField *field) {
+    live = field;
+}
+
+Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relationship) {
+    constexpr size_t MostKept = 1000;
+    Document *home = master.document();
+    if (!home) return {};
+    const auto &known = stateOf(*home).definitions().relationships;
+    const auto found = known.find(relationship);
+    if (found == known.end()) return Failure{103, {}, {}};
+    const Relationship &through = found->second;
+    const Answer<Document *> other = relatedDocument(*home, relationship, !Quiet::isOn());
+    if (!other) return other.failed() ? Answer<Records>(other.failure()) : Answer<Records>();
+    const Answer<FieldValue> value = getValue(master, {{}, through.masterField});
+    if (!value) return value.failed() ? Answer<Records>(value.failure()) : Answer<Records>();
+    if (value->isEmpty()) return Records(std::make_shared<Order>());
+
+    State &state = stateOf(**other);
+    if (state.matchesOf != state.generation || state.matches.size() > MostKept) {
+        state.matches.clear();
+        state.matchesOf = state.generation;
+    }
+    const FieldValue match = inFile(*value, **other);
+    const Bytes name = through.relatedField + through.sort + match.text.text;
+    if (const auto held = state.matches.find(name); held != state.matches.end()) return held->second;
+    const Answer<Records> records = matchLines(**other, through.relatedField, match);
+    if (records && !Quiet::isOn()) state.matches[name] = *records;
+    return records;
+}
+
+Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool create) {
+    Document *document = cursor.document();
+    if (!document) return {};
+    State &state = stateOf(*document);
+    const bool own = field.relationship.empty() || (cursor.master() && cursor.relationship() == field.relationship);
+    if (own) {
+        const FieldInfo *info = state.definitions().field(field.field);
+        if (!info || info->definition.storageKind == 0) return {};
+        if (cursor.record().empty() && !create && !info->is(FieldDefinition::Global)) return {};
+        const int repetition = field.repetition <= info->repetitions() ? field.repetition : 1;
+        return Held{cursor, {{}, field.field, repetition}, info};
+    }
+    const auto &relationships = state.definitions().relationships;
+    if (!relationships.contains(field.relationship)) return Failure{103, field, {}};
+    const Answer<Document *> other = relatedDocument(*document, field.relationship, !Quiet::isOn());
+    if (!other) return other.failed() ? Answer<Held>(other.failure()) : Answer<Held>();
+    const FieldInfo *info = stateOf(**other).definitions().field(field.field);
+    if (!info) return {};
+    if (info->is(FieldDefinition::Global)) {
+        return Held{RecordCursor(**other, AllRecords), {{}, field.field, field.repetition}, info};
+    }
+    if (cursor.isRequest()) return Held{cursor, field, info};
+    Answer<RecordCursor> related = RecordCursor::related(cursor, field.relationship);
+    if (!related && !related.failed() && create) related = RecordCursor::related(cursor, field.relationship, 0);
+    if (!related) return related.failed() ? Answer<Held>(related.failure()) : Answer<Held>();
+    return holderOf(*related, {{}, field.field, field.repetition}, create);
+}
+
+Answer<FieldValue> storedValue(const Held &held) {
+    Document &document = held.document();
+    const DataType type = DataType(held.info->definition.dataType);
+    if (held.info->is(FieldDefinition::Global)) {
+        FileSlot slot = document.lists();
+        return readValue(document, slot, GlobalValues + held.dataKey(), type);
+    }
+    const Bytes place = placeOf(held.cursor), dataKey = held.dataKey();
+    if (const Edit *edit = stateOf(document).edit(place)) {
+        if (const auto at = edit->values.find(dataKey); at != edit->values.end()) return at->second;
+    }
+    FileSlot slot = slotOf(document, place, false);
+    return readValue(document, slot, place + dataKey, type);
+}
+
+Answer<FieldValue> calculate(const RecordCursor &cursor, const CatalogKey &field, const FieldInfo &info,
+                             std::string_view code) {
+    static int depth = 0;
+    if (depth >= DeepestCalculation) return Failure{2, field, {}};
+    struct Deeper {
+        Deeper() { ++depth; }
+        ~Deeper() { --depth; }
+    } deeper;
+    RecordValues values(cursor, field.repetition);
+    formulas::Wanted wanted;
+    wanted.type = DataType(info.definition.dataType);
+    wanted.language = info.definition.indexLanguage;
+    wanted.alwaysValid = info.definition.options & AlwaysEvaluated;
+    wanted.depth = depth;
+    return formulas::evaluate(code, *cursor.document(), values, wanted);
+}
+
+Answer<FieldValue> workOut(const RecordCursor &cursor, std::string_view code, DataType type) {
+    if (!cursor.document()) return {};
+    FieldInfo result;
+    result.definition.dataType = uint8_t(type);
+    result.definition.options = AlwaysEvaluated;
+    return calculate(cursor, {}, result, code);
+}
+
+Answer<FieldValue> valueOf(const Held &held) {
+    const FieldInfo &info = *held.info;
+    if (info.is(FieldDefinition::Summary)) {
+        if (held.cursor.isRequest()) return FieldValue{};
+        return getSummary(held.cursor, held.field, {});
+    }
+    if (info.is(FieldDefinition::Calculation) && !held.cursor.isRequest()) {
+        if (held.field.repetition > 1 && info.single) return FieldValue{DataType(info.definition.dataType), {}, {}};
+        return calculate(held.cursor, held.field, info, info.code);
+    }
+    return storedValue(held);
+}
+
+Answer<FieldValue> getValue(const RecordCursor &cursor, const CatalogKey &field) {
+    const Answer<Held> held = holderOf(cursor, field);
+    if (!held) return held.failed() ? Answer<FieldValue>(held.failure()) : Answer<FieldValue>();
+    if (held->info->definition.state == 0) return Failure{202, field, {}};
+    if (live && live->holds(held->cursor, held->field)) return live->value();
+    return valueOf(*held);
+}
+
+int lastRepetition(const RecordCursor &cursor, const FieldInfo &info, const Bytes &field) {
+    if (info.single || info.repetitions() == 1) return 1;
+    std::vector<Bytes> read = info.repeats;
+    read.push_back(field); // what it has now may have to go
+    int last = 1;
+    for (const Bytes &key : read) {
+        const Answer<Held> held = holderOf(cursor, SplitCatalogKey(key));
+        if (!held) continue;
+        for (int repetition = std::min(held->info->repetitions(), info.repetitions()); repetition > last; --repetition) {
+            Held at = *held;
+            at.field.repetition = repetition;
+            const Answer<FieldValue> value = valueOf(at);
+            if (value && !value->isEmpty()) last = repetition;
+        }
+    }
+    return last;
+}
+
+Failure putValue(const Held &held, FieldValue value) {
+    Document &document = held.document();
+    State &state = stateOf(document);
+    const Bytes dataKey = held.dataKey();
+    if (held.info->summarized) state.forgetSummaries();
+    note(document, Change::Field, held.cursor.record(), held.field);
+    if (held.info->is(FieldDefinition::Global)) {
+        if (held.info->definition.dataType == ContainerType) {
+            const Answer<FieldValue> former = storedValue(held);
+            if (Failure failure = former ? releaseValue(document, *former) : former.failure()) return failure;
+        }
+        FileSlot slot = document.lists();
+        return writeValue(slot, GlobalValues + dataKey, value);
+    }
+    const Bytes place = placeOf(held.cursor);
+    Edit &edit = *state.edit(place);
+    const auto before = edit.values.find(dataKey);
+    std::optional<FieldValue> former;
+    if (before != edit.values.end()) {
+        if (Failure failure = releaseValue(document, before->second)) return failure;
+        former = std::move(before->second);
+    }
+    undo(document, [place, dataKey, former, modified = edit.modified, counts = edit.counts](State &state) {
+        Edit &edit = *state.edit(place);
+        if (former) edit.values[dataKey] = *former;
+        else edit.values.erase(dataKey);
+        edit.modified = modified;
+        edit.counts = counts;
+        state.forgetSummaries();
+    });
+    edit.values[dataKey] = std::move(value);
+    edit.modified = true;
+    edit.counts |= !held.info->is(FieldDefinition::StoredCalculation);
+    return {};
+}
+
+namespace {
+
+Failure refusal(const Held &held, const CatalogKey &field) {
+    const FieldDefinition &definition = held.info->definition;
+    const bool data = held.info->is(FieldDefinition::Data), global = held.info->is(FieldDefinition::Global);
+    const bool container = definition.dataType == ContainerType;
+    if (held.cursor.isRequest() && !global) {
+        const bool searched = !container && !held.info->is(FieldDefinition::Summary) && definition.state != 0;
+        return searched ? Failure() : Failure{201, field, {}};
+    }
+    if (definition.state != 1 || !(data || global)) return {201, field, {}};
+    if (global && container && held.document().readOnly()) return {201, field, {}};
+    return {};
+}
+
+// Into a record that is in edit; with all that follows from it.
+Failure storeValue(const Held &held, const FieldValue &value, const Check &check) {
+    const bool request = held.cursor.isRequest() && !held.info->is(FieldDefinition::Global);
+    Answer<FieldValue> own = ownValue(value, held.document(), DataType(held.info->definition.dataType));
+    if (!own) return own.failure();
+    if (Failure failure = putValue(held, std::move(*own))) return failure;
+    if (request) return {};
+    if (Failure failure = updateDependents(held.cursor, held.info->dependents, held.field.repetition)) return failure;
+    return check.options ? checkFormula(held, check) : Failure();
+}
+
+} // namespace
+
+Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue &value, const Check &check) {
+    Answer<Held> held = holderOf(cursor, field, true);
+    if (!held) return held.failed() ? held.failure() : Failure{cursor.document() ? int16_t(202) : int16_t(101), field, {}};
+    if (Failure failure = refusal(*held, field)) return failure;
+    if (live && live->holds(held->cursor, held->field)) return live->replace(value);
+
+    const bool content = held->info->definition.dataType == ContainerType; // copied with its item when it is stored
+    FieldValue stored = content ? value : inFile(value, held->document());
+    if (check.options) {
+        if (Failure failure = checkValue(*held, stored, check)) return failure;
+    }
+    Action action; // a value that its formula refuses is taken back with all that followed from it
+    if (held->info->is(FieldDefinition::Global)) {
+        if (Failure failure = storeValue(*held, stored, check)) return failure;
+        return action.commit();
+    }
+    const bool isNew = held->cursor.record().empty();
+    if (Failure failure = beginEdit(held->cursor)) return failure;
+    if (Failure failure = storeValue(*held, stored, check)) return failure;
+    if (Failure failure = endEdit(held->cursor, check)) return failure;
+    if (Failure failure = action.commit()) return failure;
+    if (isNew && field.relationship.empty()) cursor.place(held->cursor.record());
+    return {};
+}
+
+} // namespace records
