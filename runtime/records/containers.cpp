@@ -32,7 +32,8 @@ template <class Use> Failure eachStored(Document &document, const Bytes &record,
 template <class Use> Failure eachEdited(Document &document, const Edit &edit, Use use) {
     const Definitions &definitions = stateOf(document).definitions();
     for (const auto &[dataKey, value] : edit.values) {
-        if (value.isEmpty() || !isContent(document, definitions.field(SplitCatalogKey(dataKey).field))) continue;
+        if (value.isEmpty() || !isContent(document, definitions.field(SplitCatalogKey(dataKey).field)))
+            continue;
         if (Failure failure = use(document, Contents, value.text.text)) return failure;
     }
     return {};
@@ -97,7 +98,8 @@ bool isInValueList(const Held &held, const FieldValue &value) {
     if (!fromField) {
         const Text items = readItemPart(document, ItemStore::ValueLists, list, "LIST").valueOr({});
         while (GetTextLine(items, 1, at, item)) {
-            while (!item.empty() && FindLine(item, left, true).number) {}
+            while (!item.empty() && FindLine(item, left, true).number) {
+            }
         }
         return left.empty();
     }

@@ -9,17 +9,18 @@ using namespace documents;
 // Keys of the lists that every file has.
 inline const Bytes AllRecords = Key({13}), FoundSetList = Key({7}), RequestList = Key({6, 5});
 
-// A value that can be kept and copied. Its list may change under it: it stays on its record, whose number is worked
-// out anew.
+// A value that can be kept and copied. Its list may change under it: it stays on its record, whose number is
+// worked out anew.
 class RecordCursor {
 public:
     RecordCursor() = default; // on nothing
     RecordCursor(Document &document, Bytes list);
-    // The records that belong to the master's record; on the row asked for, from 1. Absent when there is none. Row 0
-    // stands on none: storing a value there makes a new related record, where the relationship allows it.
+    // The records that belong to the master's record; on the row asked for, from 1. Absent when there is
+    // none. Row 0 stands on none: storing a value there makes a new related record, where the relationship
+    // allows it.
     static Answer<RecordCursor> related(const RecordCursor &master, const Bytes &relationship, int row = 1);
 
-    Document *document() const;         // null when the file has been closed
+    Document *document() const; // null when the file has been closed
     const Bytes &list() const;
     const Bytes &record() const;        // its key; empty when on none
     const RecordCursor *master() const; // of a related one
@@ -27,7 +28,7 @@ public:
     bool isRequest() const; // on a find request
 
     int count() const;
-    int number() const; // from 1, in the list's order; 0 on none
+    int number() const;             // from 1, in the list's order; 0 on none
     bool goTo(int number);          // false when there is none; the cursor stands on none then
     bool goTo(const Bytes &record); // false, and unmoved, when the list does not hold it
     bool step(int by);              // false at the end, unmoved

@@ -6,39 +6,6 @@
 namespace records {
 namespace {
 
-// What a formula reads.
-struct Reads {
-    std::vector<CatalogKey> values;     // in the repetition that it is worked out for
-    std::vector<CatalogKey> aggregates; // in all
-    bool newDay = false, newRecord = false;
-
-    bool isConstant() const { return values.empty() && aggregates.empty(); }
-};
-
-Reads readsOf(std::string_view code) {
-    enum Opcode { Constant = 5, Number = 6, Field = 7, Aggregate = 8, Selector = 9, RecordKey = 52, Today = 98 };
-    Reads reads;
-    ByteReader reader(code);
-    while (reader.ok() && !reader.atEnd()) {
-        const int opcode = reader.u8();
-        if (opcode == Constant) {
-            reader.pstr();
-        } else if (opcode == Number) {
-            reader.skip(8);
-        } else if (opcode == Selector) {
-            reader.skip(1);
-        } else if (opcode == Field || opcode == Aggregate) {
-            const Bytes key = reader.pstr();
-            if (reader.ok()) {
-                (opcode == Field ? reads.values : reads.aggregates).push_back(SplitCatalogKey(char(key.size()) + key));
-            }
-        }
-        reads.newRecord |= opcode == RecordKey;
-        reads.newDay |= opcode == Today;
-    }
-    return reads;
-}
-
 // Finds what follows from what, and in which order it must be worked out.
 class Graph {
 public:
@@ -51,11 +18,13 @@ public:
     void add(const CatalogKey &read, const Bytes &dependent, bool whole) {
         if (read.relationship.empty()) return add(read.field, dependent, whole);
         const auto relationship = m_definitions.relationships.find(read.relationship);
-        if (relationship != m_definitions.relationships.end()) add(relationship->second.masterField, dependent, false);
+        if (relationship != m_definitions.relationships.end())
+            add(relationship->second.masterField, dependent, false);
     }
 
     void rank() {
-        for (const auto &[field, info] : m_definitions.fields) rank(field);
+        for (const auto &[field, info] : m_definitions.fields)
+            rank(field);
     }
 
     std::vector<Dependent> follow(std::vector<Dependent> work) const {
@@ -72,11 +41,14 @@ public:
             }
             const auto edges = m_edges.find(next.field);
             if (edges == m_edges.end()) continue;
-            for (const Dependent &edge : edges->second) work.push_back({edge.field, edge.whole || next.whole, false});
+            for (const Dependent &edge : edges->second)
+                work.push_back({edge.field, edge.whole || next.whole, false});
         }
         std::vector<Dependent> all;
-        for (const auto &[field, dependent] : reached) all.push_back(dependent);
-        std::ranges::stable_sort(all, std::greater<>(), [&](const Dependent &d) { return m_ranks.at(d.field); });
+        for (const auto &[field, dependent] : reached)
+            all.push_back(dependent);
+        std::ranges::stable_sort(all, std::greater<>(),
+                                 [&](const Dependent &d) { return m_ranks.at(d.field); });
         return all;
     }
     std::vector<Dependent> dependentsOf(const Bytes &field) const {
@@ -85,12 +57,13 @@ public:
     }
 
 private:
-    // What follows from a field gets a lower rank than the field itself. Fields that follow from each other, as
-    // only a damaged file has them, end here.
+    // What follows from a field gets a lower rank than the field itself. Fields that follow from each other,
+    // as only a damaged file has them, end here.
     void rank(const Bytes &field) {
         if (!m_ranks.try_emplace(field, 0).second) return;
         if (const auto edges = m_edges.find(field); edges != m_edges.end()) {
-            for (const Dependent &edge : edges->second) rank(edge.field);
+            for (const Dependent &edge : edges->second)
+                rank(edge.field);
         }
         m_ranks[field] = ++m_last;
     }
@@ -101,33 +74,33 @@ private:
     int m_last = 0;
 };
 
-void addReads(Definitions &definitions, Graph &graph, const Bytes &field, FieldInfo &info, const Reads &reads) {
-    for (const CatalogKey &read : reads.values) {
-        graph.add(read, field, false);
-        info.repeats.push_back(MakeCatalogKey({read.relationship, read.field}));
+void addUses(Definitions &definitions, Graph &graph, const Bytes &field, FieldInfo &info,
+             const formulas::Uses &uses) {
+    for (const formulas::Uses::Field &use : uses.fields) {
+        graph.add(use.field, field, use.whole);
+        if (!use.whole) info.repeats.push_back(MakeCatalogKey({use.field.relationship, use.field.field}));
     }
-    for (const CatalogKey &read : reads.aggregates) graph.add(read, field, true);
-    if (reads.newDay) definitions.newDay.push_back({field, true});
+    if (uses.today) definitions.newDay.push_back({field, true});
 }
 
 void addCalculation(Definitions &definitions, Graph &graph, const Bytes &field, FieldInfo &info) {
-    const Reads reads = readsOf(info.code);
-    addReads(definitions, graph, field, info, reads);
-    if (reads.isConstant() || reads.newRecord || info.definition.options & AlwaysEvaluated) {
+    const formulas::Uses uses = formulas::usesOf(info.code);
+    addUses(definitions, graph, field, info, uses);
+    if (uses.fields.empty() || uses.emptyTest || info.definition.options & AlwaysEvaluated) {
         definitions.created.push_back({field, true});
     }
 }
 
-void addData(Document &document, Definitions &definitions, Graph &graph, const Bytes &field, FieldInfo &info) {
+void addData(Document &document, Definitions &definitions, Graph &graph, const Bytes &field,
+             FieldInfo &info) {
     const int options = info.definition.options, validation = info.definition.validation;
     if (options & LooksUp) {
         const Lookup lookup = lookupOf(document, field);
         graph.add({lookup.relationship, lookup.field}, field, false);
     } else if (options & EntersFormula) {
-        addReads(definitions, graph, field, info, readsOf(info.code));
+        addUses(definitions, graph, field, info, formulas::usesOf(info.code));
     }
-    const int entered = EntersMoment | EntersSerial | EntersData |
-                        EntersLastRecord | EntersFormula;
+    const int entered = EntersMoment | EntersSerial | EntersData | EntersLastRecord | EntersFormula;
     if (options & entered) definitions.created.push_back({field, false, true});
     if (options & EntersMoment) {
         const int kind = autoEnterOf(document, field).kind;
@@ -139,7 +112,8 @@ void addData(Document &document, Definitions &definitions, Graph &graph, const B
     }
 }
 
-// Calculations that read nothing repetition by repetition have one result: constants, sums, and what is made of those.
+// Calculations that read nothing repetition by repetition have one result: constants, sums, and what is made
+// of those.
 void markSingle(std::unordered_map<Bytes, FieldInfo> &fields) {
     const auto calculated = [](const FieldInfo &info) {
         return info.is(FieldDefinition::StoredCalculation) || info.is(FieldDefinition::Calculation);
@@ -160,12 +134,14 @@ void markSingle(std::unordered_map<Bytes, FieldInfo> &fields) {
 } // namespace
 
 Definitions::Definitions(Document &document) {
-    for (Relationship &found : documents::relationships(document)) relationships.emplace(found.key, found);
+    for (Relationship &found : documents::relationships(document))
+        relationships.emplace(found.key, found);
     Graph graph(*this);
     for (const Bytes &key : fieldsInOrder(document)) {
         FieldInfo &info = fields[key];
         if (!GetFieldDefinition(document, key, info.definition)) continue;
-        if (info.definition.dataType == ContainerType && info.is(FieldDefinition::Data)) containers.push_back(key);
+        if (info.definition.dataType == ContainerType && info.is(FieldDefinition::Data))
+            containers.push_back(key);
         if (info.is(FieldDefinition::Summary)) {
             const SummaryOptions summary = summaryOf(document, key);
             graph.add(summary.field, key, true);
@@ -188,7 +164,8 @@ Definitions::Definitions(Document &document) {
             return follows && follows->is(FieldDefinition::Summary);
         });
     }
-    for (std::vector<Dependent> *list : {&created, &modified, &newDay}) *list = graph.follow(std::move(*list));
+    for (std::vector<Dependent> *list : {&created, &modified, &newDay})
+        *list = graph.follow(std::move(*list));
 }
 
 const FieldInfo *Definitions::field(const Bytes &key) const {

@@ -80,7 +80,8 @@ Failure addRelated(Doomed &doomed, Document &document, const std::set<Bytes> &ma
             }
         }
         if (more.empty()) continue;
-        if ((*related)->readOnly() || !(*related)->may(PrivilegeDeleteRecords)) return {200, {}, (*related)->title()};
+        if ((*related)->readOnly() || !(*related)->may(PrivilegeDeleteRecords))
+            return {200, {}, (*related)->title()};
         if (Failure failure = addRelated(doomed, **related, more)) return failure;
     }
     return {};
@@ -116,8 +117,10 @@ Failure removeRequest(Document &document, const Bytes &list, const Bytes &reques
 
 // Where the cursor goes on once its record has left the list: to the next one, else to the last.
 void moveOn(RecordCursor &cursor, int number) {
-    if (const int count = cursor.count()) cursor.goTo(std::clamp(number, 1, count));
-    else cursor.place({});
+    if (const int count = cursor.count())
+        cursor.goTo(std::clamp(number, 1, count));
+    else
+        cursor.place({});
 }
 
 } // namespace

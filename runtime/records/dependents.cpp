@@ -10,7 +10,7 @@ namespace {
 using Entered = Answer<FieldValue>; // absent: the field stays as it is
 
 FieldValue textValue(const Held &held, Text text) {
-    FieldValue value{DataType(held.info->definition.dataType), {}, &held.document()};
+    FieldValue value{DataType(held.info->definition.dataType), {}, 0, &held.document()};
     value.text.text = std::move(text);
     return value;
 }
@@ -21,11 +21,14 @@ Entered stamp(const Held &held, const AutoEnter &options) {
     Document &document = held.document();
     switch (options.kind) {
     case 0:
-    case 2: return textValue(held, CurrentDateTimeText(DateType, document.formats()));
+    case 2:
+        return textValue(held, CurrentDateTimeText(DateType, document.formats()));
     case 1:
-    case 3: return textValue(held, CurrentDateTimeText(TimeType, document.formats()));
+    case 3:
+        return textValue(held, CurrentDateTimeText(TimeType, document.formats()));
     case 4:
-    case 5: return textValue(held, document.userName());
+    case 5:
+        return textValue(held, document.userName());
     }
     return {};
 }
@@ -66,10 +69,13 @@ Answer<RecordCursor> lookedUp(const Held &held, const Lookup &lookup) {
         return RecordCursor::related(held.cursor, lookup.relationship);
     }
     const Answer<FieldValue> value = valueOf(*master);
-    if (!value || value->isEmpty()) return value.failed() ? Answer<RecordCursor>(value.failure()) : Answer<RecordCursor>();
+    if (!value || value->isEmpty())
+        return value.failed() ? Answer<RecordCursor>(value.failure()) : Answer<RecordCursor>();
     const Answer<Document *> other = relatedDocument(document, lookup.relationship);
     if (!other) return other.failed() ? Answer<RecordCursor>(other.failure()) : Answer<RecordCursor>();
-    const Nearest nearest = lookup.options & 1 ? Nearest::Lower : lookup.options & 2 ? Nearest::Higher : Nearest::No;
+    const Nearest nearest = lookup.options & 1   ? Nearest::Lower
+                            : lookup.options & 2 ? Nearest::Higher
+                                                 : Nearest::No;
     const Answer<Bytes> record = matchFor(**other, at->second.relatedField, inFile(*value, **other), nearest);
     if (!record) return record.failed() ? Answer<RecordCursor>(record.failure()) : Answer<RecordCursor>();
     RecordCursor cursor(**other, AllRecords);
@@ -89,7 +95,8 @@ Entered lookUp(const Held &held) {
     }
     const Answer<Held> source = holderOf(*from, {{}, lookup.field, held.field.repetition});
     if (!source) return Failure{407, {lookup.relationship, lookup.field}, {}};
-    if ((source->info->definition.dataType == ContainerType) != container) return Failure{102, held.field, {}};
+    if ((source->info->definition.dataType == ContainerType) != container)
+        return Failure{102, held.field, {}};
     Entered value = valueOf(*source);
     if (value && value->isEmpty() && !(lookup.options & EmptyToo)) return {};
     return value;
@@ -116,14 +123,16 @@ Entered valueFor(const Held &held, bool event) {
 Failure updateOne(Held held, const Dependent &dependent, int repetition) {
     const FieldInfo &info = *held.info;
     if (!info.is(FieldDefinition::StoredCalculation) && !info.is(FieldDefinition::Data)) {
-        note(held.document(), Change::Field, held.cursor.record(), held.field); // shown anew; nothing is stored
+        note(held.document(), Change::Field, held.cursor.record(),
+             held.field); // shown anew; nothing is stored
         return {};
     }
     int first = repetition, last = repetition;
     if (dependent.whole || repetition == 0) {
         first = 1;
-        last = info.is(FieldDefinition::Data) && !dependent.event ? info.repetitions()
-                                                                  : lastRepetition(held.cursor, info, held.field.field);
+        last = info.is(FieldDefinition::Data) && !dependent.event
+                   ? info.repetitions()
+                   : lastRepetition(held.cursor, info, held.field.field);
     }
     Failure worst;
     for (int at = first; at <= std::min(last, info.repetitions()); ++at) {
@@ -141,9 +150,10 @@ Failure updateOne(Held held, const Dependent &dependent, int repetition) {
 
 } // namespace
 
-// The list holds what follows indirectly too, so nothing is followed up here. A dependent that fails does not keep
-// the others from being worked out; the first failure is reported.
-Failure updateDependents(const RecordCursor &cursor, const std::vector<Dependent> &dependents, int repetition) {
+// The list holds what follows indirectly too, so nothing is followed up here. A dependent that fails does not
+// keep the others from being worked out; the first failure is reported.
+Failure updateDependents(const RecordCursor &cursor, const std::vector<Dependent> &dependents,
+                         int repetition) {
     Failure first;
     for (const Dependent &dependent : dependents) {
         const Answer<Held> held = holderOf(cursor, {{}, dependent.field});
@@ -168,9 +178,11 @@ Failure lookUpAgain(RecordCursor &cursor, const Bytes &field) {
 Answer<Text> advanceSerial(const Text &text, int64_t by) {
     const auto digit = [](char c) { return c >= '0' && c <= '9'; };
     size_t end = text.size();
-    while (end > 0 && !digit(text[end - 1])) --end;
+    while (end > 0 && !digit(text[end - 1]))
+        --end;
     size_t start = end;
-    while (start > 0 && digit(text[start - 1])) --start;
+    while (start > 0 && digit(text[start - 1]))
+        --start;
     if (start == end) return text;
 
     // Counted digit by digit: serial numbers may be longer than any number.
@@ -198,8 +210,8 @@ Answer<Text> advanceSerial(const Text &text, int64_t by) {
 
 Failure setNextSerial(Document &document, const Bytes &field, const Text &text) {
     FileSlot slot = document.write();
-    const Bytes stored = ByteWriter().pstr(text.empty() ? Text("1") : text).bytes();
-    return DBPut(slot, Key({FieldCatalogue, 5}) + field + Key({12}), stored) ? Failure() : engineFailure();
+    const Bytes key = Key({FieldCatalogue, 5}) + field + Key({12});
+    return DBPut(slot, key, text.empty() ? "1" : text) ? Failure() : engineFailure();
 }
 
 Answer<Text> nextSerial(Document &document, const Bytes &field) {
@@ -217,7 +229,8 @@ namespace {
 // As it is stored: month, day and year without leading zeros, the year in two digits.
 Text todayText() {
     const DateRec today = Intl_DaysToDRec(SecondsToTypedValue(DateType, GetDateTime()));
-    return std::to_string(today.month) + "/" + std::to_string(today.day) + "/" + std::to_string(today.year % 100);
+    return std::to_string(today.month) + "/" + std::to_string(today.day) + "/" +
+           std::to_string(today.year % 100);
 }
 
 } // namespace
@@ -231,11 +244,12 @@ Failure updateForToday(Document &document) {
     if (DBGet(slot, key, last) && last == todayText()) return {};
     if (!dependents.empty()) {
         const auto progress = questions().progress(522, recordsOf(document, AllRecords).size(), true);
-        const Answer<int> done = forEachRecord(document, AllRecords, *progress, [&](RecordCursor &cursor) -> Failure {
-            if (Failure failure = beginEdit(cursor)) return failure;
-            if (Failure failure = updateDependents(cursor, dependents)) return failure;
-            return endEdit(cursor, {false, {}});
-        });
+        const Answer<int> done =
+            forEachRecord(document, AllRecords, *progress, [&](RecordCursor &cursor) -> Failure {
+                if (Failure failure = beginEdit(cursor)) return failure;
+                if (Failure failure = updateDependents(cursor, dependents)) return failure;
+                return endEdit(cursor, {false, {}});
+            });
         if (!done) return done.failure(); // tried again at the next opening
     }
     Action action;

@@ -88,7 +88,8 @@ bool appendSorted(Document &document, const Bytes &record) {
     KeyList order;
     Bytes last;
     int32_t added = 0;
-    if (!KeyListOpenLast(slot, Key({SortedList}), order, last) || !KeyListAppend(order, record, added)) return false;
+    if (!KeyListOpenLast(slot, Key({SortedList}), order, last) || !KeyListAppend(order, record, added))
+        return false;
     State &state = stateOf(document);
     undo(document, [before = state.sorted](State &state) { state.sorted = before; });
     state.sorted = SortState::Changed;
@@ -138,7 +139,8 @@ Answer<Bytes> makeRecord(Document &document, const Bytes &list) {
 Answer<Bytes> makeRequest(Document &document, const Bytes &list) {
     FileSlot slot = document.lists(), all;
     Bytes request;
-    if (!DBFindOrPutPtr(slot, Key({FindRequests}), all) || !DBNewSerialKey(all, request)) return engineFailure();
+    if (!DBFindOrPutPtr(slot, Key({FindRequests}), all) || !DBNewSerialKey(all, request))
+        return engineFailure();
     slot = document.lists();
     if (Failure failure = putEmpty(slot, list + request)) return failure;
     forgetOrder(document, list);
@@ -163,7 +165,8 @@ Failure newRecord(RecordCursor &cursor, const RecordCursor *source) {
     Document *document = cursor.document();
     if (!document) return {101, {}, {}};
     const bool request = cursor.isRequest();
-    const Answer<Bytes> record = request ? makeRequest(*document, cursor.list()) : makeRecord(*document, cursor.list());
+    const Answer<Bytes> record =
+        request ? makeRequest(*document, cursor.list()) : makeRecord(*document, cursor.list());
     if (!record) return record.failure();
     RecordCursor made = cursor;
     made.place(*record);
@@ -184,14 +187,16 @@ Failure makeRelated(RecordCursor &cursor) {
     Document &home = *master.document(), &document = *cursor.document();
     const Relationship relationship = stateOf(home).definitions().relationships.at(cursor.relationship());
     const FieldInfo *related = stateOf(document).definitions().field(relationship.relatedField);
-    if (!related || !related->is(FieldDefinition::Data)) return {407, {relationship.key, relationship.relatedField}, {}};
+    if (!related || !related->is(FieldDefinition::Data))
+        return {407, {relationship.key, relationship.relatedField}, {}};
 
     const Answer<Held> held = holderOf(master, {{}, relationship.masterField});
     if (!held) return held.failed() ? held.failure() : Failure{407, {{}, relationship.masterField}, {}};
     const Answer<FieldValue> value = valueOf(*held);
     const Failure unmatched{510, {{}, relationship.masterField}, {}};
     if (!value) return unmatched;
-    const bool fromRelated = value->isEmpty(); // a serial number of the new record then becomes the master's value
+    const bool fromRelated =
+        value->isEmpty(); // a serial number of the new record then becomes the master's value
     const FieldValue match = inFile(*value, document);
     if (fromRelated ? !held->info->is(FieldDefinition::Data) || !(related->definition.options & EntersSerial)
                     : indexEntry(match, DataType(related->definition.dataType)).empty()) {
@@ -205,7 +210,8 @@ Failure makeRelated(RecordCursor &cursor) {
         const Answer<FieldValue> serial = getValue(made, matchField);
         if (!serial) return serial.failed() ? serial.failure() : unmatched;
         RecordCursor changed = master;
-        if (Failure failure = setValue(changed, {{}, relationship.masterField}, *serial, unchecked)) return failure;
+        if (Failure failure = setValue(changed, {{}, relationship.masterField}, *serial, unchecked))
+            return failure;
     } else if (Failure failure = setValue(made, matchField, match, unchecked)) {
         return failure;
     }
@@ -215,7 +221,8 @@ Failure makeRelated(RecordCursor &cursor) {
     if (!joined) return joined.failure();
     IndexUpdate indexes(document, made.record(), {{MakeCatalogKey(matchField), *joined}});
     FileSlot slot = document.write();
-    if (Failure failure = writeValue(slot, placeOf(made) + MakeCatalogKey(matchField), *joined)) return failure;
+    if (Failure failure = writeValue(slot, placeOf(made) + MakeCatalogKey(matchField), *joined))
+        return failure;
     ++stateOf(document).generation;
     return indexes.finish();
 }

@@ -33,7 +33,8 @@ std::shared_ptr<Order> readByKey(Document &document, const Bytes &list) {
     if (!DBFindPtr(slot, list, records)) return nullptr;
     auto order = std::make_shared<Order>();
     DBSeekFirst(records);
-    for (Bytes record; DBNextKey(records, record);) order->records.push_back(record);
+    for (Bytes record; DBNextKey(records, record);)
+        order->records.push_back(record);
     return order;
 }
 
@@ -43,7 +44,8 @@ Failure makeAllRecords(Document &document) {
     FileSlot slot = document.read(), records;
     if (DBFindPtr(slot, Key({RecordData}), records)) {
         DBSeekFirst(records);
-        for (Bytes record; DBNextKey(records, record);) all.push_back(record);
+        for (Bytes record; DBNextKey(records, record);)
+            all.push_back(record);
     }
     Action action;
     if (Failure failure = writeList(document, AllRecords, all)) return failure;
@@ -60,7 +62,8 @@ FileSlot listSlot(Document &document, const Bytes &list, bool write) {
 
 Records State::order(const Bytes &list) {
     if (const auto known = orders.find(list); known != orders.end()) return known->second;
-    std::shared_ptr<Order> order = isShownSorted(document, list) ? readSorted(document) : readByKey(document, list);
+    std::shared_ptr<Order> order =
+        isShownSorted(document, list) ? readSorted(document) : readByKey(document, list);
     if (!order && list == AllRecords && !document.readOnly()) {
         if (makeAllRecords(document)) return nullptr;
         order = readByKey(document, list);
@@ -116,7 +119,8 @@ Failure omitRecords(RecordCursor &cursor, int count) {
     const SortState sorted = sortState(*document);
     FileSlot slot = document->lists();
     for (; count > 0 && !left.empty(); --count) {
-        if (sorted != SortState::Unsorted && !KeyListRemoveItem(slot, SortedOrder, left[at])) return engineFailure();
+        if (sorted != SortState::Unsorted && !KeyListRemoveItem(slot, SortedOrder, left[at]))
+            return engineFailure();
         left.erase(left.begin() + at);
         if (at == int(left.size())) --at; // behind the last one it goes on with the one before
     }

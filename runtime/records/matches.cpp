@@ -34,7 +34,8 @@ const std::vector<Bytes> &indexedFields(State &state) {
         state.indexed.emplace();
         FileSlot slot = state.document.read(), fields;
         if (DBFindPtr(slot, Key({IndexKeys}), fields)) {
-            for (Bytes field; DBNextKey(fields, field);) state.indexed->push_back(field);
+            for (Bytes field; DBNextKey(fields, field);)
+                state.indexed->push_back(field);
         }
     }
     return *state.indexed;
@@ -52,14 +53,16 @@ std::vector<Bytes> entriesOf(Document &document, FileSlot &slot, const Bytes &pl
     return entries;
 }
 
-Failure putEntries(FileSlot &slot, const Bytes &field, const Bytes &record, const std::vector<Bytes> &entries) {
+Failure putEntries(FileSlot &slot, const Bytes &field, const Bytes &record,
+                   const std::vector<Bytes> &entries) {
     for (const Bytes &entry : entries) {
         if (!DBPut(slot, indexKey(field) + entry + record, "V")) return engineFailure();
     }
     return {};
 }
 
-Failure removeEntries(FileSlot &slot, const Bytes &field, const Bytes &record, const std::vector<Bytes> &entries) {
+Failure removeEntries(FileSlot &slot, const Bytes &field, const Bytes &record,
+                      const std::vector<Bytes> &entries) {
     for (const Bytes &entry : entries) {
         const Bytes key = indexKey(field) + entry;
         DBDelete(slot, key + record);
@@ -95,7 +98,8 @@ std::vector<Bytes> readRecords(FileSlot entries, const Bytes &entry) {
     std::vector<Bytes> found;
     FileSlot records;
     if (DBFindPtr(entries, entry, records)) {
-        for (Bytes record; DBNextKey(records, record);) found.push_back(record);
+        for (Bytes record; DBNextKey(records, record);)
+            found.push_back(record);
     }
     return found;
 }
@@ -110,7 +114,8 @@ Bytes indexEntry(const FieldValue &value, DataType type) {
     int32_t whole = 0;
     switch (type) {
     case NumberType:
-        return TextToNumber(text, number, formats) && !std::isnan(number) ? engine::element(ordered(number)) : Bytes();
+        return TextToNumber(text, number, formats) && !std::isnan(number) ? engine::element(ordered(number))
+                                                                          : Bytes();
     case DateType:
         return TextToDate(text, whole, formats) ? engine::element(ordered(whole)) : Bytes();
     case TimeType:
@@ -119,7 +124,8 @@ Bytes indexEntry(const FieldValue &value, DataType type) {
         const Text line = VIUChangeCase(text.substr(0, LongestText), LowerCase);
         return engine::element(CollationKey(line).substr(0, LongestEntry));
     }
-    case ContainerType: break;
+    case ContainerType:
+        break;
     }
     return {};
 }
@@ -174,7 +180,8 @@ IndexUpdate::IndexUpdate(Document &document, const Bytes &record, const std::map
 std::vector<Bytes> IndexUpdate::entriesOf(const Bytes &field) {
     const FieldInfo *info = stateOf(m_document).definitions().field(field);
     FileSlot slot = m_document.write();
-    return info ? records::entriesOf(m_document, slot, Key({RecordData}) + m_record, field, *info) : std::vector<Bytes>();
+    return info ? records::entriesOf(m_document, slot, Key({RecordData}) + m_record, field, *info)
+                : std::vector<Bytes>();
 }
 
 Failure IndexUpdate::finish() {

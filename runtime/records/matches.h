@@ -1,20 +1,21 @@
 // Records by the value of a field, through the file's value indexes.
 //
-// [1][field][entry][record]: an entry is the value's sorting form, the record's datum "V". A field's index is made
-// when it is first needed, and kept up by every record that is written.
+// [1][field][entry][record]: an entry is the value's sorting form, the record's datum "V". A field's index is
+// made when it is first needed, and kept up by every record that is written.
 #pragma once
 
 #include "runtime/records/cursor.h"
 
 namespace records {
 
-// The form in which values are compared and indexed: case does not count, and nothing beyond about 100 characters.
-// Numbers, dates and times compare as such. Empty when the value has none.
+// The form in which values are compared and indexed: case does not count, and nothing beyond about 100
+// characters. Numbers, dates and times compare as such. Empty when the value has none.
 Bytes indexEntry(const FieldValue &value, DataType type);
 
 // The records that hold the value, by key. None for fields without stored values.
 Answer<std::vector<Bytes>> matches(Document &document, const Bytes &field, const FieldValue &value);
-// The one with exactly that value, else the nearest lower or higher one if asked for. Absent when there is none.
+// The one with exactly that value, else the nearest lower or higher one if asked for. Absent when there is
+// none.
 enum class Nearest { No, Lower, Higher };
 Answer<Bytes> matchFor(Document &document, const Bytes &field, const FieldValue &value, Nearest nearest);
 

@@ -9,7 +9,8 @@
 //     if (Failure failure = endEdit(cursor)) return failure;
 //     return action.commit();
 //
-// All that depends on a changed value follows at once: calculations, lookups, summaries, related lists, indexes.
+// All that depends on a changed value follows at once: calculations, lookups, summaries, related lists,
+// indexes.
 #pragma once
 
 #include "runtime/formulas/formulas.h"
@@ -37,18 +38,21 @@ struct Check {
 };
 
 Answer<FieldValue> getValue(const RecordCursor &cursor, const CatalogKey &field);
-// A summary over what is shown. With a break field over the cursor's group only: the neighbours that agree in the
-// fields sorted by, up to that one; empty when the window is not sorted by it.
-Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &field, const CatalogKey &breakField);
+// A summary over what is shown. With a break field over the cursor's group only: the neighbours that agree in
+// the fields sorted by, up to that one; empty when the window is not sorted by it.
+Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &field,
+                              const CatalogKey &breakField);
 
 // A formula's value for a record; empty fields count as values in it.
 Answer<FieldValue> workOut(const RecordCursor &cursor, std::string_view code, DataType type = TextType);
 
-// Without a record in edit, it begins and ends one. Failed: nothing has changed, once the action is taken back.
-Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue &value, const Check &check = {});
+// Without a record in edit, it begins and ends one. Failed: nothing has changed, once the action is taken
+// back.
+Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue &value,
+                 const Check &check = {});
 
-// One edit copy for each record, shared by all cursors on it. The last endEdit() validates, writes the record and
-// its indexes. revertEdit() puts back what was there when editing began; a new record is gone.
+// One edit copy for each record, shared by all cursors on it. The last endEdit() validates, writes the record
+// and its indexes. revertEdit() puts back what was there when editing began; a new record is gone.
 Failure beginEdit(RecordCursor &cursor);
 Failure endEdit(RecordCursor &cursor, const Check &check = {});
 Failure revertEdit(RecordCursor &cursor);
@@ -75,8 +79,9 @@ struct LiveField {
 };
 void setLiveField(LiveField *field); // null when none is being edited
 
-// Runs over a list, in its order, and tells how many records were done. One that fails stays as it was, and the run
-// goes on; the last such failure is the answer. Commits every 200 records, so an action must not be open.
+// Runs over a list, in its order, and tells how many records were done. One that fails stays as it was, and
+// the run goes on; the last such failure is the answer. Commits every 200 records, so an action must not be
+// open.
 Answer<int> forEachRecord(Document &document, const Bytes &list, Progress &progress,
                           const std::function<Failure(RecordCursor &)> &use);
 

@@ -18,7 +18,8 @@ int change(Failure (*what)(RecordCursor &), RecordCursor &cursor) {
 std::vector<Text> column(const Solution &file, const CatalogKey &field, const Bytes &list = AllRecords) {
     std::vector<Text> values;
     RecordCursor cursor(*file, list);
-    for (bool more = cursor.goTo(1); more; more = cursor.step(1)) values.push_back(file.get(cursor, field));
+    for (bool more = cursor.goTo(1); more; more = cursor.step(1))
+        values.push_back(file.get(cursor, field));
     return values;
 }
 
@@ -27,7 +28,8 @@ std::vector<Text> column(const Solution &file, const CatalogKey &field, const By
 TEST(Cursor, StaysOnItsRecordWhileTheListChanges) {
     Solution file;
     const CatalogKey name = file.data("Nome");
-    for (const char *text : {"a", "b", "c", "d"}) file.record({{name, text}});
+    for (const char *text : {"a", "b", "c", "d"})
+        file.record({{name, text}});
 
     RecordCursor cursor(*file, AllRecords);
     EXPECT_EQ(cursor.count(), 4);
@@ -127,7 +129,8 @@ TEST(Edit, ANewRecordIsGoneWhenItIsReverted) {
 TEST(Values, RelatedOnesFollowTheirMatchFields) {
     Solution file;
     const CatalogKey code = file.data("Codice"), boss = file.data("Capo"), name = file.data("Nome");
-    const Bytes staff = file.relate("Dipendenti", code, boss, 2), chief = file.relate("Superiore", boss, code);
+    const Bytes staff = file.relate("Dipendenti", code, boss, 2),
+                chief = file.relate("Superiore", boss, code);
     const CatalogKey chiefName{chief, name.field}, staffName{staff, name.field}, staffBoss{staff, boss.field};
     RecordCursor anna = file.record({{code, "A"}, {name, "Anna"}});
     RecordCursor bruno = file.record({{code, "B"}, {boss, "a"}, {name, "Bruno"}});
@@ -161,7 +164,8 @@ TEST(Values, GlobalsAreTheSameForAllRecords) {
     Solution file;
     const CatalogKey rate = file.add(Solution::entry("Aliquota", FieldDefinition::Global, NumberType));
     const CatalogKey price = file.data("Prezzo", NumberType);
-    const CatalogKey tax = file.calculation("Imposta", "Prezzo * Aliquota", NumberType, FieldDefinition::Calculation);
+    const CatalogKey tax =
+        file.calculation("Imposta", "Prezzo * Aliquota", NumberType, FieldDefinition::Calculation);
     RecordCursor a = file.record({{price, "10"}}), b = file.record({{price, "20"}});
     EXPECT_EQ(file.set(a, rate, "2"), 0);
     EXPECT_EQ(file.get(b, tax), "40");

@@ -28,8 +28,10 @@ Answer<int> forEachRecord(Document &document, const Bytes &list, Progress &progr
             cursor.place(all[at]);
             const Failure failure = runOne(cursor, use);
             stopped = failure.code == 1;
-            if (failure) last = failure;
-            else ++done;
+            if (failure)
+                last = failure;
+            else
+                ++done;
         }
         if (Failure failure = action.commit()) return failure;
         if (stopped) return Failure{1, {}, {}};

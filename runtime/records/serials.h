@@ -1,5 +1,5 @@
-// Serial numbers: the last digits of a text count, what stands around them stays. Private to this folder, but for
-// commands that number records anew.
+// Serial numbers: the last digits of a text count, what stands around them stays. Private to this folder, but
+// for commands that number records anew.
 #pragma once
 
 #include "runtime/documents/documents.h"
@@ -7,7 +7,8 @@
 namespace records {
 using namespace documents;
 
-// "INV0099" and 1 make "INV0100". A text without digits stays as it is. Failed beyond 255 characters and below 0.
+// "INV0099" and 1 make "INV0100". A text without digits stays as it is. Failed beyond 255 characters and
+// below 0.
 Answer<Text> advanceSerial(const Text &text, int64_t by);
 // Hands out a field's next number, and stores the one behind it.
 Answer<Text> nextSerial(Document &document, const Bytes &field);

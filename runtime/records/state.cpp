@@ -10,7 +10,8 @@ public:
         for (const Change &change : changes) {
             Document *document = documentById(change.document);
             if (!document) continue;
-            if (change.kind == Change::Items || change.kind == Change::TakenBack) stateOf(*document).forget(change.kind);
+            if (change.kind == Change::Items || change.kind == Change::TakenBack)
+                stateOf(*document).forget(change.kind);
         }
     }
 };

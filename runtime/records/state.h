@@ -53,7 +53,7 @@ public:
     std::unordered_map<Bytes, Edit> edits; // by the place of the record's data
     // Records by a field's value. They hold as long as `matchesOf` equals `generation`.
     std::unordered_map<Bytes, Records> matches;
-    int64_t generation = 0, matchesOf = 0; // counts changes of stored values
+    int64_t generation = 0, matchesOf = 0;                  // counts changes of stored values
     std::unordered_map<Bytes, std::vector<Text>> summaries; // of running ones a result for each record
     std::unordered_map<Bytes, double> totals;               // that fractions are parts of
     void forgetSummaries() {
@@ -69,7 +69,9 @@ private:
     std::shared_ptr<Definitions> m_definitions;
 };
 
-inline State &stateOf(Document &document) { return document.state<State>(); }
+inline State &stateOf(Document &document) {
+    return document.state<State>();
+}
 
 // Runs when the current action is taken back; the file may be closed by then.
 void undo(Document &document, std::function<void(State &)> back);
@@ -92,13 +94,13 @@ Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relation
 // A field with the cursor on the record that holds it.
 struct Held {
     RecordCursor cursor;
-    CatalogKey field;     // as named from that record; with a relationship only in a find request
+    CatalogKey field;      // as named from that record; with a relationship only in a find request
     const FieldInfo *info; // valid until definitions change
     Bytes dataKey() const { return MakeCatalogKey(field); }
     Document &document() const { return *cursor.document(); }
 };
-// Absent: the field, or a record on the other side. `create`: the cursor may then stand on none, ready for a new
-// related record.
+// Absent: the field, or a record on the other side. `create`: the cursor may then stand on none, ready for a
+// new related record.
 Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool create = false);
 
 // As stored or in edit, whatever it takes to get it.
@@ -124,7 +126,8 @@ Failure removeRecord(RecordCursor &cursor);
 bool isInValueList(const Held &held, const FieldValue &value);
 
 // What follows from a changed value, from a new record or from a changed one.
-Failure updateDependents(const RecordCursor &cursor, const std::vector<Dependent> &dependents, int repetition = 0);
+Failure updateDependents(const RecordCursor &cursor, const std::vector<Dependent> &dependents,
+                         int repetition = 0);
 
 // Checks before a value is stored, and before a record is left.
 Failure checkValue(const Held &held, FieldValue &value, const Check &check);

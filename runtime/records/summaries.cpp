@@ -15,10 +15,14 @@ Answer<double> numberOf(const FieldValue &value, DataType type) {
     int32_t whole = 0;
     if (value.isEmpty()) return {};
     switch (type) {
-    case NumberType: return TextToNumber(value.text.text, number, formats) ? Answer<double>(number) : Answer<double>();
-    case DateType: return TextToDate(value.text.text, whole, formats) ? Answer<double>(whole) : Answer<double>();
-    case TimeType: return TextToTime(value.text.text, whole, formats) ? Answer<double>(whole) : Answer<double>();
-    default: return 1.0;
+    case NumberType:
+        return TextToNumber(value.text.text, number, formats) ? Answer<double>(number) : Answer<double>();
+    case DateType:
+        return TextToDate(value.text.text, whole, formats) ? Answer<double>(whole) : Answer<double>();
+    case TimeType:
+        return TextToTime(value.text.text, whole, formats) ? Answer<double>(whole) : Answer<double>();
+    default:
+        return 1.0;
     }
 }
 
@@ -51,7 +55,8 @@ public:
                                        m_weight->definition.dataType != TimeType))) {
             return false;
         }
-        const bool counted = m_source->definition.dataType == TextType || m_source->definition.dataType == ContainerType;
+        const bool counted =
+            m_source->definition.dataType == TextType || m_source->definition.dataType == ContainerType;
         return !counted || kind() == Count;
     }
     Kind kind() const { return Kind(m_options.kind); }
@@ -61,7 +66,8 @@ public:
     Failure add(const RecordCursor &cursor, Sums &sums) const {
         const int last = m_source->repetitions();
         for (int at = last > 1 ? 1 : m_repetition; at <= std::max(last, m_repetition); ++at) {
-            const Answer<FieldValue> value = getValue(cursor, {m_options.field.relationship, m_options.field.field, at});
+            const Answer<FieldValue> value =
+                getValue(cursor, {m_options.field.relationship, m_options.field.field, at});
             if (value.failed()) return value.failure();
             const Answer<double> number = value ? numberOf(*value, sourceType()) : Answer<double>();
             if (!weighs()) {
@@ -71,7 +77,8 @@ public:
             // A weight without a value counts for nothing added.
             const Answer<FieldValue> weight = getValue(cursor, {{}, m_options.second.field, at});
             if (weight.failed()) return weight.failure();
-            const auto size = weight ? numberOf(*weight, DataType(m_weight->definition.dataType)) : Answer<double>();
+            const auto size =
+                weight ? numberOf(*weight, DataType(m_weight->definition.dataType)) : Answer<double>();
             if (size) sums.add(*size, number.valueOr(0));
         }
         return {};
@@ -90,17 +97,24 @@ private:
     double number(const Sums &sums, double total) const {
         const double n = double(sums.count), mean = sums.sum / n;
         switch (kind()) {
-        case Total: return sums.sum;
-        case Average: return weighs() ? sums.weighted / sums.sum : mean;
-        case Count: return n;
-        case Minimum: return sums.least;
-        case Maximum: return sums.most;
+        case Total:
+            return sums.sum;
+        case Average:
+            return weighs() ? sums.weighted / sums.sum : mean;
+        case Count:
+            return n;
+        case Minimum:
+            return sums.least;
+        case Maximum:
+            return sums.most;
         case Deviation: {
-            const double variance = m_options.option ? sums.squares / n - mean * mean
-                                                     : sums.squares / (n - 1) - sums.sum * sums.sum / (n * (n - 1));
+            const double variance = m_options.option
+                                        ? sums.squares / n - mean * mean
+                                        : sums.squares / (n - 1) - sums.sum * sums.sum / (n * (n - 1));
             return std::sqrt(variance < 0 ? 0 : variance); // a little below zero when all values are equal
         }
-        case Fraction: return sums.sum / total;
+        case Fraction:
+            return sums.sum / total;
         }
         return std::nan("");
     }
@@ -109,9 +123,11 @@ private:
         const IntlFormats &formats = m_document.formats();
         const bool typed = kind() == Average || kind() == Minimum || kind() == Maximum;
         const bool inRange = std::abs(number) < 2e9;
-        if (sourceType() == DateType && typed && inRange) return Intl_IntToStr(DateType, int32_t(number), formats);
+        if (sourceType() == DateType && typed && inRange)
+            return Intl_IntToStr(DateType, int32_t(number), formats);
         if (sourceType() == TimeType) {
-            if ((typed || kind() == Total) && inRange) return Intl_IntToStr(TimeType, int32_t(number), formats);
+            if ((typed || kind() == Total) && inRange)
+                return Intl_IntToStr(TimeType, int32_t(number), formats);
             if (kind() == Deviation) number /= 3600;
         }
         return NumberToText(formats, number);
@@ -148,10 +164,14 @@ struct Range {
 
 // The neighbours that share the first sort fields, up to `level`, with a record.
 Range groupOf(const Order &order, int at, int level) {
-    const auto joins = [&](int index) { return index < int(order.shared.size()) && order.shared[index] >= level; };
+    const auto joins = [&](int index) {
+        return index < int(order.shared.size()) && order.shared[index] >= level;
+    };
     Range range{at, at + 1};
-    while (range.first > 0 && joins(range.first)) --range.first;
-    while (range.last < int(order.records.size()) && joins(range.last)) ++range.last;
+    while (range.first > 0 && joins(range.first))
+        --range.first;
+    while (range.last < int(order.records.size()) && joins(range.last))
+        ++range.last;
     return range;
 }
 
@@ -179,14 +199,15 @@ Answer<double> totalOf(Document &document, const Summary &summary, const Order &
 
 } // namespace
 
-Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &field, const CatalogKey &breakField) {
+Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &field,
+                              const CatalogKey &breakField) {
     const Answer<Held> held = holderOf(cursor, field);
     if (!held) return held.failed() ? Answer<FieldValue>(held.failure()) : Answer<FieldValue>();
     Document &document = held->document();
     State &state = stateOf(document);
     const Bytes list = shownList(document);
     const Records order = state.order(list);
-    FieldValue value{TextType, {}, &document};
+    FieldValue value{TextType, {}, 0, &document};
     const Summary summary(document, held->field.field, held->field.repetition);
     if (!order || !summary.canBeComputed()) {
         value.text.text = "?";
@@ -209,12 +230,14 @@ Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &fiel
         whole = groupOf(*order, at, outer);
     }
     const auto number = [](int n) { return std::to_string(n) + ","; };
-    const Bytes name = number(level) + number(running ? -1 : range.first) + number(held->field.repetition) + held->field.field;
+    const Bytes name = number(level) + number(running ? -1 : range.first) + number(held->field.repetition) +
+                       held->field.field;
     auto known = state.summaries.find(name);
     if (known == state.summaries.end()) {
         Sums sums;
         std::vector<Text> results;
-        if (Failure failure = addRange(document, summary, *order, range, sums, running ? &results : nullptr)) return failure;
+        if (Failure failure = addRange(document, summary, *order, range, sums, running ? &results : nullptr))
+            return failure;
         double total = 0;
         if (summary.kind() == Fraction) {
             const Answer<double> sum = totalOf(document, summary, *order, whole, held->field);

@@ -31,18 +31,20 @@ struct Solution : TestDocument {
         return add(entry(name, FieldDefinition::Data, type, options, repetitions));
     }
     CatalogKey calculation(const char *name, const char *formula, DataType type = NumberType,
-                           FieldDefinition::StorageKind kind = FieldDefinition::StoredCalculation, int repetitions = 1) {
+                           FieldDefinition::StorageKind kind = FieldDefinition::StoredCalculation,
+                           int repetitions = 1) {
         FieldEntry made = entry(name, kind, type, 0, repetitions);
         made.formula = compiled(formula);
         return add(made);
     }
-    CatalogKey summary(const char *name, int kind, const CatalogKey &field, int option = 0, const CatalogKey &second = {}) {
+    CatalogKey summary(const char *name, int kind, const CatalogKey &field, int option = 0,
+                       const CatalogKey &second = {}) {
         FieldEntry made = entry(name, FieldDefinition::Summary, NumberType);
         made.summary = {uint8_t(kind), uint8_t(option), field, second};
         return add(made);
     }
-    static FieldEntry entry(const char *name, FieldDefinition::StorageKind kind, DataType type, int options = 0,
-                            int repetitions = 1) {
+    static FieldEntry entry(const char *name, FieldDefinition::StorageKind kind, DataType type,
+                            int options = 0, int repetitions = 1) {
         FieldEntry made;
         made.name = name;
         made.definition.storageKind = kind;
@@ -76,13 +78,14 @@ struct Solution : TestDocument {
         RecordCursor cursor(*document, AllRecords);
         Action action;
         must(addRecord(cursor));
-        for (const auto &[field, text] : values) must(setValue(cursor, field, value(text)));
+        for (const auto &[field, text] : values)
+            must(setValue(cursor, field, value(text)));
         must(endEdit(cursor));
         must(action.commit());
         return cursor;
     }
     FieldValue value(const Text &text) const {
-        FieldValue made{TextType, {}, document};
+        FieldValue made{TextType, {}, 0, document};
         made.text.text = text;
         return made;
     }

@@ -25,7 +25,7 @@ int16_t checkRange(const Held &held, const FieldValue &value) {
     const DataType type = DataType(held.info->definition.dataType);
     const Validation range = validationOf(held.document(), held.field.field);
     const auto entry = [&](const Text &text) {
-        FieldValue bound{type, {}, &held.document()};
+        FieldValue bound{type, {}, 0, &held.document()};
         bound.text.text = text;
         return indexEntry(bound, type);
     };
@@ -99,7 +99,11 @@ Failure checkValue(const Held &held, FieldValue &value, const Check &check) {
         type = strict ? DataType(validationOf(held.document(), held.field.field).strictType) : TextType;
     }
     if (type != TextType) {
-        const int code = CheckTypedValueText(type, held.document().formats(), value.text.text);
+        const IntlFormats &formats = held.document().formats();
+        int code = CheckTypedValueText(type, formats, value.text.text);
+        // A text without any digit is no number either.
+        if (type == NumberType && Intl_NumStrToNRec(value.text.text, formats).status == NumberRec::None)
+            code = 502;
         if (Failure failure = refuse(held, int16_t(code), check)) return failure;
     }
     if (definition.validation & ValidRange) {

@@ -25,14 +25,16 @@ public:
 
     Answer<FieldValue> value(const CatalogKey &field) override { return getValue(m_cursor, field); }
 
-    Failure each(const CatalogKey &field, const std::function<void(const FieldValue &)> &use) override {
-        if (field.relationship.empty()) return eachRepetition(m_cursor, field, use);
+    Answer<DataType> each(const CatalogKey &field,
+                          const std::function<bool(const FieldValue &)> &use) override {
+        if (field.relationship.empty()) return eachRepetition(m_cursor, field, use).type;
         Answer<RecordCursor> related = RecordCursor::related(m_cursor, field.relationship);
-        if (!related) return related.failure();
+        if (!related) return related.failed() ? Answer<DataType>(related.failure()) : Answer<DataType>();
+        Read last;
         do {
-            if (Failure failure = eachRepetition(*related, {{}, field.field}, use)) return failure;
-        } while (related->step(1));
-        return {};
+            last = eachRepetition(*related, {{}, field.field}, use);
+        } while (last.type && last.more && related->step(1));
+        return last.type;
     }
 
     Answer<FieldValue> summary(const CatalogKey &field, const CatalogKey &breakField) override {
@@ -42,16 +44,21 @@ public:
     int repetition() const override { return m_repetition; }
 
 private:
-    static Failure eachRepetition(const RecordCursor &cursor, const CatalogKey &field,
-                                  const std::function<void(const FieldValue &)> &use) {
+    struct Read {
+        Answer<DataType> type;
+        bool more = true;
+    };
+    static Read eachRepetition(const RecordCursor &cursor, const CatalogKey &field,
+                               const std::function<bool(const FieldValue &)> &use) {
         const Answer<Held> held = holderOf(cursor, field);
-        if (!held) return held.failure();
-        for (int repetition = 1; repetition <= held->info->repetitions(); ++repetition) {
-            const Answer<FieldValue> value = getValue(cursor, {field.relationship, field.field, repetition});
-            if (value.failed()) return value.failure();
-            if (value) use(*value);
+        if (!held) return {held.failed() ? Answer<DataType>(held.failure()) : Answer<DataType>()};
+        Read read{DataType(held->info->definition.dataType)};
+        for (int repetition = 1; read.more && repetition <= held->info->repetitions(); ++repetition) {
+            const Answer<FieldValue> value = getValue(cursor, {{}, field.field, repetition});
+            if (value.failed()) return {value.failure()};
+            if (value && (repetition == 1 || !value->isEmpty())) read.more = use(*value);
         }
-        return {};
+        return read;
     }
 
     RecordCursor m_cursor;
@@ -112,7 +119,8 @@ Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool 
     Document *document = cursor.document();
     if (!document) return {};
     State &state = stateOf(*document);
-    const bool own = field.relationship.empty() || (cursor.master() && cursor.relationship() == field.relationship);
+    const bool own =
+        field.relationship.empty() || (cursor.master() && cursor.relationship() == field.relationship);
     if (own) {
         const FieldInfo *info = state.definitions().field(field.field);
         if (!info || info->definition.storageKind == 0) return {};
@@ -131,7 +139,8 @@ Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool 
     }
     if (cursor.isRequest()) return Held{cursor, field, info};
     Answer<RecordCursor> related = RecordCursor::related(cursor, field.relationship);
-    if (!related && !related.failed() && create) related = RecordCursor::related(cursor, field.relationship, 0);
+    if (!related && !related.failed() && create)
+        related = RecordCursor::related(cursor, field.relationship, 0);
     if (!related) return related.failed() ? Answer<Held>(related.failure()) : Answer<Held>();
     return holderOf(*related, {{}, field.field, field.repetition}, create);
 }
@@ -139,16 +148,14 @@ Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool 
 Answer<FieldValue> storedValue(const Held &held) {
     Document &document = held.document();
     const DataType type = DataType(held.info->definition.dataType);
-    if (held.info->is(FieldDefinition::Global)) {
-        FileSlot slot = document.lists();
-        return readValue(document, slot, GlobalValues + held.dataKey(), type);
-    }
-    const Bytes place = placeOf(held.cursor), dataKey = held.dataKey();
+    const bool global = held.info->is(FieldDefinition::Global);
+    const Bytes place = global ? GlobalValues : placeOf(held.cursor), dataKey = held.dataKey();
     if (const Edit *edit = stateOf(document).edit(place)) {
         if (const auto at = edit->values.find(dataKey); at != edit->values.end()) return at->second;
     }
     FileSlot slot = slotOf(document, place, false);
-    return readValue(document, slot, place + dataKey, type);
+    Answer<FieldValue> value = readValue(document, slot, place + dataKey, type);
+    return value || value.failed() ? value : FieldValue{type, {}, 0, &document};
 }
 
 Answer<FieldValue> calculate(const RecordCursor &cursor, const CatalogKey &field, const FieldInfo &info,
@@ -162,9 +169,7 @@ Answer<FieldValue> calculate(const RecordCursor &cursor, const CatalogKey &field
     RecordValues values(cursor, field.repetition);
     formulas::Wanted wanted;
     wanted.type = DataType(info.definition.dataType);
-    wanted.language = info.definition.indexLanguage;
     wanted.alwaysValid = info.definition.options & AlwaysEvaluated;
-    wanted.depth = depth;
     return formulas::evaluate(code, *cursor.document(), values, wanted);
 }
 
@@ -183,7 +188,8 @@ Answer<FieldValue> valueOf(const Held &held) {
         return getSummary(held.cursor, held.field, {});
     }
     if (info.is(FieldDefinition::Calculation) && !held.cursor.isRequest()) {
-        if (held.field.repetition > 1 && info.single) return FieldValue{DataType(info.definition.dataType), {}, {}};
+        if (held.field.repetition > 1 && info.single)
+            return FieldValue{DataType(info.definition.dataType), {}, 0, &held.document()};
         return calculate(held.cursor, held.field, info, info.code);
     }
     return storedValue(held);
@@ -205,7 +211,8 @@ int lastRepetition(const RecordCursor &cursor, const FieldInfo &info, const Byte
     for (const Bytes &key : read) {
         const Answer<Held> held = holderOf(cursor, SplitCatalogKey(key));
         if (!held) continue;
-        for (int repetition = std::min(held->info->repetitions(), info.repetitions()); repetition > last; --repetition) {
+        for (int repetition = std::min(held->info->repetitions(), info.repetitions()); repetition > last;
+             --repetition) {
             Held at = *held;
             at.field.repetition = repetition;
             const Answer<FieldValue> value = valueOf(at);
@@ -239,8 +246,10 @@ Failure putValue(const Held &held, FieldValue value) {
     }
     undo(document, [place, dataKey, former, modified = edit.modified, counts = edit.counts](State &state) {
         Edit &edit = *state.edit(place);
-        if (former) edit.values[dataKey] = *former;
-        else edit.values.erase(dataKey);
+        if (former)
+            edit.values[dataKey] = *former;
+        else
+            edit.values.erase(dataKey);
         edit.modified = modified;
         edit.counts = counts;
         state.forgetSummaries();
@@ -273,7 +282,8 @@ Failure storeValue(const Held &held, const FieldValue &value, const Check &check
     if (!own) return own.failure();
     if (Failure failure = putValue(held, std::move(*own))) return failure;
     if (request) return {};
-    if (Failure failure = updateDependents(held.cursor, held.info->dependents, held.field.repetition)) return failure;
+    if (Failure failure = updateDependents(held.cursor, held.info->dependents, held.field.repetition))
+        return failure;
     return check.options ? checkFormula(held, check) : Failure();
 }
 
@@ -281,11 +291,14 @@ Failure storeValue(const Held &held, const FieldValue &value, const Check &check
 
 Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue &value, const Check &check) {
     Answer<Held> held = holderOf(cursor, field, true);
-    if (!held) return held.failed() ? held.failure() : Failure{cursor.document() ? int16_t(202) : int16_t(101), field, {}};
+    if (!held)
+        return held.failed() ? held.failure()
+                             : Failure{cursor.document() ? int16_t(202) : int16_t(101), field, {}};
     if (Failure failure = refusal(*held, field)) return failure;
     if (live && live->holds(held->cursor, held->field)) return live->replace(value);
 
-    const bool content = held->info->definition.dataType == ContainerType; // copied with its item when it is stored
+    const bool content =
+        held->info->definition.dataType == ContainerType; // copied with its item when it is stored
     FieldValue stored = content ? value : inFile(value, held->document());
     if (check.options) {
         if (Failure failure = checkValue(*held, stored, check)) return failure;
@@ -300,7 +313,7 @@ Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue
     if (Failure failure = storeValue(*held, stored, check)) return failure;
     if (Failure failure = endEdit(held->cursor, check)) return failure;
     if (Failure failure = action.commit()) return failure;
-    if (isNew && field.relationship.empty()) cursor.place(held->cursor.record());
+    if (isNew && held->cursor.list() == cursor.list()) cursor.place(held->cursor.record());
     return {};
 }
 

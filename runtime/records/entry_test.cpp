@@ -1,0 +1,224 @@
+#include "runtime/documents/items.h"
+#include "runtime/records/serials.h"
+#include "runtime/records/test_solution.h"
+
+#include <gtest/gtest.h>
+
+using namespace records;
+
+TEST(Serials, CountTheLastDigits) {
+    const struct {
+        const char *text;
+        int64_t by;
+        const char *next;
+    } cases[] = {
+        {"INV0099", 1, "INV0100"},
+        {"A9", 1, "A10"},
+        {"X", 1, "X"},
+        {"A9B", 1, "A10B"},
+        {"12-007", 5, "12-012"},
+        {"100", -1, "099"},
+        {"99999999999999999999999", 1, "100000000000000000000000"},
+        {"5", 1234, "1239"},
+    };
+    for (const auto &check : cases) {
+        const Answer<Text> next = advanceSerial(check.text, check.by);
+        ASSERT_TRUE(next) << check.text;
+        EXPECT_EQ(*next, check.next) << check.text;
+    }
+    EXPECT_TRUE(advanceSerial("A0", -1).failed());
+    EXPECT_TRUE(advanceSerial(Text(255, '9'), 1).failed());
+}
+
+TEST(Entered, NewRecordsBeginWithTheirValues) {
+    Solution file;
+    FieldEntry serial = Solution::entry("Numero", FieldDefinition::Data, TextType, EntersSerial);
+    serial.autoEnter.nextSerial = "F099";
+    FieldEntry city = Solution::entry("Città", FieldDefinition::Data, TextType, EntersData);
+    city.autoEnter.data = "Torino";
+    FieldEntry changed = Solution::entry("Modificato", FieldDefinition::Data, DateType, EntersMoment);
+    changed.autoEnter.kind = 2;
+    const CatalogKey number = file.add(serial), place = file.add(city), date = file.add(changed);
+    FieldEntry label = Solution::entry("Etichetta", FieldDefinition::Data, TextType, EntersFormula);
+    const CatalogKey name = file.data("Nome");
+    label.formula = file.compiled("Numero & \"/\" & Nome");
+    const CatalogKey tag = file.add(label);
+
+    RecordCursor first = file.record(), second = file.record({{name, "Anna"}});
+    const Text today = CurrentDateTimeText(DateType, file->formats());
+    EXPECT_EQ(file.get(first, number), "F099");
+    EXPECT_EQ(file.get(second, number), "F100");
+    EXPECT_EQ(file.get(second, place), "Torino");
+    EXPECT_EQ(file.get(second, date), today);
+    EXPECT_EQ(file.get(second, tag), "F100/") << "entered with the number; later changes leave it";
+
+    EXPECT_EQ(file.set(second, date, "1/1/1999"), 0);
+    EXPECT_EQ(file.get(second, date), today) << "entered again with every change";
+    {
+        RecordCursor given(*file, AllRecords);
+        Action action;
+        must(addRecord(given));
+        EXPECT_EQ(file.get(given, number), "F101");
+    }
+    EXPECT_EQ(file.get(file.record(), number), "F101") << "a number is not lost with an action";
+}
+
+TEST(Lookup, CopiesWhatTheRelatedRecordHasNow) {
+    Solution file;
+    const CatalogKey code = file.data("Codice", NumberType), price = file.data("Prezzo"),
+                     wanted = file.data("Articolo", NumberType);
+    const Bytes article = file.relate("Articolo", wanted, code);
+    const auto lookup = [&](const char *name, int options, const char *otherwise) {
+        FieldEntry entry = Solution::entry(name, FieldDefinition::Data, TextType, LooksUp);
+        entry.lookup = {uint8_t(options), price.field, article, otherwise};
+        return file.add(entry);
+    };
+    const CatalogKey exact = lookup("esatto", 0, ""), lower = lookup("minore", 1, ""),
+                     other = lookup("altro", 4, "manca"), upper = lookup("maggiore", 2, ""),
+                     empty = lookup("vuoto", 8, "");
+    RecordCursor ten = file.record({{code, "10"}, {price, "dieci"}});
+    file.record({{code, "20"}, {price, "venti"}});
+    file.record({{code, "30"}});
+    RecordCursor order = file.record({{wanted, "10"}});
+    EXPECT_EQ(file.get(order, exact), "dieci");
+    EXPECT_EQ(file.set(ten, price, "10 euro"), 0);
+    EXPECT_EQ(file.get(order, exact), "dieci") << "a copy";
+    EXPECT_EQ(file.set(order, wanted, "15"), 0);
+    EXPECT_EQ(file.get(order, exact), "dieci") << "nothing found, nothing changed";
+    EXPECT_EQ(file.get(order, other), "manca");
+    EXPECT_EQ(file.get(order, lower), "10 euro");
+    EXPECT_EQ(file.get(order, upper), "venti");
+    EXPECT_EQ(file.set(order, wanted, "30"), 0);
+    EXPECT_EQ(file.get(order, exact), "dieci") << "an empty value is not copied";
+    EXPECT_EQ(file.get(order, empty), "");
+}
+
+TEST(Validation, RefusesWithItsNumber) {
+    Solution file;
+    const auto field = [&](const char *name, int validation, DataType type = TextType,
+                           const std::function<void(FieldEntry &)> &more = {}) {
+        FieldEntry entry = Solution::entry(name, FieldDefinition::Data, type);
+        entry.definition.validation = uint16_t(validation);
+        if (more) more(entry);
+        return file.add(entry);
+    };
+    Bytes colours;
+    {
+        Action action;
+        colours =
+            must(addItem(*file, ItemStore::ValueLists, {{"VDEF", Bytes(40, '\0')}, {"LIST", "rosso\rblu"}}));
+        must(action.commit());
+    }
+    const CatalogKey date = field("Data", 0, DateType), loose = field("Libero", 0, NumberType);
+    const CatalogKey strict =
+        field("Numero", ValidType, NumberType, [](FieldEntry &e) { e.validation.strictType = NumberType; });
+    const CatalogKey range = field("Voto", ValidRange, NumberType,
+                                   [](FieldEntry &e) { e.validation.from = "1", e.validation.to = "10"; });
+    const CatalogKey unique = field("Unico", ValidUnique), existing = field("Noto", ValidExisting);
+    const CatalogKey colour =
+        field("Colore", ValidInList, TextType, [&](FieldEntry &e) { e.validation.valueList = colours; });
+    const CatalogKey even = [&] {
+        const CatalogKey key = field("Pari", ValidFormula, NumberType);
+        FieldEntry entry = must(readField(*file, key.field));
+        entry.validationFormula = file.compiled("Pari / 2 = Intero (Pari / 2)");
+        Action action;
+        must(writeField(*file, key.field, entry));
+        action.note({Change::Items, file->id(), {}, {}});
+        must(action.commit());
+        return key;
+    }();
+    RecordCursor first = file.record({{unique, "a"}}), cursor = file.record();
+    const struct {
+        CatalogKey field;
+        const char *value;
+        int code;
+    } cases[] = {
+        {date, "31/2/1999", 500},  {date, "28/2/1999", 0},     {loose, "abc", 0}, {strict, "abc", 502},
+        {strict, "1,5", 0},        {range, "11", 503},         {range, "9", 0},   {range, "0", 503},
+        {unique, "A", 504},        {unique, "b", 0},           {unique, "b", 0},  {existing, "x", 505},
+        {colour, "blu\rrosso", 0}, {colour, "blu\rnero", 506}, {even, "3", 507},  {even, "4", 0},
+        {colour, "", 0},
+    };
+    for (const auto &check : cases) {
+        const Text before = file.get(cursor, check.field);
+        EXPECT_EQ(file.set(cursor, check.field, check.value), check.code) << check.value;
+        EXPECT_EQ(file.get(cursor, check.field), check.code ? before : check.value);
+    }
+    EXPECT_EQ(file.set(cursor, range, "11", {true, {503}}), 0) << "accepted by the user";
+    EXPECT_EQ(file.set(cursor, even, "5", {false, {}}), 0);
+
+    const CatalogKey needed = field("Obbligatorio", ValidNotEmpty);
+    EXPECT_EQ(file.set(first, loose, "1"), 509);
+    EXPECT_FALSE(isEdited(first));
+    EXPECT_EQ(file.get(first, loose), "");
+    EXPECT_EQ(file.set(first, needed, "sì"), 0);
+}
+
+TEST(Repetitions, AreWorkedOutOneByOne) {
+    Solution file;
+    const CatalogKey price = file.data("Prezzo", NumberType, 0, 3),
+                     count = file.data("Numero", NumberType, 0, 3);
+    const CatalogKey total =
+        file.calculation("Importo", "Prezzo * Numero", NumberType, FieldDefinition::StoredCalculation, 3);
+    const CatalogKey sum = file.calculation("Somma", "Somma (Importo)");
+    const auto at = [](CatalogKey key, int repetition) {
+        key.repetition = repetition;
+        return key;
+    };
+    RecordCursor cursor = file.record({{price, "2"}, {count, "3"}, {at(price, 3), "5"}, {at(count, 3), "4"}});
+    EXPECT_EQ(file.get(cursor, total), "6");
+    EXPECT_EQ(file.get(cursor, at(total, 2)), "");
+    EXPECT_EQ(file.get(cursor, at(total, 3)), "20");
+    EXPECT_EQ(file.get(cursor, sum), "26");
+    EXPECT_EQ(file.set(cursor, at(count, 3), ""), 0);
+    EXPECT_EQ(file.get(cursor, at(total, 3)), "0");
+    EXPECT_EQ(file.get(cursor, sum), "6");
+}
+
+TEST(Summaries, CoverWhatIsShown) {
+    Solution file;
+    const CatalogKey amount = file.data("Importo", NumberType), weight = file.data("Peso", NumberType);
+    const struct {
+        int kind, option;
+        const char *first, *second; // for the first and the third record
+    } cases[] = {
+        {1, 0, "10", "10"},
+        {1, 1, "1", "6"},
+        {2, 0, "2,5", "2,5"},
+        {2, 1, "2,88888888888889", "2,88888888888889"},
+        {3, 0, "4", "4"},
+        {3, 1, "1", "3"},
+        {4, 0, "1", "1"},
+        {5, 0, "4", "4"},
+        {6, 1, "1,11803398874989", "1,11803398874989"},
+        {7, 0, ",1", ",3"},
+    };
+    std::vector<CatalogKey> summaries;
+    for (const auto &check : cases) {
+        const std::string name = "S" + std::to_string(summaries.size());
+        summaries.push_back(file.summary(name.c_str(), check.kind, amount, check.option,
+                                         check.kind == 2 ? weight : CatalogKey()));
+    }
+    std::vector<Bytes> records;
+    for (const char *value : {"1", "2", "3", "4", ""}) {
+        RecordCursor cursor = file.record({{amount, value}, {weight, Text(value) == "4" ? "10" : "2"}});
+        records.push_back(cursor.record());
+    }
+    RecordCursor cursor(*file, AllRecords);
+    for (size_t at = 0; at < summaries.size(); ++at) {
+        cursor.goTo(1);
+        EXPECT_EQ(file.get(cursor, summaries[at]), cases[at].first) << at;
+        cursor.goTo(3);
+        EXPECT_EQ(file.get(cursor, summaries[at]), cases[at].second) << at;
+    }
+    {
+        Action action;
+        must(showFoundSet(*file, {records[3], records[0]}));
+        must(action.commit());
+    }
+    EXPECT_EQ(file.get(cursor, summaries[0]), "5");
+    cursor = RecordCursor(*file, shownList(*file));
+    cursor.goTo(1);
+    EXPECT_EQ(file.set(cursor, amount, "7"), 0);
+    EXPECT_EQ(file.get(cursor, summaries[0]), "11");
+}
