@@ -64,7 +64,7 @@ public:
             {"table", &Reader::table},   {"patterns", &Reader::patterns},
             {"dialog", &Reader::dialog}, {"menu", &Reader::menu},
             {"cursor", &Reader::cursor}, {"accelerators", &Reader::accelerators},
-            {"alert", &Reader::alert},   {"error", &Reader::error}};
+            {"alert", &Reader::alert},   {"error", &Reader::error}, {"progress", &Reader::progress}};
         if (const auto block = blocks.find(first); block != blocks.end()) {
             ++next;
             entry = nullptr;
@@ -188,8 +188,8 @@ private:
         static const std::map<std::string, DialogItem::Kind> kinds{
             {"user", DialogItem::User},         {"button", DialogItem::Button}, {"check", DialogItem::Check},
             {"radio", DialogItem::Radio},       {"static", DialogItem::Static}, {"edit", DialogItem::Edit},
-            {"password", DialogItem::Password}, {"popup", DialogItem::Popup},   {"list", DialogItem::List},
-            {"progress", DialogItem::Progress}, {"group", DialogItem::Group},   {"tabs", DialogItem::Tabs},
+            {"password", DialogItem::Password}, {"popup", DialogItem::Popup},   {"rows", DialogItem::List},
+            {"bar", DialogItem::Progress}, {"group", DialogItem::Group},   {"tabs", DialogItem::Tabs},
             {"page", DialogItem::Page},         {"palette", DialogItem::Palette}};
         DialogItem item;
         item.beside = option("+");
@@ -223,18 +223,25 @@ private:
         DialogTemplate &alert = add(alerts, integer());
         alert.kind = option("note") ? DialogTemplate::Note : option("caution") ? DialogTemplate::Caution
                                                                                : DialogTemplate::Dialog;
-        const auto addItem = [&](DialogItem::Kind kind, const QString &text) {
-            DialogItem item;
-            item.kind = kind;
-            item.number = int(alert.items.size());
-            item.text = text;
-            alert.items.push_back(item);
-        };
-        addItem(DialogItem::Static, quoted(1000));
-        do addItem(DialogItem::Button, quotedNext() ? quoted() : "OK");
+        addItem(alert, DialogItem::Static, 0, quoted(1000));
+        do addItem(alert, DialogItem::Button, int(alert.items.size()), quotedNext() ? quoted() : "OK");
         while (more());
         if (alert.kind == DialogTemplate::Dialog)
             alert.kind = alert.items.size() > 2 ? DialogTemplate::Caution : DialogTemplate::Stop;
+    }
+    void progress() {
+        DialogTemplate &dialog = add(store.dialogs, integer());
+        addItem(dialog, DialogItem::Static, 0, quoted());
+        addItem(dialog, DialogItem::Progress, 2, {});
+        addItem(dialog, DialogItem::Static, 3, {}); // how much is done
+        addItem(dialog, DialogItem::Button, 1, "Annulla");
+    }
+    static void addItem(DialogTemplate &dialog, DialogItem::Kind kind, int number, const QString &text) {
+        DialogItem item;
+        item.kind = kind;
+        item.number = number;
+        item.text = text;
+        dialog.items.push_back(item);
     }
     void menu() {
         MenuTemplate &menu = add(store.menus, integer());

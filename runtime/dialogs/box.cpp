@@ -38,6 +38,13 @@ size_t firstOfEdge(std::span<const DialogItem> items) {
     return first;
 }
 
+// As large as asked for, or more; never what Qt finds usual.
+class Lines : public QPlainTextEdit {
+public:
+    using QPlainTextEdit::QPlainTextEdit;
+    QSize sizeHint() const override { return minimumSize(); }
+};
+
 bool isHigh(const DialogItem &item) {
     return item.kind == DialogItem::List || item.kind == DialogItem::Tabs || item.height > 1;
 }
@@ -83,7 +90,12 @@ Box::Box(const DialogTemplate &source, const std::vector<Text> &texts, QWidget *
     grid->setContentsMargins(0, 0, 0, 0);
     place(body, grid, given.first(edge), true);
     all->addWidget(body, 0, 1);
-    if (source.kind != DialogTemplate::Dialog) addIcon(all, source.kind);
+    if (source.kind == DialogTemplate::Dialog) {
+        all->addWidget(body, 0, 0, 1, 2);
+    } else {
+        addIcon(all, source.kind);
+        all->addWidget(body, 0, 1);
+    }
     all->setColumnStretch(1, 1);
     buttons(all, given.subspan(edge), source.defaultItem);
     showTexts();
@@ -147,6 +159,7 @@ void Box::place(QWidget *parent, QGridLayout *grid, std::span<const DialogItem> 
     for (const DialogItem &item : given)
         columns = std::max(columns, column = item.beside ? column + 1 : 1);
     int line = -1;
+    int widest = columns - 1;
     bool stretches = false;
     for (size_t i = 0; i < given.size(); ++i) {
         const DialogItem &item = given[i];
@@ -158,15 +171,16 @@ void Box::place(QWidget *parent, QGridLayout *grid, std::span<const DialogItem> 
         if (item.kind == DialogItem::Static && !last && isHigh(given[i + 1])) alignment = Qt::AlignTop;
         if (item.kind == DialogItem::Group && item.text.isEmpty()) alignment = Qt::AlignTop;
         if (item.kind == DialogItem::Popup || (item.width != 0 && item.width <= 12) ||
-            (item.kind == DialogItem::Button && dialog))
+            (item.kind == DialogItem::Button && dialog && !item.beside))
             alignment = Qt::AlignLeft;
         grid->addWidget(widget, line, column, 1, last ? columns - column : 1, alignment);
         if (isHigh(item)) {
+            if (!last) widest = column; // buttons beside a list stay narrow
             grid->setRowStretch(line, 1);
             stretches = true;
         }
     }
-    grid->setColumnStretch(columns - 1, 1);
+    grid->setColumnStretch(widest, 1);
     if (!stretches) grid->setRowStretch(line + 1, 1);
 }
 
@@ -288,7 +302,7 @@ QWidget *Box::makeEdit(const DialogItem &item, QWidget *parent) {
     };
     const int width = characters(this, item.width ? item.width : 30) + 12;
     if (item.height > 1) {
-        auto *edit = new QPlainTextEdit(parent);
+        auto *edit = new Lines(parent);
         edit->setTabChangesFocus(true);
         edit->setMinimumSize(width, edit->fontMetrics().lineSpacing() * item.height + 12);
         connect(edit, &QPlainTextEdit::textChanged, this, edited);

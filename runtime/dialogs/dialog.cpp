@@ -371,13 +371,6 @@ void Dialog::setChoices(int item, const std::vector<Choice> &choices, int choice
     setChoice(item, choice);
 }
 
-void Dialog::setChoices(int item, const std::vector<Text> &choices, int choice) {
-    std::vector<Choice> all;
-    for (const Text &text : choices)
-        all.push_back({text});
-    setChoices(item, all, choice);
-}
-
 void Dialog::setPalette(int item, const std::vector<QImage> &pictures, int columns, int choice) {
     auto *button = d->widget<QToolButton>(item);
     if (!button) return;

@@ -67,12 +67,14 @@ public:
 
     // Pop-ups. The text "-" is a line.
     struct Choice {
+        Choice(Text text, bool enabled = true, QImage picture = {})
+            : text(std::move(text)), enabled(enabled), picture(std::move(picture)) {}
+        Choice(const char *text) : Choice(Text(text)) {}
         Text text;
-        bool enabled = true;
-        QImage picture = {};
+        bool enabled;
+        QImage picture;
     };
     void setChoices(int item, const std::vector<Choice> &choices, int choice = 1);
-    void setChoices(int item, const std::vector<Text> &choices, int choice = 1);
     int choice(int item) const; // from 1; 0 none. Of palettes too
     void setChoice(int item, int choice);
 

@@ -1,46 +1,15 @@
-#include "platform/resources/store.h"
-#include "platform/toolbox/filedialogs.h"
-#include "runtime/dialogs/dialogs.h"
+#include "platform/toolbox/events.h"
+#include "runtime/dialogs/user_test.h"
+#include "runtime/documents/action.h"
 
-#include <QApplication>
 #include <QLabel>
 #include <QLineEdit>
-#include <QTest>
-#include <QTimer>
-#include <gtest/gtest.h>
+#include <QTabBar>
+#include <QWindow>
 
 using namespace dialogs;
 
 namespace {
-
-QWidget *front() {
-    return QApplication::activeModalWidget();
-}
-
-QWidget *item(int number) {
-    return front()->findChild<QWidget *>(QString("item%1").arg(number));
-}
-
-void click(int number) {
-    QTest::mouseClick(item(number), Qt::LeftButton);
-}
-
-// What the user does, one thing after another, each in whatever dialog is in front then.
-struct User {
-    std::vector<std::function<void()>> doings;
-    QTimer timer;
-
-    explicit User(std::vector<std::function<void()>> doings) : doings(std::move(doings)) {
-        QObject::connect(&timer, &QTimer::timeout, [this] {
-            if (!front() || this->doings.empty()) return;
-            const auto next = this->doings.front();
-            this->doings.erase(this->doings.begin());
-            next();
-        });
-        timer.start(20);
-    }
-    ~User() { EXPECT_TRUE(doings.empty()) << doings.size() << " left"; }
-};
 
 QString alertText() {
     for (const QLabel *label : front()->findChildren<QLabel *>())
@@ -147,4 +116,105 @@ TEST(Dialogs, WhatIsAgreedToIsAskedWithItsOwnButtons) {
     Refusal refusal{{503, {}, {}}, "Anno", "1900", "2000", {}, true, true};
     EXPECT_EQ(askRefused(refusal), Refused::Edit);
     EXPECT_EQ(askRefused(refusal), Refused::Accept);
+}
+
+TEST(Dialogs, EveryKindOfItemAnswersByItsNumber) {
+    Dialog dialog(makeTemplate(R"(tabs 20
+page "Uno"
+edit 21 20
+edit 22 20 3
+check 23 "Attivo"
+check 24 "^0"
+radio 25 "Su"
+radio 26 "Giù"
+end
+page "Due"
+popup 27
+user 28 40 20
+end
+end
+button 1 "OK"
+button 2 "Annulla"
+)"),
+                  {"A & B"});
+    dialog.setMaxLength(21, 4);
+    dialog.makeExclusive(23, 24);
+    dialog.setChecked(25);
+    dialog.setChoices(27, {"Uno", {"Due", false}, "-", "Tre"}, 1);
+    EXPECT_EQ(dialog.text(24), "^0");
+    int leaving = 0;
+    dialog.setMayLeave(20, [&](int page) { return page == 0 && ++leaving == 2; });
+    const auto turn = [] { QTest::keyClick(item(20)->findChild<QTabBar *>(), Qt::Key_Right); };
+    User user({[] { QTest::keyClicks(item(21), "uno"); },
+               [] {
+                   QTest::keyClicks(item(22), "a");
+                   QTest::keyClick(item(22), Qt::Key_Return);
+                   QTest::keyClicks(item(22), "b");
+               },
+               [] { click(23); }, [] { click(24); }, [] { click(26); },
+               turn, // refused
+               turn, [] { QTest::keyClick(item(27), Qt::Key_Down); }, [] { click(28); },
+               [] { QTest::keyClick(front(), Qt::Key_Escape); }});
+    std::vector<int> hits;
+    do
+        hits.push_back(dialog.next());
+    while (hits.back() != 2);
+    hits.erase(std::unique(hits.begin(), hits.end()), hits.end());
+    EXPECT_EQ(hits, (std::vector<int>{21, 22, 23, 24, 26, 20, 27, 28, 2}));
+    EXPECT_EQ(dialog.text(21), "uno");
+    EXPECT_TRUE(dialog.changed(21));
+    EXPECT_EQ(dialog.text(22), "a\rb");
+    EXPECT_FALSE(dialog.checked(23)) << "the other one excludes it";
+    EXPECT_TRUE(dialog.checked(24));
+    EXPECT_EQ(dialog.radio(25, 26), 26);
+    EXPECT_EQ(leaving, 2);
+    EXPECT_EQ(dialog.page(20), 1);
+    EXPECT_EQ(dialog.choice(27), 4) << "neither the one that is off nor the line";
+}
+
+TEST(Dialogs, LongWorkShowsItselfAndIsStoppedByItsButton) {
+    People people;
+    const std::unique_ptr<Progress> progress = questions().progress(280, 0, true);
+    EXPECT_TRUE(isDialogUp());
+    const uint32_t start = TickCount();
+    bool pressed = false, shownEarly = false;
+    int64_t done = 0;
+    while (progress->step(++done)) {
+        const uint32_t time = TickCount() - start;
+        QWidget *dialog = front();
+        shownEarly = shownEarly || (dialog && time < 200);
+        if (dialog && !pressed) {
+            pressed = true;
+            QTimer::singleShot(0, [] { click(1); }); // arrives during a step
+        }
+        ASSERT_LT(time, 600u) << "nothing stopped it";
+    }
+    EXPECT_TRUE(pressed);
+    EXPECT_FALSE(shownEarly);
+    EXPECT_FALSE(progress->step(++done)) << "it stays stopped";
+}
+
+TEST(Dialogs, EscapeStopsLongWorkUnlessItMustGoOn) {
+    People people;
+    QWidget window;
+    window.show();
+    for (const bool mayStop : {true, false}) {
+        const std::unique_ptr<Progress> progress = questions().progress(280, 100, mayStop);
+        QTimer::singleShot(0, [&] { QTest::keyClick(window.windowHandle(), Qt::Key_Escape); });
+        const uint32_t start = TickCount();
+        bool stopped = false;
+        while (!stopped && TickCount() - start < 30)
+            stopped = !progress->step(1);
+        EXPECT_EQ(stopped, mayStop);
+    }
+}
+
+TEST(Dialogs, NothingIsAskedWithinAnAction) {
+    People people;
+    EXPECT_DEATH(
+        {
+            Action action;
+            questions().confirm(3302);
+        },
+        "A dialog inside an action");
 }

@@ -157,6 +157,10 @@ struct List::State : QTableView {
         arrange();
     }
 
+    QSize sizeHint() const override {
+        return minimumSize().isEmpty() ? QTableView::sizeHint() : minimumSize();
+    }
+
     void tell(int item) {
         if (list.hit) list.hit(item);
     }

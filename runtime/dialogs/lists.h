@@ -25,8 +25,8 @@ struct Cell {
 };
 
 struct Row {
-    std::vector<Cell> cells; // one without columns; the text "-" alone is a line
-    Bytes key;               // of what the row stands for
+    std::vector<Cell> cells = {}; // one without columns; the text "-" alone is a line
+    Bytes key = {};               // of what the row stands for
     int mark = 0;
     bool disabled = false; // cannot be selected
     bool fixed = false;    // cannot be moved, nor others past it
@@ -57,8 +57,8 @@ public:
     QWidget *widget() const;
 
     struct Column {
-        Text title;    // none of them has one: no heads
-        int width = 0; // in characters; 0: what is left
+        Text title = {}; // none of them has one: no heads
+        int width = 0;   // in characters; 0: what is left
         bool right = false;
     };
     void setColumns(const std::vector<Column> &columns);

@@ -73,7 +73,9 @@ private:
         for (auto &[item, each] : box->items) {
             if (each.kind == DialogItem::Progress) showProgress(each, done, total);
             if (each.kind == DialogItem::Static && item > 0) {
-                each.text = QLocale(QLocale::Italian).toString(qlonglong(done));
+                const QLocale italian(QLocale::Italian);
+                each.text = italian.toString(qlonglong(done));
+                if (total > 0) each.text += " di " + italian.toString(qlonglong(total));
                 box->showText(each);
             }
         }

@@ -1,0 +1,147 @@
+#include "runtime/dialogs/user_test.h"
+
+#include <QElapsedTimer>
+#include <QScrollBar>
+#include <QTableView>
+#include <QTemporaryDir>
+
+using namespace dialogs;
+
+namespace {
+
+const char *const ListDialog = R"(rows 5 40 10
+button 1 "OK"
+button 2 "Annulla"
+button 3 "Elimina"
+)";
+
+QTableView *view() {
+    return static_cast<QTableView *>(item(5));
+}
+
+QPoint rowPoint(int row, int column = 0) {
+    return view()->visualRect(view()->model()->index(row, column)).center();
+}
+
+std::vector<Row> named(std::initializer_list<const char *> names) {
+    std::vector<Row> rows;
+    for (const char *name : names)
+        rows.push_back({.cells = {name}, .key = name});
+    return rows;
+}
+
+Text order(const List &list) {
+    Text names;
+    for (const Row &row : list.rows())
+        names += row.key;
+    return names;
+}
+
+} // namespace
+
+TEST(Lists, AMillionKeysOpenAtOnceAndAreFoundAsTyped) {
+    QTemporaryDir folder;
+    FileSlot file, records;
+    ASSERT_TRUE(DBCreateFile(file, folder.filePath("many.tbp").toStdString(), "1.0"));
+    {
+        DBTransaction all(file);
+        char name[20];
+        for (int i = 0; i < 1'000'000; ++i) { // from "aa0000" on
+            std::snprintf(name, sizeof name, "%c%c%04d", 'a' + i / 40000, 'a' + i / 2000 % 20, i % 2000);
+            ASSERT_TRUE(DBPut(file, engine::codes({5}) + engine::element(name), name));
+        }
+        ASSERT_TRUE(all.commit());
+    }
+    ASSERT_TRUE(DBGetPtr(file, engine::codes({5}), records));
+
+    QElapsedTimer clock;
+    clock.start();
+    Dialog dialog(makeTemplate(ListDialog));
+    List &list = *dialog.list(5);
+    list.setRows(rowsOfKeys(
+        records, [](const Bytes &key, const Datum &datum) { return Row{.cells = {datum.bytes}, .key = key}; },
+        true));
+    dialog.show();
+    QTest::qWait(0);
+    const qint64 opened = clock.restart();
+    qint64 atEnd = 0, found = 0;
+    User user({[&] {
+                   clock.restart();
+                   QTest::keyClick(view(), Qt::Key_End);
+                   view()->grab();
+                   atEnd = clock.elapsed();
+                   EXPECT_EQ(list.selected(), 999'999);
+               },
+               [&] {
+                   clock.restart();
+                   QTest::keyClicks(view(), "ro");
+                   view()->grab();
+                   found = clock.elapsed();
+                   EXPECT_EQ(list.row(list.selected()).cells[0].text, "ro0000");
+                   QTest::keyClick(view(), Qt::Key_Return);
+               }});
+    while (dialog.next() != 1) {
+    }
+    EXPECT_LT(opened, 1500);
+    EXPECT_LT(atEnd, 300);
+    EXPECT_LT(found, 300);
+    RecordProperty("opened", int(opened));
+    std::printf("opened %lld ms, end %lld ms, found %lld ms\n", opened, atEnd, found);
+}
+
+TEST(Lists, RowsAreMarkedMovedAndDeletedByMouseAndKeys) {
+    Dialog dialog(makeTemplate(ListDialog));
+    List &list = *dialog.list(5);
+    std::vector<Row> rows = named({"a", "b", "c", "d", "e"});
+    rows[1].markLocked = true;
+    rows[4].fixed = true;
+    list.setRows(rows);
+    list.setCheckMarks();
+    list.setReorder(true);
+    list.setDeleteItem(3);
+    list.setDoubleClickItem(1);
+    User user({[&] { // the state of the first mark is painted over the others
+                   QTest::mousePress(view()->viewport(), Qt::LeftButton, {}, rowPoint(0));
+                   QTest::mouseMove(view()->viewport(), rowPoint(1));
+                   QTest::mouseMove(view()->viewport(), rowPoint(2));
+                   QTest::mouseRelease(view()->viewport(), Qt::LeftButton, {}, rowPoint(2));
+                   EXPECT_EQ(list.lastAction(), List::Marked);
+                   EXPECT_EQ(list.row(0).mark, 1);
+                   EXPECT_EQ(list.row(1).mark, 0) << "locked";
+                   EXPECT_EQ(list.row(2).mark, 1);
+               },
+               [&] { // a row is carried down, but not past a fixed one
+                   QTest::mousePress(view()->viewport(), Qt::LeftButton, {}, rowPoint(0, 1));
+                   QTest::mouseMove(view()->viewport(), rowPoint(4, 1));
+                   QTest::mouseRelease(view()->viewport(), Qt::LeftButton, {}, rowPoint(4, 1));
+                   EXPECT_EQ(order(list), "bcdae");
+                   EXPECT_EQ(list.selected(), 3);
+               },
+               [&] {
+                   QTest::keyClick(view(), Qt::Key_Up, Qt::ControlModifier);
+                   EXPECT_EQ(order(list), "bcade");
+                   EXPECT_TRUE(list.changed());
+               },
+               [] { QTest::keyClick(view(), Qt::Key_Delete); },
+               [] { QTest::mouseDClick(view()->viewport(), Qt::LeftButton, {}, rowPoint(2, 1)); }});
+    int hit = 0;
+    do {
+        hit = dialog.next();
+        if (hit == 3) list.removeRow(list.selected());
+    } while (hit != 1);
+    EXPECT_EQ(order(list), "bcde");
+}
+
+TEST(Lists, TypingPassesWhatCannotBeChosen) {
+    List list;
+    std::vector<Row> rows = named({"Prezzo", "Anno", "-", "::Paese", "Produttore"});
+    rows[0].disabled = true;
+    list.setRows(rows);
+    EXPECT_TRUE(list.selectText("p"));
+    EXPECT_EQ(list.selected(), 3);
+    EXPECT_TRUE(list.selectText("p"));
+    EXPECT_EQ(list.selected(), 4);
+    EXPECT_FALSE(list.selectText("x"));
+    EXPECT_EQ(list.selected(), 4);
+    EXPECT_EQ(list.find("Anno"), 1);
+}
