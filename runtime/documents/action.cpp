@@ -12,7 +12,7 @@ namespace {
 Action *innermost = nullptr;
 
 std::vector<Observer *> &observers() {
-    static std::vector<Observer *> all;
+    static auto &all = *new std::vector<Observer *>; // outlives files that are still open at the end
     return all;
 }
 

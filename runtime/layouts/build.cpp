@@ -267,8 +267,8 @@ public:
     }
     void title(int height) {
         addPart(m_layout, Header, height, Band);
-        addText(m_document, m_layout, m_document.title(), {16, 8, 700, int16_t(height - 8)}, text(m_text.size + 5, Face::Bold, Ink1));
-        addShape(m_layout, LayoutObject::Rectangle, {0, int16_t(height - 1), Widest, int16_t(height)}, {1, 0, Black, 2, 0, Line});
+        const int title = addText(m_document, m_layout, m_document.title(), {16, 8, 403, int16_t(height - 8)}, text(m_text.size + 5, Face::Bold, Ink1));
+        m_layout.objects[size_t(title)].textFlags &= uint16_t(~Merges); // a name is a name
     }
     int field(const Column &column, const Rect16 &rect, bool boxed) {
         const int index = addField(m_document, m_layout, column.field, rect);
@@ -295,7 +295,7 @@ public:
             if (top + height + 34 > Highest) break;
             const int label = addText(m_document, m_layout, column.name, {12, int16_t(top), left - 10, int16_t(top + m_height)},
                                       text(std::max(9, m_text.size - 1), Face::Plain, Ink2, JustRight));
-            m_layout.objects[size_t(label)].textFlags &= uint16_t(~Merges); // a name is a name
+            m_layout.objects[size_t(label)].textFlags &= uint16_t(~Merges);
             const int box = field(column, {left, int16_t(top), int16_t(left + width), int16_t(top + height)}, true);
             if (repetitions > 1) {
                 m_layout.objects[size_t(box)].repetitions = int16_t(-(width / one));
@@ -321,11 +321,11 @@ public:
             if (column.definition.dataType == NumberType) setAlignment(format, JustRight);
             const TextStyle style{m_document.localFont(format.font), format.size, format.face};
             const int wide = int(std::ceil(textWidth(style, column.name))) + 15;
-            const int width = (std::max(wide, column.isLong() ? 141 : 79) + 10) / 6 * 6;
+            const int width = (std::max(wide, column.isLong() ? 141 : 91) + 10) / 6 * 6;
             if (left + width > Widest - 10) break;
-            const int name = addText(m_document, m_layout, column.name, {int16_t(left), 4, int16_t(left + width - 8), int16_t(header - 4)}, format);
+            const int name = addText(m_document, m_layout, column.name, {int16_t(left), 4, int16_t(left + width - 14), int16_t(header - 4)}, format);
             m_layout.objects[size_t(name)].textFlags &= uint16_t(~Merges);
-            field(column, {int16_t(left), int16_t(header + 2), int16_t(left + width - 8), int16_t(header + (column.isPicture() ? height : row) - 2)}, false);
+            field(column, {int16_t(left), int16_t(header + 2), int16_t(left + width - 14), int16_t(header + (column.isPicture() ? height : row) - 2)}, false);
             left += width;
         }
         addShape(m_layout, LayoutObject::Rectangle, {0, int16_t(header + height - 1), int16_t(left), int16_t(header + height)}, {1, 0, Black, 2, 0, Rule});

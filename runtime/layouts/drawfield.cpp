@@ -137,7 +137,8 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
     const LayoutObject &object = o.object;
     Document *document = o.base->document();
     Rect16 box = units(repetitionBox(object, format, number));
-    const Answer<FieldValue> value = valueOf(o, keyOf(object, number));
+    Answer<FieldValue> value = valueOf(o, keyOf(object, number));
+    if (value) value->type = DataType(definition.dataType);
     if (definition.dataType == ContainerType) {
         if (value) container(o, box, *value);
         return;

@@ -1,7 +1,10 @@
-// One screenful of a list: 45 rows with 20 fields each.
+// One screenful of a list: 45 rows with 20 fields each. First the drawing alone, then scrolling through a file of
+// 100,000 records.
 #include "runtime/layouts/sample_record.h"
+#include "tools/tbmake/maker.h"
 
 #include <QGuiApplication>
+#include <QTemporaryDir>
 #include <benchmark/benchmark.h>
 
 using namespace layouts;
@@ -43,6 +46,40 @@ static void drawList(benchmark::State &state) {
     canvas.image();
 }
 BENCHMARK(drawList)->Arg(1)->Arg(2)->Unit(benchmark::kMillisecond);
+
+static void scrollList(benchmark::State &state) {
+    static QTemporaryDir folder;
+    static Document *document = nullptr;
+    static Layout layout;
+    if (!document) {
+        std::string source = "words Nomi Rossi Bianchi Verdi\n";
+        const char *types[] = {"text", "number", "text", "date"}, *rules[] = {"{Nomi} S.r.l.", "{n}", "{Nomi}", "{1/1/2020..31/12/2024}"};
+        for (int i = 0; i < 20; ++i) source += "field C" + std::to_string(i) + " " + types[i % 4] + "\n";
+        source += "records 100000\n";
+        for (int i = 0; i < 20; ++i) source += "  C" + std::to_string(i) + ": " + rules[i % 4] + "\n";
+        const std::string path = folder.filePath("Grande.TB3").toStdString();
+        maker::make(source, path);
+        document = openDocument(path).valueOr(nullptr);
+        Action action;
+        layout = defaultLayout(*document, "Elenco", false);
+        action.commit();
+    }
+    const ListMetrics list = listMetrics(layout);
+    Canvas canvas(QSize(1900, 45 * list.rowHeight), double(state.range(0)));
+    RecordCursor first(*document, AllRecords);
+    first.goTo(50000);
+    for (auto _ : state) {
+        first.step(3);
+        RecordCursor cursor = first;
+        DrawSettings settings;
+        for (int row = 0; row < 45; ++row, cursor.step(1)) {
+            settings.at.v = row * list.rowHeight;
+            drawPart(canvas, layout, list.body, cursor, settings);
+        }
+    }
+    canvas.image();
+}
+BENCHMARK(scrollList)->Arg(1)->Arg(2)->Unit(benchmark::kMillisecond);
 
 int main(int argc, char **argv) {
     qputenv("QT_QPA_PLATFORM", "offscreen");

@@ -35,7 +35,7 @@ public:
 };
 
 Pictures &pictures() {
-    static Pictures all;
+    static auto &all = *new Pictures; // pictures cannot be deleted at the end
     return all;
 }
 

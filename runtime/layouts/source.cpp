@@ -1,6 +1,97 @@
 // Records as layouts show them.
+#include "runtime/documents/valuelists.h"
 #include "runtime/layouts/layouts.h"
 
 namespace layouts {
-std::unique_ptr<Source> recordSource(const RecordCursor &) { return nullptr; }
+namespace {
+
+// Definitions of fields as a file's layouts name them, looked up once.
+class KnownFields : public Observer {
+public:
+    explicit KnownFields(Document &document) : m_document(document) {}
+
+    const Answer<FieldDefinition> &find(const CatalogKey &field) {
+        const auto [known, isNew] = m_known.try_emplace({field.relationship, field.field});
+        if (isNew) {
+            if (const Answer<FieldRef> found = resolveField(m_document, {field.relationship, field.field, 1}, false))
+                known->second = found->definition;
+        }
+        return known->second;
+    }
+
+    // Related files count too.
+    void opened(Document &) override { m_known.clear(); }
+    void closing(Document &) override { m_known.clear(); }
+    void changed(const std::vector<Change> &changes) override {
+        for (const Change &change : changes) {
+            if (change.kind == Change::Items || change.kind == Change::TakenBack) return m_known.clear();
+        }
+    }
+
+private:
+    Document &m_document;
+    std::map<std::pair<Bytes, Bytes>, Answer<FieldDefinition>> m_known;
+};
+
+class RecordSource : public Source {
+public:
+    explicit RecordSource(const RecordCursor &cursor) : m_cursor(cursor), m_document(cursor.document()) {}
+
+    Document *document() override { return m_document; }
+    Answer<FieldDefinition> definition(const CatalogKey &field) override {
+        if (!m_document) return {};
+        return m_document->state<KnownFields>().find(field);
+    }
+    Answer<FieldValue> value(const CatalogKey &field) override {
+        const Quiet quiet;
+        return getValue(m_cursor, field);
+    }
+    Answer<FieldValue> summary(const CatalogKey &field, const CatalogKey &breakField) override {
+        const Quiet quiet;
+        return getSummary(m_cursor, field, breakField);
+    }
+    Answer<std::vector<Text>> choices(const Bytes &key, const LayoutObject &) override {
+        if (!m_document) return {};
+        const Answer<ValueList> list = valueList(*m_document, key);
+        if (!list) return {};
+        std::vector<Text> items;
+        Text line;
+        for (size_t at = 0; at < list->values.size() && GetTextLine(list->values, 1, at, line);) items.push_back(line);
+        return items;
+    }
+    int number() override { return m_cursor.number(); }
+    int rows(const Bytes &relationship) override {
+        const RecordCursor *first = related(relationship);
+        return first ? first->count() : 0;
+    }
+    std::unique_ptr<Source> row(const Bytes &relationship, int row) override {
+        const RecordCursor *first = related(relationship);
+        if (!first) return nullptr;
+        const Quiet quiet;
+        RecordCursor cursor = *first;
+        if (!cursor.goTo(row)) return nullptr;
+        return std::make_unique<RecordSource>(cursor);
+    }
+
+private:
+    const RecordCursor *related(const Bytes &relationship) {
+        const auto [known, isNew] = m_related.try_emplace(relationship);
+        if (isNew) {
+            const Quiet quiet;
+            known->second = RecordCursor::related(m_cursor, relationship);
+        }
+        return known->second ? &*known->second : nullptr;
+    }
+
+    RecordCursor m_cursor;
+    Document *m_document;
+    std::map<Bytes, Answer<RecordCursor>> m_related;
+};
+
+} // namespace
+
+std::unique_ptr<Source> recordSource(const RecordCursor &cursor) {
+    return std::make_unique<RecordSource>(cursor);
+}
+
 } // namespace layouts

@@ -1,0 +1,80 @@
+// tbshow FILE LAYOUT RECORD OUT.png [--zoom 2] [--dots 2] [--outlines]
+// Draws a record through a layout, as a window would; a list from that record on. LAYOUT is a name, or a number of the
+// layouts menu; "form" and "list" are the layouts that a new file would get.
+#include "runtime/layouts/layouts.h"
+
+#include <QGuiApplication>
+#include <cstdio>
+
+using namespace layouts;
+
+static Answer<Layout> find(Document &document, const QString &name) {
+    if (name == "form" || name == "list") {
+        Action action; // taken back
+        return defaultLayout(document, {}, name == "form");
+    }
+    const std::vector<LayoutName> names = layoutNames(document);
+    for (size_t i = 0; i < names.size(); ++i) {
+        if (toQString(names[i].name) == name || name.toInt() == int(i) + 1) return loadLayout(document, names[i].key);
+    }
+    return {};
+}
+
+static void drawList(Canvas &canvas, const Layout &layout, RecordCursor cursor, DrawSettings settings) {
+    const ListMetrics list = listMetrics(layout);
+    const int header = partOfKind(layout, Header), footer = partOfKind(layout, Footer);
+    const int bottom = canvas.bounds().bottom - toUnits(list.footer, settings.zoom);
+    settings.at.v = toUnits(list.header, settings.zoom);
+    for (bool more = list.body >= 0 && cursor.number() > 0; more && settings.at.v < bottom; more = cursor.step(1)) {
+        drawPart(canvas, layout, list.body, cursor, settings);
+        settings.at.v += toUnits(list.rowHeight, settings.zoom);
+    }
+    settings.at.v = 0;
+    if (header >= 0) drawPart(canvas, layout, header, cursor, settings);
+    settings.at.v = bottom;
+    if (footer >= 0) drawPart(canvas, layout, footer, cursor, settings);
+}
+
+int main(int argc, char **argv) {
+    if (qEnvironmentVariableIsEmpty("DISPLAY")) qputenv("QT_QPA_PLATFORM", "offscreen");
+    QGuiApplication application(argc, argv);
+    QStringList arguments = application.arguments();
+    const auto option = [&](const char *name, double otherwise) {
+        const qsizetype at = arguments.indexOf(name);
+        if (at < 0 || at + 1 >= arguments.size()) return otherwise;
+        const double value = arguments[at + 1].toDouble();
+        arguments.remove(at, 2);
+        return value;
+    };
+    DrawSettings settings;
+    settings.zoom = option("--zoom", 1);
+    const double dots = option("--dots", 1);
+    settings.outlines = arguments.removeAll("--outlines") > 0;
+    if (arguments.size() != 5) {
+        std::puts("tbshow FILE LAYOUT RECORD OUT.png [--zoom 2] [--dots 2] [--outlines]");
+        return 2;
+    }
+    const Answer<Document *> file = openDocument(arguments[1].toStdString());
+    if (!file) {
+        std::printf("%s cannot be opened (%d).\n", qPrintable(arguments[1]), file.failure().code);
+        return 1;
+    }
+    Document &document = **file;
+    int result = 1;
+    if (const Answer<Layout> layout = find(document, arguments[2])) {
+        RecordCursor cursor(document, AllRecords);
+        cursor.goTo(arguments[3].toInt());
+        const int height = layout->isList() ? 500 : std::min(layout->height(), 1200);
+        Canvas canvas(QSize(toUnits(std::clamp(layout->width() + 20, 300, 1400), settings.zoom), toUnits(height, settings.zoom)), dots);
+        if (layout->isList())
+            drawList(canvas, *layout, cursor, settings);
+        else
+            drawRecord(canvas, *layout, cursor, settings);
+        result = canvas.image().save(arguments[4]) ? 0 : 1;
+    } else {
+        std::puts("There is no such layout. The file has:");
+        for (const LayoutName &name : layoutNames(document)) std::printf("  %s\n", qPrintable(toQString(name.name)));
+    }
+    closeDocument(document);
+    return result;
+}
