@@ -290,9 +290,9 @@ void frmMain::placeWindow() {
         resize(qMax(least, value("Win_Lar", width())), qMax(least, value("Win_Alt", height())));
     }
     // The settings may come from a larger screen.
-    constexpr QSize frame(4, 30);
     const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
-    resize(size().boundedTo(screen.size() - frame));
+    const QSize room = forms::roomOnScreen(this), frame = screen.size() - room;
+    resize(size().boundedTo(room));
     forms::centreOnScreen(this);
     if (restore == 0) return;
     const auto inside = [](int edge, int window, int begin, int length) {

@@ -170,6 +170,7 @@ TEST_F(Program, AnEditOrDeletionBelongsToItsOwnRecord) {
     loseEdited();
     click(3); // goes to the record that was clicked, after a message
     EXPECT_EQ(code(), "L004");
+    EXPECT_EQ(window->grid()->selectionModel()->selectedRows().value(0).row(), window->list()->row());
     EXPECT_EQ(user.messages.size(), 1);
     click(1);
     EXPECT_EQ(code(), "L003");

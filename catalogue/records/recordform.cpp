@@ -5,7 +5,6 @@
 #include "catalogue/records/binding.h"
 #include "catalogue/records/fieldpage.h"
 
-#include <QApplication>
 #include <QScrollArea>
 #include <QTabWidget>
 #include <QVBoxLayout>
@@ -102,11 +101,7 @@ RecordForm::RecordForm(int collection) {
     for (int i = 0; i < rows.size(); ++i) {
         auto *page = new QWidget;
         page->setObjectName(QStringLiteral("picRecord(%1)").arg(i));
-        auto *scroll = new QScrollArea;
-        scroll->setFrameShape(QFrame::NoFrame);
-        scroll->setWidgetResizable(true);
-        scroll->setWidget(page);
-        panRecord_->addTab(scroll, pages.captions[i]);
+        panRecord_->addTab(forms::scrollable(page), pages.captions[i]);
         CreaPagina(page, context_, rows[i]);
     }
     if (collection == 7) {
@@ -117,12 +112,6 @@ RecordForm::RecordForm(int collection) {
     CollegaCampi(context_);
     EvidenziaFocus(this);
     connect(&dbCurr_, &forms::DataControl::beforeUpdate, this, [this] { PulisciCampiNonValidi(context_); });
-    // Where the window is too small for a page, the field in use is in sight.
-    connect(qApp, &QApplication::focusChanged, this, [this](QWidget *, QWidget *field) {
-        if (!field || !isAncestorOf(field)) return;
-        auto *scroll = static_cast<QScrollArea *>(panRecord_->currentWidget());
-        if (scroll->isAncestorOf(field)) scroll->ensureWidgetVisible(field);
-    });
     setMaximumWidth(forms::pixels(designWidth));
 }
 

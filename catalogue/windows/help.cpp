@@ -1,5 +1,6 @@
 #include "catalogue/pictures/pictures.h"
 #include "catalogue/windows/windows.h"
+#include "platform/forms/forms.h"
 
 #include <QApplication>
 #include <QFile>
@@ -59,7 +60,7 @@ public:
         setWindowTitle("Guida in linea");
         setWindowIcon(picture("help"));
         setAttribute(Qt::WA_DeleteOnClose);
-        resize(720, 600);
+        resize(QSize(720, 600).boundedTo(forms::roomOnScreen(this)));
         text_ = new QTextBrowser;
         text_->setObjectName("txtGuida");
         text_->setSearchPaths({":/help"});

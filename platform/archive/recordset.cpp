@@ -33,9 +33,11 @@ bool isRowNumber(Connection &connection, const char *table, const char *column) 
            primary && qstricmp(type, "INTEGER") == 0;
 }
 
-[[noreturn]] void failDeleted() {
-    fail(Error::Missing, "Il record e' stato cancellato da un altro programma");
+[[noreturn]] void failDeleted(const char *consequence = "") {
+    fail(Error::Missing, QString("Il record e' stato cancellato da un altro programma") + consequence);
 }
+
+constexpr char notSaved[] = ": la modifica non e' stata salvata";
 
 template <typename Emit> void tell(const std::vector<Cursor *> &cursors, Emit emitOne) {
     QList<QPointer<Cursor>> listeners;
@@ -348,14 +350,14 @@ void Rows::write(const QString &table, qint64 key, const QHash<QString, QVariant
               "UPDATE " + identifier(table) + " SET " + assignments.join(", ") + " WHERE rowid = ?",
               values << key)
         .step();
-    if (sqlite3_changes(connection().handle()) == 0) failDeleted();
+    if (sqlite3_changes(connection().handle()) == 0) failDeleted(notSaved);
 }
 
 void Rows::update(qint64 key, const QHash<int, QVariant> &changes) {
     connection().transaction([&] {
         cache_.remove(key);
         const QVariantList old = values(key);
-        if (old.isEmpty()) failDeleted();
+        if (old.isEmpty()) failDeleted(notSaved);
         for (int target = 0; target < targets_.size(); ++target) {
             QHash<QString, QVariant> own;
             for (auto change = changes.begin(); change != changes.end(); ++change)

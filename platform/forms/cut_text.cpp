@@ -6,7 +6,9 @@
 namespace forms {
 
 void showTip(QPoint place, const QString &text, QWidget *owner, QRect area) {
-    QToolTip::showText(place, "<p style='white-space: pre-wrap'>" + text.toHtmlEscaped() + "</p>", owner,
+    constexpr int line = 80;
+    const QString wrap = text.size() > line ? "pre-wrap" : "pre";
+    QToolTip::showText(place, "<p style='white-space: " + wrap + "'>" + text.toHtmlEscaped() + "</p>", owner,
                        area);
 }
 

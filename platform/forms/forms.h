@@ -14,6 +14,7 @@
 #include <QTableView>
 
 class QPrinter;
+class QScrollArea;
 
 namespace forms {
 
@@ -353,13 +354,17 @@ private:
 
 // ---- Dialogs ---------------------------------------------------------------------------------------
 
+// Around a page that may get less room than it needs; the field in use is always in sight.
+QScrollArea *scrollable(QWidget *page);
+
 // A dialog hides when it is done; its owner reads its members afterwards. Escape and the close box run
-// cancelled(), which may refuse by returning false.
+// cancelled(), which may refuse by returning false. On a screen too small for it, its contents scroll.
 class Dialog : public QDialog {
     Q_OBJECT
 public:
     explicit Dialog(const QString &name, const QString &caption, QWidget *owner = nullptr);
     void showModal(); // returns when the dialog has hidden itself
+    void setVisible(bool visible) override;
 
 protected:
     virtual bool cancelled() { return true; }
@@ -367,9 +372,13 @@ protected:
     // Enter presses the focused button, else the one made default; no other.
     void showEvent(QShowEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
+
+private:
+    void fitScreen();
 };
 
 void centreOnScreen(QWidget *window);
+QSize roomOnScreen(const QWidget *window); // for the inside of a window with the usual frame
 // The window in front, to own a dialog that opens now; none when it goes by itself, as the start picture
 // does, and would take the dialog with it.
 QWidget *activeOwner();

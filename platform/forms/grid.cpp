@@ -209,7 +209,7 @@ bool Grid::Model::setData(const QModelIndex &index, const QVariant &value, int r
 
 void Grid::Private::follow(Grid *grid) {
     const int row = model->rows && model->rows->hasCurrent() ? model->rows->row() : -1;
-    if (row == grid->currentRow()) return;
+    if (row == grid->currentRow() && (row < 0 || grid->selectionModel()->isRowSelected(row))) return;
     const QScopedValueRollback guard(following, true);
     if (row < 0) {
         grid->selectionModel()->clear();
@@ -243,6 +243,8 @@ void Grid::Private::takeRecordset(Grid *grid) {
         model->reset();
         grid->verticalScrollBar()->setValue(scrolled);
         follow(grid);
+        // In the midst of a click, the view goes on to select what now lies below the pointer.
+        QTimer::singleShot(0, grid, [this, grid] { follow(grid); });
     };
     if (model->rows) model->rows->disconnect(grid);
     model->rows = source ? source->recordset() : nullptr;

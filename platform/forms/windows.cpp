@@ -8,9 +8,12 @@
 #include <QProxyStyle>
 #include <QPushButton>
 #include <QScreen>
+#include <QScrollArea>
+#include <QScrollBar>
 #include <QStyleFactory>
 #include <QTimer>
 #include <QTranslator>
+#include <QVBoxLayout>
 
 namespace forms {
 
@@ -53,6 +56,17 @@ void prepareApplication() {
     QApplication::setFont(font);
 }
 
+QScrollArea *scrollable(QWidget *page) {
+    auto *area = new QScrollArea;
+    area->setFrameShape(QFrame::NoFrame);
+    area->setWidgetResizable(true);
+    area->setWidget(page);
+    QObject::connect(qApp, &QApplication::focusChanged, area, [area](QWidget *, QWidget *field) {
+        if (field && area->isAncestorOf(field)) area->ensureWidgetVisible(field);
+    });
+    return area;
+}
+
 // ---- Dialog
 
 Dialog::Dialog(const QString &name, const QString &caption, QWidget *owner) : QDialog(owner) {
@@ -62,6 +76,34 @@ Dialog::Dialog(const QString &name, const QString &caption, QWidget *owner) : QD
 
 void Dialog::showModal() {
     exec();
+}
+
+void Dialog::setVisible(bool visible) {
+    if (visible && !isVisible()) fitScreen();
+    QDialog::setVisible(visible);
+}
+
+void Dialog::fitScreen() {
+    const QSize room = roomOnScreen(this);
+    if (!layout()) return;
+    const bool fixed = layout()->sizeConstraint() == QLayout::SetFixedSize;
+    const QSize needed = fixed ? layout()->totalSizeHint() : layout()->totalMinimumSize();
+    if (needed.width() > room.width() || needed.height() > room.height()) {
+        QLayout *contents = layout();
+        contents->setSizeConstraint(QLayout::SetDefaultConstraint);
+        setMinimumSize(0, 0);
+        setMaximumSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);
+        auto *page = new QWidget;
+        page->setLayout(contents); // takes the controls along
+        QScrollArea *area = scrollable(page);
+        auto *outer = new QVBoxLayout(this);
+        outer->setContentsMargins(0, 0, 0, 0);
+        outer->addWidget(area);
+        const int bar = area->verticalScrollBar()->sizeHint().width();
+        resize(needed.expandedTo(fixed ? QSize() : size()) + QSize(bar, bar));
+    }
+    if (!fixed || size().width() > room.width() || size().height() > room.height())
+        resize(size().boundedTo(room));
 }
 
 void Dialog::reject() {
@@ -84,6 +126,11 @@ void Dialog::keyPressEvent(QKeyEvent *event) {
 QWidget *activeOwner() {
     QWidget *window = QApplication::activeWindow();
     return window && window->testAttribute(Qt::WA_DeleteOnClose) ? nullptr : window;
+}
+
+QSize roomOnScreen(const QWidget *window) {
+    constexpr QSize frame(4, 30);
+    return window->screen()->availableSize() - frame;
 }
 
 void centreOnScreen(QWidget *window) {

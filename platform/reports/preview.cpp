@@ -39,7 +39,7 @@ Preview::Preview(std::unique_ptr<Document> document, QWidget *owner)
     cboZoom_->setCurrentIndex(1);
     progress_ = new QProgressBar;
     progress_->setObjectName("progBar");
-    progress_->setMaximumWidth(160);
+    progress_->setFormat("Preparazione delle pagine: %p%");
     cmdInterrompi_ = button("cmdInterrompi", "Interrompi", "Non preparare le altre pagine", &Preview::stop);
 
     auto *bar = new QHBoxLayout;
@@ -54,8 +54,6 @@ Preview::Preview(std::unique_ptr<Document> document, QWidget *owner)
     bar->addWidget(button("cmdStampa", "Stampa", "Stampa il documento", &Preview::print));
     bar->addWidget(button("cmdSalva", "Salva PDF", "Salva il documento come file PDF", &Preview::savePdf));
     bar->addStretch();
-    bar->addWidget(progress_);
-    bar->addWidget(cmdInterrompi_);
     bar->addWidget(button("cmdChiudi", "Chiudi", "Chiudi l'anteprima", &Preview::shut));
 
     paper_ = new QLabel;
@@ -69,6 +67,10 @@ Preview::Preview(std::unique_ptr<Document> document, QWidget *owner)
     column->setContentsMargins(6, 6, 6, 6);
     column->addLayout(bar);
     column->addWidget(scroll_, 1);
+    auto *below = new QHBoxLayout; // while the report is being laid out
+    below->addWidget(progress_, 1);
+    below->addWidget(cmdInterrompi_);
+    column->addLayout(below);
 
     connect(cboZoom_, &QComboBox::currentIndexChanged, this, &Preview::drawPage);
     connect(&rest_, &QTimer::timeout, this, &Preview::layOutSome);
@@ -82,7 +84,7 @@ QToolButton *Preview::button(const char *name, const QString &text, const QStrin
     button->setObjectName(name);
     button->setText(text);
     button->setToolTip(tip);
-    button->setMinimumSize(28, 28);
+    button->setMinimumSize(button->sizeHint().expandedTo({28, 28}));
     connect(button, &QToolButton::clicked, this, action);
     return button;
 }
