@@ -89,6 +89,10 @@ bool Document::readOnly() const {
     return d->readOnly;
 }
 
+int Document::recordCount() const {
+    return d->recordCount;
+}
+
 FileSlot Document::read() const {
     return d->file;
 }

@@ -47,6 +47,7 @@ public:
     std::string path() const;
     Text title() const;      // the file's name without its extension
     bool readOnly() const;
+    int recordCount() const; // of the whole file
 
     // Places at the root of the file. Each call gives a slot of its own. The file stays in use until the last slot on
     // it is gone.
@@ -88,12 +89,17 @@ private:
 struct OpenOptions {
     bool readOnly = false;
     std::optional<Text> password = {}; // none: the file's own way, which may ask
-    Document *origin = nullptr;    // the file that needs this one as a related file
+    Document *origin = nullptr;    // the file that needs this one as a related file; its password is tried first
+    Privilege needs = PrivilegeOpen; // PrivilegePrint when it opens only to print
+    bool askPassword = false;        // even if the file has a default one
 };
-// A file that is open already is answered as it is. Asks for a password, and for a related file that is missing.
+// A file that is open already is answered as it is. One that was not closed properly is verified first. May ask for a
+// password, unless an Action is going on; failure 1: the user gave none. A file that cannot be written opens read-only.
 Answer<Document *> openDocument(const std::string &path, const OpenOptions &options = {});
 Answer<Document *> createDocument(const std::string &path); // a new file without fields
-Failure closeDocument(Document &document);                  // reports what the disk did not take
+// With the last writes on the disk; not in an Action. When it does not take them the file stays open, so that they are not lost;
+// `anyway` closes it all the same.
+Failure closeDocument(Document &document, bool anyway = false);
 Document *documentById(int id);                             // null when it has been closed
 const std::vector<Document *> &openDocuments();             // in the order of opening
 
@@ -101,6 +107,7 @@ const std::vector<Document *> &openDocuments();             // in the order of o
 struct DocumentSettings {
     Text userName;               // at most 31 characters
     std::string temporaryFolder; // empty: the system's
+    uint32_t passwordRounds = 210'000; // the work that it takes to try a password
 };
 DocumentSettings &documentSettings();
 

@@ -13,7 +13,10 @@ struct DocumentData {
     std::string temporaryPath;
     IntlFormats formats;
     IntlNames names;
+    int recordCount = 0;
     uint16_t privileges = AllPrivileges;
+    Text password;     // as given; it opens related files too
+    Bytes passwordKey; // its entry; none in a file without passwords
     std::vector<std::pair<std::type_index, std::shared_ptr<void>>> states; // in the order of their making
 };
 

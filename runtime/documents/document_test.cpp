@@ -1,10 +1,12 @@
 #include "platform/toolbox/fonts.h"
 #include "runtime/documents/documents.h"
+#include "runtime/documents/rights.h"
 #include "runtime/documents/test_document.h"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
 
 namespace documents {
 namespace {
@@ -211,6 +213,140 @@ TEST(Relationships, RelatedFilesAreFoundWhereverBothWereMoved) {
     EXPECT_EQ(relatedPath(*invoices, "Cliente"), root / "Clienti 99.TB3");
     while (!openDocuments().empty())
         closeDocument(*openDocuments().back());
+}
+
+struct Rights : testing::Test {
+    Rights() { documentSettings().passwordRounds = 1000; }
+    static int open(TestDocument &file, const OpenOptions &options = {}) {
+        const std::string path = file->path();
+        closeDocument(*file);
+        const Answer<Document *> opened = openDocument(path, options);
+        if (opened) file.document = *opened, file.id = file->id();
+        return opened.failure().code;
+    }
+};
+
+TEST_F(Rights, AFileAsksForItsPasswordAndGivesItsPrivileges) {
+    TestDocument file;
+    Bytes guest;
+    {
+        Action action;
+        EXPECT_EQ(addPassword(*file, "ospite", PrivilegeOpen).failure().code, 3450);
+        ASSERT_TRUE(addPassword(*file, "Capo", AllPrivileges));
+        guest = *addPassword(*file, "ospite", PrivilegeOpen | PrivilegeExport);
+        EXPECT_EQ(addPassword(*file, "CAPO", PrivilegeOpen).failure().code, 3851);
+        ASSERT_FALSE(action.commit());
+    }
+    const std::string path = file->path();
+    EXPECT_EQ(open(file), 1); // nobody there to ask
+
+    Answers answers;
+    answers.texts = {"sbagliata", "capo"};
+    Document *document = *openDocument(path);
+    EXPECT_EQ(answers.asked, (std::vector<int>{523, 3306, 523}));
+    EXPECT_EQ(document->privileges(), AllPrivileges);
+
+    EXPECT_EQ(usePassword(*document, "nessuno").code, 3306);
+    EXPECT_FALSE(usePassword(*document, "ospite"));
+    EXPECT_TRUE(document->may(PrivilegeExport));
+    EXPECT_FALSE(document->may(PrivilegePrint));
+    EXPECT_EQ(changePassword(*document, "capo", "nuova").code, 3851); // not this user's
+    EXPECT_EQ(changePassword(*document, "ospite", "Capo").code, 3851);
+    EXPECT_FALSE(changePassword(*document, "ospite", "nuova"));
+    {
+        Action action;
+        EXPECT_FALSE(setDefaultPassword(*document, guest));
+        ASSERT_FALSE(action.commit());
+    }
+    closeDocument(*document);
+
+    document = *openDocument(path); // by itself
+    EXPECT_EQ(document->privileges(), PrivilegeOpen | PrivilegeExport);
+    closeDocument(*document);
+    EXPECT_EQ(openDocument(path, {.password = "nuova", .needs = PrivilegePrint}).failure().code, 1);
+    EXPECT_EQ(answers.asked.back(), 523);
+
+    // In the file there is no password to be found.
+    std::ifstream stored(path);
+    const std::string bytes(std::istreambuf_iterator<char>(stored), {});
+    for (const char *password : {"Capo", "CAPO", "capo", "nuova", "NUOVA"})
+        EXPECT_EQ(bytes.find(password), std::string::npos) << password;
+}
+
+TEST_F(Rights, ARecordOfRightsThatWasChangedElsewhereKeepsTheFileClosed) {
+    TestDocument file;
+    const std::string path = file->path();
+    Bytes guest;
+    {
+        Action action;
+        ASSERT_TRUE(addPassword(*file, "Capo", AllPrivileges));
+        guest = *addPassword(*file, "ospite", PrivilegeOpen);
+        ASSERT_FALSE(action.commit());
+    }
+    closeDocument(*file);
+    {
+        FileSlot slot;
+        ASSERT_TRUE(DBOpenFile(slot, path, false));
+        Datum entry;
+        const Bytes place = Key({AccessPrivileges, 5, 5}) + guest + Key({1});
+        ASSERT_TRUE(DBGetAt(slot, place, entry));
+        entry.bytes[2] = char(0xFF); // all privileges
+        ASSERT_TRUE(DBPut(slot, place, entry.bytes));
+    }
+    EXPECT_EQ(openDocument(path, {.password = "ospite"}).failure().code, 808);
+}
+
+TEST_F(Rights, GroupsSeeTheirFieldsAndLayouts) {
+    TestDocument file;
+    FieldEntry entry;
+    Bytes name, salary, notes, sales, staff;
+    const Bytes layout = Key({1}), hidden = Key({2});
+    {
+        Action action;
+        entry.name = "Nome";
+        name = *addField(*file, entry);
+        entry.name = "Stipendio";
+        salary = *addField(*file, entry);
+        entry.name = "Note";
+        notes = *addField(*file, entry);
+        sales = *addGroup(*file, "Vendite");
+        staff = *addGroup(*file, "Personale");
+        ASSERT_TRUE(addPassword(*file, "Capo", AllPrivileges));
+        ASSERT_TRUE(addPassword(*file, "v", PrivilegeOpen, {sales}));
+        ASSERT_TRUE(addPassword(*file, "vp", PrivilegeOpen, {sales, staff}));
+        ASSERT_TRUE(addPassword(*file, "nessuno", PrivilegeOpen));
+        setFieldRule(*file, salary, staff, FullAccess);
+        setFieldRule(*file, notes, sales, ReadOnlyAccess);
+        setFieldRule(*file, notes, staff, NoAccess);
+        FileSlot slot = file->write();
+        for (const Bytes &key : {layout, hidden})
+            DBPutKey(slot, Key({LayoutKeys, 5}) + key + Key({1}));
+        setLayoutRule(*file, hidden, staff, FullAccess);
+        ASSERT_FALSE(action.commit());
+    }
+    const struct {
+        const char *password;
+        int name, salary, notes, layout, hidden;
+        const char *groups;
+    } cases[] = {{"Capo", 1, 1, 1, 1, 1, "Vendite\rPersonale"},
+                 {"v", 1, 0, 2, 1, 0, "Vendite"},
+                 {"vp", 1, 1, 0, 1, 1, "Vendite\rPersonale"},
+                 {"nessuno", 1, 0, 0, 1, 0, ""}};
+    for (const auto &each : cases) {
+        SCOPED_TRACE(each.password);
+        ASSERT_EQ(open(file, {.password = each.password}), 0);
+        const auto access = [&](const Bytes &field) {
+            FieldDefinition definition;
+            GetFieldDefinition(*file, field, definition);
+            return int(definition.state);
+        };
+        EXPECT_EQ(access(name), each.name);
+        EXPECT_EQ(access(salary), each.salary);
+        EXPECT_EQ(access(notes), each.notes);
+        EXPECT_EQ(layoutAccess(*file, layout), each.layout);
+        EXPECT_EQ(layoutAccess(*file, hidden), each.hidden);
+        EXPECT_EQ(groupNames(*file), each.groups);
+    }
 }
 
 } // namespace

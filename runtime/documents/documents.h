@@ -14,6 +14,7 @@
 //   dependencies.h  which fields follow from which
 //   relationships.h
 //   valuelists.h
+//   rights.h     passwords, privileges and groups
 //   items.h      what a file keeps once and names by a key: contents of fields, graphics, references, definitions
 //
 // Nothing here knows a window.
@@ -31,6 +32,7 @@
 #include "runtime/documents/records.h"
 #include "runtime/documents/references.h"
 #include "runtime/documents/relationships.h"
+#include "runtime/documents/rights.h"
 #include "runtime/documents/slots.h"
 #include "runtime/documents/value.h"
 #include "runtime/documents/valuelists.h"

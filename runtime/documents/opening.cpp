@@ -1,15 +1,20 @@
 // Making, opening and closing files.
 #include "runtime/documents/document_data.h"
+#include "runtime/documents/fields.h"
+#include "runtime/documents/passwords.h"
+#include "runtime/documents/questions.h"
 #include "runtime/documents/records.h"
 
 #include <QFileInfo>
+
+#include <cassert>
 
 namespace documents {
 namespace {
 
 const Bytes RecordCountKey = Key({FileInformation, 4}), CreatorVersionKey = Key({FileInformation, 5}),
-            VersionKey = Key({FileInformation, 8}), FormatsKey = Key({FileInformation, 13}),
-            NamesKey = Key({FileInformation, 16});
+            WindowStateKey = Key({FileInformation, 6}), VersionKey = Key({FileInformation, 8}),
+            FormatsKey = Key({FileInformation, 13}), NamesKey = Key({FileInformation, 16});
 
 // One path for each file, whatever way leads to it. A file that is still to be made has its folder only.
 std::string uniquePath(const std::string &path) {
@@ -36,10 +41,11 @@ bool writeStructure(FileSlot &file, const IntlFormats &formats, const IntlNames 
         good = good && DBPutKey(file, key + empty);
     return good && DBPut(file, Key({FileInformation, 1}), Key({0})) &&
            DBPutLongValue(file, RecordCountKey, 0) && DBPut(file, CreatorVersionKey, ProgramVersion) &&
-           DBPutRecord(file, Key({FileInformation, 6}), WindowStateRecord()) &&
+           DBPutRecord(file, WindowStateKey, WindowStateRecord()) &&
            DBPutRecord(file, Key({FileInformation, 24}), DocumentPrefs()) &&
            DBPutRecord(file, FormatsKey, formats) && DBPutRecord(file, NamesKey, names) &&
-           DBPut(file, Key({FileInformation, 253}), CurrentDateTimeText(DateType, formats));
+           DBPut(file, Key({FileInformation, 253}), CurrentDateTimeText(DateType, formats)) &&
+           storeCheckValue(file);
 }
 
 Failure writeNewFile(DocumentData &data) {
@@ -52,15 +58,131 @@ Failure writeNewFile(DocumentData &data) {
     return action.commit();
 }
 
-void readFormats(DocumentData &data) {
-    if (!DBGetRecord(data.file, FormatsKey, data.formats)) data.formats = SystemFormats();
-    if (!DBGetRecord(data.file, NamesKey, data.names)) data.names = SystemNames();
+// "Rud", a space and the generation before the point. Files without a version are none of ours.
+Failure checkVersion(DocumentData &data) {
+    Text version;
+    if (!DBGet(data.file, VersionKey, version)) DBGet(data.file, CreatorVersionKey, version);
+    const bool current = version.starts_with("Rud") && version.find(' ') != Text::npos &&
+                         version.find('.') != Text::npos && version[version.find('.') - 1] == '3';
+    return current ? Failure() : Failure{806, {}, titleOf(data.path)};
 }
 
-Document *announce(std::unique_ptr<DocumentData> data) {
+Failure checkFlags(DocumentData &data) {
+    constexpr uint32_t MustNotOpen = 0x80000000;
+    WindowStateRecord window;
+    const bool refused = DBGetRecord(data.file, WindowStateKey, window) && window.flags & MustNotOpen;
+    return refused ? Failure{2015, {}, titleOf(data.path)} : Failure();
+}
+
+int countRecords(FileSlot file) {
+    int count = 0;
+    if (!DBFindPtr(file, Key({RecordData}), file)) return 0;
+    DBSeekFirst(file);
+    for (Bytes key; DBNextKey(file, key);)
+        ++count;
+    return count;
+}
+
+// The number of records is stored while a file is closed. Where it is missing, the file was not closed
+// properly.
+Failure checkClosing(DocumentData &data) {
+    uint32_t count = 0;
+    const Found stored = DBGetLongValue(data.file, RecordCountKey, count);
+    if (stored) return data.recordCount = int(count), Failure();
+    constexpr int Title = 531;
+    const std::unique_ptr<Progress> progress = questions().progress(Title, 0, false);
+    const bool good = DBVerify(data.file, [&](int64_t done, int64_t) {
+        progress->step(done);
+        return true;
+    });
+    if (!good) return engineFailure(titleOf(data.path));
+    data.recordCount = countRecords(data.file);
+    return {};
+}
+
+Failure check(DocumentData &data) {
+    if (Failure failure = checkVersion(data)) return failure;
+    if (Failure failure = checkFlags(data)) return failure;
+    if (Failure failure = checkClosing(data)) return failure;
+    return passwordsAreIntact(data.file) ? Failure() : Failure{808, {}, titleOf(data.path)};
+}
+
+Failure openFile(DocumentData &data, bool readOnly) {
+    data.readOnly = readOnly;
+    if (DBOpenFile(data.file, data.path, readOnly)) return {};
+    const Failure failure = engineFailure(titleOf(data.path));
+    data.readOnly = true;
+    return !readOnly && DBOpenFile(data.file, data.path, true) ? Failure() : failure;
+}
+
+Failure readFormats(DocumentData &data) {
+    if (!DBGetRecord(data.file, FormatsKey, data.formats)) {
+        if (data.readOnly) return {804, {}, titleOf(data.path)};
+        data.formats = SystemFormats();
+        data.formats.fileCopy = true;
+    }
+    if (!DBGetRecord(data.file, NamesKey, data.names)) data.names = SystemNames();
+    return {};
+}
+
+// What an open file has that can be written: it shows that it is open, and is complete.
+Failure beginWriting(Document &document) {
+    DocumentData &data = OpenFiles::data(document);
+    Action action;
+    FileSlot file = document.write();
+    Text version;
+    const bool newer = DBGet(file, VersionKey, version) && version >= ProgramVersion;
+    const bool good = !DBDelete(file, RecordCountKey).failed() &&
+                      (newer || DBPut(file, VersionKey, ProgramVersion)) &&
+                      DBPutRecord(file, FormatsKey, data.formats) && DBPutRecord(file, NamesKey, data.names);
+    if (!good) return engineFailure(document.title());
+    if (Failure failure = completeFieldCatalogue(document)) return failure;
+    return action.commit();
+}
+
+// Keeps the number of records.
+class Counter : public Observer {
+public:
+    explicit Counter(Document &document) : m_data(OpenFiles::data(document)) {}
+
+    void changed(const std::vector<Change> &changes) override {
+        for (const Change &change : changes) {
+            if (change.document != m_data.id) continue;
+            m_data.recordCount += (change.kind == Change::Added) - (change.kind == Change::Deleted);
+        }
+    }
+
+private:
+    DocumentData &m_data;
+};
+
+Answer<Document *> announce(std::unique_ptr<DocumentData> data) {
     Document &document = OpenFiles::add(std::move(data));
+    document.state<Counter>();
+    if (Failure failure = document.readOnly() ? Failure() : beginWriting(document)) {
+        removeTemporary(OpenFiles::data(document));
+        OpenFiles::remove(document);
+        return failure;
+    }
+    applyFieldRules(document);
     tellOpened(document);
     return &document;
+}
+
+// A file that can be written is compressed, and says that it was closed properly.
+Failure finishWriting(Document &document) {
+    DocumentData &data = OpenFiles::data(document);
+    if (data.readOnly) return {};
+    {
+        Action action;
+        FileSlot file = document.write();
+        if (!DBPutLongValue(file, RecordCountKey, uint32_t(data.recordCount)))
+            return engineFailure(document.title());
+        if (Failure failure = action.commit()) return failure;
+    }
+    if (engine::flush(data.file.cursor) != engine::kOk) return engineFailure(document.title());
+    DBCompress(data.file); // all is written: one that fails leaves the file as it is
+    return {};
 }
 
 } // namespace
@@ -68,8 +190,7 @@ Document *announce(std::unique_ptr<DocumentData> data) {
 Answer<Document *> createDocument(const std::string &path) {
     auto data = std::make_unique<DocumentData>();
     data->path = uniquePath(path);
-    const Text title = titleOf(path);
-    if (!DBCreateFile(data->file, data->path, ProgramVersion)) return engineFailure(title);
+    if (!DBCreateFile(data->file, data->path, ProgramVersion)) return engineFailure(titleOf(path));
     Failure failure = writeNewFile(*data);
     if (!failure) failure = createTemporary(*data);
     if (failure) {
@@ -84,25 +205,20 @@ Answer<Document *> openDocument(const std::string &path, const OpenOptions &opti
     auto data = std::make_unique<DocumentData>();
     data->path = uniquePath(path);
     if (Document *open = openAlready(data->path)) return open;
-    const Text title = titleOf(path);
-    data->readOnly = options.readOnly;
-    if (!DBOpenFile(data->file, data->path, options.readOnly)) {
-        data->readOnly = true;
-        const Failure failure = engineFailure(title);
-        if (options.readOnly || !DBOpenFile(data->file, data->path, true)) return failure;
-    }
-    readFormats(*data);
+    if (Failure failure = openFile(*data, options.readOnly)) return failure;
+    if (Failure failure = check(*data)) return failure;
+    if (Failure failure = readFormats(*data)) return failure;
+    if (Failure failure = enterPassword(*data, options)) return failure;
     if (Failure failure = createTemporary(*data)) return failure;
     return announce(std::move(data));
 }
 
-Failure closeDocument(Document &document) {
+Failure closeDocument(Document &document, bool anyway) {
+    assert(!Action::current());
+    const Failure failure = finishWriting(document);
+    if (failure && !anyway) return failure;
     tellClosing(document);
-    DocumentData &data = OpenFiles::data(document);
-    const Text title = document.title();
-    removeTemporary(data);
-    Failure failure;
-    if (!data.readOnly && engine::flush(data.file.cursor) != engine::kOk) failure = engineFailure(title);
+    removeTemporary(OpenFiles::data(document));
     OpenFiles::remove(document);
     return failure;
 }

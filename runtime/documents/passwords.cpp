@@ -1,0 +1,194 @@
+#include "runtime/documents/passwords.h"
+
+#include "platform/resources/resources.h"
+#include "runtime/documents/questions.h"
+#include "runtime/documents/records.h"
+
+#include <QPasswordDigestor>
+#include <QRandomGenerator>
+
+#include <algorithm>
+
+namespace documents {
+namespace {
+
+const Bytes EntryKey = Key({1}), HashKey = Key({2}), GroupsKey = Key({14});
+constexpr uint8_t SeeHash = 255; // in place of a password's length
+constexpr size_t SaltSize = 16, HashSize = 32;
+constexpr uint32_t MostRounds = 10'000'000; // a damaged entry must not keep the program busy for hours
+
+struct Hash {
+    uint32_t rounds = 0;
+    Bytes salt, digest;
+
+    Bytes stored() const { return ByteWriter().u8(1).u32(rounds).raw(salt).raw(digest).bytes(); }
+    static Hash read(std::string_view stored) {
+        ByteReader in(stored);
+        const bool known = in.u8() == 1;
+        Hash hash{in.u32(), Bytes(in.raw(SaltSize)), Bytes(in.raw(HashSize))};
+        return known && in.ok() && hash.rounds > 0 && hash.rounds <= MostRounds ? hash : Hash();
+    }
+};
+
+Bytes digestOf(const Text &password, const Bytes &salt, uint32_t rounds) {
+    const QByteArray digest = QPasswordDigestor::deriveKeyPbkdf2(
+        QCryptographicHash::Sha512, QByteArray::fromStdString(UpperString(password)),
+        QByteArray::fromStdString(salt), int(rounds), HashSize);
+    return digest.toStdString();
+}
+
+Bytes newSalt() {
+    Bytes salt(SaltSize, '\0');
+    for (char &c : salt)
+        c = char(QRandomGenerator::system()->generate());
+    return salt;
+}
+
+uint32_t checkValue(FileSlot &file) {
+    uint32_t value = 2166136261u;
+    const auto add = [&](std::string_view bytes) {
+        const Bytes counted = ByteWriter().u32(uint32_t(bytes.size())).raw(bytes).bytes();
+        for (const char c : counted)
+            value = (value ^ uint8_t(c)) * 16777619u;
+    };
+    add(defaultPassword(file));
+    for (const StoredPassword &one : storedPasswords(file)) {
+        Datum entry;
+        DBGetAt(file, PasswordEntries + one.key + EntryKey, entry);
+        add(one.key);
+        add(entry.bytes);
+        add(one.hash);
+    }
+    return value;
+}
+
+Bytes storedCheckValue(FileSlot &file) {
+    return ByteWriter().u8(0).u32(checkValue(file)).bytes();
+}
+
+} // namespace
+
+std::vector<StoredPassword> storedPasswords(FileSlot &file) {
+    std::vector<StoredPassword> all;
+    FileSlot entries;
+    if (!DBFindPtr(file, PasswordEntries, entries)) return all;
+    DBSeekFirst(entries);
+    for (Bytes key; DBNextKey(entries, key);) {
+        StoredPassword one;
+        one.key = key;
+        PasswordEntry entry;
+        if (DBGetRecord(file, PasswordEntries + key + EntryKey, entry)) {
+            one.privileges = entry.privileges;
+            one.isEmpty = entry.typed[0] == 0;
+        }
+        DBGet(file, PasswordEntries + key + HashKey, one.hash);
+        all.push_back(std::move(one));
+    }
+    return all;
+}
+
+std::vector<Bytes> groupsOf(FileSlot &file, const Bytes &password) {
+    std::vector<Bytes> groups;
+    FileSlot list;
+    if (password.empty() || !DBFindPtr(file, PasswordEntries + password + GroupsKey, list)) return groups;
+    for (Bytes group; DBNextKey(list, group);)
+        groups.push_back(group);
+    return groups;
+}
+
+Bytes defaultPassword(FileSlot &file) {
+    Text key;
+    DBGet(file, DefaultPassword, key);
+    return key;
+}
+
+const StoredPassword *findPassword(const std::vector<StoredPassword> &all, const Text &password) {
+    Hash typed; // the passwords of a file share their salt, so this is made once
+    for (const StoredPassword &one : all) {
+        if (one.isEmpty || password.empty()) {
+            if (one.isEmpty && password.empty()) return &one;
+            continue;
+        }
+        const Hash stored = Hash::read(one.hash);
+        if (stored.rounds == 0) continue;
+        if (stored.rounds != typed.rounds || stored.salt != typed.salt)
+            typed = {stored.rounds, stored.salt, digestOf(password, stored.salt, stored.rounds)};
+        if (typed.digest == stored.digest) return &one;
+    }
+    return nullptr;
+}
+
+bool storePassword(FileSlot &file, const Bytes &key, const Text &password, uint16_t privileges,
+                   const std::vector<StoredPassword> &others) {
+    PasswordEntry entry;
+    entry.privileges = privileges;
+    entry.typed[0] = password.empty() ? 0 : SeeHash;
+    const Bytes place = PasswordEntries + key;
+    if (!DBPutRecord(file, place + EntryKey, entry)) return false;
+    if (password.empty()) return !DBDelete(file, place + HashKey).failed();
+    Hash hash{documentSettings().passwordRounds, {}, {}};
+    for (const StoredPassword &other : others)
+        if (const Hash known = Hash::read(other.hash); known.rounds == hash.rounds) hash.salt = known.salt;
+    if (hash.salt.empty()) hash.salt = newSalt();
+    hash.digest = digestOf(password, hash.salt, hash.rounds);
+    return DBPut(file, place + HashKey, hash.stored());
+}
+
+bool storeCheckValue(FileSlot &file) {
+    return DBPut(file, PasswordCheck, storedCheckValue(file));
+}
+
+bool passwordsAreIntact(FileSlot &file) {
+    Text stored;
+    FileSlot rights;
+    if (!DBKeyExists(file, PasswordEntries) || !DBGet(file, PasswordCheck, stored) ||
+        stored != storedCheckValue(file) || !DBFindPtr(file, Key({AccessPrivileges}), rights))
+        return false;
+    for (Bytes key; DBNextKey(rights, key);)
+        if (key != Key({5}) && key != Key({14})) return false;
+    return true;
+}
+
+void takeRights(DocumentData &data, const StoredPassword &found, const Text &password) {
+    data.passwordKey = found.key;
+    data.password = password;
+    data.privileges = found.privileges;
+    DocumentPrefs prefs;
+    constexpr uint16_t WithoutDesign = 0x40;
+    if (DBGetRecord(data.file, Key({FileInformation, 24}), prefs) && prefs.flags & WithoutDesign)
+        data.privileges &= uint16_t(~(PrivilegeDesignLayouts | PrivilegeFullAccess | PrivilegeScripts));
+}
+
+Failure enterPassword(DocumentData &data, const OpenOptions &options) {
+    const std::vector<StoredPassword> all = storedPasswords(data.file);
+    if (all.empty()) return {};
+    const auto suffices = [&](const StoredPassword *one) {
+        return one && one->privileges & (options.needs | PrivilegeFullAccess);
+    };
+    const StoredPassword *nobody = findPassword(all, {});
+    if (nobody && nobody->privileges & PrivilegeFullAccess) return takeRights(data, *nobody, {}), Failure();
+
+    std::optional<Text> given = options.password;
+    if (!given && options.origin) given = OpenFiles::data(*options.origin).password;
+    if (given && !given->empty()) {
+        const StoredPassword *found = findPassword(all, *given);
+        if (suffices(found)) return takeRights(data, *found, *given), Failure();
+    }
+    if (!options.askPassword) {
+        const auto own = std::ranges::find(all, defaultPassword(data.file), &StoredPassword::key);
+        if (own != all.end() && suffices(&*own)) return takeRights(data, *own, {}), Failure();
+    }
+    if (Action::current()) return {3306, {}, titleOf(data.path)};
+    const Text title = titleOf(data.path);
+    for (;;) {
+        // The dialog shows its second text, which says that the password may be left out.
+        const Text hint = suffices(nobody) ? resources::GetString(5230) : Text();
+        const std::optional<Text> typed = questions().ask(523, {}, {title, hint});
+        if (!typed) return {1, {}, title};
+        const StoredPassword *found = findPassword(all, *typed);
+        if (suffices(found)) return takeRights(data, *found, *typed), Failure();
+        if (!questions().confirm(found ? 3307 : 3306)) return {1, {}, title};
+    }
+}
+
+} // namespace documents

@@ -1,0 +1,37 @@
+// How passwords are stored and checked, for the files of this folder.
+#pragma once
+
+#include "runtime/documents/document_data.h"
+#include "runtime/documents/keys.h"
+
+namespace documents {
+
+constexpr size_t LongestPassword = 31;
+inline const Bytes PasswordEntries = Key({AccessPrivileges, 5, 5}),
+                   PasswordCheck = Key({AccessPrivileges, 5, 2}),
+                   DefaultPassword = Key({AccessPrivileges, 5, 3});
+
+struct StoredPassword {
+    Bytes key;
+    uint16_t privileges = 0;
+    bool isEmpty = false;
+    Bytes hash; // with its salt
+};
+std::vector<StoredPassword> storedPasswords(FileSlot &file);
+std::vector<Bytes> groupsOf(FileSlot &file, const Bytes &password);
+Bytes defaultPassword(FileSlot &file);
+const StoredPassword *findPassword(const std::vector<StoredPassword> &all,
+                                   const Text &password); // null: none such
+bool storePassword(FileSlot &file, const Bytes &key, const Text &password, uint16_t privileges,
+                   const std::vector<StoredPassword> &others);
+
+// The check value tells whether entries were changed by anything but this program.
+bool storeCheckValue(FileSlot &file);
+bool passwordsAreIntact(FileSlot &file);
+
+// Finds the user's password when a file opens. May ask, unless an Action is going on. Failure 1: cancelled.
+Failure enterPassword(DocumentData &data, const OpenOptions &options);
+void takeRights(DocumentData &data, const StoredPassword &found, const Text &password);
+void applyFieldRules(Document &document); // to the definitions in memory
+
+} // namespace documents

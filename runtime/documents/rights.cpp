@@ -1,0 +1,217 @@
+// [23][5][5] holds an entry for each password: [1] its privileges, [2] its hash, [14] the groups that it
+// belongs to. [23][5][2] holds a check value over them, [23][5][3] the key of the default one. [23][14][5]
+// holds the groups' names. Fields and layouts have the rules for groups below [14].
+#include "runtime/documents/rights.h"
+
+#include "runtime/documents/fields.h"
+#include "runtime/documents/passwords.h"
+#include "runtime/documents/questions.h"
+
+#include <algorithm>
+
+namespace documents {
+namespace {
+
+const Bytes GroupNames = Key({AccessPrivileges, 14, 5}), Rules = Key({14}), Fields = Key({FieldCatalogue, 5}),
+            Layouts = Key({LayoutKeys, 5});
+
+Access ruleOf(const Text &datum) {
+    return datum.empty() ? FullAccess : Access(uint8_t(datum[0]));
+}
+
+// The first group with full access decides; without one, the last group that has a rule.
+Access accessTo(FileSlot file, const Bytes &item, const std::vector<Bytes> &groups) {
+    FileSlot rules;
+    if (!DBFindPtr(file, item + Rules, rules)) return FullAccess;
+    Access access = NoAccess;
+    Text datum;
+    for (Bytes group; DBNext(rules, group, datum);) {
+        if (!std::ranges::count(groups, group)) continue;
+        access = ruleOf(datum);
+        if (access == FullAccess) break;
+    }
+    return access;
+}
+
+const DocumentData &data(const Document &document) {
+    return OpenFiles::data(const_cast<Document &>(document));
+}
+
+std::vector<Bytes> currentGroups(Document &document) {
+    FileSlot file = document.read();
+    return groupsOf(file, data(document).passwordKey);
+}
+
+Failure setRule(Document &document, const Bytes &item, const Bytes &group, Access access) {
+    FileSlot file = document.write();
+    const Text datum = access == FullAccess ? Text() : Text(1, char(access));
+    if (!DBPut(file, item + Rules + group, datum)) return engineFailure();
+    applyFieldRules(document);
+    return {};
+}
+
+Failure finish(Document &document, FileSlot &file) {
+    if (!storeCheckValue(file)) return engineFailure(document.title());
+    return {};
+}
+
+} // namespace
+
+// Passwords
+// --------------------------------------------------------------------------------------------------
+
+std::vector<Password> passwords(Document &document) {
+    FileSlot file = document.read();
+    std::vector<Password> all;
+    for (const StoredPassword &stored : storedPasswords(file))
+        all.push_back({stored.key, stored.privileges, groupsOf(file, stored.key), stored.isEmpty});
+    return all;
+}
+
+Answer<Bytes> addPassword(Document &document, const Text &password, uint16_t privileges,
+                          const std::vector<Bytes> &groups) {
+    FileSlot file = document.write();
+    const std::vector<StoredPassword> all = storedPasswords(file);
+    const bool someoneHasAll = std::ranges::any_of(
+        all, [](const StoredPassword &one) { return one.privileges & PrivilegeFullAccess; });
+    if (!someoneHasAll && !(privileges & PrivilegeFullAccess)) return Failure{3450, {}, {}};
+    if (password.size() > LongestPassword || findPassword(all, password)) return Failure{3851, {}, {}};
+    FileSlot entries;
+    Bytes key;
+    bool good = DBFindOrPutPtr(file, PasswordEntries, entries) && DBNewSerialKey(entries, key) &&
+                storePassword(file, key, password, privileges, all);
+    for (const Bytes &group : groups)
+        good = good && DBPutKey(file, PasswordEntries + key + Rules + group);
+    if (!good) return engineFailure(document.title());
+    if (Failure failure = finish(document, file)) return failure;
+    return key;
+}
+
+Failure deletePassword(Document &document, const Bytes &key) {
+    FileSlot file = document.write();
+    const std::vector<StoredPassword> all = storedPasswords(file);
+    const bool someoneHasAll = std::ranges::any_of(all, [&](const StoredPassword &one) {
+        return one.key != key && one.privileges & PrivilegeFullAccess;
+    });
+    if (all.size() > 1 && !someoneHasAll) return {3450, {}, {}};
+    if (defaultPassword(file) == key)
+        if (Failure failure = setDefaultPassword(document, {})) return failure;
+    if (DBDelete(file, PasswordEntries + key).failed()) return engineFailure(document.title());
+    return finish(document, file);
+}
+
+Failure setDefaultPassword(Document &document, const Bytes &key) {
+    FileSlot file = document.write();
+    const bool done =
+        key.empty() ? !DBDelete(file, DefaultPassword).failed() : bool(DBPut(file, DefaultPassword, key));
+    return done ? finish(document, file) : engineFailure(document.title());
+}
+
+Failure usePassword(Document &document, const Text &password) {
+    FileSlot file = document.read();
+    const std::vector<StoredPassword> all = storedPasswords(file);
+    if (all.empty()) return {};
+    const StoredPassword *found = findPassword(all, password);
+    if (!found) return {3306, {}, {}};
+    if (!(found->privileges & (PrivilegeOpen | PrivilegeFullAccess))) return {3307, {}, {}};
+    takeRights(OpenFiles::data(document), *found, password);
+    applyFieldRules(document);
+    return {};
+}
+
+Failure changePassword(Document &document, const Text &old, const Text &replacement) {
+    DocumentData &user = OpenFiles::data(document);
+    FileSlot file = document.read();
+    const std::vector<StoredPassword> all = storedPasswords(file);
+    const auto own = std::ranges::find(all, user.passwordKey, &StoredPassword::key);
+    const Failure refused{3851, {}, {}};
+    if (own == all.end() || replacement.empty() || replacement.size() > LongestPassword) return refused;
+    if (findPassword(all, old) != &*own) return refused;
+    if (const StoredPassword *other = findPassword(all, replacement); other && other != &*own) return refused;
+    {
+        Action action;
+        file = document.write();
+        if (!storePassword(file, own->key, replacement, own->privileges, all))
+            return engineFailure(document.title());
+        if (Failure failure = finish(document, file)) return failure;
+        if (Failure failure = action.commit()) return failure;
+    }
+    user.password = replacement;
+    return engine::flush(file.cursor) == engine::kOk ? Failure() : engineFailure(document.title());
+}
+
+// Groups
+// -----------------------------------------------------------------------------------------------------
+
+std::vector<Group> groups(Document &document) {
+    std::vector<Group> all;
+    FileSlot file = document.read(), names;
+    if (!DBFindPtr(file, GroupNames, names)) return all;
+    DBSeekFirst(names);
+    Text name;
+    for (Bytes key; DBNext(names, key, name);)
+        all.push_back({key, name});
+    return all;
+}
+
+Answer<Bytes> addGroup(Document &document, const Text &name) {
+    FileSlot file = document.write(), names;
+    Bytes key;
+    if (!DBFindOrPutPtr(file, GroupNames, names) || !DBNewSerialKey(names, key) || !DBPut(names, key, name))
+        return engineFailure(document.title());
+    return key;
+}
+
+Failure deleteGroup(Document &document, const Bytes &group) {
+    FileSlot file = document.write();
+    for (const Bytes &tree : {PasswordEntries, Fields, Layouts}) {
+        FileSlot members;
+        if (!DBFindPtr(file, tree, members)) continue;
+        DBSeekFirst(members);
+        for (Bytes member; DBNextKey(members, member);)
+            if (DBDelete(file, tree + member + Rules + group).failed())
+                return engineFailure(document.title());
+    }
+    if (DBDelete(file, GroupNames + group).failed()) return engineFailure(document.title());
+    applyFieldRules(document);
+    return {};
+}
+
+Failure setFieldRule(Document &document, const Bytes &field, const Bytes &group, Access access) {
+    return setRule(document, Fields + field, group, access);
+}
+
+Failure setLayoutRule(Document &document, const Bytes &layout, const Bytes &group, Access access) {
+    return setRule(document, Layouts + layout, group, access);
+}
+
+Text groupNames(Document &document) {
+    const std::vector<Bytes> own = currentGroups(document);
+    Text names;
+    for (const Group &group : groups(document)) {
+        if (!(document.privileges() & PrivilegeFullAccess) && !std::ranges::count(own, group.key)) continue;
+        if (!names.empty()) names += '\r';
+        names += group.name;
+    }
+    return names;
+}
+
+// The current user
+// -------------------------------------------------------------------------------------------
+
+Access layoutAccess(Document &document, const Bytes &layout) {
+    if (document.privileges() & PrivilegeFullAccess || layout.empty() || layout == Key({LastCode}))
+        return FullAccess;
+    FileSlot file = document.read();
+    if (!DBKeyExists(file, Layouts + layout)) return NoAccess;
+    return accessTo(file, Layouts + layout, currentGroups(document));
+}
+
+void applyFieldRules(Document &document) {
+    const bool all = document.privileges() & PrivilegeFullAccess;
+    const std::vector<Bytes> own = currentGroups(document);
+    for (const Bytes &field : fieldsInOrder(document))
+        setFieldAccess(document, field, all ? FullAccess : accessTo(document.read(), Fields + field, own));
+}
+
+} // namespace documents

@@ -1,0 +1,51 @@
+// Who may do what in a file: passwords with their privileges, and groups, which see some layouts and fields
+// only.
+//
+// A file without passwords is open to everyone. Passwords are kept as salted slow hashes. All that writes
+// belongs into an Action.
+#pragma once
+
+#include "runtime/documents/document.h"
+
+namespace documents {
+
+enum Access : uint8_t { NoAccess = 0, FullAccess = 1, ReadOnlyAccess = 2 };
+
+struct Password {
+    Bytes key;
+    uint16_t privileges = 0;
+    std::vector<Bytes> groups;
+    bool isEmpty = false; // whoever gives none
+};
+std::vector<Password> passwords(Document &document);
+// The first one must have full access (3450); case does not count in a password (3851: it exists). At most 31
+// characters.
+Answer<Bytes> addPassword(Document &document, const Text &password, uint16_t privileges,
+                          const std::vector<Bytes> &groups = {});
+Failure deletePassword(Document &document, const Bytes &key); // 3450: the last one with full access
+// The password with which the file opens by itself; an empty key: none.
+Failure setDefaultPassword(Document &document, const Bytes &key);
+
+struct Group {
+    Bytes key;
+    Text name;
+};
+std::vector<Group> groups(Document &document);
+Answer<Bytes> addGroup(Document &document, const Text &name);
+Failure deleteGroup(Document &document, const Bytes &group);
+// What a group may do with a field or a layout. Without any such rule everyone may do all; with one, only
+// members of groups that have one.
+Failure setFieldRule(Document &document, const Bytes &field, const Bytes &group, Access access);
+Failure setLayoutRule(Document &document, const Bytes &layout, const Bytes &group, Access access);
+
+// The current user. Access to a field is in its definition's state.
+Access layoutAccess(Document &document, const Bytes &layout);
+Text groupNames(Document &document); // by lines
+// Takes the rights of another password, without a question; 3306: there is none such, 3307: it may not open
+// the file.
+Failure usePassword(Document &document, const Text &password);
+// 3851: the old one is wrong, or the new one is empty or in use. Not in an Action: it is on the disk
+// afterwards.
+Failure changePassword(Document &document, const Text &old, const Text &replacement);
+
+} // namespace documents
