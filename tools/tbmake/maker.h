@@ -22,4 +22,7 @@ namespace maker {
 // `folder`: where the source names pictures from.
 std::string make(std::string_view source, const std::string &path, const std::string &folder = ".");
 
+// The other way: a source that makes such a file again, for people to read and for tests to compare.
+std::string describe(documents::Document &document);
+
 } // namespace maker

@@ -135,3 +135,41 @@ TEST(Maker, TellsWhereTheMistakeIsAndLeavesNoFile) {
         EXPECT_FALSE(std::filesystem::exists(file.path()));
     }
 }
+
+TEST(Maker, DescribesAFileSoThatItCanBeMadeAgain) {
+    const char *source = R"(value list "Stati d'ordine"
+  Nuovo
+  Pagato \\ chiuso
+value list Codici from Codice with "Prezzo \"netto\""
+field Codice number
+  enter serial A100 by 10
+  protected
+  unique
+  strict
+field "Prezzo \"netto\"" number
+  enter = Codice * 2
+  always
+  required
+  only number
+  from "0" to "1000"
+  in "Stati d'ordine"
+  check at commit = Codice > 1
+  message "Riga 1\nRiga 2"
+  repeats 3
+  indexed
+field Cliente text
+  lookup Altri::Codice or lower even empty else "no body"
+field Totale number = Codice * 2
+field Ora time = Ora_globale
+  unstored
+field Ora_globale global time
+field Peso summary average Codice weighted by Totale
+field Quota summary fraction Codice by Cliente
+relationship Altri
+  match Codice = Totale
+  create related
+)";
+    Made file(source);
+    ASSERT_EQ(file.mistake, "");
+    EXPECT_EQ(maker::describe(*file.document), source);
+}

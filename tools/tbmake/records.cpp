@@ -29,13 +29,6 @@ Entry readEntry(Place &place, const Line &line) {
     return {fieldOf(place, line, line.text.substr(0, colon)), std::string(trimmed(line.text.substr(colon + 1))), &line};
 }
 
-std::vector<std::string_view> columns(std::string_view row) {
-    std::vector<std::string_view> cells;
-    for (size_t bar; (bar = row.find('|')) != row.npos; row.remove_prefix(bar + 1)) cells.push_back(trimmed(row.substr(0, bar)));
-    cells.push_back(trimmed(row));
-    return cells;
-}
-
 void add(Place &place, const Line &line, const std::vector<Entry> &entries) {
     FileSlot slot = place.document.write();
     Bytes record;

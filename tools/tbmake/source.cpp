@@ -35,7 +35,7 @@ Line readLines(std::string_view source) {
         while (!open.empty() && open.back().indent >= indent) open.pop_back();
         Line &above = open.empty() ? all : *open.back().line;
         Line line{number, std::string(content), {}};
-        while (line.text.ends_with('\\') && !source.empty()) { // goes on in the next line
+        while (line.text.ends_with(" \\") && !source.empty()) { // goes on in the next line
             const size_t next = std::min(source.find('\n'), source.size());
             line.text.back() = ' ';
             line.text += trimmed(source.substr(0, next));
@@ -49,8 +49,50 @@ Line readLines(std::string_view source) {
 }
 
 toolbox::Text toText(std::string_view utf8) {
-    QString text = QString::fromUtf8(utf8.data(), qsizetype(utf8.size()));
-    return toolbox::toText(text.replace("\\n", "\n"));
+    std::string plain;
+    for (size_t i = 0; i < utf8.size(); ++i) {
+        const bool escaped = utf8[i] == '\\' && i + 1 < utf8.size();
+        if (escaped) ++i;
+        plain += escaped && utf8[i] == 'n' ? '\n' : utf8[i];
+    }
+    return toolbox::toText(QString::fromStdString(plain));
+}
+
+std::string fromText(const toolbox::Text &text, char end) {
+    std::string escaped;
+    for (char c : toolbox::toQString(text).toStdString()) {
+        if (c == end || c == '\\') escaped += '\\';
+        escaped += c == '\n' ? std::string("\\n") : std::string(1, c);
+    }
+    return escaped;
+}
+
+std::string asName(const toolbox::Text &text) {
+    const bool plain = !text.empty() && text.find_first_of(" \t\r\"\\#=") == text.npos;
+    return plain ? fromText(text) : '"' + fromText(text) + '"';
+}
+
+namespace {
+
+size_t findPlain(std::string_view text, char c, size_t from = 0) { // without a backslash before it
+    for (size_t i = from; i < text.size(); ++i) {
+        if (text[i] == '\\') {
+            ++i;
+        } else if (text[i] == c) {
+            return i;
+        }
+    }
+    return text.npos;
+}
+
+} // namespace
+
+std::vector<std::string_view> columns(std::string_view row) {
+    std::vector<std::string_view> cells;
+    for (size_t bar; (bar = findPlain(row, '|')) != row.npos; row.remove_prefix(bar + 1))
+        cells.push_back(trimmed(row.substr(0, bar)));
+    cells.push_back(trimmed(row));
+    return cells;
 }
 
 void Words::skipBlanks() {
@@ -71,7 +113,7 @@ std::string Words::name(const char *what) {
     size_t size;
     std::string_view name;
     if (m_left[0] == '"') {
-        const size_t end = m_left.find('"', 1);
+        const size_t end = findPlain(m_left, '"', 1);
         if (end == m_left.npos) mistake("a quotation mark is missing behind " + std::string(m_left) + '.');
         name = m_left.substr(1, end - 1);
         size = end + 1;

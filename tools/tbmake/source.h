@@ -24,7 +24,11 @@ struct Mistake : std::runtime_error {
 
 Line readLines(std::string_view source); // all of it, below a line 0
 
-toolbox::Text toText(std::string_view utf8); // "\n" in it starts a new line
+// In texts "\n" starts a new line; a backslash stands before any character that would end them, and before itself.
+toolbox::Text toText(std::string_view utf8);
+std::string fromText(const toolbox::Text &text, char end = '"'); // with these backslashes
+std::string asName(const toolbox::Text &text);                   // in quotes where it needs them
+std::vector<std::string_view> columns(std::string_view row);     // "1 | Rossi"
 
 // Reads a line word by word. A name of several words stands in quotes.
 class Words {

@@ -24,6 +24,12 @@ template <class T> T demand(Answer<T> answer, const Line &line, const std::strin
 }
 CatalogKey fieldNamed(Place &place, const Line &line, const std::string &name); // also "Cliente::Nome"
 
+// Writes what the statements below read.
+void describeField(Document &document, const Bytes &field, std::string &out);
+void describeValueList(Document &document, const ValueList &list, std::string &out);
+void describeRelationship(Document &document, const Relationship &relationship, std::string &out);
+void describeRecords(Document &document, std::string &out);
+
 void makeField(Place &place, const Line &line);     // its name and type
 void completeField(Place &place, const Line &line); // what may name other fields
 

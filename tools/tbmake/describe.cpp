@@ -1,0 +1,150 @@
+#include "runtime/documents/references.h"
+#include "runtime/formulas/formulas.h"
+#include "tools/tbmake/maker.h"
+#include "tools/tbmake/statements.h"
+
+namespace maker {
+namespace {
+
+std::string nameOf(Document &document, const CatalogKey &field) {
+    return asName(fieldName(document, field));
+}
+
+class FieldWriter {
+public:
+    FieldWriter(Document &document, const FieldEntry &entry, std::string &out)
+        : m_document(document), m_entry(entry), m_definition(entry.definition), m_out(out) {}
+
+    void write() {
+        m_out += "field " + asName(m_entry.name) + ' ' + head() + '\n';
+        writeEntered();
+        writeLookup();
+        writeValidation();
+        if (m_definition.storageKind == FieldDefinition::Calculation) detail("unstored");
+        if (m_definition.options & Repeating) detail("repeats " + std::to_string(m_definition.repetitions));
+        if (m_definition.indexFlags & 1) detail("indexed");
+        if (m_definition.indexFlags & 2) detail("not indexed");
+    }
+
+private:
+    void detail(const std::string &text) { m_out += "  " + text + '\n'; }
+    void detailIf(int option, const std::string &text) {
+        if (option) detail(text);
+    }
+    static std::string quoted(const Text &text) { return '"' + fromText(text) + '"'; }
+    std::string formula(const StoredFormula &formula) {
+        return "= " + fromText(formulas::formulaText(m_document, formula.text), '\\');
+    }
+
+    std::string head() {
+        static const char *const types[] = {"unknown", "text", "number", "date", "time", "container"};
+        const std::string type = types[m_definition.dataType <= ContainerType ? m_definition.dataType : 0];
+        switch (m_definition.storageKind) {
+        case FieldDefinition::Global: return "global " + type;
+        case FieldDefinition::Summary: return "summary " + summary();
+        case FieldDefinition::StoredCalculation:
+        case FieldDefinition::Calculation: return type + ' ' + formula(m_entry.formula);
+        default: return type;
+        }
+    }
+    std::string summary() {
+        static const char *const kinds[] = {"?",       "total",   "average",   "count",
+                                            "minimum", "maximum", "deviation", "fraction"};
+        const SummaryOptions &summary = m_entry.summary;
+        std::string text = std::string(kinds[summary.kind < 8 ? summary.kind : 0]) + ' ' + nameOf(m_document, summary.field);
+        if (!summary.option) return text;
+        if (summary.kind == 2) return text + " weighted by " + nameOf(m_document, summary.second);
+        if (summary.kind == 7) return text + " by " + nameOf(m_document, summary.second);
+        return text + (summary.kind == 6 ? " population" : " running");
+    }
+
+    void writeEntered() {
+        static const char *const moments[] = {"creation date",     "creation time", "modification date",
+                                              "modification time", "creator",       "modifier"};
+        const int options = m_definition.options;
+        const AutoEnter &enter = m_entry.autoEnter;
+        detailIf(options & EntersMoment, std::string("enter ") + moments[enter.kind < 6 ? enter.kind : 0]);
+        detailIf(options & EntersSerial,
+                 "enter serial " + asName(enter.nextSerial) + " by " + std::to_string(enter.increment));
+        detailIf(options & EntersData, "enter " + quoted(enter.data));
+        if (options & EntersFormula) detail("enter " + formula(m_entry.formula));
+        detailIf(options & EntersLastRecord, "enter last");
+        detailIf(options & AlwaysEvaluated, "always");
+        detailIf(options & NotModifiable, "protected");
+    }
+    void writeLookup() {
+        if (!(m_definition.options & LooksUp)) return;
+        const Lookup &lookup = m_entry.lookup;
+        std::string text = "lookup " + nameOf(m_document, {lookup.relationship, lookup.field});
+        if (lookup.options & 1) text += " or lower";
+        if (lookup.options & 2) text += " or higher";
+        if (lookup.options & 8) text += " even empty";
+        if (lookup.options & 4) text += " else " + quoted(lookup.otherwise);
+        detail(text);
+    }
+    void writeValidation() {
+        static const char *const types[] = {"?", "text", "number", "date", "time", "container"};
+        const int checks = m_definition.validation;
+        const Validation &validation = m_entry.validation;
+        detailIf(checks & ValidNotEmpty, "required");
+        detailIf(checks & ValidUnique, "unique");
+        detailIf(checks & ValidExisting, "existing");
+        detailIf(checks & ValidType, std::string("only ") + types[validation.strictType < 6 ? validation.strictType : 0]);
+        detailIf(checks & ValidRange, "from " + quoted(validation.from) + " to " + quoted(validation.to));
+        if (checks & ValidInList) {
+            const Answer<ValueList> list = valueList(m_document, validation.valueList);
+            detail("in " + asName(list ? list->name : ""));
+        }
+        if (checks & ValidFormula)
+            detail((checks & ValidFormulaAtCommit ? "check at commit " : "check ") + formula(m_entry.validationFormula));
+        detailIf(checks & ValidStrict, "strict");
+        detailIf(checks & ValidMessage, "message " + quoted(validation.message));
+    }
+
+    Document &m_document;
+    const FieldEntry &m_entry;
+    const FieldDefinition &m_definition;
+    std::string &m_out;
+};
+
+} // namespace
+
+void describeField(Document &document, const Bytes &field, std::string &out) {
+    if (const Answer<FieldEntry> entry = readField(document, field)) FieldWriter(document, *entry, out).write();
+}
+
+void describeValueList(Document &document, const ValueList &list, std::string &out) {
+    out += "value list " + asName(list.name);
+    if (list.isFromField()) {
+        // Fields of another file are named there.
+        const Answer<std::string> path = list.file.empty() ? Answer<std::string>() : resolveFileReference(document, list.file);
+        const Answer<Document *> other = path ? openDocument(*path) : Answer<Document *>();
+        Document &holder = other ? **other : document;
+        out += " from " + nameOf(holder, list.field);
+        if (!list.second.field.empty()) out += " with " + nameOf(holder, list.second);
+        if (!list.file.empty()) out += " in " + asName(fileReferenceName(document, list.file));
+    }
+    out += '\n';
+    Text value;
+    for (size_t at = 0; GetTextLine(list.values, 1, at, value);) out += "  " + fromText(value, '\\') + '\n';
+}
+
+void describeRelationship(Document &document, const Relationship &relationship, std::string &out) {
+    out += "relationship " + asName(relationship.name) + '\n';
+    if (!relationship.file.empty()) out += "  file " + asName(fileReferenceName(document, relationship.file)) + '\n';
+    const Answer<Document *> related = relatedDocument(document, relationship.key);
+    out += "  match " + nameOf(document, {{}, relationship.masterField}) + " = " +
+           (related ? nameOf(**related, {{}, relationship.relatedField}) : "?") + '\n';
+    if (relationship.options & Relationship::CreatesRelated) out += "  create related\n";
+    if (relationship.options & Relationship::DeletesRelated) out += "  delete related\n";
+}
+
+std::string describe(Document &document) {
+    std::string out;
+    for (const ValueList &list : valueLists(document)) describeValueList(document, list, out);
+    for (const Bytes &field : fieldsInOrder(document)) describeField(document, field, out);
+    for (const Relationship &relationship : relationships(document)) describeRelationship(document, relationship, out);
+    return out;
+}
+
+} // namespace maker
