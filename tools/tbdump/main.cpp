@@ -1,6 +1,9 @@
-// tbdump FILE: lists the records of a solution file, one a line: the key and what is stored under it.
+// tbdump FILE: lists what a solution file stores, one key a line and what stands under it.
+// tbdump --records FILE [PASSWORD]: its fields, definitions and records as people know them, in the form that
+// tbmake reads.
 
 #include "platform/engine/engine.h"
+#include "tools/tbmake/maker.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -51,24 +54,40 @@ void list(Cursor tree, const std::string &above, int level = 1) {
     }
 }
 
-} // namespace
-
-int main(int count, char **arguments) {
-    if (count != 2) {
-        std::fprintf(stderr, "usage: tbdump FILE\n");
-        return 2;
-    }
+int listKeys(const char *path) {
     std::string version;
-    check(arguments[1], &version);
+    check(path, &version);
     Cursor root;
-    if (Error error = open(arguments[1], true, root)) {
+    if (Error error = open(path, true, root)) {
         std::fprintf(stderr, "tbdump: error %d: %s\n", error, lastMessage().c_str());
         return 1;
     }
-    std::printf("%s: %s\n", arguments[1], version.c_str());
+    std::printf("%s: %s\n", path, version.c_str());
     list(root, "");
-    if (lastError()) {
-        std::fprintf(stderr, "tbdump: the list is not whole: %s\n", lastMessage().c_str());
+    if (!lastError()) return 0;
+    std::fprintf(stderr, "tbdump: the list is not whole: %s\n", lastMessage().c_str());
+    return 1;
+}
+
+int listRecords(const char *path, const char *password) {
+    documents::OpenOptions options{.readOnly = true};
+    if (password) options.password = toolbox::toText(QString::fromLocal8Bit(password));
+    const documents::Answer<documents::Document *> file = documents::openDocument(path, options);
+    if (!file) {
+        std::fprintf(stderr, "tbdump: %s does not open (error %d)\n", path, file.failure().code);
         return 1;
     }
+    std::fputs(maker::describe(**file).c_str(), stdout);
+    while (!documents::openDocuments().empty()) documents::closeDocument(*documents::openDocuments().back());
+    return 0;
+}
+
+} // namespace
+
+int main(int count, char **arguments) {
+    const bool records = count > 1 && std::string_view(arguments[1]) == "--records";
+    if (records && (count == 3 || count == 4)) return listRecords(arguments[2], count == 4 ? arguments[3] : nullptr);
+    if (!records && count == 2) return listKeys(arguments[1]);
+    std::fputs("usage: tbdump FILE\n       tbdump --records FILE [PASSWORD]\n", stderr);
+    return 2;
 }

@@ -144,6 +144,7 @@ std::string describe(Document &document) {
     for (const ValueList &list : valueLists(document)) describeValueList(document, list, out);
     for (const Bytes &field : fieldsInOrder(document)) describeField(document, field, out);
     for (const Relationship &relationship : relationships(document)) describeRelationship(document, relationship, out);
+    describeRecords(document, out);
     return out;
 }
 

@@ -34,7 +34,7 @@ const Statement Statements[] = {
     {"value list", 1, makeValueList}, {"field", 2, makeField},
     {"relationship", 3, makeRelationship}, {"value list", 3, completeValueList},
     {"field", 4, completeField},
-    {"record", 6, makeRecord}, {"records", 6, makeRecords}, {"table", 6, makeTable},
+    {"global values", 6, makeGlobals}, {"record", 6, makeRecord}, {"records", 6, makeRecords}, {"table", 6, makeTable},
 };
 constexpr int DefinitionsKnown = 5, LastStep = 6;
 

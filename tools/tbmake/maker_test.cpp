@@ -173,3 +173,20 @@ relationship Altri
     ASSERT_EQ(file.mistake, "");
     EXPECT_EQ(maker::describe(*file.document), source);
 }
+
+TEST(Maker, FillsAndShowsRecords) {
+    const char *source = R"(field Nome text
+field Anni number
+  repeats 2
+field Doppio number = Anni * 2
+field Tasso global number
+global values
+  Tasso: 22
+table Nome | Anni | Anni-2 | (Doppio)
+  Rossi \| C. | 30 | 3 | 60
+  Due\nrighe | 1 |  | 2
+)";
+    Made file(source);
+    ASSERT_EQ(file.mistake, "");
+    EXPECT_EQ(maker::describe(*file.document), source);
+}

@@ -29,21 +29,20 @@ Entry readEntry(Place &place, const Line &line) {
     return {fieldOf(place, line, line.text.substr(0, colon)), std::string(trimmed(line.text.substr(colon + 1))), &line};
 }
 
-void add(Place &place, const Line &line, const std::vector<Entry> &entries) {
-    FileSlot slot = place.document.write();
-    Bytes record;
-    const auto stored = [&](bool written) {
-        if (!written) throw Mistake(line, "the file did not take the record (error " + std::to_string(EngineError()) + ").");
-    };
-    stored(DBNewSerialKey(slot, record));
-    const Bytes data = Key({RecordData}) + record;
-    stored(DBPutKey(slot, data + Bytes(1, '\0')) && DBPutKey(slot, Key({RecordLists}) + record));
+// The record layer fills in whatever follows from the values.
+void store(Place &place, RecordCursor &cursor, const std::vector<Entry> &entries) {
     for (const Entry &entry : entries) {
+        if (entry.value.empty()) continue; // what new records begin with stays
         FieldValue value{DataType(entry.field.definition.dataType), {toText(entry.value), {}, {}}, 0, &place.document};
-        Bytes key = entry.field.key.field;
-        EncodeKeyNumber(key, entry.field.key.repetition);
-        demand(writeValue(slot, data + key, value), *entry.line);
+        demand(setValue(cursor, entry.field.key, value), *entry.line);
     }
+}
+
+void add(Place &place, const Line &line, const std::vector<Entry> &entries) {
+    RecordCursor cursor(place.document, AllRecords);
+    demand(addRecord(cursor), line);
+    store(place, cursor, entries);
+    demand(endEdit(cursor), line);
 }
 
 } // namespace
@@ -52,6 +51,11 @@ void makeRecord(Place &place, const Line &line) {
     std::vector<Entry> entries;
     for (const Line &below : line.below) entries.push_back(readEntry(place, below));
     add(place, line, entries);
+}
+
+void makeGlobals(Place &place, const Line &line) {
+    RecordCursor cursor(place.document, AllRecords);
+    for (const Line &below : line.below) store(place, cursor, {readEntry(place, below)});
 }
 
 void makeRecords(Place &place, const Line &line) {
@@ -74,19 +78,87 @@ void makeRecords(Place &place, const Line &line) {
 
 void makeTable(Place &place, const Line &line) {
     std::vector<Entry> entries;
-    for (const std::string_view name : columns(std::string_view(line.text).substr(5)))
-        entries.push_back({fieldOf(place, line, name), {}, nullptr});
+    std::vector<bool> given; // not for what follows from the others, "(Totale)"
+    for (const std::string_view name : columns(std::string_view(line.text).substr(5))) {
+        given.push_back(!name.starts_with('('));
+        const std::string_view field = given.back() || name.size() < 2 ? name : name.substr(1, name.size() - 2);
+        entries.push_back({fieldOf(place, line, field), {}, nullptr});
+    }
     for (const Line &row : line.below) {
         const std::vector<std::string_view> cells = columns(row.text);
         if (cells.size() != entries.size())
             throw Mistake(row, "this row has " + std::to_string(cells.size()) + " values, its table " +
                                    std::to_string(entries.size()) + " fields.");
         for (size_t i = 0; i < cells.size(); ++i) {
-            entries[i].value = cells[i];
+            entries[i].value = given[i] ? cells[i] : "";
             entries[i].line = &row;
         }
         add(place, row, entries);
     }
+}
+
+// Reading them again ---------------------------------------------------------------------------------------
+
+namespace {
+
+struct Column {
+    CatalogKey field;
+    bool given, global;
+};
+
+std::vector<Column> allColumns(Document &document) {
+    std::vector<Column> all;
+    for (const Bytes &field : fieldsInOrder(document)) {
+        FieldDefinition definition;
+        GetFieldDefinition(document, field, definition);
+        if (definition.storageKind == FieldDefinition::Summary) continue;
+        const int repetitions = definition.options & Repeating ? definition.repetitions : 1;
+        for (int repetition = 1; repetition <= repetitions; ++repetition) {
+            all.push_back({{{}, field, repetition},
+                           definition.storageKind == FieldDefinition::Data && definition.dataType != ContainerType,
+                           definition.storageKind == FieldDefinition::Global});
+        }
+    }
+    return all;
+}
+
+std::string shown(const RecordCursor &cursor, const CatalogKey &field, char end) {
+    const Answer<FieldValue> value = getValue(cursor, field);
+    if (value.failed()) return "<error " + std::to_string(value.failure().code) + '>';
+    if (!value || value->isEmpty()) return {};
+    if (value->type != ContainerType) return fromText(value->text.text, end);
+    const Answer<Item> item = readItem(*cursor.document(), ItemStore::ContainerValues, value->text.text);
+    std::string parts;
+    for (const ItemPart &part : item ? *item : Item()) {
+        parts += (parts.empty() ? "<" : ", ") + part.type + ' ' + std::to_string(part.data.size()) + " bytes";
+    }
+    return item ? parts + '>' : "<missing>";
+}
+
+} // namespace
+
+void describeRecords(Document &document, std::string &out) {
+    RecordCursor cursor(document, AllRecords);
+    std::vector<Column> columns = allColumns(document);
+    std::string globals, names;
+    for (const Column &column : columns) {
+        const std::string name = fromText(fieldName(document, column.field), '|');
+        if (column.global) {
+            if (const std::string value = shown(cursor, column.field, '\\'); !value.empty())
+                globals += "  " + name + ": " + value + '\n';
+        } else {
+            names += (names.empty() ? " " : " | ") + (column.given ? name : '(' + name + ')');
+        }
+    }
+    std::erase_if(columns, &Column::global);
+    if (!globals.empty()) out += "global values\n" + globals;
+    if (!cursor.goTo(1)) return;
+    out += "table" + names + '\n';
+    do {
+        std::string row;
+        for (const Column &column : columns) row += (&column == &columns[0] ? "  " : " | ") + shown(cursor, column.field, '|');
+        out += row + '\n';
+    } while (cursor.step(1));
 }
 
 } // namespace maker

@@ -1,13 +1,13 @@
 // What a source can say. Each statement is told in one or more steps, since fields may name fields further below.
 #pragma once
 
-#include "runtime/documents/documents.h"
+#include "runtime/records/records.h"
 #include "tools/tbmake/source.h"
 
 #include <map>
 
 namespace maker {
-using namespace documents;
+using namespace records;
 
 struct Place { // where the statement's result goes
     Document &document;
@@ -37,6 +37,7 @@ void makeValueList(Place &place, const Line &line);
 void completeValueList(Place &place, const Line &line);
 void makeRelationship(Place &place, const Line &line);
 
+void makeGlobals(Place &place, const Line &line); // values of global fields
 void makeRecord(Place &place, const Line &line);
 void makeRecords(Place &place, const Line &line); // by rule
 void makeTable(Place &place, const Line &line);

@@ -1,0 +1,92 @@
+#include "runtime/records/reshape.h"
+
+#include "runtime/records/state.h"
+
+#include <algorithm>
+
+namespace records {
+namespace {
+
+// The keys of a field's values, all repetitions of them.
+std::vector<Bytes> valueKeys(FileSlot slot, const Bytes &place, const Bytes &field) {
+    std::vector<Bytes> keys;
+    FileSlot values;
+    if (!DBFindPtr(slot, place, values)) return keys;
+    if (DBKeyExists(values, field)) keys.push_back(field);
+    for (Bytes key; DBNextKey(values, key);) {
+        Bytes shortened = key;
+        ShortenKey(shortened);
+        if (shortened != field) break;
+        keys.push_back(key);
+    }
+    return keys;
+}
+
+Failure clearValues(Document &document, FileSlot slot, const Bytes &place, const Reshape &change) {
+    for (const Bytes &key : valueKeys(slot, place, change.field)) {
+        if (change.before.dataType == ContainerType) {
+            const Answer<FieldValue> value = readValue(document, slot, place + key, ContainerType);
+            if (value && !value->isEmpty()) {
+                if (Failure failure = releaseItem(document, ItemStore::ContainerValues, value->text.text)) return failure;
+            }
+        }
+        if (DBDelete(slot, place + key).failed()) return engineFailure();
+    }
+    return {};
+}
+
+Failure joinLines(Document &document, FileSlot slot, const Bytes &place, const Reshape &change) {
+    for (const Bytes &key : valueKeys(slot, place, change.field)) {
+        Answer<FieldValue> value = readValue(document, slot, place + key, TextType);
+        if (value.failed()) return value.failure();
+        if (!value || value->text.text.find('\r') == Text::npos) continue;
+        std::ranges::replace(value->text.text, '\r', ' ');
+        if (Failure failure = writeValue(slot, place + key, *value)) return failure;
+    }
+    return {};
+}
+
+Failure reshape(Document &document, FileSlot slot, const Bytes &place, const std::vector<Reshape> &fields, bool global) {
+    for (const Reshape &change : fields) {
+        if ((change.before.storageKind == FieldDefinition::Global) != global) continue;
+        Failure failure;
+        if (change.clear) failure = clearValues(document, slot, place, change);
+        if (!failure && change.convert) failure = joinLines(document, slot, place, change);
+        if (failure) return failure;
+    }
+    return {};
+}
+
+Failure calculateAgain(Document &document, const Bytes &record, const std::vector<Dependent> &calculations) {
+    RecordCursor cursor(document, AllRecords);
+    cursor.place(record);
+    if (Failure failure = beginEdit(cursor)) return failure;
+    if (Failure failure = updateDependents(cursor, calculations)) return failure;
+    return endEdit(cursor, {false, {}});
+}
+
+} // namespace
+
+Failure reshapeRecords(Document &document, const std::vector<Reshape> &fields, const std::vector<Bytes> &calculations,
+                       Progress &progress) {
+    const auto forget = [](State &state) { state.forget(Change::Items); };
+    forget(stateOf(document));
+    undo(document, forget);
+
+    std::vector<Dependent> dependents;
+    for (const Bytes &field : calculations) dependents.push_back({field, true});
+    const bool values = std::ranges::any_of(fields, [](const Reshape &change) { return change.clear || change.convert; });
+    if (Failure failure = reshape(document, document.lists(), GlobalValues, fields, true)) return failure;
+    if (!values && dependents.empty()) return {};
+    int64_t done = 0;
+    for (const Bytes &record : recordsOf(document, AllRecords)) {
+        if (!progress.step(++done)) return {1, {}, {}};
+        if (Failure failure = reshape(document, document.write(), Key({RecordData}) + record, fields, false)) return failure;
+        if (dependents.empty()) continue;
+        if (Failure failure = calculateAgain(document, record, dependents)) return failure;
+    }
+    forget(stateOf(document));
+    return {};
+}
+
+} // namespace records

@@ -1,0 +1,175 @@
+#include "runtime/upkeep/definitions.h"
+
+#include "runtime/documents/dependencies.h"
+#include "runtime/layouts/layouts.h"
+#include "runtime/records/reshape.h"
+#include "runtime/upkeep/settings.h"
+
+#include <algorithm>
+#include <set>
+
+namespace upkeep {
+namespace {
+
+constexpr int16_t UsedByField = 3050, UsedByRelationship = 3052;
+constexpr int ProgressTitle = 286;
+
+struct Changed { // a field before and after
+    Bytes field;
+    std::optional<FieldEntry> before, after;
+};
+
+bool isStoredCalculation(const FieldDefinition &definition) {
+    return definition.storageKind == FieldDefinition::StoredCalculation;
+}
+bool storesValues(const FieldDefinition &definition) {
+    return definition.storageKind == FieldDefinition::Data || definition.storageKind == FieldDefinition::Global ||
+           isStoredCalculation(definition);
+}
+
+// Texts, numbers, dates and times keep their values when they turn into one another.
+bool losesValues(const Changed &change) {
+    if (!change.before || !storesValues(change.before->definition)) return false;
+    if (!change.after || !storesValues(change.after->definition)) return true;
+    const FieldDefinition &before = change.before->definition, &after = change.after->definition;
+    if (isStoredCalculation(after) && !isStoredCalculation(before)) return true;
+    const bool container = before.dataType == ContainerType || after.dataType == ContainerType;
+    return container && (before.dataType != after.dataType || before.storageKind != after.storageKind);
+}
+
+bool joinsLines(const Changed &change) {
+    return change.before && change.after && change.before->definition.dataType == TextType &&
+           change.after->definition.dataType != TextType;
+}
+
+bool isWorkedOutAnew(const Changed &change) {
+    if (!change.after || !isStoredCalculation(change.after->definition)) return false;
+    return !change.before || change.before->definition != change.after->definition ||
+           change.before->formula.code != change.after->formula.code;
+}
+
+bool changesStructure(const Changed &change) {
+    if (!change.before || !change.after) return true;
+    const FieldDefinition &before = change.before->definition, &after = change.after->definition;
+    return before.storageKind != after.storageKind || before.dataType != after.dataType ||
+           before.repetitions != after.repetitions;
+}
+
+// After all definitions are written: whether something still needs a deleted field.
+Failure checkDeleted(Document &document, const Changed &change) {
+    if (change.after) return {};
+    const Text name = change.before ? change.before->name : Text();
+    for (const Relationship &each : relationships(document)) {
+        if (each.masterField == change.field) return {UsedByRelationship, {{}, change.field}, name};
+    }
+    if (!dependencies(document, change.field).empty()) return {UsedByField, {{}, change.field}, name};
+    return {};
+}
+
+Failure write(Document &document, const FieldChange &wanted, Changed &change) {
+    if (!wanted.field.empty()) {
+        const Answer<FieldEntry> before = readField(document, wanted.field);
+        if (!before) return before.failed() ? before.failure() : Failure{102, {{}, wanted.field}, {}};
+        change.before = *before;
+    }
+    if (!wanted.entry) return deleteField(document, wanted.field);
+    if (wanted.field.empty()) {
+        const Answer<Bytes> added = addField(document, *wanted.entry);
+        if (!added) return added.failure();
+        change.field = *added;
+        return {};
+    }
+    return writeField(document, wanted.field, *wanted.entry);
+}
+
+// All stored calculations whose values may differ now, in the order of evaluation.
+std::vector<Bytes> calculationsAfter(Document &document, const std::vector<Changed> &changes) {
+    std::set<Bytes> outdated;
+    for (const Changed &change : changes) {
+        if (isWorkedOutAnew(change)) outdated.insert(change.field);
+        if (!change.before || !change.after || !(losesValues(change) || joinsLines(change) || changesStructure(change) ||
+                                                 isWorkedOutAnew(change))) {
+            continue;
+        }
+        for (const DependencyEntry &entry : dependencies(document, change.field)) outdated.insert(entry.dependent);
+    }
+    std::vector<Bytes> ordered;
+    for (const DependencyEntry &entry : dependencies(document, OfAll)) {
+        FieldDefinition definition;
+        if (outdated.contains(entry.dependent) && GetFieldDefinition(document, entry.dependent, definition) &&
+            isStoredCalculation(definition)) {
+            ordered.push_back(entry.dependent);
+        }
+    }
+    return ordered;
+}
+
+Failure tellLayouts(Document &document, const Changed &change) {
+    using Told = layouts::FieldChange;
+    if (!change.before) return {};
+    const FieldEntry &before = *change.before;
+    if (!change.after) return layouts::updateLayouts(document, {Told::Deleted, change.field, {}, before.name});
+    const FieldEntry &after = *change.after;
+    Failure failure;
+    if (before.name != after.name)
+        failure = layouts::updateLayouts(document, {Told::Renamed, change.field, after.name, before.name});
+    if (!failure && before.definition.repetitions != after.definition.repetitions)
+        failure = layouts::updateLayouts(document, {Told::RepetitionsChanged, change.field, {}, {}});
+    if (!failure && (before.definition.storageKind != after.definition.storageKind ||
+                     before.definition.dataType != after.definition.dataType))
+        failure = layouts::updateLayouts(document, {Told::TypeChanged, change.field, {}, {}});
+    return failure;
+}
+
+Failure follow(Document &document, Changed &change) {
+    if (Failure failure = tellLayouts(document, change)) return failure;
+    if (!change.after) return removeFromSettings(document, change.field, true);
+    const FieldDefinition &after = change.after->definition;
+    const bool hidden = after.dataType == ContainerType || after.storageKind == FieldDefinition::Summary;
+    if (change.before && hidden && changesStructure(change)) {
+        if (Failure failure = removeFromSettings(document, change.field, false)) return failure;
+    }
+    return countFieldChange(document, change.field, change.before && changesStructure(change));
+}
+
+} // namespace
+
+Answer<std::vector<Bytes>> changeFields(Document &document, const std::vector<FieldChange> &wanted) {
+    const auto progress = questions().progress(ProgressTitle, recordsOf(document, AllRecords).size(), true);
+    Action action;
+    std::vector<Changed> changes;
+    std::vector<Bytes> keys, unstored;
+    for (const FieldChange &change : wanted) {
+        changes.push_back({change.field, {}, {}});
+        if (Failure failure = write(document, change, changes.back())) return failure;
+        keys.push_back(changes.back().field);
+    }
+    if (Failure failure = rebuildDependencies(document, &unstored)) return failure;
+    for (const Bytes &field : unstored) { // by what others became
+        const bool known = std::ranges::count(changes, field, &Changed::field);
+        if (known) continue;
+        Changed change{field, readField(document, field).valueOr({}), {}};
+        change.before->definition.storageKind = FieldDefinition::StoredCalculation;
+        changes.push_back(std::move(change));
+    }
+
+    std::vector<Reshape> reshapes;
+    for (Changed &change : changes) {
+        if (const Answer<FieldEntry> after = readField(document, change.field)) change.after = *after;
+        if (Failure failure = checkDeleted(document, change)) return failure;
+        if (Failure failure = follow(document, change)) return failure;
+        if (Failure failure = dropIndex(document, change.field)) return failure;
+        if (!change.before || !(losesValues(change) || joinsLines(change))) continue;
+        reshapes.push_back({change.field, change.before->definition, losesValues(change), joinsLines(change)});
+    }
+    const std::vector<Bytes> calculations = calculationsAfter(document, changes);
+    for (const Bytes &field : calculations) {
+        if (Failure failure = dropIndex(document, field)) return failure;
+    }
+    if (Failure failure = reshapeRecords(document, reshapes, calculations, *progress)) return failure;
+    action.note({Change::Items, document.id(), {}, {}});
+    if (Failure failure = action.commit()) return failure;
+    return keys;
+}
+
+} // namespace upkeep

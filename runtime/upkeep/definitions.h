@@ -1,0 +1,23 @@
+// Changing the fields of a file that is in use: its records, indexes, calculations, layouts and stored
+// settings follow.
+//
+//     FieldEntry entry = *readField(document, field);
+//     entry.definition.dataType = NumberType;
+//     if (Failure failure = changeFields(document, {{field, entry}}).failure()) ...
+#pragma once
+
+#include "runtime/records/records.h"
+
+namespace upkeep {
+using namespace records;
+
+struct FieldChange {
+    Bytes field;                     // empty: a new one
+    std::optional<FieldEntry> entry; // absent: it is deleted
+};
+
+// All of it in one action of its own, or nothing. Answers the keys, new ones too, in the order of the changes. No
+// record may be in edit. A field that others or a relationship need cannot be deleted (3050, 3052).
+Answer<std::vector<Bytes>> changeFields(Document &document, const std::vector<FieldChange> &changes);
+
+} // namespace upkeep
