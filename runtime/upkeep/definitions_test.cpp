@@ -1,0 +1,138 @@
+#include "runtime/upkeep/definitions.h"
+
+#include "tools/tbmake/maker.h"
+
+#include <QTemporaryDir>
+#include <csignal>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+namespace upkeep {
+namespace {
+
+struct Made {
+    explicit Made(const std::string &source) {
+        EXPECT_EQ(maker::make(source, path()), "") << source;
+        open();
+    }
+    ~Made() { close(); }
+    void open() { document = openDocument(path()).valueOr(nullptr); }
+    void close() {
+        if (document) closeDocument(*std::exchange(document, nullptr));
+    }
+    std::string path() const { return folder.filePath("Prova.TB3").toStdString(); }
+    std::string text() const { return maker::describe(*document); }
+    Bytes field(const char *name) const { return fieldKeyByName(*document, name); }
+
+    QTemporaryDir folder;
+    Document *document = nullptr;
+};
+
+// What has to be changed in a file so that its fields are those of another one. Equal sources give equal keys.
+std::vector<FieldChange> differences(Document &from, Document &to) {
+    std::vector<FieldChange> changes;
+    for (const Bytes &field : fieldsInOrder(from)) {
+        if (const Answer<FieldEntry> entry = readField(to, field)) {
+            changes.push_back({field, *entry});
+        } else {
+            changes.push_back({field, {}});
+        }
+    }
+    for (const Bytes &field : fieldsInOrder(to)) {
+        if (!readField(from, field)) changes.push_back({{}, *readField(to, field)});
+    }
+    return changes;
+}
+
+TEST(Definitions, AChangedFileEqualsOneMadeAnew) {
+    const struct {
+        const char *what, *before, *after;
+    } cases[] = {
+        {"a text becomes a number",
+         "field A text\nfield B number = A * 2\ntable A\n  1\\n2\n  7",
+         "field A number\nfield B number = A * 2\ntable A\n  1 2\n  7"},
+        {"a value becomes a calculation, and what follows from it follows",
+         "field A number\nfield B number\nfield C number = B + 1\ntable A | B\n  1 | 5\n  2 | ",
+         "field A number\nfield B number = A * 10\nfield C number = B + 1\ntable A\n  1\n  2"},
+        {"a calculation keeps its values as a field of its own",
+         "field A number\nfield B number = A * 10\ntable A\n  1\n  2",
+         "field A number\nfield B number\ntable A | B\n  1 | 10\n  2 | 20"},
+        {"another formula", "field A number\nfield B number = A * 10\nfield C number = B * 2\ntable A\n  1\n  2",
+         "field A number\nfield B number = A + 1\nfield C number = B * 2\ntable A\n  1\n  2"},
+        {"a field that others read becomes a global one",
+         "field A number\nfield B number = A * 10\nfield C number = B * 2\ntable A\n  1",
+         "field A global number\nfield B number = A * 10\nfield C number = B * 2\nrecord"},
+        {"another name", "field A number\nfield B number = A * 10\ntable A\n  1",
+         "field Alfa number\nfield B number = Alfa * 10\ntable Alfa\n  1"},
+        {"one goes, one comes", "field A number\nfield B number\ntable A | B\n  1 | 2",
+         "field A number\nfield C number = A * 2\n  unstored\ntable A\n  1"},
+        {"more repetitions", "field A number\nfield B number = A * 2\ntable A\n  1",
+         "field A number\n  repeats 2\nfield B number = A * 2\ntable A\n  1"},
+        {"a text becomes a picture", "field A text\nfield B text\ntable A | B\n  1 | b",
+         "field A container\nfield B text\ntable B\n  b"},
+        {"a value becomes a summary", "field A number\nfield B number\ntable A | B\n  1 | 2",
+         "field A number\nfield B summary total A\ntable A\n  1"},
+    };
+    for (const auto &[what, before, after] : cases) {
+        SCOPED_TRACE(what);
+        Made changed(before), anew(after);
+        const std::string wanted = anew.text();
+        const Answer<std::vector<Bytes>> keys = changeFields(*changed.document, differences(*changed.document, *anew.document));
+        EXPECT_FALSE(keys.failed()) << keys.failure().code;
+        EXPECT_EQ(changed.text(), wanted);
+        changed.close();
+        changed.open();
+        EXPECT_EQ(changed.text(), wanted);
+    }
+}
+
+TEST(Definitions, WhatIsNeededStays) {
+    Made file("field A number\nfield B number = A * 2\nfield C text\nrelationship R\n  match C = A\ntable A\n  1");
+    const std::string before = file.text();
+    EXPECT_EQ(changeFields(*file.document, {{file.field("A"), {}}}).failure().code, 3050);
+    EXPECT_EQ(changeFields(*file.document, {{file.field("C"), {}}}).failure().code, 3052);
+    FieldEntry entry = *readField(*file.document, file.field("A"));
+    entry.name = "c";
+    EXPECT_EQ(changeFields(*file.document, {{file.field("A"), entry}}).failure().code, 3054);
+    EXPECT_EQ(file.text(), before);
+}
+
+// The program goes away in the middle of its work on the records.
+struct Killing : Answers {
+    struct Step : Progress {
+        int64_t last;
+        explicit Step(int64_t last) : last(last) {}
+        bool step(int64_t done) override { return done < last || std::raise(SIGKILL) == 0; }
+    };
+    int64_t last;
+    explicit Killing(int64_t last) : last(last) {}
+    std::unique_ptr<Progress> progress(int, int64_t, bool) override { return std::make_unique<Step>(last); }
+};
+
+TEST(Definitions, AnInterruptedChangeLeavesTheOldOrTheNewState) {
+    const std::string records = "records 300\n  A: {n}";
+    Made file("field A number\nfield B number = A * 2\n" + records), anew("field A number\nfield B number = A * 3\n" + records);
+    const std::string before = file.text(), after = anew.text();
+    const std::vector<FieldChange> changes = differences(*file.document, *anew.document);
+    anew.close();
+    file.close();
+    for (const int64_t last : {1, 150, 300, 301}) {
+        const pid_t child = fork();
+        if (child == 0) {
+            file.open();
+            Killing killing(last);
+            changeFields(*file.document, changes);
+            file.close();
+            _exit(0);
+        }
+        int status = 0;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(WIFSIGNALED(status), last <= 300);
+        file.open();
+        EXPECT_EQ(file.text(), last <= 300 ? before : after);
+        file.close();
+    }
+}
+
+} // namespace
+} // namespace upkeep
