@@ -124,6 +124,11 @@ void noteItems(Document &document, ItemStore store, const Bytes &key) {
 
 } // namespace
 
+Item pictureItem(const Bytes &file) {
+    const char *type = file.starts_with("GIF8") ? "GIFf" : file.starts_with("\xFF\xD8") ? "JPEG" : "PICT";
+    return {{type, file}};
+}
+
 Answer<Item> readItem(Document &document, ItemStore store, const Bytes &key) {
     FileSlot slot = document.read();
     ItemHeader header;

@@ -21,6 +21,8 @@ struct ItemPart {
 };
 using Item = std::vector<ItemPart>; // 1 to 12 parts
 
+Item pictureItem(const Bytes &file); // of a picture file: PNG, JPEG, GIF, BMP
+
 Answer<Item> readItem(Document &document, ItemStore store, const Bytes &key);
 Answer<Bytes> readItemPart(Document &document, ItemStore store, const Bytes &key, std::string_view type);
 std::vector<Bytes> itemKeys(Document &document, ItemStore store); // in the order of their creation

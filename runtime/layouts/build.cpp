@@ -171,8 +171,7 @@ int addPicture(Document &document, Layout &layout, const Rect16 &rect, const Byt
     LayoutObject object = objectOf(LayoutObject::Graphic, rect);
     object.attributes = {1, 0, White, 1, 0, White};
     object.pictureFormat = 1 | 4; // made smaller, never distorted
-    const char *type = file.starts_with("GIF8") ? "GIFf" : file.starts_with("\xFF\xD8") ? "JPEG" : "PICT";
-    if (Answer<Bytes> item = addItem(document, ItemStore::LayoutGraphics, {{type, file}})) object.dataKey = *item;
+    if (Answer<Bytes> item = addItem(document, ItemStore::LayoutGraphics, pictureItem(file))) object.dataKey = *item;
     return add(layout, std::move(object));
 }
 

@@ -41,7 +41,7 @@ void completeValueList(Place &place, const Line &line) {
         list.file = demand(addFileReference(place.document, holder->path()), line, "");
     }
     words.end();
-    Place there{*holder, place.folder, place.words};
+    Place there{*holder, place.folder, place.words, place.looks};
     list.field = fieldNamed(there, line, first);
     if (!second.empty()) list.second = fieldNamed(there, line, second);
     demand(addValueList(place.document, list), line, "");
@@ -73,7 +73,7 @@ void makeRelationship(Place &place, const Line &line) {
         detail.end();
     }
     if (mine.empty()) throw Mistake(line, "which values match? Write below it: match FIELD = RELATED FIELD");
-    Place there{*related, place.folder, place.words};
+    Place there{*related, place.folder, place.words, place.looks};
     relationship.masterField = fieldNamed(place, line, mine).field;
     relationship.relatedField = fieldNamed(there, line, theirs).field;
     if (related != &place.document)

@@ -1,12 +1,16 @@
 // tbmake SOURCE.txt FILE.TB3: makes a solution file, and the files that go with it.
 #include "tools/tbmake/maker.h"
 
+#include <QGuiApplication>
+
 #include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <sstream>
 
 int main(int count, char **arguments) {
+    qputenv("QT_QPA_PLATFORM", "offscreen"); // layouts measure their texts
+    QGuiApplication application(count, arguments);
     if (count != 3) {
         std::cerr << "usage: tbmake SOURCE.txt FILE.TB3\n";
         return 2;

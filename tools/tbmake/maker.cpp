@@ -2,6 +2,7 @@
 
 #include "tools/tbmake/statements.h"
 
+#include <algorithm>
 #include <filesystem>
 
 namespace maker {
@@ -34,18 +35,18 @@ const Statement Statements[] = {
     {"value list", 1, makeValueList}, {"field", 2, makeField},
     {"relationship", 3, makeRelationship}, {"value list", 3, completeValueList},
     {"field", 4, completeField},
+    {"layout", 5, makeLayout},
     {"global values", 6, makeGlobals}, {"record", 6, makeRecord}, {"records", 6, makeRecords}, {"table", 6, makeTable},
 };
-constexpr int DefinitionsKnown = 5, LastStep = 6;
+constexpr int DefinitionsKnown = 4, LastStep = 6;
 
 struct File {
     std::string path;
-    std::vector<const Line *> lines;
     Document *document = nullptr;
 };
 
 void checkStatement(const Line &line) {
-    std::string known = "file, words";
+    std::string known = "file, words, look";
     for (const Statement &statement : Statements) {
         if (Words(line).take(statement.word)) return;
         if (known.find(statement.word) == known.npos) known += std::string(", ") + statement.word;
@@ -55,24 +56,27 @@ void checkStatement(const Line &line) {
 
 class Solution {
 public:
-    Solution(const std::string &path, const std::string &folder) : m_folder(folder), m_files{{path, {}, nullptr}} {}
+    Solution(const std::string &path, const std::string &folder) : m_folder(folder), m_files{{path}} {}
     ~Solution() {
         if (!m_done) discard();
     }
 
     void read(const Line &source) {
+        size_t file = 0;
         for (const Line &line : source.below) {
             Words words(line);
             if (words.take("file")) {
-                const auto name = std::filesystem::path(words.name("the file's name, as in Righe.TB3")).filename();
+                file = fileNamed(words.name("the file's name, as in Righe.TB3"));
                 words.end();
-                m_files.push_back({std::filesystem::path(m_files[0].path).replace_filename(name), {}, nullptr});
             } else if (words.take("words")) {
                 std::vector<Text> &list = m_words[words.name("the list's name")];
                 while (!words.atEnd()) list.push_back(words.text("a word"));
+            } else if (words.take("look")) {
+                const std::string name = words.name("the look's name");
+                m_looks[name] = words.rest();
             } else {
                 checkStatement(line);
-                m_files.back().lines.push_back(&line);
+                m_lines.push_back({file, &line});
             }
         }
     }
@@ -83,9 +87,7 @@ public:
             std::filesystem::remove(file.path);
             file.document = demand(createDocument(file.path), nowhere, "");
         }
-        for (int step = 1; step <= LastStep; ++step) {
-            for (File &file : m_files) makeStep(file, step);
-        }
+        for (int step = 1; step <= LastStep; ++step) makeStep(step);
         for (File &file : m_files) {
             Document &document = *std::exchange(file.document, nullptr);
             demand(closeDocument(document), nowhere);
@@ -94,15 +96,26 @@ public:
     }
 
 private:
-    void makeStep(File &file, int step) {
-        Place place{*file.document, m_folder, m_words};
+    size_t fileNamed(const std::string &name) { // a new one, or one that the source comes back to
+        const std::string path = std::filesystem::path(m_files[0].path).replace_filename(name);
+        const auto known = std::ranges::find(m_files, path, &File::path);
+        const size_t index = size_t(known - m_files.begin());
+        if (known == m_files.end()) m_files.push_back({path});
+        return index;
+    }
+
+    void makeStep(int step) {
         Action action;
-        for (const Line *line : file.lines) {
+        for (const auto &[file, line] : m_lines) {
+            Place place{*m_files[file].document, m_folder, m_words, m_looks};
             for (const Statement &statement : Statements) {
                 if (statement.step == step && Words(*line).take(statement.word)) statement.make(place, *line);
             }
         }
-        if (step == DefinitionsKnown) demand(rebuildDependencies(*file.document), Line());
+        if (step == DefinitionsKnown) {
+            for (const File &file : m_files) demand(rebuildDependencies(*file.document), Line());
+        }
+        for (const File &file : m_files) action.note({Change::Items, file.document->id(), {}, {}});
         demand(action.commit(), Line());
     }
 
@@ -117,7 +130,9 @@ private:
 
     std::string m_folder;
     std::vector<File> m_files;
+    std::vector<std::pair<size_t, const Line *>> m_lines; // with the file that they belong to
     std::map<std::string, std::vector<Text>> m_words;
+    std::map<std::string, std::string> m_looks;
     bool m_done = false;
 };
 

@@ -29,12 +29,22 @@ Entry readEntry(Place &place, const Line &line) {
     return {fieldOf(place, line, line.text.substr(0, colon)), std::string(trimmed(line.text.substr(colon + 1))), &line};
 }
 
+// A container's value names an item that the file keeps.
+Text contentOf(Place &place, const Entry &entry) {
+    const Item picture = pictureItem(readPicture(place, *entry.line, entry.value));
+    return demand(addItem(place.document, ItemStore::ContainerValues, picture), *entry.line, "");
+}
+
 // The record layer fills in whatever follows from the values.
 void store(Place &place, RecordCursor &cursor, const std::vector<Entry> &entries) {
     for (const Entry &entry : entries) {
         if (entry.value.empty()) continue; // what new records begin with stays
-        FieldValue value{DataType(entry.field.definition.dataType), {toText(entry.value), {}, {}}, 0, &place.document};
+        const auto type = DataType(entry.field.definition.dataType);
+        const Text text = type == ContainerType ? contentOf(place, entry) : toText(entry.value);
+        const FieldValue value{type, {text, {}, {}}, 0, &place.document};
         demand(setValue(cursor, entry.field.key, value), *entry.line);
+        if (type == ContainerType) // the value holds a reference of its own now
+            demand(releaseItem(place.document, ItemStore::ContainerValues, text), *entry.line);
     }
 }
 

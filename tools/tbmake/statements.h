@@ -13,6 +13,7 @@ struct Place { // where the statement's result goes
     Document &document;
     std::string folder;                                  // of the source
     const std::map<std::string, std::vector<Text>> &words; // lists of words, for records made by rule
+    const std::map<std::string, std::string> &looks;       // of objects, by name
 };
 
 // Fails with the line that is to blame.
@@ -36,6 +37,10 @@ void completeField(Place &place, const Line &line); // what may name other field
 void makeValueList(Place &place, const Line &line);
 void completeValueList(Place &place, const Line &line);
 void makeRelationship(Place &place, const Line &line);
+
+void makeLayout(Place &place, const Line &line);
+// A picture file beside the source. Drawings (SVG) become pictures of dots, fine enough for paper.
+Bytes readPicture(Place &place, const Line &line, const std::string &name);
 
 void makeGlobals(Place &place, const Line &line); // values of global fields
 void makeRecord(Place &place, const Line &line);

@@ -1,0 +1,131 @@
+#include "tools/tbmake/looks.h"
+
+#include <algorithm>
+#include <array>
+
+namespace maker {
+namespace {
+
+using namespace layouts;
+
+struct PartName {
+    const char *words;
+    PartKind kind;
+};
+constexpr std::array<PartName, 9> Parts = {{{"title header", TitleHeader},
+                                            {"header", Header},
+                                            {"leading grand summary", LeadingGrandSummary},
+                                            {"leading summary", LeadingSummary},
+                                            {"body", Body},
+                                            {"trailing summary", TrailingSummary},
+                                            {"trailing grand summary", TrailingGrandSummary},
+                                            {"footer", Footer},
+                                            {"title footer", TitleFooter}}};
+
+class Builder {
+public:
+    Builder(Place &place, const Line &line) : m_place(place), m_document(place.document) {
+        Words words(line);
+        words.take("layout");
+        m_layout.name = words.text("the layout's name");
+        if (words.take("list")) m_layout.header.flags |= ListView;
+        if (words.take("hidden")) m_layout.header.flags |= NotInMenu;
+        words.end();
+    }
+
+    void build(const Line &line) {
+        for (const Line &part : line.below) addPart(part);
+        arrange(m_layout);
+        demand(saveLayout(m_document, m_layout), line);
+    }
+
+private:
+    // Parts stand in the source as on the paper: each object's place counts from its part.
+    void addPart(const Line &line) {
+        Words words(line);
+        const auto part = std::ranges::find_if(Parts, [&](const PartName &known) { return words.take(known.words); });
+        if (part == Parts.end()) {
+            std::string known;
+            for (const PartName &each : Parts) known += (known.empty() ? "" : ", ") + std::string(each.words);
+            words.mistake("a layout consists of parts: " + known + ". Objects stand below them.");
+        }
+        const int top = m_layout.height();
+        if (!m_layout.parts.empty() && m_layout.parts.back().kind > part->kind)
+            words.mistake(std::string("the part \"") + part->words + "\" belongs above the one before it.");
+        std::string by;
+        if (words.take("by")) by = words.name("the field that groups the records");
+        const int height = words.number("the part's height in points");
+        const Colour fill = words.take("fill") ? colour(words) : White;
+        words.end();
+        const int index = layouts::addPart(m_layout, part->kind, height, fill);
+        if (!by.empty()) m_layout.parts[size_t(index)].breakField = MakeCatalogKey(fieldNamed(m_place, line, by));
+        for (const Line &object : line.below) addObject(object, {0, int16_t(top)});
+    }
+
+    Rect16 rect(Words &words, Point16 from) {
+        const int left = words.number("its left edge"), top = words.number("its top edge"),
+                  width = words.number("its width"), height = words.number("its height");
+        return {int16_t(from.h + left), int16_t(from.v + top), int16_t(from.h + left + width),
+                int16_t(from.v + top + height)};
+    }
+
+    void addObject(const Line &line, Point16 from) {
+        using Add = int (Builder::*)(Words &, Point16);
+        static constexpr std::pair<const char *, Add> kinds[] = {
+            {"field", &Builder::field},
+            {"text", &Builder::text},
+            {"portal", &Builder::portal},
+            {"picture", &Builder::picture},
+            {"rectangle", &Builder::shape<LayoutObject::Rectangle>},
+            {"rounded", &Builder::shape<LayoutObject::RoundedRectangle>},
+            {"oval", &Builder::shape<LayoutObject::Oval>},
+            {"line", &Builder::shape<LayoutObject::FallingLine>},
+        };
+        Words words(line);
+        for (const auto &[name, add] : kinds) {
+            if (!words.take(name)) continue;
+            const int object = (this->*add)(words, from);
+            readLook(m_place, m_layout, object, words);
+            const Rect16 outer = m_layout.objects[size_t(object)].rect;
+            for (const Line &below : line.below) addObject(below, {outer.left, outer.top}); // a portal's first row
+            return;
+        }
+        words.mistake("an object is a field, text, button, portal, picture, rectangle, rounded, oval or line.");
+    }
+
+    int field(Words &words, Point16 from) {
+        const CatalogKey key = fieldNamed(m_place, words.line(), words.name("the field's name"));
+        return addField(m_document, m_layout, key, rect(words, from));
+    }
+    int text(Words &words, Point16 from) {
+        const Text text = words.text("the text");
+        return addText(m_document, m_layout, text, rect(words, from), defaultFormats(m_document).text);
+    }
+    int portal(Words &words, Point16 from) {
+        const std::string name = words.name("the relationship's name");
+        const Relationship through = demand(relationshipByName(m_document, toText(name)), words.line(),
+                                            "there is no relationship \"" + name + "\".");
+        const Rect16 place = rect(words, from);
+        if (!words.take("rows")) words.mistake("here follows \"rows\" and how many rows it shows.");
+        return addPortal(m_layout, through.key, place, words.number("how many rows it shows"));
+    }
+    int picture(Words &words, Point16 from) {
+        const Bytes file = readPicture(m_place, words.line(), words.name("the picture's file"));
+        return addPicture(m_document, m_layout, rect(words, from), file);
+    }
+    template <LayoutObject::Kind kind> int shape(Words &words, Point16 from) {
+        return addShape(m_layout, kind, rect(words, from), {2, 1, Black, 1, 0, White});
+    }
+
+    Place &m_place;
+    Document &m_document;
+    Layout m_layout;
+};
+
+} // namespace
+
+void makeLayout(Place &place, const Line &line) {
+    Builder(place, line).build(line);
+}
+
+} // namespace maker
