@@ -98,6 +98,7 @@ Box::Box(const DialogTemplate &source, const std::vector<Text> &texts, QWidget *
     }
     all->setColumnStretch(1, 1);
     buttons(all, given.subspan(edge), source.defaultItem);
+    findKeys();
     showTexts();
 }
 
@@ -140,16 +141,43 @@ void Box::showTexts() {
 
 void Box::showText(Item &item) {
     if (auto *label = qobject_cast<QLabel *>(item.widget)) {
-        label->setText(substitute(item.text, texts, label->buddy()));
+        label->setText(label->buddy() ? textWithKey(item) : substitute(item.text, texts, false));
         label->setWordWrap(false); // as wide as it is, up to a limit
         const bool longText = label->sizeHint().width() > characters(label, WidestText);
         label->setWordWrap(longText);
         label->setMinimumWidth(longText ? characters(label, WidestText) : 0);
     } else if (auto *button = qobject_cast<QAbstractButton *>(item.widget)) {
-        button->setText(substitute(item.text, texts, true));
+        button->setText(textWithKey(item));
     } else if (auto *group = qobject_cast<QGroupBox *>(item.widget)) {
         group->setTitle(substitute(item.text, texts, true));
     }
+}
+
+// Access keys for what names none: a letter that is still free, best a word's first. OK and cancel have
+// Return and Escape.
+void Box::findKeys() {
+    QString taken;
+    for (const auto &[number, item] : items)
+        if (const qsizetype at = item.text.indexOf('&'); at >= 0) taken += item.text.mid(at + 1, 1).toUpper();
+    for (auto &[number, item] : items) {
+        const auto *label = qobject_cast<QLabel *>(item.widget);
+        const bool usesKey = qobject_cast<QAbstractButton *>(item.widget) || (label && label->buddy());
+        if (!usesKey || item.text.contains('&') || item.text == "OK" || number == cancelItem) continue;
+        for (const bool firstOnly : {true, false})
+            for (qsizetype i = 0; i < item.text.size() && item.key.isNull(); ++i) {
+                const QChar letter = item.text[i].toUpper();
+                const bool first = i == 0 || item.text[i - 1] == ' ';
+                if (letter.isLetter() && (first || !firstOnly) && !taken.contains(letter)) item.key = letter;
+            }
+        if (!item.key.isNull()) taken += item.key;
+    }
+}
+
+QString Box::textWithKey(const Item &item) const {
+    QString text = substitute(item.text, texts, true);
+    const qsizetype at = item.key.isNull() ? -1 : text.indexOf(item.key, 0, Qt::CaseInsensitive);
+    if (at >= 0 && !text.contains('&')) text.insert(at, '&');
+    return text;
 }
 
 // ---- Places. Each line of items is a line of a grid, so that what stands behind labels is aligned.
@@ -273,7 +301,7 @@ QWidget *Box::make(const DialogItem &item, QWidget *parent) {
 }
 
 void Box::keep(const DialogItem &item, QWidget *widget) {
-    Item &kept = items[item.number != 0 ? item.number : --unnamed];
+    Item &kept = items[item.number != 0 ? item.number : ++unnamed];
     kept.kind = item.kind;
     kept.widget = widget;
     kept.text = item.text;

@@ -1,4 +1,5 @@
 #include "platform/toolbox/colours.h"
+#include "platform/toolbox/cursors.h"
 #include "platform/toolbox/events.h"
 #include "platform/toolbox/locale.h"
 #include "platform/toolbox/menus.h"
@@ -77,7 +78,14 @@ double valueOf(const Item &item) {
 
 } // namespace
 
+// Above a busy pointer.
+struct Pointer {
+    Pointer() { CursorPush(ArrowCursor); }
+    ~Pointer() { CursorPop(); }
+};
+
 struct Dialog::State {
+    std::optional<Pointer> pointer;
     QPointer<Box> box;
     std::optional<Up> up;
     bool telling = false; // an alert about an item
@@ -159,7 +167,20 @@ struct Dialog::State {
                                  [this, number = number, tabs](int page) { turnPage(number, tabs, page); });
     }
 
+    // A change that makes the text too long is taken back.
+    void limitLines(int number, Item &item, QPlainTextEdit *lines) {
+        QObject::connect(lines, &QPlainTextEdit::textChanged, box, [this, number, &item, lines] {
+            if (telling || lines->toPlainText().size() <= item.maxLength) return;
+            QTimer::singleShot(0, box, [this, number, &item, lines] {
+                if (telling || lines->toPlainText().size() <= item.maxLength) return;
+                lines->undo();
+                tell(number, LengthAlert, {std::to_string(item.maxLength)});
+            });
+        });
+    }
+
     void setCheck(int number, Item &item) {
+        if (auto *lines = qobject_cast<QPlainTextEdit *>(item.widget)) return limitLines(number, item, lines);
         auto *edit = qobject_cast<QLineEdit *>(item.widget);
         if (!edit || edit->validator()) return;
         edit->setValidator(new TypingCheck(edit, item));
@@ -186,7 +207,10 @@ Dialog::Dialog(const DialogTemplate *source, const std::vector<Text> &texts) : d
 }
 
 Dialog::~Dialog() {
+    if (!d->box) return;
+    const QPointer<QWidget> behind = d->box->parentWidget();
     delete d->box;
+    if (behind) behind->window()->activateWindow(); // not every desktop gives it the keys back
 }
 
 QWidget *Dialog::widget() const {
@@ -195,6 +219,7 @@ QWidget *Dialog::widget() const {
 
 void Dialog::show() {
     if (!d->box || d->box->isVisible()) return;
+    if (CursorTopKind() >= StoppableCursor) d->pointer.emplace();
     d->box->adjustSize();
     d->box->show();
     for (const auto &[number, item] : d->box->items) {
@@ -242,7 +267,9 @@ Text Dialog::text(int item) const {
     if (!found) return {};
     if (qobject_cast<QLineEdit *>(found->widget) || qobject_cast<QPlainTextEdit *>(found->widget))
         return plainText(found->widget);
-    return toText(found->text);
+    QString text = found->text;
+    if (qobject_cast<QAbstractButton *>(found->widget)) text.remove(text.indexOf('&'), text.contains('&'));
+    return toText(text);
 }
 
 void Dialog::setText(int item, const Text &text) {

@@ -172,6 +172,56 @@ button 2 "Annulla"
     EXPECT_EQ(dialog.choice(27), 4) << "neither the one that is off nor the line";
 }
 
+TEST(Dialogs, LongTextsAndBadNumbersAreRefusedWhereTheyAreTyped) {
+    Dialog dialog(makeTemplate(R"(static "Nome:"
++ edit 3 20
+static "Note:"
++ edit 4 20 3
+static "Peso:"
++ edit 5 8
+button 1 "OK"
+button 2 "Annulla"
+)"));
+    dialog.setMaxLength(3, 4);
+    dialog.setMaxLength(4, 4);
+    dialog.setRealRange(5, 0, 1, 2);
+    std::vector<QString> told;
+    const auto close = [&] {
+        told.push_back(alertText());
+        QTest::keyClick(front(), Qt::Key_Return);
+    };
+    User user({[] { QTest::keyClicks(item(3), "abcde"); }, close,
+               [&] {
+                   EXPECT_EQ(dialog.text(3), "abcd");
+                   EXPECT_EQ(dialog.focused(), 3);
+                   QTest::keyClick(item(3), Qt::Key_O, Qt::AltModifier); // "Note", as N is taken
+                   EXPECT_EQ(dialog.focused(), 4);
+                   QTest::keyClicks(item(4), "abcd");
+                   QTest::keyClicks(item(4), "e");
+               },
+               close,
+               [] {
+                   click(5);
+                   QTest::keyClicks(item(5), "-1x,,01");
+               }, // only 1,01 comes through
+               [&] {
+                   EXPECT_EQ(dialog.text(5), "1,01");
+                   QTest::keyClick(item(5), Qt::Key_Tab, Qt::ShiftModifier);
+               },
+               close,
+               [&] {
+                   EXPECT_EQ(dialog.focused(), 5) << "it may not be left";
+                   QTest::keyClicks(item(5), "0,759");
+                   QTest::keyClick(item(5), Qt::Key_Return);
+               }});
+    while (dialog.next() != 1) {
+    }
+    ASSERT_EQ(told.size(), 3u);
+    EXPECT_TRUE(told[0].contains(" 4 ")) << told[0].toStdString();
+    EXPECT_TRUE(told[2].contains("0,00 e 1,00")) << told[2].toStdString();
+    EXPECT_EQ(dialog.real(5), 0.75);
+}
+
 TEST(Dialogs, LongWorkShowsItselfAndIsStoppedByItsButton) {
     People people;
     const std::unique_ptr<Progress> progress = questions().progress(280, 0, true);

@@ -23,6 +23,7 @@ struct Item {
     DialogItem::Kind kind = DialogItem::User;
     QPointer<QWidget> widget;
     QString text;         // with its marks
+    QChar key;            // found for a text that names none
     bool changed = false; // by the user
     int maxLength = 32760;
     bool integers = false, reals = false; // has a range
@@ -57,12 +58,14 @@ public:
 private:
     QString title;
     void addIcon(QGridLayout *grid, DialogTemplate::Kind kind);
-    int unnamed = 0;            // counts down, for items that are never asked for
+    int unnamed = -32768;       // counts up, for items that are never asked for
     QLabel *labelFor = nullptr; // the static text just made, whose access key belongs to the next item
 
     void place(QWidget *parent, QGridLayout *grid, std::span<const DialogItem> items, bool dialog);
     void buttons(QGridLayout *grid, std::span<const DialogItem> items, int defaultItem);
     void keep(const DialogItem &item, QWidget *widget);
+    void findKeys();
+    QString textWithKey(const Item &item) const;
     QWidget *make(const DialogItem &item, QWidget *parent);
     QWidget *makeGroup(const DialogItem &item, QWidget *parent);
     QWidget *makeTabs(const DialogItem &item, QWidget *parent);

@@ -2,6 +2,7 @@
 #include "platform/toolbox/events.h"
 #include "runtime/dialogs/items.h"
 #include "runtime/dialogs/modal.h"
+#include "runtime/documents/action.h"
 
 #include <QApplication>
 #include <QMouseEvent>
@@ -80,6 +81,7 @@ private:
             }
         }
         drawn = now;
+        if (!Action::current()) DBIdleFlush();
     }
 };
 
