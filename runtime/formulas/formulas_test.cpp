@@ -1,7 +1,8 @@
-#include "runtime/formulas/formulas_test_file.h"
+#include "runtime/formulas/test_record.h"
 
 #include "runtime/formulas/code.h"
 
+#include <gtest/gtest.h>
 #include <set>
 
 namespace formulas {

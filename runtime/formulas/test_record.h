@@ -4,9 +4,8 @@
 #include "runtime/documents/test_document.h"
 #include "runtime/formulas/formulas.h"
 
-#include <gtest/gtest.h>
-
 #include <map>
+#include <stdexcept>
 
 namespace formulas {
 
@@ -50,14 +49,13 @@ struct TestFile {
         entry.definition.repetitions = repetitions;
         if (repetitions > 1) entry.definition.options = Repeating;
         Action action;
-        EXPECT_TRUE(addField(document, entry)) << name;
-        EXPECT_FALSE(action.commit());
+        if (!addField(document, entry) || action.commit()) throw std::runtime_error("no field " + name);
     }
 
     Bytes code(const Text &typed) {
         Formula formula;
-        const SyntaxError error = compile(document, typed, formula);
-        EXPECT_FALSE(error) << typed << " has error " << error.code << " at " << error.start;
+        if (const SyntaxError error = compile(document, typed, formula))
+            throw std::runtime_error(typed + " has error " + std::to_string(error.code));
         return formula.code;
     }
 };
