@@ -15,6 +15,11 @@ bool hasValue(const Entry &entry) {
     return entry.validity == Valid || entry.validity == Constant;
 }
 
+// A value that the calendar knows: the years from 1 on.
+bool isDate(const Entry &entry, int32_t day) {
+    return hasValue(entry) && Intl_DaysToDRec(day).year > 0;
+}
+
 int32_t dayInWeek(int32_t day) { // 0 Sunday
     return (day % 7 + 7) % 7;
 }
@@ -46,7 +51,7 @@ int32_t dayOfWeek(const Evaluation &, int32_t day) {
 
 template <int32_t (*compute)(const Evaluation &, int32_t)> void count(Evaluation &e) {
     const int32_t day = e.integer(e.top());
-    const bool good = hasValue(e.top());
+    const bool good = isDate(e.top(), day);
     e.setNumber(e.top(), good ? compute(e, day) : 0, good ? NumberType : 0);
 }
 
@@ -62,7 +67,7 @@ void weekOfYearFrom(Evaluation &e) {
     e.pop();
     Entry &entry = e.top();
     const int32_t day = e.integer(entry);
-    if (!hasValue(entry)) return e.setNumber(entry, 0, 0);
+    if (!isDate(entry, day)) return e.setNumber(entry, 0, 0);
     const DateRec date = Intl_DaysToDRec(day);
     const int year = date.year + (date.month == 12 && date.day > 28);
     int32_t start = firstWeek(year, firstDay);
