@@ -63,7 +63,7 @@ int32_t firstWeek(int year, int32_t firstDay) {
 }
 
 void weekOfYearFrom(Evaluation &e) {
-    const int32_t firstDay = std::clamp(e.integer(e.top()) - 1, 0, 6);
+    const int32_t firstDay = std::clamp(e.integer(e.top()), 1, 7) - 1;
     e.pop();
     Entry &entry = e.top();
     const int32_t day = e.integer(entry);
