@@ -16,6 +16,7 @@ enum Error : int16_t {
     NotClosed = 3105,
     OperandMissing = 3106,
     OperatorMissing = 3107,
+    Circular = 3111,
     NestedSummary = 3113
 };
 
@@ -92,7 +93,8 @@ Bytes bigEndian(double number) {
 
 class Compiler {
 public:
-    Compiler(Document &document, std::string_view text, Names names) : m_tokens(document, text, names) {}
+    Compiler(Document &document, std::string_view text, const Bytes &owner, Names names)
+        : m_document(document), m_owner(owner), m_tokens(document, text, names) {}
 
     int16_t run() {
         int16_t error = m_tokens.next(m_token);
@@ -121,6 +123,8 @@ private:
     int16_t push(uint8_t opcode);
     int16_t pushFunction();
 
+    Document &m_document;
+    const Bytes m_owner;
     Tokens m_tokens;
     Token m_token;
     std::vector<uint8_t> m_operators{StackBottom};
@@ -173,9 +177,9 @@ int16_t Compiler::takeOperand() {
     if (const int16_t error = m_tokens.findField(m_token)) return error;
     const bool argument = m_field == FieldArgumentState::Expected;
     if (argument) m_field = FieldArgumentState::Read;
-    code += char(argument ? FieldArgument : FieldOperand);
-    code += MakeCatalogKey(m_token.field);
-    return 0;
+    const Bytes operand = char(argument ? FieldArgument : FieldOperand) + MakeCatalogKey(m_token.field);
+    code += operand;
+    return !m_owner.empty() && isCircular(m_document, m_owner, operand) ? Circular : 0;
 }
 
 int16_t Compiler::push(uint8_t opcode) {
@@ -218,7 +222,8 @@ int16_t Compiler::pushFunction() {
 
 } // namespace
 
-SyntaxError compile(Document &document, std::string_view typed, Formula &formula, Names names) {
+SyntaxError compile(Document &document, std::string_view typed, Formula &formula, const Bytes &owner,
+                    Names names) {
     formula = {};
     Text text(typed);
     std::replace(text.begin(), text.end(), '\0', ' '); // it begins marks in stored texts
@@ -226,7 +231,7 @@ SyntaxError compile(Document &document, std::string_view typed, Formula &formula
         text.pop_back();
     if (text.empty()) return {OperandMissing, 0, int(typed.size())};
 
-    Compiler compiler(document, text, names);
+    Compiler compiler(document, text, owner, names);
     if (const int16_t error = compiler.run())
         return {error, int(compiler.token().start), int(compiler.token().end)};
     formula = {std::move(compiler.text), std::move(compiler.code)};

@@ -43,7 +43,10 @@ struct Formula {
 };
 // The names that a text was typed with: those of today, or of the former file format.
 enum class Names { Today, Former };
-SyntaxError compile(Document &document, std::string_view typed, Formula &formula, Names names = Names::Today);
+// `owner`: the field that the formula works out, if any; it must not read itself, not even through other
+// fields.
+SyntaxError compile(Document &document, std::string_view typed, Formula &formula, const Bytes &owner = {},
+                    Names names = Names::Today);
 Text formulaText(Document &document, std::string_view stored); // as people read and type it
 // The signs for "not equal", "at most" and "at least" as two characters each, for places without these signs.
 Text withPlainSigns(std::string_view formula, bool keepQuoted, bool dropReturns);

@@ -65,7 +65,6 @@ const Case Cases[] = {
     {"Data di nascita + 1", "01/02/2000", DateType},
     {"\"\" & Data di nascita - Data di nascita", "0"},
     {"Arrivo + 60", "08:31:15", TimeType},
-    {"Foto", "\1\7", ContainerType},
     {"Foto", ""},
     {"Nome", "", ContainerType},
     {"\"dice \"\"ciao\"\"\"", "dice \"ciao\""},
@@ -189,6 +188,53 @@ TEST_F(Formulas, GiveTheirValues) {
     for (const FunctionInfo &function : functions())
         EXPECT_TRUE(used.count(function.opcode) || function.opcode > Year || function.opcode == Status)
             << function.name << " has no case";
+}
+
+TEST_F(Formulas, CompareWhatContainersHold) {
+    file.add("Copia", ContainerType);
+    EXPECT_EQ(record.result("Foto", {ContainerType}), record.stored({{}, record.key("Foto")}, 1).text.text);
+    record.set("Copia", file.addPicture("montagna"));
+    EXPECT_EQ(record.result("Identico(Foto; Foto) & (Foto = Copia) & (Copia > Foto) & (Foto > Copia)"),
+              "1010");
+}
+
+TEST_F(Formulas, TellOfOpenFiles) {
+    const Text title = file.document.title();
+    const auto described = [&](const Text &field) {
+        return record.result("InfoCampo(Stato(NomeFile); \"" + field + "\")");
+    };
+    EXPECT_EQ(record.result("NomiFile"), title);
+    EXPECT_EQ(record.result("NomiCampi(\"" + title + "\"; \"\")").substr(0, 16), "Prezzo\rQuantit\x88\r");
+    EXPECT_EQ(record.result("NomiCampi(\"altro\"; \"\")"), "");
+    EXPECT_EQ(described("Misure"), "Standard Number Unindexed 5");
+    EXPECT_EQ(described("Valuta"), "Global Text Unindexed 1");
+    EXPECT_EQ(described("Totale"), "Summary Number Unindexed 1");
+
+    Action action;
+    const Relationship family{{}, "Parenti", record.key("Nome"), record.key("Appunti"), {}, 5, {}};
+    ASSERT_TRUE(addRelationship(file.document, family));
+    ASSERT_TRUE(addValueList(file.document, {{}, "Colori", "rosso\rverde", {}, {}, {}}));
+    ASSERT_FALSE(action.commit());
+    EXPECT_EQ(record.result("NomiRelazioni(\"" + title + "\")"), "Parenti");
+    EXPECT_EQ(record.result("InfoRelazione(\"" + title + "\"; \"Parenti\")"),
+              title + "\rNome\rAppunti\rDelete Sorted");
+    EXPECT_EQ(record.result("NomiListeValori(\"" + title + "\")"), "Colori");
+    EXPECT_EQ(record.result("VociListaValori(\"" + title + "\"; \"colori\")"), "rosso\rverde");
+
+    EXPECT_EQ(record.result("Stato(DataCorrente) = DataOdierna"), "1");
+    EXPECT_EQ(record.result("Stato(Lingua)"), "Italiano");
+    EXPECT_EQ(record.result("Stato(DimensioneFile) > 1000"), "1");
+    EXPECT_EQ(record.result("Parenti::Nome"), "Maria Rossi");
+    EXPECT_TRUE(mustStayUnstored(file.document, file.code("Parenti::Nome")));
+}
+
+TEST_F(Formulas, RefuseToReadThemselves) {
+    const Bytes price = record.key("Prezzo");
+    Formula formula;
+    EXPECT_FALSE(compile(file.document, "Misure + 1", formula, price));
+    const SyntaxError error = compile(file.document, "Misure + Prezzo", formula, price);
+    EXPECT_EQ(error.code, 3111);
+    EXPECT_EQ(error.start, 9);
 }
 
 // Which values make a result, and which leave the field empty.

@@ -36,11 +36,10 @@ bool compareTexts(Relation relation, const Text &a, const Text &b) {
     return same ? relation == IsAtLeast : IUMagString(a, b) > 0;
 }
 
-bool compareItems(Relation relation, const Entry &a, const Entry &b) {
-    if (a.validity != b.validity || a.text.empty() || b.text.empty()) return false;
-    const bool same = a.home == b.home && a.text == b.text;
-    return relation == IsGreater ? !same && a.text > b.text
-                                 : same || (relation == IsAtLeast && a.text > b.text);
+bool compareContainers(Relation relation, const Entry &a, const Entry &b) {
+    if (a.validity != b.validity || a.text.empty() || b.text.empty() || !a.home || !b.home) return false;
+    const int order = compareItems(*a.home, a.text, *b.home, b.text);
+    return (order == 0 && relation != IsGreater) || (order == 1 && relation != IsEqual);
 }
 
 template <Relation relation, bool negated> void compare(Evaluation &e) {
@@ -50,7 +49,7 @@ template <Relation relation, bool negated> void compare(Evaluation &e) {
     if (!a.isText && !b.isText)
         answer = compareNumbers(relation, a.number, b.number);
     else if (a.isText && b.isText && a.type == ContainerType && b.type == ContainerType)
-        answer = compareItems(relation, a, b);
+        answer = compareContainers(relation, a, b);
     else {
         answer = compareTexts(relation, e.text(a), e.text(b));
         texts = true;

@@ -1,13 +1,12 @@
 // Functions that tell of the program: the status function, plug-ins and the contents of open files.
 #include "runtime/formulas/evaluation.h"
-
-#include <map>
+#include "runtime/formulas/files.h"
 
 namespace formulas {
 namespace {
 
 std::map<int, Function> &added() {
-    static std::map<int, Function> functions; // by opcode; the status function's by -selector
+    static std::map<int, Function> functions = fileFunctions();
     return functions;
 }
 
@@ -20,7 +19,7 @@ void add(int number, Function function) {
 
 FieldValue asValue(Evaluation &e, Entry &entry) {
     FieldValue value;
-    value.home = entry.home;
+    value.home = &e.document;
     value.text.text = e.text(entry);
     return value;
 }

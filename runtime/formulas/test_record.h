@@ -52,6 +52,14 @@ struct TestFile {
         if (!addField(document, entry) || action.commit()) throw std::runtime_error("no field " + name);
     }
 
+    // The key of a picture in the file's store.
+    Bytes addPicture(const Bytes &data) {
+        Action action;
+        const Answer<Bytes> key = addItem(document, ItemStore::ContainerValues, {{"PICT", data}});
+        if (!key || action.commit()) throw std::runtime_error("no picture");
+        return *key;
+    }
+
     Bytes code(const Text &typed) {
         Formula formula;
         if (const SyntaxError error = compile(document, typed, formula))
@@ -72,7 +80,7 @@ struct TestRecord : Values {
         set("Nome", "Maria Rossi");
         set("Data di nascita", "31/01/2000");
         set("Arrivo", "08:30:15");
-        set("Foto", "\1\7");
+        set("Foto", file.addPicture("mare"));
         set("Misure", "3");
         set("Misure", "5", 3);
         set("Misure", "4", 4);
