@@ -57,8 +57,7 @@ frmSub::frmSub(QWidget *owner) : Dialog("frmSub", "Sottoraccolta", owner) {
     resize(forms::pixels(12600), forms::pixels(6300));
     EvidenziaFocus(this);
     connect(&dbSubCurr_, &forms::DataControl::beforeUpdate, this, &frmSub::completaCampi);
-    connect(&dbSubCurr_, &forms::DataControl::failed, this,
-            [](const archive::Error &error) { MostraErrore(error, "frmSub!Salva"); });
+    connect(&dbSubCurr_, &forms::DataControl::failed, this, &frmSub::nonSalvato);
 }
 
 void frmSub::createPanels() {
@@ -147,7 +146,19 @@ void frmSub::CreaNuovo(bool duplicate) {
 }
 
 bool frmSub::Salva() {
-    return Esegui("frmSub!Salva", [&] { dbSubCurr_.updateRecord(); });
+    try {
+        dbSubCurr_.updateRecord();
+        return true;
+    } catch (const std::exception &error) {
+        nonSalvato(error);
+        return false;
+    }
+}
+
+// The row may be gone, and with it the last one.
+void frmSub::nonSalvato(const std::exception &error) {
+    MostraErrore(error, "frmSub!Salva");
+    if (dbSubCurr_.recordset()) AbilitazionePannello();
 }
 
 // An edited row has no number left empty: the first track, the first page. A new one starts empty.

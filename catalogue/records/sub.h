@@ -28,6 +28,7 @@ private:
     void AbilitazionePannello();
     void CreaNuovo(bool duplicate);
     bool Salva();
+    void nonSalvato(const std::exception &error);
     void cancella();
     void completaCampi();
     void riempiListePrincipale(int owner);

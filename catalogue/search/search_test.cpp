@@ -195,6 +195,23 @@ TEST_F(Search, SortsByUpToThreeColumns) {
     EXPECT_EQ(listed(), "1234");
 }
 
+TEST_F(Search, EnterConfirmsAVoiceBeforeItSorts) {
+    inDialog([](QWidget *dialog) {
+        auto *column = control<forms::DataCombo>(dialog, "cboCampo(0)");
+        column->setFocus();
+        QTest::keyClicks(column, "tit");
+        ASSERT_TRUE(column->droppedDown());
+        QTest::keyClick(column->view(), Qt::Key_Return);
+        EXPECT_FALSE(column->droppedDown());
+        EXPECT_TRUE(dialog->isVisible());
+        EXPECT_EQ(column->text(), "Titolo");
+        QTest::keyClick(column, Qt::Key_Return);
+        EXPECT_FALSE(dialog->isVisible());
+    });
+    menu("mnuOrdina");
+    EXPECT_EQ(session().clauses[0].order, " ORDER BY [Titolo]");
+}
+
 TEST_F(Search, FindMovesTheListAndAMissKeepsItsPlace) {
     menu("mnuTrova");
     auto *find = control<QWidget>(window.get(), "frmTrova");
