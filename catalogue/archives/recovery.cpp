@@ -53,7 +53,6 @@ public:
         cmdRecupero->setEnabled(repairable);
         auto *cmdAltro = named(new QPushButton("&Scelta di un altro archivio"), "cmdAltro");
         auto *cmdUscita = named(new QPushButton("&Uscita dal programma"), "cmdUscita");
-        cmdUscita->setDefault(true);
         connect(cmdRecupero, &QPushButton::clicked, this, &frmRecupero::repair);
         connect(cmdAltro, &QPushButton::clicked, this, [this] {
             other = true;
@@ -75,7 +74,9 @@ public:
         column->addWidget(cmdAltro);
         column->addWidget(cmdUscita);
         fixDialog(this, column);
-        cmdUscita->setFocus();
+        QPushButton *first = repairable ? cmdUscita : cmdAltro;
+        first->setDefault(true);
+        first->setFocus();
     }
     bool other = false; // the user wants to choose another archive
 

@@ -70,9 +70,10 @@ QStringList troppoLunghi(const QString &table, const QList<Column> &map, const Q
     QStringList found;
     for (const Column &column : map) {
         const int most = session().dbArchivio->textLength(table, column.target);
+        if (most == 0) continue;
         for (const Voce &entry : entries) {
             const QString text = entry(column.source).toString();
-            if (most == 0 || text.size() <= most) continue;
+            if (text.size() <= most) continue;
             found += QStringLiteral("%1 di %2: \"%3\" (al massimo %4 caratteri)")
                          .arg(didascalia(column.target), entry("den").toString().left(40), text.left(60),
                               QString::number(most));

@@ -4,7 +4,9 @@
 
 #include <QAbstractItemView>
 #include <QPushButton>
+#include <QScreen>
 #include <QTest>
+#include <QVBoxLayout>
 #include <gtest/gtest.h>
 
 using namespace forms;
@@ -405,4 +407,24 @@ TEST(Dialog, EnterPressesTheDefaultButtonOnlyAndEscapeMayBeRefused) {
     EXPECT_TRUE(dialog.isVisible());
     QTest::keyClick(&dialog, Qt::Key_Escape);
     EXPECT_FALSE(dialog.isVisible());
+}
+
+TEST(Dialog, ScrollsToTheFieldInUseWhereTheScreenIsTooSmall) {
+    Dialog dialog("frmProva", "Prova"), small("frmPiccola", "Piccola");
+    auto *column = new QVBoxLayout(&dialog);
+    QList<QLineEdit *> fields;
+    for (int i = 0; i < 60; ++i)
+        column->addWidget(fields.emplaceBack(new QLineEdit));
+    dialog.show();
+    dialog.activateWindow();
+    letEventsThrough();
+    EXPECT_LE(dialog.height(), dialog.screen()->availableSize().height());
+    EXPECT_TRUE(fields.last()->visibleRegion().isEmpty());
+    fields.last()->setFocus();
+    EXPECT_FALSE(fields.last()->visibleRegion().isEmpty());
+
+    auto *text = new QLineEdit;
+    (new QVBoxLayout(&small))->addWidget(text);
+    small.show();
+    EXPECT_LT(small.height(), 100);
 }

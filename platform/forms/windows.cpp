@@ -102,8 +102,8 @@ void Dialog::fitScreen() {
         const int bar = area->verticalScrollBar()->sizeHint().width();
         resize(needed.expandedTo(fixed ? QSize() : size()) + QSize(bar, bar));
     }
-    if (!fixed || size().width() > room.width() || size().height() > room.height())
-        resize(size().boundedTo(room));
+    // One without a size of its own takes that of its contents when it shows.
+    if (testAttribute(Qt::WA_Resized)) resize(size().boundedTo(room));
 }
 
 void Dialog::reject() {
