@@ -324,10 +324,14 @@ TEST_F(Analysis, AClickOnAPartShowsItsLabel) {
 
 TEST(Chart, SlicesSideBySideDifferInColour) {
     catalogue::Chart chart;
+    const auto distance = [](const QColor &a, const QColor &b) {
+        return qAbs(a.red() - b.red()) + qAbs(a.green() - b.green()) + qAbs(a.blue() - b.blue());
+    };
     for (int parts = 2; parts < 300; ++parts) {
         chart.parts.resize(parts);
         for (int part = 0; part < parts; ++part)
-            ASSERT_NE(chart.colour(part), chart.colour((part + 1) % parts)) << part << " of " << parts;
+            ASSERT_GT(distance(chart.colour(part), chart.colour((part + 1) % parts)), 40)
+                << part << " of " << parts;
     }
 }
 

@@ -341,7 +341,7 @@ QColor Chart::colour(int part) const {
     constexpr int shades[] = {100, 135, 75, 165, 117, 200, 87};
     const int count = int(std::size(colours)), all = count * int(std::size(shades));
     // The last slice of a pie lies beside the first one.
-    if (part > 0 && part + 1 == parts.size() && part % all == 0) part += count / 2;
+    if (part > 0 && part + 1 == parts.size() && part % count == 0) part += count / 2;
     return QColor(colours[part % count]).darker(shades[part % all / count]);
 }
 
