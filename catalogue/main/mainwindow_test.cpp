@@ -352,6 +352,20 @@ TEST_F(Program, EnterWalksTheFieldsOverThePages) {
     }
 }
 
+TEST_F(Program, ASmallWindowShowsTheFieldInUseAndTakesNoKeys) {
+    window->resize(660, 350);
+    window->SelezionaRaccolta(3);
+    EXPECT_LE(window->height(), 350);
+    EXPECT_FALSE(find<QWidget>("tabSelez(3)")->visibleRegion().isEmpty());
+    auto *first = find<QWidget>("txtTitolo"), *last = find<QWidget>("txtInizio");
+    first->setFocus();
+    EXPECT_TRUE(last->visibleRegion().isEmpty());
+    last->setFocus();
+    EXPECT_FALSE(last->visibleRegion().isEmpty());
+    QTest::mouseClick(last->parentWidget(), Qt::LeftButton, {}, {2, 2}); // beside the fields
+    EXPECT_TRUE(last->hasFocus());
+}
+
 TEST_F(Program, AnArrowOpensALookupListAndChangesNothing) {
     auto *author = find<QComboBox>("cboAutore");
     const QString before = author->currentText();

@@ -46,11 +46,8 @@ RecordList::RecordList() {
     column->addStretch(1);
     connect(tabs_, &QButtonGroup::idClicked, this, &RecordList::collectionClicked);
 
-    tabColumn_ = new QScrollArea;
-    tabColumn_->setFrameShape(QFrame::NoFrame);
+    tabColumn_ = forms::scrollable(tabSelez_);
     tabColumn_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    tabColumn_->setWidgetResizable(true);
-    tabColumn_->setWidget(tabSelez_);
     panGrd_ = new QWidget;
     panGrd_->setObjectName("panGrd");
     grd_ = new forms::Grid;

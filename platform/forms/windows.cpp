@@ -60,6 +60,7 @@ QScrollArea *scrollable(QWidget *page) {
     auto *area = new QScrollArea;
     area->setFrameShape(QFrame::NoFrame);
     area->setWidgetResizable(true);
+    area->setFocusPolicy(Qt::NoFocus); // the keys stay with the fields
     area->setWidget(page);
     QObject::connect(qApp, &QApplication::focusChanged, area, [area](QWidget *, QWidget *field) {
         if (field && area->isAncestorOf(field)) area->ensureWidgetVisible(field);
