@@ -1,13 +1,10 @@
 // tbdump FILE: lists what a solution file stores, one key a line and what stands under it.
 // tbdump --records FILE [PASSWORD]: its fields, definitions and records as people know them, in the form that
 // tbmake reads.
-// tbdump --layout NAME FILE PICTURE.png [RECORD]: draws a record as the runtime shows it.
 
 #include "platform/engine/engine.h"
-#include "runtime/layouts/layouts.h"
 #include "tools/tbmake/maker.h"
 
-#include <QGuiApplication>
 
 #include <algorithm>
 #include <cstdio>
@@ -94,40 +91,13 @@ int listRecords(const char *path, const char *password) {
     return 0;
 }
 
-int drawLayout(const char *name, const char *path, const char *picture, int record) {
-    using namespace layouts;
-    const OpenFile file(path);
-    if (!file.document) return 1;
-    const Text wanted = toText(QString::fromLocal8Bit(name));
-    for (const LayoutName &each : layoutNames(*file.document)) {
-        if (each.name != wanted) continue;
-        const Answer<Layout> layout = loadLayout(*file.document, each.key);
-        RecordCursor cursor(*file.document, AllRecords);
-        cursor.goTo(record);
-        if (!layout) break;
-        for (const Relationship &each : relationships(*file.document)) relatedDocument(*file.document, each.key);
-        Canvas canvas(QSize(layout->width(), layout->height()), 2);
-        drawRecord(canvas, *layout, cursor, {});
-        return canvas.image().save(picture) ? 0 : 1;
-    }
-    std::fprintf(stderr, "tbdump: there is no layout \"%s\"\n", name);
-    return 1;
-}
-
 } // namespace
 
 int main(int count, char **arguments) {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    QGuiApplication application(count, arguments);
     const std::string_view option = count > 1 ? arguments[1] : "";
     if (option == "--records" && (count == 3 || count == 4))
         return listRecords(arguments[2], count == 4 ? arguments[3] : nullptr);
-    if (option == "--layout" && (count == 5 || count == 6))
-        return drawLayout(arguments[2], arguments[3], arguments[4], count == 6 ? std::atoi(arguments[5]) : 1);
     if (!option.starts_with("--") && count == 2) return listKeys(arguments[1]);
-    std::fputs("usage: tbdump FILE\n"
-               "       tbdump --records FILE [PASSWORD]\n"
-               "       tbdump --layout NAME FILE PICTURE.png [RECORD]\n",
-               stderr);
+    std::fputs("usage: tbdump FILE\n       tbdump --records FILE [PASSWORD]\n", stderr);
     return 2;
 }

@@ -1,5 +1,5 @@
 #include "runtime/documents/references.h"
-#include "runtime/formulas/formulas.h"
+#include "runtime/layouts/layouts.h"
 #include "tools/tbmake/maker.h"
 #include "tools/tbmake/statements.h"
 
@@ -139,11 +139,28 @@ void describeRelationship(Document &document, const Relationship &relationship, 
     if (relationship.options & Relationship::DeletesRelated) out += "  delete related\n";
 }
 
+namespace {
+
+// Only for people: what a layout shows.
+void describeLayouts(Document &document, std::string &out) {
+    for (const layouts::LayoutName &each : layouts::layoutNames(document)) {
+        const Answer<layouts::Layout> layout = layouts::loadLayout(document, each.key);
+        if (!layout) continue;
+        std::string fields;
+        for (const auto &[key, objects] : layout->derived.ofField)
+            fields += (fields.empty() ? ": " : ", ") + nameOf(document, {key.first, key.second});
+        out += "# layout " + asName(each.name) + (layout->isList() ? " list" : "") + fields + '\n';
+    }
+}
+
+} // namespace
+
 std::string describe(Document &document) {
     std::string out;
     for (const ValueList &list : valueLists(document)) describeValueList(document, list, out);
     for (const Bytes &field : fieldsInOrder(document)) describeField(document, field, out);
     for (const Relationship &relationship : relationships(document)) describeRelationship(document, relationship, out);
+    describeLayouts(document, out);
     describeRecords(document, out);
     return out;
 }

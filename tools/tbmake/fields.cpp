@@ -246,6 +246,8 @@ void completeField(Place &place, const Line &line) {
         const Line part{line.number, head.formula, {}};
         Words words(part);
         entry.formula = formula(details, words);
+        if (isCircular(place.document, field, entry.formula.code))
+            throw Mistake(line, "this formula would in the end read its own result.");
     }
     for (const Line &detail : line.below) readDetail(details, detail);
     demand(writeField(place.document, field, entry), line);

@@ -103,7 +103,7 @@ void setDecimals(Styled &it, Words &words) {
 }
 void setCurrency(Styled &it, Words &words) {
     it.field().number.currency = words.text("the currency's sign");
-    formatNumber<4>(it, words);
+    formatNumber<4 | 0x0800>(it, words); // in front of the number
 }
 void setRepetitions(Styled &it, Words &words) {
     it.object().repetitions = int16_t(words.number("how many repetitions are shown"));

@@ -36,9 +36,10 @@ const Statement Statements[] = {
     {"relationship", 3, makeRelationship}, {"value list", 3, completeValueList},
     {"field", 4, completeField},
     {"layout", 5, makeLayout},
+    {"group", 7, makeGroup}, {"password", 8, makePassword},
     {"global values", 6, makeGlobals}, {"record", 6, makeRecord}, {"records", 6, makeRecords}, {"table", 6, makeTable},
 };
-constexpr int DefinitionsKnown = 4, LastStep = 6;
+constexpr int DefinitionsKnown = 4, LastStep = 8;
 
 struct File {
     std::string path;

@@ -125,6 +125,7 @@ TEST(Maker, TellsWhereTheMistakeIsAndLeavesNoFile) {
         {"feild A text", "line 1: \"feild A text\" is not known here"},
         {"field A number\n  uniqe", "line 2: \"uniqe\" is no option of a field"},
         {"field A number = 1 +", "line 1: this formula is not understood"},
+        {"field A number = B\nfield B number = A", "line 2: this formula would in the end read its own result."},
         {"field A number\ntable A | B", "line 2: there is no field \"B\""},
         {"field A number\ntable A\n  1 | 2", "line 3: this row has 2 values"},
         {"field A number\nrecords 5\n  A: {x}", "line 3: {x} is no rule"},
@@ -189,4 +190,29 @@ table Nome | Anni | Anni-2 | (Doppio)
     Made file(source);
     ASSERT_EQ(file.mistake, "");
     EXPECT_EQ(maker::describe(*file.document), source);
+}
+
+TEST(Maker, GivesRights) {
+    Made file(R"(
+        field Nome text
+        field Paga number
+        group Banco
+          field Paga hidden
+        password capo full access
+        password banco edit create group Banco
+        record
+          Nome: Anna
+    )");
+    ASSERT_EQ(file.mistake, "");
+    EXPECT_EQ(file.document, nullptr); // without a password nor somebody to ask
+    const auto open = [&](const char *password) { return *openDocument(file.path(), {.password = password}); };
+    file.document = open("banco");
+    EXPECT_EQ(file.field("Paga").definition.state, 1); // as stored
+    FieldDefinition definition;
+    GetFieldDefinition(*file.document, fieldKeyByName(*file.document, "Paga"), definition);
+    EXPECT_EQ(definition.state, 0);
+    EXPECT_FALSE(file.document->may(PrivilegeDeleteRecords));
+    closeDocument(*file.document);
+    file.document = open("capo");
+    EXPECT_TRUE(file.document->may(PrivilegeDeleteRecords));
 }

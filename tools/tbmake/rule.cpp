@@ -48,6 +48,11 @@ Rule::Rule(std::string_view text, const Line &line, const std::map<std::string, 
         const size_t dots = rule.find(".."), by = std::min(rule.find(" by "), rule.size());
         if (const auto list = words.find(rule); list != words.end() && !list->second.empty()) {
             m_pieces.push_back([&all = list->second](int, Chance &chance) { return utf8(all[chance() % all.size()]); });
+        } else if (const auto inTurn = words.find(rule.substr(0, rule.rfind(" n")));
+                   rule.ends_with(" n") && inTurn != words.end() && !inTurn->second.empty()) {
+            m_pieces.push_back([&all = inTurn->second](int number, Chance &) {
+                return utf8(all[size_t(number - 1) % all.size()]);
+            });
         } else if (rule[0] == 'n') { // {n}, {n / 3}, {n % 3}
             const int part = rule.size() > 1 ? std::atoi(rule.substr(rule.find_first_of("/%") + 1).c_str()) : 1;
             if (part < 1) throw Mistake(line, "write {n}, {n / 3} or {n % 3}.");

@@ -38,6 +38,8 @@ void makeValueList(Place &place, const Line &line);
 void completeValueList(Place &place, const Line &line);
 void makeRelationship(Place &place, const Line &line);
 
+void makeGroup(Place &place, const Line &line);
+void makePassword(Place &place, const Line &line);
 void makeLayout(Place &place, const Line &line);
 // A picture file beside the source. Drawings (SVG) become pictures of dots, fine enough for paper.
 Bytes readPicture(Place &place, const Line &line, const std::string &name);

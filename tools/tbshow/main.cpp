@@ -64,6 +64,8 @@ int main(int argc, char **argv) {
     if (const Answer<Layout> layout = find(document, arguments[2])) {
         RecordCursor cursor(document, AllRecords);
         cursor.goTo(arguments[3].toInt());
+        for (const Relationship &each : relationships(document)) // drawing opens no file and makes no index
+            RecordCursor::related(cursor, each.key);
         const int height = layout->isList() ? 500 : std::min(layout->height(), 1200);
         Canvas canvas(QSize(toUnits(std::clamp(layout->width() + 20, 300, 1400), settings.zoom), toUnits(height, settings.zoom)), dots);
         if (layout->isList())

@@ -1,0 +1,88 @@
+// Passwords, and groups that see some fields and layouts only.
+#include "runtime/documents/rights.h"
+#include "tools/tbmake/looks.h"
+
+#include <algorithm>
+
+namespace maker {
+namespace {
+
+constexpr std::pair<const char *, uint16_t> Privileges[] = {
+    {"full access", AllPrivileges},
+    {"edit", PrivilegeEditRecords},
+    {"print", PrivilegePrint},
+    {"design", PrivilegeDesignLayouts},
+    {"create", PrivilegeCreateRecords},
+    {"delete", PrivilegeDeleteRecords},
+    {"scripts", PrivilegeScripts},
+    {"override", PrivilegeValidationOverride},
+    {"export", PrivilegeExport},
+    {"value lists", PrivilegeDefineValueLists},
+    {"few menus", PrivilegeLimitedMenus},
+    {"no menus", PrivilegeMinimalMenus},
+};
+
+Bytes groupNamed(Place &place, const Line &line, const std::string &name) {
+    for (const Group &group : groups(place.document)) {
+        if (NormalizeNameKey(group.name) == NormalizeNameKey(toText(name))) return group.key;
+    }
+    throw Mistake(line, "there is no group \"" + name + "\".");
+}
+
+Access access(Words &words) {
+    if (words.take("hidden")) return NoAccess;
+    if (words.take("read only")) return ReadOnlyAccess;
+    if (words.take("full access")) return FullAccess;
+    words.mistake("here follows what the group may do with it: hidden, read only or full access.");
+}
+
+Failure addRule(Place &place, const Bytes &group, const Line &line) {
+    Words words(line);
+    if (words.take("field")) {
+        const Bytes field = fieldNamed(place, line, words.name("the field's name")).field;
+        return setFieldRule(place.document, field, group, access(words));
+    }
+    if (!words.take("layout")) words.mistake("a group has rules for fields and layouts: field NAME read only");
+    const std::string name = words.name("the layout's name");
+    for (const layouts::LayoutName &layout : layouts::layoutNames(place.document)) {
+        if (layout.name == toText(name)) return setLayoutRule(place.document, layout.key, group, access(words));
+    }
+    words.mistake("there is no layout \"" + name + "\".");
+}
+
+} // namespace
+
+void makeGroup(Place &place, const Line &line) {
+    Words words(line);
+    words.take("group");
+    const Bytes group = demand(addGroup(place.document, words.text("the group's name")), line, "");
+    words.end();
+    for (const Line &rule : line.below) demand(addRule(place, group, rule), rule);
+}
+
+void makePassword(Place &place, const Line &line) {
+    Words words(line);
+    words.take("password");
+    const Text password = words.text("the password, \"\" for whoever gives none");
+    uint16_t privileges = PrivilegeOpen;
+    std::vector<Bytes> groups;
+    bool opens = false;
+    while (!words.atEnd()) {
+        const auto known = std::ranges::find_if(Privileges, [&](const auto &each) { return words.take(each.first); });
+        if (known != std::end(Privileges)) {
+            privileges |= known->second;
+        } else if (words.take("group")) {
+            groups.push_back(groupNamed(place, line, words.name("the group's name")));
+        } else if (words.take("default")) {
+            opens = true;
+        } else {
+            std::string all;
+            for (const auto &each : Privileges) all += std::string(each.first) + ", ";
+            words.mistake("\"" + words.rest() + "\" is no right. There are: " + all + "group NAME, default.");
+        }
+    }
+    const Bytes key = demand(addPassword(place.document, password, privileges, groups), line, "");
+    if (opens) demand(setDefaultPassword(place.document, key), line);
+}
+
+} // namespace maker
