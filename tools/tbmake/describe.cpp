@@ -148,7 +148,7 @@ void describeLayouts(Document &document, std::string &out) {
         if (!layout) continue;
         std::string fields;
         for (const auto &[key, objects] : layout->derived.ofField)
-            fields += (fields.empty() ? ": " : ", ") + nameOf(document, {key.first, key.second});
+            if (!key.second.empty()) fields += (fields.empty() ? ": " : ", ") + nameOf(document, {key.first, key.second});
         out += "# layout " + asName(each.name) + (layout->isList() ? " list" : "") + fields + '\n';
     }
 }
