@@ -8,7 +8,7 @@
 namespace layouts {
 namespace {
 
-constexpr uint8_t Removed = 0x80;       // an object, waiting for undo
+constexpr uint8_t Removed = 0x80; // an object, waiting for undo
 constexpr uint16_t RemovedPart = 0x0020, Slides = 0x0080;
 constexpr uint16_t DerivedOptions = NotOverlapped | OnWhite | Opaque | DependsOnFormat;
 
@@ -68,7 +68,8 @@ Overlap overlapOf(const Layout &layout, size_t index, bool opaque) {
         const Rect16 area = isText(other) ? insetRect(other.rect, 1, 1) : other.rect;
         if (!meet(area, rect)) continue;
         found.overlapped = true;
-        const bool shape = other.kind == LayoutObject::Rectangle || other.kind == LayoutObject::RoundedRectangle;
+        const bool shape =
+            other.kind == LayoutObject::Rectangle || other.kind == LayoutObject::RoundedRectangle;
         if (!shape && other.kind != LayoutObject::TextObject && other.kind != LayoutObject::Graphic) continue;
         if (other.attributes.fillPattern > 1) {
             found.covered |= area == rect;
@@ -95,7 +96,8 @@ void setOptions(Layout &layout, size_t index) {
     if (!overlap.overlapped) object.options |= NotOverlapped;
     if (!overlap.overlapped && white) object.options |= OnWhite;
     if (opaque || overlap.covered) object.options |= Opaque;
-    if (dependsOnFormat(object, data.field) || (overlap.overlapped && !opaque)) object.options |= DependsOnFormat;
+    if (dependsOnFormat(object, data.field) || (overlap.overlapped && !opaque))
+        object.options |= DependsOnFormat;
 }
 
 int portalAt(const Layout &layout, const LayoutObject &object) {
@@ -155,8 +157,10 @@ std::vector<TabPlace> orderOfTabs(const Layout &layout) {
         }
     }
     std::vector<TabPlace> order;
-    for (const auto &[number, tab] : numbered) order.push_back(tab);
-    for (const auto &[where, tab] : others) order.push_back(tab);
+    for (const auto &[number, tab] : numbered)
+        order.push_back(tab);
+    for (const auto &[where, tab] : others)
+        order.push_back(tab);
     return order;
 }
 
@@ -197,7 +201,8 @@ void arrange(Layout &layout) {
                 if (showing.empty() || showing.back() != int(i)) showing.push_back(int(i));
             }
         }
-        if (object.kind == LayoutObject::Field || object.kind == LayoutObject::Portal || merges) setOptions(layout, i);
+        if (object.kind == LayoutObject::Field || object.kind == LayoutObject::Portal || merges)
+            setOptions(layout, i);
     }
     for (size_t i = 0; i < layout.objects.size(); ++i) {
         if (!(layout.objects[i].flags & Removed)) place(layout, int(i));
@@ -229,7 +234,8 @@ int Layout::height() const {
 
 int Layout::width() const {
     int right = 0;
-    for (const LayoutObject &object : objects) right = std::max<int>(right, object.rect.right);
+    for (const LayoutObject &object : objects)
+        right = std::max<int>(right, object.rect.right);
     return right;
 }
 

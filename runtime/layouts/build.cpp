@@ -47,13 +47,15 @@ DefaultTextFormat programFormats(Document &document) {
     const IntlNames &names = document.names();
     DefaultTextFormat all;
     const int size = int(PStrToLong(GetIndString(FontTexts, 2)));
-    all.text = textFormat(document, {fontNumber(toQString(GetIndString(FontTexts, 1))), int16_t(size), Face::Plain});
+    all.text =
+        textFormat(document, {fontNumber(toQString(GetIndString(FontTexts, 1))), int16_t(size), Face::Plain});
     all.number = plainNumbers(formats);
     all.date.monthPadding = formats.monthZero;
     all.date.dayPadding = formats.dayZero;
     all.date.separator = uint8_t(formats.dateSeparator);
     all.date.elements = names.elements;
-    for (size_t i = 0; i < all.date.texts.size(); ++i) all.date.texts[i] = names.separators[i].substr(0, 7);
+    for (size_t i = 0; i < all.date.texts.size(); ++i)
+        all.date.texts[i] = names.separators[i].substr(0, 7);
     all.time.flags = uint16_t(15 | (formats.twelveHours ? 0 : 16));
     all.time.hourPadding = formats.hourZero;
     all.time.minutePadding = 1;
@@ -93,7 +95,8 @@ int addPart(Layout &layout, PartKind kind, int height, Colour fill) {
     part.height = int16_t(std::clamp(height, 0, Highest));
     part.fillPattern = fill == White ? 1 : 2;
     part.fillColour = fill;
-    const auto after = std::ranges::find_if(layout.parts, [&](const LayoutPart &other) { return other.kind > kind; });
+    const auto after =
+        std::ranges::find_if(layout.parts, [&](const LayoutPart &other) { return other.kind > kind; });
     const auto at = layout.parts.insert(after, part);
     const int index = int(at - layout.parts.begin());
     int top = 0;
@@ -115,7 +118,8 @@ int addField(Document &document, Layout &layout, const CatalogKey &field, const 
         object.dataType = found->definition.dataType;
     }
     object.fieldOptions = formats.fieldOptions;
-    if (formats.displayStyle == ScrollingBox && object.dataType != ContainerType) object.displayStyle = ScrollingBox;
+    if (formats.displayStyle == ScrollingBox && object.dataType != ContainerType)
+        object.displayStyle = ScrollingBox;
     ObjectData data;
     data.field.text = formats.text;
     if (rect.height() < 2 * formats.text.lineHeight) data.field.text.flags |= CentredUpright;
@@ -132,7 +136,8 @@ int addField(Document &document, Layout &layout, const CatalogKey &field, const 
     return add(layout, std::move(object), std::move(data));
 }
 
-int addText(Document &document, Layout &layout, const Text &text, const Rect16 &rect, const TextFormat &format) {
+int addText(Document &document, Layout &layout, const Text &text, const Rect16 &rect,
+            const TextFormat &format) {
     LayoutObject object = objectOf(LayoutObject::TextObject, rect);
     object.attributes = {1, 0, White, 1, 0, White};
     ObjectData data;
@@ -171,12 +176,13 @@ int addPicture(Document &document, Layout &layout, const Rect16 &rect, const Byt
     LayoutObject object = objectOf(LayoutObject::Graphic, rect);
     object.attributes = {1, 0, White, 1, 0, White};
     object.pictureFormat = 1 | 4; // made smaller, never distorted
-    if (Answer<Bytes> item = addItem(document, ItemStore::LayoutGraphics, pictureItem(file))) object.dataKey = *item;
+    if (Answer<Bytes> item = addItem(document, ItemStore::LayoutGraphics, pictureItem(file)))
+        object.dataKey = *item;
     return add(layout, std::move(object));
 }
 
-int addButton(Document &document, Layout &layout, const Text &text, const Rect16 &rect, uint16_t step, uint32_t options,
-              const Bytes &parameters) {
+int addButton(Document &document, Layout &layout, const Text &text, const Rect16 &rect, uint16_t step,
+              uint32_t options, const Bytes &parameters) {
     LayoutObject group = objectOf(LayoutObject::GroupBegin, rect);
     group.stepCode = step;
     group.stepOptions = options;
@@ -205,7 +211,8 @@ void fitText(Document &document, Layout &layout, int index) {
     const TextLook look = textLook(data.field.text, &document, 1);
     EditSetup setup;
     setup.view = insetRect(rect, 1, 1);
-    setup.text = onScreen({TextType, withMergedNames(document, data.text), data.ownStyles, &document}, data.field.text, &document, 1);
+    setup.text = onScreen({TextType, withMergedNames(document, data.text), data.ownStyles, &document},
+                          data.field.text, &document, 1);
     setup.style = look.style;
     setup.alignment = look.alignment;
     setup.spacing = look.spacing;
@@ -231,7 +238,8 @@ void fitText(Document &document, Layout &layout, int index) {
 namespace {
 
 // Quiet colours: the values stand out, what surrounds them steps back. Stored as blue, green, red.
-constexpr Colour Ink1 = 0x3A2C1F, Ink2 = 0x75695C, Line = 0xD9D2CB, Rule = 0xEBE6E1, Band = 0xF9F6F3, Fixed1 = 0xFAF8F7;
+constexpr Colour Ink1 = 0x3A2C1F, Ink2 = 0x75695C, Line = 0xD9D2CB, Rule = 0xEBE6E1, Band = 0xF9F6F3,
+                 Fixed1 = 0xFAF8F7;
 
 struct Column {
     CatalogKey field;
@@ -239,7 +247,10 @@ struct Column {
     FieldDefinition definition;
     bool isLong() const { return definition.dataType == TextType; }
     bool isPicture() const { return definition.dataType == ContainerType; }
-    bool isTyped() const { return definition.storageKind == FieldDefinition::Data || definition.storageKind == FieldDefinition::Global; }
+    bool isTyped() const {
+        return definition.storageKind == FieldDefinition::Data ||
+               definition.storageKind == FieldDefinition::Global;
+    }
 };
 
 std::vector<Column> columnsOf(Document &document) {
@@ -260,13 +271,15 @@ public:
     }
 
     TextFormat text(int size, uint16_t face, Colour colour, int alignment = JustLeft) {
-        TextFormat format = textFormat(m_document, {m_document.localFont(m_text.font), int16_t(size), face}, colour, alignment);
+        TextFormat format = textFormat(m_document, {m_document.localFont(m_text.font), int16_t(size), face},
+                                       colour, alignment);
         format.flags |= CentredUpright;
         return format;
     }
     void title(int height) {
         addPart(m_layout, Header, height, Band);
-        const int title = addText(m_document, m_layout, m_document.title(), {16, 8, 403, int16_t(height - 8)}, text(m_text.size + 5, Face::Bold, Ink1));
+        const int title = addText(m_document, m_layout, m_document.title(), {16, 8, 403, int16_t(height - 8)},
+                                  text(m_text.size + 5, Face::Bold, Ink1));
         m_layout.objects[size_t(title)].textFlags &= uint16_t(~Merges); // a name is a name
     }
     int field(const Column &column, const Rect16 &rect, bool boxed) {
@@ -289,13 +302,19 @@ public:
         constexpr int left = 150;
         for (const Column &column : columns) {
             const int repetitions = std::clamp<int>(column.definition.repetitions, 1, 100);
-            const int one = repetitions > 1 ? 73 : column.isLong() || column.isPicture() ? 253 : column.definition.dataType == NumberType ? 101 : 121;
-            const int width = std::min(one * repetitions, Widest - left), height = column.isPicture() ? 125 : m_height;
+            const int one = repetitions > 1                            ? 73
+                            : column.isLong() || column.isPicture()    ? 253
+                            : column.definition.dataType == NumberType ? 101
+                                                                       : 121;
+            const int width = std::min(one * repetitions, Widest - left),
+                      height = column.isPicture() ? 125 : m_height;
             if (top + height + 34 > Highest) break;
-            const int label = addText(m_document, m_layout, column.name, {12, int16_t(top), left - 10, int16_t(top + m_height)},
+            const int label = addText(m_document, m_layout, column.name,
+                                      {12, int16_t(top), left - 10, int16_t(top + m_height)},
                                       text(std::max(9, m_text.size - 1), Face::Plain, Ink2, JustRight));
             m_layout.objects[size_t(label)].textFlags &= uint16_t(~Merges);
-            const int box = field(column, {left, int16_t(top), int16_t(left + width), int16_t(top + height)}, true);
+            const int box =
+                field(column, {left, int16_t(top), int16_t(left + width), int16_t(top + height)}, true);
             if (repetitions > 1) {
                 m_layout.objects[size_t(box)].repetitions = int16_t(-(width / one));
                 m_layout.data[size_t(box)].field.borders |= BetweenRepetitions;
@@ -322,12 +341,19 @@ public:
             const int wide = int(std::ceil(textWidth(style, column.name))) + 15;
             const int width = (std::max(wide, column.isLong() ? 141 : 91) + 10) / 6 * 6;
             if (left + width > Widest - 10) break;
-            const int name = addText(m_document, m_layout, column.name, {int16_t(left), 4, int16_t(left + width - 14), int16_t(header - 4)}, format);
+            const int name =
+                addText(m_document, m_layout, column.name,
+                        {int16_t(left), 4, int16_t(left + width - 14), int16_t(header - 4)}, format);
             m_layout.objects[size_t(name)].textFlags &= uint16_t(~Merges);
-            field(column, {int16_t(left), int16_t(header + 2), int16_t(left + width - 14), int16_t(header + (column.isPicture() ? height : row) - 2)}, false);
+            field(column,
+                  {int16_t(left), int16_t(header + 2), int16_t(left + width - 14),
+                   int16_t(header + (column.isPicture() ? height : row) - 2)},
+                  false);
             left += width;
         }
-        addShape(m_layout, LayoutObject::Rectangle, {0, int16_t(header + height - 1), int16_t(left), int16_t(header + height)}, {1, 0, Black, 2, 0, Rule});
+        addShape(m_layout, LayoutObject::Rectangle,
+                 {0, int16_t(header + height - 1), int16_t(left), int16_t(header + height)},
+                 {1, 0, Black, 2, 0, Rule});
         addPart(m_layout, Header, header, Band);
         addPart(m_layout, Body, height);
         addPart(m_layout, Footer, 18, Band);
@@ -345,7 +371,8 @@ private:
 Layout defaultLayout(Document &document, const Text &name, bool form) {
     Layout layout;
     layout.name = name;
-    if (name.empty()) layout.name = GetIndString(ObjectTexts, 3) + std::to_string(layoutNames(document).size() + 1);
+    if (name.empty())
+        layout.name = GetIndString(ObjectTexts, 3) + std::to_string(layoutNames(document).size() + 1);
     Designer designer(document, layout);
     form ? designer.form() : designer.list();
     arrange(layout);

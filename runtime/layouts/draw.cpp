@@ -37,7 +37,8 @@ Ink inkOf(int pattern, Colour colour) {
     const Pattern dots = GetIndPattern(128, pattern);
     if (pattern >= FirstLinePattern) return {dots, colour};
     int set = 0;
-    for (const uint8_t row : dots) set += std::popcount(row);
+    for (const uint8_t row : dots)
+        set += std::popcount(row);
     return {Patterns::Black, mix(colour, White, set / 64.0)};
 }
 
@@ -67,7 +68,8 @@ void Painter::part(int index, Source &source) {
     }
     if (!part.breakField.empty()) m_break = SplitCatalogKey(part.breakField);
     m_settings.at.v -= toUnits(part.top, m_settings.zoom);
-    for (const int object : m_layout.derived.ofPart[size_t(index)]) this->object(object, &source, source, -1, 1);
+    for (const int object : m_layout.derived.ofPart[size_t(index)])
+        this->object(object, &source, source, -1, 1);
 }
 
 // ---- Objects
@@ -165,7 +167,8 @@ void Painter::shape(const LayoutObject &object, const Rect16 &rect, int kind, co
         else
             m_canvas.fillRect(rect, ink.pattern);
         const int pen = look.penPattern > 1 ? penWidth(look.penWidth) : 0;
-        if (look.style && object.kind != LayoutObject::TextObject) shadedEdge(m_canvas, rect, pen, std::max(1, pen), frame);
+        if (look.style && object.kind != LayoutObject::TextObject)
+            shadedEdge(m_canvas, rect, pen, std::max(1, pen), frame);
     }
     if (setPen(look.penPattern, look.penWidth, look.penColour)) frame(rect);
 }
@@ -176,7 +179,8 @@ void Painter::graphic(const Object &o) {
     shape(o.object, frame, LayoutObject::Rectangle, look);
     if (look.penPattern > 1) frame = insetRect(frame, penWidth(look.penWidth), penWidth(look.penWidth));
     Document *document = o.base->document();
-    if (document) drawPicture(*document, ItemStore::LayoutGraphics, o.object.dataKey, frame, o.object.pictureFormat);
+    if (document)
+        drawPicture(*document, ItemStore::LayoutGraphics, o.object.dataKey, frame, o.object.pictureFormat);
 }
 
 // ---- Portals
@@ -187,7 +191,8 @@ void Painter::portal(const Object &o) {
     const int first = m_settings.firstRow ? std::max(1, m_settings.firstRow(o.index)) : 1;
     const int pen = std::max(1, std::abs(int(format.rows.penWidth)));
     Rect16 around = o.object.rect;
-    around.bottom = int16_t(rows.first.bottom + (rows.count - 1) * rows.step + pen); // what the rows leave over
+    around.bottom =
+        int16_t(rows.first.bottom + (rows.count - 1) * rows.step + pen); // what the rows leave over
     const Rect16 frame = units(around);
 
     for (int i = 0; i < rows.count; ++i) {
@@ -201,7 +206,8 @@ void Painter::portal(const Object &o) {
     if (setPen(format.rows.penPattern, format.rows.penWidth, format.rows.penColour)) {
         for (int i = 1; i < rows.count; ++i) {
             const int v = units(offsetRect(rows.first, 0, i * rows.step)).top - m_canvas.pen().size.v;
-            m_canvas.paintRect({frame.left, int16_t(v), units(rows.first).right, int16_t(v + m_canvas.pen().size.v)});
+            m_canvas.paintRect(
+                {frame.left, int16_t(v), units(rows.first).right, int16_t(v + m_canvas.pen().size.v)});
         }
     }
 
@@ -226,13 +232,15 @@ void Painter::portal(const Object &o) {
     if (!rows.scrollBar.isEmpty())
         scrollBar(units(rows.scrollBar), format.rows, double(first - 1) / std::max(1, records),
                   double(first - 1 + rows.count) / std::max(1, records));
-    if (setPen(format.rows.penPattern, format.rows.penWidth, format.rows.penColour)) m_canvas.frameRect(frame);
+    if (setPen(format.rows.penPattern, format.rows.penWidth, format.rows.penColour))
+        m_canvas.frameRect(frame);
 }
 
 // From and to: the part of the whole that is seen. All of it: there is nothing to scroll.
 void Painter::scrollBar(const Rect16 &strip, const GraphicAttributes &look, double from, double to) {
     Saver saver(m_canvas);
-    const Colour ground = look.fillPattern > 1 && look.fillColour != White ? LightenColour(look.fillColour, 12) : 0xF7F5F4;
+    const Colour ground =
+        look.fillPattern > 1 && look.fillColour != White ? LightenColour(look.fillColour, 12) : 0xF7F5F4;
     m_canvas.penNormal();
     m_canvas.foreColor(ground);
     m_canvas.paintRect(strip);
@@ -244,8 +252,9 @@ void Painter::scrollBar(const Rect16 &strip, const GraphicAttributes &look, doub
     const double share = to - from < 1 ? std::clamp(from / (1 - (to - from)), 0.0, 1.0) : 0;
     const int top = strip.top + gap + int((length - thumb) * share);
     m_canvas.foreColor(DarkenColour(ground, 90));
-    m_canvas.paintRoundRect({int16_t(strip.left + gap), int16_t(top), int16_t(strip.right - gap), int16_t(top + thumb)},
-                            width, width);
+    m_canvas.paintRoundRect(
+        {int16_t(strip.left + gap), int16_t(top), int16_t(strip.right - gap), int16_t(top + thumb)}, width,
+        width);
 }
 
 // ---- Whole records
@@ -267,7 +276,8 @@ void drawPart(Canvas &canvas, const Layout &layout, int part, const RecordCursor
     drawPart(canvas, layout, part, *recordSource(cursor), settings);
 }
 
-void drawRecord(Canvas &canvas, const Layout &layout, const RecordCursor &cursor, const DrawSettings &settings) {
+void drawRecord(Canvas &canvas, const Layout &layout, const RecordCursor &cursor,
+                const DrawSettings &settings) {
     drawRecord(canvas, layout, *recordSource(cursor), settings);
 }
 

@@ -12,6 +12,7 @@ namespace layouts {
 namespace {
 
 constexpr Colour OutlineColour = 0xC8BDB4; // where something can be typed
+constexpr Colour MarkColour = 0x7D7166;    // of check boxes without a line of their own
 constexpr int Baselines = 0x40;
 constexpr int ObjectTexts = 4, ListTexts = 11; // 15 no such file, 16 no such field; 18 an empty list
 
@@ -21,6 +22,13 @@ CatalogKey keyOf(const LayoutObject &object, int repetition = 1) {
 
 bool isHidden(const FieldDefinition &definition) { // from the current password
     return definition.state == 0;
+}
+
+// Of value lists. What painting may not fetch leaves a gap until there is time.
+Text errorText(int code) {
+    return code == 102    ? GetIndString(ObjectTexts, 16)
+           : code == 3154 ? GetIndString(ObjectTexts, 20)
+                          : Text();
 }
 
 // The value's lines, as check boxes compare them.
@@ -43,7 +51,8 @@ bool isEnterable(Source &source, const LayoutObject &object, bool findMode) {
     const uint8_t kind = definition->storageKind;
     if (findMode)
         return definition->dataType != ContainerType &&
-               (kind == FieldDefinition::Data || kind == FieldDefinition::StoredCalculation || kind == FieldDefinition::Calculation);
+               (kind == FieldDefinition::Data || kind == FieldDefinition::StoredCalculation ||
+                kind == FieldDefinition::Calculation);
     return (kind == FieldDefinition::Data || kind == FieldDefinition::Global) && definition->state == 1;
 }
 
@@ -54,7 +63,8 @@ Answer<FieldDefinition> Painter::definitionOf(const Object &o, const CatalogKey 
 // Within a portal its relationship leads to the row's record, elsewhere to the first one.
 Answer<FieldValue> Painter::valueOf(const Object &o, const CatalogKey &field) {
     const Answer<FieldDefinition> definition = definitionOf(o, field);
-    if (definition && definition->storageKind == FieldDefinition::Summary && !o.relationship) return o.base->summary(field, m_break);
+    if (definition && definition->storageKind == FieldDefinition::Summary && !o.relationship)
+        return o.base->summary(field, m_break);
     if (!o.relationship || field.relationship != *o.relationship) return o.base->value(field);
     if (!o.source) return {};
     return o.source->value({{}, field.field, field.repetition});
@@ -78,7 +88,9 @@ void Painter::field(const Object &o) {
     }
     const int count = std::min(shownRepetitions(o.object), std::max<int>(1, definition->repetitions));
     for (int r = 1; r <= count; ++r) {
-        if (m_settings.leaveOut == o.index && m_settings.leaveOutRepetition == r && m_settings.leaveOutRow == o.row) continue;
+        if (m_settings.leaveOut == o.index && m_settings.leaveOutRepetition == r &&
+            m_settings.leaveOutRow == o.row)
+            continue;
         repetition(o, *definition, r);
     }
 }
@@ -91,20 +103,26 @@ void Painter::fieldBox(const Object &o, const Rect16 &rect, bool enterable) {
         SetDrawColor(m_canvas, ink.colour, format.box.fillPattern);
         m_canvas.fillRect(rect, ink.pattern);
     }
-    if (o.object.displayStyle == ScrollingBox && shownRepetitions(o.object) == 1 && (enterable || format.borders & RightLine)) {
+    if (o.object.displayStyle == ScrollingBox && shownRepetitions(o.object) == 1 &&
+        (enterable || format.borders & RightLine)) {
         Rect16 strip = rect;
         strip.left = int16_t(strip.right - toUnits(ScrollBarWidth, m_settings.zoom));
         scrollBar(strip, format.box, 0, 1);
     }
-    const bool boxed = setPen(format.box.penPattern, format.box.penWidth, format.box.penColour) && format.borders & Box;
+    const bool boxed =
+        setPen(format.box.penPattern, format.box.penWidth, format.box.penColour) && format.borders & Box;
     if (boxed) {
         const Canvas::Pen pen = m_canvas.pen();
         const int16_t w = pen.size.h;
         if ((format.borders & Box) == Box) return m_canvas.frameRect(rect);
-        if (format.borders & TopLine) m_canvas.paintRect({rect.left, rect.top, rect.right, int16_t(rect.top + w)});
-        if (format.borders & LeftLine) m_canvas.paintRect({rect.left, rect.top, int16_t(rect.left + w), rect.bottom});
-        if (format.borders & BottomLine) m_canvas.paintRect({rect.left, int16_t(rect.bottom - w), rect.right, rect.bottom});
-        if (format.borders & RightLine) m_canvas.paintRect({int16_t(rect.right - w), rect.top, rect.right, rect.bottom});
+        if (format.borders & TopLine)
+            m_canvas.paintRect({rect.left, rect.top, rect.right, int16_t(rect.top + w)});
+        if (format.borders & LeftLine)
+            m_canvas.paintRect({rect.left, rect.top, int16_t(rect.left + w), rect.bottom});
+        if (format.borders & BottomLine)
+            m_canvas.paintRect({rect.left, int16_t(rect.bottom - w), rect.right, rect.bottom});
+        if (format.borders & RightLine)
+            m_canvas.paintRect({int16_t(rect.right - w), rect.top, rect.right, rect.bottom});
     } else if (enterable) {
         m_canvas.penNormal();
         m_canvas.foreColor(OutlineColour);
@@ -115,7 +133,8 @@ void Painter::fieldBox(const Object &o, const Rect16 &rect, bool enterable) {
 void Painter::betweenRepetitions(const Object &o, bool enterable) {
     const FieldFormat &format = o.data.field;
     const int count = shownRepetitions(o.object);
-    const bool lines = format.borders & BetweenRepetitions && setPen(format.box.penPattern, format.box.penWidth, format.box.penColour);
+    const bool lines = format.borders & BetweenRepetitions &&
+                       setPen(format.box.penPattern, format.box.penWidth, format.box.penColour);
     if (count == 1 || (!lines && !enterable)) return;
     if (!lines) {
         m_canvas.penNormal();
@@ -149,7 +168,8 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
     if (object.displayStyle == SelectList) return;
 
     TextLook look = textLook(format.text, document, m_settings.zoom);
-    if (format.borders & Baselines && format.baselinePattern > 1 && setPen(format.baselinePattern, format.baselineWidth, format.baselineColour)) {
+    if (format.borders & Baselines && format.baselinePattern > 1 &&
+        setPen(format.baselinePattern, format.baselineWidth, format.baselineColour)) {
         const FontInfo info = fontInfo(look.style.text);
         const int step = std::max(1, info.ascent + info.descent + info.leading);
         for (int v = box.top + info.ascent + 1; v < box.bottom; v += step)
@@ -177,7 +197,8 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
         // A number that does not fit must not be taken for another one.
         const bool oneLine = box.height() < 2 * line;
         look.wraps = !oneLine;
-        if (value->type == NumberType && oneLine && textWidth(look.style.text, shown.text.text) > box.width()) shown.text.text = "?";
+        if (value->type == NumberType && oneLine && textWidth(look.style.text, shown.text.text) > box.width())
+            shown.text.text = "?";
     }
     Saver saver(m_canvas);
     m_canvas.addClip(toQRect(box));
@@ -187,7 +208,8 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
 void Painter::menuBox(const Object &o, Rect16 &box) {
     const GraphicAttributes &look = o.data.field.box;
     const int one = penWidth(1);
-    const Ink fill = look.fillPattern > 1 ? inkOf(look.fillPattern, look.fillColour) : Ink{Patterns::Black, White};
+    const Ink fill =
+        look.fillPattern > 1 ? inkOf(look.fillPattern, look.fillColour) : Ink{Patterns::Black, White};
     m_canvas.foreColor(fill.colour);
     const int round = toUnits(6, m_settings.zoom);
     m_canvas.fillRoundRect(box, round, round, fill.pattern);
@@ -197,7 +219,8 @@ void Painter::menuBox(const Object &o, Rect16 &box) {
     }
     m_canvas.frameRoundRect(box, round, round);
     // An arrow tells that there is a menu.
-    const double size = toUnits(3, m_settings.zoom), middle = (box.top + box.bottom) / 2.0, right = box.right - 2.5 * size;
+    const double size = toUnits(3, m_settings.zoom), middle = (box.top + box.bottom) / 2.0,
+                 right = box.right - 2.5 * size;
     box = insetRect(box, 3 * one, one);
     if (box.width() < 6 * size) return;
     box.right = int16_t(right - size - one);
@@ -206,73 +229,92 @@ void Painter::menuBox(const Object &o, Rect16 &box) {
     QPainterPath arrow(QPointF(right - size, middle - size / 2));
     arrow.lineTo(right, middle + size / 2);
     arrow.lineTo(right + size, middle - size / 2);
-    painter.setPen(QPen(QColor(90, 96, 105), std::max(1.2, size / 2.2), Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+    painter.setPen(
+        QPen(QColor(90, 96, 105), std::max(1.2, size / 2.2), Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
     painter.setBrush(Qt::NoBrush);
     painter.drawPath(arrow);
 }
 
-// One item a line, and further columns when the lines are full.
-void Painter::choices(const Object &o, const Rect16 &box, const Text &value) {
-    Document *document = o.base->document();
-    const FieldFormat &format = o.data.field;
-    const Answer<std::vector<Text>> list = o.base->choices(format.valueList, o.object);
-    std::vector<Text> items = list.valueOr({});
-    if (items.empty()) items.push_back(GetIndString(ListTexts, 18));
-    std::vector<Text> marked = list ? linesOf(value) : std::vector<Text>();
-
-    const TextLook look = textLook(format.text, document, m_settings.zoom);
-    const FontInfo font = fontInfo(look.style.text);
-    const int step = font.ascent + font.descent + font.leading, side = font.ascent - penWidth(1), one = penWidth(1);
-    const int gap = toUnits(4, m_settings.zoom);
+// One choice a line, and further columns when the lines are full.
+std::vector<ChoicePlace> choicePlaces(const std::vector<Choice> &choices, const Rect16 &box,
+                                      const FieldFormat &format, Document *display, double zoom) {
+    const TextStyle style = charStyle(format.text, display, zoom).text;
+    const FontInfo font = fontInfo(style);
+    const int one = std::max(1, toUnits(1, zoom)), gap = toUnits(4, zoom);
+    const int step = font.ascent + font.descent + font.leading, side = std::max(3, font.ascent - one);
     int left = box.left + one, top = box.top, widest = 0;
-    Saver saver(m_canvas);
-    m_canvas.addClip(toQRect(box));
-    for (const Text &item : items) {
+    std::vector<ChoicePlace> places;
+    for (size_t i = 0; i < choices.size(); ++i) {
         if (top + step > box.bottom + one && top > box.top) {
             left += side + gap + widest + 3 * gap;
             top = box.top;
             widest = 0;
-            if (left + side > box.right) return;
+            if (left + side > box.right) break;
         }
-        const auto found = std::ranges::find_if(marked, [&](const Text &line) { return IUMagIDString(line, item) == 0; });
-        const bool on = found != marked.end();
-        if (on) marked.erase(found);
-        const int width = int(std::ceil(textWidth(look.style.text, item)));
-        if (!item.empty() && item != "-") {
-            const int v = top + (step - side) / 2;
-            const Rect16 mark{int16_t(left), int16_t(v), int16_t(left + side), int16_t(v + side)};
-            if (!setPen(format.box.penPattern, format.box.penWidth, format.box.penColour)) {
-                m_canvas.penNormal();
-                m_canvas.foreColor(0x7D7166);
-            }
-            const Colour ink = m_canvas.foreColor();
-            if (o.object.displayStyle == RadioButtons) {
-                m_canvas.frameOval(mark);
-                const int inset = std::max(one + (side > 8), side / 4);
-                if (on) m_canvas.foreColor(toColour(look.style.colour)), m_canvas.penNormal(), m_canvas.paintOval(insetRect(mark, inset, inset));
-            } else {
-                m_canvas.frameRect(mark);
-                if (on) {
-                    const int pen = std::max(one, toUnits(3, m_settings.zoom) / 2), inset = std::max(one + (side > 8), side / 4);
-                    const Rect16 cross = insetRect(mark, inset, inset);
-                    m_canvas.foreColor(toColour(look.style.colour));
-                    m_canvas.setPen(squarePen(pen));
-                    m_canvas.moveTo(cross.left, cross.top);
-                    m_canvas.lineTo(cross.right - pen, cross.bottom - pen);
-                    m_canvas.moveTo(cross.right - pen, cross.top);
-                    m_canvas.lineTo(cross.left, cross.bottom - pen);
-                }
-            }
-            m_canvas.foreColor(ink);
-            TextLook line = look;
-            line.alignment = JustLeft;
-            line.vertical = 0;
-            line.wraps = false;
-            drawText(m_canvas, {int16_t(left + side + gap), int16_t(top), int16_t(left + side + gap + width + one), int16_t(top + step)}, {item, {}, {}}, line);
-        }
+        const Text &text = choices[i].shown;
+        const int width = int(std::ceil(textWidth(style, text))), v = top + (step - side) / 2;
+        if (!text.empty() && text != "-")
+            places.push_back({int(i), toRect16({left, v, side, side}),
+                              toRect16({left + side + gap, top, width + one, step})});
         widest = std::max(widest, width);
         top += step;
     }
+    return places;
+}
+
+void Painter::choices(const Object &o, const Rect16 &box, const Text &value) {
+    const FieldFormat &format = o.data.field;
+    const Answer<std::vector<Choice>> list = o.base->choices(format.valueList, o.object);
+    std::vector<Choice> choices = list.valueOr({});
+    if (choices.empty()) {
+        const Text none = list.failed() ? errorText(list.failure().code) : GetIndString(ListTexts, 18);
+        choices.push_back({none, none});
+    }
+    // Lines that are no choice stand for the other value.
+    std::vector<Text> marked = list ? linesOf(value) : std::vector<Text>();
+    std::vector<bool> on;
+    for (const Choice &choice : choices) {
+        const auto found = std::ranges::find_if(
+            marked, [&](const Text &line) { return IUMagIDString(line, choice.value) == 0; });
+        on.push_back(choice.kind == Choice::Other ? !marked.empty() : found != marked.end());
+        if (found != marked.end()) marked.erase(found);
+    }
+    Saver saver(m_canvas);
+    m_canvas.addClip(toQRect(box));
+    TextLook look = textLook(format.text, o.base->document(), m_settings.zoom);
+    look.alignment = JustLeft;
+    look.vertical = 0;
+    look.wraps = false;
+    for (const ChoicePlace &place : choicePlaces(choices, box, format, o.base->document(), m_settings.zoom)) {
+        drawMark(o, place.mark, on[size_t(place.choice)], toColour(look.style.colour));
+        drawText(m_canvas, place.text, {choices[size_t(place.choice)].shown, {}, {}}, look);
+    }
+}
+
+void Painter::drawMark(const Object &o, const Rect16 &rect, bool on, Colour ink) {
+    const GraphicAttributes &look = o.data.field.box;
+    if (!setPen(look.penPattern, look.penWidth, look.penColour)) {
+        m_canvas.penNormal();
+        m_canvas.foreColor(MarkColour);
+    }
+    const int one = penWidth(1), inset = std::max(one + (rect.width() > 8), rect.width() / 4);
+    const Rect16 inside = insetRect(rect, inset, inset);
+    if (o.object.displayStyle == RadioButtons) {
+        m_canvas.frameOval(rect);
+        m_canvas.foreColor(ink);
+        m_canvas.penNormal();
+        if (on) m_canvas.paintOval(inside);
+        return;
+    }
+    m_canvas.frameRect(rect);
+    if (!on) return;
+    const int pen = std::max(one, toUnits(3, m_settings.zoom) / 2);
+    m_canvas.foreColor(ink);
+    m_canvas.setPen(squarePen(pen));
+    m_canvas.moveTo(inside.left, inside.top);
+    m_canvas.lineTo(inside.right - pen, inside.bottom - pen);
+    m_canvas.moveTo(inside.right - pen, inside.top);
+    m_canvas.lineTo(inside.left, inside.bottom - pen);
 }
 
 void Painter::container(const Object &o, const Rect16 &box, const FieldValue &value) {

@@ -9,7 +9,10 @@
 namespace layouts {
 
 int alignmentOf(const TextFormat &format) {
-    return format.flags & 1 ? JustLeft : format.flags & 4 ? JustRight : format.flags & 2 ? JustCentre : JustFull;
+    return format.flags & 1   ? JustLeft
+           : format.flags & 4 ? JustRight
+           : format.flags & 2 ? JustCentre
+                              : JustFull;
 }
 
 void setAlignment(TextFormat &format, int alignment) {
@@ -32,7 +35,8 @@ static bool isPlain(const StyledText &text, const TextLook &look) {
            text.text.find_first_of("\r\t") == Text::npos;
 }
 
-static void drawLine(Canvas &canvas, const Rect16 &box, const Text &text, const TextLook &look, double width) {
+static void drawLine(Canvas &canvas, const Rect16 &box, const Text &text, const TextLook &look,
+                     double width) {
     const FontInfo info = fontInfo(look.style.text);
     const int free = box.width() - int(std::ceil(width));
     const int room = std::max(0, box.height() - (info.ascent + info.descent + info.leading));
@@ -40,7 +44,9 @@ static void drawLine(Canvas &canvas, const Rect16 &box, const Text &text, const 
     canvas.textStyle(look.style.text);
     canvas.foreColor(toColour(look.style.colour));
     canvas.textMode(Mode::Or);
-    canvas.moveTo(box.left + (look.alignment == JustCentre ? free / 2 : look.alignment == JustRight ? free : 0),
+    canvas.moveTo(box.left + (look.alignment == JustCentre  ? free / 2
+                              : look.alignment == JustRight ? free
+                                                            : 0),
                   box.top + down + info.ascent);
     canvas.drawString(text);
 }
@@ -49,7 +55,8 @@ static void drawLine(Canvas &canvas, const Rect16 &box, const Text &text, const 
 static Rect16 wholeLines(const EditRecord &record, const Rect16 &box, const TextStyle &style) {
     const int descent = fontInfo(style).descent, lines = record.QTENumLines();
     int line = 1;
-    while (line < lines && record.QTEGetBaseline(line) + descent <= box.bottom + 1) ++line;
+    while (line < lines && record.QTEGetBaseline(line) + descent <= box.bottom + 1)
+        ++line;
     if (line == lines) return box;
     return {box.left, box.top, box.right, int16_t(record.QTEGetBaseline(line - 1) + descent + 1)};
 }
@@ -107,7 +114,8 @@ void drawText(Canvas &canvas, const Rect16 &box, const StyledText &text, const T
 
 StyledText Painter::mergedText(const Object &o, const CharStyle &style) {
     Document *document = o.base->document();
-    StyledText stored = onScreen({TextType, o.data.text, o.data.ownStyles, document}, o.data.field.text, document, m_settings.zoom);
+    StyledText stored = onScreen({TextType, o.data.text, o.data.ownStyles, document}, o.data.field.text,
+                                 document, m_settings.zoom);
     if (!(o.object.textFlags & Merges)) return stored;
     if (stored.styles.empty()) stored.styles = {{0, style}};
     const FieldFormat &format = o.data.field;
@@ -149,7 +157,8 @@ void Painter::text(const Object &o) {
     TextLook look = textLook(o.data.field.text, o.base->document(), m_settings.zoom);
     look.wraps = object.textFlags & (Wraps | ManyLines | Merges);
     const StyledText text = mergedText(o, look.style);
-    shape(object, units(object.rect), object.textFlags & RoundCorners ? LayoutObject::RoundedRectangle : LayoutObject::Rectangle,
+    shape(object, units(object.rect),
+          object.textFlags & RoundCorners ? LayoutObject::RoundedRectangle : LayoutObject::Rectangle,
           object.attributes);
     if (m_settings.leaveOut == o.index) return;
     // A text that was measured with other fonts may need a little more room than it has.

@@ -125,7 +125,18 @@ Text year(int number, bool full) {
     return digits.size() == 4 ? digits.substr(2) : digits;
 }
 
-enum DateElement : uint8_t { Day = 1, ShortWeekday, Weekday, MonthNumber, ShortMonth, Month, ShortYear, Year, Quarter, OtherQuarter };
+enum DateElement : uint8_t {
+    Day = 1,
+    ShortWeekday,
+    Weekday,
+    MonthNumber,
+    ShortMonth,
+    Month,
+    ShortYear,
+    Year,
+    Quarter,
+    OtherQuarter
+};
 
 Text dateElement(uint8_t element, const DateRec &date, const DateFormat &format, const IntlNames &names) {
     const Text &weekday = names.days[size_t((Intl_DRecToDays(date) % 7 + 7) % 7)];
@@ -156,9 +167,11 @@ Text dateElement(uint8_t element, const DateRec &date, const DateFormat &format,
     }
 }
 
-Text numericDate(const DateRec &date, const DateFormat &format, const IntlFormats &to, const IntlNames &names) {
-    constexpr DateElement orders[6][3] = {{MonthNumber, Day, Year}, {Day, MonthNumber, Year}, {Year, MonthNumber, Day},
-                                          {MonthNumber, Year, Day}, {Day, Year, MonthNumber}, {Year, Day, MonthNumber}};
+Text numericDate(const DateRec &date, const DateFormat &format, const IntlFormats &to,
+                 const IntlNames &names) {
+    constexpr DateElement orders[6][3] = {{MonthNumber, Day, Year}, {Day, MonthNumber, Year},
+                                          {Year, MonthNumber, Day}, {MonthNumber, Year, Day},
+                                          {Day, Year, MonthNumber}, {Year, Day, MonthNumber}};
     const Text separator(1, characterOr(format.separator, to.dateSeparator));
     Text text;
     for (const DateElement element : orders[to.dateOrder < 6 ? to.dateOrder : 1]) {
@@ -219,7 +232,8 @@ bool formatNumber(Text &text, const NumberFormat &format, const IntlFormats &fro
     const char decimal = characterOr(format.decimalSeparator, to.decimalSeparator);
     if (format.flags & Thousands) {
         const char separator = characterOr(format.thousandsSeparator, to.thousandsSeparator);
-        for (int i = int(number.whole.size()) - 3; i > 0; i -= 3) number.whole.insert(size_t(i), 1, separator);
+        for (int i = int(number.whole.size()) - 3; i > 0; i -= 3)
+            number.whole.insert(size_t(i), 1, separator);
     }
     if (number.whole.empty() && SystemCurrency().leadingZero) number.whole = "0";
     text = number.whole;
@@ -289,7 +303,8 @@ static int16_t zoomedSize(int16_t size, double zoom) {
 
 CharStyle charStyle(const TextFormat &format, Document *display, double zoom) {
     CharStyle style;
-    style.text = {display ? display->localFont(format.font) : format.font, zoomedSize(format.size, zoom), format.face};
+    style.text = {display ? display->localFont(format.font) : format.font, zoomedSize(format.size, zoom),
+                  format.face};
     style.colour = toRgb(format.colour);
     return style;
 }
@@ -337,7 +352,8 @@ Shown show(const FieldValue &value, const FieldFormat &format, Document *display
 StyledText toEdit(const FieldValue &value, const FieldFormat &format, Document *display, double zoom) {
     StyledText text = onScreen(value, format.text, display, zoom);
     for (size_t i = 0; i < text.styles.size(); ++i)
-        text.styles[i].style.lineHeight = value.ownStyles & StyleSize ? value.text.styles[i].style.text.size : format.text.size;
+        text.styles[i].style.lineHeight =
+            value.ownStyles & StyleSize ? value.text.styles[i].style.text.size : format.text.size;
     if (value.type == NumberType || value.type == DateType || value.type == TimeType)
         text.text = Intl_XlatString(value.type, formatsOf(value.home), formatsOf(display), text.text);
     return text;
@@ -347,20 +363,25 @@ static uint16_t ownStyles(const StyledText &text, const CharStyle &usual) {
     uint16_t own = text.paras.empty() ? 0 : 0xFF00;
     for (const StyleRun &run : text.styles) {
         const TextStyle &style = run.style.text;
-        own |= uint16_t((style.font != usual.text.font ? StyleFont : 0) | (style.face != usual.text.face ? StyleFace : 0) |
-                        (style.size != usual.text.size ? StyleSize : 0) | (run.style.colour != usual.colour ? StyleColour : 0));
+        own |= uint16_t((style.font != usual.text.font ? StyleFont : 0) |
+                        (style.face != usual.text.face ? StyleFace : 0) |
+                        (style.size != usual.text.size ? StyleSize : 0) |
+                        (run.style.colour != usual.colour ? StyleColour : 0));
     }
     return own;
 }
 
-FieldValue fromEdit(const StyledText &text, DataType type, const FieldFormat &format, double zoom, Document &home) {
+FieldValue fromEdit(const StyledText &text, DataType type, const FieldFormat &format, double zoom,
+                    Document &home) {
     FieldValue value{type, text, 0, &home};
     if (type != TextType) {
         value.text.styles.clear();
         value.text.paras.clear();
         return value;
     }
-    const int spacing = format.text.flags & 0x08 ? SpacingSingle : format.text.flags & 0x10 ? SpacingDouble : SpacingOther;
+    const int spacing = format.text.flags & 0x08   ? SpacingSingle
+                        : format.text.flags & 0x10 ? SpacingDouble
+                                                   : SpacingOther;
     if (QTEIsDefaultParaScrap(text.paras, alignmentOf(format.text), spacing)) value.text.paras.clear();
     QTEZoomParaScrap(value.text.paras, [&](Fixed units) { return Fixed(std::llround(units / zoom)); });
     value.ownStyles = ownStyles(value.text, charStyle(format.text, &home, zoom));

@@ -39,7 +39,8 @@ Rect16 toUnits(const Rect16 &rect, const DrawSettings &settings) {
 
 Place toPoints(Point16 point, const DrawSettings &settings) {
     const double zoom = settings.zoom > 0 ? settings.zoom : 1;
-    return {int(std::floor((point.h - settings.at.h) / zoom)), int(std::floor((point.v - settings.at.v) / zoom))};
+    return {int(std::floor((point.h - settings.at.h) / zoom)),
+            int(std::floor((point.v - settings.at.v) / zoom))};
 }
 
 int shownRepetitions(const LayoutObject &object) {

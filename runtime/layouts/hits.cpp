@@ -22,7 +22,9 @@ bool nearLine(const LayoutObject &object, Place p, double zoom) {
     const bool rising = object.kind == LayoutObject::RisingLine;
     const double dh = rising ? left - right : right - left, dv = bottom - top;
     const double qh = p.h - (rising ? right : left), qv = p.v - top;
-    const double across = std::abs(dh) > std::abs(dv) ? qv - qh * dv / dh : dv != 0 ? qh - qv * dh / dv : std::max(std::abs(qh), std::abs(qv));
+    const double across = std::abs(dh) > std::abs(dv) ? qv - qh * dv / dh
+                          : dv != 0                   ? qh - qv * dh / dv
+                                                      : std::max(std::abs(qh), std::abs(qv));
     return std::abs(across) <= (2 / zoom + pen) / 2;
 }
 
@@ -56,7 +58,9 @@ public:
             const LayoutObject &object = m_layout.objects[size_t(*i)];
             if (!isOn(object, p, m_settings.zoom)) continue;
             const int button = m_layout.derived.button[size_t(*i)];
-            if (button >= 0) return {Hit::Button, button, portal, row, 1, onCanvas(m_layout.objects[size_t(button)].rect, portal, row)};
+            if (button >= 0)
+                return {Hit::Button, button, portal,
+                        row,         1,      onCanvas(m_layout.objects[size_t(button)].rect, portal, row)};
             if (object.kind == LayoutObject::Portal) return inPortal(*i, p);
             if (object.kind == LayoutObject::Field && canBeHit(object)) return onField(*i, p, portal, row);
         }
@@ -66,14 +70,18 @@ public:
 private:
     bool canBeHit(const LayoutObject &object) {
         if (object.fieldOptions & NoEntry) return false;
-        const Answer<FieldDefinition> definition = m_source.definition({object.relationship, object.field, 1});
+        const Answer<FieldDefinition> definition =
+            m_source.definition({object.relationship, object.field, 1});
         return !definition || definition->state != 0;
     }
     Rect16 onCanvas(const Rect16 &rect, int portal, int row) {
         if (portal < 0) return toUnits(rect, m_settings);
-        return toUnits(offsetRect(rect, 0, (row - firstRow(portal)) * portalRows(m_layout, portal).step), m_settings);
+        return toUnits(offsetRect(rect, 0, (row - firstRow(portal)) * portalRows(m_layout, portal).step),
+                       m_settings);
     }
-    int firstRow(int portal) const { return m_settings.firstRow ? std::max(1, m_settings.firstRow(portal)) : 1; }
+    int firstRow(int portal) const {
+        return m_settings.firstRow ? std::max(1, m_settings.firstRow(portal)) : 1;
+    }
 
     Hit onField(int index, Place p, int portal, int row) {
         Hit hit{Hit::Field, index, portal, row, 1, {}};
@@ -114,12 +122,14 @@ Hit hit(const Layout &layout, Source &source, Point16 point, const DrawSettings 
     // Later parts are drawn over earlier ones.
     for (int i = int(layout.parts.size()) - 1; i >= 0; --i) {
         if (part >= 0 && part != i) continue;
-        if (Hit found = finder.among(layout.derived.ofPart[size_t(i)], p, -1, 1); found.kind != Hit::Nothing) return found;
+        if (Hit found = finder.among(layout.derived.ofPart[size_t(i)], p, -1, 1); found.kind != Hit::Nothing)
+            return found;
     }
     return {};
 }
 
-Hit hit(const Layout &layout, const RecordCursor &cursor, Point16 point, const DrawSettings &settings, int part) {
+Hit hit(const Layout &layout, const RecordCursor &cursor, Point16 point, const DrawSettings &settings,
+        int part) {
     return hit(layout, *recordSource(cursor), point, settings, part);
 }
 

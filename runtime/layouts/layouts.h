@@ -4,8 +4,8 @@
 //     DrawSettings settings{.zoom = 1.5};
 //     drawRecord(canvas, *layout, cursor, settings);
 //
-// A Layout is a value: it holds everything that its file stores of it, and is written back whole. Positions in it
-// are points of 1/72 inch; on the canvas they are units, `zoom` of them for each point.
+// A Layout is a value: it holds everything that its file stores of it, and is written back whole. Positions
+// in it are points of 1/72 inch; on the canvas they are units, `zoom` of them for each point.
 #pragma once
 
 #include "runtime/documents/items.h"
@@ -30,11 +30,33 @@ enum ObjectOption : uint16_t {
     SlidesLeft = 0x0020,
     NotPrinted = 0x0200
 };
-enum TextFlag : uint16_t { ManyLines = 1, Wraps = 2, HasTab = 4, Merges = 8, RoundCorners = 16, SizedToText = 32 };
+enum TextFlag : uint16_t {
+    ManyLines = 1,
+    Wraps = 2,
+    HasTab = 4,
+    Merges = 8,
+    RoundCorners = 16,
+    SizedToText = 32
+};
 enum PortalFlag : uint16_t { Scrolls = 1, Alternates = 2, MayDelete = 4 };
-enum DisplayStyle : uint8_t { PlainBox, PopupList, PopupMenu, CheckBoxes, RadioButtons, ScrollingBox, SelectList };
+enum DisplayStyle : uint8_t {
+    PlainBox,
+    PopupList,
+    PopupMenu,
+    CheckBoxes,
+    RadioButtons,
+    ScrollingBox,
+    SelectList
+};
 enum FieldOption : uint16_t { OfferOther = 0x0001, NoEntry = 0x0004, OfferEdit = 0x0008 };
-enum Border : uint8_t { TopLine = 1, LeftLine = 2, BottomLine = 4, RightLine = 8, Box = 15, BetweenRepetitions = 16 };
+enum Border : uint8_t {
+    TopLine = 1,
+    LeftLine = 2,
+    BottomLine = 4,
+    RightLine = 8,
+    Box = 15,
+    BetweenRepetitions = 16
+};
 enum PartKind : uint8_t {
     TitleHeader,
     Header,
@@ -47,14 +69,14 @@ enum PartKind : uint8_t {
     TitleFooter
 };
 
-struct ObjectData {              // what is stored beside an object
-    FieldFormat field;           // fields and texts; texts that merge no values store its text format only
+struct ObjectData {    // what is stored beside an object
+    FieldFormat field; // fields and texts; texts that merge no values store its text format only
     PortalFormat portal;
-    StyledText text;             // of text objects; fonts by the file's numbers
-    uint16_t ownStyles = 0xFF0F; // as in FieldValue
+    StyledText text;                    // of text objects; fonts by the file's numbers
+    uint16_t ownStyles = 0xFF0F;        // as in FieldValue
     std::optional<ParaStyle> paragraph; // of fields
-    Bytes stepParameters;        // of a button
-    std::vector<uint16_t> tabOrder; // for each repetition: from 1; 65535 by its place, 0 left out
+    Bytes stepParameters;               // of a button
+    std::vector<uint16_t> tabOrder;     // for each repetition: from 1; 65535 by its place, 0 left out
 };
 
 struct TabPlace {
@@ -72,13 +94,15 @@ struct Layout {
 
     bool isList() const { return header.flags & ListView; } // one row for each record
     bool inMenu() const { return !(header.flags & NotInMenu); }
-    int height() const;                                     // of all parts
-    int width() const;                                      // to the rightmost object
+    int height() const; // of all parts
+    int width() const;  // to the rightmost object
 
     // Worked out from what stands above by arrange().
     struct Derived {
-        std::vector<std::vector<int>> ofPart, ofPortal; // objects, from back to front; by part, by portal's index
-        std::map<std::pair<Bytes, Bytes>, std::vector<int>> ofField; // by relationship and field; merging texts too
+        std::vector<std::vector<int>> ofPart,
+            ofPortal; // objects, from back to front; by part, by portal's index
+        std::map<std::pair<Bytes, Bytes>, std::vector<int>>
+            ofField; // by relationship and field; merging texts too
         std::vector<TabPlace> tabOrder;
         std::vector<int> button; // for each object the end of the innermost button that holds it, -1 for none
     } derived;
@@ -97,24 +121,30 @@ Answer<Layout> loadLayout(Document &document, const Bytes &key);
 Failure saveLayout(Document &document, Layout &layout); // in an Action; gives a new one its key
 Failure deleteLayout(Document &document, const Bytes &key);
 
-// The objects that show a field, merged into a text too. With an empty field: all of a relationship, portals too.
+// The objects that show a field, merged into a text too. With an empty field: all of a relationship, portals
+// too.
 std::vector<int> objectsShowing(const Layout &layout, const CatalogKey &field);
 
-// ---- Making layouts. Rectangles are in points from the layout's corner; results are indexes of objects, whose
-// format is then changed in layout.objects and layout.data.
+// ---- Making layouts. Rectangles are in points from the layout's corner; results are indexes of objects,
+// whose format is then changed in layout.objects and layout.data.
 
 DefaultTextFormat defaultFormats(Document &document); // of new objects: the file's own, else the program's
-TextFormat textFormat(Document &document, const TextStyle &style, Colour colour = Black, int alignment = JustLeft);
+TextFormat textFormat(Document &document, const TextStyle &style, Colour colour = Black,
+                      int alignment = JustLeft);
 void setAlignment(TextFormat &format, int alignment); // Justification
 int alignmentOf(const TextFormat &format);
 
 int addPart(Layout &layout, PartKind kind, int height, Colour fill = White); // in its place; its index
 int addField(Document &document, Layout &layout, const CatalogKey &field, const Rect16 &rect);
-// Fields between "<<" and ">>" show their values, "##" the page, "@@" the record's number, "//" today, "::" now.
-int addText(Document &document, Layout &layout, const Text &text, const Rect16 &rect, const TextFormat &format);
+// Fields between "<<" and ">>" show their values, "##" the page, "@@" the record's number, "//" today, "::"
+// now.
+int addText(Document &document, Layout &layout, const Text &text, const Rect16 &rect,
+            const TextFormat &format);
 int addShape(Layout &layout, LayoutObject::Kind kind, const Rect16 &rect, const GraphicAttributes &look);
-int addPortal(Layout &layout, const Bytes &relationship, const Rect16 &rect, int rows); // fields follow, in row 1
-int addPicture(Document &document, Layout &layout, const Rect16 &rect, const Bytes &file); // PNG, JPEG, GIF, BMP
+int addPortal(Layout &layout, const Bytes &relationship, const Rect16 &rect,
+              int rows); // fields follow, in row 1
+int addPicture(Document &document, Layout &layout, const Rect16 &rect,
+               const Bytes &file); // PNG, JPEG, GIF, BMP
 // A text that performs a script step. The parameters are as scripts store them.
 int addButton(Document &document, Layout &layout, const Text &text, const Rect16 &rect, uint16_t step,
               uint32_t options = 0, const Bytes &parameters = {});
@@ -134,18 +164,28 @@ Failure updateLayouts(Document &document, const FieldChange &change);
 
 // ---- Values
 
-// How values are shown, and edited: in fonts of this machine, sizes for the zoom. The format and the result belong
-// to `display`, null for the program's own formats. fromEdit() undoes toEdit().
+// How values are shown, and edited: in fonts of this machine, sizes for the zoom. The format and the result
+// belong to `display`, null for the program's own formats. fromEdit() undoes toEdit().
 struct Shown {
-    StyledText text; // without runs: all of it in the format's style
+    StyledText text;       // without runs: all of it in the format's style
     bool negative = false; // in the format's colour for it
 };
 Shown show(const FieldValue &value, const FieldFormat &format, Document *display, double zoom);
 StyledText toEdit(const FieldValue &value, const FieldFormat &format, Document *display, double zoom);
-FieldValue fromEdit(const StyledText &text, DataType type, const FieldFormat &format, double zoom, Document &home);
+FieldValue fromEdit(const StyledText &text, DataType type, const FieldFormat &format, double zoom,
+                    Document &home);
 CharStyle charStyle(const TextFormat &format, Document *display, double zoom); // of characters without runs
-StyledText withMergedNames(Document &document, const StyledText &stored); // "<<Cliente::Nome>>"
-StyledText withMergedKeys(Document &document, const StyledText &typed);   // as stored
+StyledText withMergedNames(Document &document, const StyledText &stored);      // "<<Cliente::Nome>>"
+StyledText withMergedKeys(Document &document, const StyledText &typed);        // as stored
+
+// What a value list offers, in its order. Absent values have codes: 100 no such file, 102 field, 3154 list,
+// 3153 no index; painting (see records::Quiet) opens no file and makes no index.
+struct Choice {
+    enum Kind { Value, Other, Edit };
+    Text value, shown; // beside the value that of a second field
+    Kind kind = Value;
+};
+Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &valueList, uint16_t fieldOptions = 0);
 
 // ---- Drawing
 
@@ -154,12 +194,12 @@ struct Place {
 };
 struct DrawSettings {
     double zoom = 1;
-    Place at;               // of the layout's, or the part's, top-left corner
-    bool printing = false;  // or in preview
+    Place at;              // of the layout's, or the part's, top-left corner
+    bool printing = false; // or in preview
     bool findMode = false;
-    bool outlines = false;  // show where something can be typed
-    int page = 0;           // when printing
-    int leaveOut = -1;      // the object that is being edited, drawn by its editor...
+    bool outlines = false; // show where something can be typed
+    int page = 0;          // when printing
+    int leaveOut = -1;     // the object that is being edited, drawn by its editor...
     int leaveOutRow = 1, leaveOutRepetition = 1;
     std::function<int(int portal)> firstRow; // how far a portal is scrolled: its first row shown, from 1
 };
@@ -168,19 +208,22 @@ struct DrawSettings {
 class Source {
 public:
     virtual ~Source() = default;
-    virtual Document *document() = 0; // of the layout
+    virtual Document *document() = 0;                                        // of the layout
     virtual Answer<FieldDefinition> definition(const CatalogKey &field) = 0; // absent: there is no such field
     virtual Answer<FieldValue> value(const CatalogKey &field) = 0;
-    virtual Answer<FieldValue> summary(const CatalogKey &field, const CatalogKey &breakField) = 0; // of a part
-    virtual Answer<std::vector<Text>> choices(const Bytes &valueList, const LayoutObject &object) = 0;
+    virtual Answer<FieldValue> summary(const CatalogKey &field,
+                                       const CatalogKey &breakField) = 0; // of a part
+    virtual Answer<std::vector<Choice>> choices(const Bytes &valueList, const LayoutObject &object) = 0;
     virtual int number() = 0; // of the record, from 1; 0 for none
     virtual int rows(const Bytes &relationship) = 0;
     virtual std::unique_ptr<Source> row(const Bytes &relationship, int row) = 0; // null when there is none
 };
 std::unique_ptr<Source> recordSource(const RecordCursor &cursor);
 
-void drawRecord(Canvas &canvas, const Layout &layout, const RecordCursor &cursor, const DrawSettings &settings);
-void drawPart(Canvas &canvas, const Layout &layout, int part, const RecordCursor &cursor, const DrawSettings &settings);
+void drawRecord(Canvas &canvas, const Layout &layout, const RecordCursor &cursor,
+                const DrawSettings &settings);
+void drawPart(Canvas &canvas, const Layout &layout, int part, const RecordCursor &cursor,
+              const DrawSettings &settings);
 void drawRecord(Canvas &canvas, const Layout &layout, Source &source, const DrawSettings &settings);
 void drawPart(Canvas &canvas, const Layout &layout, int part, Source &source, const DrawSettings &settings);
 
@@ -193,7 +236,8 @@ struct ListMetrics {
     int body = -1;     // the part's index; -1: there is none, and no rows
     int bodyTop = 0;   // in points, as all that follows
     int rowHeight = 0; // fields that hang below the body make rows higher
-    int header = 0, leading = 0, trailing = 0, footer = 0; // heights; leading and trailing scroll with the rows
+    int header = 0, leading = 0, trailing = 0,
+        footer = 0; // heights; leading and trailing scroll with the rows
 };
 ListMetrics listMetrics(const Layout &layout);
 int partOfKind(const Layout &layout, PartKind kind); // -1 for none
@@ -211,20 +255,28 @@ Rect16 repetitionRect(const Layout &layout, int object, int repetition, bool who
 // Where a field's repetition is on the canvas, in a portal's row. Rows are counted from 1, scrolled or not.
 Rect16 fieldRect(const Layout &layout, int object, int row, int repetition, const DrawSettings &settings);
 int shownRepetitions(const LayoutObject &object); // at least 1
+// Check boxes and radio buttons within a repetition's rectangle on the canvas; those that fit.
+struct ChoicePlace {
+    int choice;
+    Rect16 mark, text;
+};
+std::vector<ChoicePlace> choicePlaces(const std::vector<Choice> &choices, const Rect16 &box,
+                                      const FieldFormat &format, Document *display, double zoom);
 
 // ---- Hits
 
 struct Hit {
     enum Kind { Nothing, Field, Button, Row, ScrollBar } kind = Nothing;
-    int object = -1;    // index; of a button the end of its group
-    int portal = -1;    // that it stands in
-    int row = 1;        // of the portal, from 1; may lie behind the last record
+    int object = -1; // index; of a button the end of its group
+    int portal = -1; // that it stands in
+    int row = 1;     // of the portal, from 1; may lie behind the last record
     int repetition = 1;
-    Rect16 rect;        // on the canvas: of this repetition in this row, of the button, of the row
+    Rect16 rect; // on the canvas: of this repetition in this row, of the button, of the row
 };
 // `part`: only what stands in it, with settings.at as its corner; -1 for the whole layout.
 Hit hit(const Layout &layout, Source &source, Point16 point, const DrawSettings &settings, int part = -1);
-Hit hit(const Layout &layout, const RecordCursor &cursor, Point16 point, const DrawSettings &settings, int part = -1);
+Hit hit(const Layout &layout, const RecordCursor &cursor, Point16 point, const DrawSettings &settings,
+        int part = -1);
 bool isEnterable(Source &source, const LayoutObject &object, bool findMode);
 
 } // namespace layouts

@@ -1,5 +1,5 @@
-// One screenful of a list: 45 rows with 20 fields each. First the drawing alone, then scrolling through a file of
-// 100,000 records.
+// One screenful of a list: 45 rows with 20 fields each. First the drawing alone, then scrolling through a
+// file of 100,000 records.
 #include "runtime/layouts/sample_record.h"
 #include "tools/tbmake/maker.h"
 
@@ -17,7 +17,10 @@ static void drawList(benchmark::State &state) {
     for (int i = 0; i < 20; ++i) {
         const CatalogKey field{{}, Key({i + 1}), 1};
         const DataType type = i % 3 == 0 ? NumberType : i % 7 == 0 ? DateType : TextType;
-        record.set(field, type, {type == NumberType ? "1234,5" : type == DateType ? "12/05/2026" : "Testo di prova"});
+        record.set(field, type,
+                   {type == NumberType ? "1234,5"
+                    : type == DateType ? "12/05/2026"
+                                       : "Testo di prova"});
         LayoutObject object;
         object.kind = LayoutObject::Field;
         object.field = field.field;
@@ -53,10 +56,13 @@ static void scrollList(benchmark::State &state) {
     static Layout layout;
     if (!document) {
         std::string source = "words Nomi Rossi Bianchi Verdi\n";
-        const char *types[] = {"text", "number", "text", "date"}, *rules[] = {"{Nomi} S.r.l.", "{n}", "{Nomi}", "{1/1/2020..31/12/2024}"};
-        for (int i = 0; i < 20; ++i) source += "field C" + std::to_string(i) + " " + types[i % 4] + "\n";
+        const char *types[] = {"text", "number", "text", "date"},
+                   *rules[] = {"{Nomi} S.r.l.", "{n}", "{Nomi}", "{1/1/2020..31/12/2024}"};
+        for (int i = 0; i < 20; ++i)
+            source += "field C" + std::to_string(i) + " " + types[i % 4] + "\n";
         source += "records 100000\n";
-        for (int i = 0; i < 20; ++i) source += "  C" + std::to_string(i) + ": " + rules[i % 4] + "\n";
+        for (int i = 0; i < 20; ++i)
+            source += "  C" + std::to_string(i) + ": " + rules[i % 4] + "\n";
         const std::string path = folder.filePath("Grande.TB3").toStdString();
         maker::make(source, path);
         document = openDocument(path).valueOr(nullptr);

@@ -1,5 +1,5 @@
-// Damaged layouts are read, arranged, hit and drawn. Inputs: parts' and objects' records, then formats.
-#include "runtime/documents/test_document.h"
+// Whatever records a damaged file may hold: they are arranged, hit and drawn. The input begins with the
+// format and the text that all objects share; objects follow, 50 bytes each.
 #include "runtime/layouts/sample_record.h"
 
 #include <QGuiApplication>
@@ -8,42 +8,42 @@ using namespace layouts;
 
 extern "C" int LLVMFuzzerInitialize(int *argc, char ***argv) {
     qputenv("QT_QPA_PLATFORM", "offscreen");
-    static QGuiApplication application(*argc, *argv);
+    static auto &application = *new QGuiApplication(*argc, *argv);
+    (void)application;
     return 0;
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
-    static auto &file = *new TestDocument;
-    static const CatalogKey field = [] {
-        Action action;
-        FieldEntry entry;
-        entry.name = "Nome";
-        const CatalogKey made{{}, *addField(*file, entry), 1};
-        action.commit();
-        return made;
-    }();
-    if (size < 8) return 0;
-    Action action; // taken back
-    Layout layout;
-    addPart(layout, Body, 300);
-    for (int i = 0; i < 4; ++i) addField(*file, layout, field, {10, int16_t(10 + i * 30), 200, int16_t(35 + i * 30)});
-    if (saveLayout(*file, layout)) return 0;
-    const Bytes bytes(reinterpret_cast<const char *>(data), size), tree = Key({4, 5}) + layout.key;
-    FileSlot root = file->write();
-    const size_t objects = std::min<size_t>(size, data[0] * 5u);
-    objects > engine::kMaxDatum ? DBBigPut(root, tree + Key({4}), bytes.substr(0, objects)) : DBPut(root, tree + Key({4}), bytes.substr(0, objects));
-    DBPut(root, tree + Key({3}) + layout.objects[0].dataKey, bytes.substr(objects, 166));
+    constexpr size_t Format = 166, TextLength = 30, Object = 50;
+    const std::string_view bytes(reinterpret_cast<const char *>(data), size);
+    if (size < Format + TextLength + 3) return 0;
+    ObjectData shared;
+    if (!fromStored(bytes.substr(3, Format), shared.field))
+        fromStored(bytes.substr(3, FieldFormat::MergeTextSize), shared.field);
+    fromStored(bytes.substr(3, 18), shared.portal);
+    shared.text.text = bytes.substr(3 + Format, TextLength);
 
-    const Answer<Layout> read = loadLayout(*file, layout.key);
-    if (!read) return 0;
+    Layout layout;
+    addPart(layout, Header, data[0]);
+    addPart(layout, Body, 300);
     SampleRecord record;
-    record.home = &*file;
-    record.set(field, TextType, {"Testo\rdi prova", "uno"});
-    for (const LayoutObject &object : read->objects) record.set({object.relationship, object.field, 1}, DataType(object.dataType % 5 + 1), {"12,5", "3"});
+    for (size_t at = 3 + Format + TextLength; at + Object <= size; at += Object) {
+        LayoutObjects one;
+        if (!fromStored(bytes.substr(at, Object), one)) continue;
+        const LayoutObject &object = one.front();
+        layout.objects.push_back(object);
+        layout.data.push_back(shared);
+        record.set({object.relationship, object.field, 1}, DataType(object.dataType % 5 + 1),
+                   {shared.text.text, "12,5", "3/4/2026"});
+        if (record.related.size() < 3) record.related[object.relationship] = std::vector<SampleRecord>(3);
+    }
+    arrange(layout);
     Canvas canvas(QSize(300, 300));
-    drawRecord(canvas, *read, record, {});
-    hit(*read, record, {int16_t(data[1]), int16_t(data[2])}, {});
-    Layout again = *read;
-    saveLayout(*file, again);
+    DrawSettings settings;
+    settings.zoom = 0.25 + data[1] % 16 / 4.0;
+    settings.outlines = data[1] & 128;
+    drawRecord(canvas, layout, record, settings);
+    hit(layout, record, {int16_t(data[1]), int16_t(data[2])}, settings);
+    listMetrics(layout);
     return 0;
 }

@@ -1,10 +1,12 @@
 #include "runtime/documents/test_document.h"
 #include "runtime/layouts/sample_record.h"
 #include "runtime/layouts/shown.h"
+#include "tools/tbmake/maker.h"
 
 #include "platform/toolbox/fonts.h"
 
 #include <QBuffer>
+#include <QTemporaryDir>
 #include <gtest/gtest.h>
 
 namespace layouts {
@@ -31,7 +33,8 @@ Text dump(FileSlot slot, const Text &indent = {}) {
     for (DBSeekFirst(slot); DBNextAt(slot, key, datum);) {
         Bytes data = datum.bytes;
         if (datum.large) DBBigGet(slot, key, data);
-        all += indent + QByteArray::fromStdString(key).toHex().toStdString() + " = " + QByteArray::fromStdString(data).toHex().toStdString() + "\n";
+        all += indent + QByteArray::fromStdString(key).toHex().toStdString() + " = " +
+               QByteArray::fromStdString(data).toHex().toStdString() + "\n";
         FileSlot below;
         if (!datum.large && DBFindPtr(slot, key, below)) all += dump(below, indent + "  ");
     }
@@ -53,7 +56,8 @@ Bytes png() {
 }
 
 // One object of every kind.
-Layout everything(Document &document, const CatalogKey &name, const CatalogKey &sizes, const CatalogKey &picture) {
+Layout everything(Document &document, const CatalogKey &name, const CatalogKey &sizes,
+                  const CatalogKey &picture) {
     const Bytes orders("\1\3", 2);
     Layout layout;
     layout.name = "Tutto";
@@ -61,7 +65,8 @@ Layout everything(Document &document, const CatalogKey &name, const CatalogKey &
     addPart(layout, Footer, 20);
     addPart(layout, Body, 400);
     addPart(layout, Header, 40, 0xF4E9DC);
-    addText(document, layout, t("Signor <<Nome>>, record @@"), {10, 10, 300, 30}, textFormat(document, {1, 14, Face::Bold}));
+    addText(document, layout, t("Signor <<Nome>>, record @@"), {10, 10, 300, 30},
+            textFormat(document, {1, 14, Face::Bold}));
     addField(document, layout, name, {20, 60, 220, 80});
     const int many = addField(document, layout, sizes, {20, 90, 220, 150});
     layout.objects[size_t(many)].repetitions = 3;
@@ -73,7 +78,9 @@ Layout everything(Document &document, const CatalogKey &name, const CatalogKey &
     addPicture(document, layout, {20, 270, 60, 300}, png());
     addButton(document, layout, t("Più"), {70, 270, 130, 292}, 5, 1, "parametri");
     for (const int kind : {3, 4, 5, 6, 7, 10})
-        addShape(layout, LayoutObject::Kind(kind), {int16_t(20 + 40 * kind), 310, int16_t(50 + 40 * kind), 340}, {2, 2, 0x804020, 7, 1, 0xE0C8A0});
+        addShape(layout, LayoutObject::Kind(kind),
+                 {int16_t(20 + 40 * kind), 310, int16_t(50 + 40 * kind), 340},
+                 {2, 2, 0x804020, 7, 1, 0xE0C8A0});
     layout.objects.back().unused[3] = 77;
     return layout;
 }
@@ -140,7 +147,8 @@ TEST_F(FullLayout, ComesBackAsItWasStored) {
     ASSERT_TRUE(DBFindPtr(root, Key({4, 5}) + key + Key({3}), formats));
     int left = 0;
     Bytes each;
-    for (DBSeekFirst(formats); DBNextKey(formats, each);) ++left;
+    for (DBSeekFirst(formats); DBNextKey(formats, each);)
+        ++left;
     EXPECT_EQ(left, 2);
 }
 
@@ -184,7 +192,8 @@ TEST(Arrange, Overlaps) {
         bool inFront;
         uint16_t options;
     };
-    const Rect16 far{200, 0, 250, 50}, inside{15, 15, 25, 25}, around{0, 0, 100, 60}, across{0, 0, 50, 60}, same{10, 10, 60, 30};
+    const Rect16 far{200, 0, 250, 50}, inside{15, 15, 25, 25}, around{0, 0, 100, 60}, across{0, 0, 50, 60},
+        same{10, 10, 60, 30};
     const Case cases[] = {
         {"alone", far, LayoutObject::Rectangle, 1, 2, true, NotOverlapped | OnWhite},
         {"filled, alone", far, LayoutObject::Rectangle, 2, 2, true, NotOverlapped | Opaque},
@@ -222,10 +231,11 @@ TEST_F(FullLayout, HitsAtEveryZoom) {
         int object, row, repetition;
     };
     const Case cases[] = {
-        {{100, 70}, Hit::Field, 1, 1, 1},     {{100, 95}, Hit::Field, 2, 1, 1},  {{100, 145}, Hit::Field, 2, 1, 3},
-        {{5, 5}, Hit::Nothing, -1, 1, 1},     {{100, 170}, Hit::Field, 5, 3, 1}, {{100, 245}, Hit::Field, 5, 6, 1},
-        {{200, 170}, Hit::Row, 4, 3, 1},      {{285, 200}, Hit::ScrollBar, 4, 0, 1},
-        {{100, 280}, Hit::Button, 9, 1, 1},   {{30, 280}, Hit::Nothing, -1, 1, 1},
+        {{100, 70}, Hit::Field, 1, 1, 1},   {{100, 95}, Hit::Field, 2, 1, 1},
+        {{100, 145}, Hit::Field, 2, 1, 3},  {{5, 5}, Hit::Nothing, -1, 1, 1},
+        {{100, 170}, Hit::Field, 5, 3, 1},  {{100, 245}, Hit::Field, 5, 6, 1},
+        {{200, 170}, Hit::Row, 4, 3, 1},    {{285, 200}, Hit::ScrollBar, 4, 0, 1},
+        {{100, 280}, Hit::Button, 9, 1, 1}, {{30, 280}, Hit::Nothing, -1, 1, 1},
     };
     for (const double zoom : {0.25, 0.75, 1.0, 1.3333, 4.0}) {
         DrawSettings settings;
@@ -233,14 +243,16 @@ TEST_F(FullLayout, HitsAtEveryZoom) {
         settings.at = {-7, 13};
         settings.firstRow = [](int) { return 3; };
         for (const Case &c : cases) {
-            const Point16 point{int16_t(settings.at.h + toUnits(c.at.h, zoom)), int16_t(settings.at.v + toUnits(c.at.v, zoom))};
+            const Point16 point{int16_t(settings.at.h + toUnits(c.at.h, zoom)),
+                                int16_t(settings.at.v + toUnits(c.at.v, zoom))};
             const Hit found = hit(layout, sample, point, settings);
             EXPECT_EQ(found.kind, c.kind) << zoom << ": " << c.at.h << ", " << c.at.v;
             EXPECT_EQ(found.object, c.object) << zoom << ": " << c.at.h << ", " << c.at.v;
             if (c.kind == Hit::Nothing) continue;
             EXPECT_EQ(found.row, c.row) << zoom;
             EXPECT_EQ(found.repetition, c.repetition) << zoom;
-            const Rect16 rect = fieldRect(layout, c.kind == Hit::Field ? c.object : 1, c.row, c.repetition, settings);
+            const Rect16 rect =
+                fieldRect(layout, c.kind == Hit::Field ? c.object : 1, c.row, c.repetition, settings);
             EXPECT_EQ(found.rect == rect, c.kind == Hit::Field);
         }
     }
@@ -291,18 +303,29 @@ TEST(Formats, Numbers) {
         const char *value, *shown;
         int flags, decimals, negative;
     };
-    constexpr int Thousands = 2, Symbol = 4, Fixed = 8, Percent = 0x14, Yes = 0x20, First = 0x800, Hide = 0x2000, SignFirst = 0x400;
+    constexpr int Thousands = 2, Symbol = 4, Fixed = 8, Percent = 0x14, Yes = 0x20, First = 0x800,
+                  Hide = 0x2000, SignFirst = 0x400;
     const Case cases[] = {
-        {"1234567,891", "1.234.567,89", Thousands | Fixed, 2, 0}, {"-0,004", "-0,00", Fixed, 2, 0},
-        {"999,5", "1.000", Thousands | Fixed, 0, 0},              {"1250", "1300", Fixed, -2, 0},
-        {"49", "0", Fixed, -2, 0},                                {"50", "100", Fixed, -2, 0},
-        {"0,5", "50%", Percent, 0, 0},                            {"12,345", "1234,5%", Percent, 0, 0},
-        {"12", "L.12", Symbol | First, 0, 0},                     {"-12", "-12L.", Symbol, 0, 0},
-        {"-12", "L.(12)", Symbol | First | SignFirst, 0, 2},      {"-12", "12-", 0, 0, 1},
-        {"0", "No", Yes, 0, 0},                                   {"-3", "S\xEC", Yes, 0, 0},
-        {"0", "", Hide, 0, 0},                                    {"\t7", "\t7", Fixed, 0, 0},
-        {"abc", "", 0, 0, 0},                                     {"12,5 kg", "12,5 kg", 1, 0, 0},
-        {"1", "1,000000", Fixed, 6, 0},                           {"99,995", "100,00", Fixed, 2, 0},
+        {"1234567,891", "1.234.567,89", Thousands | Fixed, 2, 0},
+        {"-0,004", "-0,00", Fixed, 2, 0},
+        {"999,5", "1.000", Thousands | Fixed, 0, 0},
+        {"1250", "1300", Fixed, -2, 0},
+        {"49", "0", Fixed, -2, 0},
+        {"50", "100", Fixed, -2, 0},
+        {"0,5", "50%", Percent, 0, 0},
+        {"12,345", "1234,5%", Percent, 0, 0},
+        {"12", "L.12", Symbol | First, 0, 0},
+        {"-12", "-12L.", Symbol, 0, 0},
+        {"-12", "L.(12)", Symbol | First | SignFirst, 0, 2},
+        {"-12", "12-", 0, 0, 1},
+        {"0", "No", Yes, 0, 0},
+        {"-3", "S\xEC", Yes, 0, 0},
+        {"0", "", Hide, 0, 0},
+        {"\t7", "\t7", Fixed, 0, 0},
+        {"abc", "", 0, 0, 0},
+        {"12,5 kg", "12,5 kg", 1, 0, 0},
+        {"1", "1,000000", Fixed, 6, 0},
+        {"99,995", "100,00", Fixed, 2, 0},
     };
     for (const Case &c : cases) {
         NumberFormat format;
@@ -319,7 +342,13 @@ TEST(Formats, Numbers) {
 }
 
 TEST(Formats, DatesAndTimes) {
-    const char *forms[] = {"4/3/2026", "<4/mar/26>", "04-03-2026", "4 mar 2026", "4 marzo 2026", "mer 4 mar 2026", "mercoled\x93 4 marzo 2026"};
+    const char *forms[] = {"4/3/2026",
+                           "<4/mar/26>",
+                           "04-03-2026",
+                           "4 mar 2026",
+                           "4 marzo 2026",
+                           "mer 4 mar 2026",
+                           "mercoled\x93 4 marzo 2026"};
     for (int form = 0; form < 7; ++form) {
         DateFormat format;
         format.form = uint8_t(form);
@@ -335,8 +364,11 @@ TEST(Formats, DatesAndTimes) {
         const char *value, *shown;
         int flags;
     };
-    const Case times[] = {{"00:30", "12:30 am", 3}, {"15:05:09", "3:05:09 pm", 7}, {"30:00", "30:00 h", 16 | 3},
-                          {"1:30", "90 h", 16 | 2}, {"1:00:05", "3605 h", 16 | 4}};
+    const Case times[] = {{"00:30", "12:30 am", 3},
+                          {"15:05:09", "3:05:09 pm", 7},
+                          {"30:00", "30:00 h", 16 | 3},
+                          {"1:30", "90 h", 16 | 2},
+                          {"1:00:05", "3605 h", 16 | 4}};
     for (const Case &c : times) {
         TimeFormat format;
         format.flags = uint16_t(c.flags);
@@ -358,9 +390,12 @@ TEST(Merging, SymbolsAndFields) {
     };
     const Text token = "<<" + BytesToLetterPairs(Bytes("\2\1\5", 3)) + ">>";
     const Case cases[] = {
-        {"Nome " + token + "!", "Nome [v]!"}, {"http://a.it // ore ::", "http://a.it [/] ore [:]"},
-        {"a:// b", "a:[/] b"},                {"pagina ## di @@ ||", "pagina [#] di [@] [|]"},
-        {"<<testo>> <<", "<<testo>> <<"},     {"<\r" + token + "\r>", "<\r[v]\r>"},
+        {"Nome " + token + "!", "Nome [v]!"},
+        {"http://a.it // ore ::", "http://a.it [/] ore [:]"},
+        {"a:// b", "a:[/] b"},
+        {"pagina ## di @@ ||", "pagina [#] di [@] [|]"},
+        {"<<testo>> <<", "<<testo>> <<"},
+        {"<\r" + token + "\r>", "<\r[v]\r>"},
     };
     for (const Case &c : cases) {
         const StyledText shown = merged({c.text, {}, {}}, [&](const Symbol &symbol) -> StyledText {
@@ -417,14 +452,15 @@ TEST_F(FullLayout, Draws) {
     const auto ink = [&](const QImage &in, Rect16 points) { // dots that are not white
         int dots = 0;
         for (int y = points.top * 2; y < points.bottom * 2; ++y)
-            for (int x = points.left * 2; x < points.right * 2; ++x) dots += in.pixel(x, y) != 0xFFFFFFFF;
+            for (int x = points.left * 2; x < points.right * 2; ++x)
+                dots += in.pixel(x, y) != 0xFFFFFFFF;
         return dots;
     };
-    EXPECT_EQ(image.pixel(600, 20), qRgb(0xDC, 0xE9, 0xF4));       // the header's fill
-    EXPECT_EQ(image.pixel(80, 570), qRgb(200, 30, 30));            // the picture
-    EXPECT_GT(ink(image, {21, 61, 100, 79}), 100);                 // a value
-    EXPECT_GT(ink(image, {25, 240, 100, 256}), 50);                // in the last row of the portal
-    EXPECT_EQ(ink(image, {100, 62, 219, 78}), 0);                  // beside the value
+    EXPECT_EQ(image.pixel(600, 20), qRgb(0xDC, 0xE9, 0xF4)); // the header's fill
+    EXPECT_EQ(image.pixel(80, 570), qRgb(200, 30, 30));      // the picture
+    EXPECT_GT(ink(image, {21, 61, 100, 79}), 100);           // a value
+    EXPECT_GT(ink(image, {25, 240, 100, 256}), 50);          // in the last row of the portal
+    EXPECT_EQ(ink(image, {100, 62, 219, 78}), 0);            // beside the value
 
     settings.leaveOut = 1;
     EXPECT_EQ(ink(draw(settings), {21, 61, 100, 79}), 0);
@@ -437,7 +473,9 @@ TEST_F(FullLayout, SurvivesDamage) {
     SampleRecord sample = record();
     const Bytes tree = Key({4, 5}) + layout.key;
     unsigned seed = 7;
-    const auto random = [&](size_t below) { return (seed = seed * 1103515245 + 12345) / 65536 % unsigned(below); };
+    const auto random = [&](size_t below) {
+        return (seed = seed * 1103515245 + 12345) / 65536 % unsigned(below);
+    };
     for (int round = 0; round < 150; ++round) {
         Action action; // taken back
         FileSlot root = document.write();
@@ -445,30 +483,77 @@ TEST_F(FullLayout, SurvivesDamage) {
             Datum datum;
             if (!DBGetAt(root, tree + part, datum)) continue;
             if (datum.large) DBBigGet(root, tree + part, datum.bytes);
-            for (int i = 0; i < 6 && !datum.bytes.empty(); ++i) datum.bytes[random(datum.bytes.size())] = char(random(256));
+            for (int i = 0; i < 6 && !datum.bytes.empty(); ++i)
+                datum.bytes[random(datum.bytes.size())] = char(random(256));
             if (random(4) == 0) datum.bytes.resize(random(datum.bytes.size() + 1));
-            datum.bytes.size() > 900 ? DBBigPut(root, tree + part, datum.bytes) : DBPut(root, tree + part, datum.bytes);
+            datum.bytes.size() > 900 ? DBBigPut(root, tree + part, datum.bytes)
+                                     : DBPut(root, tree + part, datum.bytes);
         }
         Answer<Layout> read = loadLayout(document, layout.key);
         if (!read) continue;
         Canvas canvas(QSize(300, 400));
         drawRecord(canvas, *read, sample, {});
-        for (int i = 0; i < 20; ++i) hit(*read, sample, {int16_t(random(400)), int16_t(random(500))}, {});
+        for (int i = 0; i < 20; ++i)
+            hit(*read, sample, {int16_t(random(400)), int16_t(random(500))}, {});
         listMetrics(*read);
     }
+}
+
+TEST(Choices, OfAFieldAndTyped) {
+    QTemporaryDir folder;
+    const std::string path = folder.filePath("Liste.TB3").toStdString();
+    ASSERT_EQ(maker::make(R"(
+field Codice text
+field Nome text
+table Codice | Nome
+  b2 | Bianchi
+  A1 | Rossi
+  b2 | Altri
+  c3 | Verdi
+value list Stati
+  Nuovo
+  Pagato
+value list Codici from Codice
+value list Clienti from Codice with Nome
+)",
+                          path),
+              "");
+    Document &document = **openDocument(path);
+    const auto offered = [&](const char *name, int options) {
+        Text all;
+        const Answer<std::vector<Choice>> choices =
+            choicesOf(document, itemByName(document, ItemStore::ValueLists, name), uint16_t(options));
+        if (!choices) return std::to_string(choices.failure().code);
+        for (const Choice &choice : *choices)
+            all += choice.value + "=" + choice.shown + (choice.kind == Choice::Value ? "," : "!");
+        return all;
+    };
+    EXPECT_EQ(offered("Stati", OfferOther | OfferEdit),
+              "Nuovo=Nuovo,Pagato=Pagato,Altro...=Altro...!Modifica...=Modifica...!");
+    {
+        const Quiet painting;
+        EXPECT_EQ(offered("Codici", 0), "3153"); // makes no index
+    }
+    EXPECT_EQ(offered("Codici", 0), "A1=A1,b2=b2,c3=c3,");
+    EXPECT_EQ(offered("Clienti", OfferEdit), "b2=b2  Altri,b2=b2  Bianchi,A1=A1  Rossi,c3=c3  Verdi,");
+    EXPECT_EQ(offered("Manca", 0), "3154");
+    closeDocument(document);
 }
 
 TEST(Defaults, ShowEveryFieldWithinTheLayout) {
     TestDocument file;
     Document &document = *file;
     Action action;
-    for (int i = 0; i < 400; ++i) makeField(document, ("Campo " + std::to_string(i)).c_str(), i % 9 ? TextType : NumberType, i % 50 ? 1 : 200);
+    for (int i = 0; i < 400; ++i)
+        makeField(document, ("Campo " + std::to_string(i)).c_str(), i % 9 ? TextType : NumberType,
+                  i % 50 ? 1 : 200);
     for (const bool form : {true, false}) {
         const Layout layout = defaultLayout(document, {}, form);
         EXPECT_LE(layout.height(), 8000);
         EXPECT_LE(layout.width(), 8000);
         EXPECT_GT(layout.objects.size(), 80u);
-        for (const LayoutObject &object : layout.objects) EXPECT_GE(partAt(layout, object.rect.bottom - 1), 0);
+        for (const LayoutObject &object : layout.objects)
+            EXPECT_GE(partAt(layout, object.rect.bottom - 1), 0);
         EXPECT_EQ(layout.isList(), !form);
     }
 }

@@ -11,7 +11,8 @@ constexpr size_t KeySize = 15;
 // The text between "<<" and ">>", when it names a field by its key.
 std::optional<CatalogKey> decode(std::string_view code) {
     Text key;
-    if (!LetterPairsToBytes(code, key, KeySize) || key.empty() || size_t(uint8_t(key[0])) != key.size() - 1) return {};
+    if (!LetterPairsToBytes(code, key, KeySize) || key.empty() || size_t(uint8_t(key[0])) != key.size() - 1)
+        return {};
     CatalogKey field = SplitCatalogKey(std::string_view(key).substr(1));
     if (field.field.empty()) return {};
     return field;

@@ -11,8 +11,8 @@ namespace layouts {
 namespace {
 
 const Bytes Trees = Key({LayoutKeys, 5}), Names = Key({LayoutKeys, 1}), Order = Key({LayoutKeys, 3});
-const Bytes NameKey = Key({1}), HeaderKey = Key({2}), Formats = Key({3}), ObjectsKey = Key({4}), Values = Key({5}),
-            Parts = Key({10}), FieldIndex = Key({15}), TabOrder = Key({21});
+const Bytes NameKey = Key({1}), HeaderKey = Key({2}), Formats = Key({3}), ObjectsKey = Key({4}),
+            Values = Key({5}), Parts = Key({10}), FieldIndex = Key({15}), TabOrder = Key({21});
 constexpr size_t ObjectSize = 50;
 
 bool hasFormat(const LayoutObject &object) {
@@ -54,7 +54,8 @@ ObjectData readData(Document &document, FileSlot &formats, FileSlot &values, con
         DBGetRecord(values, object.dataKey + TabOrder, data.tabOrder);
     }
     if (object.kind == LayoutObject::TextObject) {
-        if (!DBGetRecord(formats, object.dataKey, data.field)) DBGetRecord(formats, object.dataKey, data.field.text);
+        if (!DBGetRecord(formats, object.dataKey, data.field))
+            DBGetRecord(formats, object.dataKey, data.field.text);
         if (Answer<FieldValue> value = readValue(document, values, object.dataKey, TextType)) {
             data.text = std::move(value->text);
             data.ownStyles = value->ownStyles;
@@ -66,7 +67,8 @@ ObjectData readData(Document &document, FileSlot &formats, FileSlot &values, con
 std::vector<Bytes> keysIn(FileSlot slot) {
     std::vector<Bytes> keys;
     DBSeekFirst(slot);
-    for (Bytes key; DBNextKey(slot, key);) keys.push_back(key);
+    for (Bytes key; DBNextKey(slot, key);)
+        keys.push_back(key);
     return keys;
 }
 
@@ -119,9 +121,11 @@ Bytes formatOf(const LayoutObject &object, const ObjectData &data) {
     return toStored(data.field.text);
 }
 
-void writeText(Writer &write, Document &document, FileSlot &values, const Bytes &key, const ObjectData &data) {
+void writeText(Writer &write, Document &document, FileSlot &values, const Bytes &key,
+               const ObjectData &data) {
     const Answer<FieldValue> before = readValue(document, values, key, TextType);
-    const bool same = before ? before->text == data.text && before->ownStyles == data.ownStyles : data.text.text.empty();
+    const bool same =
+        before ? before->text == data.text && before->ownStyles == data.ownStyles : data.text.text.empty();
     if (write.failure || same) return;
     write.changed = true;
     write.failure = writeValue(values, key, {TextType, data.text, data.ownStyles, &document});
@@ -154,7 +158,8 @@ void writeParts(Writer &write, FileSlot &tree, const Layout &layout) {
     write.check(DBFindOrPutPtr(tree, Parts, slot));
     if (write.failure) return;
     std::vector<Bytes> keys = keysIn(slot);
-    for (; keys.size() > layout.parts.size(); keys.pop_back()) write.remove(slot, keys.back());
+    for (; keys.size() > layout.parts.size(); keys.pop_back())
+        write.remove(slot, keys.back());
     for (size_t i = 0; i < layout.parts.size(); ++i) {
         if (i == keys.size()) write.check(DBNewSerialKey(slot, keys.emplace_back()));
         write.record(slot, keys[i] + Key({2}), layout.parts[i]);
@@ -165,7 +170,8 @@ void writeParts(Writer &write, FileSlot &tree, const Layout &layout) {
 // Data of objects that are gone.
 void removeUnused(Writer &write, FileSlot &slot, const LayoutObjects &objects) {
     std::set<Bytes> used;
-    for (const LayoutObject &object : objects) used.insert(object.dataKey);
+    for (const LayoutObject &object : objects)
+        used.insert(object.dataKey);
     for (const Bytes &key : keysIn(slot)) {
         if (!used.contains(key)) write.remove(slot, key);
     }
@@ -180,7 +186,8 @@ void writeIndex(Writer &write, FileSlot &tree, const Layout &layout) {
         if (!field.first.empty()) key = Key({RelationshipItems}) + field.first + key;
         for (const int i : objects) {
             const uint8_t kind = layout.objects[size_t(i)].kind;
-            const Bytes datum = kind == LayoutObject::Field ? Bytes() : Bytes(1, kind == LayoutObject::Portal ? 11 : 1);
+            const Bytes datum =
+                kind == LayoutObject::Field ? Bytes() : Bytes(1, kind == LayoutObject::Portal ? 11 : 1);
             write.check(DBPut(index, key + IdKey(uint16_t(i)), datum));
         }
     }
@@ -201,7 +208,8 @@ Failure create(FileSlot &root, Layout &layout) {
     write.check(DBFindOrPutPtr(root, Trees, trees) && DBNewSerialKey(trees, layout.key) &&
                 DBPutPtr(trees, layout.key, tree) && DBFindOrPutPtr(root, Order, order));
     uint16_t last = 0;
-    for (const Bytes &key : keysIn(order)) last = std::max(last, uint16_t(NumberKeyToReal(key)));
+    for (const Bytes &key : keysIn(order))
+        last = std::max(last, uint16_t(NumberKeyToReal(key)));
     write.check(!write.failure && DBPut(order, IdKey(uint16_t(last + 1)), layout.key));
     return write.failure;
 }
@@ -211,7 +219,8 @@ void writeName(Writer &write, FileSlot &root, const Layout &layout) {
     const Bytes entry = Names + layout.key;
     Bytes count;
     ByteWriter next;
-    const bool counted = DBKeyExists(root, entry + Key({0})) && readBytes(root, entry + Key({0}), count) && count.size() == 4;
+    const bool counted =
+        DBKeyExists(root, entry + Key({0})) && readBytes(root, entry + Key({0}), count) && count.size() == 4;
     next.u16(0).u16(counted ? unsigned(ByteReader(count).u32() + 1) & 0xFFFF : FirstCount);
     write.put(root, entry + Key({0}), next.bytes());
     write.put(root, entry + NameKey, layout.name);

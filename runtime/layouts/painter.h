@@ -9,9 +9,11 @@ using namespace resources;
 
 constexpr int ScrollBarWidth = 13; // of fields and portals, in points
 
-Rect16 repetitionBox(const LayoutObject &object, const FieldFormat &format, int repetition, bool whole = false);
+Rect16 repetitionBox(const LayoutObject &object, const FieldFormat &format, int repetition,
+                     bool whole = false);
 
-// A stored pattern in its colour. Patterns of single dots become even tints: dots are too small to be seen today.
+// A stored pattern in its colour. Patterns of single dots become even tints: dots are too small to be seen
+// today.
 struct Ink {
     Pattern pattern = Patterns::Black;
     Colour colour = Black;
@@ -33,7 +35,8 @@ struct TextLook {
 TextLook textLook(const TextFormat &format, Document *document, double zoom);
 void drawText(Canvas &canvas, const Rect16 &box, const StyledText &text, const TextLook &look);
 
-// The picture of an item; null when there is none that can be shown. With a size: made smaller for so many dots.
+// The picture of an item; null when there is none that can be shown. With a size: made smaller for so many
+// dots.
 QImage pictureOf(Document &document, ItemStore store, const Bytes &item, QSize dots = {});
 // Options as stored: bit 0 reduce, 1 enlarge, 2 keep proportions, 3 left, 4 top, 5 right, 7 bottom.
 Rect16 fitPicture(QSize picture, const Rect16 &frame, uint16_t options);
@@ -50,8 +53,8 @@ private:
         int index;
         LayoutObject object;
         const ObjectData &data;
-        Source *source;          // of the record, or of the portal's row; null: the row has no record
-        Source *base;            // of the record that the layout shows
+        Source *source;            // of the record, or of the portal's row; null: the row has no record
+        Source *base;              // of the record that the layout shows
         const Bytes *relationship; // of the portal
         int row = 1;
     };
@@ -67,8 +70,10 @@ private:
     void repetition(const Object &o, const FieldDefinition &definition, int number);
     void menuBox(const Object &o, Rect16 &box);
     void choices(const Object &o, const Rect16 &box, const Text &value);
+    void drawMark(const Object &o, const Rect16 &rect, bool on, Colour ink);
     void container(const Object &o, const Rect16 &box, const FieldValue &value);
-    void drawPicture(Document &document, ItemStore store, const Bytes &item, const Rect16 &frame, uint16_t options);
+    void drawPicture(Document &document, ItemStore store, const Bytes &item, const Rect16 &frame,
+                     uint16_t options);
     void portal(const Object &o);
     void scrollBar(const Rect16 &strip, const GraphicAttributes &look, double from, double to);
     StyledText mergedText(const Object &o, const CharStyle &style);

@@ -17,8 +17,9 @@ struct PictureKey {
     bool operator==(const PictureKey &) const = default;
 };
 size_t qHash(const PictureKey &key, size_t seed) {
-    return qHashMulti(seed, key.document, int(key.store), QByteArrayView(key.item.data(), qsizetype(key.item.size())),
-                      key.dots.width(), key.dots.height());
+    return qHashMulti(seed, key.document, int(key.store),
+                      QByteArrayView(key.item.data(), qsizetype(key.item.size())), key.dots.width(),
+                      key.dots.height());
 }
 
 // Whatever may have changed a picture empties it.
@@ -29,7 +30,9 @@ public:
     void closing(Document &) override { cache.clear(); }
     void changed(const std::vector<Change> &changes) override {
         for (const Change &change : changes) {
-            if (change.kind == Change::Layout || change.kind == Change::Items || change.kind == Change::TakenBack) return cache.clear();
+            if (change.kind == Change::Layout || change.kind == Change::Items ||
+                change.kind == Change::TakenBack)
+                return cache.clear();
         }
     }
 };
@@ -80,7 +83,8 @@ Rect16 fitPicture(QSize picture, const Rect16 &frame, uint16_t options) {
     return toRect16({left, top, picture.width(), picture.height()});
 }
 
-void Painter::drawPicture(Document &document, ItemStore store, const Bytes &item, const Rect16 &frame, uint16_t options) {
+void Painter::drawPicture(Document &document, ItemStore store, const Bytes &item, const Rect16 &frame,
+                          uint16_t options) {
     const QSize size = pictureOf(document, store, item).size();
     if (size.isEmpty() || frame.isEmpty()) return;
     const QSize natural = (QSizeF(size) * m_settings.zoom).toSize().expandedTo({1, 1});
@@ -89,7 +93,8 @@ void Painter::drawPicture(Document &document, ItemStore store, const Bytes &item
     const double dots = m_canvas.isPaper() ? 0 : m_canvas.painter().device()->devicePixelRatioF();
     Saver saver(m_canvas);
     m_canvas.addClip(toQRect(frame));
-    m_canvas.drawImage(pictureOf(document, store, item, (QSizeF(to.width(), to.height()) * dots).toSize()), to);
+    m_canvas.drawImage(pictureOf(document, store, item, (QSizeF(to.width(), to.height()) * dots).toSize()),
+                       to);
 }
 
 } // namespace layouts

@@ -16,7 +16,8 @@ struct SampleRecord : Source {
     std::map<Bytes, std::vector<SampleRecord>> related;
     std::map<Bytes, std::vector<Text>> lists;
 
-    void set(const CatalogKey &field, DataType type, std::vector<Text> values, int storageKind = FieldDefinition::Data) {
+    void set(const CatalogKey &field, DataType type, std::vector<Text> values,
+             int storageKind = FieldDefinition::Data) {
         Column &column = fields[{field.relationship, field.field}];
         column.definition.dataType = uint8_t(type);
         column.definition.storageKind = uint8_t(storageKind);
@@ -33,13 +34,19 @@ struct SampleRecord : Source {
     Answer<FieldValue> value(const CatalogKey &field) override {
         const auto found = fields.find({field.relationship, field.field});
         if (found == fields.end() || size_t(field.repetition) > found->second.values.size()) return {};
-        return FieldValue{DataType(found->second.definition.dataType), {found->second.values[size_t(field.repetition) - 1], {}, {}}, 0, home};
+        return FieldValue{DataType(found->second.definition.dataType),
+                          {found->second.values[size_t(field.repetition) - 1], {}, {}},
+                          0,
+                          home};
     }
     Answer<FieldValue> summary(const CatalogKey &field, const CatalogKey &) override { return value(field); }
-    Answer<std::vector<Text>> choices(const Bytes &valueList, const LayoutObject &) override {
+    Answer<std::vector<Choice>> choices(const Bytes &valueList, const LayoutObject &) override {
         const auto found = lists.find(valueList);
         if (found == lists.end()) return {};
-        return found->second;
+        std::vector<Choice> choices;
+        for (const Text &text : found->second)
+            choices.push_back({text, text});
+        return choices;
     }
     int number() override { return position; }
     int rows(const Bytes &relationship) override { return int(related[relationship].size()); }

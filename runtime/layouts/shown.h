@@ -14,11 +14,12 @@ void formatTime(Text &text, const TimeFormat &format, const IntlFormats &from);
 const IntlFormats &formatsOf(const Document *document);
 const IntlNames &namesOf(const Document *document);
 
-// A stored text in fonts of this machine and sizes for the zoom. What it does not have of its own comes from the format.
+// A stored text in fonts of this machine and sizes for the zoom. What it does not have of its own comes from
+// the format.
 StyledText onScreen(const FieldValue &value, const TextFormat &format, Document *display, double zoom);
 
 struct Symbol {
-    char code = 0;    // '<' a field, '#' the page, '@' the record's number, '/' today, ':' now, '|' the user
+    char code = 0; // '<' a field, '#' the page, '@' the record's number, '/' today, ':' now, '|' the user
     CatalogKey field;
 };
 // The text with its merged values.

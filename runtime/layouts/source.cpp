@@ -1,5 +1,4 @@
 // Records as layouts show them.
-#include "runtime/documents/valuelists.h"
 #include "runtime/layouts/layouts.h"
 
 namespace layouts {
@@ -13,7 +12,8 @@ public:
     const Answer<FieldDefinition> &find(const CatalogKey &field) {
         const auto [known, isNew] = m_known.try_emplace({field.relationship, field.field});
         if (isNew) {
-            if (const Answer<FieldRef> found = resolveField(m_document, {field.relationship, field.field, 1}, false))
+            if (const Answer<FieldRef> found =
+                    resolveField(m_document, {field.relationship, field.field, 1}, false))
                 known->second = found->definition;
         }
         return known->second;
@@ -33,6 +33,25 @@ private:
     std::map<std::pair<Bytes, Bytes>, Answer<FieldDefinition>> m_known;
 };
 
+// The same for value lists: those of fields read many records.
+class KnownChoices : public Observer {
+public:
+    explicit KnownChoices(Document &document) : m_document(document) {}
+
+    const Answer<std::vector<Choice>> &find(const Bytes &list, int options) {
+        const auto [known, isNew] = m_known.try_emplace({list, options});
+        if (isNew) known->second = choicesOf(m_document, list, uint16_t(options));
+        return known->second;
+    }
+    void opened(Document &) override { m_known.clear(); }
+    void closing(Document &) override { m_known.clear(); }
+    void changed(const std::vector<Change> &) override { m_known.clear(); }
+
+private:
+    Document &m_document;
+    std::map<std::pair<Bytes, int>, Answer<std::vector<Choice>>> m_known;
+};
+
 class RecordSource : public Source {
 public:
     explicit RecordSource(const RecordCursor &cursor) : m_cursor(cursor), m_document(cursor.document()) {}
@@ -50,14 +69,12 @@ public:
         const Quiet quiet;
         return getSummary(m_cursor, field, breakField);
     }
-    Answer<std::vector<Text>> choices(const Bytes &key, const LayoutObject &) override {
+    Answer<std::vector<Choice>> choices(const Bytes &valueList, const LayoutObject &object) override {
         if (!m_document) return {};
-        const Answer<ValueList> list = valueList(*m_document, key);
-        if (!list) return {};
-        std::vector<Text> items;
-        Text line;
-        for (size_t at = 0; at < list->values.size() && GetTextLine(list->values, 1, at, line);) items.push_back(line);
-        return items;
+        const Quiet quiet;
+        const bool menu = object.displayStyle == PopupMenu;
+        return m_document->state<KnownChoices>().find(
+            valueList, object.fieldOptions & (menu ? OfferOther | OfferEdit : OfferOther));
     }
     int number() override { return m_cursor.number(); }
     int rows(const Bytes &relationship) override {

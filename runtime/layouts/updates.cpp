@@ -25,7 +25,8 @@ void mendGroups(Layout &layout) {
             continue;
         }
         Rect16 bounds = layout.objects[begin + 1].rect;
-        for (size_t i = begin + 1; i < end; ++i) bounds = unionRect(bounds, layout.objects[i].rect);
+        for (size_t i = begin + 1; i < end; ++i)
+            bounds = unionRect(bounds, layout.objects[i].rect);
         for (const size_t i : {begin, end}) {
             layout.objects[i].rect = bounds;
             layout.objects[i].memberCount = uint16_t(members + 2);
@@ -62,13 +63,15 @@ bool shows(const LayoutObject &object, const Bytes &field) {
 }
 
 void showRepetitions(LayoutObject &object, const FieldFormat &format, int count) {
-    const Rect16 last = repetitionBox(object, format, count, true), first = repetitionBox(object, format, 1, true);
+    const Rect16 last = repetitionBox(object, format, count, true),
+                 first = repetitionBox(object, format, 1, true);
     object.rect = unionRect(first, last);
     object.repetitions = int16_t(object.repetitions < 0 ? -count : count);
 }
 
 // True when the object goes.
-bool follow(Document &document, Layout &layout, int index, const FieldChange &change, const FieldDefinition &definition, bool &changed) {
+bool follow(Document &document, Layout &layout, int index, const FieldChange &change,
+            const FieldDefinition &definition, bool &changed) {
     LayoutObject &object = layout.objects[size_t(index)];
     ObjectData &data = layout.data[size_t(index)];
     const bool label = object.kind == LayoutObject::TextObject;
@@ -106,7 +109,8 @@ Failure updateLayouts(Document &document, const FieldChange &change) {
     if (change.kind != FieldChange::Deleted) GetFieldDefinition(document, change.field, definition);
     const uint8_t kind = definition.storageKind;
     const bool sortable = change.kind != FieldChange::Deleted && definition.dataType != ContainerType &&
-                          (kind == FieldDefinition::Data || kind == FieldDefinition::StoredCalculation || kind == FieldDefinition::Calculation);
+                          (kind == FieldDefinition::Data || kind == FieldDefinition::StoredCalculation ||
+                           kind == FieldDefinition::Calculation);
     for (const LayoutName &name : layoutNames(document)) {
         Answer<Layout> layout = loadLayout(document, name.key);
         if (layout.failed()) return layout.failure();

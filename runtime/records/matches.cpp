@@ -188,7 +188,7 @@ Failure IndexUpdate::finish() {
     FileSlot slot = m_document.write();
     for (auto &[field, gone] : m_before) {
         std::vector<Bytes> come = entriesOf(field);
-        std::erase_if(come, [&](const Bytes &entry) { return std::erase(gone, entry) > 0; });
+        std::erase_if(come, [&, &gone = gone](const Bytes &entry) { return std::erase(gone, entry) > 0; });
         if (Failure failure = removeEntries(slot, field, m_record, gone)) return failure;
         if (Failure failure = putEntries(slot, field, m_record, come)) return failure;
     }

@@ -1,6 +1,6 @@
 // tbshow FILE LAYOUT RECORD OUT.png [--zoom 2] [--dots 2] [--outlines]
-// Draws a record through a layout, as a window would; a list from that record on. LAYOUT is a name, or a number of the
-// layouts menu; "form" and "list" are the layouts that a new file would get.
+// Draws a record through a layout, as a window would; a list from that record on. LAYOUT is a name, or a
+// number of the layouts menu; "form" and "list" are the layouts that a new file would get.
 #include "runtime/layouts/layouts.h"
 
 #include <QGuiApplication>
@@ -15,7 +15,8 @@ static Answer<Layout> find(Document &document, const QString &name) {
     }
     const std::vector<LayoutName> names = layoutNames(document);
     for (size_t i = 0; i < names.size(); ++i) {
-        if (toQString(names[i].name) == name || name.toInt() == int(i) + 1) return loadLayout(document, names[i].key);
+        if (toQString(names[i].name) == name || name.toInt() == int(i) + 1)
+            return loadLayout(document, names[i].key);
     }
     return {};
 }
@@ -25,7 +26,8 @@ static void drawList(Canvas &canvas, const Layout &layout, RecordCursor cursor, 
     const int header = partOfKind(layout, Header), footer = partOfKind(layout, Footer);
     const int bottom = canvas.bounds().bottom - toUnits(list.footer, settings.zoom);
     settings.at.v = toUnits(list.header, settings.zoom);
-    for (bool more = list.body >= 0 && cursor.number() > 0; more && settings.at.v < bottom; more = cursor.step(1)) {
+    for (bool more = list.body >= 0 && cursor.number() > 0; more && settings.at.v < bottom;
+         more = cursor.step(1)) {
         drawPart(canvas, layout, list.body, cursor, settings);
         settings.at.v += toUnits(list.rowHeight, settings.zoom);
     }
@@ -67,7 +69,9 @@ int main(int argc, char **argv) {
         for (const Relationship &each : relationships(document)) // drawing opens no file and makes no index
             RecordCursor::related(cursor, each.key);
         const int height = layout->isList() ? 500 : std::min(layout->height(), 1200);
-        Canvas canvas(QSize(toUnits(std::clamp(layout->width() + 20, 300, 1400), settings.zoom), toUnits(height, settings.zoom)), dots);
+        Canvas canvas(QSize(toUnits(std::clamp(layout->width() + 20, 300, 1400), settings.zoom),
+                            toUnits(height, settings.zoom)),
+                      dots);
         if (layout->isList())
             drawList(canvas, *layout, cursor, settings);
         else
@@ -75,7 +79,8 @@ int main(int argc, char **argv) {
         result = canvas.image().save(arguments[4]) ? 0 : 1;
     } else {
         std::puts("There is no such layout. The file has:");
-        for (const LayoutName &name : layoutNames(document)) std::printf("  %s\n", qPrintable(toQString(name.name)));
+        for (const LayoutName &name : layoutNames(document))
+            std::printf("  %s\n", qPrintable(toQString(name.name)));
     }
     closeDocument(document);
     return result;

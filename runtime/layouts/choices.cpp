@@ -1,0 +1,121 @@
+// What value lists offer.
+#include "platform/resources/resources.h"
+#include "runtime/documents/references.h"
+#include "runtime/documents/valuelists.h"
+#include "runtime/layouts/shown.h"
+#include "runtime/records/matches.h"
+
+#include <algorithm>
+
+namespace layouts {
+using namespace resources;
+namespace {
+
+constexpr int FileMissing = 100, FieldMissing = 102, NoIndex = 3153, ListMissing = 3154;
+constexpr size_t MostChoices = 1024;
+constexpr int ListTexts = 11, OtherText = 12, EditText = 26;
+
+Failure failure(int code, const Text &about) {
+    return {int16_t(code), {}, about};
+}
+
+std::vector<Choice> typedChoices(const Text &values) {
+    std::vector<Choice> choices;
+    Text line;
+    for (size_t at = 0;
+         at < values.size() && choices.size() < MostChoices && GetTextLine(values, 1, at, line);)
+        choices.push_back({line, line});
+    return choices;
+}
+
+// The file that holds the fields. Painting takes it only when it is open.
+Answer<Document *> sourceOf(Document &document, const ValueList &list, bool quiet) {
+    if (list.file.empty()) return &document;
+    const Answer<std::string> path = resolveFileReference(document, list.file);
+    if (!path) return {};
+    for (Document *open : openDocuments()) {
+        if (open->path() == *path) return open;
+    }
+    return quiet ? Answer<Document *>() : openDocument(*path, {.password = {}, .origin = &document});
+}
+
+Text inFormatsOf(Document &document, const FieldValue &value) {
+    if (value.type == TextType) return value.text.text;
+    return value.type == ContainerType
+               ? Text()
+               : Intl_XlatString(value.type, formatsOf(value.home), document.formats(), value.text.text);
+}
+
+// The line of the value that stands in the index as this entry.
+Text lineOf(const FieldValue &value, const Bytes &entry) {
+    FieldValue line = value;
+    const Text &all = value.text.text;
+    for (size_t at = 0; at < all.size() && GetTextLine(all, 1, at, line.text.text);) {
+        if (indexEntry(line, value.type) == entry) return line.text.text;
+    }
+    return {};
+}
+
+// Each different value once, in the order of the index. Absent: there is no index, and painting makes none.
+Answer<std::vector<Choice>> storedChoices(Document &document, Document &source, const ValueList &list,
+                                          const CatalogKey &ordered) {
+    const FieldValue any{TextType, {"1", {}, {}}, 0, &source};
+    const Answer<std::vector<Bytes>> asked = matches(source, ordered.field, any); // makes the index if it can
+    if (asked.failed()) return asked.failure();
+    if (!asked) return {};
+    std::vector<Choice> choices;
+    FileSlot index = source.read();
+    if (!DBFindPtr(index, Key({IndexKeys}) + ordered.field, index)) return choices;
+    RecordCursor cursor(source, AllRecords);
+    DBSeekFirst(index);
+    for (Bytes entry, record; choices.size() < MostChoices && DBNextKey(index, entry);) {
+        FileSlot records;
+        FileSlot at = index;
+        if (!DBFindPtr(at, entry, records) || !DBNextKey(records, record)) continue;
+        cursor.place(record);
+        const Answer<FieldValue> found = getValue(cursor, ordered);
+        if (!found) continue;
+        FieldValue value = *found;
+        value.text.text = lineOf(*found, entry);
+        if (value.text.text.empty()) continue;
+        Choice choice{inFormatsOf(document, value), {}};
+        choice.shown = choice.value;
+        if (!list.second.field.empty()) {
+            const bool bySecond = ordered == list.second;
+            const Answer<FieldValue> other = getValue(cursor, bySecond ? list.field : list.second);
+            const Text text = other ? inFormatsOf(document, *other) : Text();
+            if (bySecond) choice.value = text;
+            choice.shown = bySecond ? text + "  " + choice.shown : choice.shown + "  " + text;
+        }
+        choices.push_back(std::move(choice));
+    }
+    return choices;
+}
+
+} // namespace
+
+Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &key, uint16_t options) {
+    const Answer<ValueList> list = valueList(document, key);
+    if (!list) return list.failed() ? list.failure() : failure(ListMissing, {});
+    std::vector<Choice> choices;
+    if (!list->isFromField()) {
+        choices = typedChoices(list->values);
+    } else {
+        const Answer<Document *> source = sourceOf(document, *list, Quiet::isOn());
+        if (!source) return source.failed() ? source.failure() : failure(FileMissing, list->name);
+        FieldDefinition definition;
+        if (!GetFieldDefinition(**source, list->field.field, definition))
+            return failure(FieldMissing, list->name);
+        Answer<std::vector<Choice>> stored;
+        if (!list->second.field.empty()) stored = storedChoices(document, **source, *list, list->second);
+        if (!stored) stored = storedChoices(document, **source, *list, list->field);
+        if (!stored) return stored.failed() ? stored.failure() : failure(NoIndex, list->name);
+        choices = std::move(*stored);
+    }
+    const Text other = GetIndString(ListTexts, OtherText), edit = GetIndString(ListTexts, EditText);
+    if (options & OfferOther) choices.push_back({other, other, Choice::Other});
+    if (options & OfferEdit && !list->isFromField()) choices.push_back({edit, edit, Choice::Edit});
+    return choices;
+}
+
+} // namespace layouts
