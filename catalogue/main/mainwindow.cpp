@@ -526,7 +526,7 @@ void frmMain::TastoDuplica() {
 void frmMain::CreaNuovo(bool duplicate) {
     FormContext &form = form_->context();
     const tRaccolta &raccolta = aRaccolte[form.collection];
-    const int former = list()->row();
+    const QVariant former = bRecordCorrente(list()) ? list()->bookmark() : QVariant();
     const bool created = Esegui("frmMain!CreaNuovo", [&] {
         const forms::Hourglass waiting;
         const QVariantList values = duplicate ? CopiaRecordCorrente(form) : QVariantList();
@@ -546,8 +546,9 @@ void frmMain::CreaNuovo(bool duplicate) {
         form_->panRecord()->setCurrentIndex(0);
         form.field(1)->widget()->setFocus();
     });
-    // Undone at the very end, the new row has taken the current one's place.
-    if (!created && !bRecordCorrente(list())) Esegui("frmMain!CreaNuovo", [&] { list()->moveTo(former); });
+    // Undone at the very end, the new row had become the current one already.
+    if (!created && former.isValid() && bRecordCorrente(list()) && list()->bookmark() != former)
+        Esegui("frmMain!CreaNuovo", [&] { list()->setBookmark(former); });
     AggiornaStatoElenco();
     AbilitazionePannello();
 }

@@ -194,6 +194,13 @@ TEST_F(Program, AnEditOrDeletionBelongsToItsOwnRecord) {
     EXPECT_EQ(code(), "L001");
     EXPECT_EQ(user.messages.size(), 1);
     bringBack();
+
+    // The current one and all before it: the list never stands on nothing.
+    window->list()->moveLast();
+    sql("DELETE FROM MAIN WHERE TipoRac = 0 AND Cod <> 'L003'");
+    click(5);
+    EXPECT_EQ(code(), "L003");
+    EXPECT_EQ(window->grid()->currentRow(), 0);
 }
 
 TEST_F(Program, AVoiceThatIsNotInTheListPicksNoOther) {

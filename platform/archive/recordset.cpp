@@ -149,9 +149,11 @@ void Rows::load() {
         readValues();
     cache_.clear();
     loadedAt_ = connection().changes();
+    // Where a row is gone another one takes its place, in a list the last one if need be.
+    const int end = kind == Dynaset ? std::max(0, count() - 1) : count();
     for (auto [cursor, key] : places) {
         const int row = indexOf(key, cursor->row_);
-        cursor->row_ = row >= 0 ? row : std::min(cursor->row_, count());
+        cursor->row_ = row >= 0 ? row : std::min(cursor->row_, end);
     }
 }
 
