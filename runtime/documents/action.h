@@ -47,7 +47,7 @@ public:
     Observer &operator=(const Observer &) = delete;
 
     virtual void opened(Document &) {}
-    virtual void closing(Document &) {} // still open
+    virtual void closing(Document &) {} // still open: time to write what is to be remembered
     virtual void changed(const std::vector<Change> &) {} // each change once
 };
 

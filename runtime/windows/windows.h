@@ -14,28 +14,64 @@ enum Mode : uint8_t { Browse = 0, Find = 1, Preview = 3 };
 class DocumentWindow : public FieldHost {
 public:
     virtual Document &document() = 0;
+    virtual QWidget *widget() = 0;
 
     virtual Mode mode() = 0;
     virtual bool setMode(Mode mode) = 0; // false: the edit refused to be left
 
-    virtual bool goToLayout(const Bytes &key) = 0;
-    virtual bool isList() = 0; // one row for each record
+    virtual bool goToLayout(const Bytes &key) = 0; // false: the edit refused, or there is no such layout
+    virtual bool isList() = 0;                     // one row for each record
     virtual void showAsList(bool list) = 0;
 
-    // In browse mode the records, in find mode the requests.
-    virtual bool goToRecord(int number) = 0; // the nearest one there is. False: the edit refused, or there is none
-    virtual void recordsChanged() = 0;       // another list or order: stays on its record where that is still there
+    // In browse mode the records, in find mode the requests. Goes to the nearest one there is. False: the edit
+    // refused, or the list is empty.
+    virtual bool goToRecord(int number) = 0;
+    virtual bool goToRecord(const Bytes &record) = 0; // false too when it is not shown
+    // After another list or order: stays on its record where that is still there.
+    virtual void recordsChanged() = 0;
 
     virtual int zoom() = 0; // percent
     virtual void setZoom(int percent) = 0;
+    virtual void stepZoom(bool in) = 0;
+    virtual bool statusAreaShown() = 0;
     virtual void showStatusArea(bool show) = 0;
-    virtual void showRuler(bool show) = 0;
+    virtual void scrollPage(bool down) = 0;
 
-    virtual void updateNow() = 0;
+    virtual void refresh() = 0;   // soon
+    virtual void updateNow() = 0; // during a script
+    // What its status area offers while a script waits for the user. Null functions: nothing waits.
+    virtual void showPaused(std::function<void()> goOn, std::function<void()> cancel) = 0;
 };
 
-DocumentWindow *windowOf(Document &document); // made when there is none; it belongs to the frame
-DocumentWindow *frontWindow();                // null when no file is shown
-QMainWindow &frame();
+// Its window is made when there is none; `front` brings it there, else it stays behind the others.
+DocumentWindow &showDocument(Document &document, bool front = true);
+DocumentWindow *windowOf(const Document &document); // null when it has none
+DocumentWindow *frontWindow();                      // null when no file is shown
+
+// The frame exists while a Frame lives.
+class Frame : public QMainWindow {
+public:
+    Frame();
+    ~Frame() override;
+    static Frame *current();
+
+    std::function<bool()> quit; // the user wants to end the program; false keeps it open
+    // Commands that its windows' controls stand for: menu and item.
+    std::function<void(Command)> command;
+    std::function<void()> windowChanged; // another one is in front, or none
+    // A button of a layout, pressed in a row of its portal: the end of its group.
+    std::function<void(DocumentWindow &, int object, int row)> button;
+    std::function<void()> idle; // about twice a second while nothing else goes on
+
+protected:
+    void closeEvent(QCloseEvent *event) override;
+
+private:
+    friend DocumentWindow &showDocument(Document &, bool);
+    friend DocumentWindow *windowOf(const Document &);
+    friend DocumentWindow *frontWindow();
+    struct State;
+    std::unique_ptr<State> d;
+};
 
 } // namespace windows

@@ -1,0 +1,109 @@
+#include "platform/resources/resources.h"
+#include "runtime/windows/view.h"
+
+#include <QCloseEvent>
+#include <QMdiArea>
+#include <QMdiSubWindow>
+#include <QTimer>
+
+namespace windows {
+namespace {
+
+Frame *theFrame = nullptr;
+
+} // namespace
+
+struct Frame::State : Observer {
+    explicit State(Frame &frame) : frame(frame), area(new QMdiArea(&frame)) {}
+
+    View *view(const Document &document) {
+        const auto found = views.find(document.id());
+        return found == views.end() ? nullptr : found->second.get();
+    }
+    View *front() {
+        QMdiSubWindow *active = area->activeSubWindow();
+        if (!active) active = area->currentSubWindow();
+        for (const auto &[id, view] : views)
+            if (view->subWindow() == active) return view.get();
+        return nullptr;
+    }
+
+    void closing(Document &document) override {
+        if (View *view = this->view(document)) view->rememberPlace();
+        views.erase(document.id());
+    }
+    void changed(const std::vector<Change> &changes) override {
+        for (const Change &change : changes)
+            for (const auto &[id, view] : views)
+                // Another file's record may be shown through a relationship.
+                if (id == change.document)
+                    view->changed(change);
+                else
+                    view->refresh();
+    }
+
+    void idle() {
+        if (Action::current() || dialogs::isDialogUp() || isPolling()) return;
+        if (ActiveEdit::isActive()) ActiveEdit::idle();
+        std::vector<int> ids; // a password dialog may close one of them
+        for (const auto &[id, view] : views) ids.push_back(id);
+        for (const int id : ids)
+            if (const auto found = views.find(id); found != views.end()) found->second->idle();
+        if (frame.idle) frame.idle();
+    }
+
+    Frame &frame;
+    QMdiArea *area;
+    std::map<int, std::unique_ptr<View>> views;
+    QTimer timer;
+};
+
+Frame::Frame() : d(std::make_unique<State>(*this)) {
+    theFrame = this;
+    setObjectName("frame");
+    setWindowTitle("Vorina-Soluzione");
+    setCentralWidget(d->area);
+    QObject::connect(d->area, &QMdiArea::subWindowActivated, this, [this] {
+        if (windowChanged) windowChanged();
+    });
+    QObject::connect(&d->timer, &QTimer::timeout, this, [this] { d->idle(); });
+    d->timer.start(500);
+}
+
+Frame::~Frame() {
+    d->timer.stop();
+    d->views.clear();
+    theFrame = nullptr;
+}
+
+Frame *Frame::current() {
+    return theFrame;
+}
+
+void Frame::closeEvent(QCloseEvent *event) {
+    event->setAccepted(!quit || quit());
+}
+
+DocumentWindow &showDocument(Document &document, bool front) {
+    Frame::State &state = *theFrame->d;
+    View *view = state.view(document);
+    if (!view) {
+        QMdiSubWindow *before = state.area->currentSubWindow();
+        auto made = std::make_unique<View>(document, *theFrame, *state.area);
+        view = state.views.emplace(document.id(), std::move(made)).first->second.get();
+        view->subWindow()->showMaximized();
+        if (!front && before) state.area->setActiveSubWindow(before);
+    }
+    if (front) view->toFront();
+    return *view;
+}
+
+DocumentWindow *windowOf(const Document &document) {
+    return theFrame ? theFrame->d->view(document) : nullptr;
+}
+
+DocumentWindow *frontWindow() {
+    return theFrame ? theFrame->d->front() : nullptr;
+}
+
+} // namespace windows
