@@ -205,6 +205,11 @@ void Menu::setSubmenu(int item, int menuId) {
     d->prepare();
 }
 
+int Menu::submenu(int item) const {
+    const auto found = d->submenus.find(item);
+    return found == d->submenus.end() ? 0 : found->second;
+}
+
 void Menu::setDefaultItem(int item) {
     d->widget->setDefaultAction(d->find(item));
 }

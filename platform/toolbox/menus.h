@@ -45,6 +45,7 @@ public:
     bool isChecked(int item) const;
     void hideItem(int item, bool hidden = true); // it can still be commanded by its key
     void setSubmenu(int item, int menuId);       // 0: none
+    int submenu(int item) const;
     void setDefaultItem(int item);               // in bold
     void setPicture(int item, const QImage &picture);
 

@@ -43,20 +43,25 @@ enum : uint32_t {
 struct CommandRow {
     Command command; // item 0: every item of the menu that has no row of its own
     uint32_t needs = Needs::Nothing;
-    Leave leave = Leave::Record;                       // done before it runs; refused, it does not run
+    std::optional<Leave> leave = Leave::Record;        // done before it runs; refused, it does not run
     bool (*enabled)(const CommandCall &) = nullptr;    // beyond what it needs
     Failure (*run)(CommandCall &) = nullptr;
     bool (*checked)(const CommandCall &) = nullptr;
 };
 void addCommands(std::span<const CommandRow> rows);
 const CommandRow *findCommand(Command command);
+void addWindowCommands(); // this folder's own
 
 bool isEnabled(Command command, const CommandCall &call);
 // 3 when it is not available now. Reports nothing: menus do, scripts keep the code.
 Failure perform(Command command, CommandCall &call);
 
-// Connects menus and keys: enables, checks and runs them for the front window.
-void installMenus();
-void adjustMenus();
+CommandCall frontCall(); // for the window in front, as menus and keys make it
+
+// Fills the frame's menu bar and connects menus, keys and the windows' controls with the table.
+void installMenus(Frame &frame);
+void adjustMenus(); // before they show, and when another window comes to the front
+// Told after each command; scripts and menus of their own follow the window then.
+void onAdjust(std::function<void()> adjust);
 
 } // namespace commands

@@ -4,11 +4,13 @@
 // layer reads the live text. Everything that may disturb it asks leave() first, and stays when that is refused.
 #pragma once
 
+#include "platform/toolbox/windows.h"
 #include "runtime/dialogs/dialogs.h"
 #include "runtime/layouts/layouts.h"
 
 namespace fields {
 using namespace layouts;
+using namespace resources;
 
 struct FieldPlace {
     int object = -1; // index in the layout

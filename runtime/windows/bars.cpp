@@ -231,10 +231,10 @@ FrameRow::FrameRow(QWidget *parent) : QWidget(parent) {
     connect(m_in, &QToolButton::clicked, this, [this] { zoomStepped(true); });
     connect(m_status, &QToolButton::clicked, this, [this] { statusToggled(); });
     connect(m_mode, &QComboBox::activated, this,
-            [this](int row) { modeChosen(Mode(m_mode->itemData(row).toInt())); });
+            [this](int row) { modeChosen(WindowMode(m_mode->itemData(row).toInt())); });
 }
 
-void FrameRow::show(int zoom, bool statusShown, Mode mode) {
+void FrameRow::show(int zoom, bool statusShown, WindowMode mode) {
     m_zoom->setText(QString("%1%").arg(zoom));
     m_out->setEnabled(zoom > std::begin(ZoomSteps)[0]);
     m_in->setEnabled(zoom < std::end(ZoomSteps)[-1]);

@@ -23,7 +23,7 @@ public:
     explicit StatusArea(QWidget *parent);
 
     struct Shown {
-        Mode mode = Browse;
+        WindowMode mode = Browse;
         int number = 0, count = 0; // of what is stepped through
         int total = 0;             // records in the file
         bool isFoundSet = false;
@@ -63,12 +63,12 @@ private:
 class FrameRow : public QWidget {
 public:
     explicit FrameRow(QWidget *parent);
-    void show(int zoom, bool statusShown, Mode mode);
+    void show(int zoom, bool statusShown, WindowMode mode);
 
     std::function<void(int)> zoomChosen;
     std::function<void(bool in)> zoomStepped;
     std::function<void()> statusToggled;
-    std::function<void(Mode)> modeChosen;
+    std::function<void(WindowMode)> modeChosen;
 
 private:
     QToolButton *m_zoom, *m_out, *m_in, *m_status;

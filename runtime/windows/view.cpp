@@ -2,6 +2,9 @@
 
 #include "platform/resources/resources.h"
 
+#include "platform/toolbox/fonts.h"
+
+#include <QCloseEvent>
 #include <QGridLayout>
 #include <QMdiArea>
 #include <QMdiSubWindow>
@@ -106,7 +109,7 @@ void View::buildControls() {
     m_row->zoomChosen = [this](int) { setZoom(m_zoom == 100 ? m_otherZoom : 100); };
     m_row->zoomStepped = [this](bool in) { stepZoom(in); };
     m_row->statusToggled = [this] { showStatusArea(!statusAreaShown()); };
-    m_row->modeChosen = [this, run](Mode mode) {
+    m_row->modeChosen = [this, run](WindowMode mode) {
         run(4, mode == Browse ? 1 : mode == Find ? 2 : 3);
         showStatus(); // the mode there is, if it was refused
     };
@@ -155,7 +158,7 @@ void View::showAsList(bool list) {
     adoptLayout(std::move(m_layout));
 }
 
-bool View::setMode(Mode mode) {
+bool View::setMode(WindowMode mode) {
     if (!leave()) return false;
     if (mode == m_mode) return true;
     m_mode = mode;
@@ -295,7 +298,10 @@ void View::rememberPlace() {
 // ---- Places
 
 DrawSettings View::settings() const {
-    DrawSettings settings{.zoom = m_zoom / 100.0, .findMode = m_mode == Find, .outlines = true};
+    DrawSettings settings;
+    settings.zoom = m_zoom / 100.0;
+    settings.findMode = m_mode == Find;
+    settings.outlines = true;
     settings.at.h = -m_horizontal->value();
     settings.at.v = -m_vertical->value();
     settings.firstRow = [this](int portal) {
@@ -458,7 +464,7 @@ void View::drawForm() {
 
 void View::drawEmpty() {
     Canvas &canvas = m_window->port();
-    canvas.textStyle({SystemFont, 14, Face::Plain});
+    canvas.textStyle(TextStyle{SystemFont, 14, Face::Plain});
     canvas.foreColor(0x707070);
     canvas.moveTo(24, 40);
     canvas.drawString(GetIndString(3001, m_document.readOnly() || m_records.list() != AllRecords ? 11 : 10));

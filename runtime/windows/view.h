@@ -37,8 +37,8 @@ public:
     // DocumentWindow
     Document &document() override { return m_document; }
     QWidget *widget() override;
-    Mode mode() override { return m_mode; }
-    bool setMode(Mode mode) override;
+    WindowMode mode() override { return m_mode; }
+    bool setMode(WindowMode mode) override;
     bool goToLayout(const Bytes &key) override;
     bool isList() override { return m_layout.isList() && m_metrics.body >= 0; }
     void showAsList(bool list) override;
@@ -102,7 +102,7 @@ private:
     StatusArea *m_status;
     FrameRow *m_row;
 
-    Mode m_mode = Browse;
+    WindowMode m_mode = Browse;
     int m_zoom = 100, m_otherZoom = 100;
     Layout m_layout;
     ListMetrics m_metrics;

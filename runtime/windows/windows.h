@@ -8,7 +8,7 @@
 namespace windows {
 using namespace fields;
 
-enum Mode : uint8_t { Browse = 0, Find = 1, Preview = 3 };
+enum WindowMode : uint8_t { Browse = 0, Find = 1, Preview = 3 };
 
 // One file on the screen: its records through its layouts, with status area, scroll bars and zoom.
 class DocumentWindow : public FieldHost {
@@ -16,8 +16,8 @@ public:
     virtual Document &document() = 0;
     virtual QWidget *widget() = 0;
 
-    virtual Mode mode() = 0;
-    virtual bool setMode(Mode mode) = 0; // false: the edit refused to be left
+    virtual WindowMode mode() = 0;
+    virtual bool setMode(WindowMode mode) = 0; // false: the edit refused to be left
 
     virtual bool goToLayout(const Bytes &key) = 0; // false: the edit refused, or there is no such layout
     virtual bool isList() = 0;                     // one row for each record

@@ -1,0 +1,147 @@
+#include "runtime/commands/commands.h"
+
+#include "platform/toolbox/colours.h"
+#include "platform/toolbox/fonts.h"
+
+#include <map>
+
+namespace commands {
+namespace {
+
+std::map<std::pair<int, int>, CommandRow> &table() {
+    static std::map<std::pair<int, int>, CommandRow> rows;
+    return rows;
+}
+
+std::vector<std::function<void()>> &adjusters() {
+    static std::vector<std::function<void()>> all;
+    return all;
+}
+
+bool isThere(uint32_t needs, const CommandCall &call) {
+    if (!call.window) return needs == Needs::Nothing;
+    DocumentWindow &window = *call.window;
+    const Document &document = window.document();
+    const bool edited = ActiveEdit::host() == call.window;
+    const auto lacks = [&](uint32_t need, bool has) { return (needs & need) && !has; };
+    if (const uint32_t modes = needs & (Needs::Browse | Needs::Find))
+        if (!(modes & (window.mode() == Browse ? Needs::Browse : 0u)) &&
+            !(modes & (window.mode() == Find ? Needs::Find : 0u)))
+            return false;
+    return !(lacks(Needs::Record, window.cursor().number() > 0) || lacks(Needs::Writable, !document.readOnly()) ||
+             lacks(Needs::Field, edited) || lacks(Needs::Text, edited && ActiveEdit::text()) ||
+             lacks(Needs::Selection, edited && (!ActiveEdit::text() || ActiveEdit::text()->QTEIsSelected())) ||
+             lacks(Needs::EditRecords, document.may(PrivilegeEditRecords)) ||
+             lacks(Needs::CreateRecords, document.may(PrivilegeCreateRecords)) ||
+             lacks(Needs::DeleteRecords, document.may(PrivilegeDeleteRecords)));
+}
+
+bool isBusy = false;
+
+// What a person has chosen, by menu, key or button.
+void choose(Command command) {
+    if (isBusy || dialogs::isDialogUp() || isPolling()) return;
+    isBusy = true;
+    CommandCall call = frontCall();
+    call.item = command.item;
+    if (isEnabled(command, call)) {
+        if (const Failure failure = perform(command, call)) questions().report(failure);
+    }
+    isBusy = false;
+    adjustMenus();
+}
+
+std::vector<QImage> swatches() {
+    std::vector<QImage> pictures;
+    for (int position = 1; position <= PaletteColours; ++position) {
+        Canvas swatch(QSize(14, 14), 2);
+        swatch.foreColor(PaletteColourAt(position));
+        swatch.paintRect(swatch.bounds());
+        swatch.foreColor(0x808080);
+        swatch.frameRect(swatch.bounds());
+        pictures.push_back(swatch.image().copy());
+    }
+    return pictures;
+}
+
+} // namespace
+
+void addCommands(std::span<const CommandRow> rows) {
+    for (const CommandRow &row : rows) table()[{row.command.menu, row.command.item}] = row;
+}
+
+const CommandRow *findCommand(Command command) {
+    auto found = table().find({command.menu, command.item});
+    if (found == table().end()) found = table().find({command.menu, 0});
+    return found == table().end() ? nullptr : &found->second;
+}
+
+CommandCall frontCall() {
+    CommandCall call;
+    call.window = frontWindow();
+    call.ask = !(currentModifiers() & ShiftKey);
+    return call;
+}
+
+bool isEnabled(Command command, const CommandCall &call) {
+    const CommandRow *row = findCommand(command);
+    return row && isThere(row->needs, call) && (!row->enabled || row->enabled(call));
+}
+
+Failure perform(Command command, CommandCall &call) {
+    if (!isEnabled(command, call)) return {3, {}, {}};
+    const CommandRow &row = *findCommand(command);
+    if (call.item == 0) call.item = command.item;
+    if (row.leave && ActiveEdit::isActive() && !ActiveEdit::leave(*row.leave)) return {1, {}, {}};
+    return row.run(call);
+}
+
+void onAdjust(std::function<void()> adjust) {
+    adjusters().push_back(std::move(adjust));
+}
+
+void adjustMenus() {
+    if (!Frame::current()) return;
+    for (const auto &adjust : adjusters()) adjust();
+    CommandCall call = frontCall();
+    for (int id = 2; id <= 36; ++id) {
+        Menu *menu = Menus::GetMHandle(id);
+        if (!menu) continue;
+        for (const int item : menu->items()) {
+            if (item == 0) continue;
+            call.item = item;
+            const CommandRow *row = findCommand({id, item});
+            // Items that open a menu are as good as what they open.
+            if (!row) {
+                menu->enableItem(item, menu->submenu(item) != 0);
+                continue;
+            }
+            menu->enableItem(item, isEnabled({id, item}, call));
+            if (row->checked) menu->checkItem(item, call.window && row->checked(call));
+        }
+    }
+}
+
+void installMenus(Frame &frame) {
+    Menus::attach(frame.menuBar());
+    for (int id = 2; id <= 36; ++id) {
+        std::unique_ptr<Menu> menu = GetMenu(id);
+        if (!menu) continue;
+        if (id == 11)
+            for (const QString &font : installedFonts()) menu->append(doubleAmpersands(font));
+        if (id == 18) menu->setPalette(swatches(), PaletteColumns);
+        Menus::InsertMenu(std::move(menu), id <= 8 || id == 36 ? 0 : -1);
+    }
+    std::vector<Menus::Key> keys;
+    for (const Accelerator &key : GetAccelerators("BRWSACCELS"))
+        keys.push_back({QString::fromStdString(key.key), {key.menu, key.item}});
+    Menus::setKeys(&frame, keys);
+    Menus::opening = adjustMenus;
+    Menus::chosen = [](Command command, bool) { choose(command); };
+    frame.command = choose;
+    frame.windowChanged = adjustMenus;
+    addWindowCommands();
+    adjustMenus();
+}
+
+} // namespace commands

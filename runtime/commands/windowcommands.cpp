@@ -1,0 +1,123 @@
+// Modes, layouts' views, zoom, and going from record to record.
+#include "runtime/commands/commands.h"
+
+#include "platform/profile/profile.h"
+
+#include <QMdiArea>
+#include <QMessageBox>
+
+namespace commands {
+namespace {
+
+Failure modeChanged(bool changed) {
+    return {int16_t(changed ? 0 : 1), {}, {}};
+}
+
+template <WindowMode mode> Failure setMode(CommandCall &call) {
+    return modeChanged(call.window->setMode(mode));
+}
+
+template <WindowMode mode> bool isMode(const CommandCall &call) {
+    return call.window->mode() == mode;
+}
+
+template <bool list> Failure view(CommandCall &call) {
+    call.window->showAsList(list);
+    return {};
+}
+
+template <bool list> bool isView(const CommandCall &call) {
+    return call.window->isList() == list;
+}
+
+template <int by> Failure stepRecord(CommandCall &call) {
+    const int number = call.window->cursor().number() + by;
+    if (number < 1 || number > call.window->cursor().count()) return {101, {}, {}};
+    return modeChanged(call.window->goToRecord(number));
+}
+
+template <bool down> Failure scrollPage(CommandCall &call) {
+    call.window->scrollPage(down);
+    return {};
+}
+
+Failure toggleStatusArea(CommandCall &call) {
+    call.window->showStatusArea(!call.window->statusAreaShown());
+    return {};
+}
+
+Failure enlargeWindow(CommandCall &call) {
+    QWidget *widget = call.window->widget();
+    while (widget && !widget->inherits("QMdiSubWindow")) widget = widget->parentWidget();
+    if (widget) widget->isMaximized() ? widget->showNormal() : widget->showMaximized();
+    return {};
+}
+
+QMdiArea *area() {
+    return qobject_cast<QMdiArea *>(Frame::current()->centralWidget());
+}
+
+Failure tile(CommandCall &) {
+    area()->tileSubWindows();
+    return {};
+}
+
+Failure cascade(CommandCall &) {
+    area()->cascadeSubWindows();
+    return {};
+}
+
+constexpr int FirstFile = 5; // in the window menu, behind its own items
+
+Failure toWindow(CommandCall &call) {
+    const auto &open = openDocuments();
+    const size_t index = size_t(call.item - FirstFile);
+    if (call.item < FirstFile || index >= open.size()) return {3, {}, {}};
+    showDocument(*open[index]);
+    return {};
+}
+
+bool isFront(const CommandCall &call) {
+    const size_t index = size_t(call.item - FirstFile);
+    return call.item >= FirstFile && index < openDocuments().size() &&
+           openDocuments()[index] == &call.window->document();
+}
+
+void listWindows() {
+    Menu *menu = Menus::GetMHandle(8);
+    if (!menu) return;
+    for (const int item : menu->items())
+        if (item >= FirstFile) menu->removeItem(item);
+    int item = FirstFile;
+    for (const Document *document : openDocuments())
+        menu->append(doubleAmpersands(toQString(document->title())), item++);
+}
+
+} // namespace
+
+void addWindowCommands() {
+    using namespace Needs;
+    constexpr auto Shown = Needs::Window;
+    static const CommandRow rows[] = {
+        {{4, 1}, Shown, Leave::Record, nullptr, setMode<windows::Browse>, isMode<windows::Browse>},
+        {{4, 3}, Shown, Leave::Record, nullptr, setMode<Preview>, isMode<Preview>},
+        {{5, 9}, Shown | Needs::Browse | Needs::Find, Leave::Record, nullptr, view<false>, isView<false>},
+        {{5, 10}, Shown | Needs::Browse | Needs::Find, Leave::Record, nullptr, view<true>, isView<true>},
+        {{8, 1}, Shown, Leave::Record, nullptr, tile, nullptr},
+        {{8, 2}, Shown, Leave::Record, nullptr, cascade, nullptr},
+        {{8, 0}, Shown, Leave::Record, nullptr, toWindow, isFront},
+        {{9, 1}, Shown, {}, nullptr, enlargeWindow, nullptr},
+        {{9, 2}, Shown, {}, nullptr, toggleStatusArea, nullptr},
+        {{9, 3}, Shown, {}, nullptr, scrollPage<true>, nullptr},
+        {{9, 4}, Shown, {}, nullptr, scrollPage<true>, nullptr},
+        {{9, 5}, Shown, {}, nullptr, scrollPage<false>, nullptr},
+        {{9, 6}, Shown, {}, nullptr, scrollPage<false>, nullptr},
+        {{9, 7}, Shown, {}, nullptr, scrollPage<false>, nullptr},
+        {{9, 8}, Shown | Record, {}, nullptr, stepRecord<1>, nullptr},
+        {{9, 9}, Shown | Record, {}, nullptr, stepRecord<-1>, nullptr},
+    };
+    addCommands(rows);
+    onAdjust(listWindows);
+}
+
+} // namespace commands

@@ -1,0 +1,195 @@
+#include "runtime/shell/shell.h"
+
+#include "platform/profile/profile.h"
+
+#include <QApplication>
+#include <QDir>
+#include <QFileInfo>
+#include <QLocalServer>
+#include <QLocalSocket>
+#include <QScreen>
+#include <QSocketNotifier>
+#include <QStandardPaths>
+#include <csignal>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace shell {
+namespace {
+
+// In the user's own runtime folder, which no other user can enter.
+QString socketName() {
+    QString folder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
+    return folder + "/tbpro40r";
+}
+
+QString section() {
+    return toQString(GetString(2075));
+}
+
+// The solution beside the program, with or without its extension.
+QString solution() {
+    const QString path = programFolder() + '/' + toQString(GetIndString(18, 14));
+    const QString named = path + '.' + toQString(GetString(2081));
+    return QFileInfo::exists(path) ? path : named;
+}
+
+int signalPipe[2];
+
+void onSignal(int) {
+    const char byte = 1;
+    [[maybe_unused]] const ssize_t written = write(signalPipe[0], &byte, 1);
+}
+
+Failure quitCommand(CommandCall &) {
+    Frame::current()->close();
+    return {};
+}
+
+Failure openCommand(CommandCall &call) {
+    std::string path = call.file;
+    if (path.empty()) path = questions().openFile(GetIndString(3001, 12), "*.TB3 *.tb3");
+    if (path.empty()) return {1, {}, {}};
+    const Answer<Document *> document = openDocument(path);
+    if (!document) return document.failure();
+    showDocument(**document);
+    return {};
+}
+
+} // namespace
+
+bool handToRunning(const QStringList &files) {
+    QLocalSocket socket;
+    socket.connectToServer(socketName());
+    if (!socket.waitForConnected(500)) return false;
+    QStringList absolute;
+    for (const QString &file : files) absolute.append(QFileInfo(file).absoluteFilePath());
+    socket.write(absolute.join('\n').toUtf8());
+    socket.flush();
+    socket.waitForBytesWritten(2000);
+    socket.disconnectFromServer();
+    return true;
+}
+
+Shell::Shell() : m_frame(std::make_unique<Frame>()) {
+    installMenus(*m_frame);
+    static const CommandRow rows[] = {
+        {{2, 9}, Needs::Nothing, {}, nullptr, quitCommand, nullptr},
+        {{2, 22}, Needs::Nothing, Leave::Record, nullptr, openCommand, nullptr},
+    };
+    addCommands(rows);
+    m_frame->quit = [this] { return quit(); };
+    m_frame->idle = [this] {
+        DBIdleFlush();
+        openWaiting();
+    };
+    listen();
+    watchSignals();
+    restorePlace();
+    adjustMenus();
+}
+
+Shell::~Shell() {
+    quit(true);
+}
+
+void Shell::open(const QStringList &files) {
+    const QStringList wanted = files.isEmpty() ? QStringList{solution()} : files;
+    for (const QString &file : wanted) {
+        const Answer<Document *> document = openDocument(QFile::encodeName(file).toStdString());
+        if (document)
+            showDocument(**document);
+        else
+            questions().report(document.failure());
+    }
+    adjustMenus();
+}
+
+bool Shell::quit(bool must) {
+    if (ActiveEdit::isActive() && !ActiveEdit::leave(Leave::Record)) {
+        if (!must) return false;
+        ActiveEdit::revert();
+    }
+    savePlace();
+    while (!openDocuments().empty()) {
+        const Failure failure = closeDocument(*openDocuments().back());
+        if (failure && !must) questions().report(failure);
+    }
+    return true;
+}
+
+// ---- One program for each user
+
+void Shell::listen() {
+    m_server = std::make_unique<QLocalServer>();
+    m_server->setSocketOptions(QLocalServer::UserAccessOption);
+    if (!m_server->listen(socketName())) { // what a program that was killed has left
+        QLocalServer::removeServer(socketName());
+        m_server->listen(socketName());
+    }
+    QObject::connect(m_server.get(), &QLocalServer::newConnection, m_frame.get(), [this] {
+        while (QLocalSocket *socket = m_server->nextPendingConnection()) {
+            QObject::connect(socket, &QLocalSocket::disconnected, m_frame.get(), [this, socket] {
+                const QString sent = QString::fromUtf8(socket->readAll());
+                m_waiting += sent.split('\n', Qt::SkipEmptyParts);
+                socket->deleteLater();
+                m_frame->setWindowState(m_frame->windowState() & ~Qt::WindowMinimized);
+                m_frame->raise();
+                m_frame->activateWindow();
+                openWaiting();
+            });
+        }
+    });
+}
+
+void Shell::openWaiting() {
+    if (m_waiting.isEmpty() || dialogs::isDialogUp() || Action::current() || isPolling()) return;
+    open(std::exchange(m_waiting, {}));
+}
+
+// ---- The frame's place
+
+void Shell::restorePlace() {
+    const QStringList place = Profile::varelo().text(section(), "Window", "").split(' ', Qt::SkipEmptyParts);
+    const QRect screen = m_frame->screen()->availableGeometry();
+    QRect rect(0, 0, std::min(1100, screen.width()), std::min(760, screen.height()));
+    rect.moveCenter(screen.center());
+    bool valid = place.size() == 4;
+    int numbers[4] = {};
+    for (int i = 0; valid && i < 4; ++i) numbers[i] = place[i].toInt(&valid);
+    if (valid) {
+        rect = QRect(numbers[0], numbers[1], std::min(numbers[2], screen.width()), std::min(numbers[3], screen.height()));
+        rect.moveLeft(std::min(rect.left(), screen.right() + 1 - rect.width()));
+        rect.moveTop(std::min(rect.top(), screen.bottom() + 1 - rect.height()));
+    }
+    m_frame->setGeometry(rect);
+    if (place.isEmpty() && Profile::varelo().text(section(), "Window")) m_frame->showMaximized();
+}
+
+void Shell::savePlace() {
+    if (m_frame->isMinimized() || !m_frame->isVisible()) return;
+    const QRect rect = m_frame->geometry();
+    Profile::varelo().write(section(), "Window",
+                            m_frame->isMaximized() ? QString()
+                                                   : QString("%1 %2 %3 %4")
+                                                         .arg(rect.x())
+                                                         .arg(rect.y())
+                                                         .arg(rect.width())
+                                                         .arg(rect.height()));
+}
+
+// ---- Being told to end: at logout, by a signal
+
+void Shell::watchSignals() {
+    if (socketpair(AF_UNIX, SOCK_STREAM, 0, signalPipe) != 0) return;
+    auto *notifier = new QSocketNotifier(signalPipe[1], QSocketNotifier::Read, m_frame.get());
+    QObject::connect(notifier, &QSocketNotifier::activated, m_frame.get(), [this] {
+        char byte;
+        [[maybe_unused]] const ssize_t got = read(signalPipe[1], &byte, 1);
+        quit(true);
+        QCoreApplication::quit();
+    });
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) std::signal(signal, onSignal);
+}
+
+} // namespace shell

@@ -1,0 +1,46 @@
+// The program around the windows: start, files to open, end.
+//
+//     Shell shell;
+//     shell.open(files);      // none: the solution that the program is made for
+//     QApplication::exec();
+#pragma once
+
+#include "runtime/commands/commands.h"
+
+#include <QStringList>
+
+class QLocalServer;
+
+namespace shell {
+using namespace commands;
+
+// Hands files to a program of this user that runs already. False: there is none, and this one is the first.
+bool handToRunning(const QStringList &files);
+
+class Shell {
+public:
+    Shell();
+    ~Shell();
+    Shell(const Shell &) = delete;
+    Shell &operator=(const Shell &) = delete;
+
+    void open(const QStringList &files);
+    // Stores or takes back what is being edited and closes all files. False: the user stays. `must`: nobody is
+    // asked, and what is refused is given up.
+    bool quit(bool must = false);
+    Frame &frame() { return *m_frame; }
+
+private:
+    void listen();
+    void openWaiting();
+    void restorePlace();
+    void savePlace();
+    void watchSignals();
+
+    dialogs::People m_people;
+    std::unique_ptr<Frame> m_frame;
+    std::unique_ptr<QLocalServer> m_server;
+    QStringList m_waiting; // files that came while a dialog was up
+};
+
+} // namespace shell
