@@ -36,6 +36,17 @@ CatalogKey operandKey(std::string_view element, int repetition) {
     return key;
 }
 
+void pushField(Evaluation &e, std::string_view element) {
+    for (const auto &[known, entry] : e.numbers)
+        if (known == element) {
+            e.stack.push_back(entry);
+            return;
+        }
+    Entry &entry = e.push(0, Empty);
+    e.setValue(entry, e.values.value(operandKey(element, e.values.repetition())));
+    if (!entry.isText) e.numbers.emplace_back(element, entry);
+}
+
 void pushOperand(Evaluation &e, const Instruction &instruction) {
     switch (instruction.opcode) {
     case TextConstant:
@@ -48,7 +59,7 @@ void pushOperand(Evaluation &e, const Instruction &instruction) {
         e.push(0, Constant).number = uint8_t(instruction.operand[0]);
         break;
     case FieldOperand:
-        e.setValue(e.push(0, Empty), e.values.value(operandKey(instruction.operand, e.values.repetition())));
+        pushField(e, instruction.operand);
         break;
     case FieldArgument:
         e.setText(e.push(0, Argument), Text(instruction.operand), 0);
@@ -124,7 +135,7 @@ void deliver(Evaluation &e, FieldValue &result) {
 } // namespace
 
 Answer<FieldValue> evaluate(std::string_view code, Document &document, Values &values, const Wanted &wanted) {
-    Evaluation e{document, values, wanted, document.formats(), {}, {}};
+    Evaluation e{document, values, wanted, document.formats(), {}};
     e.stack.reserve(8);
     FieldValue result;
     result.type = wanted.type;

@@ -32,7 +32,10 @@ struct Evaluation {
     const Wanted &wanted;
     const IntlFormats &formats;
     std::vector<Entry> stack;
-    Failure failure;
+    // Numbers, dates and times read so far, by their key in the code: most formulas ask for them more than
+    // once.
+    std::vector<std::pair<std::string_view, Entry>> numbers = {};
+    Failure failure = {};
     bool stopped = false; // there will be no result
 
     Entry &top(size_t below = 0) { return stack[stack.size() - 1 - below]; }

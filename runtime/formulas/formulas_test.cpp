@@ -1,5 +1,6 @@
 #include "runtime/formulas/test_record.h"
 
+#include "platform/resources/resources.h"
 #include "runtime/formulas/code.h"
 
 #include <gtest/gtest.h>
@@ -406,6 +407,14 @@ TEST(FunctionTemplates, AreSortedAndComplete) {
         }
     }
     EXPECT_EQ(opcodes.size(), 90u);
+
+    // The groups name functions by their places in the list.
+    const auto grouped = [](int item) {
+        return functions()[size_t(resources::GetIndString(22, item)[0]) - 1].opcode;
+    };
+    EXPECT_EQ(grouped(16), External);
+    EXPECT_EQ(grouped(17), Status);
+    EXPECT_EQ(grouped(9), SummaryValue);
 }
 
 } // namespace
