@@ -151,6 +151,23 @@ struct Canvas::State {
         if (canvas.drawn) canvas.drawn(toCanvas().mapRect(area).toAlignedRect().adjusted(-1, -1, 1, 1));
     }
 
+    // Where a unit is a broken number of dots, edges lie on whole dots and all lines of one width look alike.
+    QRectF onDots(const QRectF &r) {
+        const double dots = paper ? 1 : image.devicePixelRatio();
+        if (dots == std::floor(dots)) return r;
+        const QTransform map = toCanvas();
+        const QRectF place = map.mapRect(r);
+        const auto edge = [&](double at) { return std::round(at * dots) / dots; };
+        const auto end = [&](double from, double size) {
+            constexpr double widestLine = 4;
+            const bool line = size <= widestLine;
+            return line ? edge(from) + std::max(1.0, std::ceil(size * dots - 0.5)) / dots : edge(from + size);
+        };
+        const QPointF first(edge(place.x()), edge(place.y()));
+        const QPointF last(end(place.x(), place.width()), end(place.y(), place.height()));
+        return map.inverted().mapRect(QRectF(first, last));
+    }
+
     // Everything but texts and pictures ends here.
     void fill(const QPainterPath &path, const Pattern &pattern, Mode mode, bool smooth = false) {
         if (path.isEmpty()) return;
@@ -173,9 +190,9 @@ struct Canvas::State {
 
     // What lies between a shape and the same shape one pen further in.
     template <class Shape> void frame(const Rect16 &r, Shape shape, bool smooth) {
-        const QSizeF pen = penSize();
-        if (r.isEmpty() || pen.isEmpty()) return;
-        const QRectF outer = toQRect(r);
+        if (r.isEmpty() || penSize().isEmpty()) return;
+        const QRectF outer = onDots(toQRect(r));
+        const QSizeF pen = onDots(QRectF(outer.topLeft(), penSize())).size();
         const QRectF inner = outer.adjusted(pen.width(), pen.height(), -pen.width(), -pen.height());
         QPainterPath path = shape(outer, 0);
         if (inner.width() > 0 && inner.height() > 0) path.addPath(shape(inner, 2));
@@ -325,7 +342,7 @@ void Canvas::lineTo(int h, int v) {
     const QSizeF pen = d->penSize();
     if (pen.isEmpty()) return;
     if (from.x() == to.x() || from.y() == to.y()) {
-        d->paint(rectPath(QRectF(from, pen).united(QRectF(to, pen))));
+        d->paint(rectPath(d->onDots(QRectF(from, pen).united(QRectF(to, pen)))));
         return;
     }
     const QPointF middle(pen.width() / 2, pen.height() / 2);
@@ -354,10 +371,10 @@ void Canvas::frameRect(const Rect16 &r) {
         r, [](const QRectF &s, int) { return rectPath(s); }, false);
 }
 void Canvas::paintRect(const Rect16 &r) {
-    if (!r.isEmpty()) d->paint(rectPath(toQRect(r)));
+    if (!r.isEmpty()) d->paint(rectPath(d->onDots(toQRect(r))));
 }
 void Canvas::fillRect(const Rect16 &r, const Pattern &pattern) {
-    if (!r.isEmpty()) d->fill(rectPath(toQRect(r)), pattern, Mode::Copy);
+    if (!r.isEmpty()) d->fill(rectPath(d->onDots(toQRect(r))), pattern, Mode::Copy);
 }
 void Canvas::eraseRect(const Rect16 &r) {
     fillRect(r, Patterns::White);

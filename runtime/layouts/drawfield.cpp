@@ -126,7 +126,7 @@ void Painter::fieldBox(const Object &o, const Rect16 &rect, bool enterable) {
     } else if (enterable) {
         m_canvas.penNormal();
         m_canvas.foreColor(OutlineColour);
-        m_canvas.frameRect(rect);
+        m_canvas.frameRect(insetRect(rect, -penWidth(2), 0)); // clear of the text
     }
 }
 
@@ -221,7 +221,7 @@ void Painter::menuBox(const Object &o, Rect16 &box) {
     // An arrow tells that there is a menu.
     const double size = toUnits(3, m_settings.zoom), middle = (box.top + box.bottom) / 2.0,
                  right = box.right - 2.5 * size;
-    box = insetRect(box, 3 * one, one);
+    box = insetRect(box, 4 * one, one);
     if (box.width() < 6 * size) return;
     box.right = int16_t(right - size - one);
     QPainter &painter = m_canvas.painter();

@@ -18,7 +18,7 @@ bool isTurned(const LayoutObject &object) { // by a quarter
 // Texts keep away from lines and edges at their sides.
 int paddingOf(const LayoutObject &object, const FieldFormat &format) {
     const bool edged = format.borders & (LeftLine | RightLine) || format.box.fillPattern > 1;
-    return edged && object.dataType != ContainerType ? 3 : 0;
+    return edged && object.dataType != ContainerType && object.displayStyle != PopupMenu ? 3 : 0;
 }
 
 } // namespace

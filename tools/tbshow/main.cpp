@@ -26,11 +26,14 @@ static void drawList(Canvas &canvas, const Layout &layout, RecordCursor cursor, 
     const int header = partOfKind(layout, Header), footer = partOfKind(layout, Footer);
     const int bottom = canvas.bounds().bottom - toUnits(list.footer, settings.zoom);
     settings.at.v = toUnits(list.header, settings.zoom);
+    canvas.save();
+    canvas.clipRect({0, int16_t(settings.at.v), canvas.bounds().right, int16_t(bottom)});
     for (bool more = list.body >= 0 && cursor.number() > 0; more && settings.at.v < bottom;
          more = cursor.step(1)) {
         drawPart(canvas, layout, list.body, cursor, settings);
         settings.at.v += toUnits(list.rowHeight, settings.zoom);
     }
+    canvas.restore();
     settings.at.v = 0;
     if (header >= 0) drawPart(canvas, layout, header, cursor, settings);
     settings.at.v = bottom;
