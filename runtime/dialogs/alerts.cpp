@@ -60,12 +60,15 @@ int16_t errorForScripts(int code) {
     return at != numbers.end() ? at->second : int16_t(code);
 }
 
-// Told once the action in which it happened is over.
+// At once, or when the action in which it happened is over.
+void outsideActions(const std::function<void()> &tell) {
+    if (Action::current())
+        QTimer::singleShot(50, qApp, [tell] { outsideActions(tell); });
+    else
+        tell();
+}
+
 void tellFileFailure(const std::string &path) {
-    if (Action::current()) {
-        QTimer::singleShot(100, qApp, [path] { tellFileFailure(path); });
-        return;
-    }
     const std::string name = path.substr(path.rfind('/') + 1);
     if (alert(8, {toText(QString::fromStdString(name))}) != 2) return;
     if (quitAfterFailure) quitAfterFailure();
@@ -111,9 +114,11 @@ void People::report(const Failure &failure) {
     if (code == 0) return;
     if (!scriptErrors().captured || isShownAlways(code)) {
         if (countShown != 0) {
-            alert(countAlert, {std::to_string(std::exchange(countShown, 0))});
+            outsideActions([number = countAlert, count = std::to_string(std::exchange(countShown, 0))] {
+                alert(number, {count});
+            });
         } else if (code != 1 && !isSilent(code)) {
-            show(GetError(code), {failure.about});
+            outsideActions([code, about = failure.about] { show(GetError(code), {about}); });
         }
     }
     if (isRecorded(code)) noteError(code);
@@ -174,7 +179,9 @@ FindFailed askFindFailed(int code) {
 }
 
 People::People() {
-    databaseServices().reportFileFailure = [](const std::string &path, int16_t) { tellFileFailure(path); };
+    databaseServices().reportFileFailure = [](const std::string &path, int16_t) {
+        outsideActions([path] { tellFileFailure(path); });
+    };
 }
 
 People::~People() {

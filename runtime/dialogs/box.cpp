@@ -142,7 +142,8 @@ void Box::showTexts() {
 void Box::showText(Item &item) {
     if (auto *label = qobject_cast<QLabel *>(item.widget)) {
         label->setText(label->buddy() ? textWithKey(item) : substitute(item.text, texts, false));
-        label->setWordWrap(false); // as wide as it is, up to a limit
+        if (!item.text.isEmpty() && label->text().isEmpty()) label->hide(); // nothing was filled in
+        label->setWordWrap(false);                                          // as wide as it is, up to a limit
         const bool longText = label->sizeHint().width() > characters(label, WidestText);
         label->setWordWrap(longText);
         label->setMinimumWidth(longText ? characters(label, WidestText) : 0);

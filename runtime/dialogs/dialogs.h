@@ -5,7 +5,8 @@
 //     while (dialog.next() != 1) {}      // shows it; each answer is the item that the user hit
 //     name = dialog.text(2);
 //
-// Nothing of this may run inside an open Action but the steps of a Progress that was made before.
+// Whatever waits for the person ends the program inside an open Action. Progress may run there; a failure
+// reported there is told once the action is over.
 #pragma once
 
 #include "platform/resources/resources.h"

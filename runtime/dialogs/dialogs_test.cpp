@@ -261,6 +261,21 @@ TEST(Dialogs, EscapeStopsLongWorkUnlessItMustGoOn) {
 
 TEST(Dialogs, NothingIsAskedWithinAnAction) {
     People people;
+    {
+        bool over = false, told = false;
+        User user({[&] {
+            told = over;
+            QTest::keyClick(front(), Qt::Key_Return);
+        }});
+        {
+            Action action;
+            questions().report({809, {}, {}});
+            QTest::qWait(120);
+            over = true;
+        }
+        QTest::qWait(200);
+        EXPECT_TRUE(told);
+    }
     EXPECT_DEATH(
         {
             Action action;

@@ -88,7 +88,6 @@ private:
 } // namespace
 
 std::unique_ptr<Progress> People::progress(int dialog, int64_t total, bool mayStop) {
-    refuseInAction();
     return std::make_unique<Working>(dialog, total, mayStop);
 }
 
