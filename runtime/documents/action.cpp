@@ -44,13 +44,18 @@ void tellClosing(Document &document) {
 
 Action::Action() : m_outer(std::exchange(innermost, this)) {}
 
-Action::~Action() {
+// What begins after a commit is an action of its own, even while this object still stands.
+void Action::leave() {
     if (innermost != this) {
         std::fputs("An action ended before the one inside it.\n", stderr);
         std::abort();
     }
     innermost = m_outer;
+}
+
+Action::~Action() {
     if (m_committed) return;
+    leave();
     m_transaction.takeBack();
     while (!m_undos.empty()) {
         m_undos.back()();
@@ -83,6 +88,7 @@ void Action::whenTakenBack(std::function<void()> undo) {
 Failure Action::commit() {
     if (!m_transaction.commit()) return engineFailure();
     m_committed = true;
+    leave();
     if (m_outer) {
         for (Change &change : m_changes) m_outer->note(std::move(change));
         std::ranges::move(m_undos, std::back_inserter(m_outer->m_undos));

@@ -66,6 +66,8 @@ public:
     Failure commit();
 
 private:
+    void leave();
+
     Action *m_outer;
     DBTransaction m_transaction;
     bool m_joined = false; // by any file

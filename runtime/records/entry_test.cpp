@@ -121,10 +121,7 @@ TEST(Validation, RefusesWithItsNumber) {
         const CatalogKey key = field("Pari", ValidFormula, NumberType);
         FieldEntry entry = must(readField(*file, key.field));
         entry.validationFormula = file.compiled("Pari / 2 = Intero (Pari / 2)");
-        Action action;
-        must(writeField(*file, key.field, entry));
-        action.note({Change::Items, file->id(), {}, {}});
-        must(action.commit());
+        file.change(key, entry);
         return key;
     }();
     RecordCursor first = file.record({{unique, "a"}}), cursor = file.record();

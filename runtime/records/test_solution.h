@@ -27,6 +27,12 @@ struct Solution : TestDocument {
         must(action.commit());
         return {{}, key};
     }
+    void change(const CatalogKey &field, const FieldEntry &entry) {
+        Action action;
+        must(writeField(*document, field.field, entry));
+        action.note({Change::Items, document->id(), {}, {}});
+        must(action.commit());
+    }
     CatalogKey data(const char *name, DataType type = TextType, int options = 0, int repetitions = 1) {
         return add(entry(name, FieldDefinition::Data, type, options, repetitions));
     }
