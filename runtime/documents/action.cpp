@@ -42,7 +42,10 @@ void tellClosing(Document &document) {
     tellAll([&](Observer &observer) { observer.closing(document); });
 }
 
-Action::Action() : m_outer(std::exchange(innermost, this)) {}
+Action::Action() : m_outer(std::exchange(innermost, this)) {
+    static int64_t last = 0;
+    m_id = ++last;
+}
 
 // What begins after a commit is an action of its own, even while this object still stands.
 void Action::leave() {
@@ -78,7 +81,12 @@ void Action::join(const FileSlot &slot) {
 }
 
 void Action::note(Change change) {
-    if (!std::ranges::count(m_changes, change)) m_changes.push_back(std::move(change));
+    const std::hash<Bytes> hash;
+    const size_t name = hash(change.key) * 31 + hash(change.field.field) * 7 + size_t(change.kind);
+    const auto [first, last] = m_places.equal_range(name);
+    if (std::any_of(first, last, [&](const auto &place) { return m_changes[place.second] == change; })) return;
+    m_places.emplace(name, m_changes.size());
+    m_changes.push_back(std::move(change));
 }
 
 void Action::whenTakenBack(std::function<void()> undo) {

@@ -59,6 +59,7 @@ public:
     Action &operator=(const Action &) = delete;
 
     static Action *current();    // the innermost one; null outside
+    int64_t id() const { return m_id; } // never given twice
     void join(const FileSlot &slot); // writes to the slot's file belong to the action from now on
     void note(Change change);    // for observers
     // What memory keeps of a file follows the action: run at once, last one first, when the writes are taken back.
@@ -69,9 +70,11 @@ private:
     void leave();
 
     Action *m_outer;
+    int64_t m_id;
     DBTransaction m_transaction;
     bool m_joined = false; // by any file
     std::vector<Change> m_changes;
+    std::unordered_multimap<size_t, size_t> m_places; // of changes, by hash: a run over many records notes many
     std::vector<std::function<void()>> m_undos;
     bool m_committed = false;
 };

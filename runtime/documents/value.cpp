@@ -76,7 +76,9 @@ Failure writeValue(FileSlot &slot, std::string_view dataKey, const FieldValue &v
     uint16_t own = value.type == TextType ? value.ownStyles : uint16_t(0);
     if (text.styles.empty()) own &= uint16_t(~CharacterStyles);
     if (text.paras.empty()) own &= uint16_t(~ParagraphStyles);
-    DBDelete(slot, dataKey); // styles of an earlier value too
+    // With the styles of an earlier value; most have none, and looking is quicker than deleting.
+    FileSlot styles;
+    if (value.isEmpty() || DBFindPtr(slot, dataKey, styles)) DBDelete(slot, dataKey);
     bool good = engine::failures() == failures;
     if (good && !value.isEmpty()) {
         if (text.text.size() <= 255 && !own)

@@ -12,19 +12,28 @@ void startEdit(Document &document, const Bytes &place, bool isNew) {
     Edit &edit = stateOf(document).edits[place];
     edit = {};
     edit.isNew = edit.modified = isNew;
+    if (Action::current()) edit.action = Action::current()->id();
     undo(document, [place](State &state) { state.edits.erase(place); });
 }
 
 void dropEdit(Document &document, const Bytes &place) {
     State &state = stateOf(document);
+    if (state.edits.at(place).beganHere()) {
+        state.edits.erase(place);
+        return;
+    }
     auto held = std::make_shared<Edit>(std::move(state.edits.at(place)));
     state.edits.erase(place);
     undo(document, [place, held](State &state) { state.edits[place] = *held; });
 }
 
 void setDepth(Document &document, const Bytes &place, int by) {
-    stateOf(document).edits.at(place).depth += by;
-    undo(document, [place, by](State &state) { state.edits.at(place).depth -= by; });
+    Edit &edit = stateOf(document).edits.at(place);
+    edit.depth += by;
+    if (edit.beganHere()) return;
+    undo(document, [place, by](State &state) {
+        if (Edit *edit = state.edit(place)) edit->depth -= by;
+    });
 }
 
 // Five bytes, of which the last two count.

@@ -36,7 +36,10 @@ struct Edit {
     int depth = 1;
     bool isNew = false, modified = false;
     bool counts = false;                // by more than calculations
+    int64_t action = 0;                 // in which it began: taking that back takes all of this back
     std::map<Bytes, FieldValue> values; // by data key; removed ones are empty
+
+    bool beganHere() const { return Action::current() && Action::current()->id() == action; }
 };
 
 class State {

@@ -23,7 +23,14 @@ public:
         }
     }
 
-    Answer<FieldValue> value(const CatalogKey &field) override { return getValue(m_cursor, field); }
+    // Formulas often name a field more than once.
+    Answer<FieldValue> value(const CatalogKey &field) override {
+        for (const auto &[key, known] : m_known) {
+            if (key == field) return known;
+        }
+        m_known.emplace_back(field, getValue(m_cursor, field));
+        return m_known.back().second;
+    }
 
     Answer<DataType> each(const CatalogKey &field,
                           const std::function<bool(const FieldValue &)> &use) override {
@@ -63,6 +70,7 @@ private:
 
     RecordCursor m_cursor;
     int m_repetition;
+    std::vector<std::pair<CatalogKey, Answer<FieldValue>>> m_known;
 };
 
 // Every line of the master's value matches by itself.
@@ -238,23 +246,23 @@ Failure putValue(const Held &held, FieldValue value) {
     }
     const Bytes place = placeOf(held.cursor);
     Edit &edit = *state.edit(place);
-    const auto before = edit.values.find(dataKey);
-    std::optional<FieldValue> former;
-    if (before != edit.values.end()) {
-        if (Failure failure = releaseValue(document, before->second)) return failure;
-        former = std::move(before->second);
+    const size_t count = edit.values.size();
+    FieldValue &now = edit.values[dataKey];
+    const bool first = edit.values.size() > count;
+    if (Failure failure = releaseValue(document, now)) return failure;
+    if (!edit.beganHere()) {
+        undo(document, [place, dataKey, first, former = now, modified = edit.modified,
+                        counts = edit.counts](State &state) {
+            Edit *edit = state.edit(place);
+            if (!edit) return; // it began and ended in the action
+            edit->values[dataKey] = former;
+            if (first) edit->values.erase(dataKey);
+            edit->modified = modified;
+            edit->counts = counts;
+            state.forgetSummaries();
+        });
     }
-    undo(document, [place, dataKey, former, modified = edit.modified, counts = edit.counts](State &state) {
-        Edit &edit = *state.edit(place);
-        if (former)
-            edit.values[dataKey] = *former;
-        else
-            edit.values.erase(dataKey);
-        edit.modified = modified;
-        edit.counts = counts;
-        state.forgetSummaries();
-    });
-    edit.values[dataKey] = std::move(value);
+    now = std::move(value);
     edit.modified = true;
     edit.counts |= !held.info->is(FieldDefinition::StoredCalculation);
     return {};
@@ -303,17 +311,16 @@ Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue
     if (check.options) {
         if (Failure failure = checkValue(*held, stored, check)) return failure;
     }
-    Action action; // a value that its formula refuses is taken back with all that followed from it
-    if (held->info->is(FieldDefinition::Global)) {
-        if (Failure failure = storeValue(*held, stored, check)) return failure;
-        return action.commit();
-    }
-    const bool isNew = held->cursor.record().empty();
-    if (Failure failure = beginEdit(held->cursor)) return failure;
+    // A value that its formula refuses is taken back with all that followed from it.
+    const bool mayBeRefused = check.options && held->info->definition.validation & ValidFormula;
+    std::optional<Action> action;
+    if (mayBeRefused || !Action::current()) action.emplace();
+    const bool isNew = held->cursor.record().empty(), global = held->info->is(FieldDefinition::Global);
+    if (Failure failure = global ? Failure() : beginEdit(held->cursor)) return failure;
     if (Failure failure = storeValue(*held, stored, check)) return failure;
-    if (Failure failure = endEdit(held->cursor, check)) return failure;
-    if (Failure failure = action.commit()) return failure;
-    if (isNew && held->cursor.list() == cursor.list()) cursor.place(held->cursor.record());
+    if (Failure failure = global ? Failure() : endEdit(held->cursor, check)) return failure;
+    if (Failure failure = action ? action->commit() : Failure()) return failure;
+    if (isNew && !global && held->cursor.list() == cursor.list()) cursor.place(held->cursor.record());
     return {};
 }
 
