@@ -1,10 +1,7 @@
 // Modes, layouts' views, zoom, and going from record to record.
 #include "runtime/commands/commands.h"
 
-#include "platform/profile/profile.h"
-
 #include <QMdiArea>
-#include <QMessageBox>
 
 namespace commands {
 namespace {
@@ -46,23 +43,26 @@ Failure toggleStatusArea(CommandCall &call) {
     return {};
 }
 
-Failure enlargeWindow(CommandCall &call) {
-    QWidget *widget = call.window->widget();
-    while (widget && !widget->inherits("QMdiSubWindow")) widget = widget->parentWidget();
-    if (widget) widget->isMaximized() ? widget->showNormal() : widget->showMaximized();
-    return {};
-}
-
 QMdiArea *area() {
     return qobject_cast<QMdiArea *>(Frame::current()->centralWidget());
 }
 
+// Between one file at a time and windows side by side.
+Failure enlargeWindow(CommandCall &call) {
+    const bool single = area()->viewMode() == QMdiArea::TabbedView;
+    area()->setViewMode(single ? QMdiArea::SubWindowView : QMdiArea::TabbedView);
+    showDocument(call.window->document());
+    return {};
+}
+
 Failure tile(CommandCall &) {
+    area()->setViewMode(QMdiArea::SubWindowView);
     area()->tileSubWindows();
     return {};
 }
 
 Failure cascade(CommandCall &) {
+    area()->setViewMode(QMdiArea::SubWindowView);
     area()->cascadeSubWindows();
     return {};
 }

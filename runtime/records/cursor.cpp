@@ -44,7 +44,7 @@ Answer<RecordCursor> RecordCursor::related(const RecordCursor &master, const Byt
     if (!file) return {};
     const auto &known = stateOf(*file).definitions().relationships;
     if (!known.contains(relationship)) return Failure{103, {}, {}};
-    const Answer<Document *> other = relatedDocument(*file, relationship, !Quiet::isOn());
+    const Answer<Document *> other = reach(*file, relationship);
     if (!other) return other.failed() ? Answer<RecordCursor>(other.failure()) : Answer<RecordCursor>();
 
     RecordCursor cursor(**other, Key({15}) + master.record() + relationship);

@@ -41,6 +41,12 @@ void Quiet::miss() {
     missedSomething = true;
 }
 
+Answer<Document *> reach(Document &document, const Bytes &relationship) {
+    const Answer<Document *> other = relatedDocument(document, relationship, !Quiet::isOn());
+    if (!other && Quiet::isOn()) Quiet::miss();
+    return other;
+}
+
 State::State(Document &document) : document(document) {
     static Watch watch;
     if (!document.readOnly()) return;

@@ -90,6 +90,8 @@ FileSlot slotOf(Document &document, const Bytes &place, bool write);
 // Where a list lies.
 FileSlot listSlot(Document &document, const Bytes &list, bool write);
 Failure engineFailure();
+// The file on a relationship's other side. Opened when it must be, but not while painting.
+Answer<Document *> reach(Document &document, const Bytes &relationship);
 
 // Related records of a master, by their keys.
 Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relationship);

@@ -104,7 +104,7 @@ Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relation
     const auto found = known.find(relationship);
     if (found == known.end()) return Failure{103, {}, {}};
     const Relationship &through = found->second;
-    const Answer<Document *> other = relatedDocument(*home, relationship, !Quiet::isOn());
+    const Answer<Document *> other = reach(*home, relationship);
     if (!other) return other.failed() ? Answer<Records>(other.failure()) : Answer<Records>();
     const Answer<FieldValue> value = getValue(master, {{}, through.masterField});
     if (!value) return value.failed() ? Answer<Records>(value.failure()) : Answer<Records>();
@@ -138,7 +138,7 @@ Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool 
     }
     const auto &relationships = state.definitions().relationships;
     if (!relationships.contains(field.relationship)) return Failure{103, field, {}};
-    const Answer<Document *> other = relatedDocument(*document, field.relationship, !Quiet::isOn());
+    const Answer<Document *> other = reach(*document, field.relationship);
     if (!other) return other.failed() ? Answer<Held>(other.failure()) : Answer<Held>();
     const FieldInfo *info = stateOf(**other).definitions().field(field.field);
     if (!info) return {};

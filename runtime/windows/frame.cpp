@@ -4,6 +4,7 @@
 #include <QCloseEvent>
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QTabBar>
 #include <QTimer>
 
 namespace windows {
@@ -28,9 +29,18 @@ struct Frame::State : Observer {
         return nullptr;
     }
 
+    void showTabs() {
+        auto *tabs = area->findChild<QTabBar *>();
+        if (!tabs) return;
+        tabs->setExpanding(false);
+        // The area keeps their room, hidden or not.
+        tabs->setStyleSheet(views.size() > 1 ? "" : "QTabBar::tab { height: 0; margin: 0; padding: 0; border: 0 }");
+    }
+
     void closing(Document &document) override {
         if (View *view = this->view(document)) view->rememberPlace();
         views.erase(document.id());
+        showTabs();
     }
     void changed(const std::vector<Change> &changes) override {
         for (const Change &change : changes)
@@ -63,6 +73,10 @@ Frame::Frame() : d(std::make_unique<State>(*this)) {
     setObjectName("frame");
     setWindowTitle("Vorina-Soluzione");
     setCentralWidget(d->area);
+    // Files lie behind tabs; with one file there is nothing to choose.
+    d->area->setViewMode(QMdiArea::TabbedView);
+    d->area->setDocumentMode(true);
+    d->showTabs();
     QObject::connect(d->area, &QMdiArea::subWindowActivated, this, [this] {
         if (windowChanged) windowChanged();
     });
@@ -91,6 +105,7 @@ DocumentWindow &showDocument(Document &document, bool front) {
         QMdiSubWindow *before = state.area->currentSubWindow();
         auto made = std::make_unique<View>(document, *theFrame, *state.area);
         view = state.views.emplace(document.id(), std::move(made)).first->second.get();
+        state.showTabs();
         view->subWindow()->showMaximized();
         if (!front && before) state.area->setActiveSubWindow(before);
     }

@@ -29,8 +29,9 @@ protected:
 View::View(Document &document, Frame &frame, QMdiArea &area)
     : m_document(document), m_frame(frame), m_sub(new SubWindow), m_pane(new QWidget) {
     m_sub->setWidget(m_pane);
+    area.addSubWindow(m_sub);
     m_sub->setWindowFlags(Qt::SubWindow | Qt::CustomizeWindowHint | Qt::WindowTitleHint | Qt::WindowMinMaxButtonsHint);
-    area.addSubWindow(m_sub, m_sub->windowFlags());
+    m_sub->resize(area.size() * 3 / 4); // where windows stand side by side
     m_sub->setWindowTitle(toQString(document.title()));
     m_window = std::make_unique<Window>(WindowKind::Document, m_pane);
     buildControls();
@@ -440,8 +441,10 @@ void View::updateNow() {
 
 void View::draw() {
     Canvas &canvas = m_window->port();
+    const LayoutPart *last = m_layout.parts.empty() ? nullptr : &m_layout.parts.back();
+    canvas.backColor(last && last->fillPattern > 1 && !isList() ? last->fillColour : White);
+    canvas.eraseRect(canvas.bounds()); // the last part goes on to the window's end
     canvas.backColor(White);
-    canvas.eraseRect(canvas.bounds());
     {
         const Quiet quiet;
         if (isList())
@@ -484,6 +487,7 @@ void View::drawList() {
         each.at.v = v;
         drawPart(canvas, m_layout, part, cursor(), each);
     };
+    const auto strip = [&](int top, int bottom) { canvas.eraseRect({seen.left, int16_t(top), seen.right, int16_t(bottom)}); };
     if (count == 0) drawEmpty();
     {
         Saver saver(canvas);
@@ -504,6 +508,8 @@ void View::drawList() {
         const int end = all.first + count * all.height;
         if (end < all.bottom) fixed(TrailingGrandSummary, end);
     }
+    strip(0, all.top);
+    strip(all.bottom, seen.bottom);
     fixed(Header, 0);
     fixed(Footer, all.bottom);
 }
