@@ -59,7 +59,8 @@ Failure writeBack(const RecordCursor &cursor, const Bytes &place) {
     }
     const Edit &edit = *state.edit(place);
     FileSlot slot = slotOf(document, place, true);
-    IndexUpdate indexes(document, cursor.record(), request ? std::map<Bytes, FieldValue>() : edit.values);
+    IndexUpdate indexes(document, cursor.record(), request ? std::map<Bytes, FieldValue>() : edit.values,
+                        !request && edit.isNew);
     for (const auto &[dataKey, value] : edit.values) {
         if (value.type == ContainerType) {
             const Answer<FieldValue> former = readValue(document, slot, place + dataKey, ContainerType);

@@ -1,29 +1,58 @@
 // Keeping the value indexes. Private to this folder.
+//
+// [1][field][entry][record]: the record's datum tells what the entry is of it: "W" a word of a text, "V" a whole value
+// or a whole line of a text, nothing: both; "N" for the entries below. They stand before all others.
 #pragma once
 
+#include "runtime/records/criteria.h"
 #include "runtime/records/matches.h"
 #include "runtime/records/state.h"
 
 namespace records {
 
+inline const Bytes NoValue("\0", 1);      // records without one
+inline const Bytes OtherValue("\0\0", 2); // something that is no number, date or time
+
+struct IndexEntry {
+    enum Kind : uint8_t { Mark = 0, Word = 1, Value = 2 };
+    Bytes text;       // an element without its length byte
+    uint8_t kind = 0; // bits of Kind
+    bool operator==(const IndexEntry &) const = default;
+};
+using IndexEntries = std::vector<IndexEntry>; // in the index's order, each text once
+
+Bytes orderedNumber(double number); // its bytes compare as numbers do
+IndexEntries entriesOf(const std::vector<FieldValue> &values, DataType type);
+uint8_t entryKind(std::string_view datum);
+// Whether an entry is what a criterion asks for; not for patterns.
+bool isMeant(const Piece &piece, const IndexEntry &entry);
+
 bool isIndexed(Document &document, const Bytes &field);
-// The entries of a value: for texts one for each line.
-void addEntries(std::vector<Bytes> &entries, const FieldValue &value, DataType type);
+bool isIndexable(const FieldInfo &info); // it has stored values
+Bytes indexKey(const Bytes &field);
+// On a field's entries. The indexes of a file that cannot be written lie beside it, until it is closed.
+FileSlot indexOf(Document &document, const Bytes &field);
+// All repetitions that have a value, as the file has them now.
+std::vector<FieldValue> storedValues(Document &document, FileSlot &slot, const Bytes &record, const Bytes &field,
+                                     const FieldInfo &info);
+
 // All indexed fields of a record, as the file has it now.
 Failure indexRecord(Document &document, const Bytes &record);
 Failure unindexRecord(Document &document, const Bytes &record);
 // Brings the indexes after a record's values are written: made before, finished afterwards.
 class IndexUpdate {
 public:
-    IndexUpdate(Document &document, const Bytes &record, const std::map<Bytes, FieldValue> &changed);
+    // A new record comes into the indexes of all fields.
+    IndexUpdate(Document &document, const Bytes &record, const std::map<Bytes, FieldValue> &changed, bool isNew = false);
     Failure finish();
 
 private:
-    std::vector<Bytes> entriesOf(const Bytes &field);
+    IndexEntries read(const Bytes &field);
 
     Document &m_document;
     Bytes m_record;
-    std::map<Bytes, std::vector<Bytes>> m_before; // by field
+    bool m_isNew;
+    std::map<Bytes, IndexEntries> m_before; // by field
 };
 
 } // namespace records

@@ -3,22 +3,104 @@
 #include "runtime/records/indexes.h"
 
 #include <algorithm>
-#include <bit>
-#include <cmath>
 
 namespace records {
 namespace {
 
-constexpr size_t LongestEntry = 200;
-constexpr size_t LongestText = 100; // characters of a text that count
-
-// Real numbers whose bytes compare as they do.
-Bytes ordered(double number) {
-    if (number == 0) number = 0; // -0 is 0
-    uint64_t bits = std::bit_cast<uint64_t>(number);
-    bits = bits >> 63 ? ~bits : bits | uint64_t(1) << 63;
-    return ByteWriter().u32(uint32_t(bits >> 32)).u32(uint32_t(bits)).bytes();
+const std::vector<Bytes> &indexedFields(State &state) {
+    if (!state.indexed) {
+        state.indexed.emplace();
+        for (FileSlot slot : {state.document.read(), state.document.temporary()}) {
+            FileSlot fields;
+            if (!DBFindPtr(slot, Key({IndexKeys}), fields)) continue;
+            for (Bytes field; DBNextKey(fields, field);)
+                state.indexed->push_back(field);
+        }
+    }
+    return *state.indexed;
 }
+
+const char *datumOf(const IndexEntry &entry) {
+    static constexpr const char *data[] = {"N", "W", "V", ""};
+    return data[entry.kind];
+}
+
+Failure putEntries(FileSlot &slot, const Bytes &field, const Bytes &record, const IndexEntries &entries) {
+    for (const IndexEntry &entry : entries) {
+        if (!DBPut(slot, indexKey(field) + engine::element(entry.text) + record, datumOf(entry))) return engineFailure();
+    }
+    return {};
+}
+
+Failure removeEntries(FileSlot &slot, const Bytes &field, const Bytes &record, const IndexEntries &entries) {
+    for (const IndexEntry &entry : entries) {
+        const Bytes key = indexKey(field) + engine::element(entry.text);
+        if (!DBDelete(slot, key + record)) continue;
+        FileSlot others;
+        Bytes other;
+        if (!DBFindPtr(slot, key, others) || !DBNextKey(others, other)) DBDelete(slot, key);
+    }
+    return {};
+}
+
+IndexEntries readEntries(Document &document, FileSlot &slot, const Bytes &record, const Bytes &field,
+                         const FieldInfo &info) {
+    return entriesOf(storedValues(document, slot, record, field, info), DataType(info.definition.dataType));
+}
+
+Failure markIndexed(Document &document, const Bytes &field) {
+    FileSlot slot = document.lists(), values;
+    if (document.readOnly()) return DBPutPtr(slot, indexKey(field), values) ? Failure() : engineFailure();
+    const Bytes header = Key({FieldCatalogue, 5}) + field + Key({2});
+    FieldDefinition definition;
+    if (!DBPutPtr(slot, indexKey(field), values)) return engineFailure();
+    if (!DBGetRecord(slot, header, definition)) return {3153, {{}, field}, {}};
+    definition.indexFlags |= 1;
+    return DBPutRecord(slot, header, definition) ? Failure() : engineFailure();
+}
+
+// Entries of many records, written in the order of the index: that takes a third of the time.
+class IndexBatch {
+public:
+    IndexBatch(FileSlot &slot, const Bytes &field) : m_slot(slot), m_key(indexKey(field)) {}
+
+    Failure add(const Bytes &record, IndexEntries entries) {
+        for (IndexEntry &entry : entries) m_entries.push_back({std::move(entry), record});
+        return m_entries.size() < AtOnce ? Failure() : write();
+    }
+    Failure write() {
+        std::ranges::stable_sort(m_entries, {}, [](const Entry &one) -> const Bytes & { return one.entry.text; });
+        for (const auto &[entry, record] : m_entries) {
+            if (!DBPut(m_slot, m_key + engine::element(entry.text) + record, datumOf(entry))) return engineFailure();
+        }
+        m_entries.clear();
+        return {};
+    }
+
+private:
+    static constexpr size_t AtOnce = 1'000'000;
+    struct Entry {
+        IndexEntry entry;
+        Bytes record;
+    };
+    FileSlot &m_slot;
+    Bytes m_key;
+    std::vector<Entry> m_entries;
+};
+
+// Whole values, not words.
+std::vector<Bytes> readRecords(FileSlot entries, const Bytes &entry) {
+    std::vector<Bytes> found;
+    FileSlot records;
+    if (DBFindPtr(entries, entry, records)) {
+        Text datum;
+        for (Bytes record; DBNext(records, record, datum);)
+            if (entryKind(datum) & IndexEntry::Value) found.push_back(record);
+    }
+    return found;
+}
+
+} // namespace
 
 bool isIndexable(const FieldInfo &info) {
     return (info.is(FieldDefinition::Data) || info.is(FieldDefinition::StoredCalculation)) &&
@@ -29,119 +111,23 @@ Bytes indexKey(const Bytes &field) {
     return Key({IndexKeys}) + field;
 }
 
-const std::vector<Bytes> &indexedFields(State &state) {
-    if (!state.indexed) {
-        state.indexed.emplace();
-        FileSlot slot = state.document.read(), fields;
-        if (DBFindPtr(slot, Key({IndexKeys}), fields)) {
-            for (Bytes field; DBNextKey(fields, field);)
-                state.indexed->push_back(field);
-        }
-    }
-    return *state.indexed;
+FileSlot indexOf(Document &document, const Bytes &field) {
+    FileSlot index;
+    for (FileSlot slot : {document.read(), document.temporary()})
+        if (DBFindPtr(slot, indexKey(field), index)) break;
+    return index;
 }
 
-std::vector<Bytes> entriesOf(Document &document, FileSlot &slot, const Bytes &place, const Bytes &field,
-                             const FieldInfo &info) {
-    std::vector<Bytes> entries;
-    const DataType type = DataType(info.definition.dataType);
+std::vector<FieldValue> storedValues(Document &document, FileSlot &slot, const Bytes &record, const Bytes &field,
+                                     const FieldInfo &info) {
+    std::vector<FieldValue> values;
+    const Bytes place = Key({RecordData}) + record;
     for (int repetition = 1; repetition <= info.repetitions(); ++repetition) {
-        const Bytes key = MakeCatalogKey({{}, field, repetition});
-        const Answer<FieldValue> value = readValue(document, slot, place + key, type);
-        if (value) addEntries(entries, *value, type);
+        const Bytes key = repetition == 1 ? field : MakeCatalogKey({{}, field, repetition});
+        Answer<FieldValue> value = readValue(document, slot, place + key, DataType(info.definition.dataType));
+        if (value) values.push_back(std::move(*value));
     }
-    return entries;
-}
-
-Failure putEntries(FileSlot &slot, const Bytes &field, const Bytes &record,
-                   const std::vector<Bytes> &entries) {
-    for (const Bytes &entry : entries) {
-        if (!DBPut(slot, indexKey(field) + entry + record, "V")) return engineFailure();
-    }
-    return {};
-}
-
-Failure removeEntries(FileSlot &slot, const Bytes &field, const Bytes &record,
-                      const std::vector<Bytes> &entries) {
-    for (const Bytes &entry : entries) {
-        const Bytes key = indexKey(field) + entry;
-        DBDelete(slot, key + record);
-        FileSlot others;
-        Bytes other;
-        if (!DBFindPtr(slot, key, others) || !DBNextKey(others, other)) DBDelete(slot, key);
-    }
-    return {};
-}
-
-Failure markIndexed(Document &document, const Bytes &field) {
-    FileSlot slot = document.write(), values;
-    const Bytes header = Key({FieldCatalogue, 5}) + field + Key({2});
-    FieldDefinition definition;
-    if (!DBPutPtr(slot, indexKey(field), values)) return engineFailure();
-    if (!DBGetRecord(slot, header, definition)) return {3153, {{}, field}, {}};
-    definition.indexFlags |= 1;
-    return DBPutRecord(slot, header, definition) ? Failure() : engineFailure();
-}
-
-// Of a field without an index, in a file that takes none.
-std::vector<Bytes> scan(Document &document, const Bytes &field, const FieldInfo &info, const Bytes &entry) {
-    std::vector<Bytes> found;
-    FileSlot slot = document.read();
-    for (const Bytes &record : recordsOf(document, AllRecords)) {
-        const auto entries = entriesOf(document, slot, Key({RecordData}) + record, field, info);
-        if (std::ranges::count(entries, entry)) found.push_back(record);
-    }
-    return found;
-}
-
-std::vector<Bytes> readRecords(FileSlot entries, const Bytes &entry) {
-    std::vector<Bytes> found;
-    FileSlot records;
-    if (DBFindPtr(entries, entry, records)) {
-        for (Bytes record; DBNextKey(records, record);)
-            found.push_back(record);
-    }
-    return found;
-}
-
-} // namespace
-
-Bytes indexEntry(const FieldValue &value, DataType type) {
-    const Text &text = value.text.text;
-    const IntlFormats &formats = value.home ? value.home->formats() : SystemFormats();
-    if (text.empty()) return {};
-    double number = 0;
-    int32_t whole = 0;
-    switch (type) {
-    case NumberType:
-        return TextToNumber(text, number, formats) && !std::isnan(number) ? engine::element(ordered(number))
-                                                                          : Bytes();
-    case DateType:
-        return TextToDate(text, whole, formats) ? engine::element(ordered(whole)) : Bytes();
-    case TimeType:
-        return TextToTime(text, whole, formats) ? engine::element(ordered(whole)) : Bytes();
-    case TextType: {
-        const Text line = VIUChangeCase(text.substr(0, LongestText), LowerCase);
-        return engine::element(CollationKey(line).substr(0, LongestEntry));
-    }
-    case ContainerType:
-        break;
-    }
-    return {};
-}
-
-void addEntries(std::vector<Bytes> &entries, const FieldValue &value, DataType type) {
-    if (type != TextType) {
-        if (const Bytes entry = indexEntry(value, type); !entry.empty()) entries.push_back(entry);
-        return;
-    }
-    // Every line of a text counts by itself.
-    size_t at = 0;
-    FieldValue line;
-    while (GetTextLine(value.text.text, 1, at, line.text.text)) {
-        const Bytes entry = indexEntry(line, type);
-        if (!entry.empty() && !std::ranges::count(entries, entry)) entries.push_back(entry);
-    }
+    return values;
 }
 
 Failure indexRecord(Document &document, const Bytes &record) {
@@ -150,7 +136,7 @@ Failure indexRecord(Document &document, const Bytes &record) {
     for (const Bytes &field : indexedFields(state)) {
         const FieldInfo *info = state.definitions().field(field);
         if (!info) continue;
-        const auto entries = entriesOf(document, slot, Key({RecordData}) + record, field, *info);
+        const IndexEntries entries = readEntries(document, slot, record, field, *info);
         if (Failure failure = putEntries(slot, field, record, entries)) return failure;
     }
     return {};
@@ -162,33 +148,39 @@ Failure unindexRecord(Document &document, const Bytes &record) {
     for (const Bytes &field : indexedFields(state)) {
         const FieldInfo *info = state.definitions().field(field);
         if (!info) continue;
-        const auto entries = entriesOf(document, slot, Key({RecordData}) + record, field, *info);
+        const IndexEntries entries = readEntries(document, slot, record, field, *info);
         if (Failure failure = removeEntries(slot, field, record, entries)) return failure;
     }
     return {};
 }
 
-IndexUpdate::IndexUpdate(Document &document, const Bytes &record, const std::map<Bytes, FieldValue> &changed)
-    : m_document(document), m_record(record) {
-    if (indexedFields(stateOf(document)).empty()) return;
+IndexUpdate::IndexUpdate(Document &document, const Bytes &record, const std::map<Bytes, FieldValue> &changed, bool isNew)
+    : m_document(document), m_record(record), m_isNew(isNew) {
+    const std::vector<Bytes> &indexed = indexedFields(stateOf(document));
+    if (indexed.empty()) return;
+    if (isNew) {
+        for (const Bytes &field : indexed) m_before[field] = read(field);
+        return;
+    }
     for (const auto &[dataKey, value] : changed) {
         const Bytes field = SplitCatalogKey(dataKey).field;
-        if (isIndexed(document, field) && !m_before.contains(field)) m_before[field] = entriesOf(field);
+        if (isIndexed(document, field) && !m_before.contains(field)) m_before[field] = read(field);
     }
 }
 
-std::vector<Bytes> IndexUpdate::entriesOf(const Bytes &field) {
+IndexEntries IndexUpdate::read(const Bytes &field) {
     const FieldInfo *info = stateOf(m_document).definitions().field(field);
     FileSlot slot = m_document.write();
-    return info ? records::entriesOf(m_document, slot, Key({RecordData}) + m_record, field, *info)
-                : std::vector<Bytes>();
+    return info ? readEntries(m_document, slot, m_record, field, *info) : IndexEntries();
 }
 
 Failure IndexUpdate::finish() {
     FileSlot slot = m_document.write();
     for (auto &[field, gone] : m_before) {
-        std::vector<Bytes> come = entriesOf(field);
-        std::erase_if(come, [&, &gone = gone](const Bytes &entry) { return std::erase(gone, entry) > 0; });
+        IndexEntries come = read(field);
+        if (!m_isNew) std::erase_if(come, [&, &gone = gone](const IndexEntry &entry) { return std::erase(gone, entry) > 0; });
+        // An entry that is of another kind now is written over.
+        std::erase_if(gone, [&](const IndexEntry &entry) { return std::ranges::count(come, entry.text, &IndexEntry::text) > 0; });
         if (Failure failure = removeEntries(slot, field, m_record, gone)) return failure;
         if (Failure failure = putEntries(slot, field, m_record, come)) return failure;
     }
@@ -202,20 +194,21 @@ bool isIndexed(Document &document, const Bytes &field) {
 Failure makeIndex(Document &document, const Bytes &field) {
     State &state = stateOf(document);
     const FieldInfo *info = state.definitions().field(field);
-    if (!info || !isIndexable(*info) || document.readOnly()) return {3153, {{}, field}, {}};
+    if (!info || !isIndexable(*info)) return {3153, {{}, field}, {}};
     if (isIndexed(document, field)) return {};
 
     const std::vector<Bytes> all = recordsOf(document, AllRecords);
     const std::unique_ptr<Progress> progress = questions().progress(285, int64_t(all.size()), true);
     Action action;
     if (Failure failure = markIndexed(document, field)) return failure;
-    FileSlot slot = document.write();
+    FileSlot slot = document.lists(), source = document.read();
+    IndexBatch batch(slot, field);
     int64_t done = 0;
     for (const Bytes &record : all) {
         if (progress && !progress->step(++done)) return {1, {}, {}};
-        const auto entries = entriesOf(document, slot, Key({RecordData}) + record, field, *info);
-        if (Failure failure = putEntries(slot, field, record, entries)) return failure;
+        if (Failure failure = batch.add(record, readEntries(document, source, record, field, *info))) return failure;
     }
+    if (Failure failure = batch.write()) return failure;
     if (Failure failure = action.commit()) return failure;
     state.indexed.reset();
     return {};
@@ -227,15 +220,13 @@ Answer<std::vector<Bytes>> matches(Document &document, const Bytes &field, const
     const Bytes entry = indexEntry(value, DataType(info->definition.dataType));
     if (entry.empty()) return {};
     if (!isIndexed(document, field)) {
-        if (document.readOnly()) return scan(document, field, *info, entry);
         if (Quiet::isOn()) {
             Quiet::miss();
             return {};
         }
         if (Failure failure = makeIndex(document, field)) return failure;
     }
-    FileSlot slot = document.read();
-    return readRecords(slot, indexKey(field) + entry);
+    return readRecords(indexOf(document, field), entry);
 }
 
 Answer<Bytes> matchFor(Document &document, const Bytes &field, const FieldValue &value, Nearest nearest) {
@@ -246,13 +237,14 @@ Answer<Bytes> matchFor(Document &document, const Bytes &field, const FieldValue 
     if (nearest == Nearest::No || !isIndexed(document, field)) return {};
 
     const FieldInfo *info = stateOf(document).definitions().field(field);
-    FileSlot slot = document.read(), entries;
-    if (!DBFindPtr(slot, indexKey(field), entries)) return {};
+    FileSlot entries = indexOf(document, field);
     Bytes entry = indexEntry(value, DataType(info->definition.dataType));
     DBKeyExists(entries, entry); // stands where it would be
-    if (!(nearest == Nearest::Lower ? DBPrevKey(entries, entry) : DBNextKey(entries, entry))) return {};
-    const std::vector<Bytes> found = readRecords(entries, entry);
-    return found.empty() ? Answer<Bytes>() : found.front();
+    while (nearest == Nearest::Lower ? DBPrevKey(entries, entry) : DBNextKey(entries, entry)) {
+        const std::vector<Bytes> found = readRecords(entries, entry);
+        if (!found.empty()) return found.front();
+    }
+    return {};
 }
 
 } // namespace records

@@ -1,7 +1,6 @@
 // Records by the value of a field, through the file's value indexes.
 //
-// [1][field][entry][record]: an entry is the value's sorting form, the record's datum "V". A field's index is
-// made when it is first needed, and kept up by every record that is written.
+// A field's index is made when it is first needed, and kept up by every record that is written.
 #pragma once
 
 #include "runtime/records/cursor.h"

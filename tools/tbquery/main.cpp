@@ -1,12 +1,18 @@
-// tbquery FILE [--print FORMULA] [--code FORMULA] [--set FIELD=VALUE]...
+// tbquery FILE [--find FIELD=CRITERION] [--omit FIELD=CRITERION] [--request] [--sort FIELD,-FIELD]
+//              [--print FORMULA] [--code FORMULA] [--set FIELD=VALUE]...
 //
 // Works on the records that the file shows, or on all when it shows no found set. Options are done in turn:
-// --print gives a formula's value for each record, a line each; --code the code it compiles to; --set changes
-// a field.
+// --find and --omit choose other records (criteria are explained in runtime/records/criteria.h): what follows each
+// other must all hold, --request begins anew and adds what it finds; --sort sorts them, with - downwards. --print
+// gives a formula's value for each record, a line each; --code the code it compiles to; --set changes a field.
+//
+//     tbquery F.TB3 --find Cognome=Ros --find 'Importo=>100' --omit Città=Roma --sort Cognome,-Importo --print Nome
 
-#include "runtime/records/records.h"
+#include "runtime/records/finding.h"
+#include "runtime/records/sorting.h"
 
 #include <QString>
+#include <algorithm>
 #include <cstdio>
 #include <string>
 
@@ -59,45 +65,104 @@ int code(Document &document, const std::string &text) {
     return 0;
 }
 
-int set(Document &document, const std::string &assignment) {
+// "FIELD=REST"
+Answer<std::pair<CatalogKey, Text>> assigned(Document &document, const std::string &assignment) {
     const size_t sign = assignment.find('=');
-    if (sign == std::string::npos) return fail({1, {}, "--set FIELD=VALUE"});
-    const Answer<CatalogKey> field = findFieldByName(document, typed(assignment.substr(0, sign)));
-    if (!field) return fail({202, {}, typed(assignment.substr(0, sign))});
+    const Text name = typed(assignment.substr(0, sign));
+    if (sign == std::string::npos) return Failure{1, {}, name + ": FIELD=..."};
+    const Answer<CatalogKey> field = findFieldByName(document, name);
+    if (!field) return Failure{102, {}, name};
+    return std::pair(*field, typed(assignment.substr(sign + 1)));
+}
+
+int set(Document &document, const std::string &assignment) {
+    const auto parts = assigned(document, assignment);
+    if (!parts) return fail(parts.failure());
     FieldValue value{TextType, {}, 0, &document};
-    value.text.text = typed(assignment.substr(sign + 1));
+    value.text.text = parts->second;
     struct : Progress {
         bool step(int64_t) override { return true; }
     } progress;
     const Answer<int> done =
         forEachRecord(document, shownList(document), progress,
-                      [&](RecordCursor &cursor) { return setValue(cursor, *field, value); });
+                      [&](RecordCursor &cursor) { return setValue(cursor, parts->first, value); });
     if (!done) return fail(done.failure());
     std::fprintf(stderr, "%d records changed\n", *done);
     return 0;
 }
 
+// Requests are gathered until something is done with what they find.
+std::vector<Request> requests;
+
+template <bool omits> int find(Document &document, const std::string &wish) {
+    const auto parts = assigned(document, wish);
+    if (!parts) return fail(parts.failure());
+    if (requests.empty() || requests.back().omits != omits) requests.push_back({{}, omits});
+    requests.back().wishes.push_back({parts->first, parts->second});
+    return 0;
+}
+
+int beginRequest(Document &, const std::string &) {
+    requests.emplace_back();
+    return 0;
+}
+
+int showFound(Document &document) {
+    if (requests.empty()) return 0;
+    // One that was begun and is another one after all
+    std::erase_if(requests, [](const Request &request) { return request.wishes.empty(); });
+    const Answer<std::vector<Bytes>> found = findRecords(document, requests);
+    requests.clear();
+    if (!found) return fail(found.failure());
+    Action action;
+    if (const Failure failure = showFoundSet(document, *found)) return fail(failure);
+    if (const Failure failure = action.commit()) return fail(failure);
+    std::fprintf(stderr, "%zu records found\n", found->size());
+    return 0;
+}
+
+int sort(Document &document, const std::string &fields) {
+    SortOrder order;
+    for (const QString &part : QString::fromStdString(fields).split(',')) {
+        const bool down = part.startsWith('-');
+        const Text name = toText(part.mid(down ? 1 : 0).trimmed());
+        const Answer<CatalogKey> field = findFieldByName(document, name);
+        if (!field) return fail({102, {}, name});
+        order.push_back({*field, down ? SortField::Down : SortField::Up, {}, false, {}});
+    }
+    const Failure failure = sortRecords(document, order);
+    return failure ? fail(failure) : 0;
+}
+
+struct Option {
+    const char *name;
+    int (*run)(Document &, const std::string &);
+    bool writes = false, gathers = false, alone = false;
+};
+const Option options[] = {{"--print", print},
+                          {"--code", code},
+                          {"--set", set, true},
+                          {"--find", find<false>, false, true},
+                          {"--omit", find<true>, false, true},
+                          {"--request", beginRequest, false, true, true},
+                          {"--sort", sort}};
+
 } // namespace
 
 int main(int count, char **arguments) {
-    struct {
-        const char *name;
-        int (*run)(Document &, const std::string &);
-        bool writes;
-    } const options[] = {{"--print", print, false}, {"--code", code, false}, {"--set", set, true}};
-    bool understood = count > 2 && count % 2 == 0, writes = false;
-    for (int at = 2; at < count; at += 2) {
-        bool known = false;
-        for (const auto &option : options) {
-            if (option.name != std::string(arguments[at])) continue;
-            known = true;
-            writes |= option.writes;
-        }
-        understood &= known;
+    std::vector<std::pair<const Option *, std::string>> wanted;
+    bool understood = count > 2, writes = false;
+    for (int at = 2; at < count && understood; ++at) {
+        const auto option = std::ranges::find(options, std::string_view(arguments[at]), &Option::name);
+        understood = option != std::end(options) && (option->alone || ++at < count);
+        if (!understood) break;
+        wanted.emplace_back(option, option->alone ? "" : arguments[at]);
+        writes |= option->writes;
     }
     if (!understood) {
-        std::fprintf(stderr,
-                     "usage: tbquery FILE [--print FORMULA] [--code FORMULA] [--set FIELD=VALUE]...\n");
+        std::fprintf(stderr, "usage: tbquery FILE [--find FIELD=CRITERION] [--omit FIELD=CRITERION] [--request]\n"
+                             "               [--sort FIELD,-FIELD] [--print FORMULA] [--code FORMULA] "
+                             "[--set FIELD=VALUE]...\n");
         return 2;
     }
     OpenOptions how;
@@ -106,11 +171,11 @@ int main(int count, char **arguments) {
     if (!document)
         return fail(document.failed() ? document.failure() : Failure{-43, {}, typed(arguments[1])});
     int result = 0;
-    for (int at = 2; at < count && result == 0; at += 2) {
-        for (const auto &option : options) {
-            if (option.name == std::string(arguments[at])) result = option.run(**document, arguments[at + 1]);
-        }
+    for (const auto &[option, argument] : wanted) {
+        if (result == 0 && !option->gathers) result = showFound(**document);
+        if (result == 0) result = option->run(**document, argument);
     }
+    if (result == 0) result = showFound(**document);
     const Failure failure = closeDocument(**document);
     return failure ? fail(failure) : result;
 }

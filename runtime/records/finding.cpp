@@ -1,0 +1,316 @@
+#include "runtime/records/finding.h"
+
+#include "runtime/records/indexes.h"
+
+#include <algorithm>
+
+namespace records {
+namespace {
+
+using Found = std::vector<Bytes>; // by key
+
+std::vector<Bytes> recordsByKey(Document &document);
+
+void inOrder(Found &found) {
+    if (!std::ranges::is_sorted(found, KeyOrder())) std::ranges::sort(found, KeyOrder());
+    found.erase(std::ranges::unique(found).begin(), found.end());
+}
+
+template <class Operation> Found combined(const Found &first, const Found &second, Operation operation) {
+    Found result;
+    operation(first, second, std::back_inserter(result), KeyOrder());
+    return result;
+}
+
+Found both(const Found &first, const Found &second) {
+    return combined(first, second, std::ranges::set_intersection);
+}
+
+class Search {
+public:
+    explicit Search(Document &document) : m_document(document) {}
+
+    // Records of this file that the request wants; absent when it asks for nothing.
+    Answer<Found> run(const Request &request);
+
+private:
+    Answer<Found> own(Document &document, const Bytes &field, const Criterion &criterion);
+    Answer<Found> related(const CatalogKey &field, const Criterion &criterion);
+    Answer<Found> joined(const Relationship &relationship, Document &other, const Found &there);
+    Answer<Found> scan(Document &document, const Bytes &field, DataType type, const Criterion &criterion);
+    bool goesOn() { return !m_progress || m_progress->step(++m_done); }
+
+    Document &m_document;
+    std::unique_ptr<Progress> m_progress = questions().progress(284, 0, true);
+    int64_t m_done = 0;
+};
+
+// ---- In an index
+
+bool isMeantMark(const Piece &piece) {
+    return piece.kind == Piece::Empty || piece.kind == Piece::Invalid;
+}
+
+// Of one entry: those for which it is a word or a value, as asked.
+int addRecords(FileSlot &entries, uint8_t kinds, Found &found) {
+    FileSlot records;
+    if (!DBSetPtr(entries, records)) return 0;
+    int count = 0;
+    Text datum;
+    for (Bytes record; DBNext(records, record, datum);) {
+        const uint8_t kind = entryKind(datum);
+        if (kinds ? !(kind & kinds) : kind != IndexEntry::Mark) continue;
+        found.push_back(record);
+        ++count;
+    }
+    return count;
+}
+
+Found findInIndex(Document &document, const Bytes &field, const Piece &piece) {
+    Found found;
+    FileSlot entries = indexOf(document, field);
+    if (piece.kind == Piece::Nothing) return found;
+    if (isMeantMark(piece)) {
+        if (DBKeyExists(entries, engine::element(piece.kind == Piece::Empty ? NoValue : OtherValue)))
+            addRecords(entries, 0, found);
+        return found;
+    }
+    const uint8_t kinds = piece.kind == Piece::Word || piece.kind == Piece::Pattern ? IndexEntry::Word : IndexEntry::Value;
+    const bool duplicates = piece.kind == Piece::Duplicate;
+    const auto add = [&] {
+        const size_t before = found.size();
+        if (addRecords(entries, kinds, found) < 2 && duplicates) found.resize(before);
+    };
+    Bytes entry = engine::element(piece.from);
+    if (piece.from.empty())
+        DBKeyExists(entries, engine::element(OtherValue)); // behind the marks
+    else if (DBKeyExists(entries, entry))
+        add();
+    while (DBNextKey(entries, entry)) {
+        if (!piece.until.empty() && std::string_view(entry).substr(1) >= piece.until) break;
+        add();
+    }
+    inOrder(found);
+    return found;
+}
+
+// Whether the index answers it alone, else the values that it proposes have to be read.
+bool isExact(const Piece &piece) {
+    return piece.kind != Piece::Pattern;
+}
+
+bool narrows(const Piece &piece) {
+    return isExact(piece) ? piece.kind != Piece::NotEmpty : !piece.from.empty();
+}
+
+bool hasDuplicate(const Criterion &criterion) {
+    return std::ranges::count(criterion, Piece::Duplicate, &Piece::kind) > 0;
+}
+
+Found without(const Found &all, const Found &some) {
+    return combined(all, some, std::ranges::set_difference);
+}
+
+// ---- One field
+
+Answer<Found> Search::own(Document &document, const Bytes &field, const Criterion &criterion) {
+    const FieldInfo *info = stateOf(document).definitions().field(field);
+    if (!info || info->definition.storageKind == 0) return Failure{102, {{}, field}, {}};
+    if (info->definition.state == 0) return Failure{202, {{}, field}, {}};
+    const DataType type = DataType(info->definition.dataType);
+    const bool mayBuild = !(info->definition.indexFlags & 2);
+    if (!isIndexable(*info) || !(isIndexed(document, field) || mayBuild)) return scan(document, field, type, criterion);
+    if (Failure failure = makeIndex(document, field)) return failure;
+
+    std::optional<Found> found;
+    for (const Piece &piece : criterion) {
+        if (!goesOn()) return Failure{1, {}, {}};
+        if (!narrows(piece)) continue;
+        Found some = findInIndex(document, field, piece);
+        found = found ? both(*found, some) : std::move(some);
+    }
+    if (!found) found = recordsByKey(document);
+    FileSlot slot = document.read();
+    for (const Piece &piece : criterion) {
+        if (piece.kind == Piece::NotEmpty) {
+            found = without(*found, findInIndex(document, field, {Piece::Empty}));
+        } else if (!isExact(piece)) {
+            bool stopped = false;
+            std::erase_if(*found, [&](const Bytes &record) {
+                stopped = stopped || !goesOn();
+                return stopped || !holds(piece, storedValues(document, slot, record, field, *info), type);
+            });
+            if (stopped) return Failure{1, {}, {}};
+        }
+    }
+    return *found;
+}
+
+// The values of every record, calculated if need be.
+Answer<Found> Search::scan(Document &document, const Bytes &field, DataType type, const Criterion &criterion) {
+    if (hasDuplicate(criterion)) return Failure{400, {{}, field}, {}};
+    const int repetitions = stateOf(document).definitions().field(field)->repetitions();
+    RecordCursor cursor(document, AllRecords);
+    Found found;
+    for (const Bytes &record : recordsByKey(document)) {
+        if (!goesOn()) return Failure{1, {}, {}};
+        cursor.place(record);
+        std::vector<FieldValue> values;
+        for (int repetition = 1; repetition <= repetitions; ++repetition) {
+            Answer<FieldValue> value = getValue(cursor, {{}, field, repetition});
+            if (value.failed()) return value.failure();
+            if (value) values.push_back(std::move(*value));
+        }
+        if (holds(criterion, values, type)) found.push_back(record);
+    }
+    return found;
+}
+
+// ---- Through a relationship
+
+Answer<Found> Search::related(const CatalogKey &field, const Criterion &criterion) {
+    const Answer<Relationship> relationship = documents::relationship(m_document, field.relationship);
+    if (!relationship) return relationship.failed() ? relationship.failure() : Failure{407, field, {}};
+    const Answer<Document *> other = relatedDocument(m_document, field.relationship);
+    if (!other) return other.failed() ? other.failure() : Failure{100, field, relationship->name};
+    const Answer<Found> there = own(**other, field.field, criterion);
+    return there ? joined(*relationship, **other, *there) : there;
+}
+
+// The records here that belong to some there.
+Answer<Found> Search::joined(const Relationship &relationship, Document &other, const Found &there) {
+    const FieldInfo *match = stateOf(m_document).definitions().field(relationship.masterField);
+    if (!match) return Failure{407, {{}, relationship.masterField}, {}};
+    Found found;
+    if (!isIndexable(*match)) { // its values are not kept: every record has to be asked
+        RecordCursor cursor(m_document, AllRecords);
+        for (const Bytes &record : recordsByKey(m_document)) {
+            if (!goesOn()) return Failure{1, {}, {}};
+            cursor.place(record);
+            const Answer<Records> rows = relatedRecords(cursor, relationship.key);
+            if (rows.failed()) return rows.failure();
+            const auto isThere = [&](const Bytes &row) { return std::ranges::binary_search(there, row, KeyOrder()); };
+            if (rows && std::ranges::any_of((*rows)->records, isThere)) found.push_back(record);
+        }
+        return found;
+    }
+    RecordCursor cursor(other, AllRecords);
+    for (const Bytes &record : there) {
+        if (!goesOn()) return Failure{1, {}, {}};
+        cursor.place(record);
+        const Answer<FieldValue> value = getValue(cursor, {{}, relationship.relatedField});
+        if (value.failed()) return value.failure();
+        if (!value) continue;
+        FieldValue line = inFile(*value, m_document);
+        const Text all = line.text.text;
+        for (size_t at = 0; GetTextLine(all, 1, at, line.text.text);) {
+            const Answer<Found> some = matches(m_document, relationship.masterField, line);
+            if (some.failed()) return some.failure();
+            if (some) found.insert(found.end(), some->begin(), some->end());
+        }
+    }
+    inOrder(found);
+    return found;
+}
+
+Answer<Found> Search::run(const Request &request) {
+    std::optional<Found> found;
+    for (const auto &[field, text] : request.wishes) {
+        const Answer<FieldRef> known = resolveField(m_document, field);
+        if (!known) return known.failed() ? known.failure() : Failure{102, field, {}};
+        const DataType type = DataType(known->definition.dataType);
+        const Answer<Criterion> criterion = parseCriterion(text, type, m_document.formats());
+        if (!criterion) return Failure{criterion.failure().code, field, text};
+        if (criterion->empty()) continue;
+        if (found && found->empty()) continue;
+        const Answer<Found> some =
+            field.relationship.empty() ? own(m_document, field.field, *criterion) : related(field, *criterion);
+        if (!some) return some.failure();
+        found = found ? both(*found, *some) : *some;
+    }
+    return found ? Answer<Found>(std::move(*found)) : Answer<Found>();
+}
+
+const Bytes OmitMark = Key({0}); // below a request, beside its criteria
+
+std::vector<Bytes> recordsByKey(Document &document) {
+    std::vector<Bytes> all = recordsOf(document, AllRecords);
+    inOrder(all); // the window may show them sorted
+    return all;
+}
+
+} // namespace
+
+Answer<std::vector<Bytes>> findRecords(Document &document, const std::vector<Request> &requests) {
+    Search search(document);
+    std::optional<Found> result;
+    bool asked = false;
+    for (const Request &request : requests) {
+        if (!result && request.omits) result = recordsByKey(document);
+        const Answer<Found> found = search.run(request);
+        if (found.failed()) return found.failure();
+        if (!found) continue;
+        asked = true;
+        if (!result)
+            result = *found;
+        else
+            result = request.omits ? without(*result, *found) : combined(*result, *found, std::ranges::set_union);
+    }
+    return asked ? Answer<Found>(std::move(*result)) : Answer<Found>(Failure{400, {}, {}});
+}
+
+// ---- Requests, as they are stored: [6][5][request][field]
+
+std::vector<Request> requestsOf(Document &document) {
+    std::vector<Request> requests;
+    FileSlot slot = document.lists();
+    for (const Bytes &key : recordsOf(document, RequestList)) {
+        Request request;
+        FileSlot values, at;
+        Bytes name;
+        if (DBFindPtr(slot, RequestList + key, values)) at = values;
+        while (DBNextKey(values, name)) {
+            const Answer<FieldValue> value = name == OmitMark ? Answer<FieldValue>() : readValue(document, at, name, TextType);
+            if (name == OmitMark) request.omits = true;
+            if (value && !value->isEmpty()) request.wishes.push_back({SplitCatalogKey(name), value->text.text});
+        }
+        requests.push_back(std::move(request));
+    }
+    return requests;
+}
+
+Failure writeRequests(Document &document, const std::vector<Request> &requests) {
+    if (Failure failure = resetRequests(document)) return failure;
+    RecordCursor cursor(document, RequestList);
+    cursor.goTo(1);
+    FileSlot slot = document.lists();
+    for (size_t at = 0; at < requests.size(); ++at) {
+        if (at > 0) {
+            if (Failure failure = addRecord(cursor)) return failure;
+            if (Failure failure = endEdit(cursor)) return failure;
+        }
+        for (const auto &[field, text] : requests[at].wishes) {
+            const FieldValue value{TextType, {text, {}, {}}, 0, &document};
+            if (Failure failure = writeValue(slot, placeOf(cursor) + MakeCatalogKey(field), value)) return failure;
+        }
+        if (Failure failure = setOmits(cursor, requests[at].omits)) return failure;
+    }
+    return {};
+}
+
+bool omits(const RecordCursor &request) {
+    if (!request.document() || !request.isRequest()) return false;
+    FileSlot slot = request.document()->lists();
+    return DBKeyExists(slot, placeOf(request) + OmitMark);
+}
+
+Failure setOmits(const RecordCursor &request, bool on) {
+    if (!request.document() || !request.isRequest() || request.record().empty()) return {101, {}, {}};
+    if (omits(request) == on) return {};
+    FileSlot slot = request.document()->lists();
+    const Bytes key = placeOf(request) + OmitMark;
+    note(*request.document(), Change::Record, request.record());
+    return (on ? DBPutKey(slot, key) : DBDelete(slot, key)) ? Failure() : engineFailure();
+}
+
+} // namespace records

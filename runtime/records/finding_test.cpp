@@ -1,0 +1,200 @@
+#include "runtime/records/finding.h"
+#include "runtime/records/matches.h"
+#include "runtime/records/sorting.h"
+#include "runtime/records/test_solution.h"
+
+#include <gtest/gtest.h>
+
+#include <QString>
+
+using namespace records;
+
+namespace {
+
+Text internal(const char *text) {
+    return toText(QString::fromUtf8(text));
+}
+
+// Records are named by one letter each; answers are these letters, or the failure's number.
+struct Finding : ::testing::Test, Solution {
+    Answers answers;
+    CatalogKey name = data("Sigla"), text = data("Testo", TextType, 0, 3), number = data("Numero", NumberType),
+               date = data("Data", DateType), time = data("Ora", TimeType);
+    CatalogKey twice = calculation("Doppio", "Numero * 2", NumberType, FieldDefinition::Calculation);
+
+    std::string letters(const std::vector<Bytes> &records) {
+        std::string all;
+        RecordCursor cursor(*document, AllRecords);
+        for (const Bytes &record : records) {
+            cursor.place(record);
+            all += get(cursor, name);
+        }
+        return all;
+    }
+    std::string find(const std::vector<Request> &requests) {
+        const auto found = findRecords(*document, requests);
+        return found ? letters(*found) : std::to_string(found.failure().code);
+    }
+    std::string find(const CatalogKey &field, const char *criterion) {
+        return find({{{{field, internal(criterion)}}}});
+    }
+};
+
+TEST_F(Finding, UnderstandsWhatPeopleType) {
+    const auto add = [&](const char *letter, const char *words, const char *amount, const char *day, const char *hour) {
+        record({{name, letter}, {text, internal(words)}, {number, amount}, {date, day}, {time, hour}});
+    };
+    add("a", "Mario Rossi", "100", "31/12/2023", "9:30");
+    add("b", "Anna Rossini", "-5,5", "1/1/2024", "12:00");
+    add("c", "Hôtel “San Marco”, Forlì", "1000", "29/2/2024", "23:59:59");
+    add("d", "mario@rossi.it\nseconda riga", "100", "1/3/2024", "");
+    add("e", "ROSSI", "7", "1/1/2025", "0:00");
+    add("f", "", "", "", "");
+    add("g", "San Giorgio di Marco", "0", "", "10:00");
+    RecordCursor last(*document, AllRecords);
+    last.goTo(7);
+    {
+        Action action;
+        must(setValue(last, number, value("circa un metro"), {false, {}}));
+        must(setValue(last, {{}, text.field, 3}, value("terza")));
+        must(action.commit());
+    }
+    const struct {
+        const CatalogKey &field;
+        const char *criterion, *found;
+    } cases[] = {
+        {text, "ros", "abde"},      {text, "ROS mar", "ad"},      {text, "=rossi", "ade"},
+        {text, "==rossi", "e"},     {text, "==mario rossi", "a"}, {text, "==seconda riga", "d"},
+        {text, "forli", "c"},       {text, "\"san marco\"", "c"}, {text, "san marco", "cg"},
+        {text, "\"an\"", "b"},      {text, "r@ssi", "abde"},      {text, "=r*i", "abde"},
+        {text, "*ini", "b"},        {text, "==*marco*", "cg"},    {text, "\"mario@\"", "d"},
+        {text, "terza", "g"},       {text, "=", "f"},             {text, "*", "abcdeg"},
+        {text, "=riga", "d"},       {text, "a...m", "abcd"},      {text, ">m", "deg"},
+        {text, "<=m", "abcd"},      {text, "!", ""},              {text, "nessuno", ""},
+        {text, "...", ""},
+        {number, "100", "ad"},      {number, "=100", "ad"},       {number, ">100", "c"},
+        {number, ">=100", "acd"},   {number, "<7", "b"},          {number, "-10...7", "be"},
+        {number, "100...", "acd"},  {number, "!", "ad"},          {number, "?", "g"},
+        {number, "=", "f"},         {number, "1.000,0", "c"},     {number, "niente", ""},
+        {date, "2024", "bcd"},      {date, "2/2024", "c"},        {date, "29/2/2024", "c"},
+        {date, "<=2024", "abcd"},   {date, ">2024", "e"},         {date, "2023...1/1/2024", "ab"},
+        {date, "31/2/2024", "500"}, {date, "//", ""},             {date, "<//", "abcde"},
+        {date, "//domani", "508"},  {date, "...// domani", "abcde"},
+        {time, "9:30", "a"},        {time, ">=12:00", "bc"},      {time, "9:30...12:00", "abg"},
+        {time, "25:99", "501"},
+        {twice, ">150", "acd"},     {twice, "!", "400"},          {twice, "=14", "e"},
+        {name, "  ", "400"},
+    };
+    for (const auto &[field, criterion, found] : cases) EXPECT_EQ(find(field, criterion), found) << criterion;
+}
+
+TEST_F(Finding, RequestsAddAndOmit) {
+    for (const char *letter : {"a", "b", "c", "d", "e", "f"}) record({{name, letter}, {number, std::to_string(letter[0] % 3)}});
+    const auto wish = [&](const char *letter) { return Request::Wish{name, letter}; };
+    EXPECT_EQ(find({{{wish("a")}}, {{wish("c")}}}), "ac");
+    EXPECT_EQ(find({{{wish("a")}}, {{wish("c")}}, {{wish("a")}, true}}), "c");
+    EXPECT_EQ(find({{{wish("b")}, true}}), "acdef") << "the first one takes from all";
+    EXPECT_EQ(find({{{wish("a"), {number, "9"}, wish("a")}}}), "") << "all wishes of a request must hold";
+    EXPECT_EQ(find({{{}, true}}), "400");
+    EXPECT_EQ(find({{{}, false}, {{wish("d")}}}), "d");
+
+    Action action;
+    const std::vector<Request> asked{{{wish("a"), {number, ">0"}}, false}, {{wish("b")}, true}};
+    must(writeRequests(*document, asked));
+    must(action.commit());
+    const std::vector<Request> kept = requestsOf(*document);
+    ASSERT_EQ(kept.size(), 2u);
+    EXPECT_EQ(kept[0].wishes.size(), 2u);
+    EXPECT_FALSE(kept[0].omits);
+    EXPECT_TRUE(kept[1].omits);
+    EXPECT_EQ(kept[1].wishes[0].criterion, "b");
+}
+
+TEST_F(Finding, ThroughRelationships) {
+    const CatalogKey parent = data("Padre");
+    const Bytes children = relate("Figli", name, parent);
+    for (const char *letter : {"a", "b", "c", "d"}) {
+        const RecordCursor made = record({{name, letter}, {parent, letter[0] == 'a' ? "" : letter[0] == 'd' ? "b" : "a"}});
+        EXPECT_EQ(get(made, name), letter);
+    }
+    // b and c are children of a, d is one of b.
+    EXPECT_EQ(find({children, name.field}, "c"), "a");
+    EXPECT_EQ(find({children, name.field}, "*"), "ab");
+    EXPECT_EQ(find({children, name.field}, "=d"), "b");
+}
+
+TEST_F(Finding, IndexesFollowEveryEdit) {
+    RecordCursor one = record({{name, "a"}, {text, "Rossi"}});
+    EXPECT_EQ(find(text, "=rossi"), "a"); // makes the index
+    EXPECT_EQ(set(one, text, "Rossi Anna"), 0);
+    EXPECT_EQ(find(text, "==rossi"), "") << "now only a word";
+    EXPECT_EQ(find(text, "=rossi"), "a");
+    EXPECT_EQ(set(one, text, ""), 0);
+    EXPECT_EQ(find(text, "rossi"), "");
+    EXPECT_EQ(find(text, "="), "a");
+    const RecordCursor two = record({{name, "b"}});
+    EXPECT_EQ(find(text, "="), "ab") << "new records have no value";
+    Action action;
+    RecordCursor copy = two;
+    must(duplicateRecord(copy));
+    must(setValue(copy, text, value("Verdi")));
+    must(endEdit(copy));
+    must(deleteRecord(one));
+    must(action.commit());
+    EXPECT_EQ(find(text, "="), "b");
+    EXPECT_EQ(find(text, "verdi"), "b") << "the copy has the same letter";
+}
+
+TEST_F(Finding, StoppedIndexIsMadeAnew) {
+    for (const char *letter : {"a", "b", "c"}) record({{name, letter}, {text, letter}});
+    answers.stopAt = 2;
+    EXPECT_EQ(find(text, "b"), "1");
+    answers.stopAt = -1;
+    EXPECT_EQ(find(text, "b"), "b");
+}
+
+struct Sorting : Finding {
+    std::string sort(const SortOrder &order) {
+        const Failure failure = sortRecords(*document, order);
+        return failure ? std::to_string(failure.code) : letters(recordsOf(*document, shownList(*document)));
+    }
+};
+
+TEST_F(Sorting, OrdersByFieldsListsAndDownwards) {
+    const char *const rows[][3] = {{"a", "rossi", "10"}, {"b", "Ross", "9"},  {"c", "Róssi", "-1"}, {"d", "", "9"},
+                                   {"e", "Rossi", "2"},  {"f", "Älteste", ""}, {"g", "De Luca", "100"}};
+    for (const auto &row : rows) record({{name, row[0]}, {text, internal(row[1])}, {number, row[2]}});
+    ValueList list;
+    list.name = "Ordine";
+    list.values = "Rossi\rDe Luca";
+    Bytes key;
+    {
+        Action action;
+        key = must(addValueList(*document, list));
+        must(action.commit());
+    }
+    using enum SortField::Order;
+    EXPECT_EQ(sort({{text, Up, {}, false, {}}}), "dfgbaec") << "case does not count, records keep their order";
+    EXPECT_EQ(sort({{text, Down, {}, false, {}}}), "caebgfd");
+    EXPECT_EQ(sort({{text, Up, {}, false, {}}, {number, Up, {}, false, {}}}), "dfgbeac");
+    EXPECT_EQ(sort({{number, Down, {}, false, {}}, {name, Down, {}, false, {}}}), "gadbecf");
+    EXPECT_EQ(sort({{text, ByList, key, false, {}}}), "aegdfbc");
+    EXPECT_EQ(sort({{twice, Up, {}, false, {}}}).back(), 'g');
+    EXPECT_EQ(sort({}), "404");
+}
+
+TEST_F(Sorting, StaysWithTheFile) {
+    for (const char *letter : {"b", "d", "a", "c"}) record({{name, letter}, {number, letter[0] < 'c' ? "1" : "2"}});
+    const SortOrder order{{number, SortField::Down, {}, false, {}}, {name, SortField::Up, {}, false, {}}};
+    EXPECT_EQ(sort(order), "cdab");
+    reopen();
+    EXPECT_EQ(letters(recordsOf(*document, AllRecords)), "cdab") << "as the pages have it";
+    EXPECT_EQ(sortOrder(*document), order);
+    record({{name, "e"}});
+    EXPECT_EQ(letters(recordsOf(*document, AllRecords)), "cdabe");
+    EXPECT_EQ(sortState(*document), SortState::Changed);
+    must(unsortRecords(*document));
+    EXPECT_EQ(letters(recordsOf(*document, AllRecords)), "bdace");
+}
+
+} // namespace

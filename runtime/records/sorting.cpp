@@ -1,0 +1,236 @@
+#include "runtime/records/sorting.h"
+
+#include "runtime/records/sortkeys.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace records {
+namespace {
+
+const Bytes OrderKey = Key({SortSpecification}), ListKey = Key({SortedList});
+enum Flag : uint8_t { OrderBits = 7, SummaryBit = 8, LanguageBit = 16 };
+
+// ---- Sorting
+
+struct Table {
+    std::vector<Bytes> records;            // by key
+    std::vector<std::vector<Bytes>> keys;  // of each sort field, in the order of the records
+    std::vector<uint32_t> order;           // records in their sorted order
+};
+
+// Most comparisons end in the first bytes, which lie beside each other here.
+struct Place {
+    uint64_t start;
+    uint32_t record;
+};
+
+uint64_t startOf(std::string_view key) {
+    uint64_t start = 0;
+    for (size_t at = 0; at < 8; ++at) start = start << 8 | (at < key.size() ? uint8_t(key[at]) : 0);
+    return start;
+}
+
+void sortTable(Table &table) {
+    std::vector<Place> places(table.records.size());
+    for (uint32_t at = 0; at < places.size(); ++at) places[at] = {startOf(table.keys[0][at]), at};
+    std::ranges::sort(places, [&](const Place &a, const Place &b) {
+        if (a.start != b.start) return a.start < b.start;
+        for (const auto &keys : table.keys)
+            if (const int compared = keys[a.record].compare(keys[b.record])) return compared < 0;
+        return a.record < b.record;
+    });
+    for (const Place &place : places) table.order.push_back(place.record);
+}
+
+// How many of the first sort fields two records share.
+uint8_t shared(const Table &table, uint32_t a, uint32_t b) {
+    uint8_t count = 0;
+    while (count < table.keys.size() && table.keys[count][a] == table.keys[count][b]) ++count;
+    return count;
+}
+
+// The pages of the sorted order, see keylists.h: one level for each sort field.
+class Pages {
+public:
+    Pages(FileSlot slot, const Table &table) : m_slot(std::move(slot)), m_table(table), m_open(table.keys.size()) {}
+
+    Failure write() {
+        FileSlot made;
+        if (!DBPutPtr(m_slot, ListKey, made) || !begin(0, {})) return engineFailure();
+        for (size_t at = 0; at < m_table.order.size(); ++at) {
+            const uint32_t record = m_table.order[at];
+            const size_t last = m_table.keys.size() - 1;
+            for (size_t level = at ? shared(m_table, m_table.order[at - 1], record) : 0; level < last; ++level)
+                if (!begin(level + 1, engine::element(m_table.keys[level][record]))) return engineFailure();
+            const Bytes entry = engine::element(m_table.keys[last][record]);
+            if (!DBPutKey(m_slot, ListKey + m_open[last] + entry + m_table.records[record])) return engineFailure();
+        }
+        return {};
+    }
+
+private:
+    // A new page, below an entry of the one above it.
+    bool begin(size_t level, const Bytes &entry) {
+        DBIncSerialNumber(m_last);
+        m_open[level] = m_last;
+        FileSlot page;
+        if (!DBPutPtr(m_slot, ListKey + m_last, page)) return false;
+        if (level == 0) return true;
+        const Bytes &above = m_open[level - 1];
+        return DBPut(m_slot, ListKey + above + entry, m_last) && DBPut(m_slot, ListKey + m_last + Key({LastCode}), above + entry);
+    }
+
+    FileSlot m_slot;
+    const Table &m_table;
+    std::vector<Bytes> m_open; // the present page of each level
+    Bytes m_last;
+};
+
+bool isSortable(const FieldRef &field) {
+    const int kind = field.definition.storageKind, type = field.definition.dataType;
+    return kind != 0 && kind != FieldDefinition::Global && type != ContainerType;
+}
+
+Answer<Table> sortedTable(Document &document, std::vector<Bytes> records, const SortOrder &order, Progress *progress) {
+    Table table;
+    table.records = std::move(records);
+    if (!std::ranges::is_sorted(table.records, KeyOrder())) std::ranges::sort(table.records, KeyOrder());
+    int64_t done = 0;
+    for (const SortField &field : order) {
+        const Answer<FieldRef> known = resolveField(document, field.field);
+        if (field.isSummary || !known || !isSortable(*known)) continue;
+        if (known->definition.state == 0) return Failure{202, field.field, {}};
+        SortKeys keys(document, field);
+        std::vector<Bytes> &column = table.keys.emplace_back();
+        column.reserve(table.records.size());
+        for (const Bytes &record : table.records) {
+            if (progress && !progress->step(++done)) return Failure{1, {}, {}};
+            Answer<Bytes> key = keys.of(record);
+            if (!key) return key.failure();
+            column.push_back(std::move(*key));
+        }
+    }
+    if (table.keys.empty()) return Failure{404, {}, {}};
+    sortTable(table);
+    return table;
+}
+
+} // namespace
+
+Answer<std::vector<Bytes>> sorted(Document &document, const std::vector<Bytes> &records, const SortOrder &order) {
+    const Answer<Table> table = sortedTable(document, records, order, nullptr);
+    if (!table) return table.failure();
+    std::vector<Bytes> result;
+    for (const uint32_t at : table->order) result.push_back(table->records[at]);
+    return result;
+}
+
+Failure sortRecords(Document &document, const SortOrder &order) {
+    const Bytes list = shownList(document);
+    const std::vector<Bytes> records = recordsOf(document, list);
+    const auto progress = questions().progress(280, int64_t(records.size() * std::max<size_t>(1, order.size())), true);
+    const Answer<Table> table = sortedTable(document, records, order, progress.get());
+    if (!table) return table.failure();
+
+    Action action;
+    if (Failure failure = setSortOrder(document, order)) return failure;
+    if (Failure failure = setSortState(document, SortState::Unsorted)) return failure;
+    if (Failure failure = Pages(document.lists(), *table).write()) return failure;
+    if (Failure failure = setSortState(document, SortState::Sorted)) return failure;
+    if (Failure failure = action.commit()) return failure;
+
+    auto known = std::make_shared<Order>(); // what reading the pages would give
+    known->byKey = false;
+    for (size_t at = 0; at < table->order.size(); ++at) {
+        known->records.push_back(table->records[table->order[at]]);
+        known->shared.push_back(at ? shared(*table, table->order[at - 1], table->order[at]) : 0);
+    }
+    stateOf(document).orders[list] = known;
+    return {};
+}
+
+Failure unsortRecords(Document &document) {
+    Action action;
+    if (Failure failure = setSortState(document, SortState::Unsorted)) return failure;
+    return action.commit();
+}
+
+// ---- The stored order
+
+SortOrder readSortOrder(FileSlot slot, const Bytes &key) {
+    SortOrder order;
+    FileSlot entries;
+    if (!DBFindPtr(slot, key, entries)) return order;
+    Text entry;
+    for (Bytes number; DBNext(entries, number, entry);) {
+        ByteReader reader(entry);
+        const uint8_t language = reader.u8(), flags = reader.u8();
+        SortField field;
+        field.field.field = reader.pstr(6);
+        field.field.relationship = reader.pstr(6);
+        field.valueList = reader.pstr();
+        if (!reader.ok() || field.field.field.empty()) continue;
+        field.order = flags & SortField::ByList ? SortField::ByList : flags & SortField::Down ? SortField::Down : SortField::Up;
+        field.isSummary = flags & SummaryBit;
+        if (flags & LanguageBit) field.language = language;
+        order.push_back(std::move(field));
+    }
+    return order;
+}
+
+Failure writeSortOrder(FileSlot slot, const Bytes &key, const SortOrder &order) {
+    FileSlot entries;
+    if (!DBPutPtr(slot, key, entries)) return engineFailure();
+    uint16_t number = 0;
+    for (const SortField &field : order) {
+        const unsigned flags = field.order | (field.isSummary ? SummaryBit : 0) | (field.language ? LanguageBit : 0);
+        const Bytes entry = ByteWriter()
+                                .u8(field.language.value_or(0))
+                                .u8(flags)
+                                .pstr(field.field.field, 6)
+                                .pstr(field.field.relationship, 6)
+                                .pstr(field.order == SortField::ByList ? field.valueList : Bytes())
+                                .bytes();
+        if (!DBPut(entries, IdKey(++number), entry)) return engineFailure();
+    }
+    return {};
+}
+
+SortOrder sortOrder(Document &document) {
+    return readSortOrder(document.lists(), OrderKey);
+}
+
+Failure setSortOrder(Document &document, const SortOrder &order) {
+    return writeSortOrder(document.lists(), OrderKey, order);
+}
+
+Failure checkSortOrder(Document &document, SortOrder &order) {
+    bool gone = false;
+    int summaries = 0;
+    for (SortField &field : order) {
+        const Answer<FieldRef> known = resolveField(document, field.field);
+        if (!known || !isSortable(*known)) {
+            gone = true;
+            continue;
+        }
+        field.isSummary = known->definition.storageKind == FieldDefinition::Summary;
+        if (field.isSummary && field.order == SortField::ByList) field.order = SortField::Up;
+        summaries += field.isSummary;
+    }
+    if (summaries > 1) return {4050, {}, {}};
+    if (summaries > 0 && order.size() == size_t(summaries)) return {4053, {}, {}};
+    return {int16_t(gone ? 404 : 0), {}, {}};
+}
+
+Failure checkSortField(Document &document, const SortOrder &order, const CatalogKey &field) {
+    const Answer<FieldRef> known = resolveField(document, field);
+    if (!known) return {102, field, {}};
+    if (!isSortable(*known)) return {4051, field, {}};
+    if (known->definition.state == 0) return {200, field, {}};
+    if (std::ranges::count(order, field, &SortField::field)) return {4052, field, {}};
+    const bool summary = known->definition.storageKind == FieldDefinition::Summary;
+    return {int16_t(summary && std::ranges::count(order, true, &SortField::isSummary) ? 4050 : 0), field, {}};
+}
+
+} // namespace records

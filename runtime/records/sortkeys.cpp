@@ -1,0 +1,71 @@
+#include "runtime/records/sortkeys.h"
+
+#include "runtime/documents/valuelists.h"
+#include "runtime/records/indexes.h"
+
+#include <algorithm>
+
+namespace records {
+namespace {
+
+constexpr char TextMark = '\x30', NumberMark = '\x40';
+constexpr size_t PlaceSize = 3; // of a place in a list, in front of the value's own key
+
+} // namespace
+
+Bytes sortKey(const FieldValue &value, DataType type) {
+    const Bytes entry = indexEntry(value, type);
+    if (entry.size() < 2) return Bytes(2, '\0');
+    const std::string_view bytes = std::string_view(entry).substr(1);
+    // A number ends in a byte of its own, so that it still does when it is turned round.
+    return type == TextType ? Bytes(1, TextMark).append(bytes) : Bytes(1, NumberMark).append(bytes) + '\0';
+}
+
+Bytes downwards(Bytes key, DataType type) {
+    for (char &byte : key) byte = char(~byte);
+    if (type == TextType) key += '\xFF'; // the beginning of a text comes behind it then
+    return key;
+}
+
+SortKeys::SortKeys(Document &document, const SortField &field)
+    : m_document(document), m_field(field), m_slot(document.read()), m_cursor(document, AllRecords) {
+    const Answer<FieldRef> known = resolveField(document, field.field);
+    if (!known) return;
+    m_type = DataType(known->definition.dataType);
+    const int kind = known->definition.storageKind;
+    m_isStored = !known->isRelated() && (kind == FieldDefinition::Data || kind == FieldDefinition::StoredCalculation);
+    if (field.order == SortField::ByList) readList(*known->document);
+}
+
+void SortKeys::readList(Document &home) {
+    const Answer<ValueList> list = valueList(home, m_field.valueList);
+    if (!list || list->isFromField()) return; // these go up as they are
+    FieldValue line{m_type, {}, 0, &home};
+    uint32_t place = 0;
+    for (size_t at = 0; GetTextLine(list->values, 1, at, line.text.text);) m_places.try_emplace(sortKey(line, m_type), ++place);
+}
+
+Answer<FieldValue> SortKeys::value(const Bytes &record) {
+    if (m_isStored) return readValue(m_document, m_slot, Key({RecordData}) + record + m_field.field.field, m_type);
+    m_cursor.place(record);
+    return getValue(m_cursor, m_field.field);
+}
+
+Answer<Bytes> SortKeys::of(const Bytes &record) {
+    const Answer<FieldValue> found = value(record);
+    if (found.failed() && found.failure().code != 101) return found.failure();
+    Bytes key = found ? sortKey(*found, m_type) : Bytes(2, '\0');
+    if (m_field.order == SortField::Down) {
+        key = downwards(std::move(key), m_type);
+    } else if (m_field.order == SortField::ByList) {
+        const auto at = m_places.find(key);
+        const uint32_t place = at == m_places.end() ? 0xFEFEFE : at->second;
+        key.insert(0, ByteWriter().u32(place).bytes().substr(1, PlaceSize));
+    }
+    // 0xFF alone leads back from a page of the sorted order.
+    if (uint8_t(key[0]) >= 0xFE) key.insert(0, 1, '\xFE');
+    key.resize(std::min(key.size(), LongestSortKey));
+    return key;
+}
+
+} // namespace records

@@ -1,0 +1,34 @@
+// Bytes that compare as values do. Private to this folder.
+#pragma once
+
+#include "runtime/records/sorting.h"
+#include "runtime/records/state.h"
+
+namespace records {
+
+constexpr size_t LongestSortKey = 60;
+
+// Of a value going up: never empty; it begins with 0 where there is nothing to sort by.
+Bytes sortKey(const FieldValue &value, DataType type);
+Bytes downwards(Bytes key, DataType type);
+
+// The keys of one field of an order, record by record.
+class SortKeys {
+public:
+    SortKeys(Document &document, const SortField &field);
+    Answer<Bytes> of(const Bytes &record); // never begins with 0xFF
+
+private:
+    void readList(Document &home);
+    Answer<FieldValue> value(const Bytes &record);
+
+    Document &m_document;
+    SortField m_field;
+    DataType m_type = TextType;
+    bool m_isStored = false; // in the record itself
+    FileSlot m_slot;
+    RecordCursor m_cursor;
+    std::map<Bytes, uint32_t> m_places; // of the values in the list
+};
+
+} // namespace records
