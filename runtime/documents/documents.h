@@ -15,6 +15,7 @@
 //   relationships.h
 //   valuelists.h
 //   rights.h     passwords, privileges and groups
+//   scripts.h    stored scripts
 //   items.h      what a file keeps once and names by a key: contents of fields, graphics, references, definitions
 //
 // Nothing here knows a window.
@@ -33,6 +34,7 @@
 #include "runtime/documents/references.h"
 #include "runtime/documents/relationships.h"
 #include "runtime/documents/rights.h"
+#include "runtime/documents/scripts.h"
 #include "runtime/documents/slots.h"
 #include "runtime/documents/value.h"
 #include "runtime/documents/valuelists.h"

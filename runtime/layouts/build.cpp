@@ -185,7 +185,7 @@ int addButton(Document &document, Layout &layout, const Text &text, const Rect16
               uint32_t options, const Bytes &parameters) {
     LayoutObject group = objectOf(LayoutObject::GroupBegin, rect);
     group.stepCode = step;
-    group.stepOptions = options;
+    group.stepOptions = options | (parameters.empty() ? 0 : uint32_t(Step::HasParameters));
     group.memberCount = 3;
     add(layout, group);
     TextFormat format = defaultFormats(document).text;

@@ -9,6 +9,7 @@
 #pragma once
 
 #include "runtime/documents/items.h"
+#include "runtime/documents/scripts.h"
 #include "runtime/records/records.h"
 
 #include <map>

@@ -41,11 +41,16 @@ LayoutObjects readObjects(FileSlot &tree) {
     return objects;
 }
 
+// A button's key names what its step stores, else it is the step's own short parameter: a script, a layout.
+bool hasParameters(const LayoutObject &object) {
+    return object.kind == LayoutObject::GroupEnd && object.stepOptions & Step::HasParameters;
+}
+
 ObjectData readData(Document &document, FileSlot &formats, FileSlot &values, const LayoutObject &object) {
     ObjectData data;
     if (object.dataKey.empty()) return data;
     if (object.kind == LayoutObject::Portal) DBGetRecord(formats, object.dataKey, data.portal);
-    if (object.kind == LayoutObject::GroupEnd) readBytes(values, object.dataKey, data.stepParameters);
+    if (hasParameters(object)) readBytes(values, object.dataKey, data.stepParameters);
     if (object.kind == LayoutObject::Field) {
         DBGetRecord(formats, object.dataKey, data.field);
         ParaRuns paragraph;
@@ -133,14 +138,13 @@ void writeText(Writer &write, Document &document, FileSlot &values, const Bytes 
 
 void writeData(Writer &write, Document &document, FileSlot &formats, FileSlot &values, LayoutObject &object,
                const ObjectData &data) {
-    const bool parameters = object.kind == LayoutObject::GroupEnd && !data.stepParameters.empty();
-    if (object.dataKey.empty() && (hasFormat(object) || parameters))
+    if (object.dataKey.empty() && (hasFormat(object) || hasParameters(object)))
         write.check(DBNewSerialKey(formats, object.dataKey));
     if (object.dataKey.empty()) return;
     const Bytes &key = object.dataKey;
     if (hasFormat(object)) write.put(formats, key, formatOf(object, data));
     if (object.kind == LayoutObject::TextObject) writeText(write, document, values, key, data);
-    if (object.kind == LayoutObject::GroupEnd) write.putOrRemove(values, key, data.stepParameters);
+    if (hasParameters(object)) write.putOrRemove(values, key, data.stepParameters);
     if (object.kind == LayoutObject::Field) {
         write.putOrRemove(values, key + TabOrder, data.tabOrder.empty() ? Bytes() : toStored(data.tabOrder));
         write.putOrRemove(values, key + ParagraphsKey,

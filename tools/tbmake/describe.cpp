@@ -1,3 +1,4 @@
+#include "platform/resources/resources.h"
 #include "runtime/documents/references.h"
 #include "runtime/layouts/layouts.h"
 #include "tools/tbmake/maker.h"
@@ -153,6 +154,22 @@ void describeLayouts(Document &document, std::string &out) {
     }
 }
 
+std::string stepName(uint8_t code) { // their names stand in another order
+    const Text codes = resources::GetResource("VRBX", 60);
+    const size_t at = codes.rfind(char(code));
+    return fromText(at == Text::npos ? Text("?") : resources::GetIndString(60, int(at) + 1));
+}
+
+void describeScripts(Document &document, std::string &out) {
+    for (const ScriptName &each : scriptNames(document)) {
+        const Answer<Script> script = loadScript(document, each.key);
+        std::string steps;
+        for (const Step &step : script ? script->steps : std::vector<Step>())
+            steps += (steps.empty() ? ": " : ", ") + stepName(step.code);
+        out += "# script " + asName(each.name) + steps + '\n';
+    }
+}
+
 } // namespace
 
 std::string describe(Document &document) {
@@ -161,6 +178,7 @@ std::string describe(Document &document) {
     for (const Bytes &field : fieldsInOrder(document)) describeField(document, field, out);
     for (const Relationship &relationship : relationships(document)) describeRelationship(document, relationship, out);
     describeLayouts(document, out);
+    describeScripts(document, out);
     describeRecords(document, out);
     return out;
 }

@@ -1,4 +1,5 @@
 #include "tools/tbmake/looks.h"
+#include "tools/tbmake/steps.h"
 
 #include <algorithm>
 #include <array>
@@ -28,6 +29,9 @@ public:
         Words words(line);
         words.take("layout");
         m_layout.name = words.text("the layout's name");
+        for (const LayoutName &known : layoutNames(m_document)) {
+            if (known.name == m_layout.name) m_layout.key = known.key;
+        }
         if (words.take("list")) m_layout.header.flags |= ListView;
         if (words.take("hidden")) m_layout.header.flags |= NotInMenu;
         words.end();
@@ -82,6 +86,7 @@ private:
             {"line", &Builder::shape<LayoutObject::FallingLine>},
         };
         Words words(line);
+        if (words.take("button")) return button(words, from);
         for (const auto &[name, add] : kinds) {
             if (!words.take(name)) continue;
             const int object = (this->*add)(words, from);
@@ -113,6 +118,16 @@ private:
         const Bytes file = readPicture(m_place, words.line(), words.name("the picture's file"));
         return addPicture(m_document, m_layout, rect(words, from), file);
     }
+    void button(Words &words, Point16 from) {
+        const Line &line = words.line();
+        const Text title = words.text("what the button says");
+        const Rect16 place = rect(words, from);
+        if (line.below.size() != 1) words.mistake("below a button stands the one step that it performs.");
+        const Step step = readStep(m_place, line.below[0]);
+        const int end = addButton(m_document, m_layout, title, place, step.code, step.options, step.parameters);
+        for (const int index : {end - 2, end}) m_layout.objects[size_t(index)].dataKey = step.name;
+        readLook(m_place, m_layout, end - 1, words);
+    }
     template <LayoutObject::Kind kind> int shape(Words &words, Point16 from) {
         return addShape(m_layout, kind, rect(words, from), {2, 1, Black, 1, 0, White});
     }
@@ -124,7 +139,12 @@ private:
 
 } // namespace
 
+// Buttons may lead to other layouts: all get their keys first.
 void makeLayout(Place &place, const Line &line) {
+    Builder(place, line).build({line.number, line.text, {}});
+}
+
+void completeLayout(Place &place, const Line &line) {
     Builder(place, line).build(line);
 }
 

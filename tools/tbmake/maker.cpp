@@ -32,14 +32,24 @@ struct Statement {
     Make make;
 };
 const Statement Statements[] = {
-    {"value list", 1, makeValueList}, {"field", 2, makeField},
-    {"relationship", 3, makeRelationship}, {"value list", 3, completeValueList},
+    {"value list", 1, makeValueList},
+    {"field", 2, makeField},
+    {"relationship", 3, makeRelationship},
+    {"value list", 3, completeValueList},
     {"field", 4, completeField},
+    {"script", 5, makeScript},
     {"layout", 5, makeLayout},
-    {"group", 7, makeGroup}, {"password", 8, makePassword},
-    {"global values", 6, makeGlobals}, {"record", 6, makeRecord}, {"records", 6, makeRecords}, {"table", 6, makeTable},
+    {"layout", 6, completeLayout},
+    {"script", 6, completeScript},
+    {"open with", 6, makeStart},
+    {"global values", 7, makeGlobals},
+    {"record", 7, makeRecord},
+    {"records", 7, makeRecords},
+    {"table", 7, makeTable},
+    {"group", 8, makeGroup},
+    {"password", 9, makePassword},
 };
-constexpr int DefinitionsKnown = 4, LastStep = 8;
+constexpr int DefinitionsKnown = 4, LastStep = 9;
 
 struct File {
     std::string path;

@@ -3,6 +3,7 @@
 #include "runtime/documents/fields.h"
 #include "runtime/documents/relationships.h"
 #include "runtime/documents/valuelists.h"
+#include "runtime/layouts/layouts.h"
 
 #include <QTemporaryDir>
 #include <filesystem>
@@ -215,4 +216,36 @@ TEST(Maker, GivesRights) {
     closeDocument(*file.document);
     file.document = open("capo");
     EXPECT_TRUE(file.document->may(PrivilegeDeleteRecords));
+}
+
+TEST(Maker, ScriptStepsKnowTheirPartners) {
+    Made file(R"(
+        field A number
+        script Conta
+          loop
+            exit loop if A > 3
+            if A = 1
+              set A = A + 1
+            else
+              beep
+        layout Scheda
+          body 100
+            button Conta 10 10 80 20
+              perform Conta
+    )");
+    ASSERT_EQ(file.mistake, "");
+    const Script script = *loadScript(*file.document, scriptByName(*file.document, "Conta"));
+    std::vector<int> codes;
+    for (const Step &step : script.steps) codes.push_back(step.code);
+    EXPECT_EQ(codes, (std::vector<int>{71, 72, 68, 76, 69, 93, 70, 73}));
+    EXPECT_EQ(script.steps[0].name, stepKey(7));
+    EXPECT_EQ(script.steps[2].name, stepKey(4));
+    EXPECT_EQ(script.steps[4].name, stepKey(6));
+    EXPECT_EQ(script.steps[7].name, stepKey(0));
+    StepFormula formula;
+    EXPECT_TRUE(fromParameters(script.steps[2].parameters, formula));
+
+    const auto layout = *layouts::loadLayout(*file.document, layouts::layoutNames(*file.document)[0].key);
+    EXPECT_EQ(layout.objects.back().stepCode, 1);
+    EXPECT_EQ(layout.objects.back().dataKey, script.key);
 }

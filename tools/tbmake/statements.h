@@ -38,9 +38,13 @@ void makeValueList(Place &place, const Line &line);
 void completeValueList(Place &place, const Line &line);
 void makeRelationship(Place &place, const Line &line);
 
+void makeScript(Place &place, const Line &line);
+void completeScript(Place &place, const Line &line);
+void makeStart(Place &place, const Line &line); // what a file shows when it opens
 void makeGroup(Place &place, const Line &line);
 void makePassword(Place &place, const Line &line);
 void makeLayout(Place &place, const Line &line);
+void completeLayout(Place &place, const Line &line);
 // A picture file beside the source. Drawings (SVG) become pictures of dots, fine enough for paper.
 Bytes readPicture(Place &place, const Line &line, const std::string &name);
 

@@ -1,0 +1,201 @@
+#include "runtime/documents/scripts.h"
+
+#include "runtime/documents/records.h"
+#include "runtime/documents/writing.h"
+
+#include <algorithm>
+
+namespace documents {
+namespace {
+
+const Bytes MenuList = Key({ScriptKeys, 1}), Positions = Key({ScriptKeys, 3}), Scripts = Key({ScriptKeys, 5}),
+            NameKey = Key({1}), StampKey = Key({2, 5}), StepsKey = Key({5}), ParametersKey = Key({7}), FlagsKey = Key({17});
+constexpr uint16_t InMenu = 1;
+constexpr int16_t Missing = 104;
+constexpr size_t NameWidth = 16, KeyWidth = 6;
+
+// The step's own record is as short as its options allow. What it stores beside itself is named in the place that is
+// free: where `name` is a field, behind it.
+constexpr uint32_t Long = Step::HasParameters | Step::HasFile | 0x2,
+                   Named = 0x1 | 0x4 | 0x10 | 0x8000 | 0x10000 | 0x40000 | 0x800000;
+
+bool keyLiesBehind(uint32_t options) {
+    return options & (Step::InField | 0x10000);
+}
+
+Bytes toStored(const Step &step, const Bytes &parameterKey) {
+    const bool behind = keyLiesBehind(step.options);
+    const Bytes name = parameterKey.empty() || behind ? step.name : parameterKey;
+    const Bytes second = !parameterKey.empty() && behind ? parameterKey : step.file;
+    ByteWriter out;
+    out.u8(step.code).u32(step.options);
+    if (step.options & Long) return out.pstr(name, NameWidth).pstr(second.substr(0, KeyWidth - 1)).bytes();
+    if (step.options & Named) out.pstr(name.substr(0, NameWidth - 1));
+    return out.bytes();
+}
+
+bool fromStored(std::string_view stored, Step &step, Bytes &parameterKey) {
+    ByteReader in(stored);
+    step.code = in.u8();
+    step.options = in.u32();
+    if (!in.ok()) return false;
+    Bytes second;
+    if (step.options & Long) {
+        step.name = in.pstr(NameWidth);
+        second = in.pstr();
+    } else if (!in.atEnd()) {
+        step.name = in.pstr();
+    }
+    if (step.options & Step::HasParameters) {
+        std::swap(parameterKey, keyLiesBehind(step.options) ? second : step.name);
+    }
+    if (step.options & Step::HasFile) step.file = second;
+    return in.ok();
+}
+
+struct Listed { // in the order of the menu
+    uint16_t position;
+    Bytes key;
+};
+
+std::vector<Listed> positions(FileSlot slot) {
+    std::vector<Listed> all;
+    FileSlot list;
+    if (!DBFindPtr(slot, Positions, list)) return all;
+    Text key;
+    for (Bytes id; DBNext(list, id, key);) all.push_back({uint16_t(NumberKeyToReal(id)), key});
+    return all;
+}
+
+Bytes menuKey(uint16_t position, bool inMenu) {
+    return MenuList + IdKey(uint16_t(position * 2 + (inMenu ? 1 : 0)));
+}
+
+bool listScript(FileSlot &slot, const Script &script) {
+    const std::vector<Listed> all = positions(slot);
+    const auto known = std::ranges::find(all, script.key, &Listed::key);
+    const uint16_t position = known != all.end() ? known->position : all.empty() ? 1 : uint16_t(all.back().position + 1);
+    if (known == all.end() && !DBPut(slot, Positions + IdKey(position), script.key)) return false;
+    return !DBDelete(slot, menuKey(position, !script.inMenu)).failed() &&
+           DBPut(slot, menuKey(position, script.inMenu), script.name);
+}
+
+bool writeSteps(FileSlot &slot, const Script &script) {
+    const Bytes place = Scripts + script.key;
+    FileSlot steps, parameters;
+    if (!DBPutPtr(slot, place + StepsKey, steps) || !DBPutPtr(slot, place + ParametersKey, parameters)) return false;
+    for (size_t i = 0; i < script.steps.size(); ++i) {
+        Step step = script.steps[i];
+        Bytes key;
+        if (!step.parameters.empty()) {
+            step.options |= Step::HasParameters;
+            if (!DBNewSerialKey(parameters, key) || !DBBigPut(parameters, key, step.parameters)) return false;
+        }
+        if (!DBPut(steps, stepKey(i), toStored(step, key))) return false;
+    }
+    return true;
+}
+
+} // namespace
+
+Bytes stepKey(size_t index) {
+    return IdKey(uint16_t(index + 1));
+}
+
+std::vector<ScriptName> scriptNames(Document &document) {
+    std::vector<ScriptName> names;
+    FileSlot slot = document.read();
+    for (const Listed &listed : positions(slot)) {
+        ScriptName script{listed.key, {}, false};
+        uint16_t flags = 0;
+        DBGet(slot, Scripts + listed.key + NameKey, script.name);
+        DBGetWordValue(slot, Scripts + listed.key + FlagsKey, flags);
+        script.inMenu = flags & InMenu;
+        names.push_back(std::move(script));
+    }
+    return names;
+}
+
+Bytes scriptByName(Document &document, std::string_view name) {
+    for (const ScriptName &script : scriptNames(document)) {
+        if (EqualString(script.name, name)) return script.key;
+    }
+    return {};
+}
+
+Answer<Script> loadScript(Document &document, const Bytes &key) {
+    FileSlot slot = document.read(), steps;
+    const Bytes place = Scripts + key;
+    Script script{key, {}, false, {}};
+    if (key.empty() || !DBFindPtr(slot, place + StepsKey, steps)) return {};
+    uint16_t flags = 0;
+    DBGet(slot, place + NameKey, script.name);
+    DBGetWordValue(slot, place + FlagsKey, flags);
+    script.inMenu = flags & InMenu;
+    Datum datum;
+    for (Bytes id; DBNextAt(steps, id, datum);) {
+        Step step;
+        Bytes parameterKey;
+        if (!fromStored(datum.bytes, step, parameterKey)) return Failure{engine::kDamaged, {}, script.name};
+        if (!parameterKey.empty()) DBBigGet(slot, place + ParametersKey + parameterKey, step.parameters);
+        script.steps.push_back(std::move(step));
+    }
+    return script;
+}
+
+Failure saveScript(Document &document, Script &script) {
+    FileSlot slot = document.write(), scripts;
+    if (script.key.empty() && (!DBFindOrPutPtr(slot, Scripts, scripts) || !DBNewSerialKey(scripts, script.key)))
+        return failureUnless(false);
+    const Bytes place = Scripts + script.key;
+    uint16_t stamp = 0;
+    DBGetWordValue(slot, place + StampKey, stamp);
+    const bool written = DBPut(slot, place + NameKey, script.name) && writeSteps(slot, script) &&
+                         DBPutWordValue(slot, place + StampKey, uint16_t(stamp + 1)) &&
+                         DBPutWordValue(slot, place + FlagsKey, script.inMenu ? InMenu : 0) && listScript(slot, script);
+    Action::current()->note({Change::Items, document.id(), script.key, {}});
+    return failureUnless(written);
+}
+
+Failure deleteScript(Document &document, const Bytes &key) {
+    FileSlot slot = document.write();
+    for (const Listed &listed : positions(slot)) {
+        if (listed.key != key) continue;
+        for (const Bytes &gone : {Positions + IdKey(listed.position), menuKey(listed.position, true), menuKey(listed.position, false)})
+            if (DBDelete(slot, gone).failed()) return failureUnless(false);
+    }
+    Action::current()->note({Change::Items, document.id(), key, {}});
+    return DBDelete(slot, Scripts + key) ? Failure() : Failure{Missing, {}, {}};
+}
+
+Bytes toParameters(const StepFormula &formula) {
+    return ByteWriter()
+        .u8(formula.type)
+        .u8(0)
+        .u32(uint32_t(formula.text.size()))
+        .u32(0)
+        .u32(uint32_t(formula.code.size()))
+        .u32(uint32_t(formula.text.size()))
+        .raw(formula.text)
+        .raw(formula.code)
+        .bytes();
+}
+
+bool fromParameters(std::string_view parameters, StepFormula &formula) {
+    constexpr size_t Head = 18;
+    ByteReader in(parameters);
+    StepFormula read;
+    read.type = in.u8();
+    in.skip(1);
+    const uint32_t textSize = in.u32(), textAt = in.u32(), codeSize = in.u32(), codeAt = in.u32();
+    if (!in.ok()) return false;
+    in.seek(Head + size_t(textAt));
+    read.text = in.raw(textSize);
+    in.seek(Head + size_t(codeAt));
+    read.code = in.raw(codeSize);
+    if (!in.ok()) return false;
+    formula = std::move(read);
+    return true;
+}
+
+} // namespace documents
