@@ -160,6 +160,16 @@ TEST(Values, RelatedOnesFollowTheirMatchFields) {
     EXPECT_EQ(file.set(none, staffName, "Elia"), 510);
 }
 
+TEST(Values, FormulasKnowTheirRecord) {
+    Solution file;
+    const CatalogKey name = file.data("Nome");
+    const CatalogKey place = file.calculation("Posto", "Stato(NumeroRecord) & \"/\" & Stato(ConteggioRecord)",
+                                              TextType, FieldDefinition::Calculation);
+    file.record({{name, "uno"}});
+    const RecordCursor second = file.record({{name, "due"}});
+    EXPECT_EQ(file.get(second, place), "2/2");
+}
+
 TEST(Values, GlobalsAreTheSameForAllRecords) {
     Solution file;
     const CatalogKey rate = file.add(Solution::entry("Aliquota", FieldDefinition::Global, NumberType));

@@ -49,6 +49,7 @@ public:
     }
 
     int repetition() const override { return m_repetition; }
+    const RecordCursor &cursor() const { return m_cursor; }
 
 private:
     struct Read {
@@ -72,6 +73,27 @@ private:
     int m_repetition;
     std::vector<std::pair<CatalogKey, Answer<FieldValue>>> m_known;
 };
+
+// What the status function tells of records.
+void addStatus(int selector, double (*count)(const RecordCursor &)) {
+    formulas::setStatus(selector, [count](const formulas::Call &call) -> Answer<FieldValue> {
+        const auto *record = dynamic_cast<const RecordValues *>(&call.values);
+        FieldValue value;
+        value.type = NumberType;
+        value.text.text = NumberToText(SystemFormats(), record ? count(record->cursor()) : 0);
+        return value;
+    });
+}
+
+const bool statusAdded = [] {
+    addStatus(
+        7, [](const RecordCursor &c) { return double(RecordCursor(*c.document(), FoundSetList).count()); });
+    addStatus(20,
+              [](const RecordCursor &c) { return double(RecordCursor(*c.document(), AllRecords).count()); });
+    addStatus(21, [](const RecordCursor &c) { return double(c.number()); });
+    addStatus(36, [](const RecordCursor &c) { return NumberKeyToReal(c.record()); });
+    return true;
+}();
 
 // Every line of the master's value matches by itself.
 Answer<Records> matchLines(Document &document, const Bytes &field, const FieldValue &value) {
