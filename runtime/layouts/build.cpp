@@ -209,23 +209,16 @@ void fitText(Document &document, Layout &layout, int index) {
     const bool quarter = object.rotation % 1800 != 0 && object.rotation % 900 == 0;
     Rect16 rect = quarter ? RotateRectQuarter(object.rect, object.rotation) : object.rect;
     const TextLook look = textLook(data.field.text, &document, 1);
-    EditSetup setup;
-    setup.view = insetRect(rect, 1, 1);
-    setup.text = onScreen({TextType, withMergedNames(document, data.text), data.ownStyles, &document},
-                          data.field.text, &document, 1);
-    setup.style = look.style;
-    setup.alignment = look.alignment;
-    setup.spacing = look.spacing;
-    setup.expand = object.textFlags & Wraps ? Expand::Down : Expand::Right;
-    EditRecord record(setup.view);
-    record.QTESetRecord(setup);
-    record.QTERecalBounds(!(object.textFlags & Wraps), true);
-    const Rect16 needed = insetRect(record.QTEGetViewRect(), -1, -1);
-    object.textFlags = uint16_t((object.textFlags & ~ManyLines) | (record.QTENumLines() > 1 ? ManyLines : 0));
+    const StyledText text =
+        onScreen({TextType, withMergedNames(document, data.text), data.ownStyles, &document}, data.field.text,
+                 &document, 1);
+    const TextSize needed = measureText(insetRect(rect, 1, 1), text, look, object.textFlags & Wraps);
+    const int width = needed.width + 2, height = needed.height + 2;
+    object.textFlags = uint16_t((object.textFlags & ~ManyLines) | (needed.lines > 1 ? ManyLines : 0));
     // The edge that the text leans on stays.
-    if (look.alignment == JustRight) rect.left = int16_t(std::max(0, rect.right - needed.width()));
-    rect.right = int16_t(std::min(rect.left + needed.width(), Widest));
-    rect.bottom = int16_t(std::min(rect.top + needed.height(), Highest));
+    if (look.alignment == JustRight) rect.left = int16_t(std::max(0, rect.right - width));
+    rect.right = int16_t(std::min(rect.left + width, Widest));
+    rect.bottom = int16_t(std::min(rect.top + height, Highest));
     if (quarter) {
         const Rect16 turned = RotateRectQuarter(rect, object.rotation);
         rect = offsetRect(turned, object.rect.left - turned.left, object.rect.top - turned.top);

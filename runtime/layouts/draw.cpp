@@ -273,12 +273,12 @@ void drawRecord(Canvas &canvas, const Layout &layout, Source &source, const Draw
 
 void drawPart(Canvas &canvas, const Layout &layout, int part, const RecordCursor &cursor,
               const DrawSettings &settings) {
-    drawPart(canvas, layout, part, *recordSource(cursor), settings);
+    drawPart(canvas, layout, part, *recordSource(cursor, !settings.printing), settings);
 }
 
 void drawRecord(Canvas &canvas, const Layout &layout, const RecordCursor &cursor,
                 const DrawSettings &settings) {
-    drawRecord(canvas, layout, *recordSource(cursor), settings);
+    drawRecord(canvas, layout, *recordSource(cursor, !settings.printing), settings);
 }
 
 } // namespace layouts

@@ -167,7 +167,7 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
         return choices(o, box, value ? value->text.text : Text());
     if (object.displayStyle == SelectList) return;
 
-    TextLook look = textLook(format.text, document, m_settings.zoom);
+    TextLook look = fieldLook(o.data, document, m_settings.zoom);
     if (format.borders & Baselines && format.baselinePattern > 1 &&
         setPen(format.baselinePattern, format.baselineWidth, format.baselineColour)) {
         const FontInfo info = fontInfo(look.style.text);
@@ -184,12 +184,6 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
     }
     Shown shown = show(*value, used, document, m_settings.zoom);
     if (shown.negative) look.style.colour = toRgb(format.number.negativeColour);
-    ParaStyle paragraph;
-    if (o.data.paragraph) {
-        paragraph = *o.data.paragraph;
-        QTEZoomParaStyle(paragraph, [&](Fixed v) { return Fixed(std::llround(v * m_settings.zoom)); });
-        look.paragraph = &paragraph;
-    }
     const int line = look.style.text.size;
     look.cuts = value->type == TextType;
     if (object.displayStyle == PopupMenu) look.vertical = 1;

@@ -29,6 +29,45 @@ TextLook textLook(const TextFormat &format, Document *document, double zoom) {
     return look;
 }
 
+static EditSetup setupOf(const Rect16 &view, StyledText text, const TextLook &look) {
+    EditSetup setup;
+    setup.view = view;
+    setup.text = std::move(text);
+    if (look.paragraph && setup.text.paras.empty()) setup.text.paras = {{0, *look.paragraph}};
+    setup.style = look.style;
+    setup.alignment = look.alignment;
+    setup.spacing = look.spacing;
+    setup.verticalJustification = look.vertical;
+    setup.expand = look.wraps ? Expand::None : Expand::OneLine;
+    return setup;
+}
+
+TextLook fieldLook(const ObjectData &data, Document *document, double zoom) {
+    TextLook look = textLook(data.field.text, document, zoom);
+    look.paragraph = data.paragraph;
+    if (look.paragraph)
+        QTEZoomParaStyle(*look.paragraph, [&](Fixed units) { return Fixed(std::llround(units * zoom)); });
+    return look;
+}
+
+EditSetup editSetup(const Layout &layout, int object, const Rect16 &rect, StyledText text, Document *display,
+                    double zoom) {
+    EditSetup setup = setupOf(rect, std::move(text), fieldLook(layout.data[size_t(object)], display, zoom));
+    setup.zoom = [zoom](Fixed points) { return Fixed(std::llround(points * zoom)); };
+    return setup;
+}
+
+TextSize measureText(const Rect16 &view, const StyledText &text, const TextLook &look, bool wraps) {
+    EditSetup setup = setupOf(view, text, look);
+    setup.verticalJustification = 0;
+    setup.expand = wraps ? Expand::Down : Expand::Right;
+    EditRecord record(view);
+    record.QTESetRecord(std::move(setup));
+    record.QTERecalBounds(!wraps, true);
+    const Rect16 needed = record.QTEGetViewRect();
+    return {needed.width(), needed.height(), record.QTENumLines()};
+}
+
 // No runs, no paragraphs, no returns and no tabs.
 static bool isPlain(const StyledText &text, const TextLook &look) {
     return text.styles.empty() && text.paras.empty() && !look.paragraph && look.spacing == SpacingSingle &&
@@ -85,23 +124,15 @@ void drawText(Canvas &canvas, const Rect16 &box, const StyledText &text, const T
         text.text.find('\t') == Text::npos) {
         TextLook line = look;
         line.wraps = false;
-        line.paragraph = nullptr;
+        line.paragraph.reset();
         return drawText(canvas, box, firstLine(text, look, box.width()), line);
     }
     if (isPlain(text, look)) {
         const double width = textWidth(look.style.text, text.text);
         if (width <= box.width() || !look.wraps) return drawLine(canvas, box, text.text, look, width);
     }
-    EditSetup setup;
-    setup.view = box;
-    setup.text = text;
+    EditSetup setup = setupOf(box, text, look);
     if (setup.text.text.size() > 5000) setup.text.text.resize(5000); // more than any box shows
-    if (look.paragraph && setup.text.paras.empty()) setup.text.paras = {{0, *look.paragraph}};
-    setup.style = look.style;
-    setup.alignment = look.alignment;
-    setup.spacing = look.spacing;
-    setup.verticalJustification = look.vertical;
-    setup.expand = look.wraps ? Expand::None : Expand::OneLine;
     EditRecord record(box);
     record.QTESetRecord(std::move(setup));
     if (!look.cuts) return record.QTEDraw(box, false, canvas);
@@ -157,17 +188,20 @@ void Painter::text(const Object &o) {
     TextLook look = textLook(o.data.field.text, o.base->document(), m_settings.zoom);
     look.wraps = object.textFlags & (Wraps | ManyLines | Merges);
     const StyledText text = mergedText(o, look.style);
-    shape(object, units(object.rect),
+    Rect16 rect = units(object.rect), box = units(insetRect(object.rect, 1, 1));
+    const bool merges = object.textFlags & Merges, sized = merges && object.textFlags & SizedToText;
+    if (sized) {
+        const TextSize size = measureText(box, text, look, object.textFlags & Wraps);
+        box = toRect16({box.left, box.top, size.width, size.height});
+        rect = insetRect(box, -penWidth(1), -penWidth(1));
+    }
+    shape(object, rect,
           object.textFlags & RoundCorners ? LayoutObject::RoundedRectangle : LayoutObject::Rectangle,
           object.attributes);
     if (m_settings.leaveOut == o.index) return;
-    // A text that was measured with other fonts may need a little more room than it has.
-    Rect16 box = units(insetRect(object.rect, 1, 1));
-    if (object.textFlags & Merges && !(object.textFlags & SizedToText)) {
-        Saver saver(m_canvas);
-        m_canvas.addClip(toQRect(box));
-        return drawText(m_canvas, box, text, look);
-    }
+    // Other texts may need a little more room than they have: they were measured with other fonts.
+    Saver saver(m_canvas);
+    if (merges) m_canvas.addClip(toQRect(box));
     drawText(m_canvas, box, text, look);
 }
 

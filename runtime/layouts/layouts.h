@@ -176,8 +176,11 @@ StyledText toEdit(const FieldValue &value, const FieldFormat &format, Document *
 FieldValue fromEdit(const StyledText &text, DataType type, const FieldFormat &format, double zoom,
                     Document &home);
 CharStyle charStyle(const TextFormat &format, Document *display, double zoom); // of characters without runs
-StyledText withMergedNames(Document &document, const StyledText &stored);      // "<<Cliente::Nome>>"
-StyledText withMergedKeys(Document &document, const StyledText &typed);        // as stored
+// For an edit record over a field's repetition (see fieldRect): the text stands just where it is drawn.
+EditSetup editSetup(const Layout &layout, int object, const Rect16 &rect, StyledText text, Document *display,
+                    double zoom);
+StyledText withMergedNames(Document &document, const StyledText &stored); // "<<Cliente::Nome>>"
+StyledText withMergedKeys(Document &document, const StyledText &typed);   // as stored
 
 // What a value list offers, in its order. Absent values have codes: 100 no such file, 102 field, 3154 list,
 // 3153 no index; painting (see records::Quiet) opens no file and makes no index.
@@ -205,7 +208,7 @@ struct DrawSettings {
     std::function<int(int portal)> firstRow; // how far a portal is scrolled: its first row shown, from 1
 };
 
-// What is shown: a record, or a sample in its place. Reading opens no file and builds nothing.
+// What is shown: a record, or a sample in its place.
 class Source {
 public:
     virtual ~Source() = default;
@@ -219,7 +222,8 @@ public:
     virtual int rows(const Bytes &relationship) = 0;
     virtual std::unique_ptr<Source> row(const Bytes &relationship, int row) = 0; // null when there is none
 };
-std::unique_ptr<Source> recordSource(const RecordCursor &cursor);
+// `quiet` false, for paper: opens related files and makes indexes, so that nothing is missing.
+std::unique_ptr<Source> recordSource(const RecordCursor &cursor, bool quiet = true);
 
 void drawRecord(Canvas &canvas, const Layout &layout, const RecordCursor &cursor,
                 const DrawSettings &settings);

@@ -462,11 +462,40 @@ TEST_F(FullLayout, Draws) {
     EXPECT_GT(ink(image, {25, 240, 100, 256}), 50);          // in the last row of the portal
     EXPECT_EQ(ink(image, {100, 62, 219, 78}), 0);            // beside the value
 
+    // A box that takes the size of its merged text.
+    layout.objects[0].attributes.fillPattern = 2;
+    layout.objects[0].attributes.fillColour = Black;
+    layout.objects[0].textFlags |= SizedToText;
+    const QImage sized = draw(settings);
+    EXPECT_EQ(sized.pixel(23, 25), qRgb(0, 0, 0));
+    EXPECT_EQ(sized.pixel(590, 25), qRgb(0xDC, 0xE9, 0xF4));
+
     settings.leaveOut = 1;
     EXPECT_EQ(ink(draw(settings), {21, 61, 100, 79}), 0);
     settings.leaveOut = -1;
     sample.fields[{{}, name.field}].definition.state = 0; // no access
     EXPECT_EQ(ink(draw(settings), {21, 61, 219, 79}), 198 * 18 * 4);
+}
+
+// Entering a field must not move its text.
+TEST_F(FullLayout, EditsStandWhereTheTextWasDrawn) {
+    SampleRecord sample = record();
+    sample.set(name, TextType, {"Officine Bianchi"});
+    for (const double zoom : {0.75, 1.0, 1.3333, 3.0}) {
+        DrawSettings settings;
+        settings.zoom = zoom;
+        const QSize size(toUnits(300, zoom), toUnits(100, zoom));
+        Canvas drawn(size), edited(size);
+        drawRecord(drawn, layout, sample, settings);
+        settings.leaveOut = 1;
+        drawRecord(edited, layout, sample, settings);
+        const Rect16 place = fieldRect(layout, 1, 1, 1, settings);
+        const StyledText text = toEdit(*sample.value(name), layout.data[1].field, &document, zoom);
+        EditRecord record(place);
+        record.QTESetRecord(editSetup(layout, 1, place, text, &document, zoom));
+        record.QTEDraw(place, true, edited);
+        EXPECT_EQ(drawn.image(), edited.image()) << zoom;
+    }
 }
 
 TEST_F(FullLayout, SurvivesDamage) {

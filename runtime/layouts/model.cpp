@@ -256,8 +256,12 @@ std::vector<LayoutName> layoutNames(Document &document) {
 }
 
 Answer<Layout> loadLayout(Document &document, const Bytes &key) {
+    const uint32_t failures = engine::failures();
     FileSlot root = document.read(), tree;
-    if (key.empty() || !DBFindPtr(root, Trees + key, tree)) return {};
+    if (key.empty() || !DBFindPtr(root, Trees + key, tree)) {
+        if (engine::failures() != failures) return engineFailure(document.title());
+        return {};
+    }
     Layout layout;
     layout.key = key;
     DBGet(tree, NameKey, layout.name);
@@ -268,6 +272,8 @@ Answer<Layout> loadLayout(Document &document, const Bytes &key) {
     const bool found = DBFindPtr(tree, Formats, formats) && DBFindPtr(tree, Values, values);
     for (const LayoutObject &object : layout.objects)
         layout.data.push_back(found ? readData(document, formats, values, object) : ObjectData());
+    // What the disk did not give must not be taken for missing, and be saved so.
+    if (engine::failures() != failures) return engineFailure(document.title());
     arrange(layout);
     return layout;
 }

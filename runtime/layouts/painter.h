@@ -28,11 +28,17 @@ inline Canvas::Pen squarePen(int size, const Pattern &pattern = Patterns::Black,
 struct TextLook {
     CharStyle style;
     int alignment = JustLeft, spacing = SpacingSingle, vertical = 0;
-    const ParaStyle *paragraph = nullptr; // of texts without paragraphs of their own, in units
+    std::optional<ParaStyle> paragraph = {}; // of texts without paragraphs of their own, in units
     bool wraps = true;
     bool cuts = false; // shows no parts of lines; in a box of one line, "..." for the rest
 };
 TextLook textLook(const TextFormat &format, Document *document, double zoom);
+TextLook fieldLook(const ObjectData &data, Document *document, double zoom);
+// What a text takes: as wide as `view` when it wraps, else as its longest line.
+struct TextSize {
+    int width = 0, height = 0, lines = 1;
+};
+TextSize measureText(const Rect16 &view, const StyledText &text, const TextLook &look, bool wraps);
 void drawText(Canvas &canvas, const Rect16 &box, const StyledText &text, const TextLook &look);
 
 // The picture of an item; null when there is none that can be shown. With a size: made smaller for so many

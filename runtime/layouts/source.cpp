@@ -9,11 +9,11 @@ class KnownFields : public Observer {
 public:
     explicit KnownFields(Document &document) : m_document(document) {}
 
-    const Answer<FieldDefinition> &find(const CatalogKey &field) {
+    const Answer<FieldDefinition> &find(const CatalogKey &field, bool open) {
         const auto [known, isNew] = m_known.try_emplace({field.relationship, field.field});
-        if (isNew) {
+        if (isNew || (open && !known->second)) {
             if (const Answer<FieldRef> found =
-                    resolveField(m_document, {field.relationship, field.field, 1}, false))
+                    resolveField(m_document, {field.relationship, field.field, 1}, open))
                 known->second = found->definition;
         }
         return known->second;
@@ -52,26 +52,37 @@ private:
     std::map<std::pair<Bytes, int>, Answer<std::vector<Choice>>> m_known;
 };
 
+class Painting {
+public:
+    explicit Painting(bool quiet) {
+        if (quiet) m_quiet.emplace();
+    }
+
+private:
+    std::optional<Quiet> m_quiet;
+};
+
 class RecordSource : public Source {
 public:
-    explicit RecordSource(const RecordCursor &cursor) : m_cursor(cursor), m_document(cursor.document()) {}
+    RecordSource(const RecordCursor &cursor, bool quiet)
+        : m_cursor(cursor), m_document(cursor.document()), m_quiet(quiet) {}
 
     Document *document() override { return m_document; }
     Answer<FieldDefinition> definition(const CatalogKey &field) override {
         if (!m_document) return {};
-        return m_document->state<KnownFields>().find(field);
+        return m_document->state<KnownFields>().find(field, !m_quiet);
     }
     Answer<FieldValue> value(const CatalogKey &field) override {
-        const Quiet quiet;
+        const Painting painting(m_quiet);
         return getValue(m_cursor, field);
     }
     Answer<FieldValue> summary(const CatalogKey &field, const CatalogKey &breakField) override {
-        const Quiet quiet;
+        const Painting painting(m_quiet);
         return getSummary(m_cursor, field, breakField);
     }
     Answer<std::vector<Choice>> choices(const Bytes &valueList, const LayoutObject &object) override {
         if (!m_document) return {};
-        const Quiet quiet;
+        const Painting painting(m_quiet);
         const bool menu = object.displayStyle == PopupMenu;
         return m_document->state<KnownChoices>().find(
             valueList, object.fieldOptions & (menu ? OfferOther | OfferEdit : OfferOther));
@@ -84,17 +95,17 @@ public:
     std::unique_ptr<Source> row(const Bytes &relationship, int row) override {
         const RecordCursor *first = related(relationship);
         if (!first) return nullptr;
-        const Quiet quiet;
+        const Painting painting(m_quiet);
         RecordCursor cursor = *first;
         if (!cursor.goTo(row)) return nullptr;
-        return std::make_unique<RecordSource>(cursor);
+        return std::make_unique<RecordSource>(cursor, m_quiet);
     }
 
 private:
     const RecordCursor *related(const Bytes &relationship) {
         const auto [known, isNew] = m_related.try_emplace(relationship);
         if (isNew) {
-            const Quiet quiet;
+            const Painting painting(m_quiet);
             known->second = RecordCursor::related(m_cursor, relationship);
         }
         return known->second ? &*known->second : nullptr;
@@ -102,13 +113,14 @@ private:
 
     RecordCursor m_cursor;
     Document *m_document;
+    bool m_quiet;
     std::map<Bytes, Answer<RecordCursor>> m_related;
 };
 
 } // namespace
 
-std::unique_ptr<Source> recordSource(const RecordCursor &cursor) {
-    return std::make_unique<RecordSource>(cursor);
+std::unique_ptr<Source> recordSource(const RecordCursor &cursor, bool quiet) {
+    return std::make_unique<RecordSource>(cursor, quiet);
 }
 
 } // namespace layouts
