@@ -29,6 +29,7 @@ public:
     static bool isOn();
     bool missed() const; // something was left out: read again, loudly, when there is time
     static void miss();
+    static int misses(); // so far
 };
 
 // What a user has agreed to already.

@@ -18,6 +18,7 @@ public:
 
 int quiet = 0;
 bool missedSomething = false;
+int allMisses = 0;
 
 } // namespace
 
@@ -39,6 +40,11 @@ bool Quiet::missed() const {
 
 void Quiet::miss() {
     missedSomething = true;
+    ++allMisses;
+}
+
+int Quiet::misses() {
+    return allMisses;
 }
 
 Answer<Document *> reach(Document &document, const Bytes &relationship) {

@@ -234,6 +234,13 @@ Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &fiel
                        held->field.field;
     auto known = state.summaries.find(name);
     if (known == state.summaries.end()) {
+        // A few records are summed up while painting; for more there is time later.
+        constexpr int MostAtOnce = 2000;
+        if (Quiet::isOn() && range.last - range.first > MostAtOnce) {
+            Quiet::miss();
+            return {};
+        }
+        const int misses = Quiet::misses();
         Sums sums;
         std::vector<Text> results;
         if (Failure failure = addRange(document, summary, *order, range, sums, running ? &results : nullptr))
@@ -245,6 +252,10 @@ Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &fiel
             total = *sum;
         }
         if (!running) results.push_back(summary.result(sums, total));
+        if (misses != Quiet::misses()) { // a value could not be reached yet
+            state.totals.clear();
+            return {};
+        }
         known = state.summaries.emplace(name, std::move(results)).first;
     }
     value.text.text = known->second.at(running ? at : 0);

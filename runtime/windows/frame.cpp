@@ -94,6 +94,10 @@ Frame *Frame::current() {
     return theFrame;
 }
 
+void Frame::idleNow() {
+    d->idle();
+}
+
 void Frame::closeEvent(QCloseEvent *event) {
     event->setAccepted(!quit || quit());
 }

@@ -8,6 +8,7 @@
 #include <QGridLayout>
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QTimer>
 
 namespace windows {
 namespace {
@@ -276,12 +277,13 @@ void View::idle() {
     // What drawing left out is fetched once: it may open a file, or ask for its password.
     m_triedMissed = true;
     m_missed = false;
-    for (size_t i = 0; i < m_layout.objects.size(); ++i) {
-        const LayoutObject &object = m_layout.objects[i];
-        if (object.kind == LayoutObject::Field)
-            getValue(m_records, {object.relationship, object.field, 1});
-        else if (object.kind == LayoutObject::Portal)
-            RecordCursor::related(m_records, object.relationship);
+    const Layout layout = m_layout; // a dialog may let another one in
+    for (const auto &[names, objects] : layout.derived.ofField) {
+        const CatalogKey field{names.first, names.second, 1};
+        if (field.field.empty())
+            RecordCursor::related(m_records, field.relationship);
+        else if (!getValue(m_records, field))
+            getSummary(m_records, field, {});
     }
     refresh();
 }
@@ -455,6 +457,7 @@ void View::draw() {
             drawEmpty();
         m_missed = m_missed || quiet.missed();
     }
+    if (m_missed && !m_triedMissed) QTimer::singleShot(0, m_pane, [this] { m_frame.idleNow(); });
     if (ActiveEdit::host() == this) ActiveEdit::draw();
 }
 

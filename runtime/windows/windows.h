@@ -62,6 +62,7 @@ public:
     // A button of a layout, pressed in a row of its portal: the end of its group.
     std::function<void(DocumentWindow &, int object, int row)> button;
     std::function<void()> idle; // about twice a second while nothing else goes on
+    void idleNow();
 
 protected:
     void closeEvent(QCloseEvent *event) override;
