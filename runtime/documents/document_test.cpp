@@ -5,8 +5,14 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <thread>
+
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 namespace documents {
 namespace {
@@ -347,6 +353,118 @@ TEST_F(Rights, GroupsSeeTheirFieldsAndLayouts) {
         EXPECT_EQ(layoutAccess(*file, hidden), each.hidden);
         EXPECT_EQ(groupNames(*file), each.groups);
     }
+}
+
+// The program is killed again and again while it changes a password: the old or the new one opens the file.
+TEST_F(Rights, AKillWhileAPasswordChangesLeavesTheOldOrTheNewOne) {
+    TestDocument file;
+    const std::string path = file->path();
+    {
+        Action action;
+        ASSERT_TRUE(addPassword(*file, "uno", AllPrivileges));
+        ASSERT_FALSE(action.commit());
+    }
+    closeDocument(*file);
+    const auto openWithEither = [&]() -> std::pair<Document *, Text> {
+        for (const char *password : {"uno", "due"})
+            if (const Answer<Document *> document = openDocument(path, {.password = password}))
+                return {*document, password};
+        return {};
+    };
+    for (int round = 0; round < 12; ++round) {
+        const pid_t child = fork();
+        if (child == 0) {
+            auto [document, password] = openWithEither();
+            while (document) {
+                const Text other = password == "uno" ? "due" : "uno";
+                if (changePassword(*document, password, other)) _exit(1);
+                password = other;
+            }
+            _exit(2);
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(40 + 37 * round % 150));
+        kill(child, SIGKILL);
+        int status = 0;
+        waitpid(child, &status, 0);
+        ASSERT_TRUE(WIFSIGNALED(status)) << "the child ended by itself: " << WEXITSTATUS(status);
+        const auto [document, password] = openWithEither();
+        ASSERT_TRUE(document) << "round " << round;
+        ASSERT_FALSE(closeDocument(*document));
+    }
+}
+
+TEST(Document, AFileThatWasNotClosedProperlyIsVerifiedAndCounted) {
+    TestDocument file;
+    const std::string path = file->path(), copy = file.path("Copia.TB3");
+    {
+        Action action;
+        FileSlot slot = file->write();
+        for (int n = 1; n <= 3; ++n) {
+            DBPut(slot, Key({RecordData, n, 1}), "Rossi");
+            Action::current()->note({Change::Added, file->id(), Key({n}), {}});
+        }
+        EXPECT_EQ(file->recordCount(), 0);
+        ASSERT_FALSE(action.commit());
+    }
+    EXPECT_EQ(file->recordCount(), 3);
+    DBFlushBuffers();
+    std::filesystem::copy(path, copy); // as a crash leaves it
+    const Answer<Document *> opened = openDocument(copy);
+    ASSERT_TRUE(opened);
+    EXPECT_EQ((*opened)->recordCount(), 3);
+    closeDocument(**opened);
+
+    const std::string broken = file.path("Rotta.TB3");
+    std::filesystem::copy(path, broken);
+    const std::streamoff half = std::streamoff(std::filesystem::file_size(broken) / 2);
+    std::fstream(broken, std::ios::in | std::ios::out | std::ios::binary).seekp(half)
+        << std::string(size_t(half), 'x');
+    EXPECT_EQ(openDocument(broken).failure().code, 807);
+}
+
+TEST(Document, StaysOpenWhenTheDiskDoesNotTakeItsLastWrites) {
+    TestDocument file;
+    DBFlushBuffers();
+    const Bytes key = Key({RecordData, 1, 1}), large(3'000'000, 'r');
+    {
+        Action action;
+        FileSlot slot = file->write();
+        ASSERT_TRUE(DBBigPut(slot, key, large));
+        ASSERT_FALSE(action.commit());
+    }
+    rlimit former;
+    getrlimit(RLIMIT_FSIZE, &former);
+    const auto ignored = signal(SIGXFSZ, SIG_IGN);
+    const rlimit full{1'000'000, former.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    const Failure failure = closeDocument(*file);
+    setrlimit(RLIMIT_FSIZE, &former);
+    signal(SIGXFSZ, ignored);
+    EXPECT_EQ(failure.code, 800);
+    ASSERT_TRUE(documentById(file.id));
+    file.reopen();
+    FileSlot slot = file->read();
+    Bytes read;
+    EXPECT_TRUE(DBBigGet(slot, key, read) && read == large);
+}
+
+TEST(Locks, HoldForAllBelowAKeyUntilTheyGo) {
+    TestDocument file;
+    const Bytes records = Key({RecordData}), one = Key({RecordData, 1}), two = Key({RecordData, 2});
+    Answer<KeyLock> edit = lockKey(*file, one, LockMode::Edit);
+    ASSERT_TRUE(edit);
+    EXPECT_TRUE(lockKey(*file, two, LockMode::Edit));
+    EXPECT_EQ(lockKey(*file, one, LockMode::Shared).failure().code, 301);
+    EXPECT_EQ(lockKey(*file, records, LockMode::Shared).failure().code, 301);
+    EXPECT_FALSE(edit->change(LockMode::Update));
+    Answer<KeyLock> shared = lockKey(*file, one, LockMode::Shared);
+    ASSERT_TRUE(shared);
+    EXPECT_FALSE(lockKey(*file, one, LockMode::Update));
+    EXPECT_EQ(edit->change(LockMode::Edit).code, 301);
+    shared = {};
+    EXPECT_FALSE(edit->change(LockMode::Edit));
+    file.reopen(); // a lock may outlive its file
+    EXPECT_TRUE(lockKey(*file, one, LockMode::Edit));
 }
 
 } // namespace

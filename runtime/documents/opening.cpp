@@ -1,4 +1,5 @@
 // Making, opening and closing files.
+#include "runtime/documents/dependencies.h"
 #include "runtime/documents/document_data.h"
 #include "runtime/documents/fields.h"
 #include "runtime/documents/passwords.h"
@@ -137,6 +138,8 @@ Failure beginWriting(Document &document) {
                       DBPutRecord(file, FormatsKey, data.formats) && DBPutRecord(file, NamesKey, data.names);
     if (!good) return engineFailure(document.title());
     if (Failure failure = completeFieldCatalogue(document)) return failure;
+    if (!DBKeyExists(file, Key({FieldDependencies})))
+        if (Failure failure = rebuildDependencies(document)) return failure;
     return action.commit();
 }
 

@@ -56,7 +56,7 @@ Failure createTemporary(DocumentData &data) {
     static int count = 0;
     const std::string folder = temporaryFolder();
     if (folder.empty()) return {801, {}, titleOf(data.path)};
-    data.temporaryPath = folder + "/" + std::to_string(++count) + ".TMP";
+    data.temporaryPath = folder + "/" + std::to_string(getpid()) + "-" + std::to_string(++count) + ".TMP";
     return DBCreateFile(data.temporary, data.temporaryPath, ProgramVersion)
                ? Failure()
                : engineFailure(titleOf(data.path));
