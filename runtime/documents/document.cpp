@@ -118,6 +118,18 @@ const IntlNames &Document::names() const {
     return d->names;
 }
 
+const IntlFormats &Document::formatsInUse() const {
+    return d->usesSystemFormats && hasForeignFormats() ? SystemFormats() : d->formats;
+}
+
+bool Document::hasForeignFormats() const {
+    return !d->formats.sameAs(SystemFormats());
+}
+
+void Document::useSystemFormats(bool use) {
+    d->usesSystemFormats = use;
+}
+
 uint16_t Document::privileges() const {
     return d->privileges;
 }

@@ -58,6 +58,10 @@ public:
 
     const IntlFormats &formats() const; // of the file's values
     const IntlNames &names() const;
+    // People may see and type values in the program's own formats instead.
+    const IntlFormats &formatsInUse() const;
+    bool hasForeignFormats() const; // the file's differ, so there is a choice
+    void useSystemFormats(bool use);
     uint16_t privileges() const;
     bool may(Privilege privilege) const { return privileges() & (privilege | PrivilegeFullAccess); }
     Text userName() const;

@@ -13,6 +13,7 @@ struct DocumentData {
     std::string temporaryPath;
     IntlFormats formats;
     IntlNames names;
+    bool usesSystemFormats = false;
     int recordCount = 0;
     uint16_t privileges = AllPrivileges;
     Text password;     // as given; it opens related files too

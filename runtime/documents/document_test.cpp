@@ -124,6 +124,10 @@ TEST(Value, FollowsTheFormatsAndFontsOfAnotherFile) {
         ASSERT_FALSE(action.commit());
     }
     target.reopen();
+    EXPECT_TRUE(target->hasForeignFormats());
+    EXPECT_EQ(target->formatsInUse().decimalSeparator, '.');
+    target->useSystemFormats(true);
+    EXPECT_EQ(target->formatsInUse().decimalSeparator, ',');
     Action action;
     const struct {
         DataType type;
