@@ -1,9 +1,10 @@
-// tbshow FILE LAYOUT RECORD OUT.png [--zoom 2] [--dots 2] [--outlines]
+// tbshow FILE LAYOUT RECORD OUT.png|OUT.pdf [--zoom 2] [--dots 2] [--outlines]
 // Draws a record through a layout, as a window would; a list from that record on. LAYOUT is a name, or a
 // number of the layouts menu; "form" and "list" are the layouts that a new file would get.
 #include "runtime/layouts/layouts.h"
 
 #include <QGuiApplication>
+#include <QPdfWriter>
 #include <cstdio>
 
 using namespace layouts;
@@ -75,11 +76,17 @@ int main(int argc, char **argv) {
         Canvas canvas(QSize(toUnits(std::clamp(layout->width() + 20, 300, 1400), settings.zoom),
                             toUnits(height, settings.zoom)),
                       dots);
-        if (layout->isList())
+        if (arguments[4].endsWith(".pdf")) {
+            settings.printing = true;
+            settings.zoom = settings.page = 1;
+            QPdfWriter paper(arguments[4]);
+            Canvas page(paper);
+            drawRecord(page, *layout, cursor, settings);
+        } else if (layout->isList())
             drawList(canvas, *layout, cursor, settings);
         else
             drawRecord(canvas, *layout, cursor, settings);
-        result = canvas.image().save(arguments[4]) ? 0 : 1;
+        result = arguments[4].endsWith(".pdf") || canvas.image().save(arguments[4]) ? 0 : 1;
     } else {
         std::puts("There is no such layout. The file has:");
         for (const LayoutName &name : layoutNames(document))
