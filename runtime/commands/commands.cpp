@@ -141,6 +141,7 @@ void installMenus(Frame &frame) {
     frame.command = choose;
     frame.windowChanged = adjustMenus;
     addWindowCommands();
+    addFindCommands();
     adjustMenus();
 }
 

@@ -51,6 +51,7 @@ struct CommandRow {
 void addCommands(std::span<const CommandRow> rows);
 const CommandRow *findCommand(Command command);
 void addWindowCommands(); // this folder's own
+void addFindCommands();
 
 bool isEnabled(Command command, const CommandCall &call);
 // 3 when it is not available now. Reports nothing: menus do, scripts keep the code.

@@ -100,7 +100,7 @@ Failure showFoundSet(Document &document, const std::vector<Bytes> &records) {
 
 Failure showOmitted(Document &document) {
     const std::vector<Bytes> all = recordsOf(document, AllRecords);
-    if (shownList(document) == AllRecords) return {};
+    if (shownList(document) == AllRecords) return showFoundSet(document, {}); // nothing is left out
     std::vector<Bytes> found = recordsOf(document, FoundSetList), omitted;
     if (found.empty()) return showAllRecords(document);
     std::ranges::sort(found, KeyOrder());

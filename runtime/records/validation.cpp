@@ -1,3 +1,4 @@
+#include "runtime/records/criteria.h"
 #include "runtime/records/matches.h"
 #include "runtime/records/state.h"
 
@@ -92,8 +93,12 @@ bool hasValue(const RecordCursor &cursor, const Bytes &field, const FieldInfo &i
 
 Failure checkValue(const Held &held, FieldValue &value, const Check &check) {
     const FieldDefinition &definition = held.info->definition;
-    if (value.isEmpty() || held.cursor.isRequest() || definition.dataType == ContainerType) return {};
+    if (value.isEmpty() || definition.dataType == ContainerType) return {};
     DataType type = DataType(definition.dataType);
+    if (held.cursor.isRequest()) { // a criterion
+        const Answer<Criterion> criterion = parseCriterion(value.text.text, type, held.document().formats());
+        return criterion ? Failure() : Failure{criterion.failure().code, held.field, {}};
+    }
     if (type != DateType && type != TimeType) {
         const bool strict = definition.validation & ValidType;
         type = strict ? DataType(validationOf(held.document(), held.field.field).strictType) : TextType;

@@ -186,8 +186,7 @@ void Shell::watchSignals() {
     QObject::connect(notifier, &QSocketNotifier::activated, m_frame.get(), [this] {
         char byte;
         [[maybe_unused]] const ssize_t got = read(signalPipe[1], &byte, 1);
-        quit(true);
-        QCoreApplication::quit();
+        QCoreApplication::exit(); // a dialog ends first, then what asked it; the files are closed last
     });
     for (const int signal : {SIGTERM, SIGINT, SIGHUP}) std::signal(signal, onSignal);
 }

@@ -3,6 +3,7 @@
 #include "platform/resources/resources.h"
 
 #include "platform/toolbox/fonts.h"
+#include "runtime/records/finding.h"
 
 #include <QCloseEvent>
 #include <QGridLayout>
@@ -229,6 +230,9 @@ void View::changed(const Change &change) {
         setExtent();
         showStatus();
         break;
+    case Change::Record:
+        if (m_mode == Find) showStatus(); // a request omits now
+        break;
     default:
         break;
     }
@@ -241,10 +245,7 @@ void View::showStatus() {
     shown.total = RecordCursor(m_document, AllRecords).count();
     shown.isFoundSet = m_records.list() != AllRecords;
     shown.sortState = int(sortState(m_document));
-    if (m_mode == Find) {
-        FileSlot slot = m_document.lists();
-        shown.omits = DBKeyExists(slot, Key({FindRequests}) + at.record() + Key({0}));
-    }
+    shown.omits = omits(at);
     shown.paused = bool(m_goOn);
     shown.mayCancel = bool(m_cancel);
     m_status->show(shown);

@@ -1,0 +1,161 @@
+// Choosing which records a window shows: finding, omitting, showing all.
+#include "runtime/commands/commands.h"
+#include "runtime/records/finding.h"
+
+namespace commands {
+namespace {
+
+constexpr int OmitDialog = 515;
+
+const Failure Stopped{1, {}, {}};
+
+Failure inAction(const std::function<Failure()> &change) {
+    Action action;
+    if (Failure failure = change()) return failure;
+    return action.commit();
+}
+
+// Shows what a change of the list has left.
+Failure showing(CommandCall &call, const std::function<Failure()> &change) {
+    const Failure failure = inAction(change);
+    call.window->recordsChanged();
+    return failure;
+}
+
+// ---- Find mode
+
+// Where people were typing, or the first field.
+Failure enterRequests(DocumentWindow &window, const FieldPlace &place) {
+    if (!window.setMode(Find)) return Stopped;
+    window.recordsChanged();
+    if (place.object < 0 || !ActiveEdit::enter(window, place)) ActiveEdit::enterNext(window, true);
+    return {};
+}
+
+FieldPlace placeIn(const DocumentWindow &window) {
+    return ActiveEdit::host() == &window ? ActiveEdit::place() : FieldPlace();
+}
+
+Failure findMode(CommandCall &call) {
+    DocumentWindow &window = *call.window;
+    const FieldPlace place = placeIn(window);
+    if (!ActiveEdit::leave()) return Stopped;
+    if (Failure failure = inAction([&] { return resetRequests(window.document()); })) return failure;
+    if (window.mode() == Find) window.cursor().goTo(1);
+    return enterRequests(window, place);
+}
+
+bool hasRequests(const CommandCall &call) {
+    return hasCriteria(call.window->document());
+}
+
+Failure modifyLastFind(CommandCall &call) {
+    const FieldPlace place = placeIn(*call.window);
+    return ActiveEdit::leave() ? enterRequests(*call.window, place) : Stopped;
+}
+
+bool isFindMode(const CommandCall &call) {
+    return call.window->mode() == Find;
+}
+
+// ---- Finding
+
+// Nothing was found, or nothing was asked: what then.
+Failure findFailed(CommandCall &call, int16_t code) {
+    DocumentWindow &window = *call.window;
+    const dialogs::FindFailed answer = dialogs::askFindFailed(code);
+    if (answer != dialogs::FindFailed::Continue) {
+        if (Failure failure = inAction([&] { return showAllRecords(window.document()); })) return failure;
+    } else if (code == 401) { // a script that goes on sees that there are none
+        if (Failure failure = inAction([&] { return showFoundSet(window.document(), {}); })) return failure;
+    }
+    if (answer == dialogs::FindFailed::Change) return enterRequests(window, {});
+    return window.setMode(windows::Browse) ? Failure() : Stopped;
+}
+
+Failure performFind(CommandCall &call) {
+    DocumentWindow &window = *call.window;
+    Document &document = window.document();
+    if (document.recordCount() == 0) return window.setMode(windows::Browse) ? Failure() : Stopped;
+    const Answer<std::vector<Bytes>> found = findRecords(document, requestsOf(document));
+    if (!found) {
+        const int16_t code = found.failure().code;
+        if (code == 400) return findFailed(call, code);
+        enterRequests(window, {}); // what was typed is still there to be corrected
+        return found.failure();
+    }
+    if (found->empty()) return findFailed(call, 401);
+    if (Failure failure = inAction([&] { return showFoundSet(document, *found); })) return failure;
+    if (!window.setMode(windows::Browse)) return Stopped;
+    window.recordsChanged();
+    window.goToRecord(1);
+    return {};
+}
+
+Failure findAll(CommandCall &call) {
+    if (!call.window->setMode(windows::Browse)) return Stopped;
+    return showing(call, [&] { return showAllRecords(call.window->document()); });
+}
+
+Failure findOmitted(CommandCall &call) {
+    return showing(call, [&] { return showOmitted(call.window->document()); });
+}
+
+// ---- Omitting
+
+Failure omit(CommandCall &call) {
+    return showing(call, [&] { return omitRecords(call.window->cursor(), 1); });
+}
+
+Failure omitSeveral(CommandCall &call) {
+    const RecordCursor &cursor = call.window->cursor();
+    const int most = cursor.count() - cursor.number() + 1;
+    int count = 1;
+    if (call.settings.size() >= 4) count = ByteReader(call.settings).i32();
+    if (call.ask) {
+        dialogs::Dialog dialog(OmitDialog);
+        dialog.setRange(3, 0, INT32_MAX);
+        dialog.setNumber(3, count);
+        for (;;) {
+            dialog.selectText(3);
+            int item = 0;
+            while (item != 1 && item != 2) item = dialog.next();
+            if (item == 2) return Stopped;
+            count = dialog.number(3);
+            if (count <= most) break;
+            questions().report({405, {}, std::to_string(most)});
+            dialog.setNumber(3, most);
+        }
+    }
+    if (count <= 0) return {};
+    return showing(call, [&] { return omitRecords(call.window->cursor(), std::min(count, most)); });
+}
+
+Failure toggleOmit(CommandCall &call) {
+    const RecordCursor &request = call.window->cursor();
+    return inAction([&] { return setOmits(request, !omits(request)); });
+}
+
+bool isOmitting(const CommandCall &call) {
+    return isFindMode(call) && omits(call.window->cursor());
+}
+
+} // namespace
+
+void addFindCommands() {
+    using namespace Needs;
+    constexpr uint32_t Shown = Needs::Window, Records = Shown | Needs::Browse;
+    static const CommandRow rows[] = {
+        {{4, 2}, Shown, {}, nullptr, findMode, isFindMode},
+        {{5, 1}, Shown, Leave::Record, nullptr, findAll, nullptr},
+        {{5, 2}, Records, Leave::Record, nullptr, findOmitted, nullptr},
+        {{5, 3}, Shown, {}, hasRequests, modifyLastFind, nullptr},
+        {{5, 4}, Shown, Leave::Record, nullptr, performFind, nullptr},
+        {{5, 6}, Records | Record, Leave::Record, nullptr, omit, nullptr},
+        {{5, 7}, Records | Record, Leave::Record, nullptr, omitSeveral, nullptr},
+        {{9, 16}, Shown | Needs::Find, Leave::Stay, nullptr, toggleOmit, isOmitting},
+    };
+    addCommands(rows);
+}
+
+} // namespace commands
