@@ -142,6 +142,7 @@ void installMenus(Frame &frame) {
     frame.windowChanged = adjustMenus;
     addWindowCommands();
     addFindCommands();
+    addSortCommands();
     adjustMenus();
 }
 

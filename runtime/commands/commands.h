@@ -52,10 +52,16 @@ void addCommands(std::span<const CommandRow> rows);
 const CommandRow *findCommand(Command command);
 void addWindowCommands(); // this folder's own
 void addFindCommands();
+void addSortCommands();
 
 bool isEnabled(Command command, const CommandCall &call);
 // 3 when it is not available now. Reports nothing: menus do, scripts keep the code.
 Failure perform(Command command, CommandCall &call);
+
+// Whether to show the dialog that a command takes its settings from. Shift skips confirmations only.
+inline bool showsDialog(const CommandCall &call) {
+    return call.ask || !dialogs::scriptErrors().running;
+}
 
 CommandCall frontCall(); // for the window in front, as menus and keys make it
 

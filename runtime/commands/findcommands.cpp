@@ -112,7 +112,7 @@ Failure omitSeveral(CommandCall &call) {
     const int most = cursor.count() - cursor.number() + 1;
     int count = 1;
     if (call.settings.size() >= 4) count = ByteReader(call.settings).i32();
-    if (call.ask) {
+    if (showsDialog(call)) {
         dialogs::Dialog dialog(OmitDialog);
         dialog.setRange(3, 0, INT32_MAX);
         dialog.setNumber(3, count);

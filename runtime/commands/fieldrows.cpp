@@ -1,0 +1,68 @@
+#include "runtime/commands/fieldrows.h"
+
+#include <algorithm>
+
+namespace commands {
+namespace {
+
+enum FieldOrder { ByName = 1, ByType = 2, Custom = 3 };
+const Bytes WindowState = Key({FileInformation, 6}), CustomOrder = Key({FieldCatalogue, 3});
+
+// As its author arranged them.
+std::vector<Bytes> arranged(Document &document) {
+    std::vector<Bytes> fields;
+    FileSlot slot = document.read(), order;
+    if (!DBFindPtr(slot, CustomOrder, order)) return fields;
+    Text field;
+    for (Bytes key; DBNext(order, key, field);) fields.push_back(field);
+    return fields;
+}
+
+} // namespace
+
+std::vector<Row> fieldRows(Document &document, const std::function<bool(const FieldDefinition &)> &isOffered) {
+    WindowStateRecord state;
+    FileSlot slot = document.read();
+    DBGetRecord(slot, WindowState, state); // without one: in the order of their creation
+    const int order = state.fieldOrder;
+    std::vector<Bytes> fields = order == Custom ? arranged(document) : std::vector<Bytes>();
+    if (fields.empty()) fields = fieldsInOrder(document);
+
+    std::vector<std::pair<int, Row>> typed;
+    for (const Bytes &field : fields) {
+        FieldDefinition definition;
+        if (!GetFieldDefinition(document, field, definition) || definition.state == 0) continue;
+        Row row{{fieldName(document, {{}, field})}, field};
+        row.disabled = !isOffered(definition);
+        typed.emplace_back(definition.dataType, std::move(row));
+    }
+    if (order == ByName)
+        std::ranges::stable_sort(typed, [](const auto &a, const auto &b) {
+            return IUMagString(a.second.cells[0].text, b.second.cells[0].text) < 0;
+        });
+    if (order == ByType) std::ranges::stable_sort(typed, {}, &std::pair<int, Row>::first);
+    std::vector<Row> rows;
+    for (auto &[type, row] : typed) rows.push_back(std::move(row));
+    return rows;
+}
+
+FileChoices::FileChoices(Document &document) : m_document(document), m_related(relationships(document)) {}
+
+std::vector<Dialog::Choice> FileChoices::names() const {
+    std::vector<Dialog::Choice> names{m_document.title()};
+    for (const Relationship &relationship : m_related) names.emplace_back(relationship.name);
+    return names;
+}
+
+Bytes FileChoices::relationship(int choice) const {
+    return choice > 1 ? m_related[size_t(choice - 2)].key : Bytes();
+}
+
+Document *FileChoices::document(int choice) const {
+    if (choice <= 1) return &m_document;
+    const Answer<Document *> other = relatedDocument(m_document, relationship(choice));
+    if (!other) questions().report(other.failed() ? other.failure() : Failure{100, {}, m_related[size_t(choice - 2)].name});
+    return other.valueOr(nullptr);
+}
+
+} // namespace commands

@@ -1,0 +1,28 @@
+// Lists of fields for dialogs, of a file and of those related to it.
+#pragma once
+
+#include "runtime/dialogs/dialogs.h"
+#include "runtime/documents/fields.h"
+#include "runtime/documents/relationships.h"
+#include "runtime/documents/valuelists.h"
+
+namespace commands {
+using namespace dialogs;
+
+// One for each field, in the order that the file wants for its lists; with its key.
+std::vector<Row> fieldRows(Document &document, const std::function<bool(const FieldDefinition &)> &isOffered);
+
+// A menu that tells whose fields a list shows: choice 1 is the file itself, the others its relationships.
+class FileChoices {
+public:
+    explicit FileChoices(Document &document);
+    std::vector<Dialog::Choice> names() const;
+    Bytes relationship(int choice) const; // empty: the file itself
+    Document *document(int choice) const; // opened if it must; null: it was not found, and that was told
+
+private:
+    Document &m_document;
+    std::vector<Relationship> m_related;
+};
+
+} // namespace commands
