@@ -86,28 +86,28 @@ bool isInValueList(const Held &held, const FieldValue &value) {
     Document &document = held.document();
     const Bytes list = validationOf(document, held.field.field).valueList;
     if (list.empty()) return true;
-    const Answer<Bytes> definition = readItemPart(document, ItemStore::ValueLists, list, "VDEF");
-    if (!definition) return false;
-    ByteReader reader(*definition);
-    const bool fromField = reader.u16() & 1;
-    const CatalogKey source = SplitCatalogKey(reader.pstr(16));
+    const Answer<ValueList> offered = valueList(document, list);
+    if (!offered) return false;
 
     Text left = value.text.text;
     size_t at = 0;
     Text item;
-    if (!fromField) {
-        const Text items = readItemPart(document, ItemStore::ValueLists, list, "LIST").valueOr({});
-        while (GetTextLine(items, 1, at, item)) {
+    if (!offered->isFromField()) {
+        while (GetTextLine(offered->values, 1, at, item)) {
             while (!item.empty() && FindLine(item, left, true).number) {
             }
         }
         return left.empty();
     }
-    const Answer<Document *> holder = relatedDocument(document, source.relationship);
+    Answer<Document *> holder = &document;
+    if (!offered->file.empty()) {
+        const Answer<std::string> path = resolveFileReference(document, offered->file);
+        holder = path ? openDocument(*path, {.origin = &document}) : Answer<Document *>();
+    }
     if (!holder) return false;
     FieldValue line = value;
     while (GetTextLine(left, 1, at, line.text.text)) {
-        const auto found = matches(**holder, source.field, inFile(line, **holder));
+        const auto found = matches(**holder, offered->field.field, inFile(line, **holder));
         if (!found || found->empty()) return false;
     }
     return true;

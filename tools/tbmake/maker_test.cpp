@@ -117,6 +117,23 @@ TEST(Maker, RelatesFilesOfOneSource) {
     EXPECT_EQ(valueListByName(*field->document, "Testi")->second.field, amount.field);
 }
 
+TEST(Maker, ValuesAreCheckedAgainstListsOfOtherFiles) {
+    const std::string source = R"(
+        value list Codici from Codice in Altri.TB3
+        field Codice text
+          in Codici
+        file Altri.TB3
+        field Nome text
+        field Codice text
+        table Codice
+          A1
+        file Prova.TB3
+        record
+          Codice: )";
+    EXPECT_EQ(Made((source + "A1").c_str()).mistake, "");
+    EXPECT_EQ(Made((source + "B1").c_str()).mistake, "line 12: the file did not take this (error 506).");
+}
+
 TEST(Maker, TellsWhereTheMistakeIsAndLeavesNoFile) {
     const struct {
         const char *source, *mistake;

@@ -1,6 +1,7 @@
 #include "tools/tbmake/steps.h"
 
 #include "runtime/layouts/layouts.h"
+#include "runtime/records/sorting.h"
 
 #include <algorithm>
 
@@ -14,6 +15,7 @@ struct Reader {
     Place &place;
     Words &words;
     Step &step;
+    SortOrder sortOrder = {};
 };
 using Read = void (*)(Reader &);
 
@@ -95,6 +97,18 @@ void text(Reader &it) {
     it.step.parameters = it.words.text("the text");
 }
 
+// "sort by Scadenza Numero down": the order is stored with the script.
+void sortStep(Reader &it) {
+    if (!it.words.take("by")) return;
+    it.step.options |= Step::RestoresSettings | Step::WithoutDialog;
+    while (!it.words.atEnd()) {
+        SortField by;
+        by.field = fieldNamed(it.place, it.words.line(), it.words.name("the field to sort by"));
+        if (it.words.take("down")) by.order = SortField::Down;
+        it.sortOrder.push_back(by);
+    }
+}
+
 struct Known {
     const char *words;
     uint8_t code;
@@ -118,7 +132,7 @@ const Known Steps[] = {
     {"find all", 24, plain},
     {"omit", 25, plain},
     {"find omitted", 27, plain},
-    {"sort", 39, plain},
+    {"sort", 39, sortStep},
     {"close", 34, plain},
     {"insert text", 61, text},
     {"pause", 62, plain},
@@ -131,12 +145,15 @@ const Known Steps[] = {
     {"exit script", 103, plain},
 };
 
+Step readStep(Place &place, const Line &line, SortOrder &sortOrder);
+
 // Blocks become the steps that lead over them, each with the key of its partner.
 class ScriptBuilder {
 public:
     explicit ScriptBuilder(Place &place) : m_place(place) {}
 
     std::vector<Step> steps;
+    SortOrder sortOrder; // a script keeps one
 
     void addAll(const std::vector<Line> &lines) {
         for (size_t i = 0; i < lines.size(); ++i) {
@@ -150,7 +167,7 @@ public:
             } else if (words.take("exit loop if")) {
                 addTest(ExitLoopIf, words);
             } else {
-                steps.push_back(readStep(m_place, lines[i]));
+                steps.push_back(readStep(m_place, lines[i], sortOrder));
             }
         }
     }
@@ -213,7 +230,9 @@ Head readHead(const Line &line) {
 
 } // namespace
 
-Step readStep(Place &place, const Line &line) {
+namespace {
+
+Step readStep(Place &place, const Line &line, SortOrder &sortOrder) {
     Words words(line);
     for (const Known &known : Steps) {
         if (!words.take(known.words)) continue;
@@ -223,11 +242,21 @@ Step readStep(Place &place, const Line &line) {
         known.read(reader);
         if (words.take("without dialog")) step.options |= Step::WithoutDialog;
         words.end();
+        if (!reader.sortOrder.empty()) sortOrder = reader.sortOrder;
         return step;
     }
     std::string all = "if, else, loop, exit loop if";
     for (const Known &known : Steps) all += std::string(", ") + known.words;
     words.mistake("\"" + line.text + "\" is no step. There are: " + all + '.');
+}
+
+} // namespace
+
+Step readStep(Place &place, const Line &line) {
+    SortOrder sortOrder;
+    Step step = readStep(place, line, sortOrder);
+    if (!sortOrder.empty()) throw Mistake(line, "a button cannot keep a sort order: let it perform a script.");
+    return step;
 }
 
 // Scripts may perform each other, and layouts have buttons for them: they get their keys first.
@@ -244,6 +273,8 @@ void completeScript(Place &place, const Line &line) {
     builder.addAll(line.below);
     script.steps = std::move(builder.steps);
     demand(saveScript(place.document, script), line);
+    const Bytes order = Key({ScriptKeys, 5}) + script.key + Key({SortSpecification});
+    if (!builder.sortOrder.empty()) demand(writeSortOrder(place.document.write(), order, builder.sortOrder), line);
 }
 
 void makeStart(Place &place, const Line &line) {
