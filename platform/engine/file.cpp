@@ -23,9 +23,10 @@ namespace {
 constexpr const char *kTable =
     "CREATE TABLE tree(path BLOB PRIMARY KEY, kind INTEGER, datum BLOB) WITHOUT ROWID";
 constexpr const char *kSql[] = {
+    // "kind % 2": a large datum becomes a plain one, a sub-tree stays one
     "SELECT kind, CASE kind WHEN 2 THEN NULL ELSE datum END FROM tree WHERE path = ?1",
     "SELECT datum FROM tree WHERE path = ?1",
-    "INSERT INTO tree VALUES (?1, ?2, ?3) ON CONFLICT DO UPDATE SET datum = ?3 WHERE kind < 2",
+    "INSERT INTO tree VALUES (?1, ?2, ?3) ON CONFLICT DO UPDATE SET datum = ?3, kind = kind % 2",
     "REPLACE INTO tree VALUES (?1, ?2, ?3)",
     "INSERT OR IGNORE INTO tree VALUES (?1, ?2, ?3)",
     "INSERT OR IGNORE INTO tree VALUES (?1, 0, NULL)",
@@ -324,10 +325,7 @@ bool File::put(std::string_view path, Kind kind, std::string_view datum) {
     if (!writable() || !putParents(path)) return false;
     if (kind == kPlain) {
         if (!executeWith(statement(kPut), {path, datum, kind})) return failed();
-        if (sqlite3_changes(db_) > 0) {
-            return changed(path.size() + datum.size());
-        }
-        // A large datum is there: it goes, with all that belongs to it.
+        return changed(path.size() + datum.size());
     }
     // A flush between the two would leave the file without the record.
     int depth = begin();

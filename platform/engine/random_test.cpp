@@ -169,8 +169,9 @@ void RandomTest::keyed(Cursor &cursor, ModelCursor &twin) {
         std::string data = anyDatum(989);
         ASSERT_EQ(cursor.put(stored(key), data), !path.empty());
         if (path.empty()) break;
-        if (found != nodes.end() && found->second.large) models[twin.file].remove(path, true);
-        models[twin.file].make(path).datum = data;
+        auto &node = models[twin.file].make(path);
+        node.datum = data;
+        node.large = false;
     }
     }
 }

@@ -35,7 +35,8 @@ bool inAddress(const QString &text, qsizetype start, qsizetype end) {
     QString run = runAround(text, start, end, [](QChar c) {
         return isLetter(c) || c.isDigit() || QStringView(u"@-_\\.:/~%*$[]?!").contains(c);
     });
-    return run.contains(u'@') || run.contains("://") || run.contains(":\\");
+    return run.startsWith("www.", Qt::CaseInsensitive) || run.contains(u'@') || run.contains("://") ||
+           run.contains(":\\");
 }
 
 QString findFile(const QString &name, const QString &beside) {

@@ -46,7 +46,7 @@ TEST_F(ProofingTest, SplitsItalianWords) {
         {"dell'acqau, xyzz'acqua", {"acqau", "xyzz"}},
         {"italo-francese, e-mail, nord-ovset", {"ovset"}},
         {"10:30 (3ª) 1° 2024-12-24 § -- '' -", {}},
-        {"www.aaab.it aaab@bbbc.it http://bbbc.dd/xxyx?k=1 C:\\dddf aaab", {"aaab", "it", "aaab"}},
+        {"www.aaab.it aaab@bbbc.it http://bbbc.dd/xxyx?k=1 C:\\dddf aaab", {"aaab"}},
         {"", {}},
     };
     for (const auto &c : cases)

@@ -2,6 +2,8 @@
 #include "platform/resources/store.h"
 #include "platform/toolbox/bytes.h"
 
+#include <QFile>
+#include <QTemporaryDir>
 #include <gtest/gtest.h>
 
 using namespace resources;
@@ -111,4 +113,24 @@ TEST(Resources, TheCheckFindsEveryMistake) {
         store.checkReferences();
         EXPECT_EQ(store.mistakes.size(), 1u) << file;
     }
+}
+
+TEST(Resources, SourcesAreCheckedForNumbersThatDoNotExist) {
+    QTemporaryDir folder;
+    const auto write = [&](const char *name, const char *text) {
+        QFile file(folder.filePath(name));
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        file.write(text);
+    };
+    write("numbers.h", "constexpr int NoList = 9999, Good = 0;\nenum Alerts { Missing = 9998 };");
+    write("a.cpp", R"(enum { TooFar = 999 };
+        void f(int item) { GetIndString(Good, 10); GetIndString(Good, item); GetIndString(item, 1);
+        GetIndString(Good, TooFar); GetIndString(NoList, item); GetString(9997); GetDialog(Alerts::Missing); })");
+    std::vector<std::string> mistakes;
+    checkSources(folder.path(), mistakes);
+    std::string all;
+    for (const std::string &mistake : mistakes)
+        all += mistake.substr(mistake.find(": ") + 2) + '\n';
+    EXPECT_EQ(all, "GetIndString(Good, TooFar) has no resource\nGetIndString(NoList, item) has no resource\n"
+                   "GetString(9997) has no resource\nGetDialog(Alerts::Missing) has no resource\n");
 }

@@ -38,4 +38,8 @@ struct Store {
     static const Store &get(); // all files that are compiled in
 };
 
+// Lists every call in a folder's sources that asks for a number which no file has. Numbers may be constants
+// by name, of the same source or of a header there; those that only a running program knows are passed over.
+void checkSources(const QString &folder, std::vector<std::string> &mistakes);
+
 } // namespace resources

@@ -6,6 +6,7 @@
 #include <QPainterPath>
 #include <QPainterPathStroker>
 #include <cmath>
+#include <span>
 #include <vector>
 
 namespace toolbox {
@@ -443,6 +444,33 @@ FontInfo Canvas::fontInfo() const {
     return toolbox::fontInfo(d->now.text);
 }
 
+// Each dot of the text is inverted wholly and once, so that the same again brings back what was there:
+// letters have soft edges, and touch each other.
+static void invertText(QPainter &p, const TextStyle &style, QStringView text, const QRectF &box, QPointF at) {
+    const double scale = p.device()->devicePixelRatioF();
+    const QTransform toDots = p.worldTransform() * QTransform::fromScale(scale, scale);
+    const QRect area = toDots.mapRect(box).toAlignedRect() &
+                       QRect(QPoint(), QSize(p.device()->width(), p.device()->height()));
+    if (area.isEmpty()) return;
+    QImage dots(area.size(), QImage::Format_ARGB32);
+    dots.fill(Qt::transparent);
+    {
+        QPainter painter(&dots);
+        painter.setTransform(toDots * QTransform::fromTranslate(-area.left(), -area.top()));
+        drawPieces(painter, style, text, at, Qt::white);
+    }
+    for (int y = 0; y < dots.height(); ++y)
+        for (QRgb &dot : std::span(reinterpret_cast<QRgb *>(dots.scanLine(y)), size_t(dots.width())))
+            dot = qAlpha(dot) < 128 ? 0 : 0xFFFFFFFF;
+    dots.setDevicePixelRatio(scale);
+    const QTransform before = p.worldTransform();
+    p.setWorldTransform({});
+    p.setCompositionMode(QPainter::CompositionMode_Difference);
+    p.drawImage(QPointF(area.topLeft()) / scale, dots);
+    p.setCompositionMode(QPainter::CompositionMode_SourceOver);
+    p.setWorldTransform(before);
+}
+
 void Canvas::drawString(QStringView text) {
     const TextStyle &style = d->now.text;
     const Point16 at = d->now.pen.at;
@@ -452,16 +480,14 @@ void Canvas::drawString(QStringView text) {
     const Mode mode = d->now.textMode;
     if (mode == Mode::Copy) d->fill(rectPath(box), Patterns::White, Mode::Copy);
 
-    const bool inverting = mode == Mode::Invert && !isPaper();
     QPainter &p = d->ready();
-    p.setRenderHint(QPainter::TextAntialiasing, !inverting);
-    if (inverting) p.setCompositionMode(QPainter::CompositionMode_Difference);
-    const QColor ink = inverting              ? QColor(Qt::white)
-                       : mode == Mode::Clear  ? toQColor(d->now.back)
+    const QColor ink = mode == Mode::Clear    ? toQColor(d->now.back)
                        : mode == Mode::Dimmed ? halfway(d->now.fore, d->now.back)
                                               : toQColor(d->now.fore);
-    drawPieces(p, style, text, QPointF(at.h, at.v), ink);
-    p.setCompositionMode(QPainter::CompositionMode_SourceOver);
+    if (mode == Mode::Invert && !isPaper())
+        invertText(p, style, text, box.adjusted(-info.widMax, -2, info.widMax, 2), QPointF(at.h, at.v));
+    else
+        drawPieces(p, style, text, QPointF(at.h, at.v), ink);
     d->report(box.adjusted(-info.widMax, -2, info.widMax, 2)); // slanted letters lean out of their box
     move(int(std::lround(width)), 0);
 }

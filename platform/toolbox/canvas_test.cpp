@@ -71,6 +71,24 @@ TEST(Canvas, ShapesFillTheirRectangleExactlyAndInvertTwiceLeavesNothing) {
             }
 }
 
+TEST(Canvas, TextInvertedTwiceLeavesNothing) {
+    for (const double scale : {1.0, 1.5, 2.0})
+        for (const int turn : {0, 900, 1800}) {
+            SCOPED_TRACE(testing::Message() << "scale " << scale << " turn " << turn);
+            Canvas canvas(QSize(160, 160), scale);
+            canvas.foreColor(0x3060C0);
+            canvas.fillRect({0, 0, 80, 160}, Patterns::Gray);
+            const QImage before = canvas.image().copy();
+            canvas.textStyle({1, 18, Face::Italic | Face::Underline});
+            canvas.textMode(Mode::Invert);
+            const auto draw = [&] { canvas.drawStringIn({10, 10, 150, 150}, "Vasi & affini", 1, 30, turn); };
+            draw();
+            EXPECT_NE(canvas.image(), before);
+            draw();
+            EXPECT_EQ(canvas.image(), before);
+        }
+}
+
 TEST(Canvas, ModesMeetWhatIsThere) {
     const struct {
         Mode mode;
@@ -237,6 +255,9 @@ TEST(Scaling, RoundsLikeStoredLayoutsExpect) {
         EXPECT_EQ(c.scaling.docToDevice(c.doc), c.device);
     EXPECT_EQ((Scaling{200, 72}.deviceToDoc(-7)), -3);
     EXPECT_EQ((Scaling{0, 72}.deviceToDoc(5)), 0);
+    // A long layout at four times its size, on a usual screen.
+    EXPECT_EQ((Scaling{400, 96}.docToDevice(8000)), 42668);
+    EXPECT_EQ((Scaling{400, 96}.docToDevice(Point16{8000, -8000})), (Point16{32767, -32768}));
     EXPECT_EQ((Scaling{25, 72}.docToDevice(Rect16{0, 0, 2, 2})), (Rect16{0, 0, 1, 1}));
     EXPECT_EQ((Scaling{50, 72}.deviceToDoc(Rect16{4, 4, 5, 10})), (Rect16{8, 8, 9, 20}));
 }

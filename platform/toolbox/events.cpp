@@ -8,7 +8,9 @@
 #include <QEventLoop>
 #include <QKeyEvent>
 #include <QPointer>
+#include <QThread>
 #include <QTimer>
+#include <algorithm>
 #include <memory>
 #include <vector>
 
@@ -115,6 +117,13 @@ private:
     bool &flag, before;
 };
 
+int pumping = 0; // calls that Qt does not count among its loops
+
+struct Pumping {
+    Pumping() { ++pumping; }
+    ~Pumping() { --pumping; }
+};
+
 } // namespace
 
 int toModifiers(Qt::KeyboardModifiers keys) {
@@ -145,6 +154,7 @@ void Delay(uint32_t ticks) {
 }
 
 void pumpEvents(uint32_t waitTicks) {
+    const Pumping pumping;
     Watcher::get();
     QCoreApplication::sendPostedEvents(); // those behind the one that is being handled would wait for another
     if (waitTicks == 0) {
@@ -191,6 +201,7 @@ QPoint mousePosition() {
 bool UserAbortRequested() {
     Watcher &watcher = Watcher::get();
     const Flag polling(watcher.polling);
+    const Pumping pumping;
     watcher.escape = false;
     QCoreApplication::processEvents();
     watcher.release();
@@ -200,6 +211,10 @@ bool UserAbortRequested() {
 
 bool isPolling() {
     return Watcher::get().polling;
+}
+
+int waitingCalls() {
+    return std::max(0, QThread::currentThread()->loopLevel() + pumping - 1); // the first is the program's own
 }
 
 void SysBeep() {

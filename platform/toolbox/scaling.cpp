@@ -1,5 +1,7 @@
 #include "platform/toolbox/scaling.h"
 
+#include <algorithm>
+
 namespace toolbox {
 
 namespace {
@@ -11,6 +13,12 @@ int32_t mulDiv(int64_t value, int64_t factor, int64_t divisor) {
 }
 
 } // namespace
+
+// What lies beyond 16 bits stays at their edge: wrapped around it would come to lie over something else.
+static Point16 toPoint16(int32_t h, int32_t v) {
+    const auto cut = [](int32_t value) { return int16_t(std::clamp(value, -32768, 32767)); };
+    return {cut(h), cut(v)};
+}
 
 int32_t Scaling::docToDevice(int32_t value) const {
     if (resolution != 72) value = mulDiv(value, resolution, 72);
@@ -24,11 +32,11 @@ int32_t Scaling::deviceToDoc(int32_t value) const {
 }
 
 Point16 Scaling::docToDevice(Point16 p) const {
-    return {int16_t(docToDevice(p.h)), int16_t(docToDevice(p.v))};
+    return toPoint16(docToDevice(p.h), docToDevice(p.v));
 }
 
 Point16 Scaling::deviceToDoc(Point16 p) const {
-    return {int16_t(deviceToDoc(p.h)), int16_t(deviceToDoc(p.v))};
+    return toPoint16(deviceToDoc(p.h), deviceToDoc(p.v));
 }
 
 Rect16 Scaling::docToDevice(const Rect16 &rect) const {

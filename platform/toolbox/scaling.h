@@ -11,6 +11,8 @@ struct Scaling {
 
     int32_t docToDevice(int32_t value) const;
     int32_t deviceToDoc(int32_t value) const; // 0 at zoom 0
+    // Points and rectangles end at the edge of 16 bits: a long document at a high zoom reaches beyond it, so
+    // compute in int32_t and subtract the scroll position first.
     Point16 docToDevice(Point16 point) const;
     Point16 deviceToDoc(Point16 point) const;
     // A rectangle that can be seen stays at least one unit wide and high when it is made smaller.

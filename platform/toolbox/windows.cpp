@@ -2,6 +2,7 @@
 #include "platform/toolbox/texts.h"
 
 #include <QAction>
+#include <QApplication>
 #include <QCloseEvent>
 #include <QMdiArea>
 #include <QMdiSubWindow>
@@ -10,6 +11,7 @@
 #include <QPointer>
 #include <QScrollBar>
 #include <QTimer>
+#include <QWindow>
 #include <algorithm>
 
 namespace toolbox {
@@ -135,11 +137,78 @@ private:
 void Window::State::updateSoon() {
     if (waiting || held > 0) return;
     waiting = true;
-    QTimer::singleShot(0, &life, [this] {
+    // During a long operation nothing is drawn; asking again at once would keep the processor busy.
+    QTimer::singleShot(isPolling() ? 30 : 0, &life, [this] {
         waiting = false;
-        if (isPolling()) return updateSoon(); // a long operation is under way
+        if (isPolling()) return updateSoon();
         window.updateNow();
     });
+}
+
+// ---- Leaving a window for another
+
+static bool isPalette(const Window *w) {
+    return w->kind() == WindowKind::Palette || w->kind() == WindowKind::FloatingPalette;
+}
+
+// Whether the area's front window lets another one, or any other, come before it.
+static bool mayLeave(QMdiArea *area, const Window *next = nullptr) {
+    const auto front = std::find_if(windows.begin(), windows.end(), [&](const Window *w) {
+        return w->frame() && w->frame() == area->activeSubWindow();
+    });
+    if (front == windows.end() || *front == next || !(*front)->leaving) return true;
+    static bool asking = false;
+    if (asking) return false; // its question is still open
+    asking = true;
+    const std::function<bool()> ask = (*front)->leaving; // which may end the window
+    const bool agreed = ask();
+    asking = false;
+    return agreed && (!next || std::count(windows.begin(), windows.end(), next) > 0);
+}
+
+// Sees clicks and keys before they move the focus, and with it the front.
+class LeavingGuard : public QObject {
+public:
+    using QObject::QObject;
+
+protected:
+    bool eventFilter(QObject *receiver, QEvent *event) override {
+        const bool press =
+            event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick;
+        if ((!press && event->type() != QEvent::KeyPress) || !receiver->isWindowType() || isPolling())
+            return false;
+        for (QWidget *top : QApplication::topLevelWidgets()) {
+            if (top->windowHandle() != receiver) continue;
+            return press ? refuses(top->childAt(static_cast<QMouseEvent *>(event)->position().toPoint()))
+                         : refuses(*static_cast<QKeyEvent *>(event));
+        }
+        return false;
+    }
+
+private:
+    static bool refuses(QWidget *clicked) {
+        for (const Window *w : windows) {
+            auto *sub = qobject_cast<QMdiSubWindow *>(w->frame());
+            if (!sub || isPalette(w) || !clicked || !(sub == clicked || sub->isAncestorOf(clicked))) continue;
+            return !mayLeave(sub->mdiArea(), w);
+        }
+        return false;
+    }
+    // Ctrl+Tab goes through the windows of an area.
+    static bool refuses(const QKeyEvent &key) {
+        const bool walks = (key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab) &&
+                           key.modifiers() & Qt::ControlModifier;
+        for (QWidget *at = walks ? QApplication::focusWidget() : nullptr; at; at = at->parentWidget())
+            if (auto *sub = qobject_cast<QMdiSubWindow *>(at)) return !mayLeave(sub->mdiArea());
+        return false;
+    }
+};
+
+static void guardLeaving() {
+    static QPointer<LeavingGuard> guard; // one for each application, of which tests may have several
+    if (guard) return;
+    guard = new LeavingGuard(qApp);
+    qApp->installEventFilter(guard);
 }
 
 Window::Window(WindowKind kind, QWidget *parent, const QString &title)
@@ -149,6 +218,7 @@ Window::Window(WindowKind kind, QWidget *parent, const QString &title)
     d->frame = d->inside.data();
     windows.insert(windows.begin(), this);
     if (area) {
+        guardLeaving();
         QMdiSubWindow *sub = area->addSubWindow(d->inside);
         d->frame = sub;
         sub->setAttribute(Qt::WA_DeleteOnClose, false);
@@ -198,11 +268,14 @@ bool Window::isVisible() const {
     return d->frame && d->frame->isVisible() && !d->frame->isMinimized();
 }
 
-void Window::select() {
+bool Window::select() {
+    auto *sub = qobject_cast<QMdiSubWindow *>(d->frame.data());
+    if (sub && !isPalette(this) && !mayLeave(sub->mdiArea(), this)) return false;
     d->toFront();
     d->frame->raise();
-    if (auto *sub = qobject_cast<QMdiSubWindow *>(d->frame.data())) sub->mdiArea()->setActiveSubWindow(sub);
+    if (sub) sub->mdiArea()->setActiveSubWindow(sub);
     d->inside->setFocus();
+    return true;
 }
 
 Point16 Window::mouse() {
@@ -246,10 +319,6 @@ template <class Wanted> static Window *firstWindow(Window *start, Wanted wanted)
     auto at = start ? std::find(windows.begin(), windows.end(), start) : windows.begin();
     at = std::find_if(at, windows.end(), wanted);
     return at == windows.end() ? nullptr : *at;
-}
-
-static bool isPalette(const Window *w) {
-    return w->kind() == WindowKind::Palette || w->kind() == WindowKind::FloatingPalette;
 }
 
 Window *FindWindowOfKind(Window *start, bool includeHidden, WindowKind kind) {

@@ -41,7 +41,8 @@ public:
     void show();
     void hide();
     bool isVisible() const; // shown and not minimised
-    void select();          // brings it to the front and gives it the keys
+    // Brings it to the front and gives it the keys. False when the window in front refuses to be left.
+    bool select();
 
     Point16 mouse();                     // GetMouse: in the port's present coordinates
     QPoint toScreen(Point16 local);      // LocalToGlobal
@@ -59,6 +60,9 @@ public:
     std::function<void(int distance, int modifiers)> wheel; // 120 a notch, positive away from the user
     std::function<bool(const KeyPress &)> keyDown;          // false: not for this window
     std::function<void(bool active)> activated;
+    // Asked before another window comes in front of this one, by a click, a key or select(); not for
+    // palettes. False keeps this one there, and the click or key goes nowhere.
+    std::function<bool()> leaving;
     std::function<void()> resized;
     std::function<bool()> closing; // false keeps it open; else it is hidden, its owner deletes it
 

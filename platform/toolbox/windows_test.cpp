@@ -9,6 +9,7 @@
 #include <QScrollBar>
 #include <QTimer>
 #include <QtTest>
+#include <ctime>
 #include <gtest/gtest.h>
 
 using namespace toolbox;
@@ -320,4 +321,60 @@ TEST_F(Windows, AScrollBarAsksAndItsThumbActsOnRelease) {
     widget->setSliderDown(false);
     EXPECT_EQ(asked, (std::vector<int>{ScrollBar::PageDown, ScrollBar::LineUp, ScrollBar::Thumb}));
     EXPECT_EQ(bar.value(), 9000);
+}
+
+TEST_F(Windows, AWindowMayRefuseToBeLeft) {
+    Window edited(WindowKind::Document, area), other(WindowKind::Document, area);
+    int clicks = 0, asked = 0;
+    bool agrees = false;
+    other.mouseDown = [&](const MousePress &) { ++clicks; };
+    for (Window *window : {&other, &edited}) {
+        window->show();
+        window->frame()->setGeometry(window == &edited ? 0 : 250, 0, 240, 200);
+    }
+    EXPECT_TRUE(edited.select());
+    edited.leaving = [&] { return ++asked, agrees; };
+    const auto click = [&] {
+        QTest::mouseClick(frame.windowHandle(), Qt::LeftButton, {},
+                          other.widget()->mapTo(&frame, QPoint(20, 20)));
+        pumpEvents();
+    };
+    click();
+    EXPECT_EQ(area->activeSubWindow(), edited.frame());
+    EXPECT_EQ(clicks, 0);
+    EXPECT_FALSE(other.select());
+    QTest::keyClick(frame.windowHandle(), Qt::Key_Tab, Qt::ControlModifier);
+    EXPECT_EQ(area->activeSubWindow(), edited.frame());
+    EXPECT_EQ(asked, 3);
+    agrees = true;
+    click();
+    EXPECT_EQ(area->activeSubWindow(), other.frame());
+    EXPECT_EQ(clicks, 1);
+    EXPECT_EQ(FrontWindow(), &other);
+}
+
+TEST_F(Windows, WaitingLeavesTheProcessorAloneAndIsCounted) {
+    Window window(WindowKind::Document, area);
+    window.show();
+    pumpEvents(2);
+    int updates = 0, depth = -1;
+    window.update = [&](const QRegion &) { ++updates; };
+    window.port().invalRect({0, 0, 9, 9});
+    at(50, [&] { depth = waitingCalls(); });
+    const std::clock_t before = std::clock();
+    Delay(18);
+    EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC / 10) << "of 3 / 10 s";
+    EXPECT_EQ(updates, 0);
+    EXPECT_EQ(depth, 0) << "called by the program's own loop, which this test is";
+    at(10, [&] { // a command that waits
+        at(20, [&] { depth = waitingCalls(); });
+        const QDeadlineTimer end(60);
+        while (!end.hasExpired())
+            pumpEvents(1);
+    });
+    Delay(9);
+    EXPECT_EQ(depth, 1);
+    pumpEvents(4);
+    EXPECT_EQ(updates, 1);
+    EXPECT_EQ(waitingCalls(), 0);
 }

@@ -28,10 +28,10 @@ Found stepEntry(KeyList &list, bool forward, Bytes &datum) {
     FileSlot entries = list.entries;
     const Found found = forward ? DBNext(entries, key, datum) : DBPrev(entries, key, datum);
     if (!found) return found;
-    if (key == ParentEntry) return false;
+    if (key == ParentEntry) return Found(false);
     list.entries = entries;
     list.entry = key;
-    return true;
+    return Found(true);
 }
 
 // Stands on the first or the last entry of a page.
@@ -74,7 +74,7 @@ Found climb(KeyList &list) {
     list.entry = entry;
     list.entries = entries;
     --list.level;
-    return true;
+    return Found(true);
 }
 
 Found open(FileSlot &slot, std::string_view root, KeyList &list, bool forward, Bytes &item) {
@@ -104,12 +104,12 @@ Found step(KeyList &list, bool forward, int top, int &breakLevel, Bytes &item) {
             if (!found) return found;
             breakLevel = level;
             list = moved;
-            return true;
+            return Found(true);
         }
         if (found.failed() || moved.level == top + 1) return found;
         if (found = climb(moved); !found) return found;
     }
-    return false;
+    return Found(false);
 }
 
 // Whether anything but the way up is left on the current page.
@@ -131,7 +131,7 @@ Found removeEmpty(KeyList list) {
         const Found parent = climb(list);
         if (parent.failed()) return parent;
         if (found = DBDelete(list.pages, emptied); found.failed()) return found;
-        if (!parent) return true;
+        if (!parent) return Found(true);
     }
     return damaged(list);
 }
@@ -192,7 +192,7 @@ Found KeyListScanEqual(KeyList &list, Bytes &item, std::string_view stop) {
     while (item != stop) {
         if (const Found found = KeyListNext(list, 0, breakLevel, item); !found) return found;
     }
-    return true;
+    return Found(true);
 }
 
 Found KeyListDeleteCurrent(KeyList &list, Bytes &item, int32_t &count) {
@@ -246,12 +246,12 @@ Found KeyListRestore(FileSlot &slot, std::string_view root, KeyList &list, const
     if (!found) return found;
     // An entry made here would stay without items, and end every walk that comes to it.
     DBKeyExists(restored.pages, state.page);
-    if (!DBSetPtr(restored.pages, restored.entries)) return false;
+    if (!DBSetPtr(restored.pages, restored.entries)) return Found(false);
     DBKeyExists(restored.entries, state.entry);
-    if (!DBSetPtr(restored.entries, restored.items)) return false;
+    if (!DBSetPtr(restored.entries, restored.items)) return Found(false);
     DBKeyExists(restored.items, item);
     list = restored;
-    return true;
+    return Found(true);
 }
 
 Found KeyListPutItem(FileSlot &slot, std::string_view root, const KeyListState &state,

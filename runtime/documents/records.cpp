@@ -37,9 +37,9 @@ class Writer {
 public:
     static constexpr bool reading = false;
 
-    const Bytes &bytes() const { return m_out.bytes(); }
+    Bytes bytes() const { return m_failed ? Bytes() : m_out.bytes(); }
     bool atEnd() const { return false; }
-    void fail() {}
+    void fail() { m_failed = true; }
 
     void operator()(uint8_t v) { m_out.u8(v); }
     void operator()(int8_t v) { m_out.u8(uint8_t(v)); }
@@ -53,6 +53,7 @@ public:
 
 private:
     ByteWriter m_out;
+    bool m_failed = false;
 };
 
 template <class C, class... Fields> void all(C &c, Fields &...fields) {

@@ -288,19 +288,24 @@ struct StoredDictionarySettings { // 1570 bytes
 
 // Reading and writing --------------------------------------------------------------------------------------
 
-// For every record above but PageSetup; also for IntlFormats, IntlNames, StyleRuns and ParaRuns.
+// For every record above but PageSetup; also for IntlFormats, IntlNames, StyleRuns and ParaRuns. A record that
+// could not be read again gives no bytes.
 template <class Record> Bytes toStored(const Record &record);
 template <class Record> bool fromStored(std::string_view stored, Record &record);
 
-template <class Record> bool DBGetRecord(FileSlot &slot, std::string_view key, Record &record) {
+template <class Record> Found DBGetRecord(FileSlot &slot, std::string_view key, Record &record) {
     Datum datum;
-    if (!DBGetAt(slot, key, datum) || (datum.large && !DBBigGet(slot, key, datum.bytes))) return false;
-    return fromStored(datum.bytes, record);
+    Found found = DBGetAt(slot, key, datum);
+    if (found && datum.large) found = DBBigGet(slot, key, datum.bytes);
+    if (!found) return found;
+    return fromStored(datum.bytes, record) ? found : Found::failure(engine::kDamaged);
 }
 
 // Records of any length: what is too long for a datum is stored as large data.
-template <class Record> bool DBPutRecord(FileSlot &slot, std::string_view key, const Record &record) {
+template <class Record> Found DBPutRecord(FileSlot &slot, std::string_view key, const Record &record) {
     const Bytes stored = toStored(record);
+    Record again;
+    if (stored.empty() && !fromStored(stored, again)) return Found::failure(engine::kTooLong);
     return stored.size() > engine::kMaxDatum ? DBBigPut(slot, key, stored) : DBPut(slot, key, stored);
 }
 

@@ -62,6 +62,9 @@ TEST(Records, OtherStoredForms) {
     item.parts = {{{'P', 'I', 'C', 'T'}, 9}};
     EXPECT_EQ(toStored(item), hex("00 01020304 00000001 00000000 0000 0001 50494354 00000009"));
 
+    item.parts.resize(ItemHeader::MaxParts + 1);
+    EXPECT_EQ(toStored(item), "") << "it could not be read again";
+
     FieldDefinition field;
     field.options = 0x0200;
     field.repetitions = 300;

@@ -19,33 +19,33 @@ public:
         engine::Cursor &cursor = slot.cursor;
         switch (request) {
         case Get:
-            return cursor.get(key, *datum);
+            return Found(cursor.get(key, *datum));
         case KeyExists:
-            return cursor.exists(key);
+            return Found(cursor.exists(key));
         case Put:
-            return cursor.put(key, datum->bytes);
+            return Found(cursor.put(key, datum->bytes));
         case Delete:
-            return cursor.remove(key);
+            return Found(cursor.remove(key));
         case Next:
-            return cursor.next(key, datum);
+            return Found(cursor.next(key, datum));
         case Prev:
-            return cursor.prev(key, datum);
+            return Found(cursor.prev(key, datum));
         case SeekFirst:
             cursor.seekFirst();
-            return true;
+            return Found(true);
         case GetPtr:
-            return cursor.find(key, target->cursor);
+            return Found(cursor.find(key, target->cursor));
         case PutPtr:
-            return cursor.make(key, target->cursor);
+            return Found(cursor.make(key, target->cursor));
         case SetPtr:
-            return cursor.enter(target->cursor);
+            return Found(cursor.enter(target->cursor));
         case CopyPtr:
             target->cursor = cursor;
-            return true;
+            return Found(true);
         case EqPtr:
-            return cursor == target->cursor;
+            return Found(cursor == target->cursor);
         }
-        return false;
+        return Found(false);
     }
 };
 
@@ -163,7 +163,7 @@ Found DBGetNumber(FileSlot &slot, std::string_view key, Bytes &datum, size_t siz
     if (!answer) return answer;
     datum = std::move(found.bytes);
     datum.resize(size);
-    return true;
+    return answer;
 }
 
 Found DBPut(FileSlot &slot, std::string_view key, std::string_view datum) {
@@ -186,12 +186,12 @@ Found DBKeyExists(FileSlot &slot, std::string_view key) {
 
 Found DBBigGet(FileSlot &slot, std::string_view key, Bytes &data) {
     DBIdleTick();
-    return tried([&] { return slot.cursor.getLarge(key, data); });
+    return tried([&] { return Found(slot.cursor.getLarge(key, data)); });
 }
 
 Found DBBigPut(FileSlot &slot, std::string_view key, std::string_view data) {
     DBIdleTick();
-    return tried([&] { return slot.cursor.putLarge(key, data); });
+    return tried([&] { return Found(slot.cursor.putLarge(key, data)); });
 }
 
 // Steps ----------------------------------------------------------------------------------------------------
@@ -317,7 +317,7 @@ Found DBCopySubtree(FileSlot &source, FileSlot &target, std::string_view key, st
     FileSlot from, to;
     const Found found = DBFindPtr(source, key, from);
     if (found.failed()) return found;
-    if (found && DBFindPtr(target, targetKey, to) && DBEqPtr(from, to)) return true;
+    if (found && DBFindPtr(target, targetKey, to) && DBEqPtr(from, to)) return Found(true);
     DBTransaction transaction(target);
     Found answer = DBPutPtr(target, targetKey, to);
     Bytes one;

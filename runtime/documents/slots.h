@@ -30,7 +30,7 @@ using engine::Datum; // its bytes, or the mark of a large one
 // What an operation on a file answers. As a condition: whether it found, or did, what it was asked for.
 class Found {
 public:
-    Found(bool found = false) : m_found(found) {}
+    explicit Found(bool found = false) : m_found(found) {}
     static Found failure(int16_t error) {
         Found answer;
         answer.m_error = error;

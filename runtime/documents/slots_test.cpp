@@ -219,7 +219,7 @@ public:
             target->hostFileId = 7;
             return DBKeyExists(m_local, key);
         default:
-            return false;
+            return Found();
         }
     }
     std::vector<Request> asked;

@@ -1,0 +1,91 @@
+#include "platform/resources/store.h"
+
+#include <QDirIterator>
+#include <QFile>
+#include <QRegularExpression>
+#include <functional>
+#include <optional>
+
+namespace resources {
+
+namespace {
+
+using Constants = std::map<QString, int>;
+
+QRegularExpressionMatchIterator all(const char *pattern, const QString &text) {
+    return QRegularExpression(pattern).globalMatch(text);
+}
+
+// "constexpr int AlertTexts = 13;" and the numbered names of an enum.
+void readConstants(const QString &source, Constants &constants) {
+    for (auto part = all("\\b(?:constexpr|enum)\\b[^;]*;", source); part.hasNext();)
+        for (auto name = all("(\\w+) = (\\d+)\\s*(?=[,;}])", part.next().captured()); name.hasNext();) {
+            const auto found = name.next();
+            constants[found.captured(1)] = found.captured(2).toInt();
+        }
+}
+
+// Whether there is such a resource. The second number is that of an item, where it is known.
+struct Call {
+    const char *pattern;
+    std::function<bool(int, std::optional<int>)> exists;
+};
+
+std::vector<Call> calls() {
+    static const Store &store = Store::get();
+    const auto item = [](const auto &lists) {
+        return [&lists](int list, std::optional<int> number) {
+            const auto at = lists.find(list);
+            return at != lists.end() && (!number || at->second.count(*number) > 0);
+        };
+    };
+    const auto one = [](const auto &map) {
+        return [&map](int number, std::optional<int>) { return map.count(number) > 0; };
+    };
+    return {{"GetIndString", item(store.lists)},
+            {"GetIndPattern", item(store.patterns)},
+            {"GetString", one(store.strings)},
+            {"(?:GetDialog|Dialog(?: \\w+)?|alert|choose|ask)", one(store.dialogs)},
+            {"GetMenu", one(store.menus)},
+            {"GetPicture(?:InStrip)?", [](int a, std::optional<int>) { return !GetPicture(a).isNull(); }},
+            {"GetCursor", [](int a, std::optional<int>) { return HasCursor(a); }}};
+}
+
+} // namespace
+
+void checkSources(const QString &folder, std::vector<std::string> &mistakes) {
+    std::map<QString, QString> sources;
+    Constants shared;
+    QDirIterator files(folder, {"*.cpp", "*.h"}, QDir::Files, QDirIterator::Subdirectories);
+    while (files.hasNext()) {
+        QFile file(files.next());
+        if (file.fileName().endsWith("_test.cpp") || !file.open(QFile::ReadOnly)) continue;
+        const QString &source = sources[file.fileName()] = QString::fromUtf8(file.readAll());
+        if (file.fileName().endsWith(".h")) readConstants(source, shared);
+    }
+    for (const auto &[name, source] : sources) {
+        Constants constants = shared;
+        readConstants(source, constants); // its own count first
+        const auto number = [&constants = constants](const QString &word) -> std::optional<int> {
+            bool plain = false;
+            const int value = word.toInt(&plain);
+            if (plain) return value;
+            const auto found = constants.find(word.section("::", -1));
+            return found == constants.end() ? std::nullopt : std::optional(found->second);
+        };
+        for (const Call &call : calls())
+            for (auto found =
+                     all(qPrintable(
+                             QString("\\b%1\\(([\\w:]+)(?=[,)])(?:, ([\\w:]+)(?=[,)]))?").arg(call.pattern)),
+                         source);
+                 found.hasNext();) {
+                const auto match = found.next();
+                const std::optional<int> first = number(match.captured(1));
+                if (first && !call.exists(*first, number(match.captured(2))))
+                    mistakes.push_back(name.toStdString() + ": " + match.captured(0).toStdString() +
+                                       ") has no resource");
+            }
+    }
+}
+
+} // namespace resources
