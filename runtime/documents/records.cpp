@@ -430,61 +430,65 @@ template <class C> void printerPart(C &c, PageSetup &r) {
 
 } // namespace
 
-bool DBGetPageSetup(FileSlot &slot, std::string_view key, PageSetup &setup) {
+Found DBGetPageSetup(FileSlot &slot, std::string_view key, PageSetup &setup) {
     PageSetup read;
     const Bytes prefix(key);
-    if (!DBGetRecord(slot, prefix + SettingsKey, read.settings)) return false;
+    const Found found = DBGetRecord(slot, prefix + SettingsKey, read.settings);
+    if (!found) return found;
     DBBigGet(slot, prefix + OlderRecordKey, read.olderRecord);
     Bytes printer;
     if (DBBigGet(slot, prefix + PrinterKey, printer)) {
         Reader in(printer);
         printerPart(in, read);
         in.raw(read.device, in.remaining());
-        if (!in.finished()) return false;
+        if (!in.finished()) return Found::failure(engine::kDamaged);
     }
     setup = std::move(read);
-    return true;
+    return found;
 }
 
-bool DBPutPageSetup(FileSlot &slot, std::string_view key, const PageSetup &setup, int parts) {
+Found DBPutPageSetup(FileSlot &slot, std::string_view key, const PageSetup &setup, int parts) {
     const Bytes prefix(key);
     DBTransaction transaction(slot);
-    if (!DBPutRecord(slot, prefix + SettingsKey, setup.settings)) return false;
-    if (parts & 1 && !DBBigPut(slot, prefix + OlderRecordKey, setup.olderRecord)) return false;
-    if (parts & 2) {
+    Found good = DBPutRecord(slot, prefix + SettingsKey, setup.settings);
+    if (good && parts & 1) good = DBBigPut(slot, prefix + OlderRecordKey, setup.olderRecord);
+    if (good && parts & 2) {
         PageSetup copy = setup;
         Writer out;
         printerPart(out, copy);
-        if (!DBBigPut(slot, prefix + PrinterKey, out.bytes() + setup.device)) return false;
+        good = DBBigPut(slot, prefix + PrinterKey, out.bytes() + setup.device);
     }
-    return transaction.commit();
+    if (!good) return good;
+    return transaction.commit() ? good : Found::failure(EngineError());
 }
 
 // Numbers --------------------------------------------------------------------------------------------------
 
-bool DBGetLongValue(FileSlot &slot, std::string_view key, uint32_t &value) {
+Found DBGetLongValue(FileSlot &slot, std::string_view key, uint32_t &value) {
     Bytes datum;
-    if (!DBGetNumber(slot, key, datum, 5)) return false;
+    const Found found = DBGetNumber(slot, key, datum, 5);
+    if (!found) return found;
     ByteReader in(datum);
     in.skip(1);
     value = in.u32();
-    return true;
+    return found;
 }
 
-bool DBPutLongValue(FileSlot &slot, std::string_view key, uint32_t value) {
+Found DBPutLongValue(FileSlot &slot, std::string_view key, uint32_t value) {
     return DBPut(slot, key, MakeLongKey(value));
 }
 
-bool DBGetWordValue(FileSlot &slot, std::string_view key, uint16_t &value) {
+Found DBGetWordValue(FileSlot &slot, std::string_view key, uint16_t &value) {
     Bytes datum;
-    if (!DBGetNumber(slot, key, datum, 3)) return false;
+    const Found found = DBGetNumber(slot, key, datum, 3);
+    if (!found) return found;
     ByteReader in(datum);
     in.skip(1);
     value = in.u16();
-    return true;
+    return found;
 }
 
-bool DBPutWordValue(FileSlot &slot, std::string_view key, uint16_t value) {
+Found DBPutWordValue(FileSlot &slot, std::string_view key, uint16_t value) {
     return DBPut(slot, key, IdKey(value));
 }
 
@@ -499,14 +503,16 @@ bool idOf(std::string_view key, uint16_t &id) {
 
 } // namespace
 
-bool DBNextIdKey(FileSlot &slot, uint16_t &id) {
+Found DBNextIdKey(FileSlot &slot, uint16_t &id) {
     Bytes key;
-    return DBNextKey(slot, key) && idOf(key, id);
+    const Found found = DBNextKey(slot, key);
+    return found && !idOf(key, id) ? Found() : found;
 }
 
-bool DBPrevIdKey(FileSlot &slot, uint16_t &id) {
+Found DBPrevIdKey(FileSlot &slot, uint16_t &id) {
     Bytes key;
-    return DBPrevKey(slot, key) && idOf(key, id);
+    const Found found = DBPrevKey(slot, key);
+    return found && !idOf(key, id) ? Found() : found;
 }
 
 } // namespace documents

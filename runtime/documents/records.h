@@ -310,17 +310,17 @@ template <class Record> Found DBPutRecord(FileSlot &slot, std::string_view key, 
 }
 
 // The page setup has three keys below its own. `parts`: 1 the older record, 2 the printer's part.
-bool DBGetPageSetup(FileSlot &slot, std::string_view key, PageSetup &setup);
-bool DBPutPageSetup(FileSlot &slot, std::string_view key, const PageSetup &setup, int parts = 2);
+Found DBGetPageSetup(FileSlot &slot, std::string_view key, PageSetup &setup);
+Found DBPutPageSetup(FileSlot &slot, std::string_view key, const PageSetup &setup, int parts = 2);
 
 // Values that are a single number.
-bool DBGetLongValue(FileSlot &slot, std::string_view key, uint32_t &value);
-bool DBPutLongValue(FileSlot &slot, std::string_view key, uint32_t value);
-bool DBGetWordValue(FileSlot &slot, std::string_view key, uint16_t &value);
-bool DBPutWordValue(FileSlot &slot, std::string_view key, uint16_t value);
+Found DBGetLongValue(FileSlot &slot, std::string_view key, uint32_t &value);
+Found DBPutLongValue(FileSlot &slot, std::string_view key, uint32_t value);
+Found DBGetWordValue(FileSlot &slot, std::string_view key, uint16_t &value);
+Found DBPutWordValue(FileSlot &slot, std::string_view key, uint16_t value);
 
 // Steps among keys that are 16-bit numbers. An element of another size ends them.
-bool DBNextIdKey(FileSlot &slot, uint16_t &id);
-bool DBPrevIdKey(FileSlot &slot, uint16_t &id);
+Found DBNextIdKey(FileSlot &slot, uint16_t &id);
+Found DBPrevIdKey(FileSlot &slot, uint16_t &id);
 
 } // namespace documents
