@@ -6,10 +6,9 @@
 #include <QFileDialog>
 #include <QGridLayout>
 #include <QLabel>
+#include <functional>
 
 namespace toolbox {
-
-std::function<bool(FileRequest &)> answerStdFile;
 
 static int dialogsUp = 0;
 
@@ -94,7 +93,6 @@ private:
 } // namespace
 
 bool StdFile(FileRequest &request) {
-    if (answerStdFile) return answerStdFile(request);
     Dialog dialog(request);
     ++dialogsUp;
     const bool chosen = dialog.exec() == QDialog::Accepted;

@@ -1,8 +1,8 @@
-// The dialogs that ask for a file to open or to save.
+// The dialog that asks for a file to open or to save. The runtime asks through documents::Questions, which
+// tests answer.
 #pragma once
 
 #include <QString>
-#include <functional>
 #include <vector>
 
 namespace toolbox {
@@ -30,8 +30,5 @@ struct FileRequest {
 // False when the user cancelled; then the request is unchanged.
 bool StdFile(FileRequest &request);
 bool IsStdFileUp();
-
-// For tests and scripts: answers instead of the dialog while it is set.
-extern std::function<bool(FileRequest &)> answerStdFile;
 
 } // namespace toolbox

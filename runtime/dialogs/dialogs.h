@@ -156,8 +156,7 @@ public:
     int choose(int alert, const std::vector<Text> &texts) override;
     std::optional<Text> ask(int dialog, const Text &proposed, const std::vector<Text> &texts) override;
     std::unique_ptr<Progress> progress(int title, int64_t total, bool mayStop) override;
-    std::string openFile(const Text &title, const std::string &filter) override;
-    std::string saveFile(const Text &title, const std::string &proposed, const std::string &filter) override;
+    bool file(FileRequest &request) override;
 
 private:
     QuestionsScope m_scope{*this};

@@ -1,5 +1,7 @@
 #include "runtime/documents/questions.h"
 
+#include <QStringList>
+
 namespace documents {
 namespace {
 
@@ -14,8 +16,7 @@ struct Nobody : Questions {
     int choose(int, const std::vector<Text> &) override { return 0; }
     std::optional<Text> ask(int, const Text &, const std::vector<Text> &) override { return {}; }
     std::unique_ptr<Progress> progress(int, int64_t, bool) override { return std::make_unique<Unstopped>(); }
-    std::string openFile(const Text &, const std::string &) override { return {}; }
-    std::string saveFile(const Text &, const std::string &, const std::string &) override { return {}; }
+    bool file(FileRequest &) override { return false; }
 };
 
 Questions *&current() {
@@ -72,12 +73,45 @@ std::unique_ptr<Progress> Answers::progress(int, int64_t, bool) {
     return std::make_unique<Stopping>(stopAt);
 }
 
-std::string Answers::openFile(const Text &, const std::string &) {
-    return next(files, std::string());
+bool Answers::file(FileRequest &request) {
+    const std::string chosen = next(files, std::string());
+    if (!chosen.empty()) request.path = QString::fromStdString(chosen);
+    return !chosen.empty();
 }
 
-std::string Answers::saveFile(const Text &, const std::string &, const std::string &) {
-    return next(files, std::string());
+// ---- The usual file dialogs
+
+namespace {
+
+// "Soluzioni (*.TB3);;Tutti i file (*)"
+std::vector<FileRequest::Type> typesOf(const std::string &filter) {
+    std::vector<FileRequest::Type> types;
+    for (const QString &each : QString::fromStdString(filter).split(";;", Qt::SkipEmptyParts)) {
+        const qsizetype open = each.lastIndexOf('('), close = each.lastIndexOf(')');
+        if (open > 0 && close > open)
+            types.push_back({each.left(open).trimmed(), each.mid(open + 1, close - open - 1)});
+    }
+    return types;
+}
+
+std::string askFile(Questions &questions, bool save, const Text &title, const std::string &proposed,
+                    const std::string &filter) {
+    FileRequest request;
+    request.save = save;
+    request.prompt = toQString(title);
+    request.path = QString::fromStdString(proposed);
+    request.types = typesOf(filter);
+    return questions.file(request) ? request.path.toStdString() : std::string();
+}
+
+} // namespace
+
+std::string Questions::openFile(const Text &title, const std::string &filter) {
+    return askFile(*this, false, title, {}, filter);
+}
+
+std::string Questions::saveFile(const Text &title, const std::string &proposed, const std::string &filter) {
+    return askFile(*this, true, title, proposed, filter);
 }
 
 } // namespace documents
