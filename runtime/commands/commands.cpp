@@ -36,6 +36,21 @@ bool isThere(uint32_t needs, const CommandCall &call) {
              lacks(Needs::DeleteRecords, document.may(PrivilegeDeleteRecords)));
 }
 
+// What scripts and the password leave to the person at the screen.
+bool mayChoose(Command command) {
+    const auto [menu, item] = command;
+    const bool ends = menu == 2 && (item == 9 || item == 23);
+    if (dialogs::scriptErrors().running) return ends && dialogs::scriptErrors().mayStop;
+    DocumentWindow *window = frontWindow();
+    const uint16_t rights = window ? window->document().privileges() : 0;
+    const bool onRecords = menu == 5 || (menu == 4 && item >= 5);
+    if (rights & PrivilegeMinimalMenus)
+        return !((menu >= 3 && menu <= 7) || (menu >= 10 && menu <= 21)) || (menu == 3 && item == 15);
+    if (rights & PrivilegeLimitedMenus)
+        return !onRecords && menu != 20 && !(menu == 2 && (item < 8 || item == 10 || item == 11));
+    return true;
+}
+
 bool isBusy = false;
 
 // What a person has chosen, by menu, key or button.
@@ -44,7 +59,7 @@ void choose(Command command) {
     isBusy = true;
     CommandCall call = frontCall();
     call.item = command.item;
-    if (isEnabled(command, call)) {
+    if (mayChoose(command) && isEnabled(command, call)) {
         if (const Failure failure = perform(command, call)) questions().report(failure);
     }
     isBusy = false;
@@ -113,10 +128,10 @@ void adjustMenus() {
             const CommandRow *row = findCommand({id, item});
             // Items that open a menu are as good as what they open.
             if (!row) {
-                menu->enableItem(item, menu->submenu(item) != 0);
+                menu->enableItem(item, menu->submenu(item) != 0 && mayChoose({id, item}));
                 continue;
             }
-            menu->enableItem(item, isEnabled({id, item}, call));
+            menu->enableItem(item, mayChoose({id, item}) && isEnabled({id, item}, call));
             if (row->checked) menu->checkItem(item, call.window && row->checked(call));
         }
     }

@@ -33,11 +33,6 @@ template <int by> Failure stepRecord(CommandCall &call) {
     return modeChanged(call.window->goToRecord(number));
 }
 
-template <bool down> Failure scrollPage(CommandCall &call) {
-    call.window->scrollPage(down);
-    return {};
-}
-
 Failure toggleStatusArea(CommandCall &call) {
     call.window->showStatusArea(!call.window->statusAreaShown());
     return {};
@@ -93,6 +88,15 @@ void listWindows() {
         menu->append(doubleAmpersands(toQString(document->title())), item++);
 }
 
+// Items of the mode menu speak of requests in find mode.
+void nameRecords() {
+    Menu *menu = Menus::GetMHandle(4);
+    if (!menu) return;
+    const bool requests = frontWindow() && frontWindow()->mode() == Find;
+    int text = requests ? 2 : 6;
+    for (const int item : {5, 6, 7, 14}) menu->setItemText(item, toQString(GetIndString(0, text++)));
+}
+
 } // namespace
 
 void addWindowCommands() {
@@ -108,16 +112,17 @@ void addWindowCommands() {
         {{8, 0}, Shown, Leave::Record, nullptr, toWindow, isFront},
         {{9, 1}, Shown, {}, nullptr, enlargeWindow, nullptr},
         {{9, 2}, Shown, {}, nullptr, toggleStatusArea, nullptr},
-        {{9, 3}, Shown, {}, nullptr, scrollPage<true>, nullptr},
-        {{9, 4}, Shown, {}, nullptr, scrollPage<true>, nullptr},
-        {{9, 5}, Shown, {}, nullptr, scrollPage<false>, nullptr},
-        {{9, 6}, Shown, {}, nullptr, scrollPage<false>, nullptr},
-        {{9, 7}, Shown, {}, nullptr, scrollPage<false>, nullptr},
+        {{9, 3}, Shown | Record, {}, nullptr, stepRecord<1>, nullptr},
+        {{9, 4}, Shown | Record, {}, nullptr, stepRecord<1>, nullptr},
+        {{9, 5}, Shown | Record, {}, nullptr, stepRecord<-1>, nullptr},
+        {{9, 6}, Shown | Record, {}, nullptr, stepRecord<-1>, nullptr},
+        {{9, 7}, Shown | Record, {}, nullptr, stepRecord<-1>, nullptr},
         {{9, 8}, Shown | Record, {}, nullptr, stepRecord<1>, nullptr},
         {{9, 9}, Shown | Record, {}, nullptr, stepRecord<-1>, nullptr},
     };
     addCommands(rows);
     onAdjust(listWindows);
+    onAdjust(nameRecords);
 }
 
 } // namespace commands

@@ -1,6 +1,7 @@
 #include "runtime/shell/shell.h"
 
 #include "platform/profile/profile.h"
+#include "runtime/shell/preferences.h"
 
 #include <QApplication>
 #include <QDir>
@@ -23,10 +24,6 @@ QString socketName() {
     return folder + "/tbpro40r";
 }
 
-QString section() {
-    return toQString(GetString(2075));
-}
-
 // The solution beside the program, with or without its extension.
 QString solution() {
     const QString path = programFolder() + '/' + toQString(GetIndString(18, 14));
@@ -46,14 +43,21 @@ Failure quitCommand(CommandCall &) {
     return {};
 }
 
+// With Shift it asks for another password than the file's default one.
+Failure openFile(const std::string &path) {
+    OpenOptions options;
+    options.askPassword = currentModifiers() & ShiftKey;
+    const Answer<Document *> document = openDocument(path, options);
+    if (!document) return document.failure();
+    if (!windowOf(**document)) askFormats(**document);
+    showDocument(**document);
+    return {};
+}
+
 Failure openCommand(CommandCall &call) {
     std::string path = call.file;
     if (path.empty()) path = questions().openFile(GetIndString(3001, 12), "*.TB3 *.tb3");
-    if (path.empty()) return {1, {}, {}};
-    const Answer<Document *> document = openDocument(path);
-    if (!document) return document.failure();
-    showDocument(**document);
-    return {};
+    return path.empty() ? Failure{1, {}, {}} : openFile(path);
 }
 
 } // namespace
@@ -71,8 +75,12 @@ bool handToRunning(const QStringList &files) {
     return true;
 }
 
-Shell::Shell() : m_frame(std::make_unique<Frame>()) {
+Shell::Shell() {
+    loadPreferences();
+    m_frame = std::make_unique<Frame>();
     installMenus(*m_frame);
+    addFileCommands();
+    addPreferenceCommands();
     static const CommandRow rows[] = {
         {{2, 9}, Needs::Nothing, {}, nullptr, quitCommand, nullptr},
         {{2, 22}, Needs::Nothing, Leave::Record, nullptr, openCommand, nullptr},
@@ -82,7 +90,15 @@ Shell::Shell() : m_frame(std::make_unique<Frame>()) {
     m_frame->idle = [this] {
         DBIdleFlush();
         openWaiting();
+        // With its last file the program ends.
+        const auto isShown = [](const Document *document) { return windowOf(*document) != nullptr; };
+        if (m_hasOpened && std::ranges::none_of(openDocuments(), isShown)) m_frame->close();
     };
+    m_frame->dropped = [this](const QStringList &files) {
+        m_waiting += files;
+        openWaiting();
+    };
+    dialogs::quitAfterFailure = [this] { quit(true); };
     listen();
     watchSignals();
     restorePlace();
@@ -91,17 +107,14 @@ Shell::Shell() : m_frame(std::make_unique<Frame>()) {
 
 Shell::~Shell() {
     quit(true);
+    dialogs::quitAfterFailure = nullptr;
 }
 
 void Shell::open(const QStringList &files) {
     const QStringList wanted = files.isEmpty() ? QStringList{solution()} : files;
-    for (const QString &file : wanted) {
-        const Answer<Document *> document = openDocument(QFile::encodeName(file).toStdString());
-        if (document)
-            showDocument(**document);
-        else
-            questions().report(document.failure());
-    }
+    for (const QString &file : wanted)
+        if (const Failure failure = openFile(QFile::encodeName(file).toStdString())) questions().report(failure);
+    m_hasOpened = true;
     adjustMenus();
 }
 
@@ -112,8 +125,10 @@ bool Shell::quit(bool must) {
     }
     savePlace();
     while (!openDocuments().empty()) {
-        const Failure failure = closeDocument(*openDocuments().back());
-        if (failure && !must) questions().report(failure);
+        const Failure failure = closeDocument(*openDocuments().back(), must);
+        if (!failure || must) continue;
+        questions().report(failure); // what it has not stored would be lost
+        return false;
     }
     return true;
 }
@@ -150,7 +165,7 @@ void Shell::openWaiting() {
 // ---- The frame's place
 
 void Shell::restorePlace() {
-    const QStringList place = Profile::varelo().text(section(), "Window", "").split(' ', Qt::SkipEmptyParts);
+    const QStringList place = Profile::varelo().text(settingsSection(), "Window", "").split(' ', Qt::SkipEmptyParts);
     const QRect screen = m_frame->screen()->availableGeometry();
     QRect rect(0, 0, std::min(1100, screen.width()), std::min(760, screen.height()));
     rect.moveCenter(screen.center());
@@ -163,13 +178,13 @@ void Shell::restorePlace() {
         rect.moveTop(std::min(rect.top(), screen.bottom() + 1 - rect.height()));
     }
     m_frame->setGeometry(rect);
-    if (place.isEmpty() && Profile::varelo().text(section(), "Window")) m_frame->showMaximized();
+    if (place.isEmpty() && Profile::varelo().text(settingsSection(), "Window")) m_frame->showMaximized();
 }
 
 void Shell::savePlace() {
     if (m_frame->isMinimized() || !m_frame->isVisible()) return;
     const QRect rect = m_frame->geometry();
-    Profile::varelo().write(section(), "Window",
+    Profile::varelo().write(settingsSection(), "Window",
                             m_frame->isMaximized() ? QString()
                                                    : QString("%1 %2 %3 %4")
                                                          .arg(rect.x())

@@ -41,6 +41,9 @@ private:
     std::unique_ptr<Frame> m_frame;
     std::unique_ptr<QLocalServer> m_server;
     QStringList m_waiting; // files that came while a dialog was up
+    bool m_hasOpened = false;
 };
+
+void addFileCommands();
 
 } // namespace shell

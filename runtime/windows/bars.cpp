@@ -111,6 +111,11 @@ StatusArea::StatusArea(QWidget *parent) : QWidget(parent) {
     m_find = button("item29", 4, 13, [this] { find(); });
     m_continue = button("item34", 11, 1, [this] { goOn(); });
     m_cancel = button("item35", 3000, 2, [this] { cancel(); });
+    for (QPushButton *likely : {m_find, m_continue}) { // what the Enter key does
+        QFont bold = likely->font();
+        bold.setBold(true);
+        likely->setFont(bold);
+    }
     column->addStretch();
 }
 
@@ -189,9 +194,10 @@ bool StatusArea::eventFilter(QObject *object, QEvent *event) {
             numberChosen(wanted);
             return true;
         }
-        if (key == Qt::Key_Escape) {
+        if (key == Qt::Key_Escape || key == Qt::Key_F2) {
             m_number->setValue(m_shown);
             left();
+            if (key == Qt::Key_F2) openLayouts();
             return true;
         }
     }

@@ -4,6 +4,7 @@
 #include <QCloseEvent>
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QMimeData>
 #include <QTabBar>
 #include <QTimer>
 
@@ -11,6 +12,15 @@ namespace windows {
 namespace {
 
 Frame *theFrame = nullptr;
+
+const QString Program = "Vorina-Soluzione";
+
+QStringList filesIn(const QDropEvent &event) {
+    QStringList files;
+    for (const QUrl &url : event.mimeData()->urls())
+        if (url.isLocalFile()) files.append(url.toLocalFile());
+    return files;
+}
 
 } // namespace
 
@@ -24,10 +34,14 @@ struct Frame::State : Observer {
     View *front() {
         QMdiSubWindow *active = area->activeSubWindow();
         if (!active) active = area->currentSubWindow();
+        if (!active) return nullptr;
         for (const auto &[id, view] : views)
             if (view->subWindow() == active) return view.get();
         return nullptr;
     }
+
+    // Nobody finds a window that is going.
+    void forget(int document) { const auto gone = views.extract(document); }
 
     void showTabs() {
         auto *tabs = area->findChild<QTabBar *>();
@@ -39,7 +53,7 @@ struct Frame::State : Observer {
 
     void closing(Document &document) override {
         if (View *view = this->view(document)) view->rememberPlace();
-        views.erase(document.id());
+        forget(document.id());
         showTabs();
     }
     void changed(const std::vector<Change> &changes) override {
@@ -71,13 +85,19 @@ struct Frame::State : Observer {
 Frame::Frame() : d(std::make_unique<State>(*this)) {
     theFrame = this;
     setObjectName("frame");
-    setWindowTitle("Vorina-Soluzione");
+    setWindowTitle(Program);
+    setAcceptDrops(true);
+    QIcon icon;
+    for (const int size : {16, 32, 64, 128}) icon.addPixmap(QPixmap::fromImage(GetPicture(1, size / 64.0)));
+    setWindowIcon(icon);
     setCentralWidget(d->area);
     // Files lie behind tabs; with one file there is nothing to choose.
     d->area->setViewMode(QMdiArea::TabbedView);
     d->area->setDocumentMode(true);
     d->showTabs();
     QObject::connect(d->area, &QMdiArea::subWindowActivated, this, [this] {
+        View *front = d->front();
+        setWindowTitle(front ? toQString(front->document().title()) + " - " + Program : Program);
         if (windowChanged) windowChanged();
     });
     QObject::connect(&d->timer, &QTimer::timeout, this, [this] { d->idle(); });
@@ -86,7 +106,7 @@ Frame::Frame() : d(std::make_unique<State>(*this)) {
 
 Frame::~Frame() {
     d->timer.stop();
-    d->views.clear();
+    while (!d->views.empty()) d->forget(d->views.begin()->first);
     theFrame = nullptr;
 }
 
@@ -100,6 +120,15 @@ void Frame::idleNow() {
 
 void Frame::closeEvent(QCloseEvent *event) {
     event->setAccepted(!quit || quit());
+}
+
+void Frame::dragEnterEvent(QDragEnterEvent *event) {
+    if (!filesIn(*event).isEmpty()) event->acceptProposedAction();
+}
+
+void Frame::dropEvent(QDropEvent *event) {
+    if (dropped) dropped(filesIn(*event));
+    event->acceptProposedAction();
 }
 
 DocumentWindow &showDocument(Document &document, bool front) {

@@ -15,7 +15,24 @@ namespace windows {
 namespace {
 
 constexpr int RecordBar = 6; // left of a list's rows: marks the current record
-const Bytes LastLayout = Key({FileInformation, 1});
+// Where the file was left.
+const Bytes LastLayout = Key({FileInformation, 1}), LastRecord = Key({FileInformation, 25, 20});
+const Bytes WindowState = Key({FileInformation, 6});
+constexpr uint32_t StatusAreaShown = 1 << 7;
+
+Bytes stored(const Document &document, const Bytes &key) {
+    Bytes value;
+    FileSlot slot = document.read();
+    DBGet(slot, key, value);
+    return value;
+}
+
+WindowStateRecord windowState(const Document &document) {
+    WindowStateRecord state;
+    FileSlot slot = document.read();
+    DBGetRecord(slot, WindowState, state);
+    return state;
+}
 
 // The program alone closes the windows of its files.
 class SubWindow : public QMdiSubWindow {
@@ -46,10 +63,9 @@ View::View(Document &document, Frame &frame, QMdiArea &area)
 
     m_records = RecordCursor(document, shownList(document));
     m_requests = RecordCursor(document, RequestList);
-    m_records.goTo(1);
-    Bytes last;
-    FileSlot slot = document.read();
-    DBGet(slot, LastLayout, last);
+    const Bytes record = stored(document, LastRecord), last = stored(document, LastLayout);
+    if (record.empty() || !m_records.goTo(record)) m_records.goTo(1);
+    m_status->setVisible(windowState(document).flags & StatusAreaShown);
     const std::vector<LayoutName> names = layoutNames(document);
     Answer<Layout> layout = last.empty() ? Answer<Layout>() : loadLayout(document, last);
     for (size_t i = 0; !layout && i < names.size(); ++i) layout = loadLayout(document, names[i].key);
@@ -290,13 +306,18 @@ void View::idle() {
 }
 
 void View::rememberPlace() {
-    if (m_document.readOnly() || m_layout.key.empty()) return;
-    Bytes last;
-    FileSlot slot = m_document.read();
-    if (DBGet(slot, LastLayout, last) && last == m_layout.key) return;
+    if (m_document.readOnly()) return;
+    WindowStateRecord state = windowState(m_document);
+    const uint32_t flags = statusAreaShown() ? state.flags | StatusAreaShown : state.flags & ~StatusAreaShown;
+    const Bytes layout = m_layout.key.empty() ? stored(m_document, LastLayout) : m_layout.key;
+    const Bytes record = m_records.record();
+    if (flags == state.flags && layout == stored(m_document, LastLayout) && record == stored(m_document, LastRecord))
+        return;
+    state.flags = flags;
     Action action;
-    slot = m_document.write();
-    if (DBPut(slot, LastLayout, m_layout.key)) action.commit();
+    FileSlot slot = m_document.write();
+    if (DBPut(slot, LastLayout, layout) && DBPut(slot, LastRecord, record) && DBPutRecord(slot, WindowState, state))
+        action.commit();
 }
 
 // ---- Places
@@ -360,6 +381,9 @@ void View::setExtent() {
     m_horizontal->setSingleStep(24);
     m_horizontal->setPageStep(std::max(1, seen.width()));
     m_horizontal->setRange(0, std::max(0, units(m_layout.width()) + barWidth - seen.width()));
+    // Its width comes from the height alone, so this cannot go on and on.
+    m_vertical->setVisible(m_vertical->maximum() > 0);
+    m_horizontal->setVisible(m_horizontal->maximum() > 0);
 }
 
 void View::scrollToCurrent() {

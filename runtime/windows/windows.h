@@ -61,11 +61,14 @@ public:
     std::function<void()> windowChanged; // another one is in front, or none
     // A button of a layout, pressed in a row of its portal: the end of its group.
     std::function<void(DocumentWindow &, int object, int row)> button;
+    std::function<void(const QStringList &)> dropped; // files, from elsewhere
     std::function<void()> idle; // about twice a second while nothing else goes on
     void idleNow();
 
 protected:
     void closeEvent(QCloseEvent *event) override;
+    void dragEnterEvent(QDragEnterEvent *event) override;
+    void dropEvent(QDropEvent *event) override;
 
 private:
     friend DocumentWindow &showDocument(Document &, bool);

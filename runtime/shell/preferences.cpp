@@ -1,0 +1,170 @@
+#include "runtime/shell/preferences.h"
+
+#include "platform/profile/profile.h"
+
+#include <QApplication>
+
+namespace shell {
+using dialogs::Dialog;
+namespace {
+
+constexpr int Minutes[] = {10, 15, 30, 60}; // between flushes
+
+// Settings by the numbers of their names.
+QString setting(int name) {
+    return toQString(GetString(name));
+}
+
+void useFlushMinutes(int minutes) {
+    databaseServices().flushInterval = minutes * 60 * 60;
+}
+
+// The nearest interval that the dialog offers; 0: flushed whenever there is time.
+int nearestMinutes(int stored) {
+    if (stored == 0) return 0;
+    return stored < 11 ? 10 : stored < 16 ? 15 : stored < 31 ? 30 : 60;
+}
+
+Failure applicationPreferences(CommandCall &) {
+    enum { OK = 1, Tabs = 3, AnyTime = 10, Interval = 11, Choice = 14, Name = 15 };
+    const int stored = databaseServices().flushInterval / (60 * 60);
+    Dialog dialog(699, {toText(QString::number(engine::cacheSize() / 1024))});
+    dialog.setMaxLength(Name, 31);
+    dialog.setText(Name, documentSettings().userName);
+    std::vector<Dialog::Choice> choices;
+    for (int item = 1; item <= CountIndStrings(10003); ++item) choices.emplace_back(GetIndString(10003, item));
+    dialog.setChoices(Choice, choices, int(std::ranges::find(Minutes, stored) - Minutes) % 4 + 1);
+    dialog.setChecked(stored ? Interval : AnyTime);
+    dialog.enable(Choice, stored > 0);
+    int hit = 0;
+    while ((hit = dialog.next()) != OK) {
+        if (hit == 2) return {1, {}, {}};
+        dialog.enable(Choice, dialog.checked(Interval));
+    }
+    Profile profile = Profile::varelo();
+    bool written = true;
+    if (dialog.changed(Name)) {
+        documentSettings().userName = dialog.text(Name);
+        written = profile.write(settingsSection(), setting(10011), toQString(dialog.text(Name)));
+    }
+    const int wanted = dialog.checked(Interval) ? Minutes[dialog.choice(Choice) - 1] : 0;
+    if (wanted != stored) {
+        useFlushMinutes(wanted);
+        written = profile.write(settingsSection(), setting(10010), QString::number(wanted)) && written;
+    }
+    if (frontWindow()) frontWindow()->refresh();
+    return {int16_t(written ? 0 : 810), {}, toText(profile.path())};
+}
+
+constexpr int FirstAlert = 6, FirstPlacement = 9; // as stored
+const Bytes SpellingSettings = Key({FileInformation, 11});
+
+Failure documentPreferences(CommandCall &call) {
+    enum { OK = 1, Alerts = 9, LastAlert = 11, Placements = 16, LastPlacement = 17 };
+    Document &document = call.window->document();
+    StoredDictionarySettings settings;
+    FileSlot slot = document.read();
+    DBGetRecord(slot, SpellingSettings, settings);
+    slot = {};
+    Dialog dialog(720, {document.title()});
+    dialog.setChecked(Alerts + std::clamp(settings.alertMode - FirstAlert, 0, 2));
+    dialog.setChecked(Placements + std::clamp(settings.placement - FirstPlacement, 0, 1));
+    for (int hit = 0; (hit = dialog.next()) != OK;)
+        if (hit == 2) return {1, {}, {}};
+    settings.alertMode = int16_t(FirstAlert + dialog.radio(Alerts, LastAlert) - Alerts);
+    settings.placement = int16_t(FirstPlacement + dialog.radio(Placements, LastPlacement) - Placements);
+    Action action;
+    slot = document.write();
+    if (!DBPutRecord(slot, SpellingSettings, settings)) return engineFailure();
+    return action.commit();
+}
+
+// ---- Formats
+
+constexpr int SystemFormatsItem = 11;                        // in the Format menu
+constexpr uint32_t UsesSystemFormats = 1 << 18, MayAsk = 1 << 25; // in the file's window state
+const Bytes WindowState = Key({FileInformation, 6});
+
+bool usesSystemFormats(const Document &document) {
+    return &document.formatsInUse() != &document.formats();
+}
+
+// What was chosen holds the next time too.
+Failure useFormats(Document &document, bool ofSystem) {
+    document.useSystemFormats(ofSystem);
+    if (DocumentWindow *window = windowOf(document)) window->refresh();
+    if (document.readOnly()) return {};
+    Action action;
+    FileSlot slot = document.write();
+    WindowStateRecord state;
+    DBGetRecord(slot, WindowState, state);
+    state.flags = (state.flags & ~(UsesSystemFormats | MayAsk)) | (ofSystem ? UsesSystemFormats : 0);
+    if (!DBPutRecord(slot, WindowState, state)) return engineFailure();
+    return action.commit();
+}
+
+Failure toggleFormats(CommandCall &call) {
+    Document &document = call.window->document();
+    return useFormats(document, !usesSystemFormats(document));
+}
+
+bool hasChoice(const CommandCall &call) {
+    return call.window->document().hasForeignFormats();
+}
+
+bool areFormatsOfSystem(const CommandCall &call) {
+    return usesSystemFormats(call.window->document());
+}
+
+// The item stands there only for files that give the choice.
+void showFormatsItem() {
+    Menu *menu = Menus::GetMHandle(6);
+    if (!menu) return;
+    const std::vector<int> items = menu->items();
+    const bool shown = std::ranges::count(items, SystemFormatsItem);
+    const bool wanted = frontWindow() && frontWindow()->document().hasForeignFormats();
+    if (wanted && !shown) menu->append(toQString(GetIndString(0, 11)), SystemFormatsItem);
+    if (!wanted && shown) menu->removeItem(SystemFormatsItem);
+}
+
+} // namespace
+
+QString settingsSection() {
+    return toQString(GetString(2075));
+}
+
+void loadPreferences() {
+    Profile profile = Profile::varelo();
+    std::optional<QString> name = profile.text(settingsSection(), setting(10011));
+    if (!name) {
+        name = qEnvironmentVariable("USER");
+        if (!name->isEmpty()) profile.write(settingsSection(), setting(10011), *name);
+    }
+    documentSettings().userName = toText(*name).substr(0, 31);
+    useFlushMinutes(nearestMinutes(profile.number(settingsSection(), setting(10010), 0)));
+}
+
+void addPreferenceCommands() {
+    using namespace Needs;
+    static const CommandRow rows[] = {
+        {{29, 1}, Nothing, Leave::Stay, nullptr, applicationPreferences, nullptr},
+        {{29, 2}, Needs::Window | Writable, Leave::Stay, nullptr, documentPreferences, nullptr},
+        {{6, SystemFormatsItem}, Needs::Window, Leave::Record, hasChoice, toggleFormats, areFormatsOfSystem},
+    };
+    addCommands(rows);
+    onAdjust(showFormatsItem);
+}
+
+void askFormats(Document &document) {
+    if (!document.hasForeignFormats() || dialogs::scriptErrors().running) return;
+    WindowStateRecord state;
+    FileSlot slot = document.read();
+    DBGetRecord(slot, WindowState, state);
+    slot = {};
+    if (!(state.flags & MayAsk)) return document.useSystemFormats(state.flags & UsesSystemFormats);
+    Dialog dialog(1123, {document.title()});
+    dialog.setCancelItem(2);
+    if (const Failure failure = useFormats(document, dialog.next() == 1)) questions().report(failure);
+}
+
+} // namespace shell

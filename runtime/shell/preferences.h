@@ -1,0 +1,17 @@
+// What people set for the program and for a file, by the Preferences menu.
+#pragma once
+
+#include "runtime/commands/commands.h"
+
+namespace shell {
+using namespace commands;
+
+QString settingsSection(); // of the program's profile
+
+void loadPreferences(); // at the start; they hold at once
+void addPreferenceCommands();
+
+// A file may write numbers and dates in other ways than this computer. Asks once which ones to show, if it does.
+void askFormats(Document &document);
+
+} // namespace shell
