@@ -189,7 +189,8 @@ TEST(Crash, AKilledWriterLeavesBothFilesOrNone) {
         ASSERT_EQ(pipe(ends), 0);
         pid_t child = inChild([&] { return writePairs(folder, told + 1, ends[1]); });
         close(ends[1]);
-        usleep(3000 + random() % 20000);
+        ASSERT_EQ(read(ends[0], &told, sizeof told), ssize_t(sizeof told)); // however slow the machine is
+        usleep(random() % 20000);
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
         while (read(ends[0], &told, sizeof told) == sizeof told) {
@@ -206,7 +207,7 @@ TEST(Crash, AKilledWriterLeavesBothFilesOrNone) {
         ASSERT_EQ(verify(a), kOk) << lastMessage();
         ASSERT_EQ(verify(b), kOk) << lastMessage();
     }
-    EXPECT_GT(told, 60);
+    EXPECT_GE(told, rounds(60));
     int files = 0;
     for ([[maybe_unused]] auto &file : std::filesystem::directory_iterator(folder / "."))
         ++files;
