@@ -1,5 +1,4 @@
 #include "runtime/documents/items.h"
-#include "runtime/records/matches.h"
 #include "runtime/records/state.h"
 
 // Pictures and other contents lie in the file's store of items; every value that names one holds a reference.
@@ -42,7 +41,9 @@ template <class Use> Failure eachEdited(Document &document, const Edit &edit, Us
 } // namespace
 
 Answer<FieldValue> ownValue(const FieldValue &value, Document &target, DataType type) {
-    FieldValue own = inFile(value, target);
+    FieldValue typed = value;
+    typed.type = type; // a number typed as a text is one all the same
+    FieldValue own = inFile(typed, target);
     if (type == ContainerType && !value.isEmpty()) {
         if (value.home && value.home != &target) {
             const Answer<Bytes> copy = copyItem(*value.home, Contents, value.text.text, target);

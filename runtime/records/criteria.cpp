@@ -33,20 +33,24 @@ Typed readTyped(std::string_view text) {
             continue;
         }
         const size_t last = size_t(end - text.begin());
-        for (++at; at < last; ++at) typed += char16_t(uint8_t(text[at]) | Quoted);
+        for (++at; at < last; ++at)
+            typed += char16_t(uint8_t(text[at]) | Quoted);
     }
     return typed;
 }
 
 TypedView trimmed(TypedView typed) {
-    while (!typed.empty() && isBlank(typed.front())) typed.remove_prefix(1);
-    while (!typed.empty() && isBlank(typed.back())) typed.remove_suffix(1);
+    while (!typed.empty() && isBlank(typed.front()))
+        typed.remove_prefix(1);
+    while (!typed.empty() && isBlank(typed.back()))
+        typed.remove_suffix(1);
     return typed;
 }
 
 Text plain(TypedView typed) {
     Text text;
-    for (const char16_t c : typed) text += char(c & 0xFF);
+    for (const char16_t c : typed)
+        text += char(c & 0xFF);
     return text;
 }
 
@@ -65,13 +69,15 @@ const Bytes &weightOf(char c) {
 
 Bytes weightsOf(std::string_view text) {
     Bytes weights;
-    for (const char c : text.substr(0, LongestWord)) weights += weightOf(c);
+    for (const char c : text.substr(0, LongestWord))
+        weights += weightOf(c);
     return weights;
 }
 
 // Behind everything that begins with the bytes.
 Bytes behind(Bytes bytes) {
-    while (!bytes.empty() && bytes.back() == '\xFF') bytes.pop_back();
+    while (!bytes.empty() && bytes.back() == '\xFF')
+        bytes.pop_back();
     if (!bytes.empty()) ++bytes.back();
     return bytes;
 }
@@ -122,7 +128,8 @@ Piece wordPiece(TypedView typed, bool exact) {
         exact = false;
     }
     const Text text = plain(typed);
-    if (!hasSigns(typed) && text.size() < LongestWord && VIUFindWordEx(text, 0) == std::pair(size_t(0), text.size()))
+    if (!hasSigns(typed) && text.size() < LongestWord &&
+        VIUFindWordEx(text, 0) == std::pair(size_t(0), text.size()))
         return exact ? equal(Piece::Word, text) : beginning(Piece::Word, text);
     Piece piece = patternOf(typed);
     piece.toEnd = exact;
@@ -219,7 +226,7 @@ std::optional<Comparison> comparisonOf(TypedView typed, DataType type) {
     static constexpr struct {
         TypedView sign;
         bool up, self;
-    } signs[] = {{u"<=", false, true}, {u">=", true, true},    {u"\u00B2", false, true},
+    } signs[] = {{u"<=", false, true},    {u">=", true, true},  {u"\u00B2", false, true},
                  {u"\u00B3", true, true}, {u"<", false, false}, {u">", true, false}};
     for (const auto &[sign, up, self] : signs) {
         if (!typed.starts_with(sign)) continue;
@@ -239,7 +246,8 @@ std::optional<Comparison> comparisonOf(TypedView typed, DataType type) {
 
 Answer<Criterion> compared(const Comparison &comparison, DataType type, const IntlFormats &formats) {
     Piece piece{Piece::Value};
-    if (trimmed(comparison.from).empty() && trimmed(comparison.to).empty()) return Criterion{{Piece::Nothing}};
+    if (trimmed(comparison.from).empty() && trimmed(comparison.to).empty())
+        return Criterion{{Piece::Nothing}};
     for (const bool up : {true, false}) {
         const TypedView typed = trimmed(up ? comparison.from : comparison.to);
         if (typed.empty()) continue;
@@ -312,7 +320,8 @@ Answer<Criterion> parseCriterion(std::string_view text, DataType type, const Int
     if (const auto sign = signOf(typed, type)) return Criterion{{*sign}};
     if (const auto comparison = comparisonOf(typed, type)) return compared(*comparison, type, formats);
     if (type != TextType) {
-        while (typed.starts_with('=')) typed.remove_prefix(1);
+        while (typed.starts_with('='))
+            typed.remove_prefix(1);
         return compared({typed, typed}, type, formats);
     }
     if (typed.starts_with(u"==")) return Criterion{linePiece(trimmed(typed.substr(2)))};
@@ -322,7 +331,8 @@ Answer<Criterion> parseCriterion(std::string_view text, DataType type, const Int
 bool holds(const Piece &piece, const std::vector<FieldValue> &values, DataType type) {
     if (piece.kind == Piece::Nothing) return false;
     if (piece.kind == Piece::Pattern) return findPattern(piece, values);
-    return std::ranges::any_of(entriesOf(values, type), [&](const auto &entry) { return isMeant(piece, entry); });
+    return std::ranges::any_of(entriesOf(values, type),
+                               [&](const auto &entry) { return isMeant(piece, entry); });
 }
 
 bool holds(const Criterion &criterion, const std::vector<FieldValue> &values, DataType type) {

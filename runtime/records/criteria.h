@@ -17,8 +17,8 @@
 //     !                  what another record has too
 //     ?                  in a number, date or time field: something else
 //     //                 in a date field today, also //...31/12/2030
-// Comparisons look at whole lines of texts. What they compare with stands for all that begins like it: c is in
-// a...c with "Carla", and so is all of 2024 in <=2024.
+// Comparisons look at whole lines of texts. What they compare with stands for all that begins like it: c is
+// in a...c with "Carla", and so is all of 2024 in <=2024.
 #pragma once
 
 #include "runtime/documents/value.h"
@@ -41,8 +41,8 @@ struct Piece { // one of several things that must all be true of a field
     };
     Kind kind = Nothing;
     Bytes from = {}, until = {}; // the first one that counts, and the first behind them; empty: no end
-    // In the weights of CollationKey, with \0 for @ and \1 for *. `from` and `until` are of its first word then,
-    // if it begins with one.
+    // In the weights of CollationKey, with \0 for @ and \1 for *. `from` and `until` are of its first word
+    // then, if it begins with one.
     Bytes pattern = {};
     bool atStart = false; // only from the beginning of a word
     bool toEnd = false;   // only up to the end of one
@@ -50,11 +50,12 @@ struct Piece { // one of several things that must all be true of a field
 };
 using Criterion = std::vector<Piece>; // of blanks alone: empty, it asks for nothing
 
-// `formats`: those that the text is typed in. 500 no date, 501 no time, 502 no number; 508: // with something behind
-// it.
+// `formats`: those that the text is typed in. 500 no date, 501 no time, 502 no number; 508: // with something
+// behind it.
 Answer<Criterion> parseCriterion(std::string_view text, DataType type, const IntlFormats &formats);
 
-// Whether a record with these values (the repetitions of a field) is one. Of a Duplicate only that it has a value.
+// Whether a record with these values (the repetitions of a field) is one. Of a Duplicate only that it has a
+// value.
 bool holds(const Criterion &criterion, const std::vector<FieldValue> &values, DataType type);
 bool holds(const Piece &piece, const std::vector<FieldValue> &values, DataType type);
 

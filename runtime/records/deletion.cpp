@@ -96,8 +96,11 @@ Failure deleteWithRelated(Document &document, const std::vector<Bytes> &records,
     if (Failure failure = addRelated(doomed, document, masters)) return failure;
     int64_t done = 0;
     for (const auto &[file, keys] : doomed) {
-        // Lists in memory are not worth keeping up when much of them goes.
-        if (keys.size() > 100) stateOf(*file).orders.clear();
+        // Lists in memory, and a sorted order, are not worth keeping up when much of them goes.
+        if (keys.size() > 100) {
+            if (Failure failure = setSortState(*file, SortState::Unsorted)) return failure;
+            stateOf(*file).orders.clear();
+        }
         for (const Bytes &record : keys) {
             if (progress && !progress->step(++done)) return {1, {}, {}};
             if (Failure failure = removeOne(*file, record)) return failure;

@@ -77,13 +77,6 @@ Failure writeBack(const RecordCursor &cursor, const Bytes &place) {
     return indexes.finish();
 }
 
-bool mayEdit(const RecordCursor &cursor) {
-    Document &document = *cursor.document();
-    if (cursor.isRequest()) return true;
-    if (document.readOnly()) return false;
-    return document.may(PrivilegeEditRecords) || stateOf(document).created.contains(cursor.record());
-}
-
 // ---- New records
 
 // An empty record below `place`, so that it exists without a value.
@@ -246,6 +239,13 @@ bool makesRelated(const RecordCursor &cursor) {
 
 } // namespace
 
+bool mayEdit(const RecordCursor &cursor) {
+    Document &document = *cursor.document();
+    if (cursor.isRequest()) return true;
+    if (document.readOnly()) return false;
+    return document.may(PrivilegeEditRecords) || stateOf(document).created.contains(cursor.record());
+}
+
 bool isEdited(const RecordCursor &cursor) {
     Document *document = cursor.document();
     return document && stateOf(*document).edit(placeOf(cursor));
@@ -260,10 +260,10 @@ Failure beginEdit(RecordCursor &cursor) {
         setDepth(*document, place, 1);
         return {};
     }
-    if (!mayEdit(cursor)) return {200, {}, {}};
     FileSlot slot = slotOf(*document, place, false);
     if (!DBKeyExists(slot, place)) return {101, {}, {}};
     startEdit(*document, place, false);
+    stateOf(*document).edit(place)->mayChange = mayEdit(cursor);
     return {};
 }
 
@@ -297,6 +297,21 @@ Failure revertEdit(RecordCursor &cursor) {
     stateOf(*document).forgetSummaries();
     note(*document, Change::Record, cursor.record());
     return {};
+}
+
+Failure revertValue(RecordCursor &cursor, const CatalogKey &field) {
+    const Answer<Held> held = holderOf(cursor, field);
+    if (!held || !isEdited(held->cursor)) return {101, field, {}};
+    const Bytes place = placeOf(held->cursor);
+    const DataType type = DataType(held->info->definition.dataType);
+    FileSlot slot = slotOf(*cursor.document(), place, false);
+    const Answer<FieldValue> stored = readValue(held->document(), slot, place + held->dataKey(), type);
+    if (stored.failed()) return stored.failure();
+    Answer<FieldValue> own =
+        ownValue(stored.valueOr(FieldValue{type, {}, 0, &held->document()}), held->document(), type);
+    if (!own) return own.failure();
+    if (Failure failure = putValue(*held, std::move(*own))) return failure;
+    return updateDependents(held->cursor, held->info->dependents, held->field.repetition);
 }
 
 Failure addRecord(RecordCursor &cursor) {

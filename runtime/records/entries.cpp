@@ -45,8 +45,9 @@ Bytes indexEntry(const FieldValue &value, DataType type) {
     int32_t whole = 0;
     switch (type) {
     case NumberType:
-        return TextToNumber(text, number, formats) && !std::isnan(number) ? engine::element(orderedNumber(number))
-                                                                          : Bytes();
+        return TextToNumber(text, number, formats) && !std::isnan(number)
+                   ? engine::element(orderedNumber(number))
+                   : Bytes();
     case DateType:
         return TextToDate(text, whole, formats) ? engine::element(orderedNumber(whole)) : Bytes();
     case TimeType:
@@ -65,12 +66,14 @@ IndexEntries entriesOf(const std::vector<FieldValue> &values, DataType type) {
         if (value.isEmpty()) continue;
         if (type != TextType) {
             const Bytes entry = indexEntry(value, type);
-            entries.push_back(entry.empty() ? IndexEntry{OtherValue} : IndexEntry{entry.substr(1), IndexEntry::Value});
+            entries.push_back(entry.empty() ? IndexEntry{OtherValue}
+                                            : IndexEntry{entry.substr(1), IndexEntry::Value});
             continue;
         }
         // Every line of a text counts by itself.
         size_t at = 0;
-        for (Text line; GetTextLine(value.text.text, 1, at, line);) addLine(entries, line);
+        for (Text line; GetTextLine(value.text.text, 1, at, line);)
+            addLine(entries, line);
     }
     if (entries.empty()) return {{NoValue}};
     if (entries.size() == 1) return entries;
@@ -103,7 +106,8 @@ bool isMeant(const Piece &piece, const IndexEntry &entry) {
         return entry.kind & IndexEntry::Value;
     default: {
         const int wanted = piece.kind == Piece::Value ? IndexEntry::Value : IndexEntry::Word;
-        return entry.kind & wanted && entry.text >= piece.from && (piece.until.empty() || entry.text < piece.until);
+        return entry.kind & wanted && entry.text >= piece.from &&
+               (piece.until.empty() || entry.text < piece.until);
     }
     }
 }

@@ -1,4 +1,5 @@
 #include "runtime/documents/items.h"
+#include "runtime/documents/valuelists.h"
 #include "runtime/records/serials.h"
 #include "runtime/records/test_solution.h"
 
@@ -142,6 +143,7 @@ TEST(Validation, RefusesWithItsNumber) {
         EXPECT_EQ(file.get(cursor, check.field), check.code ? before : check.value);
     }
     EXPECT_EQ(file.set(cursor, range, "11", {true, {503}}), 0) << "accepted by the user";
+    EXPECT_EQ(file.set(cursor, date, "31/2/1999", {true, {500}}), 500) << "there is no such day";
     EXPECT_EQ(file.set(cursor, even, "5", {false, {}}), 0);
 
     const CatalogKey needed = field("Obbligatorio", ValidNotEmpty);
@@ -218,4 +220,57 @@ TEST(Summaries, CoverWhatIsShown) {
     cursor.goTo(1);
     EXPECT_EQ(file.set(cursor, amount, "7"), 0);
     EXPECT_EQ(file.get(cursor, summaries[0]), "11");
+}
+
+TEST(Validation, TakesTheValuesOfAnotherField) {
+    Solution file;
+    const CatalogKey known = file.data("Colore");
+    FieldEntry entry = Solution::entry("Scelti", FieldDefinition::Data, TextType);
+    entry.definition.validation = ValidInList;
+    {
+        Action action;
+        ValueList list;
+        list.name = "Colori";
+        list.field = known;
+        entry.validation.valueList = must(addValueList(*file, list));
+        must(action.commit());
+    }
+    const CatalogKey chosen = file.add(entry);
+    RecordCursor cursor = file.record({{known, "rosso"}});
+    file.record({{known, "blu\rverde"}});
+    EXPECT_EQ(file.set(cursor, chosen, "Verde\rrosso"), 0);
+    EXPECT_EQ(file.set(cursor, chosen, "rosso\rnero"), 506);
+}
+
+TEST(Edit, OneFieldCanBePutBack) {
+    Solution file;
+    const CatalogKey name = file.data("Nome"), city = file.data("Città");
+    const CatalogKey both = file.calculation("Insieme", "Nome & Città", TextType);
+    RecordCursor cursor = file.record({{name, "a"}, {city, "b"}});
+    Action action;
+    must(beginEdit(cursor));
+    must(setValue(cursor, name, file.value("x")));
+    must(setValue(cursor, city, file.value("y")));
+    must(revertValue(cursor, name));
+    EXPECT_EQ(file.get(cursor, both), "ay");
+    must(endEdit(cursor));
+    EXPECT_EQ(file.get(cursor, both), "ay");
+}
+
+TEST(Status, KnowsTheRecordThatAFormulaIsFor) {
+    Solution file;
+    const CatalogKey name = file.data("Nome");
+    for (const char *text : {"a", "b", "c"})
+        file.record({{name, text}});
+    RecordCursor cursor(*file, AllRecords);
+    cursor.goTo(2);
+    const auto status = [&](int selector) {
+        // A number constant and the function: selectors have names only in typed formulas.
+        const Bytes code = Bytes("\x09") + char(selector) + char(87);
+        return must(workOut(cursor, code)).text.text;
+    };
+    EXPECT_EQ(status(20), "3");
+    EXPECT_EQ(status(21), "2");
+    EXPECT_EQ(status(36), "2");
+    EXPECT_EQ(status(5), "Prova");
 }

@@ -75,7 +75,8 @@ Found findInIndex(Document &document, const Bytes &field, const Piece &piece) {
             addRecords(entries, 0, found);
         return found;
     }
-    const uint8_t kinds = piece.kind == Piece::Word || piece.kind == Piece::Pattern ? IndexEntry::Word : IndexEntry::Value;
+    const uint8_t kinds =
+        piece.kind == Piece::Word || piece.kind == Piece::Pattern ? IndexEntry::Word : IndexEntry::Value;
     const bool duplicates = piece.kind == Piece::Duplicate;
     const auto add = [&] {
         const size_t before = found.size();
@@ -119,7 +120,8 @@ Answer<Found> Search::own(Document &document, const Bytes &field, const Criterio
     if (info->definition.state == 0) return Failure{202, {{}, field}, {}};
     const DataType type = DataType(info->definition.dataType);
     const bool mayBuild = !(info->definition.indexFlags & 2);
-    if (!isIndexable(*info) || !(isIndexed(document, field) || mayBuild)) return scan(document, field, type, criterion);
+    if (!isIndexable(*info) || !(isIndexed(document, field) || mayBuild))
+        return scan(document, field, type, criterion);
     if (Failure failure = makeIndex(document, field)) return failure;
 
     std::optional<Found> found;
@@ -147,7 +149,8 @@ Answer<Found> Search::own(Document &document, const Bytes &field, const Criterio
 }
 
 // The values of every record, calculated if need be.
-Answer<Found> Search::scan(Document &document, const Bytes &field, DataType type, const Criterion &criterion) {
+Answer<Found> Search::scan(Document &document, const Bytes &field, DataType type,
+                           const Criterion &criterion) {
     if (hasDuplicate(criterion)) return Failure{400, {{}, field}, {}};
     const int repetitions = stateOf(document).definitions().field(field)->repetitions();
     RecordCursor cursor(document, AllRecords);
@@ -189,7 +192,9 @@ Answer<Found> Search::joined(const Relationship &relationship, Document &other, 
             cursor.place(record);
             const Answer<Records> rows = relatedRecords(cursor, relationship.key);
             if (rows.failed()) return rows.failure();
-            const auto isThere = [&](const Bytes &row) { return std::ranges::binary_search(there, row, KeyOrder()); };
+            const auto isThere = [&](const Bytes &row) {
+                return std::ranges::binary_search(there, row, KeyOrder());
+            };
             if (rows && std::ranges::any_of((*rows)->records, isThere)) found.push_back(record);
         }
         return found;
@@ -223,8 +228,8 @@ Answer<Found> Search::run(const Request &request) {
         if (!criterion) return Failure{criterion.failure().code, field, text};
         if (criterion->empty()) continue;
         if (found && found->empty()) continue;
-        const Answer<Found> some =
-            field.relationship.empty() ? own(m_document, field.field, *criterion) : related(field, *criterion);
+        const Answer<Found> some = field.relationship.empty() ? own(m_document, field.field, *criterion)
+                                                              : related(field, *criterion);
         if (!some) return some.failure();
         found = found ? both(*found, *some) : *some;
     }
@@ -254,7 +259,8 @@ Answer<std::vector<Bytes>> findRecords(Document &document, const std::vector<Req
         if (!result)
             result = *found;
         else
-            result = request.omits ? without(*result, *found) : combined(*result, *found, std::ranges::set_union);
+            result =
+                request.omits ? without(*result, *found) : combined(*result, *found, std::ranges::set_union);
     }
     return asked ? Answer<Found>(std::move(*result)) : Answer<Found>(Failure{400, {}, {}});
 }
@@ -270,9 +276,11 @@ std::vector<Request> requestsOf(Document &document) {
         Bytes name;
         if (DBFindPtr(slot, RequestList + key, values)) at = values;
         while (DBNextKey(values, name)) {
-            const Answer<FieldValue> value = name == OmitMark ? Answer<FieldValue>() : readValue(document, at, name, TextType);
+            const Answer<FieldValue> value =
+                name == OmitMark ? Answer<FieldValue>() : readValue(document, at, name, TextType);
             if (name == OmitMark) request.omits = true;
-            if (value && !value->isEmpty()) request.wishes.push_back({SplitCatalogKey(name), value->text.text});
+            if (value && !value->isEmpty())
+                request.wishes.push_back({SplitCatalogKey(name), value->text.text});
         }
         requests.push_back(std::move(request));
     }
@@ -291,7 +299,8 @@ Failure writeRequests(Document &document, const std::vector<Request> &requests) 
         }
         for (const auto &[field, text] : requests[at].wishes) {
             const FieldValue value{TextType, {text, {}, {}}, 0, &document};
-            if (Failure failure = writeValue(slot, placeOf(cursor) + MakeCatalogKey(field), value)) return failure;
+            if (Failure failure = writeValue(slot, placeOf(cursor) + MakeCatalogKey(field), value))
+                return failure;
         }
         if (Failure failure = setOmits(cursor, requests[at].omits)) return failure;
     }

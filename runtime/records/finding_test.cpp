@@ -18,8 +18,9 @@ Text internal(const char *text) {
 // Records are named by one letter each; answers are these letters, or the failure's number.
 struct Finding : ::testing::Test, Solution {
     Answers answers;
-    CatalogKey name = data("Sigla"), text = data("Testo", TextType, 0, 3), number = data("Numero", NumberType),
-               date = data("Data", DateType), time = data("Ora", TimeType);
+    CatalogKey name = data("Sigla"), text = data("Testo", TextType, 0, 3),
+               number = data("Numero", NumberType), date = data("Data", DateType),
+               time = data("Ora", TimeType);
     CatalogKey twice = calculation("Doppio", "Numero * 2", NumberType, FieldDefinition::Calculation);
 
     std::string letters(const std::vector<Bytes> &records) {
@@ -41,7 +42,8 @@ struct Finding : ::testing::Test, Solution {
 };
 
 TEST_F(Finding, UnderstandsWhatPeopleType) {
-    const auto add = [&](const char *letter, const char *words, const char *amount, const char *day, const char *hour) {
+    const auto add = [&](const char *letter, const char *words, const char *amount, const char *day,
+                         const char *hour) {
         record({{name, letter}, {text, internal(words)}, {number, amount}, {date, day}, {time, hour}});
     };
     add("a", "Mario Rossi", "100", "31/12/2023", "9:30");
@@ -63,33 +65,70 @@ TEST_F(Finding, UnderstandsWhatPeopleType) {
         const CatalogKey &field;
         const char *criterion, *found;
     } cases[] = {
-        {text, "ros", "abde"},      {text, "ROS mar", "ad"},      {text, "=rossi", "ade"},
-        {text, "==rossi", "e"},     {text, "==mario rossi", "a"}, {text, "==seconda riga", "d"},
-        {text, "forli", "c"},       {text, "\"san marco\"", "c"}, {text, "san marco", "cg"},
-        {text, "\"an\"", "b"},      {text, "r@ssi", "abde"},      {text, "=r*i", "abde"},
-        {text, "*ini", "b"},        {text, "==*marco*", "cg"},    {text, "\"mario@\"", "d"},
-        {text, "terza", "g"},       {text, "=", "f"},             {text, "*", "abcdeg"},
-        {text, "=riga", "d"},       {text, "a...m", "abcd"},      {text, ">m", "deg"},
-        {text, "<=m", "abcd"},      {text, "!", ""},              {text, "nessuno", ""},
+        {text, "ros", "abde"},
+        {text, "ROS mar", "ad"},
+        {text, "=rossi", "ade"},
+        {text, "==rossi", "e"},
+        {text, "==mario rossi", "a"},
+        {text, "==seconda riga", "d"},
+        {text, "forli", "c"},
+        {text, "\"san marco\"", "c"},
+        {text, "san marco", "cg"},
+        {text, "\"an\"", "b"},
+        {text, "r@ssi", "abde"},
+        {text, "=r*i", "abde"},
+        {text, "*ini", "b"},
+        {text, "==*marco*", "cg"},
+        {text, "\"mario@\"", "d"},
+        {text, "terza", "g"},
+        {text, "=", "f"},
+        {text, "*", "abcdeg"},
+        {text, "=riga", "d"},
+        {text, "a...m", "abcd"},
+        {text, ">m", "deg"},
+        {text, "<=m", "abcd"},
+        {text, "!", ""},
+        {text, "nessuno", ""},
         {text, "...", ""},
-        {number, "100", "ad"},      {number, "=100", "ad"},       {number, ">100", "c"},
-        {number, ">=100", "acd"},   {number, "<7", "b"},          {number, "-10...7", "be"},
-        {number, "100...", "acd"},  {number, "!", "ad"},          {number, "?", "g"},
-        {number, "=", "f"},         {number, "1.000,0", "c"},     {number, "niente", ""},
-        {date, "2024", "bcd"},      {date, "2/2024", "c"},        {date, "29/2/2024", "c"},
-        {date, "<=2024", "abcd"},   {date, ">2024", "e"},         {date, "2023...1/1/2024", "ab"},
-        {date, "31/2/2024", "500"}, {date, "//", ""},             {date, "<//", "abcde"},
-        {date, "//domani", "508"},  {date, "...// domani", "abcde"},
-        {time, "9:30", "a"},        {time, ">=12:00", "bc"},      {time, "9:30...12:00", "abg"},
+        {number, "100", "ad"},
+        {number, "=100", "ad"},
+        {number, ">100", "c"},
+        {number, ">=100", "acd"},
+        {number, "<7", "b"},
+        {number, "-10...7", "be"},
+        {number, "100...", "acd"},
+        {number, "!", "ad"},
+        {number, "?", "g"},
+        {number, "=", "f"},
+        {number, "1.000,0", "c"},
+        {number, "niente", ""},
+        {date, "2024", "bcd"},
+        {date, "2/2024", "c"},
+        {date, "29/2/2024", "c"},
+        {date, "<=2024", "abcd"},
+        {date, ">2024", "e"},
+        {date, "2023...1/1/2024", "ab"},
+        {date, "31/2/2024", "500"},
+        {date, "//", ""},
+        {date, "<//", "abcde"},
+        {date, "//domani", "508"},
+        {date, "...// domani", "abcde"},
+        {time, "9:30", "a"},
+        {time, ">=12:00", "bc"},
+        {time, "9:30...12:00", "abg"},
         {time, "25:99", "501"},
-        {twice, ">150", "acd"},     {twice, "!", "400"},          {twice, "=14", "e"},
+        {twice, ">150", "acd"},
+        {twice, "!", "400"},
+        {twice, "=14", "e"},
         {name, "  ", "400"},
     };
-    for (const auto &[field, criterion, found] : cases) EXPECT_EQ(find(field, criterion), found) << criterion;
+    for (const auto &[field, criterion, found] : cases)
+        EXPECT_EQ(find(field, criterion), found) << criterion;
 }
 
 TEST_F(Finding, RequestsAddAndOmit) {
-    for (const char *letter : {"a", "b", "c", "d", "e", "f"}) record({{name, letter}, {number, std::to_string(letter[0] % 3)}});
+    for (const char *letter : {"a", "b", "c", "d", "e", "f"})
+        record({{name, letter}, {number, std::to_string(letter[0] % 3)}});
     const auto wish = [&](const char *letter) { return Request::Wish{name, letter}; };
     EXPECT_EQ(find({{{wish("a")}}, {{wish("c")}}}), "ac");
     EXPECT_EQ(find({{{wish("a")}}, {{wish("c")}}, {{wish("a")}, true}}), "c");
@@ -114,7 +153,10 @@ TEST_F(Finding, ThroughRelationships) {
     const CatalogKey parent = data("Padre");
     const Bytes children = relate("Figli", name, parent);
     for (const char *letter : {"a", "b", "c", "d"}) {
-        const RecordCursor made = record({{name, letter}, {parent, letter[0] == 'a' ? "" : letter[0] == 'd' ? "b" : "a"}});
+        const RecordCursor made = record({{name, letter},
+                                          {parent, letter[0] == 'a'   ? ""
+                                                   : letter[0] == 'd' ? "b"
+                                                                      : "a"}});
         EXPECT_EQ(get(made, name), letter);
     }
     // b and c are children of a, d is one of b.
@@ -146,7 +188,8 @@ TEST_F(Finding, IndexesFollowEveryEdit) {
 }
 
 TEST_F(Finding, StoppedIndexIsMadeAnew) {
-    for (const char *letter : {"a", "b", "c"}) record({{name, letter}, {text, letter}});
+    for (const char *letter : {"a", "b", "c"})
+        record({{name, letter}, {text, letter}});
     answers.stopAt = 2;
     EXPECT_EQ(find(text, "b"), "1");
     answers.stopAt = -1;
@@ -161,9 +204,11 @@ struct Sorting : Finding {
 };
 
 TEST_F(Sorting, OrdersByFieldsListsAndDownwards) {
-    const char *const rows[][3] = {{"a", "rossi", "10"}, {"b", "Ross", "9"},  {"c", "Róssi", "-1"}, {"d", "", "9"},
-                                   {"e", "Rossi", "2"},  {"f", "Älteste", ""}, {"g", "De Luca", "100"}};
-    for (const auto &row : rows) record({{name, row[0]}, {text, internal(row[1])}, {number, row[2]}});
+    const char *const rows[][3] = {{"a", "rossi", "10"},   {"b", "Ross", "9"},  {"c", "Róssi", "-1"},
+                                   {"d", "", "9"},         {"e", "Rossi", "2"}, {"f", "Älteste", ""},
+                                   {"g", "De Luca", "100"}};
+    for (const auto &row : rows)
+        record({{name, row[0]}, {text, internal(row[1])}, {number, row[2]}});
     ValueList list;
     list.name = "Ordine";
     list.values = "Rossi\rDe Luca";
@@ -174,7 +219,8 @@ TEST_F(Sorting, OrdersByFieldsListsAndDownwards) {
         must(action.commit());
     }
     using enum SortField::Order;
-    EXPECT_EQ(sort({{text, Up, {}, false, {}}}), "dfgbaec") << "case does not count, records keep their order";
+    EXPECT_EQ(sort({{text, Up, {}, false, {}}}), "dfgbaec")
+        << "case does not count, records keep their order";
     EXPECT_EQ(sort({{text, Down, {}, false, {}}}), "caebgfd");
     EXPECT_EQ(sort({{text, Up, {}, false, {}}, {number, Up, {}, false, {}}}), "dfgbeac");
     EXPECT_EQ(sort({{number, Down, {}, false, {}}, {name, Down, {}, false, {}}}), "gadbecf");
@@ -184,7 +230,8 @@ TEST_F(Sorting, OrdersByFieldsListsAndDownwards) {
 }
 
 TEST_F(Sorting, StaysWithTheFile) {
-    for (const char *letter : {"b", "d", "a", "c"}) record({{name, letter}, {number, letter[0] < 'c' ? "1" : "2"}});
+    for (const char *letter : {"b", "d", "a", "c"})
+        record({{name, letter}, {number, letter[0] < 'c' ? "1" : "2"}});
     const SortOrder order{{number, SortField::Down, {}, false, {}}, {name, SortField::Up, {}, false, {}}};
     EXPECT_EQ(sort(order), "cdab");
     reopen();

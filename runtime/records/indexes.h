@@ -1,7 +1,8 @@
 // Keeping the value indexes. Private to this folder.
 //
-// [1][field][entry][record]: the record's datum tells what the entry is of it: "W" a word of a text, "V" a whole value
-// or a whole line of a text, nothing: both; "N" for the entries below. They stand before all others.
+// [1][field][entry][record]: the record's datum tells what the entry is of it: "W" a word of a text, "V" a
+// whole value or a whole line of a text, nothing: both; "N" for the entries below. They stand before all
+// others.
 #pragma once
 
 #include "runtime/records/criteria.h"
@@ -33,8 +34,8 @@ Bytes indexKey(const Bytes &field);
 // On a field's entries. The indexes of a file that cannot be written lie beside it, until it is closed.
 FileSlot indexOf(Document &document, const Bytes &field);
 // All repetitions that have a value, as the file has them now.
-std::vector<FieldValue> storedValues(Document &document, FileSlot &slot, const Bytes &record, const Bytes &field,
-                                     const FieldInfo &info);
+std::vector<FieldValue> storedValues(Document &document, FileSlot &slot, const Bytes &record,
+                                     const Bytes &field, const FieldInfo &info);
 
 // All indexed fields of a record, as the file has it now.
 Failure indexRecord(Document &document, const Bytes &record);
@@ -43,7 +44,8 @@ Failure unindexRecord(Document &document, const Bytes &record);
 class IndexUpdate {
 public:
     // A new record comes into the indexes of all fields.
-    IndexUpdate(Document &document, const Bytes &record, const std::map<Bytes, FieldValue> &changed, bool isNew = false);
+    IndexUpdate(Document &document, const Bytes &record, const std::map<Bytes, FieldValue> &changed,
+                bool isNew = false);
     Failure finish();
 
 private:

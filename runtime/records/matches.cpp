@@ -27,7 +27,8 @@ const char *datumOf(const IndexEntry &entry) {
 
 Failure putEntries(FileSlot &slot, const Bytes &field, const Bytes &record, const IndexEntries &entries) {
     for (const IndexEntry &entry : entries) {
-        if (!DBPut(slot, indexKey(field) + engine::element(entry.text) + record, datumOf(entry))) return engineFailure();
+        if (!DBPut(slot, indexKey(field) + engine::element(entry.text) + record, datumOf(entry)))
+            return engineFailure();
     }
     return {};
 }
@@ -65,13 +66,16 @@ public:
     IndexBatch(FileSlot &slot, const Bytes &field) : m_slot(slot), m_key(indexKey(field)) {}
 
     Failure add(const Bytes &record, IndexEntries entries) {
-        for (IndexEntry &entry : entries) m_entries.push_back({std::move(entry), record});
+        for (IndexEntry &entry : entries)
+            m_entries.push_back({std::move(entry), record});
         return m_entries.size() < AtOnce ? Failure() : write();
     }
     Failure write() {
-        std::ranges::stable_sort(m_entries, {}, [](const Entry &one) -> const Bytes & { return one.entry.text; });
+        std::ranges::stable_sort(m_entries, {},
+                                 [](const Entry &one) -> const Bytes & { return one.entry.text; });
         for (const auto &[entry, record] : m_entries) {
-            if (!DBPut(m_slot, m_key + engine::element(entry.text) + record, datumOf(entry))) return engineFailure();
+            if (!DBPut(m_slot, m_key + engine::element(entry.text) + record, datumOf(entry)))
+                return engineFailure();
         }
         m_entries.clear();
         return {};
@@ -118,8 +122,8 @@ FileSlot indexOf(Document &document, const Bytes &field) {
     return index;
 }
 
-std::vector<FieldValue> storedValues(Document &document, FileSlot &slot, const Bytes &record, const Bytes &field,
-                                     const FieldInfo &info) {
+std::vector<FieldValue> storedValues(Document &document, FileSlot &slot, const Bytes &record,
+                                     const Bytes &field, const FieldInfo &info) {
     std::vector<FieldValue> values;
     const Bytes place = Key({RecordData}) + record;
     for (int repetition = 1; repetition <= info.repetitions(); ++repetition) {
@@ -154,12 +158,14 @@ Failure unindexRecord(Document &document, const Bytes &record) {
     return {};
 }
 
-IndexUpdate::IndexUpdate(Document &document, const Bytes &record, const std::map<Bytes, FieldValue> &changed, bool isNew)
+IndexUpdate::IndexUpdate(Document &document, const Bytes &record, const std::map<Bytes, FieldValue> &changed,
+                         bool isNew)
     : m_document(document), m_record(record), m_isNew(isNew) {
     const std::vector<Bytes> &indexed = indexedFields(stateOf(document));
     if (indexed.empty()) return;
     if (isNew) {
-        for (const Bytes &field : indexed) m_before[field] = read(field);
+        for (const Bytes &field : indexed)
+            m_before[field] = read(field);
         return;
     }
     for (const auto &[dataKey, value] : changed) {
@@ -178,9 +184,13 @@ Failure IndexUpdate::finish() {
     FileSlot slot = m_document.write();
     for (auto &[field, gone] : m_before) {
         IndexEntries come = read(field);
-        if (!m_isNew) std::erase_if(come, [&, &gone = gone](const IndexEntry &entry) { return std::erase(gone, entry) > 0; });
+        if (!m_isNew)
+            std::erase_if(come,
+                          [&, &gone = gone](const IndexEntry &entry) { return std::erase(gone, entry) > 0; });
         // An entry that is of another kind now is written over.
-        std::erase_if(gone, [&](const IndexEntry &entry) { return std::ranges::count(come, entry.text, &IndexEntry::text) > 0; });
+        std::erase_if(gone, [&](const IndexEntry &entry) {
+            return std::ranges::count(come, entry.text, &IndexEntry::text) > 0;
+        });
         if (Failure failure = removeEntries(slot, field, m_record, gone)) return failure;
         if (Failure failure = putEntries(slot, field, m_record, come)) return failure;
     }
@@ -196,6 +206,7 @@ Failure makeIndex(Document &document, const Bytes &field) {
     const FieldInfo *info = state.definitions().field(field);
     if (!info || !isIndexable(*info)) return {3153, {{}, field}, {}};
     if (isIndexed(document, field)) return {};
+    if (document.readOnly()) return {3153, {{}, field}, {}};
 
     const std::vector<Bytes> all = recordsOf(document, AllRecords);
     const std::unique_ptr<Progress> progress = questions().progress(285, int64_t(all.size()), true);
@@ -206,7 +217,8 @@ Failure makeIndex(Document &document, const Bytes &field) {
     int64_t done = 0;
     for (const Bytes &record : all) {
         if (progress && !progress->step(++done)) return {1, {}, {}};
-        if (Failure failure = batch.add(record, readEntries(document, source, record, field, *info))) return failure;
+        if (Failure failure = batch.add(record, readEntries(document, source, record, field, *info)))
+            return failure;
     }
     if (Failure failure = batch.write()) return failure;
     if (Failure failure = action.commit()) return failure;

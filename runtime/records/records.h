@@ -38,6 +38,9 @@ struct Check {
     std::vector<int16_t> accepted; // validation codes that were overridden
 };
 
+// Whether the user may insist on what was refused: strict fields, and some passwords, allow it not.
+bool mayAccept(const RecordCursor &cursor, const Failure &refusal);
+
 Answer<FieldValue> getValue(const RecordCursor &cursor, const CatalogKey &field);
 // A summary over what is shown. With a break field over the cursor's group only: the neighbours that agree in
 // the fields sorted by, up to that one; empty when the window is not sorted by it.
@@ -52,11 +55,15 @@ Answer<FieldValue> workOut(const RecordCursor &cursor, std::string_view code, Da
 Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue &value,
                  const Check &check = {});
 
+// Whether the user may change a field here: 0, 200 not this record, 201 not this field, 202 there is none.
+Failure mayChange(const RecordCursor &cursor, const CatalogKey &field);
+
 // One edit copy for each record, shared by all cursors on it. The last endEdit() validates, writes the record
 // and its indexes. revertEdit() puts back what was there when editing began; a new record is gone.
 Failure beginEdit(RecordCursor &cursor);
 Failure endEdit(RecordCursor &cursor, const Check &check = {});
 Failure revertEdit(RecordCursor &cursor);
+Failure revertValue(RecordCursor &cursor, const CatalogKey &field); // of a record in edit; one repetition
 bool isEdited(const RecordCursor &cursor);
 
 // The cursor comes to stand on the new record, which is in edit.

@@ -27,7 +27,8 @@ Failure clearValues(Document &document, FileSlot slot, const Bytes &place, const
         if (change.before.dataType == ContainerType) {
             const Answer<FieldValue> value = readValue(document, slot, place + key, ContainerType);
             if (value && !value->isEmpty()) {
-                if (Failure failure = releaseItem(document, ItemStore::ContainerValues, value->text.text)) return failure;
+                if (Failure failure = releaseItem(document, ItemStore::ContainerValues, value->text.text))
+                    return failure;
             }
         }
         if (DBDelete(slot, place + key).failed()) return engineFailure();
@@ -46,7 +47,8 @@ Failure joinLines(Document &document, FileSlot slot, const Bytes &place, const R
     return {};
 }
 
-Failure reshape(Document &document, FileSlot slot, const Bytes &place, const std::vector<Reshape> &fields, bool global) {
+Failure reshape(Document &document, FileSlot slot, const Bytes &place, const std::vector<Reshape> &fields,
+                bool global) {
     for (const Reshape &change : fields) {
         if ((change.before.storageKind == FieldDefinition::Global) != global) continue;
         Failure failure;
@@ -67,21 +69,24 @@ Failure calculateAgain(Document &document, const Bytes &record, const std::vecto
 
 } // namespace
 
-Failure reshapeRecords(Document &document, const std::vector<Reshape> &fields, const std::vector<Bytes> &calculations,
-                       Progress &progress) {
+Failure reshapeRecords(Document &document, const std::vector<Reshape> &fields,
+                       const std::vector<Bytes> &calculations, Progress &progress) {
     const auto forget = [](State &state) { state.forget(Change::Items); };
     forget(stateOf(document));
     undo(document, forget);
 
     std::vector<Dependent> dependents;
-    for (const Bytes &field : calculations) dependents.push_back({field, true});
-    const bool values = std::ranges::any_of(fields, [](const Reshape &change) { return change.clear || change.convert; });
+    for (const Bytes &field : calculations)
+        dependents.push_back({field, true});
+    const bool values =
+        std::ranges::any_of(fields, [](const Reshape &change) { return change.clear || change.convert; });
     if (Failure failure = reshape(document, document.lists(), GlobalValues, fields, true)) return failure;
     if (!values && dependents.empty()) return {};
     int64_t done = 0;
     for (const Bytes &record : recordsOf(document, AllRecords)) {
         if (!progress.step(++done)) return {1, {}, {}};
-        if (Failure failure = reshape(document, document.write(), Key({RecordData}) + record, fields, false)) return failure;
+        if (Failure failure = reshape(document, document.write(), Key({RecordData}) + record, fields, false))
+            return failure;
         if (dependents.empty()) continue;
         if (Failure failure = calculateAgain(document, record, dependents)) return failure;
     }

@@ -1,4 +1,5 @@
-// For whoever changes the fields of a file that has records: what the records hold follows the new definitions.
+// For whoever changes the fields of a file that has records: what the records hold follows the new
+// definitions.
 #pragma once
 
 #include "runtime/records/cursor.h"
@@ -12,8 +13,9 @@ struct Reshape { // of one field
     bool convert = false; // it held texts: their lines are joined
 };
 
-// In the action that wrote the definitions, after all of them. `calculations` are worked out anew, in that order.
-Failure reshapeRecords(Document &document, const std::vector<Reshape> &fields, const std::vector<Bytes> &calculations,
-                       Progress &progress);
+// In the action that wrote the definitions, after all of them. `calculations` are worked out anew, in that
+// order.
+Failure reshapeRecords(Document &document, const std::vector<Reshape> &fields,
+                       const std::vector<Bytes> &calculations, Progress &progress);
 
 } // namespace records

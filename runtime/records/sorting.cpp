@@ -14,9 +14,9 @@ enum Flag : uint8_t { OrderBits = 7, SummaryBit = 8, LanguageBit = 16 };
 // ---- Sorting
 
 struct Table {
-    std::vector<Bytes> records;            // by key
-    std::vector<std::vector<Bytes>> keys;  // of each sort field, in the order of the records
-    std::vector<uint32_t> order;           // records in their sorted order
+    std::vector<Bytes> records;           // by key
+    std::vector<std::vector<Bytes>> keys; // of each sort field, in the order of the records
+    std::vector<uint32_t> order;          // records in their sorted order
 };
 
 // Most comparisons end in the first bytes, which lie beside each other here.
@@ -27,33 +27,38 @@ struct Place {
 
 uint64_t startOf(std::string_view key) {
     uint64_t start = 0;
-    for (size_t at = 0; at < 8; ++at) start = start << 8 | (at < key.size() ? uint8_t(key[at]) : 0);
+    for (size_t at = 0; at < 8; ++at)
+        start = start << 8 | (at < key.size() ? uint8_t(key[at]) : 0);
     return start;
 }
 
 void sortTable(Table &table) {
     std::vector<Place> places(table.records.size());
-    for (uint32_t at = 0; at < places.size(); ++at) places[at] = {startOf(table.keys[0][at]), at};
+    for (uint32_t at = 0; at < places.size(); ++at)
+        places[at] = {startOf(table.keys[0][at]), at};
     std::ranges::sort(places, [&](const Place &a, const Place &b) {
         if (a.start != b.start) return a.start < b.start;
         for (const auto &keys : table.keys)
             if (const int compared = keys[a.record].compare(keys[b.record])) return compared < 0;
         return a.record < b.record;
     });
-    for (const Place &place : places) table.order.push_back(place.record);
+    for (const Place &place : places)
+        table.order.push_back(place.record);
 }
 
 // How many of the first sort fields two records share.
 uint8_t shared(const Table &table, uint32_t a, uint32_t b) {
     uint8_t count = 0;
-    while (count < table.keys.size() && table.keys[count][a] == table.keys[count][b]) ++count;
+    while (count < table.keys.size() && table.keys[count][a] == table.keys[count][b])
+        ++count;
     return count;
 }
 
 // The pages of the sorted order, see keylists.h: one level for each sort field.
 class Pages {
 public:
-    Pages(FileSlot slot, const Table &table) : m_slot(std::move(slot)), m_table(table), m_open(table.keys.size()) {}
+    Pages(FileSlot slot, const Table &table)
+        : m_slot(std::move(slot)), m_table(table), m_open(table.keys.size()) {}
 
     Failure write() {
         FileSlot made;
@@ -61,10 +66,12 @@ public:
         for (size_t at = 0; at < m_table.order.size(); ++at) {
             const uint32_t record = m_table.order[at];
             const size_t last = m_table.keys.size() - 1;
-            for (size_t level = at ? shared(m_table, m_table.order[at - 1], record) : 0; level < last; ++level)
+            for (size_t level = at ? shared(m_table, m_table.order[at - 1], record) : 0; level < last;
+                 ++level)
                 if (!begin(level + 1, engine::element(m_table.keys[level][record]))) return engineFailure();
             const Bytes entry = engine::element(m_table.keys[last][record]);
-            if (!DBPutKey(m_slot, ListKey + m_open[last] + entry + m_table.records[record])) return engineFailure();
+            if (!DBPutKey(m_slot, ListKey + m_open[last] + entry + m_table.records[record]))
+                return engineFailure();
         }
         return {};
     }
@@ -78,7 +85,8 @@ private:
         if (!DBPutPtr(m_slot, ListKey + m_last, page)) return false;
         if (level == 0) return true;
         const Bytes &above = m_open[level - 1];
-        return DBPut(m_slot, ListKey + above + entry, m_last) && DBPut(m_slot, ListKey + m_last + Key({LastCode}), above + entry);
+        return DBPut(m_slot, ListKey + above + entry, m_last) &&
+               DBPut(m_slot, ListKey + m_last + Key({LastCode}), above + entry);
     }
 
     FileSlot m_slot;
@@ -92,7 +100,8 @@ bool isSortable(const FieldRef &field) {
     return kind != 0 && kind != FieldDefinition::Global && type != ContainerType;
 }
 
-Answer<Table> sortedTable(Document &document, std::vector<Bytes> records, const SortOrder &order, Progress *progress) {
+Answer<Table> sortedTable(Document &document, std::vector<Bytes> records, const SortOrder &order,
+                          Progress *progress) {
     Table table;
     table.records = std::move(records);
     if (!std::ranges::is_sorted(table.records, KeyOrder())) std::ranges::sort(table.records, KeyOrder());
@@ -118,18 +127,21 @@ Answer<Table> sortedTable(Document &document, std::vector<Bytes> records, const 
 
 } // namespace
 
-Answer<std::vector<Bytes>> sorted(Document &document, const std::vector<Bytes> &records, const SortOrder &order) {
+Answer<std::vector<Bytes>> sorted(Document &document, const std::vector<Bytes> &records,
+                                  const SortOrder &order) {
     const Answer<Table> table = sortedTable(document, records, order, nullptr);
     if (!table) return table.failure();
     std::vector<Bytes> result;
-    for (const uint32_t at : table->order) result.push_back(table->records[at]);
+    for (const uint32_t at : table->order)
+        result.push_back(table->records[at]);
     return result;
 }
 
 Failure sortRecords(Document &document, const SortOrder &order) {
     const Bytes list = shownList(document);
     const std::vector<Bytes> records = recordsOf(document, list);
-    const auto progress = questions().progress(280, int64_t(records.size() * std::max<size_t>(1, order.size())), true);
+    const auto progress =
+        questions().progress(280, int64_t(records.size() * std::max<size_t>(1, order.size())), true);
     const Answer<Table> table = sortedTable(document, records, order, progress.get());
     if (!table) return table.failure();
 
@@ -171,7 +183,9 @@ SortOrder readSortOrder(FileSlot slot, const Bytes &key) {
         field.field.relationship = reader.pstr(6);
         field.valueList = reader.pstr();
         if (!reader.ok() || field.field.field.empty()) continue;
-        field.order = flags & SortField::ByList ? SortField::ByList : flags & SortField::Down ? SortField::Down : SortField::Up;
+        field.order = flags & SortField::ByList ? SortField::ByList
+                      : flags & SortField::Down ? SortField::Down
+                                                : SortField::Up;
         field.isSummary = flags & SummaryBit;
         if (flags & LanguageBit) field.language = language;
         order.push_back(std::move(field));
@@ -184,7 +198,8 @@ Failure writeSortOrder(FileSlot slot, const Bytes &key, const SortOrder &order) 
     if (!DBPutPtr(slot, key, entries)) return engineFailure();
     uint16_t number = 0;
     for (const SortField &field : order) {
-        const unsigned flags = field.order | (field.isSummary ? SummaryBit : 0) | (field.language ? LanguageBit : 0);
+        const unsigned flags =
+            field.order | (field.isSummary ? SummaryBit : 0) | (field.language ? LanguageBit : 0);
         const Bytes entry = ByteWriter()
                                 .u8(field.language.value_or(0))
                                 .u8(flags)

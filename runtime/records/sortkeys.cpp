@@ -22,7 +22,8 @@ Bytes sortKey(const FieldValue &value, DataType type) {
 }
 
 Bytes downwards(Bytes key, DataType type) {
-    for (char &byte : key) byte = char(~byte);
+    for (char &byte : key)
+        byte = char(~byte);
     if (type == TextType) key += '\xFF'; // the beginning of a text comes behind it then
     return key;
 }
@@ -33,7 +34,8 @@ SortKeys::SortKeys(Document &document, const SortField &field)
     if (!known) return;
     m_type = DataType(known->definition.dataType);
     const int kind = known->definition.storageKind;
-    m_isStored = !known->isRelated() && (kind == FieldDefinition::Data || kind == FieldDefinition::StoredCalculation);
+    m_isStored =
+        !known->isRelated() && (kind == FieldDefinition::Data || kind == FieldDefinition::StoredCalculation);
     if (field.order == SortField::ByList) readList(*known->document);
 }
 
@@ -42,11 +44,13 @@ void SortKeys::readList(Document &home) {
     if (!list || list->isFromField()) return; // these go up as they are
     FieldValue line{m_type, {}, 0, &home};
     uint32_t place = 0;
-    for (size_t at = 0; GetTextLine(list->values, 1, at, line.text.text);) m_places.try_emplace(sortKey(line, m_type), ++place);
+    for (size_t at = 0; GetTextLine(list->values, 1, at, line.text.text);)
+        m_places.try_emplace(sortKey(line, m_type), ++place);
 }
 
 Answer<FieldValue> SortKeys::value(const Bytes &record) {
-    if (m_isStored) return readValue(m_document, m_slot, Key({RecordData}) + record + m_field.field.field, m_type);
+    if (m_isStored)
+        return readValue(m_document, m_slot, Key({RecordData}) + record + m_field.field.field, m_type);
     m_cursor.place(record);
     return getValue(m_cursor, m_field.field);
 }

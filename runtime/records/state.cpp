@@ -55,6 +55,8 @@ Answer<Document *> reach(Document &document, const Bytes &relationship) {
 
 State::State(Document &document) : document(document) {
     static Watch watch;
+    static const bool added = (addFormulaFunctions(), true);
+    (void)added;
     if (!document.readOnly()) return;
     // What is changed in a file that cannot be written lies beside it: it begins with what the file has.
     FileSlot source = document.read(), target = document.lists();
@@ -92,11 +94,6 @@ void undo(Document &document, std::function<void(State &)> back) {
 
 void note(Document &document, Change::Kind kind, const Bytes &key, const CatalogKey &field) {
     if (Action *action = Action::current()) action->note({kind, document.id(), key, field});
-}
-
-Failure engineFailure() {
-    const int16_t error = EngineError();
-    return {error ? error : int16_t(-36), {}, {}};
 }
 
 Bytes placeOf(const RecordCursor &cursor) {

@@ -35,6 +35,7 @@ using Records = std::shared_ptr<const Order>;
 struct Edit {
     int depth = 1;
     bool isNew = false, modified = false;
+    bool mayChange = true;              // else it is open for reading and copying only
     bool counts = false;                // by more than calculations
     int64_t action = 0;                 // in which it began: taking that back takes all of this back
     std::map<Bytes, FieldValue> values; // by data key; removed ones are empty
@@ -89,7 +90,6 @@ Bytes placeOf(const RecordCursor &cursor);
 FileSlot slotOf(Document &document, const Bytes &place, bool write);
 // Where a list lies.
 FileSlot listSlot(Document &document, const Bytes &list, bool write);
-Failure engineFailure();
 // The file on a relationship's other side. Opened when it must be, but not while painting.
 Answer<Document *> reach(Document &document, const Bytes &relationship);
 
@@ -122,8 +122,13 @@ Failure releaseItems(Document &document, const Bytes &record);
 Failure putValue(const Held &held, FieldValue value);
 Answer<FieldValue> calculate(const RecordCursor &cursor, const CatalogKey &field, const FieldInfo &info,
                              std::string_view code);
+// Of a record that a formula is worked out for; null for other values.
+const RecordCursor *cursorOf(const formulas::Values &values);
+void addFormulaFunctions();
 int lastRepetition(const RecordCursor &cursor, const FieldInfo &info, const Bytes &field);
 
+// By the current password: new records of the session may be changed by whoever may make them.
+bool mayEdit(const RecordCursor &cursor);
 // Takes a record, or a request, out of the file and its lists. The cursor moves to the next one.
 Failure removeRecord(RecordCursor &cursor);
 

@@ -16,8 +16,16 @@ enum Refusal : int16_t {
     Missing = 509
 };
 
+// Neither a strict field nor a date that is none can be had by insisting.
+bool mayInsist(const Held &held, int16_t code) {
+    const FieldDefinition &definition = held.info->definition;
+    const bool unreadable = definition.dataType == DateType || definition.dataType == TimeType;
+    return held.document().may(PrivilegeValidationOverride) && !(definition.validation & ValidStrict) &&
+           !(unreadable && (code == 500 || code == 501));
+}
+
 Failure refuse(const Held &held, int16_t code, const Check &check) {
-    if (code == 0 || std::ranges::count(check.accepted, code)) return {};
+    if (code == 0 || (std::ranges::count(check.accepted, code) && mayInsist(held, code))) return {};
     const Bytes &field = held.field.field;
     return {code, {held.cursor.relationship(), field}, validationOf(held.document(), field).message};
 }
@@ -90,6 +98,11 @@ bool hasValue(const RecordCursor &cursor, const Bytes &field, const FieldInfo &i
 }
 
 } // namespace
+
+bool mayAccept(const RecordCursor &cursor, const Failure &refusal) {
+    const Answer<Held> held = holderOf(cursor, refusal.field);
+    return held && refusal.code >= 500 && refusal.code <= Missing && mayInsist(*held, refusal.code);
+}
 
 Failure checkValue(const Held &held, FieldValue &value, const Check &check) {
     const FieldDefinition &definition = held.info->definition;

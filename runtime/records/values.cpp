@@ -13,7 +13,7 @@ LiveField *live = nullptr;
 // The record that a formula is worked out for.
 class RecordValues : public formulas::Values {
 public:
-    RecordValues(const RecordCursor &cursor, int repetition) : m_repetition(repetition) {
+    RecordValues(const RecordCursor &cursor, int repetition) : m_origin(cursor), m_repetition(repetition) {
         // Relationships in a formula are its own file's, however the cursor came there.
         if (!cursor.master()) {
             m_cursor = cursor;
@@ -49,7 +49,7 @@ public:
     }
 
     int repetition() const override { return m_repetition; }
-    const RecordCursor &cursor() const { return m_cursor; }
+    const RecordCursor &origin() const { return m_origin; }
 
 private:
     struct Read {
@@ -69,31 +69,10 @@ private:
         return read;
     }
 
-    RecordCursor m_cursor;
+    RecordCursor m_origin, m_cursor;
     int m_repetition;
     std::vector<std::pair<CatalogKey, Answer<FieldValue>>> m_known;
 };
-
-// What the status function tells of records.
-void addStatus(int selector, double (*count)(const RecordCursor &)) {
-    formulas::setStatus(selector, [count](const formulas::Call &call) -> Answer<FieldValue> {
-        const auto *record = dynamic_cast<const RecordValues *>(&call.values);
-        FieldValue value;
-        value.type = NumberType;
-        value.text.text = NumberToText(SystemFormats(), record ? count(record->cursor()) : 0);
-        return value;
-    });
-}
-
-const bool statusAdded = [] {
-    addStatus(
-        7, [](const RecordCursor &c) { return double(RecordCursor(*c.document(), FoundSetList).count()); });
-    addStatus(20,
-              [](const RecordCursor &c) { return double(RecordCursor(*c.document(), AllRecords).count()); });
-    addStatus(21, [](const RecordCursor &c) { return double(c.number()); });
-    addStatus(36, [](const RecordCursor &c) { return NumberKeyToReal(c.record()); });
-    return true;
-}();
 
 // Every line of the master's value matches by itself.
 Answer<Records> matchLines(Document &document, const Bytes &field, const FieldValue &value) {
@@ -113,6 +92,11 @@ Answer<Records> matchLines(Document &document, const Bytes &field, const FieldVa
 }
 
 } // namespace
+
+const RecordCursor *cursorOf(const formulas::Values &values) {
+    const auto *record = dynamic_cast<const RecordValues *>(&values);
+    return record ? &record->origin() : nullptr;
+}
 
 void setLiveField(LiveField *field) {
     live = field;
@@ -292,17 +276,18 @@ Failure putValue(const Held &held, FieldValue value) {
 
 namespace {
 
+// Whether a field takes values at all, whatever they are.
 Failure refusal(const Held &held, const CatalogKey &field) {
     const FieldDefinition &definition = held.info->definition;
-    const bool data = held.info->is(FieldDefinition::Data), global = held.info->is(FieldDefinition::Global);
+    const bool global = held.info->is(FieldDefinition::Global);
     const bool container = definition.dataType == ContainerType;
+    const Failure unchangeable{201, field, {}};
     if (held.cursor.isRequest() && !global) {
         const bool searched = !container && !held.info->is(FieldDefinition::Summary) && definition.state != 0;
-        return searched ? Failure() : Failure{201, field, {}};
+        return searched ? Failure() : unchangeable;
     }
-    if (definition.state != 1 || !(data || global)) return {201, field, {}};
-    if (global && container && held.document().readOnly()) return {201, field, {}};
-    return {};
+    if (definition.state != 1 || !(global || held.info->is(FieldDefinition::Data))) return unchangeable;
+    return global && container && held.document().readOnly() ? unchangeable : Failure();
 }
 
 // Into a record that is in edit; with all that follows from it.
@@ -319,6 +304,14 @@ Failure storeValue(const Held &held, const FieldValue &value, const Check &check
 
 } // namespace
 
+Failure mayChange(const RecordCursor &cursor, const CatalogKey &field) {
+    const Answer<Held> held = holderOf(cursor, field, true);
+    if (!held) return held.failed() ? held.failure() : Failure{202, field, {}};
+    if (Failure failure = refusal(*held, field)) return failure;
+    const bool record = !held->info->is(FieldDefinition::Global) && !held->cursor.isRequest();
+    return record && !mayEdit(held->cursor) ? Failure{200, field, {}} : Failure();
+}
+
 Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue &value, const Check &check) {
     Answer<Held> held = holderOf(cursor, field, true);
     if (!held)
@@ -327,9 +320,12 @@ Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue
     if (Failure failure = refusal(*held, field)) return failure;
     if (live && live->holds(held->cursor, held->field)) return live->replace(value);
 
-    const bool content =
-        held->info->definition.dataType == ContainerType; // copied with its item when it is stored
-    FieldValue stored = content ? value : inFile(value, held->document());
+    const DataType type = DataType(held->info->definition.dataType);
+    if ((value.type == ContainerType) != (type == ContainerType) && !value.isEmpty()) return {102, field, {}};
+    FieldValue stored = value;
+    stored.type = type;
+    if (type != ContainerType)
+        stored = inFile(stored, held->document()); // contents are copied when they are stored
     if (check.options) {
         if (Failure failure = checkValue(*held, stored, check)) return failure;
     }
@@ -338,7 +334,13 @@ Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue
     std::optional<Action> action;
     if (mayBeRefused || !Action::current()) action.emplace();
     const bool isNew = held->cursor.record().empty(), global = held->info->is(FieldDefinition::Global);
-    if (Failure failure = global ? Failure() : beginEdit(held->cursor)) return failure;
+    if (!global) {
+        if (Failure failure = beginEdit(held->cursor)) return failure;
+        if (!stateOf(held->document()).edit(placeOf(held->cursor))->mayChange) {
+            endEdit(held->cursor, {false, {}});
+            return {200, field, {}};
+        }
+    }
     if (Failure failure = storeValue(*held, stored, check)) return failure;
     if (Failure failure = global ? Failure() : endEdit(held->cursor, check)) return failure;
     if (Failure failure = action ? action->commit() : Failure()) return failure;

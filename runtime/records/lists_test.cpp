@@ -1,0 +1,161 @@
+#include "runtime/documents/items.h"
+#include "runtime/records/test_solution.h"
+
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+using namespace records;
+
+namespace {
+
+struct Quietly : Progress {
+    int64_t stopAt = -1;
+    bool step(int64_t done) override { return done != stopAt; }
+};
+
+struct Numbers : Solution {
+    explicit Numbers(int count) : value(data("Valore", NumberType)), group(data("Gruppo")) {
+        for (int at = 1; at <= count; ++at) {
+            records.push_back(record({{value, std::to_string(at)}, {group, at % 2 ? "a" : "b"}}).record());
+        }
+    }
+    std::string shown() const {
+        std::string all;
+        RecordCursor cursor(*document, shownList(*document));
+        for (bool more = cursor.goTo(1); more; more = cursor.step(1))
+            all += get(cursor, value);
+        return all;
+    }
+    // The order that sorting by one field leaves: a page with an entry for each value.
+    void sortByGroup() {
+        Action action;
+        FileSlot slot = document->lists();
+        const Bytes page = Key({SortedList, 1});
+        DBPut(slot, page + Key({LastCode}), {});
+        for (size_t at = 0; at < records.size(); ++at)
+            DBPutKey(slot, page + Key({at % 2 ? 11 : 10}) + records[at]);
+        const Bytes entry = ByteWriter().u8(0).u8(1).pstr(group.field, 6).pstr("", 6).pstr("").bytes();
+        DBPut(slot, Key({SortSpecification}) + IdKey(1), entry);
+        must(setSortState(*document, SortState::Sorted));
+        must(action.commit());
+    }
+    CatalogKey value, group;
+    std::vector<Bytes> records;
+};
+
+int act(const std::function<Failure()> &what) {
+    Action action;
+    if (const Failure failure = what()) return failure.code;
+    must(action.commit());
+    return 0;
+}
+
+} // namespace
+
+TEST(Lists, FoundSetsOutlastTheirFile) {
+    Numbers file(6);
+    EXPECT_EQ(act([&] {
+                  return showFoundSet(*file, {file.records[4], file.records[0], file.records[2]});
+              }),
+              0);
+    EXPECT_EQ(file.shown(), "135");
+    file.reopen();
+    EXPECT_EQ(file.shown(), "135");
+    EXPECT_EQ(act([&] { return showOmitted(*file); }), 0);
+    EXPECT_EQ(file.shown(), "246");
+
+    RecordCursor cursor(*file, shownList(*file));
+    cursor.goTo(3);
+    EXPECT_EQ(act([&] { return omitRecords(cursor, 2); }), 0);
+    EXPECT_EQ(file.shown(), "2") << "from the last one it goes backwards";
+    EXPECT_EQ(file.get(cursor, file.value), "2");
+    EXPECT_EQ(act([&] { return addRecord(cursor); }), 0);
+    EXPECT_EQ(cursor.number(), 2) << "a new record is shown";
+    EXPECT_EQ(act([&] { return showAllRecords(*file); }), 0);
+    EXPECT_EQ(file.shown(), "123456");
+}
+
+TEST(Lists, ASortedWindowIsWalkedInItsOrder) {
+    Numbers file(5);
+    const CatalogKey sum = file.summary("Somma", 1, file.value), share = file.summary("Parte", 7, file.value);
+    file.sortByGroup();
+    EXPECT_EQ(file.shown(), "13524");
+    RecordCursor cursor(*file, AllRecords);
+    cursor.goTo(4);
+    EXPECT_EQ(file.get(cursor, file.value), "2");
+    EXPECT_EQ(file.get(cursor, sum), "15");
+    EXPECT_EQ(must(getSummary(cursor, sum, file.group)).text.text, "6");
+    EXPECT_EQ(must(getSummary(cursor, share, file.group)).text.text, ",4");
+    EXPECT_EQ(must(getSummary(cursor, sum, file.value)).text.text, "") << "not sorted by it";
+
+    RecordCursor gone = cursor;
+    EXPECT_EQ(act([&] { return deleteRecord(gone); }), 0);
+    EXPECT_EQ(file.get(gone, file.value), "4");
+    EXPECT_EQ(must(getSummary(gone, sum, file.group)).text.text, "4");
+    EXPECT_EQ(act([&] { return addRecord(gone); }), 0);
+    EXPECT_EQ(gone.number(), 5) << "last, until it is sorted again";
+    EXPECT_EQ(sortState(*file), SortState::Changed);
+    file.reopen();
+    EXPECT_EQ(file.shown(), "1354");
+    EXPECT_EQ(act([&] { return setSortState(*file, SortState::Unsorted); }), 0);
+    EXPECT_EQ(file.shown(), "1345");
+}
+
+TEST(Lists, ARunGoesOnBehindARecordThatFails) {
+    Numbers file(5);
+    Quietly progress;
+    const auto twice = [&](RecordCursor &cursor) -> Failure {
+        const Text before = file.get(cursor, file.value);
+        if (Failure failure = setValue(cursor, file.value, file.Solution::value(before + before)))
+            return failure;
+        return before == "3" ? Failure{507, {}, {}} : Failure();
+    };
+    const Answer<int> done = forEachRecord(*file, AllRecords, progress, twice);
+    EXPECT_EQ(done.failure().code, 507);
+    EXPECT_EQ(file.shown(), "112234455");
+    progress.stopAt = 2;
+    EXPECT_EQ(forEachRecord(*file, AllRecords, progress, twice).failure().code, 1);
+    EXPECT_EQ(file.shown(), "1111222234455") << "what was done stays";
+    progress.stopAt = -1;
+    Action action;
+    EXPECT_EQ(*deleteRecords(*file, AllRecords, progress), 5);
+    must(action.commit());
+    EXPECT_EQ(file.shown(), "");
+    EXPECT_EQ(file.record().record(), Key({6})) << "keys of deleted records do not come back";
+}
+
+TEST(Containers, AreKeptAsLongAsAValueNamesThem) {
+    Solution file;
+    const CatalogKey picture = file.data("Foto", ContainerType);
+    Bytes key;
+    {
+        Action action;
+        key = must(addItem(*file, ItemStore::ContainerValues, {{"PICT", "bytes"}}));
+        must(action.commit());
+    }
+    const auto exists = [&] { return bool(readItem(*file, ItemStore::ContainerValues, key)); };
+    const FieldValue content{ContainerType, {key, {}, {}}, 0, &*file}, nothing{ContainerType, {}, 0, &*file};
+    RecordCursor cursor = file.record(), copy = cursor;
+    EXPECT_EQ(act([&] { return setValue(cursor, picture, content); }), 0);
+    EXPECT_EQ(act([&] { return releaseItem(*file, ItemStore::ContainerValues, key); }), 0);
+    EXPECT_TRUE(exists());
+    copy = cursor;
+    EXPECT_EQ(act([&] {
+                  Failure failure = duplicateRecord(copy);
+                  return failure ? failure : endEdit(copy);
+              }),
+              0);
+    EXPECT_EQ(act([&] { return deleteRecord(cursor); }), 0);
+    EXPECT_TRUE(exists());
+    EXPECT_EQ(act([&] { return beginEdit(copy); }), 0);
+    EXPECT_EQ(act([&] { return setValue(copy, picture, nothing); }), 0);
+    EXPECT_TRUE(exists()) << "the edit may still be given up";
+    EXPECT_EQ(act([&] { return revertEdit(copy); }), 0);
+    EXPECT_EQ(file.get(copy, picture), key);
+    EXPECT_EQ(act([&] { return setValue(copy, picture, content); }), 0);
+    EXPECT_TRUE(exists());
+    EXPECT_EQ(act([&] { return setValue(copy, picture, nothing); }), 0);
+    EXPECT_FALSE(exists());
+    EXPECT_EQ(file.set(copy, picture, "testo"), 102);
+}
