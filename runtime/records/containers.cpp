@@ -1,4 +1,7 @@
 #include "runtime/documents/items.h"
+#include "runtime/documents/references.h"
+#include "runtime/documents/valuelists.h"
+#include "runtime/records/matches.h"
 #include "runtime/records/state.h"
 
 // Pictures and other contents lie in the file's store of items; every value that names one holds a reference.

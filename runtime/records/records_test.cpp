@@ -160,6 +160,29 @@ TEST(Values, RelatedOnesFollowTheirMatchFields) {
     EXPECT_EQ(file.set(none, staffName, "Elia"), 510);
 }
 
+TEST(Values, RelatedOnesCanBeSorted) {
+    Solution file;
+    const CatalogKey code = file.data("Codice"), owner = file.data("Di"), name = file.data("Nome");
+    const Bytes all = file.relate("Tutti", code, owner);
+    Relationship sorted = must(relationship(*file, all));
+    sorted.options |= Relationship::Sorted;
+    sorted.sort = ByteWriter().u8(0).u8(2).pstr(name.field, 6).pstr("", 6).pstr("", 6).bytes();
+    {
+        Action action;
+        must(writeRelationship(*file, sorted));
+        action.note({Change::Items, file->id(), {}, {}});
+        must(action.commit());
+    }
+    RecordCursor master = file.record({{code, "1"}});
+    for (const char *text : {"b", "c", "a"}) file.record({{owner, "1"}, {name, text}});
+    RecordCursor row = must(RecordCursor::related(master, all));
+    EXPECT_EQ(file.get(row, name), "c");
+    EXPECT_TRUE(row.step(2));
+    EXPECT_EQ(file.get(row, name), "a");
+    EXPECT_EQ(file.set(row, name, "z"), 0);
+    EXPECT_EQ(row.number(), 1);
+}
+
 TEST(Values, FormulasKnowTheirRecord) {
     Solution file;
     const CatalogKey name = file.data("Nome");

@@ -125,6 +125,22 @@ Answer<Table> sortedTable(Document &document, std::vector<Bytes> records, const 
     return table;
 }
 
+void addStored(SortOrder &order, std::string_view entry) {
+    ByteReader reader(entry);
+    const uint8_t language = reader.u8(), flags = reader.u8();
+    SortField field;
+    field.field.field = reader.pstr(6);
+    field.field.relationship = reader.pstr(6);
+    field.valueList = reader.pstr();
+    if (!reader.ok() || field.field.field.empty()) return;
+    field.order = flags & SortField::ByList ? SortField::ByList
+                  : flags & SortField::Down ? SortField::Down
+                                            : SortField::Up;
+    field.isSummary = flags & SummaryBit;
+    if (flags & LanguageBit) field.language = language;
+    order.push_back(std::move(field));
+}
+
 } // namespace
 
 Answer<std::vector<Bytes>> sorted(Document &document, const std::vector<Bytes> &records,
@@ -175,21 +191,16 @@ SortOrder readSortOrder(FileSlot slot, const Bytes &key) {
     FileSlot entries;
     if (!DBFindPtr(slot, key, entries)) return order;
     Text entry;
-    for (Bytes number; DBNext(entries, number, entry);) {
-        ByteReader reader(entry);
-        const uint8_t language = reader.u8(), flags = reader.u8();
-        SortField field;
-        field.field.field = reader.pstr(6);
-        field.field.relationship = reader.pstr(6);
-        field.valueList = reader.pstr();
-        if (!reader.ok() || field.field.field.empty()) continue;
-        field.order = flags & SortField::ByList ? SortField::ByList
-                      : flags & SortField::Down ? SortField::Down
-                                                : SortField::Up;
-        field.isSummary = flags & SummaryBit;
-        if (flags & LanguageBit) field.language = language;
-        order.push_back(std::move(field));
-    }
+    for (Bytes number; DBNext(entries, number, entry);)
+        addStored(order, entry);
+    return order;
+}
+
+SortOrder relatedOrder(std::string_view stored) {
+    constexpr size_t EntrySize = 20;
+    SortOrder order;
+    for (size_t at = 0; at + EntrySize <= stored.size(); at += EntrySize)
+        addStored(order, stored.substr(at, EntrySize));
     return order;
 }
 

@@ -1,4 +1,5 @@
 #include "runtime/records/matches.h"
+#include "runtime/records/sorting.h"
 #include "runtime/records/state.h"
 
 #include <algorithm>
@@ -124,7 +125,18 @@ Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relation
     const FieldValue match = inFile(*value, **other);
     const Bytes name = through.relatedField + through.sort + match.text.text;
     if (const auto held = state.matches.find(name); held != state.matches.end()) return held->second;
-    const Answer<Records> records = matchLines(**other, through.relatedField, match);
+    Answer<Records> records = matchLines(**other, through.relatedField, match);
+    if (records && through.options & Relationship::Sorted) {
+        const SortOrder order = relatedOrder(through.sort);
+        const auto inOrder =
+            order.empty() ? Answer<std::vector<Bytes>>() : sorted(**other, (*records)->records, order);
+        if (inOrder) { // else they stay as they were made
+            auto sortedRecords = std::make_shared<Order>();
+            sortedRecords->records = *inOrder;
+            sortedRecords->byKey = false;
+            records = Records(sortedRecords);
+        }
+    }
     if (records && !Quiet::isOn()) state.matches[name] = *records;
     return records;
 }
