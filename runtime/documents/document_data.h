@@ -10,7 +10,6 @@ struct DocumentData {
     std::string path;
     bool readOnly = false;
     FileSlot file, temporary;
-    std::string temporaryPath;
     IntlFormats formats;
     IntlNames names;
     bool usesSystemFormats = false;
@@ -27,7 +26,7 @@ struct OpenFiles {
     static void remove(Document &document);                   // with its states
 };
 
-// The private folder of this program's temporary files.
+// The temporary file goes with its last slot.
 Failure createTemporary(DocumentData &data);
 void removeTemporary(DocumentData &data);
 
