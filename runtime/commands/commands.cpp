@@ -158,6 +158,8 @@ void installMenus(Frame &frame) {
     addWindowCommands();
     addFindCommands();
     addSortCommands();
+    addRecordCommands();
+    addEditCommands();
     adjustMenus();
 }
 

@@ -53,6 +53,8 @@ const CommandRow *findCommand(Command command);
 void addWindowCommands(); // this folder's own
 void addFindCommands();
 void addSortCommands();
+void addRecordCommands();
+void addEditCommands();
 
 bool isEnabled(Command command, const CommandCall &call);
 // 3 when it is not available now. Reports nothing: menus do, scripts keep the code.

@@ -1,61 +1,51 @@
-// Going into fields and out of them, and the record that is open meanwhile.
-#include "runtime/fields/fields.h"
+// Going into fields and out of them, and the records that are open meanwhile.
+#include "runtime/fields/edit.h"
 
 #include <algorithm>
-#include <map>
 
 namespace fields {
 namespace {
 
-// The record that is being edited, and the field in it. The record stays open while the user goes from field to
-// field.
-struct Edit : LiveField {
-    FieldHost *host = nullptr;
-    std::vector<RecordCursor> records; // open for editing: of the window, then of the portal's row
-    FieldPlace place;                  // object -1: between fields
-    CatalogKey field;                  // as named from the last record
-    FieldDefinition definition;
-    std::unique_ptr<EditRecord> text;
-    bool writable = false, modified = false, wasEmpty = false;
-
-    RecordCursor &record() { return records.back(); }
-    const LayoutObject &object() const { return host->layout().objects[place.object]; }
-    const FieldFormat &format() const { return host->layout().data[place.object].field; }
-    double zoom() const { return host->drawing().zoom; }
-
-    bool holds(const RecordCursor &cursor, const CatalogKey &key) override {
-        return text && place.object >= 0 && key == field && cursor.document() == record().document() &&
-               cursor.record() == record().record() && cursor.isRequest() == record().isRequest();
-    }
-    FieldValue value() override {
-        return fromEdit(text->QTECopyData(), DataType(definition.dataType), format(), zoom(), *record().document());
-    }
-    Failure replace(const FieldValue &value) override {
-        text->QTESetSelect(0, EndOfText);
-        text->QTEInsert(toEdit(value, format(), record().document(), zoom()));
-        modified = true;
-        return {};
-    }
-};
-
-Edit &edit() {
-    static Edit one;
-    return one;
-}
+constexpr int16_t Stopped = 1, NoRecord = 101, NoField = 102, NoAccess = 200;
+constexpr int16_t NotDate = 500, NotTime = 501, MustNotBeEmpty = 509, TooLong = 2011;
 
 struct Unhooked { // the record layer reads and writes the record itself
     Unhooked() { setLiveField(nullptr); }
     ~Unhooked() {
-        if (edit().text) setLiveField(&edit());
+        if (edit().text && edit().writable) setLiveField(&edit());
     }
 };
 
 bool isValidation(int16_t code) {
-    return code >= 500 && code <= 509;
+    return code >= NotDate && code <= MustNotBeEmpty;
 }
 
-// Stores a value, and asks where it is refused: 0 done, 1 taken back, else the code.
-int16_t storeAsking(const std::function<Failure(const Check &)> &store) {
+// Of a related field that lies beside the portal, or in another one: the first related record.
+int rowOf(const Layout &layout, const LayoutObject &object, const FieldPlace &place) {
+    if (object.portal < 0) return 1;
+    return layout.objects[size_t(object.portal)].relationship == object.relationship ? place.row : 1;
+}
+
+// ---- Storing, and what a person says when a value is refused
+
+Refused ask(RecordCursor &record, const Failure &failure) {
+    Document &document = *record.document();
+    FieldDefinition definition;
+    GetFieldDefinition(document, failure.field.field, definition);
+    const Validation rules = validationOf(document, failure.field.field);
+    Refusal refusal{failure, fieldName(document, {{}, failure.field.field}), rules.from, rules.to, {}};
+    refusal.message = failure.about;
+    const bool senseless = (failure.code == NotDate && definition.dataType == DateType) ||
+                           (failure.code == NotTime && definition.dataType == TimeType);
+    refusal.mayAccept =
+        !senseless && !(definition.validation & ValidStrict) && document.may(PrivilegeValidationOverride);
+    refusal.mayRevert = definition.storageKind != FieldDefinition::Global && !isNewRecord(record) &&
+                        (failure.code != MustNotBeEmpty || !refusal.mayAccept);
+    return dialogs::askRefused(refusal);
+}
+
+// 0 done, 1 the person wants back what was there before, else why it was not done; told already.
+int16_t storeAsking(RecordCursor &record, const std::function<Failure(const Check &)> &store) {
     Check check;
     for (;;) {
         Failure failure;
@@ -65,194 +55,298 @@ int16_t storeAsking(const std::function<Failure(const Check &)> &store) {
             if (!failure) failure = action.commit();
         }
         if (!failure) return 0;
+        if (edit().silent) return Stopped;
         if (!isValidation(failure.code)) {
             questions().report(failure);
-            return failure.code;
+            return std::max<int16_t>(failure.code, 2);
         }
-        // Back to the field, as it was before, or as it is.
-        const int answer = questions().choose(failure.code, {failure.about});
-        if (answer == 2) return 1;
-        if (answer != 3) return failure.code;
-        check.accepted.push_back(failure.code);
+        switch (ask(record, failure)) {
+        case Refused::Revert:
+            return Stopped;
+        case Refused::Edit:
+            return failure.code;
+        case Refused::Accept:
+            check.accepted.push_back(failure.code);
+        }
     }
 }
 
-bool storeText() {
+// A date typed in any form is kept in the file's own.
+void normalizeDate(FieldValue &value, const Document &home) {
+    const DateRec date = Intl_DateStrToDRec(value.text.text, home.formats());
+    if (date.status <= DateRec::Completed) value.text.text = Intl_DRecToDateStr(date, home.formats());
+}
+
+// ---- Records
+
+Failure open(Edit::Open &record) {
+    if (record.cursor.record().empty()) return {}; // begins when something is typed
+    Action action;
+    const Failure failure = beginEdit(record.cursor);
+    if (failure.code == NoAccess) return {}; // to read
+    if (failure) return failure;
+    record.inEdit = true;
+    return action.commit();
+}
+
+void revertRecord(Edit::Open &record) {
+    if (!record.inEdit) return;
+    Action action;
+    if (!revertEdit(record.cursor)) action.commit();
+}
+
+// Ends the edits of records beyond the first `keep`, the last one first. When one may not be left, all are open again.
+bool closeRecords(size_t keep) {
     Edit &e = edit();
-    if (!e.text || !e.modified) return true;
-    const FieldValue typed = e.value();
-    if (typed.isEmpty() && e.wasEmpty) {
-        e.modified = false;
-        return true;
-    }
     const Unhooked unhooked;
-    const int16_t code = storeAsking([&](const Check &check) { return setValue(e.record(), e.field, typed, check); });
-    if (code > 1) return false;
-    e.modified = false;
-    e.wasEmpty = typed.isEmpty();
+    for (size_t i = e.records.size(); i > keep; --i) {
+        Edit::Open &last = e.records[i - 1];
+        if (!last.inEdit) continue;
+        const int16_t code = storeAsking(last.cursor, [&](const Check &check) { return endEdit(last.cursor, check); });
+        if (code == Stopped) revertRecord(last);
+        last.inEdit = code > Stopped;
+        if (code <= Stopped) continue;
+        for (size_t closed = i; closed < e.records.size(); ++closed) open(e.records[closed]);
+        return false;
+    }
     return true;
 }
 
 void closeField() {
     Edit &e = edit();
+    closeList();
     setLiveField(nullptr);
-    if (e.place.object >= 0 && e.host) e.host->redraw(e.host->placeOf(e.place));
+    if (e.host && e.kind != Edit::Nothing) e.host->redraw(e.host->area());
     e.text.reset();
+    e.kind = Edit::Nothing;
     e.place = {};
-    e.modified = false;
+    e.modified = e.pending = false;
+    e.choices.clear();
+    e.current = -1;
+    e.letters.clear();
+    e.undo = {};
 }
 
-bool closeRecords(size_t keep = 0) {
+void forget() {
+    closeField();
+    edit().records.clear();
+    edit().host = nullptr;
+}
+
+// The related record that holds the field, or none yet, in a new row.
+Answer<RecordCursor> relatedRecord(const RecordCursor &master, const Bytes &relationship, int row) {
+    Answer<RecordCursor> found = RecordCursor::related(master, relationship, row);
+    if (found || found.failed()) return found;
+    const Answer<Relationship> through = relationship.empty() ? Answer<Relationship>()
+                                                              : documents::relationship(*master.document(), relationship);
+    if (!through || !(through->options & Relationship::CreatesRelated)) return Failure{NoRecord, {}, {}};
+    return RecordCursor::related(master, relationship, 0);
+}
+
+// Leaves what was edited, as far as the new place lies in other records, and opens those. `relationship`: of the
+// field, or of the row.
+Failure reach(FieldHost &host, const Bytes &relationship, int row) {
     Edit &e = edit();
-    while (e.records.size() > keep) {
-        RecordCursor &last = e.record();
-        const int16_t code = storeAsking([&](const Check &check) { return endEdit(last, check); });
-        if (code > 1) return false;
-        if (code == 1) {
-            Action action;
-            revertEdit(last);
-            action.commit();
-        }
-        e.records.pop_back();
+    const Failure refused{Stopped, {}, {}};
+    if (isListOpen()) closeList();
+    if (!storeTyped()) return refused;
+    const bool sameRecord =
+        e.host == &host && !e.records.empty() && e.records[0].cursor.record() == host.cursor().record();
+    const bool related = !relationship.empty() && !host.findMode();
+    Answer<RecordCursor> wanted;
+    size_t keep = sameRecord ? 1 : 0;
+    if (related) {
+        wanted = relatedRecord(host.cursor(), relationship, row);
+        if (!wanted) return wanted.failure();
+        if (sameRecord && e.records.size() > 1 && e.records[1].cursor.relationship() == relationship &&
+            e.records[1].cursor.record() == wanted->record())
+            keep = 2;
     }
-    if (keep == 0) e.host = nullptr;
-    return true;
-}
-
-Failure openRecord(const RecordCursor &cursor) {
-    RecordCursor record = cursor;
-    Action action;
-    if (const Failure failure = beginEdit(record)) return failure;
-    if (const Failure failure = action.commit()) return failure;
-    edit().records.push_back(record);
-    return {};
-}
-
-// The record that holds the field shown at a place: the portal's row, or the window's own.
-Failure reachRecord(FieldHost &host, const LayoutObject &object, const FieldPlace &place) {
-    Edit &e = edit();
-    const RecordCursor &own = host.cursor();
-    if (e.host != &host || e.records.empty() || e.records.front().record() != own.record()) {
-        if (!closeRecords()) return {1, {}, {}};
-        e.host = &host;
-        if (const Failure failure = openRecord(own)) {
-            e.host = nullptr;
+    if (!closeRecords(keep)) return refused;
+    closeField();
+    e.records.resize(std::min(keep, e.records.size()));
+    e.host = &host;
+    if (keep == 0) {
+        e.records.push_back({host.cursor()});
+        if (const Failure failure = open(e.records[0])) {
+            forget();
             return failure;
         }
     }
-    if (object.portal < 0 || host.findMode()) return closeRecords(1) ? Failure() : Failure{1, {}, {}};
-    const Bytes &relationship = host.layout().objects[object.portal].relationship;
-    Answer<RecordCursor> row = RecordCursor::related(e.records.front(), relationship, place.row);
-    if (row.failed()) return row.failure();
-    if (!row) row = RecordCursor::related(e.records.front(), relationship, 0); // a new one, once something is typed
-    if (!row) return {101, {}, {}};
-    if (e.records.size() > 1 && e.record().record() == row->record() && e.record().relationship() == relationship) return {};
-    if (!closeRecords(1)) return {1, {}, {}};
-    if (row->record().empty()) {
-        e.records.push_back(*row);
-        return {};
-    }
-    return openRecord(*row);
+    if (!related || keep == 2) return {};
+    e.records.push_back({std::move(*wanted)});
+    const Failure failure = open(e.records[1]);
+    if (failure) e.records.pop_back();
+    return failure;
 }
 
-void setUpText(const FieldValue &value) {
-    Edit &e = edit();
-    const TextFormat &format = e.format().text;
-    Document *document = e.record().document();
-    const Rect16 view = e.host->placeOf(e.place);
-    e.text = std::make_unique<EditRecord>(view);
-    e.text->setPort(&e.host->window().port());
-    e.text->callbacks.stillDown = [](Point16 &at) {
-        const bool down = StillDown();
-        at = edit().host->window().mouse();
-        return down;
-    };
-    EditSetup setup;
-    setup.view = view;
-    setup.text = toEdit(value, e.format(), document, e.zoom());
-    setup.style = charStyle(format, document, e.zoom());
-    setup.alignment = alignmentOf(format);
-    setup.active = true;
-    e.text->QTESetRecord(std::move(setup));
-    e.text->QTESetSelect(0, EndOfText);
+// Clicks reach whatever may be seen, to copy from it; the parts of a list around its rows cannot be entered.
+bool mayEnter(FieldHost &host, const LayoutObject &object, const FieldDefinition &definition) {
+    if (object.kind != LayoutObject::Field || definition.state == 0) return false;
+    if (object.fieldOptions & NoEntry && !scriptErrors().running) return false;
+    if (host.layout().isList()) {
+        const ListMetrics metrics = listMetrics(host.layout());
+        if (metrics.body >= 0 && partAt(host.layout(), object.rect.top) != metrics.body) return false;
+    }
+    return !host.findMode() || isEnterable(*recordSource(host.cursor()), object, true);
+}
+
+Edit::Kind kindOf(const LayoutObject &object, const FieldDefinition &definition) {
+    if (definition.dataType == ContainerType) return Edit::Container;
+    switch (object.displayStyle) {
+    case CheckBoxes:
+    case RadioButtons:
+        return Edit::Buttons;
+    case PopupMenu:
+        return Edit::Menu;
+    default:
+        return Edit::Typed;
+    }
 }
 
 } // namespace
 
+Edit &edit() {
+    static Edit one;
+    return one;
+}
+
+// ---- What the record layer sees of the text
+
+bool Edit::holds(const RecordCursor &cursor, const CatalogKey &key) {
+    return text && cursor.document() == home && key.field == field.field && key.repetition == field.repetition &&
+           (isGlobal() || (cursor.record() == record().record() && cursor.isRequest() == record().isRequest() &&
+                           key.relationship == field.relationship));
+}
+
+FieldValue Edit::value() {
+    StyledText typed = text->QTECopyData();
+    // Paragraphs as the layout has them are not the text's own.
+    if (const auto usual = paragraph(); usual && QTEIsEqualParaScrap(typed.paras, *usual) == ParaAll) typed.paras.clear();
+    return fromEdit(typed, DataType(definition.dataType), format(), zoom(), *home);
+}
+
+Failure Edit::replace(const FieldValue &value) {
+    if (!writable) return {201, field, {}};
+    {
+        const Unhooked unhooked;
+        if (const Failure failure = setValue(record(), field, value)) return failure;
+        load();
+    }
+    modified = false;
+    host->redraw(host->area());
+    return {};
+}
+
+bool storeTyped(bool endsUndo) {
+    Edit &e = edit();
+    if (!e.text || !e.modified) return true;
+    FieldValue typed = e.value();
+    if (typed.isEmpty() && e.wasEmpty) {
+        e.modified = false;
+        return true;
+    }
+    if (!e.isText() && typed.text.text.size() > 255) {
+        questions().report({TooLong, {}, {}});
+        return false;
+    }
+    if (e.definition.dataType == DateType && !e.host->findMode()) normalizeDate(typed, *e.home);
+    const Unhooked unhooked;
+    RecordCursor record = e.record();
+    const bool begins = record.record().empty() && record.master();
+    const int16_t code = storeAsking(e.record(), [&](const Check &check) {
+        record = e.record();
+        if (begins)
+            if (const Failure failure = beginEdit(record)) return failure;
+        return setValue(record, e.field, typed, check);
+    });
+    if (code > Stopped) return false;
+    if (code == 0 && begins) {
+        e.records.back() = {record, true};
+        if (e.object().portal >= 0) e.place.row = std::max(1, record.number());
+    }
+    e.modified = false;
+    if (endsUndo) e.undo.last = Undo::Nothing;
+    if (code == Stopped || typed.text.text != e.text->QTEGetText()) load();
+    e.wasEmpty = e.text->QTEGetTextLen() == 0;
+    return true;
+}
+
+// ---- The ways in and out
+
 bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePress *press) {
     Edit &e = edit();
-    if (e.host == &host && e.place == place) return true;
-    if (isActive() && !leave(e.host == &host ? Leave::Field : Leave::Record)) return false;
+    if (e.host == &host && e.kind != Edit::Nothing && e.kind != Edit::Row && e.place == place) {
+        if (press) click(*press);
+        return true;
+    }
     const Layout &layout = host.layout();
     if (place.object < 0 || place.object >= int(layout.objects.size())) return false;
-    const LayoutObject &object = layout.objects[place.object];
-    const auto source = recordSource(host.cursor());
-    if (!isEnterable(*source, object, host.findMode())) return false;
-    if (const Failure failure = reachRecord(host, object, place)) {
-        if (failure.code > 1) questions().report(failure);
+    const LayoutObject &object = layout.objects[size_t(place.object)];
+    const CatalogKey shown{object.relationship, object.field, place.repetition};
+    Answer<FieldRef> field = resolveField(*host.cursor().document(), shown);
+    if (field.failed()) questions().report(field.failure());
+    if (!field || !mayEnter(host, object, field->definition)) return false;
+
+    if (const Failure failure = reach(host, object.relationship, rowOf(layout, object, place))) {
+        // A click beyond the rows of a portal is no mistake.
+        if (failure.code > Stopped && !(failure.code == NoRecord && object.portal >= 0)) questions().report(failure);
         return false;
     }
-    const bool inRow = object.portal >= 0 && !host.findMode();
+    const bool related = e.records.size() > 1;
     e.place = place;
-    e.field = {inRow ? Bytes() : object.relationship, object.field, place.repetition};
-    const Answer<FieldRef> field = resolveField(*e.record().document(), e.field);
-    if (!field) {
-        e.place = {};
-        return false;
-    }
+    e.field = {related ? Bytes() : object.relationship, object.field, place.repetition};
     e.definition = field->definition;
-    const Answer<FieldValue> value = getValue(e.record(), e.field);
-    e.wasEmpty = !value || value->isEmpty();
-    e.writable = true;
-    e.modified = false;
+    e.home = field->document;
+    const Edit::Open &record = e.records.back();
+    const bool begins = record.cursor.record().empty() && record.cursor.master();
+    const bool data = e.definition.storageKind == FieldDefinition::Data || host.findMode();
+    e.writable = (e.isGlobal() || (data && (record.inEdit || begins))) && (e.definition.state == 1 || host.findMode());
+    e.kind = kindOf(object, e.definition);
+    if (object.portal >= 0) host.showRow(object.portal, place.row);
     host.scrollTo(host.placeOf(place));
-    if (e.definition.dataType != ContainerType) {
-        FieldValue shown = value ? *value : FieldValue();
-        shown.type = DataType(e.definition.dataType);
-        setUpText(shown);
-        setLiveField(&e);
-        if (press) click(*press);
-    }
-    host.redraw(host.placeOf(place));
+    startEditing(press);
+    host.redraw(host.area());
+    return true;
+}
+
+bool ActiveEdit::enterRow(FieldHost &host, int portal, int row) {
+    const Bytes relationship = host.layout().objects[size_t(portal)].relationship;
+    if (host.findMode() || relationship.empty()) return false;
+    if (const Failure failure = reach(host, relationship, row)) return failure.code == NoRecord && leave();
+    Edit &e = edit();
+    if (e.record().record().empty()) return leave(); // the empty row below the last one
+    e.kind = Edit::Row;
+    e.place = {portal, row, 1};
+    host.showRow(portal, row);
+    host.redraw(host.area());
     return true;
 }
 
 bool ActiveEdit::leave(Leave how) {
     if (!isActive()) return true;
-    if (!storeText()) return false;
+    closeList();
+    if (!storeTyped()) return false;
     if (how == Leave::Stay) return true;
-    closeField();
-    return how == Leave::Field || closeRecords();
+    if (how == Leave::Record && !closeRecords(0)) return false;
+    how == Leave::Record ? forget() : closeField();
+    return true;
 }
 
 void ActiveEdit::revert() {
     Edit &e = edit();
-    closeField();
+    setLiveField(nullptr);
     while (!e.records.empty()) {
-        Action action;
-        if (!revertEdit(e.record())) action.commit();
+        revertRecord(e.records.back());
         e.records.pop_back();
     }
-    if (e.host) e.host->redraw(e.host->window().port().bounds());
-    e.host = nullptr;
+    forget();
 }
 
-bool ActiveEdit::enterNext(FieldHost &host, bool forward) {
-    const Layout &layout = host.layout();
-    const std::vector<TabPlace> &order = layout.derived.tabOrder;
-    if (order.empty()) return false;
-    const FieldPlace from = edit().host == &host ? edit().place : FieldPlace();
-    const int count = int(order.size());
-    const auto found = std::ranges::find(order, TabPlace{from.object, from.repetition});
-    int at = found == order.end() ? (forward ? -1 : count) : int(found - order.begin());
-    const auto source = recordSource(host.cursor());
-    for (int tried = 0; tried < count; ++tried) {
-        at = (at + (forward ? 1 : -1) + count) % count;
-        const TabPlace &next = order[at];
-        if (isEnterable(*source, layout.objects[next.object], host.findMode()))
-            return enter(host, {next.object, from.row, next.repetition});
-    }
-    return false;
+void ActiveEdit::leaveSilently() {
+    edit().silent = true;
+    if (!leave()) revert();
+    edit().silent = false;
 }
 
 bool ActiveEdit::isActive() {
@@ -267,63 +361,25 @@ FieldPlace ActiveEdit::place() {
 CatalogKey ActiveEdit::field() {
     return edit().field;
 }
+RecordCursor *ActiveEdit::record() {
+    return edit().records.empty() ? nullptr : &edit().record();
+}
 EditRecord *ActiveEdit::text() {
-    return edit().text.get();
+    return edit().kind == Edit::Typed ? edit().text.get() : nullptr;
+}
+bool ActiveEdit::isContainer() {
+    return edit().kind == Edit::Container;
 }
 bool ActiveEdit::isWritable() {
-    return edit().place.object >= 0 && edit().writable;
+    return edit().kind != Edit::Nothing && edit().kind != Edit::Row && edit().writable;
 }
-
-bool ActiveEdit::key(const KeyPress &key) {
-    Edit &e = edit();
-    if (!e.text) return false;
-    static const std::map<int, uint8_t> codes{{Qt::Key_Left, 0x1C}, {Qt::Key_Right, 0x1D},  {Qt::Key_Up, 0x1E},
-                                              {Qt::Key_Down, 0x1F}, {Qt::Key_Delete, 0x7F}, {Qt::Key_Backspace, 8}};
-    const auto code = codes.find(key.key);
-    const uint8_t character = code == codes.end() ? uint8_t(key.character) : code->second;
-    if (character == 0 || key.key == Qt::Key_Escape) return false;
-    if (character < 0x1C || character > 0x1F) e.modified = true;
-    e.text->QTEKey(character, key.modifiers);
-    return true;
+bool ActiveEdit::isRow() {
+    return edit().kind == Edit::Row;
 }
-
-void ActiveEdit::click(const MousePress &press) {
-    if (edit().text) edit().text->QTEClick(press.at, press.modifiers & ShiftKey);
-}
-
-void ActiveEdit::draw() {
-    Edit &e = edit();
-    if (e.place.object < 0) return;
-    Canvas &canvas = e.host->window().port();
-    const Rect16 box = e.host->placeOf(e.place);
-    if (e.text) {
-        e.text->QTESetViewRect(box);
-        e.text->QTEUpdate();
-    }
-    canvas.foreColor(0xB06A2C);
-    canvas.penNormal();
-    canvas.frameRect(insetRect(box, -1, -1));
-    canvas.foreColor(Black);
-}
-
-void ActiveEdit::idle() {
-    if (edit().text) edit().text->QTEIdle();
-}
-
-int16_t ActiveEdit::insert(const FieldValue &value) {
-    Edit &e = edit();
-    if (!e.text || !e.writable) return 201;
-    e.text->QTEInsert(toEdit(value, e.format(), e.record().document(), e.zoom()));
-    e.modified = true;
-    return 0;
-}
-
-int16_t ActiveEdit::clearSelection() {
-    Edit &e = edit();
-    if (!e.text || !e.writable) return 201;
-    e.text->QTEDelete();
-    e.modified = true;
-    return 0;
+int ActiveEdit::row() {
+    const Edit &e = edit();
+    if (e.kind == Edit::Row) return e.place.row;
+    return e.kind != Edit::Nothing && e.object().portal >= 0 && !e.host->findMode() ? e.place.row : 0;
 }
 
 } // namespace fields

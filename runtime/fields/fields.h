@@ -11,6 +11,9 @@
 namespace fields {
 using namespace layouts;
 using namespace resources;
+using dialogs::Refusal;
+using dialogs::Refused;
+using dialogs::scriptErrors;
 
 struct FieldPlace {
     int object = -1; // index in the layout
@@ -34,29 +37,42 @@ public:
     virtual const Layout &layout() = 0;
     virtual const DrawSettings &drawing() = 0;
     virtual Rect16 placeOf(const FieldPlace &place) = 0; // on the window's canvas
+    virtual Rect16 area() = 0;                           // where records are shown; the edit stays within
     virtual bool scrollTo(const Rect16 &rect) = 0;       // makes it visible
+    virtual void showRow(int portal, int row) = 0;       // scrolls the portal to it
     virtual void redraw(const Rect16 &rect) = 0;
     virtual bool findMode() = 0;
 };
 
 class ActiveEdit {
 public:
-    // Leaves what was edited before. False: the user stays there, or the place cannot be entered (told already).
+    // Leaves what was edited before. False: the user stays there, or the place cannot be entered. A field that may
+    // only be read can be entered too, to copy from it.
     static bool enter(FieldHost &host, const FieldPlace &place, const MousePress *press = nullptr);
+    // A row of a portal as a whole, to delete or duplicate its record.
+    static bool enterRow(FieldHost &host, int portal, int row);
     // False: the user stays; field, text and selection are as before.
     static bool leave(Leave how = Leave::Record);
-    static void revert(); // the record as it was; nothing is edited afterwards
-    // The next place in tab order, round from the last to the first.
+    static void revert(); // the records as they were; nothing is edited afterwards
+    // For a record that is about to be deleted: what is refused is taken back without a question.
+    static void leaveSilently();
+    // The next place in tab order, round from the last to the first; through the rows of a portal. Without a field
+    // in edit: the first one.
     static bool enterNext(FieldHost &host, bool forward);
 
     static bool isActive();
     static FieldHost *host(); // null when nothing is edited
     static FieldPlace place();
-    static CatalogKey field();
-    static EditRecord *text(); // null for fields without a text: check boxes, containers
+    static CatalogKey field();     // as named from record()
+    static RecordCursor *record(); // that holds the field or is the row; null when nothing is edited
+    static EditRecord *text();     // null for fields without a text: check boxes, menus, containers
+    static bool isContainer();
     static bool isWritable();
+    static int row(); // the portal's row that is entered as a whole or holds the field; 0: none
+    static bool isRow();
 
     static bool key(const KeyPress &key); // false: not for the field
+    static bool contains(Point16 point);  // the click is for click()
     static void click(const MousePress &press);
     static void draw(); // over the record that the window has just drawn
     static void idle();
@@ -64,6 +80,21 @@ public:
     // Changes by commands and scripts, as if typed; one undo step each. The code is an alert's, 0 when done.
     static int16_t insert(const FieldValue &value);
     static int16_t clearSelection();
+    static void selectAll();
+    static bool canUndo();
+    static void undo(); // and again: does it again
+
+    // The clipboard. Check boxes and menus give and take their whole value. Without a selection: 3000.
+    static int16_t copy();
+    static int16_t cut();
+    static int16_t paste(bool withStyles);
+    static bool canPaste();
+
+    // Of the selection. Sizes are points, fonts local ones; masks are those of the edit record.
+    static int16_t setStyle(int mask, const CharStyle &style);
+    static int16_t setParagraph(int mask, const ParaStyle &style);
+    static int continuousStyle(int mask, CharStyle &style);
+    static int continuousParagraph(int mask, ParaStyle &style);
 };
 
 } // namespace fields

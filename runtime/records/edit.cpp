@@ -251,6 +251,12 @@ bool isEdited(const RecordCursor &cursor) {
     return document && stateOf(*document).edit(placeOf(cursor));
 }
 
+bool isNewRecord(const RecordCursor &cursor) {
+    Document *document = cursor.document();
+    const Edit *edit = document ? stateOf(*document).edit(placeOf(cursor)) : nullptr;
+    return edit && edit->isNew;
+}
+
 Failure beginEdit(RecordCursor &cursor) {
     Document *document = cursor.document();
     if (document && makesRelated(cursor)) return makeRelated(cursor);

@@ -65,6 +65,7 @@ Failure endEdit(RecordCursor &cursor, const Check &check = {});
 Failure revertEdit(RecordCursor &cursor);
 Failure revertValue(RecordCursor &cursor, const CatalogKey &field); // of a record in edit; one repetition
 bool isEdited(const RecordCursor &cursor);
+bool isNewRecord(const RecordCursor &cursor); // made by the edit that is going on
 
 // The cursor comes to stand on the new record, which is in edit.
 Failure addRecord(RecordCursor &cursor);

@@ -401,13 +401,26 @@ void View::scrollToCurrent() {
         m_vertical->setValue(m_vertical->value() + std::min(top - all.top, top + all.height - all.bottom));
 }
 
-bool View::scrollTo(const Rect16 &rect) {
+Rect16 View::area() {
     Rect16 seen = m_window->port().bounds();
     if (isList()) {
         const Rows all = rows();
         seen.top = int16_t(all.top);
         seen.bottom = int16_t(all.bottom);
     }
+    return seen;
+}
+
+void View::showRow(int portal, int row) {
+    const int shown = portalRows(m_layout, portal).count;
+    int &first = m_firstRows.try_emplace(portal, 1).first->second;
+    const int before = first;
+    first = std::max(1, std::clamp(first, row - shown + 1, row));
+    if (first != before) refresh();
+}
+
+bool View::scrollTo(const Rect16 &rect) {
+    const Rect16 seen = area();
     const auto distance = [](int from, int to, int start, int end) {
         if (from < start || to - from > end - start) return from - start;
         return to > end ? to - end : 0;
@@ -572,7 +585,7 @@ View::Located View::locate(Point16 point) {
 void View::press(const MousePress &press) {
     m_window->select();
     if (m_mode == Preview) return;
-    if (ActiveEdit::host() == this && placeOf(ActiveEdit::place()).contains(press.at)) {
+    if (ActiveEdit::host() == this && ActiveEdit::contains(press.at)) {
         ActiveEdit::click(press);
         return;
     }
@@ -588,6 +601,9 @@ void View::press(const MousePress &press) {
         break;
     case Hit::ScrollBar:
         pressInPortal(found.hit);
+        break;
+    case Hit::Row:
+        ActiveEdit::enterRow(*this, found.hit.portal, found.hit.row);
         break;
     default:
         leave();

@@ -30,7 +30,9 @@ public:
     const Layout &layout() override { return m_layout; }
     const DrawSettings &drawing() override;
     Rect16 placeOf(const FieldPlace &place) override;
+    Rect16 area() override;
     bool scrollTo(const Rect16 &rect) override;
+    void showRow(int portal, int row) override;
     void redraw(const Rect16 &rect) override { m_window->port().invalRect(rect); }
     bool findMode() override { return m_mode == Find; }
 

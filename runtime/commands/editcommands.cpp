@@ -1,0 +1,141 @@
+// The Edit menu: the clipboard, undoing, and what can be inserted.
+#include "runtime/commands/commands.h"
+
+#include "platform/toolbox/clipboard.h"
+
+#include <QDate>
+#include <QTime>
+
+namespace commands {
+namespace {
+
+constexpr int16_t NothingThere = 3000;
+
+// Nothing to copy or paste is no mistake to be told.
+Failure told(int16_t code) {
+    return {code == NothingThere ? int16_t(0) : code, {}, {}};
+}
+
+bool isEditing(const CommandCall &call) {
+    return ActiveEdit::host() == call.window;
+}
+
+Failure undo(CommandCall &) {
+    ActiveEdit::undo();
+    return {};
+}
+bool canUndo(const CommandCall &call) {
+    return isEditing(call) && ActiveEdit::canUndo();
+}
+
+Failure cut(CommandCall &) {
+    return told(ActiveEdit::cut());
+}
+bool canChange(const CommandCall &) {
+    return ActiveEdit::isWritable();
+}
+
+// ---- Records as text: fields in the order of the layout, separated by tabs
+
+Text recordText(const Layout &layout, RecordCursor &cursor) {
+    Text line;
+    for (const TabPlace &place : layout.derived.tabOrder) {
+        const LayoutObject &object = layout.objects[size_t(place.object)];
+        if (object.portal >= 0 || object.dataType == ContainerType || place.repetition > 1) continue;
+        const Answer<FieldValue> value = getValue(cursor, {object.relationship, object.field, 1});
+        Text text = value ? value->text.text : Text();
+        for (char &character : text)
+            if (character == '\r' || character == '\t') character = ' ';
+        line += (line.empty() ? "" : "\t") + text;
+    }
+    return line;
+}
+
+Failure copyRecords(CommandCall &call, bool all) {
+    RecordCursor cursor = call.window->cursor();
+    Text text;
+    if (!all) {
+        text = recordText(call.window->layout(), cursor);
+    } else {
+        for (bool more = cursor.goTo(1); more; more = cursor.step(1))
+            text += recordText(call.window->layout(), cursor) + '\r';
+    }
+    Parts parts;
+    parts.put("TEXT", text);
+    PutScrap(parts);
+    return {};
+}
+
+Failure copy(CommandCall &call) {
+    if (isEditing(call) && ActiveEdit::place().object >= 0 && !ActiveEdit::isRow()) return told(ActiveEdit::copy());
+    return copyRecords(call, !call.ask); // with Shift all of them
+}
+Failure copyAll(CommandCall &call) {
+    return copyRecords(call, true);
+}
+
+Failure paste(CommandCall &) {
+    return told(ActiveEdit::paste(true));
+}
+Failure pastePlain(CommandCall &) {
+    return told(ActiveEdit::paste(false));
+}
+bool canPaste(const CommandCall &) {
+    return ActiveEdit::canPaste();
+}
+
+Failure clear(CommandCall &) {
+    return told(ActiveEdit::clearSelection());
+}
+
+Failure selectAll(CommandCall &) {
+    ActiveEdit::selectAll();
+    return {};
+}
+
+// ---- Inserting
+
+Failure insert(const Text &text) {
+    return {ActiveEdit::insert({TextType, {text, {}, {}}}), {}, {}};
+}
+
+Failure insertDate(CommandCall &) {
+    const QDate today = QDate::currentDate();
+    const DateRec date{int16_t(today.month()), int16_t(today.day()), int16_t(today.year()), DateRec::Good};
+    return insert(Intl_DRecToDateStr(date, ActiveEdit::record()->document()->formats()));
+}
+
+Failure insertTime(CommandCall &) {
+    const QTime now = QTime::currentTime();
+    const TimeRec time{int16_t(now.hour()), int16_t(now.minute()), int16_t(now.second()), false,
+                       TimeRec::HoursMinutesSeconds};
+    return insert(Intl_TRecToTimeStr(time, ActiveEdit::record()->document()->formats()));
+}
+
+Failure insertUser(CommandCall &call) {
+    return insert(call.window->document().userName());
+}
+
+} // namespace
+
+void addEditCommands() {
+    using namespace Needs;
+    constexpr uint32_t Shown = Needs::Window, InField = Shown | Field, Both = Shown | Needs::Browse | Needs::Find;
+    static const CommandRow rows[] = {
+        {{3, 1}, InField, {}, canUndo, undo, nullptr},
+        {{3, 3}, InField | Selection, {}, canChange, cut, nullptr},
+        {{3, 4}, Both | Record, {}, nullptr, copy, nullptr},
+        {{3, 17}, Both | Record, Leave::Field, nullptr, copyAll, nullptr},
+        {{3, 5}, InField, {}, canPaste, paste, nullptr},
+        {{3, 18}, InField, {}, canPaste, pastePlain, nullptr},
+        {{3, 7}, InField | Selection, {}, canChange, clear, nullptr},
+        {{3, 9}, InField | Needs::Text, {}, nullptr, selectAll, nullptr},
+        {{3, 16}, InField | Needs::Text, {}, nullptr, selectAll, nullptr},
+        {{10, 4}, InField, {}, canChange, insertDate, nullptr},
+        {{10, 5}, InField, {}, canChange, insertTime, nullptr},
+        {{10, 6}, InField, {}, canChange, insertUser, nullptr},
+    };
+    addCommands(rows);
+}
+
+} // namespace commands

@@ -1,0 +1,263 @@
+// Check boxes, radio buttons and pop-up menus of the field that is being edited.
+#include "runtime/fields/edit.h"
+
+#include "platform/toolbox/menus.h"
+
+#include <QApplication>
+#include <QKeyEvent>
+#include <QMenu>
+#include <algorithm>
+
+namespace fields {
+namespace {
+
+constexpr int16_t NotWritable = 201;
+constexpr int ValueMenu = 254, OtherDialog = 5042;
+constexpr int ListTexts = 11, EmptyList = 18;
+
+bool isHeld(const Text &value, const Text &line) {
+    Text lines = value;
+    return FindLine(line, lines).start != Text::npos;
+}
+
+std::vector<ChoicePlace> places() {
+    Edit &e = edit();
+    return choicePlaces(e.choices, e.host->placeOf(e.place), e.format(), e.host->cursor().document(), e.zoom());
+}
+
+void setValue(const Text &value) {
+    Edit &e = edit();
+    noteUndo(Undo::Typing);
+    e.text->QTESetSelect(0, EndOfText);
+    e.text->QTEInsert(value, false);
+    changed();
+}
+
+// `replace`: the value is this one alone; with Shift, and for check boxes, it is one line among others.
+void apply(const Text &value, bool replace, bool add) {
+    Text now = edit().text->QTEGetText();
+    if (replace && !(currentModifiers() & ShiftKey))
+        now = value;
+    else if (add)
+        now += now.empty() ? value : '\r' + value;
+    else
+        FindLine(value, now, true);
+    setValue(now);
+}
+
+void choose(int index) {
+    Edit &e = edit();
+    if (index < 0 || index >= int(e.choices.size())) return;
+    const Choice choice = e.choices[size_t(index)];
+    e.letters.clear();
+    if (choice.kind == Choice::Edit) return editChoices();
+    if (!e.writable) return questions().report({NotWritable, {}, {}});
+    const bool several = e.object().displayStyle == CheckBoxes;
+    if (choice.kind == Choice::Other) {
+        const FieldHost *host = e.host;
+        const std::optional<Text> other = questions().ask(OtherDialog, e.text->QTEGetText());
+        if (other && e.text && e.host == host) apply(*other, true, true);
+    } else {
+        apply(choice.value, !several, !isHeld(e.text->QTEGetText(), choice.value));
+    }
+}
+
+bool canBeChosen(int index) {
+    const Text &shown = edit().choices[size_t(index)].shown;
+    return !shown.empty() && shown != "-";
+}
+
+// Through columns and rows as they are shown, round at their ends.
+void moveTo(int key) {
+    Edit &e = edit();
+    const std::vector<ChoicePlace> all = places();
+    if (all.empty()) return;
+    const int count = all.back().choice + 1;
+    int rows = 1; // in the first column
+    while (rows < count && std::ranges::none_of(all, [&](const ChoicePlace &one) {
+               return one.choice == rows && one.mark.left != all[0].mark.left;
+           }))
+        ++rows;
+    const int columns = (count + rows - 1) / rows;
+    int column = e.current / rows, row = e.current % rows;
+    for (int tried = 0; tried < rows * columns; ++tried) {
+        if (key == Qt::Key_Left || key == Qt::Key_Right)
+            column = (column + (key == Qt::Key_Right ? 1 : -1) + columns) % columns;
+        else
+            row = (row + (key == Qt::Key_Down ? 1 : -1) + rows) % rows;
+        const int next = column * rows + row;
+        if (next >= count || !canBeChosen(next)) continue;
+        e.current = next;
+        return;
+    }
+}
+
+// Letters typed quickly belong together.
+void typeAhead(char character) {
+    Edit &e = edit();
+    Text &typed = e.letters;
+    const uint32_t now = TickCount(), pause = uint32_t(QApplication::doubleClickInterval()) * 60 / 1000;
+    if (typed.size() >= 19 || now - e.lettersAt > pause) typed.clear();
+    typed += character;
+    e.lettersAt = now;
+    const int count = int(e.choices.size());
+    for (int i = 1; i <= count; ++i) {
+        const int at = (std::max(0, e.current) + i) % count;
+        const Text &shown = e.choices[size_t(at)].shown;
+        if (shown.size() < typed.size() || IUMagIDString(shown.substr(0, typed.size()), typed) != 0) continue;
+        e.current = at;
+        return;
+    }
+}
+
+bool isArrow(int key) {
+    return key == Qt::Key_Left || key == Qt::Key_Right || key == Qt::Key_Up || key == Qt::Key_Down;
+}
+
+bool isCommand(const KeyPress &key) {
+    return key.modifiers & (CommandKey | OptionKey);
+}
+
+// Tab leaves an open menu for the next field, as it leaves any other field.
+class TabFilter : public QObject {
+public:
+    int direction = 0;
+
+protected:
+    bool eventFilter(QObject *menu, QEvent *event) override {
+        if (event->type() != QEvent::KeyPress) return false;
+        const int key = static_cast<QKeyEvent *>(event)->key();
+        if (key != Qt::Key_Tab && key != Qt::Key_Backtab) return false;
+        direction = key == Qt::Key_Tab ? 1 : -1;
+        static_cast<QWidget *>(menu)->close();
+        return true;
+    }
+};
+
+} // namespace
+
+void loadChoices() {
+    Edit &e = edit();
+    const int offered = e.kind == Edit::Menu  ? OfferOther | OfferEdit
+                        : e.kind == Edit::Buttons ? int(OfferOther)
+                                                  : int(OfferEdit);
+    e.choices = choicesOf(*e.host->cursor().document(), e.format().valueList, e.object().fieldOptions & offered)
+                    .valueOr({});
+}
+
+void openPending() {
+    Edit &e = edit();
+    if (!e.pending || dialogs::isDialogUp() || Action::current()) return;
+    e.pending = false;
+    e.kind == Edit::Menu ? openMenu() : openList(true);
+}
+
+void openMenu() {
+    Edit &e = edit();
+    const Text value = e.text->QTEGetText();
+    Menu menu(ValueMenu, "");
+    int current = 0;
+    for (size_t i = 0; i < e.choices.size(); ++i) {
+        const Choice &choice = e.choices[i];
+        const int item = int(i) + 1;
+        if (choice.shown == "-") {
+            menu.appendSeparator();
+            continue;
+        }
+        menu.append(choice.shown.empty() ? " " : doubleAmpersands(toQString(choice.shown)), item);
+        const bool held = choice.kind == Choice::Value && isHeld(value, choice.value);
+        if (held && current == 0) current = item;
+        menu.checkItem(item, held || (choice.kind == Choice::Other && !value.empty() && current == 0));
+    }
+    if (e.choices.empty()) {
+        menu.append(toQString(GetIndString(ListTexts, EmptyList)), 1);
+        menu.enableItem(1, false);
+    }
+    TabFilter tabs;
+    menu.widget()->installEventFilter(&tabs);
+    const Rect16 box = e.host->placeOf(e.place);
+    FieldHost *const host = e.host;
+    const FieldPlace place = e.place;
+    const QPoint at = host->window().toScreen({int16_t(box.left + 1), int16_t(box.top + 1)});
+    const Command chosen = PopUpMenuSelect(menu, at, current);
+    if (e.host != host || e.place != place || e.kind != Edit::Menu) return; // gone meanwhile
+    if (chosen.item > 0)
+        choose(chosen.item - 1);
+    else if (tabs.direction != 0)
+        ActiveEdit::enterNext(*host, tabs.direction > 0);
+}
+
+bool choiceKey(const KeyPress &key) {
+    Edit &e = edit();
+    if (isCommand(key)) return false;
+    const bool deletes = key.key == Qt::Key_Delete || key.key == Qt::Key_Backspace;
+    if (e.kind == Edit::Row) return false; // deleting records is a command
+    if (deletes) {
+        if (const int16_t code = ActiveEdit::clearSelection()) questions().report({code, {}, {}});
+        return true;
+    }
+    const bool opens = key.key == Qt::Key_Space || key.key == Qt::Key_Return;
+    if (e.kind == Edit::Menu) {
+        if (!opens && key.key != Qt::Key_Escape && !isArrow(key.key)) return false;
+        openMenu();
+        return true;
+    }
+    if (e.kind != Edit::Buttons || e.choices.empty()) return false;
+    if (key.key == Qt::Key_Escape)
+        e.current = -1;
+    else if (opens && e.current >= 0)
+        choose(e.current);
+    else if (isArrow(key.key) && e.current >= 0)
+        moveTo(key.key);
+    else if (isArrow(key.key) || opens)
+        e.current = 0;
+    else if (uint8_t(key.character) > ' ')
+        typeAhead(key.character);
+    else
+        return false;
+    if (e.host) e.host->redraw(e.host->placeOf(e.place));
+    return true;
+}
+
+void clickChoice(const MousePress &press) {
+    Edit &e = edit();
+    for (const ChoicePlace &place : places()) {
+        const Rect16 both = unionRect(place.mark, place.text);
+        if (!both.contains(press.at)) continue;
+        if (!TrackMouseInRect(e.host->window(), both) || e.kind != Edit::Buttons) return;
+        e.current = -1;
+        choose(place.choice);
+        return;
+    }
+}
+
+void drawChoice() {
+    Edit &e = edit();
+    for (const ChoicePlace &place : places()) {
+        if (place.choice != e.current) continue;
+        Canvas &canvas = e.host->window().port();
+        canvas.frameRoundRect(insetRect(unionRect(place.mark, place.text), -2, -1), 6, 6);
+    }
+}
+
+// ---- The dialog for a list's values
+
+void editChoices() {
+    constexpr int16_t InUse = 305;
+    Edit &e = edit();
+    Document &document = *e.host->cursor().document();
+    Answer<ValueList> list = valueList(document, e.format().valueList);
+    if (!list || list->isFromField()) return questions().report({InUse, {}, {}});
+    FieldHost *const host = e.host;
+    const int id = document.id();
+    const std::optional<Text> values = questions().ask(5019, list->values, {list->name});
+    if (!values || !documentById(id)) return;
+    list->values = *values;
+    Action action;
+    Failure failure = writeValueList(document, *list);
+    if (!failure) failure = action.commit();
+    if (failure) questions().report(failure);
+    if (e.host == host && e.text) loadChoices();
+}
+
+} // namespace fields

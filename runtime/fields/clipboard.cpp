@@ -1,0 +1,153 @@
+// Cut, copy and paste; what containers hold.
+#include "runtime/fields/edit.h"
+
+#include "platform/toolbox/clipboard.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace fields {
+namespace {
+
+constexpr int16_t NotWritable = 201, NothingThere = 3000;
+constexpr const char *Pictures[] = {"GIFf", "JPEG", "PICT", "BIT "};
+const std::string TextPart = "TEXT", StylePart = "styl", ParagraphPart = "para";
+
+// Styles on the clipboard are those of the text at 100 %.
+void zoomStyles(StyledText &text, double zoom) {
+    for (StyleRun &run : text.styles)
+        run.style.text.size = int16_t(std::clamp<long>(std::lround(run.style.text.size * zoom), 1, 2000));
+    QTEZoomParaScrap(text.paras, [zoom](Fixed v) { return Fixed(std::llround(v * zoom)); });
+}
+
+int16_t copyText() {
+    Edit &e = edit();
+    const auto [start, end] = e.kind == Edit::Typed ? e.text->QTEGetSelRange() : std::pair(0, EndOfText);
+    StyledText text = e.text->QTECopyData(start, end);
+    if (text.text.empty() || start == end) return NothingThere;
+    zoomStyles(text, 1 / e.zoom());
+    Parts parts;
+    parts.put(TextPart, text.text);
+    if (e.isText() && !text.styles.empty()) parts.put(StylePart, SwapStyleScrap(text.styles));
+    if (e.isText() && !text.paras.empty()) parts.put(ParagraphPart, QTESwapParaScrap(text.paras));
+    PutScrap(parts);
+    return 0;
+}
+
+// Lines end differently elsewhere. A number or a date is one line.
+Text cleaned(Text text, bool lines) {
+    ReplaceAll(text, "\r\n", "\r");
+    std::ranges::replace(text, '\n', '\r');
+    std::erase(text, '\0');
+    if (lines) return text;
+    while (!text.empty() && text.back() == '\r') text.pop_back();
+    std::ranges::replace(text, '\r', ' ');
+    return text;
+}
+
+StyledText pasted(const Parts &parts, bool withStyles) {
+    Edit &e = edit();
+    StyledText text{cleaned(parts.get(TextPart).value_or(""), e.isText()), {}, {}};
+    if (!withStyles || !e.isText() || e.host->findMode()) return text;
+    SwapStyleScrap(parts.get(StylePart).value_or(""), text.styles);
+    QTESwapParaScrap(parts.get(ParagraphPart).value_or(""), text.paras);
+    zoomStyles(text, e.zoom());
+    return text;
+}
+
+// ---- Containers
+
+int16_t copyContents() {
+    Edit &e = edit();
+    const Answer<FieldValue> value = getValue(e.record(), e.field);
+    if (!value || value->isEmpty()) return NothingThere;
+    const Answer<Item> item =
+        readItem(value->home ? *value->home : *e.home, ItemStore::ContainerValues, value->text.text);
+    if (!item) return item.failed() ? item.failure().code : NothingThere;
+    Parts parts;
+    for (const ItemPart &part : *item) parts.put(part.type, part.data);
+    PutScrap(parts);
+    return 0;
+}
+
+// Empty parts: nothing is in it afterwards.
+int16_t setContents(const Item &item) {
+    Edit &e = edit();
+    if (!e.writable) return NotWritable;
+    Action action;
+    FieldValue value{ContainerType, {}, 0, e.home};
+    Failure failure;
+    if (!item.empty()) {
+        const Answer<Bytes> key = addItem(*e.home, ItemStore::ContainerValues, item);
+        if (!key) return key.failure().code;
+        value.text.text = *key;
+    }
+    RecordCursor record = e.record();
+    const bool begins = record.record().empty() && record.master();
+    if (begins) failure = beginEdit(record);
+    if (!failure) failure = setValue(record, e.field, value);
+    // The record has a reference of its own now.
+    if (!failure && !item.empty()) failure = releaseItem(*e.home, ItemStore::ContainerValues, value.text.text);
+    if (!failure) failure = action.commit();
+    if (failure) return failure.code;
+    if (begins) e.records.back() = {record, true};
+    e.host->redraw(e.host->area());
+    return 0;
+}
+
+int16_t pasteContents(const Parts &parts) {
+    for (const char *type : Pictures) {
+        const std::optional<Bytes> data = parts.get(type);
+        if (!data || data->empty()) continue;
+        const bool file = type == Pictures[3];
+        return setContents(file ? pictureItem(*data) : Item{{type, *data}});
+    }
+    return NothingThere;
+}
+
+} // namespace
+
+int16_t clearContainer() {
+    return setContents({});
+}
+
+int16_t ActiveEdit::copy() {
+    Edit &e = edit();
+    if (e.kind == Edit::Container) return copyContents();
+    return e.text ? copyText() : NothingThere;
+}
+
+int16_t ActiveEdit::cut() {
+    Edit &e = edit();
+    if (!isWritable()) return NotWritable;
+    if (const int16_t code = copy()) return code;
+    if (e.kind == Edit::Container) return clearContainer();
+    noteUndo(Undo::Cut);
+    if (e.kind != Edit::Typed) e.text->QTESetSelect(0, EndOfText);
+    changeText([&] { e.text->QTEDelete(false); });
+    changed();
+    return 0;
+}
+
+int16_t ActiveEdit::paste(bool withStyles) {
+    Edit &e = edit();
+    if (!isWritable()) return NotWritable;
+    const Parts parts = GetScrap();
+    if (e.kind == Edit::Container) return pasteContents(parts);
+    const StyledText text = pasted(parts, withStyles);
+    if (text.text.empty()) return NothingThere;
+    noteUndo(Undo::Paste);
+    if (e.kind != Edit::Typed) e.text->QTESetSelect(0, EndOfText);
+    changeText([&] { e.text->QTEInsert(text, false); });
+    changed();
+    return 0;
+}
+
+bool ActiveEdit::canPaste() {
+    if (!isWritable()) return false;
+    const Parts parts = GetScrap();
+    if (edit().kind != Edit::Container) return parts.has(TextPart);
+    return std::ranges::any_of(Pictures, [&](const char *type) { return parts.has(type); });
+}
+
+} // namespace fields

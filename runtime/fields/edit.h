@@ -1,0 +1,100 @@
+// The edit itself, as the files of this folder share it. Private to them.
+#pragma once
+
+#include "runtime/fields/fields.h"
+
+namespace fields {
+
+// Last kinds of change, see noteUndo().
+enum class Undo : uint8_t { Nothing = 0, Typing = 1, Deleting = 4, Format = 5, Cut = 6, Paste = 7, Clearing = 8 };
+
+struct Edit : LiveField {
+    enum Kind : uint8_t { Nothing, Typed, Buttons, Menu, Container, Row };
+    struct Open {
+        RecordCursor cursor;
+        bool inEdit = false; // else it may only be read, or begins when something is typed
+    };
+
+    FieldHost *host = nullptr;
+    std::vector<Open> records; // of the window, then the related one that holds the field
+    Kind kind = Nothing;
+    FieldPlace place;
+    CatalogKey field; // as named from the last record
+    FieldDefinition definition;
+    Document *home = nullptr; // holds the field
+    bool writable = false, modified = false, wasEmpty = false;
+    bool silent = false; // nothing is asked
+
+    // Check boxes and menus keep their value in it too, undrawn.
+    std::unique_ptr<EditRecord> text;
+    Point16 corner; // of the field when the text was placed
+
+    struct {
+        Undo last = Undo::Nothing;
+        bool clicked = false; // since then: typing begins a new step
+        StyledText text;
+        std::pair<int, int> selection;
+    } undo;
+
+    // Value lists
+    std::vector<Choice> choices;
+    int current = -1;     // among them, for the keys
+    Text letters;         // typed quickly, to find one
+    uint32_t lettersAt = 0;
+    bool pending = false; // list or menu open as soon as there is time
+
+    RecordCursor &record() { return records.back().cursor; }
+    const LayoutObject &object() const { return host->layout().objects[size_t(place.object)]; }
+    const ObjectData &data() const { return host->layout().data[size_t(place.object)]; }
+    const FieldFormat &format() const { return data().field; }
+    double zoom() const { return host->drawing().zoom; }
+    bool isGlobal() const { return definition.storageKind == FieldDefinition::Global; }
+    bool isText() const { return definition.dataType == TextType; }
+    std::optional<ParaStyle> paragraph() const; // of the layout's object, in units
+
+    bool holds(const RecordCursor &cursor, const CatalogKey &key) override;
+    FieldValue value() override;
+    Failure replace(const FieldValue &value) override;
+};
+Edit &edit();
+
+// Drawing stays where records are shown.
+class Clipped {
+public:
+    Clipped();
+
+private:
+    Saver m_saver;
+};
+
+// Stores what was typed. False: it was refused, and the user goes on with it.
+bool storeTyped(bool endsUndo = true);
+void startEditing(const MousePress *press); // once the place is known
+void load(); // the stored value, into the text
+// Keeps the text for undo(). Typing goes on as one step until something else happens.
+void noteUndo(Undo kind);
+// Runs a change of the text and redraws what it covered or uncovers.
+void changeText(const std::function<void()> &change);
+// After a change by something else than a key. Check boxes and menus store at once.
+void changed();
+void drawText();
+void drawRow();
+int16_t clearContainer();
+
+// ---- Value lists (choices.cpp)
+void loadChoices();
+void openPending();
+bool choiceKey(const KeyPress &key); // of check boxes, radio buttons and menus
+void clickChoice(const MousePress &press);
+void drawChoice(); // the one that the keys are on
+void openMenu();
+void editChoices(); // the author's values, in a dialog
+
+// ---- The list below a field (popuplist.cpp)
+void openList(bool selectAll);
+void closeList();
+bool isListOpen();
+bool listKey(const KeyPress &key); // true: the list has used it
+void followTyping();
+
+} // namespace fields

@@ -1,0 +1,175 @@
+// The list that drops down under a field. The keys stay with the field: what is typed there finds its row here, and
+// stands in the field even when no row has it.
+#include "runtime/fields/edit.h"
+
+#include <QFrame>
+#include <QTimer>
+#include <QVBoxLayout>
+#include <algorithm>
+
+namespace fields {
+namespace {
+
+constexpr int FewestRows = 5, Margin = 2, Gap = 3;
+
+struct DropDown {
+    QFrame frame;
+    dialogs::List list;
+    int start = 0; // in the text: what has been typed since the list opened begins here
+
+    explicit DropDown(QWidget *parent) : frame(parent), list(&frame) {}
+};
+std::unique_ptr<DropDown> dropDown;
+
+QWidget *canvasWidget() {
+    return edit().host->window().widget();
+}
+
+void fill() {
+    Edit &e = edit();
+    loadChoices();
+    std::vector<dialogs::Row> rows;
+    for (const Choice &choice : e.choices) {
+        dialogs::Row row;
+        row.cells.push_back(choice.shown);
+        row.italic = choice.kind != Choice::Value;
+        rows.push_back(std::move(row));
+    }
+    dropDown->list.setRows(std::move(rows));
+}
+
+// Below the field, above it when there is no room; within the program's window.
+void place() {
+    Edit &e = edit();
+    QWidget *canvas = canvasWidget(), *window = canvas->window();
+    const Rect16 box = e.text->QTEGetBounds();
+    const QRect field(canvas->mapTo(window, QPoint(box.left, box.top)), QSize(box.width(), box.height()));
+    const QRect area = window->rect().adjusted(Margin, Margin, -Margin, -Margin);
+
+    const QFontMetrics font(dropDown->list.widget()->font());
+    int width = field.width();
+    const size_t measured = std::min<size_t>(e.choices.size(), size_t(std::max(1, area.height() / 60 * 4)));
+    for (size_t i = 0; i < measured; ++i)
+        width = std::max(width, font.horizontalAdvance(toQString(e.choices[i].shown)) + 40);
+    width = std::min(width, area.width());
+    const int line = font.height() + 4, above = field.top() - area.top(), below = area.bottom() - field.bottom();
+    const int rows = std::clamp(int(e.choices.size()), FewestRows, 14);
+    const int height = std::min(rows * line + 4, std::max({above, below, line}) - Gap);
+    const bool isBelow = height + Gap <= below || below >= above;
+    const int left = std::clamp(field.left(), area.left(), std::max(area.left(), area.right() - width));
+    dropDown->frame.setGeometry(left, isBelow ? field.bottom() + Gap : field.top() - Gap - height, width, height);
+}
+
+void choose() {
+    Edit &e = edit();
+    const int row = dropDown->list.selected(), start = dropDown->start;
+    closeList();
+    if (row < 0 || row >= int(e.choices.size())) return;
+    const Choice choice = e.choices[size_t(row)];
+    if (choice.kind == Choice::Edit) return editChoices();
+    // It takes the place of the selection and of what was typed to find it.
+    const auto [from, to] = e.text->QTEGetSelRange();
+    noteUndo(Undo::Typing);
+    const StyledText value{choice.value, {}, {}};
+    changeText([&] {
+        e.text->QTESetSelect(std::min(start, from), to);
+        e.text->QTEInsert(value, false);
+    });
+    e.undo.clicked = true;
+    changed();
+}
+
+void selectTyped() {
+    Edit &e = edit();
+    const auto [from, to] = e.text->QTEGetSelRange();
+    const Text &text = e.text->QTEGetText();
+    const int start = std::min(dropDown->start, to), end = from == to ? to : int(text.size());
+    const Text typed = text.substr(size_t(start), size_t(end - start));
+    if (typed.empty() || !dropDown->list.selectText(typed)) dropDown->list.select(-1);
+}
+
+} // namespace
+
+bool isListOpen() {
+    return bool(dropDown);
+}
+
+void openList(bool selectAll) {
+    Edit &e = edit();
+    if (dropDown || e.kind != Edit::Typed || !e.text) return;
+    if (selectAll) {
+        const Clipped clipped;
+        e.text->QTESetSelect(0, EndOfText);
+    }
+    dropDown = std::make_unique<DropDown>(canvasWidget()->window());
+    dropDown->frame.setObjectName("values");
+    dropDown->frame.setFrameShape(QFrame::StyledPanel);
+    dropDown->frame.setAutoFillBackground(true);
+    auto *inside = new QVBoxLayout(&dropDown->frame);
+    inside->setContentsMargins(1, 1, 1, 1);
+    inside->addWidget(dropDown->list.widget());
+    fill();
+    if (e.choices.empty()) return closeList();
+    dropDown->start = e.text->QTEGetSelStart();
+    if (selectAll) selectTyped();
+    place();
+    dropDown->frame.show();
+    dropDown->frame.raise();
+    dropDown->list.widget()->setFocusPolicy(Qt::NoFocus);
+    dropDown->list.hit = [](int) {
+        if (dropDown->list.lastAction() != dialogs::List::Clicked) return;
+        // Not while the list is still at work.
+        QTimer::singleShot(0, &dropDown->frame, [] { choose(); });
+    };
+}
+
+void closeList() {
+    dropDown.reset();
+}
+
+void followTyping() {
+    if (dropDown) selectTyped();
+}
+
+bool listKey(const KeyPress &key) {
+    if (!dropDown) return false;
+    dialogs::List &list = dropDown->list;
+    const bool held = key.modifiers & (CommandKey | OptionKey);
+    const auto go = [&](int by) {
+        const int last = list.count() - 1;
+        int row = list.selected();
+        row = row < 0 ? (by > 0 ? 0 : last) : std::clamp(row + by, 0, last);
+        list.select(row);
+        return true;
+    };
+    switch (key.key) {
+    case Qt::Key_Up:
+    case Qt::Key_Down:
+        if (held) break;
+        return go(key.key == Qt::Key_Down ? 1 : -1);
+    case Qt::Key_PageUp:
+    case Qt::Key_PageDown:
+        if (key.modifiers & ShiftKey) break;
+        return go(key.key == Qt::Key_PageDown ? 10 : -10);
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+        choose();
+        return true;
+    case Qt::Key_Escape:
+        closeList();
+        return true;
+    case Qt::Key_Backspace:
+    case Qt::Key_Delete:
+    case Qt::Key_Left:
+    case Qt::Key_Right:
+    case Qt::Key_Home:
+    case Qt::Key_End:
+        break; // the text is meant
+    default:
+        return false;
+    }
+    closeList();
+    return false;
+}
+
+} // namespace fields

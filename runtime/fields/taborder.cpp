@@ -1,0 +1,104 @@
+// From field to field, in the layout's order and through the rows of portals.
+#include "runtime/fields/edit.h"
+
+#include <algorithm>
+
+namespace fields {
+namespace {
+
+// The rows that can be entered: those with records, and an empty one for a new record.
+int rowsOf(FieldHost &host, int portal) {
+    if (host.findMode()) return 1;
+    const Layout &layout = host.layout();
+    const LayoutObject &object = layout.objects[size_t(portal)];
+    const Answer<RecordCursor> related = RecordCursor::related(host.cursor(), object.relationship);
+    const int records = related ? related->count() : 0, shown = portalRows(layout, portal).count;
+    if (records >= shown && !(object.portalFlags & Scrolls)) return shown;
+    const Answer<Relationship> through = relationship(*host.cursor().document(), object.relationship);
+    return records + (through && through->options & Relationship::CreatesRelated ? 1 : 0);
+}
+
+class Walk {
+public:
+    Walk(FieldHost &host, bool forward)
+        : m_host(host), m_layout(host.layout()), m_order(m_layout.derived.tabOrder), m_forward(forward),
+          m_source(recordSource(host.cursor())), m_body(m_layout.isList() ? listMetrics(m_layout).body : -1) {}
+
+    int count() const { return int(m_order.size()); }
+    int indexOf(const FieldPlace &place) const {
+        const auto found = std::ranges::find(m_order, TabPlace{place.object, place.repetition});
+        return found == m_order.end() ? (m_forward ? -1 : count()) : int(found - m_order.begin());
+    }
+    int step(int index) const { return (index + (m_forward ? 1 : -1) + count()) % count(); }
+    int portalAt(int index) const { return m_layout.objects[size_t(m_order[size_t(index)].object)].portal; }
+    bool canEnter(int index) {
+        const LayoutObject &object = m_layout.objects[size_t(m_order[size_t(index)].object)];
+        // Its file may not be open yet.
+        if (!object.relationship.empty()) resolveField(*m_host.cursor().document(), {object.relationship, object.field});
+        return isEnterable(*m_source, object, m_host.findMode()) &&
+               (m_body < 0 || partAt(m_layout, object.rect.top) == m_body);
+    }
+    FieldPlace placeAt(int index, int row) const {
+        return {m_order[size_t(index)].object, row, m_order[size_t(index)].repetition};
+    }
+
+    // From the last field of a portal's row to the first one of the next row. Absent: the order goes on.
+    std::optional<FieldPlace> nextRow(int from, int portal, int row) {
+        if (from < 0 || from >= count()) return {};
+        const int near = m_forward ? 0 : count() - 1, far = count() - 1 - near;
+        bool outside = false; // other fields than the portal's
+        for (int i = far; i != from; i += m_forward ? -1 : 1) {
+            if (!canEnter(i)) continue;
+            if (portalAt(i) == portal) return {};
+            outside = true;
+        }
+        int first = near;
+        for (; first != from && (portalAt(first) != portal || !canEnter(first)); first += m_forward ? 1 : -1)
+            outside = outside || canEnter(first);
+        const int rows = rowsOf(m_host, portal);
+        row += m_forward ? 1 : -1;
+        if (!outside) row = row < 1 ? rows : row > rows ? 1 : row;
+        if (row < 1 || row > rows) return {};
+        return placeAt(first, row);
+    }
+
+private:
+    FieldHost &m_host;
+    const Layout &m_layout;
+    const std::vector<TabPlace> &m_order;
+    bool m_forward;
+    std::unique_ptr<Source> m_source;
+    int m_body;
+};
+
+} // namespace
+
+bool ActiveEdit::enterNext(FieldHost &host, bool forward) {
+    Edit &e = edit();
+    closeList();
+    // What is stored may give the portal one more row.
+    if (e.host == &host && !storeTyped()) return false;
+    const FieldPlace from = e.host == &host && e.kind != Edit::Row ? e.place : FieldPlace();
+    const int portal = from.object < 0 ? -1 : e.object().portal;
+    Walk walk(host, forward);
+    if (walk.count() == 0) return false;
+
+    const auto isThere = [&](const FieldPlace &place) { return enter(host, place); };
+    const auto stays = [&] { return from.object >= 0 && e.host == &host && e.place == from; };
+    int at = walk.indexOf(from);
+    if (portal >= 0 && !host.findMode()) {
+        if (const auto place = walk.nextRow(at, portal, from.row)) return isThere(*place);
+    }
+    for (int tried = 0; tried < walk.count(); ++tried) {
+        at = walk.step(at);
+        if (!walk.canEnter(at)) continue;
+        const int into = walk.portalAt(at), rows = into >= 0 && into != portal ? rowsOf(host, into) : from.row;
+        if (into >= 0 && rows < 1) continue;
+        const int row = into < 0 ? 1 : into == portal || !forward ? rows : 1;
+        if (isThere(walk.placeAt(at, row))) return true;
+        if (stays()) return false; // its record may not be left
+    }
+    return false;
+}
+
+} // namespace fields

@@ -1,0 +1,365 @@
+// The text that is being edited: how it comes from the field, keys, undoing, drawing.
+#include "runtime/fields/edit.h"
+
+#include "platform/toolbox/colours.h"
+
+#include <QTimer>
+#include <QWidget>
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+namespace fields {
+namespace {
+
+constexpr uint16_t SelectOnEntry = 0x0002; // of a field's options
+constexpr int SpacingBits = 0x18, MiddleBit = 0x80, BottomBit = 0x100;
+constexpr Colour FrameColour = 0xB06A2C;
+constexpr int16_t NotWritable = 201;
+
+bool covers(const Rect16 &outer, const Rect16 &inner) {
+    return outer.left <= inner.left && outer.top <= inner.top && outer.right >= inner.right &&
+           outer.bottom >= inner.bottom;
+}
+
+// What is seen behind a field without a fill of its own: a shape that it lies on, the portal's row or the part.
+EditInfo background() {
+    Edit &e = edit();
+    const Layout &layout = e.host->layout();
+    const LayoutObject &object = e.object();
+    EditInfo info;
+    const auto fill = [&](int pattern, Colour colour) {
+        if (pattern <= 1) return false;
+        info.colour = colour;
+        info.pattern = Patterns::White;
+        return true;
+    };
+    if (fill(e.format().box.fillPattern, e.format().box.fillColour)) return info;
+    if (const int part = partAt(layout, object.rect.top); part >= 0)
+        fill(layout.parts[size_t(part)].fillPattern, layout.parts[size_t(part)].fillColour);
+    for (int i = 0; i < e.place.object; ++i) {
+        const LayoutObject &below = layout.objects[size_t(i)];
+        if (i == object.portal) {
+            const PortalFormat &rows = layout.data[size_t(i)].portal;
+            const bool other = below.portalFlags & Alternates && e.place.row % 2 == 0;
+            fill(other ? rows.alternatePattern : rows.rows.fillPattern,
+                 other ? rows.alternateColour : rows.rows.fillColour);
+        } else if ((below.kind == LayoutObject::Rectangle || below.kind == LayoutObject::RoundedRectangle) &&
+                   below.portal == object.portal && covers(below.rect, object.rect)) {
+            fill(below.attributes.fillPattern, below.attributes.fillColour);
+        }
+    }
+    return info;
+}
+
+// A growing text ends with its portal, or with what is seen of the records.
+int lowest() {
+    Edit &e = edit();
+    const int portal = e.object().portal, area = e.host->area().bottom;
+    if (portal < 0 || e.host->findMode()) return area;
+    return std::min<int>(area, toUnits(e.host->layout().objects[size_t(portal)].rect, e.host->drawing()).bottom);
+}
+
+void setCallbacks() {
+    Edit &e = edit();
+    e.text->callbacks.stillDown = [](Point16 &at) {
+        const bool down = StillDown();
+        at = edit().host->window().mouse();
+        return down;
+    };
+    e.text->callbacks.bottomLimit = [](int &bottom) {
+        const int limit = std::max<int>(lowest(), edit().host->placeOf(edit().place).bottom);
+        if (bottom <= limit) return false;
+        bottom = limit;
+        return true;
+    };
+    e.text->callbacks.error = [](EditError error) {
+        if (error != EditError::None) questions().report({2011, {}, {}});
+    };
+}
+
+// Keeps the text where its field is on the canvas.
+void follow() {
+    Edit &e = edit();
+    const Rect16 box = e.host->placeOf(e.place);
+    const Point16 moved{int16_t(box.left - e.corner.h), int16_t(box.top - e.corner.v)};
+    if (moved.h == 0 && moved.v == 0) return;
+    e.corner = box.topLeft();
+    e.text->QTESetViewRect(offsetRect(e.text->QTEGetViewRect(), moved.h, moved.v));
+}
+
+void selectOnEntry(bool clicked) {
+    Edit &e = edit();
+    const Text &text = e.text->QTEGetText();
+    if (clicked) {
+        if (e.object().fieldOptions & SelectOnEntry && !e.text->QTEIsSelected()) e.text->QTESetSelect(0, EndOfText);
+        return;
+    }
+    // A long text is read and continued, a short one is typed anew.
+    const bool lines = e.isText() && (e.object().displayStyle == ScrollingBox || text.find('\r') != Text::npos);
+    e.text->QTESetSelect(lines && !(e.object().fieldOptions & SelectOnEntry) ? EndOfText : 0, EndOfText);
+}
+
+} // namespace
+
+Clipped::Clipped() : m_saver(edit().host->window().port()) {
+    edit().host->window().port().addClip(toQRect(edit().host->area()));
+}
+
+std::optional<ParaStyle> Edit::paragraph() const {
+    std::optional<ParaStyle> style = data().paragraph;
+    if (style) QTEZoomParaStyle(*style, [zoom = zoom()](Fixed v) { return Fixed(std::llround(v * zoom)); });
+    return style;
+}
+
+void startEditing(const MousePress *press) {
+    Edit &e = edit();
+    if (e.kind == Edit::Container) return;
+    const Rect16 box = e.host->placeOf(e.place);
+    e.text = std::make_unique<EditRecord>(box);
+    load();
+    if (e.writable) setLiveField(&e);
+    if (e.kind == Edit::Typed) {
+        e.text->QTEActivate();
+        if (press) e.text->QTEClick(press->at, press->modifiers & ShiftKey);
+        if (!e.text) return; // while the mouse was followed
+        selectOnEntry(press);
+        e.pending = e.object().displayStyle == PopupList && e.writable;
+    } else {
+        loadChoices();
+        e.pending = e.kind == Edit::Menu && !press && e.writable;
+        if (press) ActiveEdit::click(*press);
+        else if (e.kind == Edit::Buttons) e.current = 0;
+    }
+    if (e.pending && !scriptErrors().running) QTimer::singleShot(0, e.host->window().widget(), openPending);
+}
+
+void load() {
+    Edit &e = edit();
+    Answer<FieldValue> stored = getValue(e.record(), e.field);
+    FieldValue value = stored ? std::move(*stored) : FieldValue();
+    value.type = DataType(e.definition.dataType);
+    e.wasEmpty = value.isEmpty();
+    const TextFormat &format = e.format().text;
+    Document *document = e.host->cursor().document();
+    const bool typed = e.kind == Edit::Typed, scrolls = e.object().displayStyle == ScrollingBox;
+    const double zoom = e.zoom();
+
+    EditSetup setup;
+    setup.view = e.host->placeOf(e.place);
+    e.corner = setup.view.topLeft();
+    setup.text = toEdit(value, e.format(), document, zoom);
+    if (const auto usual = e.paragraph(); usual && setup.text.paras.empty())
+        setup.text.paras = QTEParaScrapFromParaStyle(*usual);
+    setup.style = charStyle(format, document, zoom);
+    setup.alignment = alignmentOf(format);
+    setup.spacing = format.flags & 0x08 ? SpacingSingle : (format.flags & SpacingBits) ? SpacingDouble : SpacingOther;
+    setup.verticalJustification = format.flags & MiddleBit ? 1 : format.flags & BottomBit ? 2 : 0;
+    setup.active = typed && e.text->isActive();
+    setup.expand = typed && !scrolls ? Expand::Down : Expand::None;
+    setup.zoom = [zoom](Fixed v) { return Fixed(std::llround(v * zoom)); };
+    e.text->QTESetEditDraw(false);
+    e.text->setPort(typed ? &e.host->window().port() : nullptr);
+    e.text->QTESetRecord(std::move(setup));
+    if (typed) {
+        e.text->QTESetInfo(background());
+        setCallbacks();
+    }
+    e.text->QTESetEditDraw(typed);
+}
+
+// ---- Undoing
+
+void noteUndo(Undo kind) {
+    Edit &e = edit();
+    const auto isTyping = [](Undo one) {
+        return one == Undo::Typing || one == Undo::Deleting || one == Undo::Clearing;
+    };
+    const bool goesOn = isTyping(kind) && isTyping(e.undo.last) && !e.undo.clicked &&
+                        !(e.undo.last == Undo::Typing && kind == Undo::Clearing);
+    if (!goesOn) {
+        e.undo.text = e.text->QTECopyData();
+        e.undo.selection = e.text->QTEGetSelRange();
+        e.undo.clicked = false;
+    }
+    e.undo.last = kind;
+}
+
+bool ActiveEdit::canUndo() {
+    return edit().text && edit().writable && edit().undo.last != Undo::Nothing;
+}
+
+void ActiveEdit::undo() {
+    Edit &e = edit();
+    if (!canUndo()) return;
+    StyledText now = e.text->QTECopyData();
+    const std::pair<int, int> selection = e.text->QTEGetSelRange();
+    changeText([&] {
+        e.text->QTESetSelect(0, EndOfText);
+        e.text->QTEInsert(e.undo.text, false);
+        e.text->QTESetSelect(e.undo.selection.first, e.undo.selection.second);
+    });
+    e.undo.text = std::move(now);
+    e.undo.selection = selection;
+    e.undo.clicked = true;
+    changed();
+}
+
+// ---- Changes
+
+void changeText(const std::function<void()> &change) {
+    Edit &e = edit();
+    if (e.kind != Edit::Typed) return change();
+    const Clipped clipped;
+    const Rect16 before = e.text->QTEGetBounds();
+    change();
+    if (e.text->QTEGetBounds() != before) e.host->redraw(e.host->area()); // a text that grows covers its neighbours
+}
+
+void changed() {
+    Edit &e = edit();
+    e.modified = true;
+    if (e.kind == Edit::Typed) {
+        const Clipped clipped;
+        drawText();
+    } else {
+        storeTyped(false);
+        e.host->redraw(e.host->area());
+    }
+}
+
+int16_t ActiveEdit::insert(const FieldValue &value) {
+    Edit &e = edit();
+    if (!e.text || !e.writable) return NotWritable;
+    noteUndo(Undo::Paste);
+    if (e.kind != Edit::Typed) e.text->QTESetSelect(0, EndOfText);
+    const StyledText text = toEdit(value, e.format(), e.home, e.zoom());
+    changeText([&] { e.text->QTEInsert(text, false); });
+    changed();
+    return 0;
+}
+
+int16_t ActiveEdit::clearSelection() {
+    Edit &e = edit();
+    if (!isWritable()) return NotWritable;
+    if (e.kind == Edit::Container) return clearContainer();
+    noteUndo(Undo::Clearing);
+    if (e.kind != Edit::Typed) e.text->QTESetSelect(0, EndOfText);
+    changeText([&] { e.text->QTEDelete(false); });
+    changed();
+    return 0;
+}
+
+void ActiveEdit::selectAll() {
+    if (!text()) return;
+    const Clipped clipped;
+    text()->QTESetSelect(0, EndOfText);
+    edit().undo.clicked = true;
+}
+
+// ---- Keys and mouse
+
+bool ActiveEdit::key(const KeyPress &key) {
+    static const std::map<int, uint8_t> codes{{Qt::Key_Left, 0x1C}, {Qt::Key_Right, 0x1D},    {Qt::Key_Up, 0x1E},
+                                              {Qt::Key_Down, 0x1F}, {Qt::Key_Delete, 0x7F},   {Qt::Key_Backspace, 8},
+                                              {Qt::Key_Home, 0x1C}, {Qt::Key_End, 0x1D}};
+    Edit &e = edit();
+    if (e.kind != Edit::Typed) return choiceKey(key);
+    if (listKey(key)) return true;
+    const bool popup = e.object().displayStyle == PopupList && e.writable;
+    if (key.key == Qt::Key_Escape) {
+        if (popup) openList(false);
+        return popup;
+    }
+    int modifiers = key.modifiers;
+    if (key.key == Qt::Key_Home || key.key == Qt::Key_End) {
+        // To the ends of the line; with Ctrl of the text.
+        const bool whole = modifiers & CommandKey;
+        const uint8_t arrow = whole ? (key.key == Qt::Key_Home ? 0x1E : 0x1F) : codes.at(key.key);
+        changeText([&] { e.text->QTEKey(arrow, modifiers | CommandKey); });
+        return true;
+    }
+    const auto code = codes.find(key.key);
+    const uint8_t character = code == codes.end() ? uint8_t(key.character) : code->second;
+    const int held = modifiers & (CommandKey | OptionKey); // both: a character of the key's third level
+    const bool commands = code == codes.end() && key.key != Qt::Key_Tab && (held == CommandKey || held == OptionKey);
+    if (commands || (code == codes.end() && character < ' ' && character != '\r' && character != '\t')) return false;
+    if (character >= 0x1C && character <= 0x1F) {
+        // Ctrl goes by words and paragraphs here.
+        if (modifiers & CommandKey) modifiers = (modifiers & ~CommandKey) | OptionKey;
+        changeText([&] { e.text->QTEKey(character, modifiers); });
+        return true;
+    }
+    if (!e.writable) {
+        questions().report({NotWritable, {}, {}});
+        return true;
+    }
+    if (character == '\r' && !e.isText()) {
+        SysBeep();
+        return true;
+    }
+    noteUndo(character == 8 || character == 0x7F ? Undo::Deleting : Undo::Typing);
+    changeText([&] { e.text->QTEKey(character, modifiers); });
+    e.modified = true;
+    followTyping();
+    return true;
+}
+
+bool ActiveEdit::contains(Point16 point) {
+    Edit &e = edit();
+    if (e.kind == Edit::Nothing || e.kind == Edit::Row || !e.host->area().contains(point)) return false;
+    return (text() ? e.text->QTEGetBounds() : e.host->placeOf(e.place)).contains(point);
+}
+
+void ActiveEdit::click(const MousePress &press) {
+    Edit &e = edit();
+    closeList();
+    if (e.kind == Edit::Buttons) return clickChoice(press);
+    if (e.kind == Edit::Menu) return openMenu();
+    if (e.kind != Edit::Typed) return;
+    e.text->QTEClick(press.at, press.modifiers & ShiftKey);
+    e.undo.clicked = true;
+}
+
+// ---- Drawing
+
+void drawText() {
+    follow();
+    edit().text->QTEUpdate();
+}
+
+void drawRow() {
+    Edit &e = edit();
+    const DrawSettings &drawing = e.host->drawing();
+    const PortalRows rows = portalRows(e.host->layout(), e.place.object);
+    const int first = drawing.firstRow ? drawing.firstRow(e.place.object) : 1;
+    Canvas &canvas = e.host->window().port();
+    canvas.foreColor(FrameColour);
+    canvas.setPen({{}, {2, 2}, Mode::Copy, Patterns::Black, false});
+    canvas.frameRect(toUnits(offsetRect(rows.first, 0, (e.place.row - first) * rows.step), drawing));
+    canvas.penNormal();
+    canvas.foreColor(Black);
+}
+
+void ActiveEdit::draw() {
+    Edit &e = edit();
+    if (e.kind == Edit::Nothing) return;
+    const Clipped clipped;
+    Canvas &canvas = e.host->window().port();
+    if (e.kind == Edit::Row) return drawRow();
+    if (e.kind == Edit::Typed) drawText();
+    const Rect16 box = e.kind == Edit::Typed ? e.text->QTEGetBounds() : e.host->placeOf(e.place);
+    canvas.foreColor(FrameColour);
+    canvas.penNormal();
+    canvas.frameRect(insetRect(box, -1, -1));
+    if (e.kind == Edit::Buttons) drawChoice();
+    canvas.foreColor(Black);
+}
+
+void ActiveEdit::idle() {
+    if (!text()) return;
+    const Clipped clipped;
+    edit().text->QTEIdle();
+}
+
+} // namespace fields

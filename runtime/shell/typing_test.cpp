@@ -1,0 +1,285 @@
+// Typing into fields, as a person at the keyboard sees it.
+#include "runtime/shell/program_test.h"
+
+using namespace shell;
+using dialogs::User;
+
+namespace {
+
+constexpr const char *Invoices = R"(
+value list Stati
+  Bozza
+  Emessa
+  Pagata
+value list Articoli
+  Vaso
+  Piatto
+  Piattino
+
+field Numero number
+  enter serial 1 by 1
+field Data date
+field Cliente text
+  required
+field Sconto number
+  from 0 to 50
+field Stato text
+field Segni text
+field Tipo text
+field Voci text
+  repeats 3
+field Note text
+field Totale number = Somma (Righe::Importo)
+
+relationship Righe
+  file Righe.TB3
+  match Numero = Fattura
+  create related
+  delete related
+
+layout Fattura
+  body 500
+    field Cliente 10 10 200 18
+    field Data 10 40 100 18
+    field Sconto 10 70 100 18
+    field Stato 10 100 200 18 radios Stati
+    field Segni 10 130 200 60 checks Stati
+    field Tipo 10 200 100 18 menu Stati
+    field Voci 10 434 100 60 repetitions 3
+    portal Righe 10 230 400 100 rows 5 may delete
+      field Righe::Articolo 6 1 100 17 popup Articoli
+      field Righe::Quantità 110 1 60 17
+      field Righe::Prezzo 180 1 60 17
+    field Totale 10 340 100 18
+    field Note 10 370 300 60 scrolling
+
+record
+  Cliente: Rossi
+
+file Righe.TB3
+field Fattura number
+field Articolo text
+  required
+field Quantità number
+  enter "1"
+field Prezzo number
+field Importo number = Quantità * Prezzo
+
+file Prova.TB3
+)";
+
+} // namespace
+
+TEST(Typing, TabGoesThroughTheFieldsAndStoresWhatWasTyped) {
+    Program program(Invoices);
+    program.key(Qt::Key_Tab);
+    EXPECT_EQ(program.inField(), "Cliente");
+    EXPECT_EQ(program.selected(), "Rossi");
+    program.type("Bianchi\t5/3/24\t12\t");
+    EXPECT_EQ(program.value("Cliente"), "Bianchi");
+    EXPECT_EQ(program.value("Data"), "05/03/2024") << "in the file's own form";
+    EXPECT_EQ(program.value("Sconto"), "12");
+    EXPECT_EQ(program.inField(), "Stato");
+    program.key(Qt::Key_Backtab, Qt::ShiftModifier);
+    EXPECT_EQ(program.inField(), "Sconto");
+
+    program.type("7");
+    program.key(Qt::Key_Enter);
+    EXPECT_FALSE(ActiveEdit::isActive());
+    EXPECT_EQ(program.value("Sconto"), "7");
+}
+
+TEST(Typing, ARefusedValueKeepsFieldTextAndSelection) {
+    Program program(Invoices);
+    program.click("Sconto");
+    program.type("99");
+    EditRecord *text = ActiveEdit::text();
+    text->QTESetSelect(0, 1);
+    {
+        User user({[] { dialogs::click(2); }}); // goes back to it
+        program.key(Qt::Key_Tab);
+    }
+    EXPECT_EQ(program.inField(), "Sconto");
+    EXPECT_EQ(program.edited(), "99");
+    EXPECT_EQ(program.selected(), "9");
+    {
+        User user({[] { dialogs::click(1); }}); // accepts it
+        program.key(Qt::Key_Tab);
+    }
+    EXPECT_EQ(program.value("Sconto"), "99");
+    EXPECT_EQ(program.inField(), "Stato");
+    program.click("Sconto");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.type("77");
+    {
+        User user({[] { dialogs::click(3); }}); // takes back what was there
+        program.key(Qt::Key_Tab);
+    }
+    EXPECT_EQ(program.value("Sconto"), "99");
+}
+
+TEST(Typing, ARecordIsNotLeftWithoutWhatItNeeds) {
+    Program program(Invoices);
+    program.key(Qt::Key_Tab);
+    program.key(Qt::Key_Delete);
+    program.type("\t1/2/2024");
+    {
+        User user({[] { dialogs::click(2); }});
+        program.key(Qt::Key_Enter);
+    }
+    EXPECT_EQ(program.inField(), "Data");
+    EXPECT_EQ(program.edited(), "01/02/2024");
+    program.key(Qt::Key_Backtab, Qt::ShiftModifier);
+    program.type("Verdi");
+    program.key(Qt::Key_Enter);
+    EXPECT_FALSE(ActiveEdit::isActive());
+    EXPECT_EQ(program.value("Cliente"), "Verdi");
+    EXPECT_EQ(program.value("Data"), "01/02/2024");
+}
+
+TEST(Typing, ThePortalsEmptyRowMakesARecordAndTabGoesFromRowToRow) {
+    Program program(Invoices);
+    program.click("Righe::Articolo");
+    program.type("Vaso\t2\t10\t");
+    EXPECT_EQ(program.inField(), "Righe::Articolo");
+    EXPECT_EQ(ActiveEdit::row(), 2);
+    program.type("Piatto\t3\t5\t");
+    EXPECT_EQ(ActiveEdit::row(), 3);
+    EXPECT_EQ(program.value("Totale"), "35");
+    program.type("\t\t\t"); // nothing in the third one: on to what follows
+    EXPECT_EQ(program.inField(), "Note");
+    EXPECT_EQ(RecordCursor::related(program.window().cursor(), program.field("Righe::Articolo").relationship)->count(), 2);
+
+    program.click("Righe::Prezzo", 2);
+    program.key(Qt::Key_Backtab, Qt::ShiftModifier);
+    program.key(Qt::Key_Backtab, Qt::ShiftModifier);
+    program.key(Qt::Key_Backtab, Qt::ShiftModifier);
+    EXPECT_EQ(program.inField(), "Righe::Prezzo");
+    EXPECT_EQ(ActiveEdit::row(), 1);
+    {
+        User user({[] { dialogs::click(1); }}); // the row, not the invoice
+        program.key(Qt::Key_E, Qt::ControlModifier);
+    }
+    EXPECT_EQ(program.value("Righe::Articolo"), "Piatto");
+    EXPECT_EQ(program.value("Totale"), "15");
+}
+
+TEST(Typing, RowsCheckTheirValuesBeforeTheyAreLeft) {
+    Program program(Invoices);
+    program.click("Righe::Prezzo");
+    program.type("4");
+    {
+        User user({[] { dialogs::click(2); }}); // the article is missing
+        program.key(Qt::Key_Tab);
+    }
+    EXPECT_EQ(program.inField(), "Righe::Prezzo");
+    EXPECT_EQ(ActiveEdit::row(), 1);
+    program.click("Righe::Articolo");
+    program.type("Vaso\t\t\t");
+    EXPECT_EQ(ActiveEdit::row(), 2);
+    EXPECT_EQ(program.value("Righe::Articolo"), "Vaso");
+}
+
+TEST(Typing, RadioButtonsAndCheckBoxesByKeysAndClicks) {
+    Program program(Invoices);
+    program.click("Sconto");
+    program.type("\t ");
+    EXPECT_EQ(program.value("Stato"), "Bozza");
+    program.key(Qt::Key_Down);
+    program.type(" ");
+    EXPECT_EQ(program.value("Stato"), "Bozza") << "the buttons stand side by side";
+    program.key(Qt::Key_Right);
+    program.type(" ");
+    EXPECT_EQ(program.value("Stato"), "Emessa");
+    program.type("pa ");
+    EXPECT_EQ(program.value("Stato"), "Pagata");
+    program.type("\t e ");
+    EXPECT_EQ(program.value("Segni"), "Bozza\nEmessa");
+    program.type("b ");
+    EXPECT_EQ(program.value("Segni"), "Emessa");
+    program.key(Qt::Key_Enter);
+
+    program.click("Segni");
+    EXPECT_EQ(program.value("Segni"), "Emessa\nPagata") << "the third box is under the mouse";
+}
+
+TEST(Typing, MenusOpenForTheKeyboardAndTabLeavesThem) {
+    Program program(Invoices);
+    program.click("Segni");
+    const auto menuKey = [](Qt::Key key) {
+        return [key] { QTest::keyClick(QApplication::activePopupWidget(), key); };
+    };
+    const auto later = [&](std::vector<Qt::Key> keys) {
+        int wait = 60;
+        for (const Qt::Key key : keys) QTimer::singleShot(wait += 30, menuKey(key));
+    };
+    later({Qt::Key_Down, Qt::Key_Down, Qt::Key_Return});
+    program.key(Qt::Key_Tab);
+    EXPECT_EQ(program.inField(), "Tipo");
+    EXPECT_EQ(program.value("Tipo"), "Emessa");
+    later({Qt::Key_Tab});
+    program.key(Qt::Key_Escape);
+    EXPECT_EQ(program.inField(), "Righe::Articolo");
+}
+
+TEST(Typing, TheListBelowAFieldFollowsWhatIsTyped) {
+    Program program(Invoices);
+    program.click("Righe::Articolo");
+    EXPECT_TRUE(program.shell().frame().findChild<QWidget *>("values"));
+    program.type("pia\n");
+    EXPECT_EQ(program.edited(), "Piatto");
+    EXPECT_FALSE(program.shell().frame().findChild<QWidget *>("values"));
+    program.key(Qt::Key_Escape);
+    program.key(Qt::Key_Escape);
+    program.type("!\t");
+    EXPECT_EQ(program.value("Righe::Articolo"), "Piatto!") << "what no row has can be typed too";
+}
+
+TEST(Typing, RecordsAreMadeCopiedAndDeleted) {
+    Program program(Invoices);
+    program.key(Qt::Key_N, Qt::ControlModifier);
+    EXPECT_EQ(program.window().cursor().count(), 2);
+    EXPECT_EQ(program.inField(), "Cliente");
+    program.type("Neri");
+    program.key(Qt::Key_D, Qt::ControlModifier);
+    EXPECT_EQ(program.window().cursor().count(), 3);
+    EXPECT_EQ(program.value("Cliente"), "Neri");
+    program.key(Qt::Key_E, Qt::ControlModifier | Qt::ShiftModifier);
+    EXPECT_EQ(program.window().cursor().count(), 2);
+
+    program.key(Qt::Key_N, Qt::ControlModifier);
+    EXPECT_EQ(program.value("Cliente"), "");
+    program.key(Qt::Key_E, Qt::ControlModifier | Qt::ShiftModifier); // new, and refused if it were kept
+    EXPECT_EQ(program.window().cursor().count(), 2);
+
+    program.window().goToRecord(1);
+    program.click("Cliente");
+    program.type("xyz\t");
+    {
+        User user({[] { dialogs::click(1); }});
+        program.choose(4, 14);
+    }
+    EXPECT_EQ(program.value("Cliente"), "Rossi");
+    EXPECT_EQ(program.inField(), "Data");
+}
+
+TEST(Typing, TextIsCutCopiedPastedAndUndone) {
+    Program program(Invoices);
+    program.key(Qt::Key_Tab);
+    program.key(Qt::Key_X, Qt::ControlModifier);
+    EXPECT_EQ(program.edited(), "");
+    program.key(Qt::Key_V, Qt::ControlModifier);
+    program.key(Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(program.edited(), "RossiRossi");
+    program.key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(program.edited(), "Rossi");
+    program.key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(program.edited(), "RossiRossi") << "and once more does it again";
+    program.type("abc");
+    program.key(Qt::Key_Backspace);
+    program.type("d");
+    program.key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(program.edited(), "RossiRossi") << "typing is one step";
+    program.type("\t");
+    EXPECT_EQ(program.value("Cliente"), "RossiRossi");
+}
