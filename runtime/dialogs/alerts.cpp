@@ -174,6 +174,7 @@ FindFailed askFindFailed(int code) {
         noteError(code);
         return FindFailed::Continue;
     default:
+        script.ended = script.running;
         return FindFailed::Cancel;
     }
 }

@@ -125,6 +125,7 @@ struct ScriptErrors {
     int step = 0;          // code of the present step
     uint32_t options = 0;  // of that step
     int16_t last = 0;      // in the numbers that scripts see
+    bool ended = false;    // the person wants no more of the script
 };
 ScriptErrors &scriptErrors();
 void noteError(int code);        // while a script runs

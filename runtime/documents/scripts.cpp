@@ -71,6 +71,20 @@ Bytes menuKey(uint16_t position, bool inMenu) {
     return MenuList + IdKey(uint16_t(position * 2 + (inMenu ? 1 : 0)));
 }
 
+// Steps that lead over others: if, else, loop, end of a loop.
+bool hasPartner(uint8_t code) {
+    return code == 68 || code == 69 || code == 71 || code == 73;
+}
+
+// Stored steps may leave gaps in their numbers; in memory their places count.
+void pointToPlaces(std::vector<Step> &steps, const std::vector<Bytes> &keys) {
+    for (Step &step : steps) {
+        if (!hasPartner(step.code)) continue;
+        const auto partner = std::ranges::find(keys, step.name);
+        step.name = partner == keys.end() ? Bytes() : stepKey(size_t(partner - keys.begin()));
+    }
+}
+
 bool listScript(FileSlot &slot, const Script &script) {
     const std::vector<Listed> all = positions(slot);
     const auto known = std::ranges::find(all, script.key, &Listed::key);
@@ -100,6 +114,10 @@ bool writeSteps(FileSlot &slot, const Script &script) {
 
 Bytes stepKey(size_t index) {
     return IdKey(uint16_t(index + 1));
+}
+
+size_t stepPlace(const Bytes &key) {
+    return key.size() == 3 && key[0] == 2 ? size_t(NumberKeyToReal(key)) - 1 : size_t(-1);
 }
 
 std::vector<ScriptName> scriptNames(Document &document) {
@@ -133,13 +151,16 @@ Answer<Script> loadScript(Document &document, const Bytes &key) {
     DBGetWordValue(slot, place + FlagsKey, flags);
     script.inMenu = flags & InMenu;
     Datum datum;
+    std::vector<Bytes> keys;
     for (Bytes id; DBNextAt(steps, id, datum);) {
         Step step;
         Bytes parameterKey;
         if (!fromStored(datum.bytes, step, parameterKey)) return Failure{engine::kDamaged, {}, script.name};
         if (!parameterKey.empty()) DBBigGet(slot, place + ParametersKey + parameterKey, step.parameters);
         script.steps.push_back(std::move(step));
+        keys.push_back(id);
     }
+    pointToPlaces(script.steps, keys);
     return script;
 }
 

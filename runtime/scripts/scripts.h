@@ -1,4 +1,9 @@
-// A file's scripts: stored steps, run one after the other.
+// Scripts: the stored steps of a file, run one after the other while the windows stay alive.
+//
+//     if (Failure failure = startScript(document, key)) questions().report(failure);
+//
+// A script runs in short slices of the event loop; Escape stops it between two steps. It can start others, of other
+// files too, and goes on when they have ended. Stored scripts and their steps: runtime/documents/scripts.h.
 #pragma once
 
 #include "runtime/commands/commands.h"
@@ -6,15 +11,26 @@
 namespace scripts {
 using namespace commands;
 
-// Stored scripts and their steps: runtime/documents/scripts.h.
+// The Scripts menu with its keys, the buttons of layouts, and what formulas can ask about scripts and windows.
+void install(Frame &frame);
 
-// Runs it to its end, or until it pauses. The answer is that of the last step that failed.
-Failure performScript(Document &document, const Bytes &key);
-Failure performStep(Document &document, const Step &step); // a button's single step
+// Runs soon. 104: there is no such script. While another one runs or waits, that one goes on afterwards.
+Failure startScript(Document &document, const Bytes &key);
+// The step of a layout's button; `object` is the end of its group, `row` that of its portal.
+Failure pressButton(DocumentWindow &window, int object, int row = 1);
 
-bool isRunning();
-bool isPaused();
-void resume();
-void halt(); // after the present step
+// Shows a file that a person opens: with the layout and the script that it begins with.
+DocumentWindow &present(Document &document);
+// Closes a file, once its closing script has ended if it has one. `anyway`: at once, without the script.
+Failure closeFile(Document &document);
+// Whether the program may end now. False: a closing script has to end first, or a script that nobody may stop runs;
+// in the first case the frame is closed again afterwards.
+bool mayQuit();
+
+enum class State { Idle, Running, Paused };
+State state();
+void resume(); // a paused one
+void halt();   // all scripts, after the present step
+void runToEnd(); // or to a pause, without the event loop
 
 } // namespace scripts

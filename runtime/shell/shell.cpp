@@ -1,6 +1,7 @@
 #include "runtime/shell/shell.h"
 
 #include "platform/profile/profile.h"
+#include "runtime/scripts/scripts.h"
 #include "runtime/shell/preferences.h"
 
 #include <QApplication>
@@ -50,7 +51,7 @@ Failure openFile(const std::string &path) {
     const Answer<Document *> document = openDocument(path, options);
     if (!document) return document.failure();
     if (!windowOf(**document)) askFormats(**document);
-    showDocument(**document);
+    scripts::present(**document);
     return {};
 }
 
@@ -86,6 +87,7 @@ Shell::Shell() {
         {{2, 22}, Needs::Nothing, Leave::Record, nullptr, openCommand, nullptr},
     };
     addCommands(rows);
+    scripts::install(*m_frame);
     m_frame->quit = [this] { return quit(); };
     m_frame->idle = [this] {
         DBIdleFlush();
@@ -119,6 +121,10 @@ void Shell::open(const QStringList &files) {
 }
 
 bool Shell::quit(bool must) {
+    if (must)
+        scripts::halt();
+    else if (!scripts::mayQuit())
+        return false;
     if (ActiveEdit::isActive() && !ActiveEdit::leave(Leave::Record)) {
         if (!must) return false;
         ActiveEdit::revert();
@@ -159,6 +165,7 @@ void Shell::listen() {
 
 void Shell::openWaiting() {
     if (m_waiting.isEmpty() || dialogs::isDialogUp() || Action::current() || isPolling()) return;
+    if (scripts::state() != scripts::State::Idle) return;
     open(std::exchange(m_waiting, {}));
 }
 

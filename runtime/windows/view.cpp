@@ -469,6 +469,10 @@ void View::scrollPage(bool down) {
     m_vertical->triggerAction(down ? QScrollBar::SliderPageStepAdd : QScrollBar::SliderPageStepSub);
 }
 
+void View::scrollToEnd(bool bottom) {
+    m_vertical->setValue(bottom ? m_vertical->maximum() : 0);
+}
+
 void View::refresh() {
     m_window->port().invalRect(m_window->port().bounds());
 }

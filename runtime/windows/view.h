@@ -53,6 +53,7 @@ public:
     bool statusAreaShown() override { return m_status->isVisibleTo(m_pane); }
     void showStatusArea(bool show) override;
     void scrollPage(bool down) override;
+    void scrollToEnd(bool bottom) override;
     void refresh() override;
     void updateNow() override;
     void showPaused(std::function<void()> goOn, std::function<void()> cancel) override;

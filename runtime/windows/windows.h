@@ -36,6 +36,7 @@ public:
     virtual bool statusAreaShown() = 0;
     virtual void showStatusArea(bool show) = 0;
     virtual void scrollPage(bool down) = 0;
+    virtual void scrollToEnd(bool bottom) = 0; // or to the top
 
     virtual void refresh() = 0;   // soon
     virtual void updateNow() = 0; // during a script

@@ -1,0 +1,359 @@
+#include "runtime/scripts/engine.h"
+
+#include "platform/toolbox/cursors.h"
+#include "runtime/scripts/steps.h"
+
+#include <QApplication>
+#include <QKeyEvent>
+#include <algorithm>
+
+namespace scripts {
+namespace {
+
+constexpr uint32_t SliceTicks = 9; // between two looks at the windows and at Escape
+constexpr size_t MostCalls = 5000; // a script that calls itself without end
+constexpr size_t MostLoops = 1000; // within each other: more come from damaged steps only
+constexpr int16_t FindAgain = 3001;
+
+// What tells the person of a step's error, after the error's own text; 0 nothing.
+int alertAfter(int16_t error) {
+    constexpr int16_t failures[] = {2, 4, 100, 104, 204, 300, 600, 700, 809, 810, 814, 2013};
+    if (error == 1) return 1514;
+    if (error == 404 || error == 406) return 1517;
+    return std::ranges::count(failures, error) ? 1516 : 0;
+}
+
+// What would change windows under a running script. Releases go through: they end what began before it.
+bool isInput(QEvent::Type type) {
+    switch (type) {
+    case QEvent::KeyPress:
+    case QEvent::Shortcut:
+    case QEvent::MouseButtonPress:
+    case QEvent::MouseButtonDblClick:
+    case QEvent::Wheel:
+    case QEvent::ContextMenu:
+        return true;
+    default:
+        return false;
+    }
+}
+
+} // namespace
+
+Engine &Engine::one() {
+    static Engine engine;
+    return engine;
+}
+
+Engine::Engine() {
+    m_soon.setSingleShot(true);
+    m_pause.setSingleShot(true);
+    connect(&m_soon, &QTimer::timeout, this, [this] { slice(); });
+    connect(&m_pause, &QTimer::timeout, this, [this] { resume(); });
+}
+
+// ---- Starting and ending
+
+Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
+    Answer<Script> script = loadScript(document, key);
+    if (script.failed()) return script.failure();
+    if (!script) return {104, {}, {}};
+    if (m_calls.size() >= MostCalls) return {2, {}, {}};
+    const uint32_t waiting = how.options & HaltPaused;
+    bool wasPaused = false;
+    if (m_state == State::Paused) {
+        if (waiting == HaltPaused)
+            halt();
+        else if (waiting == ReplacePaused)
+            m_calls.pop_back();
+        else
+            wasPaused = waiting != ResumePaused;
+    }
+    if (m_state == State::Idle) {
+        m_capturesErrors = false;
+        m_mayStop = true;
+        lastError = 0;
+        messageChoice = 0;
+        dialogs::scriptErrors().last = 0;
+    } else if (!m_calls.empty()) {
+        // The last step of a script gives its place to the script that it starts.
+        ScriptCall &caller = m_calls.back();
+        caller.wasPaused = wasPaused;
+        if (m_state == State::Running && caller.next >= caller.steps->size() && !caller.closesFile) m_calls.pop_back();
+    }
+    ScriptCall call{document.id(), key, script->name, std::make_shared<const std::vector<Step>>(std::move(script->steps))};
+    if (DocumentWindow *window = windowOf(document)) call.startLayout = window->layout().key;
+    call.mayCall = how.mayCall;
+    call.closesFile = how.closesFile;
+    m_calls.push_back(std::move(call));
+    shown = document.id();
+    setState(State::Running);
+    return {};
+}
+
+void Engine::setState(State state) {
+    if (state == m_state) return;
+    const State before = std::exchange(m_state, state);
+    dialogs::ScriptErrors &errors = dialogs::scriptErrors();
+    errors.running = state == State::Running;
+    errors.captured = errors.running && m_capturesErrors;
+    errors.mayStop = !errors.running || m_mayStop;
+    if (before == State::Paused) {
+        m_pause.stop();
+        for (Document *document : openDocuments())
+            if (DocumentWindow *window = windowOf(*document)) window->showPaused({}, {});
+    }
+    if (state == State::Running) {
+        qApp->installEventFilter(this);
+        CursorPushBusy(StoppableCursor);
+        schedule();
+    } else {
+        if (before == State::Running) {
+            qApp->removeEventFilter(this);
+            CursorPop();
+        }
+        m_frozen = false;
+        holdWindows(false);
+        showFront();
+    }
+    adjustMenus();
+}
+
+void Engine::pause(int seconds) {
+    if (m_state != State::Running) return;
+    if (current()) shown = current()->document;
+    setState(State::Paused);
+    if (seconds > 0) m_pause.start(std::min(seconds, 86400) * 1000);
+    Document *document = documentById(shown);
+    DocumentWindow *window = document ? windowOf(*document) : nullptr;
+    if (!window) return;
+    std::function<void()> cancel;
+    if (m_mayStop) cancel = [this] { halt(); };
+    window->showPaused([this] { resume(); }, std::move(cancel));
+}
+
+void Engine::resume() {
+    if (m_state != State::Paused) return;
+    if (ActiveEdit::isActive() && !ActiveEdit::leave(Leave::Stay)) return;
+    setState(State::Running);
+}
+
+void Engine::halt() {
+    if (m_state == State::Idle) return;
+    m_calls.clear();
+    messageChoice = 0;
+    m_capturesErrors = false;
+    row = {};
+    setState(State::Idle);
+    if (std::exchange(quitsAfterwards, false) && Frame::current())
+        QTimer::singleShot(0, Frame::current(), [] { Frame::current()->close(); });
+}
+
+// A file goes: its scripts cannot go on, and who waits for them neither.
+void Engine::closing(Document &document) {
+    const auto own = [&](const ScriptCall &call) { return call.document == document.id(); };
+    if (std::ranges::none_of(m_calls, own)) return;
+    if (m_state == State::Paused && own(m_calls.back())) setState(State::Running);
+    // The script that runs now ends at the next look; those below it are never gone back to.
+    for (ScriptCall &call : m_calls)
+        if (own(call)) call.document = 0;
+}
+
+// ---- Running
+
+void Engine::schedule() {
+    if (m_state == State::Running && !m_inSlice) m_soon.start(0);
+}
+
+void Engine::slice() {
+    if (m_inSlice || m_state != State::Running) return;
+    // A dialog that came up meanwhile has the word.
+    if (dialogs::isDialogUp() || isPolling() || Action::current()) {
+        m_soon.start(50);
+        return;
+    }
+    m_inSlice = true;
+    holdWindows(true);
+    const uint32_t begun = TickCount();
+    Step step;
+    while (fetch(step)) {
+        run(step);
+        if (TickCount() - begun >= SliceTicks) break;
+    }
+    m_inSlice = false;
+    DBIdleFlush();
+    schedule();
+}
+
+void Engine::runToEnd() {
+    while (m_state == State::Running && !m_inSlice) slice();
+}
+
+// What the step before has left. False: the script does not go on now.
+bool Engine::heedError() {
+    lastError = std::exchange(dialogs::scriptErrors().last, int16_t(0));
+    if (std::exchange(dialogs::scriptErrors().ended, false)) {
+        halt();
+        return false;
+    }
+    if (lastError == FindAgain) again();
+    const int alert = alertAfter(lastError);
+    if (alert != 0 && m_mayStop && !m_capturesErrors) {
+        const int step = dialogs::scriptErrors().step;
+        if (dialogs::alert(alert, {stepName(step)}) > 1) halt();
+    }
+    return m_state == State::Running;
+}
+
+bool Engine::fetch(Step &step) {
+    if (m_state != State::Running || !heedError()) return false;
+    while (!m_calls.empty()) {
+        ScriptCall &call = m_calls.back();
+        if (documentById(call.document) && call.next < call.steps->size()) {
+            step = (*call.steps)[call.next++];
+            return true;
+        }
+        if (!endCall()) return false;
+    }
+    return false;
+}
+
+// Back to the caller. False: nothing runs any more, or the caller waits again.
+bool Engine::endCall() {
+    const ScriptCall ended = std::move(m_calls.back());
+    m_calls.pop_back();
+    Document *document = documentById(ended.document);
+    if (ended.closesFile && document) {
+        if (const Failure failure = closeDocument(*document)) questions().report(failure);
+    }
+    if (m_calls.empty() || !documentById(m_calls.back().document)) {
+        halt();
+        return false;
+    }
+    if (std::exchange(m_calls.back().wasPaused, false)) pause();
+    return m_state == State::Running;
+}
+
+void Engine::run(const Step &step) {
+    Document *document = documentById(m_calls.back().document);
+    DocumentWindow *window = windowOf(*document);
+    if (!window && Frame::current()) window = &showDocument(*document, false);
+    constexpr uint8_t control[] = {69, 70, 73, 89};
+    if (!std::ranges::count(control, step.code)) shown = document->id();
+    StepCall call{*document, window, step, *this};
+    const Failure failure = performStep(call);
+    // The person corrects the requests and goes on: then the step finds again.
+    if (dialogs::scriptErrors().last == FindAgain) pause();
+    if (!failure) return;
+    // The end of the records is what scripts look for.
+    if (failure.code == 101)
+        dialogs::noteError(101);
+    else
+        questions().report(failure);
+}
+
+// ---- Going elsewhere
+
+void Engine::jump(const Bytes &step) {
+    const size_t place = stepPlace(step);
+    if (!m_calls.empty() && place < m_calls.back().steps->size()) m_calls.back().next = place + 1;
+}
+
+bool Engine::enterLoop(const Bytes &end) {
+    if (m_calls.empty() || m_calls.back().loops.size() >= MostLoops) return false;
+    m_calls.back().loops.push_back(stepPlace(end));
+    return true;
+}
+
+void Engine::setMayStop(bool may) {
+    m_mayStop = may;
+    dialogs::scriptErrors().mayStop = m_state != State::Running || may;
+}
+
+void Engine::setCapturesErrors(bool captures) {
+    m_capturesErrors = captures;
+    dialogs::scriptErrors().captured = m_state == State::Running && captures;
+}
+
+void Engine::leaveLoop() {
+    if (m_calls.empty()) return;
+    ScriptCall &call = m_calls.back();
+    if (call.loops.empty()) return leaveScript();
+    const size_t end = call.loops.back();
+    call.loops.pop_back();
+    call.next = end < call.steps->size() ? end + 1 : call.steps->size();
+}
+
+void Engine::leaveScript() {
+    if (m_calls.empty()) return;
+    m_calls.back().next = m_calls.back().steps->size(); // fetch() goes back to the caller
+    resume();
+}
+
+void Engine::again() {
+    if (!m_calls.empty() && m_calls.back().next > 0) --m_calls.back().next;
+}
+
+// ---- What the person sees and does meanwhile
+
+bool Engine::eventFilter(QObject *receiver, QEvent *event) {
+    const bool dialog = dialogs::isDialogUp();
+    // Whoever is asked something sees what the script has done so far.
+    if (event->type() == QEvent::Show && dialog && !m_frozen) holdWindows(false);
+    if (dialog || !isInput(event->type())) return QObject::eventFilter(receiver, event);
+    if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Escape && m_mayStop &&
+        !m_inSlice)
+        halt();
+    return true;
+}
+
+void Engine::holdWindows(bool hold) {
+    if (!hold) {
+        for (const int id : std::exchange(m_held, {}))
+            if (Document *document = documentById(id))
+                if (DocumentWindow *window = windowOf(*document)) window->window().holdUpdates(false);
+        return;
+    }
+    for (Document *document : openDocuments()) {
+        DocumentWindow *window = windowOf(*document);
+        if (!window || std::ranges::count(m_held, document->id())) continue;
+        window->window().holdUpdates(true);
+        m_held.push_back(document->id());
+    }
+}
+
+void Engine::showNow(DocumentWindow &window) {
+    m_frozen = false;
+    holdWindows(false);
+    window.updateNow();
+    if (m_state == State::Running) holdWindows(true);
+}
+
+void Engine::showFront() {
+    Document *document = documentById(shown);
+    if (document && windowOf(*document)) showDocument(*document);
+}
+
+// ---- The folder's interface
+
+Failure startScript(Document &document, const Bytes &key) {
+    return Engine::one().start(document, key, {});
+}
+
+State state() {
+    return Engine::one().state();
+}
+
+void resume() {
+    Engine::one().resume();
+}
+
+void halt() {
+    Engine::one().halt();
+}
+
+void runToEnd() {
+    Engine::one().runToEnd();
+}
+
+} // namespace scripts

@@ -1,0 +1,90 @@
+// Which scripts are running, one called by the other, and which step comes next. Private to this folder.
+#pragma once
+
+#include "runtime/scripts/scripts.h"
+
+#include <QObject>
+#include <QTimer>
+
+namespace scripts {
+
+struct ScriptCall { // a script that has not ended yet
+    int document = 0; // its id
+    Bytes script;
+    Text name;
+    std::shared_ptr<const std::vector<Step>> steps;
+    size_t next = 0;
+    Bytes startLayout = {};
+    bool mayCall = true;     // other scripts
+    bool closesFile = false; // at its end
+    bool wasPaused = false;  // and waits again when it goes on
+    std::vector<size_t> loops = {}; // where the open ones end
+};
+
+// What happens to a script that waits when another one starts: step options.
+enum PausedOption : uint32_t { ReplacePaused = 0x08000000, ResumePaused = 0x10000000, HaltPaused = 0x18000000 };
+
+class Engine : public QObject, Observer {
+public:
+    static Engine &one();
+
+    struct Start {
+        uint32_t options = 0; // PausedOption
+        bool mayCall = true, closesFile = false;
+    };
+    Failure start(Document &document, const Bytes &key, const Start &how);
+
+    State state() const { return m_state; }
+    const ScriptCall *current() const { return m_calls.empty() ? nullptr : &m_calls.back(); }
+    void runToEnd();
+
+    // ---- For the steps
+    void jump(const Bytes &step); // goes on behind it; a key that is none stays here
+    bool enterLoop(const Bytes &end); // false: there are too many
+    void leaveLoop(); // or the script, outside a loop
+    void leaveScript();
+    void pause(int seconds = 0); // 0: until the person goes on
+    void resume();
+    void halt();
+    void again(); // the present step runs once more
+
+    void setMayStop(bool may);      // the person, by Escape
+    void setCapturesErrors(bool captures);
+    bool mayStop() const { return m_mayStop; }
+
+    int16_t lastError = 0; // of the step before
+    int messageChoice = 0; // the button of the last message
+    int shown = 0;             // id of the file that comes to the front at the end
+    bool quitsAfterwards = false;
+    struct Row { // of the portal whose button was pressed
+        Bytes relationship;
+        int row = 1;
+    } row;
+
+    void showNow(DocumentWindow &window); // in spite of the script
+    void freeze() { m_frozen = true; }    // until then, dialogs or not
+
+protected:
+    bool eventFilter(QObject *receiver, QEvent *event) override;
+
+private:
+    Engine();
+    void closing(Document &document) override;
+    void setState(State state);
+    void schedule();
+    void slice();
+    bool fetch(Step &step);
+    bool heedError();
+    bool endCall();
+    void run(const Step &step);
+    void holdWindows(bool hold);
+    void showFront();
+
+    State m_state = State::Idle;
+    std::vector<ScriptCall> m_calls; // the last one runs
+    QTimer m_soon, m_pause;
+    std::vector<int> m_held; // windows, by the ids of their files
+    bool m_inSlice = false, m_frozen = false, m_capturesErrors = false, m_mayStop = true;
+};
+
+} // namespace scripts

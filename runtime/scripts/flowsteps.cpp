@@ -1,0 +1,122 @@
+// Steps that decide what runs next.
+#include "runtime/scripts/steps.h"
+
+#include "platform/toolbox/bytes.h"
+
+namespace scripts {
+namespace {
+
+const Failure NoParameter{5, {}, {}}, NoMemory{2, {}, {}};
+
+Answer<bool> isConditionTrue(StepCall &call) {
+    const Answer<FieldValue> value = workOutStep(call, NumberType);
+    if (value.failed()) return value.failure();
+    return value && formulas::isTrue(*value);
+}
+
+// "1:30" in the formats of the field's file, or seconds.
+Answer<int> secondsInField(StepCall &call, const Bytes &key) {
+    const CatalogKey field = SplitCatalogKey(key);
+    if (!call.window || field.field.empty()) return Failure{102, field, {}};
+    const Answer<FieldValue> value = getValue(call.window->cursor(), field);
+    if (!value) return value.failed() ? value.failure() : Failure{102, field, {}};
+    const IntlFormats &formats = value->home ? value->home->formats() : call.document.formats();
+    int32_t seconds = 0;
+    Intl_StrToInt(TimeType, value->text.text, formats, seconds);
+    return int(seconds);
+}
+
+} // namespace
+
+Failure performScriptStep(StepCall &call) {
+    const ScriptCall *running = call.engine.state() == State::Running ? call.engine.current() : nullptr;
+    if (running && !running->mayCall) return {};
+    Document *target = &call.document;
+    if (call.has(Step::HasFile)) {
+        const Answer<std::string> path = resolveFileReference(call.document, call.step.file);
+        if (!path) return {100, {}, fileReferenceName(call.document, call.step.file)};
+        const Answer<Document *> opened = openDocument(*path, {.origin = &call.document});
+        if (!opened) return opened.failed() ? opened.failure() : Failure{1, {}, {}};
+        target = *opened;
+        if (Frame::current()) showDocument(*target, false);
+    }
+    return call.engine.start(*target, call.step.name,
+                             {.options = call.step.options, .mayCall = call.has(MayCallScripts) || !running});
+}
+
+// Stored: what kind, the field's key, the time as three numbers.
+Failure pauseStep(StepCall &call) {
+    constexpr size_t FieldWidth = 16;
+    if (call.engine.state() != State::Running) {
+        call.engine.resume(); // a button
+        return {};
+    }
+    ByteReader in(call.step.parameters);
+    const int kind = in.u8();
+    in.skip(1);
+    const Bytes field = in.pstr(FieldWidth);
+    int seconds = in.i16() * 3600;
+    seconds += in.i16() * 60;
+    seconds += in.i16();
+    Failure failure;
+    if (!in.ok()) {
+        seconds = 0;
+        if (!call.step.parameters.empty()) failure = NoParameter;
+    }
+    if (in.ok() && kind == 1) {
+        const Answer<int> read = secondsInField(call, field);
+        failure = read.failure();
+        seconds = read.valueOr(0);
+    }
+    call.engine.pause(std::max(0, seconds));
+    return failure;
+}
+
+// Without an answer neither branch is right: the one behind it is left out.
+Failure ifStep(StepCall &call) {
+    const Answer<bool> isTrue = isConditionTrue(call);
+    if (!isTrue || !*isTrue) call.engine.jump(call.step.name);
+    return isTrue.failure();
+}
+
+Failure elseStep(StepCall &call) { // behind the branch that ran
+    call.engine.jump(call.step.name);
+    return {};
+}
+
+Failure loopStep(StepCall &call) {
+    return call.engine.enterLoop(call.step.name) ? Failure() : NoMemory;
+}
+
+Failure exitLoopStep(StepCall &call) {
+    const Answer<bool> isTrue = isConditionTrue(call);
+    if (isTrue && *isTrue) call.engine.leaveLoop();
+    return isTrue.failure();
+}
+
+Failure endLoopStep(StepCall &call) {
+    call.engine.jump(call.step.name);
+    return {};
+}
+
+Failure haltStep(StepCall &call) {
+    call.engine.halt();
+    return {};
+}
+
+Failure exitScriptStep(StepCall &call) {
+    call.engine.leaveScript();
+    return {};
+}
+
+Failure allowStopStep(StepCall &call) {
+    call.engine.setMayStop(call.has(SwitchedOn));
+    return {};
+}
+
+Failure captureErrorsStep(StepCall &call) {
+    call.engine.setCapturesErrors(call.has(SwitchedOn));
+    return {};
+}
+
+} // namespace scripts

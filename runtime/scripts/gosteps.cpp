@@ -1,0 +1,197 @@
+// Steps that go to layouts, records and fields.
+#include "platform/toolbox/bytes.h"
+#include "runtime/scripts/steps.h"
+
+#include <algorithm>
+
+namespace scripts {
+namespace {
+
+const Failure Stopped{1, {}, {}}, NotNow{3, {}, {}}, NoRecord{101, {}, {}}, NoField{102, {}, {}}, NoLayout{105, {}, {}};
+
+Failure shownAgain(StepCall &call) {
+    if (call.has(Refresh)) call.engine.showNow(*call.window);
+    return {};
+}
+
+// A number that people type, kept within what there is.
+Answer<int> askNumber(StepCall &call, int stored, int count) {
+    constexpr int GoToDialog = 499, Words = 499;
+    int number = stored;
+    if (!call.has(Step::WithoutDialog)) {
+        const Text word = GetIndString(Words, call.window->mode() == Find ? 2 : 1);
+        dialogs::Dialog dialog(GoToDialog, {word, std::to_string(count)});
+        dialog.setRange(3, 1, count);
+        dialog.setNumber(3, std::clamp(stored, 1, count));
+        dialog.selectText(3);
+        int item = 0;
+        while (item != 1 && item != 2) item = dialog.next();
+        if (item == 2) return Stopped;
+        number = dialog.number(3);
+    }
+    if (number > count) dialogs::noteError(101);
+    return std::clamp(number, 1, count);
+}
+
+// Where a step leads that names a record: first, last, previous, next, or by number.
+Answer<int> targetOf(StepCall &call, int current, int count) {
+    const auto end = [&]() -> Answer<int> {
+        if (call.has(ExitsLoop)) call.engine.leaveLoop();
+        return NoRecord;
+    };
+    if (count < 1) return end();
+    if (call.has(Step::InField)) {
+        const Answer<int> number = numberInField(call);
+        return !number || (*number >= 1 && *number <= count) ? number : NoRecord;
+    }
+    switch (call.choice()) {
+    case 1:
+        return 1;
+    case 2:
+        return count;
+    case 3:
+        return current > 1 ? current - 1 : end();
+    case 4:
+        return current < count ? current + 1 : end();
+    case 5:
+        return askNumber(call, ByteReader(std::string_view(call.step.name).substr(1)).i32(), count);
+    default:
+        return current;
+    }
+}
+
+// The field's object that can be entered, in the portal's row in use where it stands in one.
+FieldPlace placeOf(StepCall &call, const CatalogKey &field) {
+    DocumentWindow &window = *call.window;
+    const Layout &layout = window.layout();
+    const auto source = recordSource(window.cursor());
+    for (const int index : objectsShowing(layout, {field.relationship, field.field, 1})) {
+        const LayoutObject &object = layout.objects[size_t(index)];
+        if (object.kind != LayoutObject::Field || !isEnterable(*source, object, window.findMode())) continue;
+        return {index, object.portal < 0 ? 1 : rowInUse(call, field.relationship), std::max(1, field.repetition)};
+    }
+    return {};
+}
+
+} // namespace
+
+int rowInUse(const StepCall &call, const Bytes &relationship) {
+    if (ActiveEdit::host() == call.window && ActiveEdit::place().object >= 0) {
+        const Layout &layout = call.window->layout();
+        const int portal = layout.objects[size_t(ActiveEdit::place().object)].portal;
+        if (portal >= 0 && layout.objects[size_t(portal)].relationship == relationship) return ActiveEdit::place().row;
+    }
+    return call.engine.row.relationship == relationship ? std::max(1, call.engine.row.row) : 1;
+}
+
+Failure goToLayoutStep(StepCall &call) {
+    if (!ActiveEdit::leave()) return Stopped;
+    Bytes key = call.step.name;
+    if (call.has(Step::InField)) {
+        const Answer<int> number = numberInField(call);
+        if (!number) return number.failure();
+        const std::vector<LayoutName> all = layoutNames(call.document);
+        if (*number < 1 || size_t(*number) > all.size()) return NoLayout;
+        key = all[size_t(*number - 1)].key;
+    } else if (key.empty() && call.engine.state() == State::Running) {
+        key = call.engine.current()->startLayout;
+    }
+    if (key.empty() || !call.window->goToLayout(key)) return NoLayout;
+    return shownAgain(call);
+}
+
+Failure goToRecordStep(StepCall &call) {
+    RecordCursor &cursor = call.window->cursor();
+    const Answer<int> target = targetOf(call, cursor.number(), cursor.count());
+    if (!target) return target.failure();
+    if (*target != cursor.number() && !call.window->goToRecord(*target)) return Stopped;
+    return shownAgain(call);
+}
+
+Failure goToFieldStep(StepCall &call) {
+    const CatalogKey field = call.has(Step::InField) ? SplitCatalogKey(call.step.name) : CatalogKey();
+    if (field.field.empty()) return ActiveEdit::leave(Leave::Record) ? Failure() : Stopped;
+    const FieldPlace place = placeOf(call, field);
+    if (place.object < 0) {
+        ActiveEdit::leave(Leave::Record);
+        return {102, field, fieldName(call.document, field)};
+    }
+    if (!ActiveEdit::enter(*call.window, place)) return Stopped;
+    if (call.has(Step::SelectsAll) && ActiveEdit::text()) ActiveEdit::text()->QTESetSelect(0, EndOfText);
+    return shownAgain(call);
+}
+
+Failure goToRelatedStep(StepCall &call) {
+    DocumentWindow &window = *call.window;
+    if (call.step.name.empty() || window.mode() != windows::Browse) return NotNow;
+    const int row = rowInUse(call, call.step.name);
+    if (!ActiveEdit::leave()) return NotNow;
+    const Answer<RecordCursor> related = RecordCursor::related(window.cursor(), call.step.name, row);
+    if (!related) return related.failed() ? related.failure() : NoRecord;
+    Document &file = *related->document();
+    const Bytes record = related->record();
+    DocumentWindow &other = showDocument(file, false);
+    if (!other.setMode(windows::Browse)) return Stopped;
+    // Where the record is not among those shown, all are.
+    RecordCursor shown(file, shownList(file));
+    const bool hidden = !shown.goTo(record);
+    if (call.has(Refresh) || hidden) {
+        Action action;
+        Failure failure;
+        if (call.has(Refresh)) {
+            std::vector<Bytes> all;
+            RecordCursor each = *related;
+            for (bool more = each.goTo(1); more; more = each.step(1)) all.push_back(each.record());
+            failure = showFoundSet(file, all);
+        } else {
+            failure = showAllRecords(file);
+        }
+        if (!failure) failure = action.commit();
+        if (failure) return failure;
+        other.recordsChanged();
+    }
+    if (other.cursor().record() != record && !other.goToRecord(record)) return NoRecord;
+    if (call.engine.state() == State::Running)
+        call.engine.shown = file.id();
+    else
+        showDocument(file);
+    return {};
+}
+
+// To a record of the portal that is in use, or of the first one on the layout.
+Failure goToRowStep(StepCall &call) {
+    DocumentWindow &window = *call.window;
+    const Layout &layout = window.layout();
+    if (window.mode() != windows::Browse) return NotNow;
+    FieldPlace place = ActiveEdit::host() == &window ? ActiveEdit::place() : FieldPlace();
+    const auto source = recordSource(window.cursor());
+    for (const TabPlace &tab : layout.derived.tabOrder) {
+        if (place.object >= 0) break;
+        if (isEnterable(*source, layout.objects[size_t(tab.object)], false)) place = {tab.object, 1, 1};
+    }
+    if (place.object < 0) return NotNow;
+    const int portal = layout.objects[size_t(place.object)].portal;
+    if (portal < 0) return goToRecordStep(call);
+    const Bytes &relationship = layout.objects[size_t(portal)].relationship;
+    const Answer<RecordCursor> related = RecordCursor::related(window.cursor(), relationship);
+    const Answer<int> target = targetOf(call, place.row, related ? related->count() : 0);
+    if (!target) return target.failure();
+    place.row = *target;
+    call.engine.row = {relationship, *target};
+    if (!ActiveEdit::enter(window, place)) return Stopped;
+    return shownAgain(call);
+}
+
+Failure omitStep(StepCall &call) {
+    return performCommand(call, call.window->mode() == Find ? Command{9, 16} : Command{5, 6});
+}
+
+Failure performFindStep(StepCall &call) {
+    if (call.engine.state() == State::Idle && call.window->mode() != Find) return performCommand(call, {4, 2});
+    if (call.has(Step::RestoresSettings)) {
+        if (Failure failure = restoreSettings(call, FindRequests)) return failure;
+    }
+    return performCommand(call, {5, 4});
+}
+
+} // namespace scripts

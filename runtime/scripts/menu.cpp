@@ -1,0 +1,158 @@
+// Where scripts start: their menu and its keys, buttons, files that open and close.
+#include "runtime/scripts/status.h"
+#include "runtime/scripts/steps.h"
+
+#include <QAction>
+#include <QMenu>
+
+namespace scripts {
+namespace {
+
+constexpr int ScriptsMenu = 7;
+
+std::vector<ScriptName> listed(Document &document) {
+    std::vector<ScriptName> names = scriptNames(document);
+    std::erase_if(names, [](const ScriptName &script) { return !script.inMenu; });
+    return names;
+}
+
+// The menu has the scripts of the file in front; Ctrl with a digit performs one of the first ten.
+void listScripts() {
+    static std::pair<int, std::vector<Text>> shown;
+    Menu *menu = Menus::GetMHandle(ScriptsMenu);
+    if (!menu) return;
+    DocumentWindow *window = frontWindow();
+    std::vector<ScriptName> scripts;
+    if (window) scripts = listed(window->document());
+    std::vector<Text> names;
+    for (const ScriptName &script : scripts) names.push_back(script.name);
+    if (shown == std::pair(window ? window->document().id() : 0, names) && menu->items().size() == names.size()) return;
+    shown = {window ? window->document().id() : 0, names};
+    menu->clear();
+    int item = 0, key = 0;
+    for (const Text &name : names) {
+        ++item;
+        if (name == "-") {
+            menu->appendSeparator();
+            continue;
+        }
+        QString text = doubleAmpersands(toQString(name));
+        const QChar digit = key < 10 ? QChar('0' + (key + 1) % 10) : QChar();
+        ++key;
+        menu->append(digit.isNull() ? text : '&' + QString(digit) + "  " + text, item);
+        if (!digit.isNull()) menu->widget()->actions().back()->setShortcut(QKeySequence("Ctrl+" + QString(digit)));
+    }
+}
+
+Failure chosen(CommandCall &call) {
+    Document &document = call.window->document();
+    const std::vector<ScriptName> scripts = listed(document);
+    if (call.item < 1 || size_t(call.item) > scripts.size()) return {104, {}, {}};
+    return startScript(document, scripts[size_t(call.item - 1)].key);
+}
+
+bool isUserFree(const CommandCall &) {
+    return state() != State::Running;
+}
+
+DocumentPrefs prefsOf(const Document &document) {
+    DocumentPrefs prefs;
+    FileSlot slot = document.read();
+    DBGetRecord(slot, Key({FileInformation, 24}), prefs);
+    return prefs;
+}
+
+std::vector<int> closingScripts; // files whose closing script has been started
+
+Failure closeCommand(CommandCall &call) {
+    Document *document = &call.window->document();
+    if (!call.file.empty()) {
+        const Answer<Document *> named = openDocument(call.file);
+        if (!named) return named.failure();
+        document = *named;
+    }
+    return closeFile(*document);
+}
+
+} // namespace
+
+void install(Frame &frame) {
+    static const CommandRow rows[] = {
+        {{ScriptsMenu, 0}, Needs::Window, Leave::Stay, isUserFree, chosen, nullptr},
+        {{2, 23}, Needs::Window, Leave::Record, nullptr, closeCommand, nullptr},
+    };
+    addCommands(rows);
+    addStatusFunctions();
+    onAdjust(listScripts);
+    // After the click that it came by: the step may close the window.
+    frame.button = [&frame](DocumentWindow &window, int object, int row) {
+        QTimer::singleShot(0, &frame, [id = window.document().id(), object, row] {
+            Document *document = documentById(id);
+            if (!document || !windowOf(*document)) return;
+            if (const Failure failure = pressButton(*windowOf(*document), object, row)) questions().report(failure);
+        });
+    };
+}
+
+Failure pressButton(DocumentWindow &window, int object, int row) {
+    const Layout &layout = window.layout();
+    if (object < 0 || object >= int(layout.objects.size())) return {};
+    const LayoutObject &button = layout.objects[size_t(object)];
+    Step step;
+    step.code = uint8_t(button.stepCode);
+    step.options = button.stepOptions;
+    step.parameters = layout.data[size_t(object)].stepParameters;
+    step.name = button.dataKey;
+    constexpr int GoToField = 17, Copy = 47;
+    const bool inField = ActiveEdit::host() == &window && ActiveEdit::place().object >= 0;
+    if (!inField && step.code != GoToField && step.code != Copy && !(step.options & Step::InField) &&
+        stepCommand(step.code).inField)
+        return {4100, {}, {}};
+    Engine &engine = Engine::one();
+    engine.row = {};
+    if (button.portal >= 0) engine.row = {layout.objects[size_t(button.portal)].relationship, row};
+    StepCall call{window.document(), &window, step, engine};
+    const Failure failure = performStep(call);
+    dialogs::scriptErrors().step = 0;
+    if (failure.code == 3) {
+        dialogs::alert(1518, {stepName(step.code)});
+        return {};
+    }
+    return failure.code == 101 ? Failure() : failure;
+}
+
+DocumentWindow &present(Document &document) {
+    const bool isNew = !windowOf(document);
+    DocumentWindow &window = showDocument(document);
+    if (!isNew) return window;
+    const DocumentPrefs prefs = prefsOf(document);
+    if (!prefs.firstLayout.empty()) window.goToLayout(prefs.firstLayout);
+    if (!prefs.openScript.empty())
+        if (const Failure failure = startScript(document, prefs.openScript)) questions().report(failure);
+    return window;
+}
+
+Failure closeFile(Document &document) {
+    const Bytes script = prefsOf(document).closeScript;
+    const bool hasRun = std::erase(closingScripts, document.id()) > 0;
+    if (script.empty() || hasRun || !windowOf(document)) return closeDocument(document);
+    closingScripts.push_back(document.id());
+    return Engine::one().start(document, script, {.closesFile = true});
+}
+
+bool mayQuit() {
+    Engine &engine = Engine::one();
+    if (engine.state() != State::Idle && !engine.mayStop()) return false;
+    engine.quitsAfterwards = false;
+    for (Document *document : openDocuments()) {
+        if (prefsOf(*document).closeScript.empty() || !windowOf(*document)) continue;
+        if (std::ranges::count(closingScripts, document->id())) continue;
+        if (closeFile(*document)) continue;
+        engine.quitsAfterwards = true;
+        return false;
+    }
+    engine.halt();
+    return true;
+}
+
+} // namespace scripts

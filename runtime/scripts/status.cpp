@@ -1,0 +1,235 @@
+#include "runtime/scripts/status.h"
+
+#include "platform/profile/profile.h"
+#include "runtime/records/finding.h"
+#include "runtime/scripts/engine.h"
+
+#include <QGuiApplication>
+#include <QScreen>
+#include <algorithm>
+
+namespace scripts {
+namespace {
+
+using formulas::Call;
+
+FieldValue text(const Text &text) {
+    FieldValue value;
+    value.text.text = text;
+    return value;
+}
+
+FieldValue number(const Call &call, double number) {
+    return {NumberType, {NumberToText(call.document.formats(), number), {}, {}}, 0, &call.document};
+}
+
+// ---- The state of the window and of the script
+
+DocumentWindow *windowOfCall(const Call &call) {
+    return windowOf(call.document);
+}
+
+// The field in edit, when it is one of the window's.
+const LayoutObject *editedObject(const Call &call) {
+    DocumentWindow *window = windowOfCall(call);
+    if (!window || ActiveEdit::host() != window || ActiveEdit::place().object < 0) return nullptr;
+    return &window->layout().objects[size_t(ActiveEdit::place().object)];
+}
+
+bool isScriptOpen() {
+    return state() != State::Idle;
+}
+
+int layoutNumber(const Call &call) {
+    DocumentWindow *window = windowOfCall(call);
+    const std::vector<LayoutName> all = layoutNames(call.document);
+    const auto at = window ? std::ranges::find(all, window->layout().key, &LayoutName::key) : all.end();
+    return at == all.end() ? 0 : int(at - all.begin()) + 1;
+}
+
+int mode(const Call &call) {
+    DocumentWindow *window = windowOfCall(call);
+    return window ? std::min(int(window->mode()), 2) : 0;
+}
+
+int requestCount(const Call &call) {
+    const bool asks = mode(call) == Find || hasCriteria(call.document);
+    return asks ? RecordCursor(call.document, RequestList).count() : 0;
+}
+
+int keysHeld() {
+    const int held = currentModifiers();
+    return (held & ShiftKey ? 1 : 0) + (held & CommandKey ? 4 : 0) + (held & OptionKey ? 8 : 0);
+}
+
+QSize screenSize() {
+    const QScreen *screen = QGuiApplication::primaryScreen();
+    return screen ? screen->size() * screen->devicePixelRatio() : QSize();
+}
+
+Text editedField(const Call &call) {
+    const LayoutObject *object = editedObject(call);
+    return object ? fieldName(call.document, {object->relationship, object->field, 1}) : Text();
+}
+
+Text printerName() {
+    return toText(Profile::varelo().text(toQString(GetString(2075)), QString("Printer"), QString()));
+}
+
+struct NumberStatus {
+    int selector;
+    double (*value)(const Call &);
+};
+const NumberStatus Numbers[] = {
+    {3, [](const Call &) { return isScriptOpen() ? double(Engine::one().lastError) : 0; }},
+    {10, [](const Call &call) { return double(layoutNames(call.document).size()); }},
+    {12, [](const Call &call) { return double(layoutNumber(call)); }},
+    {13, [](const Call &) { return isScriptOpen() ? double(Engine::one().messageChoice) : 0; }},
+    {14, [](const Call &call) { return double(mode(call)); }},
+    {16, [](const Call &call) { return mode(call) == 2 ? double(windowOfCall(call)->cursor().number()) : 0; }},
+    {18,
+     [](const Call &call) {
+         const LayoutObject *object = editedObject(call);
+         return object && object->portal >= 0 ? double(ActiveEdit::place().row) : 0;
+     }},
+    {22, [](const Call &call) { return editedObject(call) ? double(ActiveEdit::place().repetition) : 0; }},
+    {23, [](const Call &call) { return double(requestCount(call)); }},
+    {24, [](const Call &) { return QGuiApplication::primaryScreen() ? double(QGuiApplication::primaryScreen()->depth()) : 0; }},
+    {25, [](const Call &) { return double(screenSize().height()); }},
+    {26, [](const Call &) { return double(screenSize().width()); }},
+    {34, [](const Call &) { return double(keysHeld()); }},
+};
+
+struct TextStatus {
+    int selector;
+    Text (*value)(const Call &);
+};
+const TextStatus Texts[] = {
+    {4, editedField},
+    {11, [](const Call &call) { return windowOfCall(call) ? windowOfCall(call)->layout().name : Text(); }},
+    {19, [](const Call &) { return printerName(); }},
+    {27, [](const Call &) { return isScriptOpen() && Engine::one().current() ? Engine::one().current()->name : Text(); }},
+    {35, [](const Call &) { return Text(); }}, // there is no network module
+};
+
+// ---- What a file consists of
+
+Text line(const Text &text) {
+    Text first;
+    size_t at = 0;
+    GetTextLine(text, 1, at, first);
+    return first;
+}
+
+Document *fileOf(const Call &call) {
+    const Text title = line(call.arguments[0].text.text);
+    for (Document *document : openDocuments())
+        if (EqualString(document->title(), title)) return document;
+    return nullptr;
+}
+
+template <class List, class Name> FieldValue lines(const List &list, const Name &name) {
+    Text all;
+    for (const auto &item : list) all += (&item == &*list.begin() ? "" : "\r") + name(item);
+    return text(all);
+}
+
+Answer<Layout> layoutOf(const Call &call) {
+    Document *file = fileOf(call);
+    const Text name = line(call.arguments[1].text.text);
+    if (!file) return {};
+    for (const LayoutName &each : layoutNames(*file))
+        if (EqualString(each.name, name)) return loadLayout(*file, each.key);
+    return {};
+}
+
+Answer<FieldValue> layoutNamesOf(const Call &call) {
+    Document *file = fileOf(call);
+    if (!file) return text({});
+    return lines(layoutNames(*file), [](const LayoutName &layout) { return layout.name; });
+}
+
+Answer<FieldValue> scriptNamesOf(const Call &call) {
+    Document *file = fileOf(call);
+    if (!file) return text({});
+    return lines(scriptNames(*file), [](const ScriptName &script) { return script.name; });
+}
+
+// Of a layout; of the whole file when none is named.
+Answer<FieldValue> fieldNamesOf(const Call &call) {
+    Document *file = fileOf(call);
+    if (!file) return text({});
+    if (call.arguments[1].isEmpty())
+        return lines(fieldsInOrder(*file), [&](const Bytes &field) { return fieldName(*file, {{}, field, 1}); });
+    std::vector<Text> names;
+    const Answer<Layout> layout = layoutOf(call);
+    for (const LayoutObject &object : layout ? layout->objects : LayoutObjects())
+        if (object.kind == LayoutObject::Field) names.push_back(fieldName(*file, {object.relationship, object.field, 1}));
+    return lines(names, [](const Text &name) { return name; });
+}
+
+// Values typed by the list's author, or those of its field.
+Answer<FieldValue> valueListItemsOf(const Call &call) {
+    Document *file = fileOf(call);
+    const Answer<ValueList> list = file ? valueListByName(*file, call.arguments[1].text.text) : Answer<ValueList>();
+    const Answer<std::vector<Choice>> choices = list ? choicesOf(*file, list->key) : Answer<std::vector<Choice>>();
+    if (!choices) return text({});
+    return lines(*choices, [](const Choice &choice) { return choice.value; });
+}
+
+// What the first object of a field on a layout is like.
+template <Text (*tell)(Document &, const Layout &, int object)> Answer<FieldValue> objectInfo(const Call &call) {
+    Document *file = fileOf(call);
+    const Answer<Layout> layout = layoutOf(call);
+    const Answer<CatalogKey> field =
+        file ? findFieldByName(*file, line(call.arguments[2].text.text)) : Answer<CatalogKey>();
+    if (!layout || !field) return text({});
+    for (size_t i = 0; i < layout->objects.size(); ++i) {
+        const LayoutObject &object = layout->objects[i];
+        if (object.kind == LayoutObject::Field && object.field == field->field &&
+            object.relationship == field->relationship)
+            return text(tell(*file, *layout, int(i)));
+    }
+    return text({});
+}
+
+Text styleOf(Document &file, const Layout &layout, int index) {
+    constexpr const char *styles[] = {"Standard",     "Popuplist ", "Popupmenu ", "Checkbox ",
+                                      "RadioButton ", "Scrolling",  "Selectlist "};
+    const LayoutObject &object = layout.objects[size_t(index)];
+    if (object.displayStyle >= std::size(styles)) return {};
+    Text style = styles[object.displayStyle];
+    if (style.back() == ' ') style += itemName(file, ItemStore::ValueLists, layout.data[size_t(index)].field.valueList);
+    return style;
+}
+
+Text repetitionsOf(Document &, const Layout &layout, int index) {
+    const int repetitions = layout.objects[size_t(index)].repetitions;
+    return std::to_string(std::abs(repetitions)) + (repetitions < 0 ? " horizontal" : " vertical");
+}
+
+Text placeOfObject(Document &, const Layout &layout, int index) {
+    const LayoutObject &object = layout.objects[size_t(index)];
+    Text place;
+    for (const int edge : {object.rect.left, object.rect.top, object.rect.right, object.rect.bottom})
+        place += std::to_string(edge) + ' ';
+    return place + std::to_string(object.rotation / 10);
+}
+
+} // namespace
+
+void addStatusFunctions() {
+    for (const NumberStatus &each : Numbers)
+        formulas::setStatus(each.selector, [&each](const Call &call) -> Answer<FieldValue> { return number(call, each.value(call)); });
+    for (const TextStatus &each : Texts)
+        formulas::setStatus(each.selector, [&each](const Call &call) -> Answer<FieldValue> { return text(each.value(call)); });
+    formulas::setFunction(126, layoutNamesOf);
+    formulas::setFunction(127, fieldNamesOf);
+    formulas::setFunction(129, valueListItemsOf);
+    formulas::setFunction(130, scriptNamesOf);
+    formulas::setFunction(134, objectInfo<styleOf>);
+    formulas::setFunction(135, objectInfo<repetitionsOf>);
+    formulas::setFunction(136, objectInfo<placeOfObject>);
+}
+
+} // namespace scripts

@@ -1,0 +1,135 @@
+// Steps that change windows or talk to the person.
+#include "platform/toolbox/bytes.h"
+#include "runtime/scripts/steps.h"
+
+#include <QMdiArea>
+#include <QMdiSubWindow>
+#include <array>
+
+namespace scripts {
+namespace {
+
+QMdiSubWindow *frameOf(DocumentWindow &window) {
+    for (QWidget *widget = window.widget(); widget; widget = widget->parentWidget())
+        if (auto *frame = qobject_cast<QMdiSubWindow *>(widget)) return frame;
+    return nullptr;
+}
+
+// As large as its records' layout, as far as there is room.
+void fit(DocumentWindow &window, QMdiSubWindow &frame) {
+    const Layout &layout = window.layout();
+    const double zoom = window.zoom() / 100.0;
+    const QSize around = frame.size() - window.widget()->size();
+    const QSize wanted(toUnits(layout.width() + 16, zoom), toUnits(layout.height(), zoom));
+    frame.showNormal();
+    const QSize room = frame.mdiArea()->viewport()->size();
+    frame.resize((wanted + around).boundedTo(room));
+    const QRect all(QPoint(), room);
+    if (!all.contains(frame.geometry())) frame.move(0, 0);
+}
+
+} // namespace
+
+Failure viewAsListStep(StepCall &call) {
+    const bool list = call.has(SecondChoice) ? false : call.has(FirstChoice) || !call.window->isList();
+    call.window->showAsList(list);
+    return {};
+}
+
+// Files behind tabs fill the frame whatever is asked: there they only come to the front.
+Failure adjustWindowStep(StepCall &call) {
+    QMdiSubWindow *frame = frameOf(*call.window);
+    const bool restore = call.has(FirstChoice), enlarge = call.has(SecondChoice);
+    if (!frame || frame->mdiArea()->viewMode() == QMdiArea::TabbedView) {
+        if (restore || enlarge) showDocument(call.document);
+        return {};
+    }
+    if (restore && enlarge) {
+        fit(*call.window, *frame);
+    } else if (restore || enlarge) {
+        showDocument(call.document);
+        restore ? frame->showNormal() : frame->showMaximized();
+    } else {
+        frame->showMinimized();
+    }
+    call.engine.showNow(*call.window);
+    return {};
+}
+
+// Windows do not follow a running script anyway; from now on they do so at the next refresh only.
+Failure freezeStep(StepCall &call) {
+    call.engine.freeze();
+    return {};
+}
+
+Failure refreshStep(StepCall &call) {
+    if (call.has(Refresh)) {
+        if (ActiveEdit::isActive() && ActiveEdit::host() != call.window && !ActiveEdit::leave()) return {1, {}, {}};
+        showDocument(call.document);
+    }
+    call.window->refresh();
+    call.engine.showNow(*call.window);
+    return {};
+}
+
+Failure scrollStep(StepCall &call) {
+    DocumentWindow &window = *call.window;
+    switch (call.choice()) {
+    case 1:
+    case 2:
+        window.scrollToEnd(call.choice() == 2);
+        break;
+    case 3:
+    case 4:
+        window.scrollPage(call.choice() == 4);
+        break;
+    case 5:
+        if (ActiveEdit::host() == &window && ActiveEdit::place().object >= 0)
+            window.scrollTo(window.placeOf(ActiveEdit::place()));
+        else
+            window.recordsChanged(); // stays on its record and shows it
+        break;
+    }
+    return {};
+}
+
+Failure zoomStep(StepCall &call) {
+    constexpr int percents[] = {25, 50, 75, 100, 150, 200, 300, 400};
+    const int choice = call.choice();
+    if (choice >= 1 && choice <= 8) call.window->setZoom(percents[choice - 1]);
+    if (choice == 9 || choice == 10) call.window->stepZoom(choice == 9);
+    return {};
+}
+
+// Stored: three titles in places of equal width, behind them the message.
+Failure messageStep(StepCall &call) {
+    constexpr int MessageDialog = 5512;
+    constexpr size_t TitleWidth = 34;
+    ByteReader in(call.step.parameters);
+    std::array<Text, 3> titles;
+    for (Text &title : titles) title = in.pstr(TitleWidth);
+    if (!in.ok()) return {5, {}, {}};
+    const Text message(in.raw(call.step.parameters.size() - titles.size() * TitleWidth));
+    if (titles[0].empty() && titles[1].empty() && titles[2].empty()) titles[0] = "OK";
+    dialogs::Dialog dialog(MessageDialog, {message});
+    int last = 1;
+    for (int item = 1; item <= 3; ++item) {
+        const Text &title = titles[size_t(item - 1)];
+        dialog.setText(item, title);
+        dialog.setVisible(item, !title.empty());
+        dialog.enable(item, !title.empty());
+        if (!title.empty()) last = item;
+    }
+    dialog.setCancelItem(last);
+    int chosen = 0;
+    while (chosen < 1 || chosen > 3) chosen = dialog.next();
+    call.engine.messageChoice = chosen;
+    return {};
+}
+
+Failure beepStep(StepCall &) {
+    SysBeep();
+    return {};
+}
+
+} // namespace scripts
