@@ -26,24 +26,46 @@ struct Reads {
 };
 
 Reads readsOf(std::string_view code) {
-    enum Opcode { Constant = 5, Number = 6, Field = 7, Aggregate = 8, Selector = 9, Volatile = 48, EmptyTest = 52, Today = 98 };
+    enum Opcode {
+        Constant = 5,
+        Number = 6,
+        Field = 7,
+        Aggregate = 8,
+        Selector = 9,
+        Volatile = 48,
+        EmptyTest = 52,
+        Today = 98
+    };
     Reads reads;
     ByteReader in(code);
     while (in.ok() && !in.atEnd()) {
         switch (const int opcode = in.u8()) {
-        case Constant: in.pstr(); break;
-        case Number: in.skip(8); break;
-        case Selector: in.skip(1); break;
+        case Constant:
+            in.pstr();
+            break;
+        case Number:
+            in.skip(8);
+            break;
+        case Selector:
+            in.skip(1);
+            break;
         case Field:
         case Aggregate: {
             const CatalogKey key = SplitCatalogKey(engine::element(in.pstr()));
             if (in.ok()) (opcode == Field ? reads.values : reads.aggregates).push_back(key);
             break;
         }
-        case Volatile: reads.isVolatile = true; break;
-        case EmptyTest: reads.emptyTest = true; break;
-        case Today: reads.newDay = true; break;
-        default: break;
+        case Volatile:
+            reads.isVolatile = true;
+            break;
+        case EmptyTest:
+            reads.emptyTest = true;
+            break;
+        case Today:
+            reads.newDay = true;
+            break;
+        default:
+            break;
         }
     }
     return reads;
@@ -57,7 +79,8 @@ uint8_t either(uint8_t a, uint8_t b) {
 }
 uint8_t chained(uint8_t first, uint8_t second) {
     if (first == Entry::MatchField || second == Entry::MatchField) return Entry::MatchField;
-    if (second == Entry::Whole || (first == Entry::Whole && second == Entry::SameRepetition)) return Entry::Whole;
+    if (second == Entry::Whole || (first == Entry::Whole && second == Entry::SameRepetition))
+        return Entry::Whole;
     return first == second && first == Entry::SameRepetition ? Entry::SameRepetition : Entry::AllRepetitions;
 }
 
@@ -86,18 +109,24 @@ public:
             m_masterFields[each.key] = each.masterField;
             add(lists[each.masterField], Entry::MatchField, each.key);
         }
-        for (const Bytes &field : fieldsInOrder(document)) GetFieldDefinition(document, field, fields[field]);
-        for (const auto &[field, definition] : fields) read(field, definition);
+        for (const Bytes &field : fieldsInOrder(document))
+            GetFieldDefinition(document, field, fields[field]);
+        for (const auto &[field, definition] : fields)
+            read(field, definition);
     }
 
-    // Lists become complete, in the order of evaluation. What follows from unstored calculations is unstored too.
+    // Lists become complete, in the order of evaluation. What follows from unstored calculations is unstored
+    // too.
     void close() {
-        for (auto field = fields.rbegin(); field != fields.rend(); ++field) rank(field->first); // ties: oldest first
+        for (auto field = fields.rbegin(); field != fields.rend(); ++field)
+            rank(field->first); // ties: oldest first
         std::map<Bytes, Entries> closed;
-        for (const auto &[field, entries] : lists) closed[field] = follow(field, entries);
+        for (const auto &[field, entries] : lists)
+            closed[field] = follow(field, entries);
         for (const Bytes &field : std::set<Bytes>(unstored)) {
             for (const Entry &entry : closed[field]) {
-                if (entry.kind != Entry::MatchField && isCalculation(definitionOf(entry.dependent))) unstored.insert(entry.dependent);
+                if (entry.kind != Entry::MatchField && isCalculation(definitionOf(entry.dependent)))
+                    unstored.insert(entry.dependent);
             }
         }
         std::erase_if(closed, [](const auto &list) { return list.second.empty(); });
@@ -152,8 +181,10 @@ private:
     }
     Reads readFormula(const Bytes &field) {
         Reads reads = readsOf(formulaOf(m_document, field).code);
-        for (const CatalogKey &key : reads.values) tie(field, key, Entry::SameRepetition);
-        for (const CatalogKey &key : reads.aggregates) tie(field, key, Entry::Whole);
+        for (const CatalogKey &key : reads.values)
+            tie(field, key, Entry::SameRepetition);
+        for (const CatalogKey &key : reads.aggregates)
+            tie(field, key, Entry::Whole);
         if (reads.newDay) add(lists[OfNewDays], Entry::Whole, field);
         return reads;
     }
@@ -172,7 +203,8 @@ private:
                                                source->second.storageKind == FieldDefinition::Global));
         };
         if (reads.isVolatile || std::ranges::any_of(reads.values, elsewhere) ||
-            std::ranges::any_of(reads.aggregates, elsewhere) || definition.storageKind == FieldDefinition::Calculation) {
+            std::ranges::any_of(reads.aggregates, elsewhere) ||
+            definition.storageKind == FieldDefinition::Calculation) {
             unstored.insert(field);
         }
         m_plainReads[field] = reads.values;
@@ -231,15 +263,17 @@ private:
         return reached;
     }
 
-    // Calculations that read nothing repetition by repetition have one result; the others are worked out for all.
+    // Calculations that read nothing repetition by repetition have one result; the others are worked out for
+    // all.
     void classify() {
         for (Entry &entry : lists[OfAll]) {
             const FieldDefinition definition = definitionOf(entry.dependent);
             if (definition.storageKind == FieldDefinition::Summary) entry.kind = Entry::SummaryField;
             if (!isCalculation(definition)) continue;
-            const bool single = std::ranges::all_of(m_plainReads[entry.dependent], [&](const CatalogKey &key) {
-                return key.relationship.empty() && singlePass.contains(key.field);
-            });
+            const bool single =
+                std::ranges::all_of(m_plainReads[entry.dependent], [&](const CatalogKey &key) {
+                    return key.relationship.empty() && singlePass.contains(key.field);
+                });
             if (single) singlePass.insert(entry.dependent);
             entry.kind = single ? Entry::Whole : Entry::AllRepetitions;
         }
@@ -266,7 +300,8 @@ struct Output {
     void put(const Bytes &key, std::string_view datum = {}) { ok = ok && DBPut(slot, key, datum); }
     void putSet(const Bytes &key, const std::set<Bytes> &members) {
         put(key + Bytes(1, '\0'));
-        for (const Bytes &member : members) put(key + member);
+        for (const Bytes &member : members)
+            put(key + member);
     }
 };
 
@@ -341,7 +376,8 @@ bool isCircular(Document &document, const Bytes &field, std::string_view code) {
     Graph graph(document);
     const Reads reads = readsOf(code);
     const auto leadsBack = [&](const CatalogKey &key) {
-        return graph.reaches(field, key.relationship.empty() ? key.field : graph.masterField(key.relationship));
+        return graph.reaches(field,
+                             key.relationship.empty() ? key.field : graph.masterField(key.relationship));
     };
     return std::ranges::any_of(reads.values, leadsBack) || std::ranges::any_of(reads.aggregates, leadsBack);
 }

@@ -13,9 +13,10 @@ namespace {
 constexpr size_t MaxNameLength = 60;
 constexpr int16_t BadName = 3053, NameInUse = 3054;
 
-const Bytes Catalogue = Key({FieldCatalogue}), NamesKey = Key({FieldCatalogue, 1}), SetsKey = Key({FieldCatalogue, 2}),
-            OrderKey = Key({FieldCatalogue, 3}), CountKey = Key({FieldCatalogue, 4}),
-            EntriesKey = Key({FieldCatalogue, 5}), ContainersKey = Key({FieldCatalogue, 15});
+const Bytes Catalogue = Key({FieldCatalogue}), NamesKey = Key({FieldCatalogue, 1}),
+            SetsKey = Key({FieldCatalogue, 2}), OrderKey = Key({FieldCatalogue, 3}),
+            CountKey = Key({FieldCatalogue, 4}), EntriesKey = Key({FieldCatalogue, 5}),
+            ContainersKey = Key({FieldCatalogue, 15});
 
 // What stands below a field's entry.
 enum Element {
@@ -61,7 +62,8 @@ public:
         const auto [known, isNew] = m_known.try_emplace(field);
         if (isNew) read(field, known->second);
         definition = known->second;
-        if (const auto access = m_access.find(field); access != m_access.end()) definition.state = access->second;
+        if (const auto access = m_access.find(field); access != m_access.end())
+            definition.state = access->second;
         return definition.storageKind != 0;
     }
     void forget(const Bytes &field) { m_known.erase(field); }
@@ -136,7 +138,8 @@ Bytes fieldKeyByName(Document &document, std::string_view name) {
     const Text wanted = NormalizeNameKey(name);
     FileSlot slot = document.read();
     Text field;
-    if (wanted.empty() || wanted.size() > MaxNameLength || !DBGet(slot, NamesKey + normalized(name), field)) return {};
+    if (wanted.empty() || wanted.size() > MaxNameLength || !DBGet(slot, NamesKey + normalized(name), field))
+        return {};
     return field;
 }
 
@@ -148,7 +151,8 @@ bool findHere(Document &document, std::string_view name, CatalogKey &key) {
     const size_t dash = name.rfind('-');
     if (!key.field.empty() || dash == name.npos) return !key.field.empty();
     const std::string_view digits = name.substr(dash + 1);
-    if (digits.empty() || digits.size() > 5 || !std::ranges::all_of(digits, [](char c) { return c >= '0' && c <= '9'; }))
+    if (digits.empty() || digits.size() > 5 ||
+        !std::ranges::all_of(digits, [](char c) { return c >= '0' && c <= '9'; }))
         return false;
     key.repetition = std::stoi(std::string(digits));
     key.field = fieldKeyByName(document, name.substr(0, dash));
@@ -200,7 +204,8 @@ std::vector<Bytes> fieldsInOrder(Document &document) {
     FileSlot slot = document.read(), order;
     if (!DBFindPtr(slot, OrderKey, order)) return fields;
     Text field;
-    for (Bytes id; DBNext(order, id, field);) fields.push_back(field);
+    for (Bytes id; DBNext(order, id, field);)
+        fields.push_back(field);
     return fields;
 }
 
@@ -257,6 +262,13 @@ SummaryOptions summaryOf(Document &document, const Bytes &field) {
     return in.ok() ? summary : SummaryOptions();
 }
 
+DataType summaryType(Document &document, const SummaryOptions &summary) {
+    enum Kind { Count = 3, Deviation = 6, Fraction = 7 };
+    FieldDefinition summed;
+    if (summary.kind == Count || summary.kind == Deviation || summary.kind == Fraction) return NumberType;
+    return GetFieldDefinition(document, summary.field.field, summed) ? DataType(summed.dataType) : NumberType;
+}
+
 StoredFormula formulaOf(Document &document, const Bytes &field) {
     return readFormula(document, field, FormulaElement, CodeElement);
 }
@@ -295,7 +307,8 @@ FieldChanges fieldChanges(Document &document, const Bytes &field) {
 // Writing --------------------------------------------------------------------------------------------------
 
 int16_t checkFieldName(Document &document, std::string_view name, const Bytes &own) {
-    if (NormalizeNameKey(name).empty() || name.size() > MaxNameLength || name.find("::") != name.npos) return BadName;
+    if (NormalizeNameKey(name).empty() || name.size() > MaxNameLength || name.find("::") != name.npos)
+        return BadName;
     const Bytes known = fieldKeyByName(document, name);
     return known.empty() || known == own ? 0 : NameInUse;
 }
@@ -309,10 +322,14 @@ bool isCalculation(const FieldDefinition &definition) {
 
 Bytes setOf(const FieldDefinition &definition) {
     switch (definition.storageKind) {
-    case FieldDefinition::Data: return SetsKey + Key({definition.dataType});
-    case FieldDefinition::Summary: return SetsKey + Key({7});
-    case FieldDefinition::Global: return SetsKey + Key({8});
-    default: return SetsKey + Key({6});
+    case FieldDefinition::Data:
+        return SetsKey + Key({definition.dataType});
+    case FieldDefinition::Summary:
+        return SetsKey + Key({7});
+    case FieldDefinition::Global:
+        return SetsKey + Key({8});
+    default:
+        return SetsKey + Key({6});
     }
 }
 
@@ -323,7 +340,8 @@ Found remove(FileSlot &slot, const Bytes &key) {
 
 bool keepInSets(FileSlot &slot, const Bytes &field, const FieldDefinition &definition, bool member) {
     const bool container = definition.dataType == ContainerType;
-    if (!member) return remove(slot, setOf(definition) + field) && (!container || remove(slot, ContainersKey + field));
+    if (!member)
+        return remove(slot, setOf(definition) + field) && (!container || remove(slot, ContainersKey + field));
     return DBPutKey(slot, setOf(definition) + field) && (!container || DBPutKey(slot, ContainersKey + field));
 }
 
@@ -360,7 +378,8 @@ FieldEntry suitable(Document &document, FieldEntry entry) {
     definition.state = 1;
     if (definition.storageKind == FieldDefinition::Data) {
         if (definition.dataType == ContainerType) {
-            options &= EntersFormula | EntersLastRecord | AlwaysEvaluated | NotModifiable | Repeating | LooksUp;
+            options &=
+                EntersFormula | EntersLastRecord | AlwaysEvaluated | NotModifiable | Repeating | LooksUp;
             if (!(options & (EntersFormula | EntersLastRecord | LooksUp))) options &= ~NotModifiable;
             validation &= ValidFormula | ValidStrict | ValidNotEmpty | ValidMessage | ValidFormulaAtCommit;
         }
@@ -374,6 +393,7 @@ FieldEntry suitable(Document &document, FieldEntry entry) {
         validation = 0;
     } else if (definition.storageKind == FieldDefinition::Summary) {
         options = validation = 0;
+        definition.dataType = summaryType(document, entry.summary);
     }
     if (!(options & Repeating)) definition.repetitions = 1;
     return entry;
@@ -416,12 +436,14 @@ bool writeOptions(FileSlot slot, const Bytes &field, const FieldEntry &entry) {
     record.increment = entry.autoEnter.increment;
     record.valueList = entry.validation.valueList;
     out.put(AutoEnterElement, toStored(record), data || definition.storageKind == FieldDefinition::Global);
-    out.put(SerialElement, entry.autoEnter.nextSerial.empty() ? "1" : entry.autoEnter.nextSerial, enters(EntersSerial));
+    out.put(SerialElement, entry.autoEnter.nextSerial.empty() ? "1" : entry.autoEnter.nextSerial,
+            enters(EntersSerial));
     out.put(DataElement, entry.autoEnter.data, enters(EntersData));
 
     const Lookup &lookup = entry.lookup;
     out.put(LookupElement,
-            ByteWriter().u8(lookup.options).pstr(lookup.field, 6).pstr(lookup.relationship, 6).bytes(), enters(LooksUp));
+            ByteWriter().u8(lookup.options).pstr(lookup.field, 6).pstr(lookup.relationship, 6).bytes(),
+            enters(LooksUp));
     out.put(LookupTextElement, lookup.otherwise, enters(LooksUp) && !lookup.otherwise.empty());
 
     const Validation &validation = entry.validation;
@@ -431,9 +453,11 @@ bool writeOptions(FileSlot slot, const Bytes &field, const FieldEntry &entry) {
     out.put(MessageElement, validation.message, checks(ValidMessage));
     out.putFormula(ValidationElement, ValidationCodeElement, entry.validationFormula, checks(ValidFormula));
 
-    out.putFormula(FormulaElement, CodeElement, entry.formula, isCalculation(definition) || enters(EntersFormula));
+    out.putFormula(FormulaElement, CodeElement, entry.formula,
+                   isCalculation(definition) || enters(EntersFormula));
     if (summary) {
-        const Bytes second = entry.summary.second.field.empty() ? Bytes() : MakeCatalogKey(entry.summary.second);
+        const Bytes second =
+            entry.summary.second.field.empty() ? Bytes() : MakeCatalogKey(entry.summary.second);
         out.put(FormulaElement,
                 ByteWriter()
                     .u8(entry.summary.kind)
@@ -481,14 +505,15 @@ Answer<Bytes> addField(Document &document, const FieldEntry &entry) {
 }
 
 Failure writeField(Document &document, const Bytes &field, const FieldEntry &given) {
-    if (const int16_t wrong = checkFieldName(document, given.name, field)) return {wrong, {{}, field}, given.name};
+    if (const int16_t wrong = checkFieldName(document, given.name, field))
+        return {wrong, {{}, field}, given.name};
     const FieldEntry entry = suitable(document, given);
     FileSlot slot = document.write();
     FieldDefinition old;
     const bool known = DBGetRecord(slot, at(field, DefinitionElement), old);
-    const bool written = (!known || keepInSets(slot, field, old, false)) && writeName(slot, field, entry.name) &&
-                         writeOptions(slot, field, entry) && keepInSets(slot, field, entry.definition, true) &&
-                         dropDependencies(slot);
+    const bool written = (!known || keepInSets(slot, field, old, false)) &&
+                         writeName(slot, field, entry.name) && writeOptions(slot, field, entry) &&
+                         keepInSets(slot, field, entry.definition, true) && dropDependencies(slot);
     noteDefinitions(document, field);
     return failureUnless(written);
 }
@@ -497,7 +522,8 @@ Failure deleteField(Document &document, const Bytes &field) {
     FileSlot slot = document.write();
     FieldDefinition old;
     if (!DBGetRecord(slot, at(field, DefinitionElement), old)) return {};
-    const bool written = keepInSets(slot, field, old, false) && removeFromOrder(slot, field) && addToCount(slot, -1) &&
+    const bool written = keepInSets(slot, field, old, false) && removeFromOrder(slot, field) &&
+                         addToCount(slot, -1) &&
                          remove(slot, NamesKey + normalized(readText(document, field, NameElement))) &&
                          remove(slot, EntriesKey + field) && dropDependencies(slot);
     noteDefinitions(document, field);
@@ -549,7 +575,8 @@ Failure completeFieldCatalogue(Document &document) {
                 ok = ok && keepInSets(slot, field, definition, true);
         }
     }
-    return failureUnless(ok && DBPutKey(slot, SetsKey) && DBPutKey(slot, OrderKey) && DBPutLongValue(slot, CountKey, count));
+    return failureUnless(ok && DBPutKey(slot, SetsKey) && DBPutKey(slot, OrderKey) &&
+                         DBPutLongValue(slot, CountKey, count));
 }
 
 } // namespace documents

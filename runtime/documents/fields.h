@@ -20,38 +20,41 @@ struct FieldRef {
 // Opens a related file when it must, unless `open` is false: then an unopened one is absent.
 Answer<FieldRef> resolveField(Document &document, const CatalogKey &key, bool open = true);
 
-// False for an unknown one: storage kind and data type are 0 then. A repetition behind the key does not matter.
+// False for an unknown one: storage kind and data type are 0 then. A repetition behind the key does not
+// matter.
 bool GetFieldDefinition(Document &document, const Bytes &field, FieldDefinition &definition);
-// What the current password may do with a field, as definitions tell it: 0 nothing, 1 all, 2 read. Never stored.
+// What the current password may do with a field, as definitions tell it: 0 nothing, 1 all, 2 read. Never
+// stored.
 void setFieldAccess(Document &document, const Bytes &field, uint8_t access);
-Bytes fieldKeyByName(Document &document, std::string_view name); // a field of this file; empty when there is none
+Bytes fieldKeyByName(Document &document,
+                     std::string_view name); // a field of this file; empty when there is none
 // "Cliente::Nome" as well; a repetition behind "-". Absent when there is no such field.
 Answer<CatalogKey> findFieldByName(Document &document, std::string_view name);
 Text fieldName(Document &document, const CatalogKey &key); // as people see it, the relationship included
 std::vector<Bytes> fieldsInOrder(Document &document);      // keys, in the order of their creation
 
-enum FieldOption : uint16_t {       // FieldDefinition::options
-    EntersMoment = 0x0001,          // AutoEnter::kind
-    EntersSerial = 0x0002,          // AutoEnter::nextSerial
-    EntersData = 0x0004,            // AutoEnter::data
-    EntersFormula = 0x0008,         // the field's formula, into an empty field
-    EntersLastRecord = 0x0010,      // the value of the record visited before
-    AlwaysEvaluated = 0x0020,       // a formula whose fields are all empty is worked out too
-    NotModifiable = 0x0100,         // by people
+enum FieldOption : uint16_t {  // FieldDefinition::options
+    EntersMoment = 0x0001,     // AutoEnter::kind
+    EntersSerial = 0x0002,     // AutoEnter::nextSerial
+    EntersData = 0x0004,       // AutoEnter::data
+    EntersFormula = 0x0008,    // the field's formula, into an empty field
+    EntersLastRecord = 0x0010, // the value of the record visited before
+    AlwaysEvaluated = 0x0020,  // a formula whose fields are all empty is worked out too
+    NotModifiable = 0x0100,    // by people
     Repeating = 0x0200,
     LooksUp = 0x0400
 };
-enum ValidationOption : uint16_t {  // FieldDefinition::validation
+enum ValidationOption : uint16_t { // FieldDefinition::validation
     ValidFormula = 0x0001,
     ValidInList = 0x0002,
-    ValidStrict = 0x0004,           // a person cannot override it
+    ValidStrict = 0x0004, // a person cannot override it
     ValidNotEmpty = 0x0008,
     ValidUnique = 0x0010,
     ValidExisting = 0x0020,
     ValidType = 0x0040,
     ValidRange = 0x0080,
     ValidMessage = 0x0100,
-    ValidFormulaAtCommit = 0x0200   // with ValidFormula
+    ValidFormulaAtCommit = 0x0200 // with ValidFormula
 };
 
 // Options of a field; defaults where none are stored.
@@ -82,13 +85,14 @@ AutoEnter autoEnterOf(Document &document, const Bytes &field);
 Lookup lookupOf(Document &document, const Bytes &field);
 Validation validationOf(Document &document, const Bytes &field);
 SummaryOptions summaryOf(Document &document, const Bytes &field);
-StoredFormula formulaOf(Document &document, const Bytes &field);           // calculated or auto-entered
+DataType summaryType(Document &document, const SummaryOptions &summary); // of its results
+StoredFormula formulaOf(Document &document, const Bytes &field);         // calculated or auto-entered
 StoredFormula validationFormulaOf(Document &document, const Bytes &field);
 
-// A whole field, for making and changing definitions. Writing keeps the name index, the sets by type, the count
-// and the order of creation; options that do not suit the field's type are left out. Records, indexes and layouts
-// stay as they are: upkeep changes definitions together with them. It is also upkeep that rebuilds the dependencies,
-// which do not exist from the first write on.
+// A whole field, for making and changing definitions. Writing keeps the name index, the sets by type, the
+// count and the order of creation; options that do not suit the field's type are left out. Records, indexes
+// and layouts stay as they are: upkeep changes definitions together with them. It is also upkeep that
+// rebuilds the dependencies, which do not exist from the first write on.
 struct FieldEntry {
     Text name;
     FieldDefinition definition;
@@ -102,17 +106,19 @@ Answer<FieldEntry> readField(Document &document, const Bytes &field);
 Answer<Bytes> addField(Document &document, const FieldEntry &entry); // its key; in an Action
 Failure writeField(Document &document, const Bytes &field, const FieldEntry &entry);
 Failure deleteField(Document &document, const Bytes &field);
-int16_t checkFieldName(Document &document, std::string_view name, const Bytes &own = {}); // 0, or an alert's number
+int16_t checkFieldName(Document &document, std::string_view name,
+                       const Bytes &own = {}); // 0, or an alert's number
 
-// Changes to a definition since the field was made: of its kind, type or repetitions, and of any sort. Layouts
-// compare them.
+// Changes to a definition since the field was made: of its kind, type or repetitions, and of any sort.
+// Layouts compare them.
 struct FieldChanges {
     int16_t structure = 0, all = -1;
 };
 FieldChanges fieldChanges(Document &document, const Bytes &field);
 Failure countFieldChange(Document &document, const Bytes &field, bool structure);
 
-// A calculation whose values are not kept in records any more. Values that are there stay until upkeep clears them.
+// A calculation whose values are not kept in records any more. Values that are there stay until upkeep clears
+// them.
 Failure makeUnstored(Document &document, const Bytes &field);
 Failure dropIndex(Document &document, const Bytes &field); // it is made anew when it is needed
 // Files of older programs may lack the order and the sets by type. Called when a file is opened for writing.

@@ -13,10 +13,14 @@ const Bytes HeaderKey = Key({1});
 
 Bytes storeKey(ItemStore store) {
     switch (store) {
-    case ItemStore::FileReferences: return Key({FileReferenceItems});
-    case ItemStore::Relationships: return Key({RelationshipItems});
-    case ItemStore::ValueLists: return Key({ValueListItems});
-    default: return Key({GraphicItems}); // graphics and contents share one store
+    case ItemStore::FileReferences:
+        return Key({FileReferenceItems});
+    case ItemStore::Relationships:
+        return Key({RelationshipItems});
+    case ItemStore::ValueLists:
+        return Key({ValueListItems});
+    default:
+        return Key({GraphicItems}); // graphics and contents share one store
     }
 }
 Bytes itemKey(ItemStore store, const Bytes &key) {
@@ -31,7 +35,8 @@ bool hasNames(ItemStore store) {
 
 // Frequent types have short keys.
 Bytes partKey(std::string_view type) {
-    static constexpr std::array<std::string_view, 6> shortened = {"PICT", "EPS ", "META", "moov", "snd ", "PATH"};
+    static constexpr std::array<std::string_view, 6> shortened = {"PICT", "EPS ", "META",
+                                                                  "moov", "snd ", "PATH"};
     const auto found = std::ranges::find(shortened, type);
     return found == shortened.end() ? engine::element(type) : Key({2 + int(found - shortened.begin())});
 }
@@ -47,7 +52,8 @@ ItemHeader headerOf(const Item &item) {
         std::ranges::copy(part.type.substr(0, 4), described.type.begin());
         described.size = uint32_t(part.data.size());
         header.checksum += described.size;
-        for (char c : part.data) header.checksum += uint8_t(c);
+        for (char c : part.data)
+            header.checksum += uint8_t(c);
     }
     return header;
 }
@@ -66,7 +72,8 @@ bool readParts(FileSlot &slot, ItemStore store, const Bytes &key, const ItemHead
 }
 
 bool mayBeShared(ItemStore store, const Item &item) {
-    return !hasNames(store) && std::ranges::none_of(item, [](const ItemPart &part) { return part.type == "EMBO"; });
+    return !hasNames(store) &&
+           std::ranges::none_of(item, [](const ItemPart &part) { return part.type == "EMBO"; });
 }
 
 // The key of a stored item with the same bytes; empty when there is none.
@@ -76,16 +83,18 @@ Bytes findEqual(FileSlot &slot, ItemStore store, const Item &item, const ItemHea
     for (Bytes key; DBNextKey(names, key);) {
         ItemHeader header;
         if (!readHeader(slot, store, key, header) || header.parts.size() != item.size()) continue;
-        const bool sameSizes = std::ranges::equal(header.parts, wanted.parts, [](const auto &a, const auto &b) {
-            return a.type == b.type && a.size == b.size;
-        });
+        const bool sameSizes =
+            std::ranges::equal(header.parts, wanted.parts, [](const auto &a, const auto &b) {
+                return a.type == b.type && a.size == b.size;
+            });
         Item stored;
         if (sameSizes && readParts(slot, store, key, header, stored) && stored == item) return key;
     }
     return {};
 }
 
-bool writeItem(FileSlot &slot, ItemStore store, const Bytes &key, const Item &item, const ItemHeader &header) {
+bool writeItem(FileSlot &slot, ItemStore store, const Bytes &key, const Item &item,
+               const ItemHeader &header) {
     FileSlot place;
     if (!DBPutPtr(slot, itemKey(store, key), place)) return false;
     for (const ItemPart &part : item) {
@@ -113,13 +122,15 @@ Failure changeReferences(Document &document, ItemStore store, const Bytes &key, 
     ItemHeader header;
     if (!readHeader(slot, store, key, header)) return {};
     header.references += by;
-    if (store == ItemStore::LayoutGraphics) header.layoutReferences = std::max(0, header.layoutReferences + by);
+    if (store == ItemStore::LayoutGraphics)
+        header.layoutReferences = std::max(0, header.layoutReferences + by);
     return failureUnless(header.references > 0 ? DBPutRecord(slot, itemKey(store, key) + HeaderKey, header)
                                                : removeItem(slot, store, key, header));
 }
 
 void noteItems(Document &document, ItemStore store, const Bytes &key) {
-    if (hasNames(store) && Action::current()) Action::current()->note({Change::Items, document.id(), key, {}});
+    if (hasNames(store) && Action::current())
+        Action::current()->note({Change::Items, document.id(), key, {}});
 }
 
 } // namespace
@@ -149,7 +160,8 @@ std::vector<Bytes> itemKeys(Document &document, ItemStore store) {
     std::vector<Bytes> keys;
     FileSlot slot = document.read(), items;
     if (!DBFindPtr(slot, storeKey(store) + Key({5}), items)) return keys;
-    for (Bytes key; DBNextKey(items, key);) keys.push_back(key);
+    for (Bytes key; DBNextKey(items, key);)
+        keys.push_back(key);
     return keys;
 }
 
@@ -209,7 +221,8 @@ int compareItems(Document &first, const Bytes &key, Document &second, const Byte
     if (*one == *other) return 0;
     const auto size = [](const Item &item) {
         size_t sum = 0;
-        for (const ItemPart &part : item) sum += part.data.size();
+        for (const ItemPart &part : item)
+            sum += part.data.size();
         return sum;
     };
     return size(*one) > size(*other) ? 1 : -1;
@@ -244,7 +257,8 @@ std::vector<Placed> order(FileSlot slot, ItemStore store) {
     FileSlot list;
     if (!DBFindPtr(slot, storeKey(store) + OrderKey, list)) return placed;
     Text key;
-    for (Bytes position; DBNext(list, position, key);) placed.push_back({position, key});
+    for (Bytes position; DBNext(list, position, key);)
+        placed.push_back({position, key});
     return placed;
 }
 
@@ -270,7 +284,8 @@ Bytes itemByName(Document &document, ItemStore store, std::string_view name) {
 
 std::vector<Bytes> itemsInOrder(Document &document, ItemStore store) {
     std::vector<Bytes> keys;
-    for (Placed &placed : order(document.read(), store)) keys.push_back(std::move(placed.key));
+    for (Placed &placed : order(document.read(), store))
+        keys.push_back(std::move(placed.key));
     return keys.empty() ? itemKeys(document, store) : keys; // older files lack the list
 }
 
@@ -296,9 +311,11 @@ Failure deleteNamedItem(Document &document, ItemStore store, const Bytes &key) {
     FileSlot slot = document.write();
     const Bytes root = storeKey(store);
     ItemHeader header;
-    if (readHeader(slot, store, key, header) && !removeItem(slot, store, key, header)) return failureUnless(false);
+    if (readHeader(slot, store, key, header) && !removeItem(slot, store, key, header))
+        return failureUnless(false);
     for (const Placed &placed : order(slot, store)) {
-        if (placed.key == key && !DBDelete(slot, root + OrderKey + placed.position)) return failureUnless(false);
+        if (placed.key == key && !DBDelete(slot, root + OrderKey + placed.position))
+            return failureUnless(false);
     }
     noteItems(document, store, key);
     const Bytes name = root + NamesKey + key;

@@ -1,8 +1,9 @@
-// Things that a file keeps once and names by a key: pictures and other contents of fields, graphics of layouts,
-// references to files, relationships, value lists.
+// Things that a file keeps once and names by a key: pictures and other contents of fields, graphics of
+// layouts, references to files, relationships, value lists.
 //
-// An item is a few typed parts. Records and layouts hold its key only. Storing the same bytes again gives the same
-// key and one reference more; with its last reference an item is gone. All that writes belongs into an Action.
+// An item is a few typed parts. Records and layouts hold its key only. Storing the same bytes again gives the
+// same key and one reference more; with its last reference an item is gone. All that writes belongs into an
+// Action.
 //
 // Relationships and value lists have names too, and an order in which people see them.
 #pragma once
@@ -11,7 +12,13 @@
 
 namespace documents {
 
-enum class ItemStore { LayoutGraphics = 1, ContainerValues = 2, FileReferences = 3, Relationships = 4, ValueLists = 5 };
+enum class ItemStore {
+    LayoutGraphics = 1,
+    ContainerValues = 2,
+    FileReferences = 3,
+    Relationships = 4,
+    ValueLists = 5
+};
 
 struct ItemPart {
     Text type; // four characters: "PICT", "VDEF"
@@ -27,26 +34,29 @@ Answer<Item> readItem(Document &document, ItemStore store, const Bytes &key);
 Answer<Bytes> readItemPart(Document &document, ItemStore store, const Bytes &key, std::string_view type);
 std::vector<Bytes> itemKeys(Document &document, ItemStore store); // in the order of their creation
 
-// Its key, with one reference. Embedded objects ("EMBO") are never shared: each is edited on its own; nor are the
-// definitions, which have names.
+// Its key, with one reference. Embedded objects ("EMBO") are never shared: each is edited on its own; nor are
+// the definitions, which have names.
 Answer<Bytes> addItem(Document &document, ItemStore store, const Item &item);
-Failure replaceItem(Document &document, ItemStore store, const Bytes &key, const Item &item); // references stay
+Failure replaceItem(Document &document, ItemStore store, const Bytes &key,
+                    const Item &item); // references stay
 Failure retainItem(Document &document, ItemStore store, const Bytes &key);
 Failure releaseItem(Document &document, ItemStore store, const Bytes &key); // a missing one is no failure
 Answer<Bytes> copyItem(Document &from, ItemStore store, const Bytes &key, Document &to);
 
-// 0 equal, 1 the first one is larger, -1 they differ otherwise, -2 one is missing. As formulas compare containers.
+// 0 equal, 1 the first one is larger, -1 they differ otherwise, -2 one is missing. As formulas compare
+// containers.
 int compareItems(Document &first, const Bytes &key, Document &second, const Bytes &otherKey);
 
-// Before all records of a file are deleted at once: contents of fields stay only where `held` of them, or layouts,
-// still need them.
+// Before all records of a file are deleted at once: contents of fields stay only where `held` of them, or
+// layouts, still need them.
 Failure recountContainers(Document &document, const std::function<int(const Bytes &key)> &held);
 
 // Names and order, of relationships and value lists. Names are found as people type them.
 Text itemName(Document &document, ItemStore store, const Bytes &key); // empty when there is none
 Bytes itemByName(Document &document, ItemStore store, std::string_view name);
 std::vector<Bytes> itemsInOrder(Document &document, ItemStore store);
-Failure nameItem(Document &document, ItemStore store, const Bytes &key, const Text &name); // a new one comes last
+Failure nameItem(Document &document, ItemStore store, const Bytes &key,
+                 const Text &name); // a new one comes last
 Failure deleteNamedItem(Document &document, ItemStore store, const Bytes &key);
 
 } // namespace documents

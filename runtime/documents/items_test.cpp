@@ -62,7 +62,8 @@ TEST_F(Items, KeepTheirReferencesWhenReplaced) {
 }
 
 TEST_F(Items, StayAfterAllRecordsWentWhereLayoutsOrGlobalFieldsNeedThem) {
-    const Bytes both = add(Contents, picture), global = add(Contents, {{"PICT", "g"}}), gone = add(Contents, {{"PICT", "x"}});
+    const Bytes both = add(Contents, picture), global = add(Contents, {{"PICT", "g"}}),
+                gone = add(Contents, {{"PICT", "x"}});
     add(Graphics, picture);
     in([&] { return recountContainers(*file, [&](const Bytes &key) { return key == global ? 1 : 0; }); });
     EXPECT_EQ(itemKeys(*file, Contents), (std::vector<Bytes>{both, global}));

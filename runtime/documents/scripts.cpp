@@ -9,13 +9,14 @@ namespace documents {
 namespace {
 
 const Bytes MenuList = Key({ScriptKeys, 1}), Positions = Key({ScriptKeys, 3}), Scripts = Key({ScriptKeys, 5}),
-            NameKey = Key({1}), StampKey = Key({2, 5}), StepsKey = Key({5}), ParametersKey = Key({7}), FlagsKey = Key({17});
+            NameKey = Key({1}), StampKey = Key({2, 5}), StepsKey = Key({5}), ParametersKey = Key({7}),
+            FlagsKey = Key({17});
 constexpr uint16_t InMenu = 1;
 constexpr int16_t Missing = 104;
 constexpr size_t NameWidth = 16, KeyWidth = 6;
 
-// The step's own record is as short as its options allow. What it stores beside itself is named in the place that is
-// free: where `name` is a field, behind it.
+// The step's own record is as short as its options allow. What it stores beside itself is named in the place
+// that is free: where `name` is a field, behind it.
 constexpr uint32_t Long = Step::HasParameters | Step::HasFile | 0x2,
                    Named = 0x1 | 0x4 | 0x10 | 0x8000 | 0x10000 | 0x40000 | 0x800000;
 
@@ -63,7 +64,8 @@ std::vector<Listed> positions(FileSlot slot) {
     FileSlot list;
     if (!DBFindPtr(slot, Positions, list)) return all;
     Text key;
-    for (Bytes id; DBNext(list, id, key);) all.push_back({uint16_t(NumberKeyToReal(id)), key});
+    for (Bytes id; DBNext(list, id, key);)
+        all.push_back({uint16_t(NumberKeyToReal(id)), key});
     return all;
 }
 
@@ -88,7 +90,9 @@ void pointToPlaces(std::vector<Step> &steps, const std::vector<Bytes> &keys) {
 bool listScript(FileSlot &slot, const Script &script) {
     const std::vector<Listed> all = positions(slot);
     const auto known = std::ranges::find(all, script.key, &Listed::key);
-    const uint16_t position = known != all.end() ? known->position : all.empty() ? 1 : uint16_t(all.back().position + 1);
+    const uint16_t position = known != all.end() ? known->position
+                              : all.empty()      ? 1
+                                                 : uint16_t(all.back().position + 1);
     if (known == all.end() && !DBPut(slot, Positions + IdKey(position), script.key)) return false;
     return !DBDelete(slot, menuKey(position, !script.inMenu)).failed() &&
            DBPut(slot, menuKey(position, script.inMenu), script.name);
@@ -97,7 +101,8 @@ bool listScript(FileSlot &slot, const Script &script) {
 bool writeSteps(FileSlot &slot, const Script &script) {
     const Bytes place = Scripts + script.key;
     FileSlot steps, parameters;
-    if (!DBPutPtr(slot, place + StepsKey, steps) || !DBPutPtr(slot, place + ParametersKey, parameters)) return false;
+    if (!DBPutPtr(slot, place + StepsKey, steps) || !DBPutPtr(slot, place + ParametersKey, parameters))
+        return false;
     for (size_t i = 0; i < script.steps.size(); ++i) {
         Step step = script.steps[i];
         Bytes key;
@@ -166,14 +171,16 @@ Answer<Script> loadScript(Document &document, const Bytes &key) {
 
 Failure saveScript(Document &document, Script &script) {
     FileSlot slot = document.write(), scripts;
-    if (script.key.empty() && (!DBFindOrPutPtr(slot, Scripts, scripts) || !DBNewSerialKey(scripts, script.key)))
+    if (script.key.empty() &&
+        (!DBFindOrPutPtr(slot, Scripts, scripts) || !DBNewSerialKey(scripts, script.key)))
         return failureUnless(false);
     const Bytes place = Scripts + script.key;
     uint16_t stamp = 0;
     DBGetWordValue(slot, place + StampKey, stamp);
     const bool written = DBPut(slot, place + NameKey, script.name) && writeSteps(slot, script) &&
                          DBPutWordValue(slot, place + StampKey, uint16_t(stamp + 1)) &&
-                         DBPutWordValue(slot, place + FlagsKey, script.inMenu ? InMenu : 0) && listScript(slot, script);
+                         DBPutWordValue(slot, place + FlagsKey, script.inMenu ? InMenu : 0) &&
+                         listScript(slot, script);
     Action::current()->note({Change::Items, document.id(), script.key, {}});
     return failureUnless(written);
 }
@@ -182,7 +189,8 @@ Failure deleteScript(Document &document, const Bytes &key) {
     FileSlot slot = document.write();
     for (const Listed &listed : positions(slot)) {
         if (listed.key != key) continue;
-        for (const Bytes &gone : {Positions + IdKey(listed.position), menuKey(listed.position, true), menuKey(listed.position, false)})
+        for (const Bytes &gone : {Positions + IdKey(listed.position), menuKey(listed.position, true),
+                                  menuKey(listed.position, false)})
             if (DBDelete(slot, gone).failed()) return failureUnless(false);
     }
     Action::current()->note({Change::Items, document.id(), key, {}});

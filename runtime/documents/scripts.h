@@ -36,7 +36,7 @@ struct ScriptName {
     Text name;
     bool inMenu = true;
 };
-std::vector<ScriptName> scriptNames(Document &document); // in the order of the menu
+std::vector<ScriptName> scriptNames(Document &document);       // in the order of the menu
 Bytes scriptByName(Document &document, std::string_view name); // empty when there is none
 Answer<Script> loadScript(Document &document, const Bytes &key);
 // In an Action. A new one gets its key and comes last. Settings stored with it stay.
@@ -47,7 +47,8 @@ Failure deleteScript(Document &document, const Bytes &key);
 Bytes stepKey(size_t index); // from 0
 size_t stepPlace(const Bytes &key); // and back; beyond every script for what is no such key
 
-// The long parameter of steps that work out a formula: the type of its result, the formula as entered and compiled.
+// The long parameter of steps that work out a formula: the type of its result, the formula as entered and
+// compiled.
 struct StepFormula {
     uint8_t type = 0;
     Bytes text, code;

@@ -10,7 +10,8 @@ namespace {
 
 std::vector<Text> namesOf(Document &document) {
     std::vector<Text> names;
-    for (const ScriptName &script : scriptNames(document)) names.push_back(script.inMenu ? script.name : '(' + script.name + ')');
+    for (const ScriptName &script : scriptNames(document))
+        names.push_back(script.inMenu ? script.name : '(' + script.name + ')');
     return names;
 }
 

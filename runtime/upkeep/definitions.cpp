@@ -23,8 +23,8 @@ bool isStoredCalculation(const FieldDefinition &definition) {
     return definition.storageKind == FieldDefinition::StoredCalculation;
 }
 bool storesValues(const FieldDefinition &definition) {
-    return definition.storageKind == FieldDefinition::Data || definition.storageKind == FieldDefinition::Global ||
-           isStoredCalculation(definition);
+    return definition.storageKind == FieldDefinition::Data ||
+           definition.storageKind == FieldDefinition::Global || isStoredCalculation(definition);
 }
 
 // Texts, numbers, dates and times keep their values when they turn into one another.
@@ -82,16 +82,35 @@ Failure write(Document &document, const FieldChange &wanted, Changed &change) {
     return writeField(document, wanted.field, *wanted.entry);
 }
 
+// Summaries have the type of what they sum up.
+Failure writeSummaries(Document &document, std::vector<Changed> &changes) {
+    for (const Bytes &field : fieldsInOrder(document)) {
+        FieldDefinition definition;
+        GetFieldDefinition(document, field, definition);
+        if (definition.storageKind != FieldDefinition::Summary ||
+            definition.dataType == summaryType(document, summaryOf(document, field))) {
+            continue;
+        }
+        const Answer<FieldEntry> entry = readField(document, field);
+        if (!entry) return entry.failure();
+        if (Failure failure = writeField(document, field, *entry)) return failure;
+        if (!std::ranges::count(changes, field, &Changed::field)) changes.push_back({field, *entry, {}});
+    }
+    return {};
+}
+
 // All stored calculations whose values may differ now, in the order of evaluation.
 std::vector<Bytes> calculationsAfter(Document &document, const std::vector<Changed> &changes) {
     std::set<Bytes> outdated;
     for (const Changed &change : changes) {
         if (isWorkedOutAnew(change)) outdated.insert(change.field);
-        if (!change.before || !change.after || !(losesValues(change) || joinsLines(change) || changesStructure(change) ||
-                                                 isWorkedOutAnew(change))) {
+        if (!change.before || !change.after ||
+            !(losesValues(change) || joinsLines(change) || changesStructure(change) ||
+              isWorkedOutAnew(change))) {
             continue;
         }
-        for (const DependencyEntry &entry : dependencies(document, change.field)) outdated.insert(entry.dependent);
+        for (const DependencyEntry &entry : dependencies(document, change.field))
+            outdated.insert(entry.dependent);
     }
     std::vector<Bytes> ordered;
     for (const DependencyEntry &entry : dependencies(document, OfAll)) {
@@ -108,7 +127,8 @@ Failure tellLayouts(Document &document, const Changed &change) {
     using Told = layouts::FieldChange;
     if (!change.before) return {};
     const FieldEntry &before = *change.before;
-    if (!change.after) return layouts::updateLayouts(document, {Told::Deleted, change.field, {}, before.name});
+    if (!change.after)
+        return layouts::updateLayouts(document, {Told::Deleted, change.field, {}, before.name});
     const FieldEntry &after = *change.after;
     Failure failure;
     if (before.name != after.name)
@@ -144,6 +164,7 @@ Answer<std::vector<Bytes>> changeFields(Document &document, const std::vector<Fi
         if (Failure failure = write(document, change, changes.back())) return failure;
         keys.push_back(changes.back().field);
     }
+    if (Failure failure = writeSummaries(document, changes)) return failure;
     if (Failure failure = rebuildDependencies(document, &unstored)) return failure;
     for (const Bytes &field : unstored) { // by what others became
         const bool known = std::ranges::count(changes, field, &Changed::field);
@@ -160,7 +181,8 @@ Answer<std::vector<Bytes>> changeFields(Document &document, const std::vector<Fi
         if (Failure failure = follow(document, change)) return failure;
         if (Failure failure = dropIndex(document, change.field)) return failure;
         if (!change.before || !(losesValues(change) || joinsLines(change))) continue;
-        reshapes.push_back({change.field, change.before->definition, losesValues(change), joinsLines(change)});
+        reshapes.push_back(
+            {change.field, change.before->definition, losesValues(change), joinsLines(change)});
     }
     const std::vector<Bytes> calculations = calculationsAfter(document, changes);
     for (const Bytes &field : calculations) {

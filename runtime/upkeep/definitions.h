@@ -16,8 +16,9 @@ struct FieldChange {
     std::optional<FieldEntry> entry; // absent: it is deleted
 };
 
-// All of it in one action of its own, or nothing. Answers the keys, new ones too, in the order of the changes. No
-// record may be in edit. A field that others or a relationship need cannot be deleted (3050, 3052).
+// All of it in one action of its own, or nothing. Answers the keys, new ones too, in the order of the
+// changes. No record may be in edit. A field that others or a relationship need cannot be deleted (3050,
+// 3052).
 Answer<std::vector<Bytes>> changeFields(Document &document, const std::vector<FieldChange> &changes);
 
 } // namespace upkeep

@@ -28,7 +28,8 @@ struct Made {
     Document *document = nullptr;
 };
 
-// What has to be changed in a file so that its fields are those of another one. Equal sources give equal keys.
+// What has to be changed in a file so that its fields are those of another one. Equal sources give equal
+// keys.
 std::vector<FieldChange> differences(Document &from, Document &to) {
     std::vector<FieldChange> changes;
     for (const Bytes &field : fieldsInOrder(from)) {
@@ -48,8 +49,7 @@ TEST(Definitions, AChangedFileEqualsOneMadeAnew) {
     const struct {
         const char *what, *before, *after;
     } cases[] = {
-        {"a text becomes a number",
-         "field A text\nfield B number = A * 2\ntable A\n  1\\n2\n  7",
+        {"a text becomes a number", "field A text\nfield B number = A * 2\ntable A\n  1\\n2\n  7",
          "field A number\nfield B number = A * 2\ntable A\n  1 2\n  7"},
         {"a value becomes a calculation, and what follows from it follows",
          "field A number\nfield B number\nfield C number = B + 1\ntable A | B\n  1 | 5\n  2 | ",
@@ -57,7 +57,8 @@ TEST(Definitions, AChangedFileEqualsOneMadeAnew) {
         {"a calculation keeps its values as a field of its own",
          "field A number\nfield B number = A * 10\ntable A\n  1\n  2",
          "field A number\nfield B number\ntable A | B\n  1 | 10\n  2 | 20"},
-        {"another formula", "field A number\nfield B number = A * 10\nfield C number = B * 2\ntable A\n  1\n  2",
+        {"another formula",
+         "field A number\nfield B number = A * 10\nfield C number = B * 2\ntable A\n  1\n  2",
          "field A number\nfield B number = A + 1\nfield C number = B * 2\ntable A\n  1\n  2"},
         {"a field that others read becomes a global one",
          "field A number\nfield B number = A * 10\nfield C number = B * 2\ntable A\n  1",
@@ -77,7 +78,8 @@ TEST(Definitions, AChangedFileEqualsOneMadeAnew) {
         SCOPED_TRACE(what);
         Made changed(before), anew(after);
         const std::string wanted = anew.text();
-        const Answer<std::vector<Bytes>> keys = changeFields(*changed.document, differences(*changed.document, *anew.document));
+        const Answer<std::vector<Bytes>> keys =
+            changeFields(*changed.document, differences(*changed.document, *anew.document));
         EXPECT_FALSE(keys.failed()) << keys.failure().code;
         EXPECT_EQ(changed.text(), wanted);
         changed.close();
@@ -86,8 +88,22 @@ TEST(Definitions, AChangedFileEqualsOneMadeAnew) {
     }
 }
 
+TEST(Definitions, SummariesHaveTheTypeOfTheirField) {
+    Made file("field A text\nfield Ultima summary maximum A\nfield Quante summary count A"),
+        dates("field A date");
+    const auto type = [&](const char *name) {
+        return readField(*file.document, file.field(name))->definition.dataType;
+    };
+    EXPECT_EQ(type("Ultima"), TextType);
+    EXPECT_EQ(type("Quante"), NumberType);
+    changeFields(*file.document, {{file.field("A"), *readField(*dates.document, dates.field("A"))}});
+    EXPECT_EQ(type("Ultima"), DateType);
+    EXPECT_EQ(type("Quante"), NumberType);
+}
+
 TEST(Definitions, WhatIsNeededStays) {
-    Made file("field A number\nfield B number = A * 2\nfield C text\nrelationship R\n  match C = A\ntable A\n  1");
+    Made file(
+        "field A number\nfield B number = A * 2\nfield C text\nrelationship R\n  match C = A\ntable A\n  1");
     const std::string before = file.text();
     EXPECT_EQ(changeFields(*file.document, {{file.field("A"), {}}}).failure().code, 3050);
     EXPECT_EQ(changeFields(*file.document, {{file.field("C"), {}}}).failure().code, 3052);
@@ -111,7 +127,8 @@ struct Killing : Answers {
 
 TEST(Definitions, AnInterruptedChangeLeavesTheOldOrTheNewState) {
     const std::string records = "records 300\n  A: {n}";
-    Made file("field A number\nfield B number = A * 2\n" + records), anew("field A number\nfield B number = A * 3\n" + records);
+    Made file("field A number\nfield B number = A * 2\n" + records),
+        anew("field A number\nfield B number = A * 3\n" + records);
     const std::string before = file.text(), after = anew.text();
     const std::vector<FieldChange> changes = differences(*file.document, *anew.document);
     anew.close();

@@ -25,8 +25,9 @@ bool isField(const CatalogKey &key, const Bytes &field) {
 bool removeFromRequests(FileSlot &slot, const Bytes &root, const Bytes &field) {
     const Bytes requests = root + Key({FindRequests, 5});
     return removeBelow(slot, requests, [&](const Bytes &request, const Bytes &) {
-        removeBelow(slot, requests + request,
-                    [&](const Bytes &criterion, const Bytes &) { return isField(SplitCatalogKey(criterion), field); });
+        removeBelow(slot, requests + request, [&](const Bytes &criterion, const Bytes &) {
+            return isField(SplitCatalogKey(criterion), field);
+        });
         return false;
     });
 }
@@ -51,7 +52,8 @@ bool removeFromImport(FileSlot &slot, const Bytes &root, const Bytes &field, boo
 
 bool removeFromExport(FileSlot &slot, const Bytes &root, const Bytes &field) {
     return removeBelow(slot, root + Key({ExportOrder, 1}), [&](const Bytes &, const Bytes &entry) {
-        return !entry.empty() && entry[0] == '\0' && ByteReader(std::string_view(entry).substr(1)).pstr() == field;
+        return !entry.empty() && entry[0] == '\0' &&
+               ByteReader(std::string_view(entry).substr(1)).pstr() == field;
     });
 }
 
@@ -61,11 +63,13 @@ Failure removeFromSettings(Document &document, const Bytes &field, bool deleted)
     FileSlot slot = document.write(), scripts;
     std::vector<Bytes> places{{}, DocumentSettings};
     if (DBFindPtr(slot, ScriptSettings, scripts)) {
-        for (Bytes script; DBNextKey(scripts, script);) places.push_back(ScriptSettings + script);
+        for (Bytes script; DBNextKey(scripts, script);)
+            places.push_back(ScriptSettings + script);
     }
     for (const Bytes &place : places) {
         const bool done = removeFromRequests(slot, place, field) && removeFromSort(slot, place, field) &&
-                          removeFromImport(slot, place, field, deleted) && removeFromExport(slot, place, field);
+                          removeFromImport(slot, place, field, deleted) &&
+                          removeFromExport(slot, place, field);
         if (!done) return failureUnless(false);
     }
     return {};

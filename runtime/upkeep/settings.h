@@ -6,8 +6,8 @@
 namespace upkeep {
 using namespace documents;
 
-// Takes a field out of stored find requests, sort orders and lists of fields to import or export. A field that still
-// exists stays in the import list, but is not imported.
+// Takes a field out of stored find requests, sort orders and lists of fields to import or export. A field
+// that still exists stays in the import list, but is not imported.
 Failure removeFromSettings(Document &document, const Bytes &field, bool deleted);
 
 } // namespace upkeep

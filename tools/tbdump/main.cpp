@@ -5,7 +5,6 @@
 #include "platform/engine/engine.h"
 #include "tools/tbmake/maker.h"
 
-
 #include <algorithm>
 #include <cstdio>
 
@@ -79,7 +78,8 @@ struct OpenFile { // read only, with the files that it opens
         if (!file) std::fprintf(stderr, "tbdump: %s does not open (error %d)\n", path, file.failure().code);
     }
     ~OpenFile() {
-        while (!documents::openDocuments().empty()) documents::closeDocument(*documents::openDocuments().back());
+        while (!documents::openDocuments().empty())
+            documents::closeDocument(*documents::openDocuments().back());
     }
     documents::Document *document = nullptr;
 };

@@ -23,7 +23,8 @@ void makeValueList(Place &place, const Line &line) {
     list.name = words.text("the value list's name");
     if (words.take("from")) return; // fields may not be there yet
     words.end();
-    for (const Line &value : line.below) list.values += (list.values.empty() ? "" : "\r") + toText(value.text);
+    for (const Line &value : line.below)
+        list.values += (list.values.empty() ? "" : "\r") + toText(value.text);
     demand(addValueList(place.document, list), line, "");
 }
 
@@ -68,7 +69,8 @@ void makeRelationship(Place &place, const Line &line) {
         } else if (detail.take("create related")) {
             relationship.options |= Relationship::CreatesRelated;
         } else {
-            detail.mistake("a relationship has: match FIELD = RELATED FIELD, file NAME, delete related, create related.");
+            detail.mistake("a relationship has: match FIELD = RELATED FIELD, file NAME, delete related, "
+                           "create related.");
         }
         detail.end();
     }

@@ -41,18 +41,23 @@ private:
         static const char *const types[] = {"unknown", "text", "number", "date", "time", "container"};
         const std::string type = types[m_definition.dataType <= ContainerType ? m_definition.dataType : 0];
         switch (m_definition.storageKind) {
-        case FieldDefinition::Global: return "global " + type;
-        case FieldDefinition::Summary: return "summary " + summary();
+        case FieldDefinition::Global:
+            return "global " + type;
+        case FieldDefinition::Summary:
+            return "summary " + summary();
         case FieldDefinition::StoredCalculation:
-        case FieldDefinition::Calculation: return type + ' ' + formula(m_entry.formula);
-        default: return type;
+        case FieldDefinition::Calculation:
+            return type + ' ' + formula(m_entry.formula);
+        default:
+            return type;
         }
     }
     std::string summary() {
         static const char *const kinds[] = {"?",       "total",   "average",   "count",
                                             "minimum", "maximum", "deviation", "fraction"};
         const SummaryOptions &summary = m_entry.summary;
-        std::string text = std::string(kinds[summary.kind < 8 ? summary.kind : 0]) + ' ' + nameOf(m_document, summary.field);
+        std::string text =
+            std::string(kinds[summary.kind < 8 ? summary.kind : 0]) + ' ' + nameOf(m_document, summary.field);
         if (!summary.option) return text;
         if (summary.kind == 2) return text + " weighted by " + nameOf(m_document, summary.second);
         if (summary.kind == 7) return text + " by " + nameOf(m_document, summary.second);
@@ -90,14 +95,16 @@ private:
         detailIf(checks & ValidNotEmpty, "required");
         detailIf(checks & ValidUnique, "unique");
         detailIf(checks & ValidExisting, "existing");
-        detailIf(checks & ValidType, std::string("only ") + types[validation.strictType < 6 ? validation.strictType : 0]);
+        detailIf(checks & ValidType,
+                 std::string("only ") + types[validation.strictType < 6 ? validation.strictType : 0]);
         detailIf(checks & ValidRange, "from " + quoted(validation.from) + " to " + quoted(validation.to));
         if (checks & ValidInList) {
             const Answer<ValueList> list = valueList(m_document, validation.valueList);
             detail("in " + asName(list ? list->name : ""));
         }
         if (checks & ValidFormula)
-            detail((checks & ValidFormulaAtCommit ? "check at commit " : "check ") + formula(m_entry.validationFormula));
+            detail((checks & ValidFormulaAtCommit ? "check at commit " : "check ") +
+                   formula(m_entry.validationFormula));
         detailIf(checks & ValidStrict, "strict");
         detailIf(checks & ValidMessage, "message " + quoted(validation.message));
     }
@@ -111,14 +118,16 @@ private:
 } // namespace
 
 void describeField(Document &document, const Bytes &field, std::string &out) {
-    if (const Answer<FieldEntry> entry = readField(document, field)) FieldWriter(document, *entry, out).write();
+    if (const Answer<FieldEntry> entry = readField(document, field))
+        FieldWriter(document, *entry, out).write();
 }
 
 void describeValueList(Document &document, const ValueList &list, std::string &out) {
     out += "value list " + asName(list.name);
     if (list.isFromField()) {
         // Fields of another file are named there.
-        const Answer<std::string> path = list.file.empty() ? Answer<std::string>() : resolveFileReference(document, list.file);
+        const Answer<std::string> path =
+            list.file.empty() ? Answer<std::string>() : resolveFileReference(document, list.file);
         const Answer<Document *> other = path ? openDocument(*path) : Answer<Document *>();
         Document &holder = other ? **other : document;
         out += " from " + nameOf(holder, list.field);
@@ -127,12 +136,14 @@ void describeValueList(Document &document, const ValueList &list, std::string &o
     }
     out += '\n';
     Text value;
-    for (size_t at = 0; GetTextLine(list.values, 1, at, value);) out += "  " + fromText(value, '\\') + '\n';
+    for (size_t at = 0; GetTextLine(list.values, 1, at, value);)
+        out += "  " + fromText(value, '\\') + '\n';
 }
 
 void describeRelationship(Document &document, const Relationship &relationship, std::string &out) {
     out += "relationship " + asName(relationship.name) + '\n';
-    if (!relationship.file.empty()) out += "  file " + asName(fileReferenceName(document, relationship.file)) + '\n';
+    if (!relationship.file.empty())
+        out += "  file " + asName(fileReferenceName(document, relationship.file)) + '\n';
     const Answer<Document *> related = relatedDocument(document, relationship.key);
     out += "  match " + nameOf(document, {{}, relationship.masterField}) + " = " +
            (related ? nameOf(**related, {{}, relationship.relatedField}) : "?") + '\n';
@@ -149,7 +160,8 @@ void describeLayouts(Document &document, std::string &out) {
         if (!layout) continue;
         std::string fields;
         for (const auto &[key, objects] : layout->derived.ofField)
-            if (!key.second.empty()) fields += (fields.empty() ? ": " : ", ") + nameOf(document, {key.first, key.second});
+            if (!key.second.empty())
+                fields += (fields.empty() ? ": " : ", ") + nameOf(document, {key.first, key.second});
         out += "# layout " + asName(each.name) + (layout->isList() ? " list" : "") + fields + '\n';
     }
 }
@@ -174,9 +186,12 @@ void describeScripts(Document &document, std::string &out) {
 
 std::string describe(Document &document) {
     std::string out;
-    for (const ValueList &list : valueLists(document)) describeValueList(document, list, out);
-    for (const Bytes &field : fieldsInOrder(document)) describeField(document, field, out);
-    for (const Relationship &relationship : relationships(document)) describeRelationship(document, relationship, out);
+    for (const ValueList &list : valueLists(document))
+        describeValueList(document, list, out);
+    for (const Bytes &field : fieldsInOrder(document))
+        describeField(document, field, out);
+    for (const Relationship &relationship : relationships(document))
+        describeRelationship(document, relationship, out);
     describeLayouts(document, out);
     describeScripts(document, out);
     describeRecords(document, out);

@@ -7,10 +7,10 @@ namespace maker {
 namespace {
 
 constexpr std::array<std::pair<const char *, DataType>, 5> Types = {{{"text", TextType},
-                                                                    {"number", NumberType},
-                                                                    {"date", DateType},
-                                                                    {"time", TimeType},
-                                                                    {"container", ContainerType}}};
+                                                                     {"number", NumberType},
+                                                                     {"date", DateType},
+                                                                     {"time", TimeType},
+                                                                     {"container", ContainerType}}};
 
 bool takeType(Words &words, uint8_t &type) {
     for (const auto &[name, known] : Types) {
@@ -38,7 +38,8 @@ Head readHead(const Line &line) {
     }
     if (words.take("global")) head.kind = FieldDefinition::Global;
     if (!takeType(words, head.type))
-        words.mistake("here follows the field's type: text, number, date, time, container, global TYPE or summary.");
+        words.mistake(
+            "here follows the field's type: text, number, date, time, container, global TYPE or summary.");
     if (words.take("=")) {
         head.kind = FieldDefinition::StoredCalculation;
         head.formula = words.rest();
@@ -74,7 +75,8 @@ StoredFormula formula(Details &field, Words &words) {
     formulas::Formula formula;
     if (const auto error = formulas::compile(field.place.document, toText(typed), formula)) {
         const std::string wrong = toQString(toText(typed)).mid(error.start).toStdString();
-        words.mistake("this formula is not understood from \"" + wrong + "\" on (error " + std::to_string(error.code) + ").");
+        words.mistake("this formula is not understood from \"" + wrong + "\" on (error " +
+                      std::to_string(error.code) + ").");
     }
     return {formula.text, formula.code};
 }
@@ -102,7 +104,8 @@ void lookUp(Details &field, Words &words) {
     Lookup &lookup = field.entry.lookup;
     const std::string name = words.name("the related field, as in Cliente::Nome");
     const CatalogKey source = fieldNamed(field.place, words.line(), name);
-    if (source.relationship.empty()) words.mistake("a value is looked up in a related field, as in Cliente::Nome.");
+    if (source.relationship.empty())
+        words.mistake("a value is looked up in a related field, as in Cliente::Nome.");
     field.enters(LooksUp);
     lookup.field = source.field;
     lookup.relationship = source.relationship;
@@ -116,7 +119,8 @@ void lookUp(Details &field, Words &words) {
 }
 void onlyType(Details &field, Words &words) {
     field.checks(ValidType);
-    if (!takeType(words, field.entry.validation.strictType)) words.mistake("here follows number, date or time.");
+    if (!takeType(words, field.entry.validation.strictType))
+        words.mistake("here follows number, date or time.");
 }
 void range(Details &field, Words &words) {
     Validation &validation = field.entry.validation;
@@ -128,8 +132,9 @@ void range(Details &field, Words &words) {
 void inList(Details &field, Words &words) {
     const std::string name = words.name("the value list's name");
     field.checks(ValidInList);
-    field.entry.validation.valueList =
-        demand(valueListByName(field.place.document, toText(name)), words.line(), "there is no value list " + name + ".").key;
+    field.entry.validation.valueList = demand(valueListByName(field.place.document, toText(name)),
+                                              words.line(), "there is no value list " + name + ".")
+                                           .key;
 }
 void checkFormula(Details &field, Words &words) {
     field.checks(ValidFormula);
@@ -196,7 +201,8 @@ void readDetail(Details &field, const Line &line) {
         return words.end();
     }
     std::string known;
-    for (const Detail &detail : FieldDetails) known += known.empty() ? detail.words : std::string(", ") + detail.words;
+    for (const Detail &detail : FieldDetails)
+        known += known.empty() ? detail.words : std::string(", ") + detail.words;
     words.mistake("\"" + line.text + "\" is no option of a field. There are: " + known + '.');
 }
 
@@ -212,7 +218,8 @@ SummaryOptions summary(Place &place, const Line &line, std::string text) {
         if (words.take(kinds[kind - 1])) summary.kind = kind;
     }
     if (!summary.kind)
-        words.mistake("here follows total, average, count, minimum, maximum, deviation or fraction, then the field.");
+        words.mistake(
+            "here follows total, average, count, minimum, maximum, deviation or fraction, then the field.");
     summary.field = fieldNamed(place, line, words.name("the field to sum up"));
     if (words.take("running") || words.take("population")) summary.option = 1;
     if (words.take("by") || words.take("weighted by")) {
@@ -249,7 +256,8 @@ void completeField(Place &place, const Line &line) {
         if (isCircular(place.document, field, entry.formula.code))
             throw Mistake(line, "this formula would in the end read its own result.");
     }
-    for (const Line &detail : line.below) readDetail(details, detail);
+    for (const Line &detail : line.below)
+        readDetail(details, detail);
     demand(writeField(place.document, field, entry), line);
 }
 

@@ -38,7 +38,8 @@ public:
     }
 
     void build(const Line &line) {
-        for (const Line &part : line.below) addPart(part);
+        for (const Line &part : line.below)
+            addPart(part);
         arrange(m_layout);
         demand(saveLayout(m_document, m_layout), line);
     }
@@ -47,10 +48,12 @@ private:
     // Parts stand in the source as on the paper: each object's place counts from its part.
     void addPart(const Line &line) {
         Words words(line);
-        const auto part = std::ranges::find_if(Parts, [&](const PartName &known) { return words.take(known.words); });
+        const auto part =
+            std::ranges::find_if(Parts, [&](const PartName &known) { return words.take(known.words); });
         if (part == Parts.end()) {
             std::string known;
-            for (const PartName &each : Parts) known += (known.empty() ? "" : ", ") + std::string(each.words);
+            for (const PartName &each : Parts)
+                known += (known.empty() ? "" : ", ") + std::string(each.words);
             words.mistake("a layout consists of parts: " + known + ". Objects stand below them.");
         }
         const int top = m_layout.height();
@@ -62,8 +65,10 @@ private:
         const Colour fill = words.take("fill") ? colour(words) : White;
         words.end();
         const int index = layouts::addPart(m_layout, part->kind, height, fill);
-        if (!by.empty()) m_layout.parts[size_t(index)].breakField = MakeCatalogKey(fieldNamed(m_place, line, by));
-        for (const Line &object : line.below) addObject(object, {0, int16_t(top)});
+        if (!by.empty())
+            m_layout.parts[size_t(index)].breakField = MakeCatalogKey(fieldNamed(m_place, line, by));
+        for (const Line &object : line.below)
+            addObject(object, {0, int16_t(top)});
     }
 
     Rect16 rect(Words &words, Point16 from) {
@@ -92,10 +97,12 @@ private:
             const int object = (this->*add)(words, from);
             readLook(m_place, m_layout, object, words);
             const Rect16 outer = m_layout.objects[size_t(object)].rect;
-            for (const Line &below : line.below) addObject(below, {outer.left, outer.top}); // a portal's first row
+            for (const Line &below : line.below)
+                addObject(below, {outer.left, outer.top}); // a portal's first row
             return;
         }
-        words.mistake("an object is a field, text, button, portal, picture, rectangle, rounded, oval or line.");
+        words.mistake(
+            "an object is a field, text, button, portal, picture, rectangle, rounded, oval or line.");
     }
 
     int field(Words &words, Point16 from) {
@@ -124,8 +131,10 @@ private:
         const Rect16 place = rect(words, from);
         if (line.below.size() != 1) words.mistake("below a button stands the one step that it performs.");
         const Step step = readStep(m_place, line.below[0]);
-        const int end = addButton(m_document, m_layout, title, place, step.code, step.options, step.parameters);
-        for (const int index : {end - 2, end}) m_layout.objects[size_t(index)].dataKey = step.name;
+        const int end =
+            addButton(m_document, m_layout, title, place, step.code, step.options, step.parameters);
+        for (const int index : {end - 2, end})
+            m_layout.objects[size_t(index)].dataKey = step.name;
         readLook(m_place, m_layout, end - 1, words);
     }
     template <LayoutObject::Kind kind> int shape(Words &words, Point16 from) {

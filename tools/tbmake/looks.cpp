@@ -51,7 +51,8 @@ template <uint8_t style> void showAs(Styled &it, Words &words) {
     if (style == ScrollingBox) return;
     const std::string name = words.name("the value list");
     it.field().valueList = demand(valueListByName(it.place.document, toText(name)), words.line(),
-                                  "there is no value list \"" + name + "\".").key;
+                                  "there is no value list \"" + name + "\".")
+                               .key;
 }
 template <uint16_t flag> void formatNumber(Styled &it, Words &) {
     it.field().number.flags = uint16_t((it.field().number.flags & ~1) | flag);
@@ -199,8 +200,10 @@ void readLook(Place &place, Layout &layout, int object, Words &words) {
     while (!words.atEnd()) {
         if (readOption(it, words)) continue;
         std::string known;
-        for (const Option &option : Options) known += (known.empty() ? "" : ", ") + std::string(option.words);
-        words.mistake("\"" + words.rest() + "\" is no look. There are: " + known + ", and those made by \"look NAME ...\".");
+        for (const Option &option : Options)
+            known += (known.empty() ? "" : ", ") + std::string(option.words);
+        words.mistake("\"" + words.rest() + "\" is no look. There are: " + known +
+                      ", and those made by \"look NAME ...\".");
     }
 }
 

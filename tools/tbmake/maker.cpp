@@ -9,11 +9,16 @@ namespace maker {
 
 void demand(const Failure &failure, const Line &line) {
     if (!failure) return;
-    const std::string about = failure.about.empty() ? "this" : '"' + toQString(failure.about).toStdString() + '"';
+    const std::string about =
+        failure.about.empty() ? "this" : '"' + toQString(failure.about).toStdString() + '"';
     switch (failure.code) {
-    case 3053: throw Mistake(line, about + " is no name for a field: it takes 1 to 60 characters, without \"::\".");
-    case 3054: throw Mistake(line, "there is another field " + about + ".");
-    default: throw Mistake(line, "the file did not take " + about + " (error " + std::to_string(failure.code) + ").");
+    case 3053:
+        throw Mistake(line, about + " is no name for a field: it takes 1 to 60 characters, without \"::\".");
+    case 3054:
+        throw Mistake(line, "there is another field " + about + ".");
+    default:
+        throw Mistake(line,
+                      "the file did not take " + about + " (error " + std::to_string(failure.code) + ").");
     }
 }
 
@@ -81,7 +86,8 @@ public:
                 words.end();
             } else if (words.take("words")) {
                 std::vector<Text> &list = m_words[words.name("the list's name")];
-                while (!words.atEnd()) list.push_back(words.text("a word"));
+                while (!words.atEnd())
+                    list.push_back(words.text("a word"));
             } else if (words.take("look")) {
                 const std::string name = words.name("the look's name");
                 m_looks[name] = words.rest();
@@ -98,7 +104,8 @@ public:
             std::filesystem::remove(file.path);
             file.document = demand(createDocument(file.path), nowhere, "");
         }
-        for (int step = 1; step <= LastStep; ++step) makeStep(step);
+        for (int step = 1; step <= LastStep; ++step)
+            makeStep(step);
         for (File &file : m_files) {
             Document &document = *std::exchange(file.document, nullptr);
             demand(closeDocument(document), nowhere);
@@ -124,9 +131,11 @@ private:
             }
         }
         if (step == DefinitionsKnown) {
-            for (const File &file : m_files) demand(rebuildDependencies(*file.document), Line());
+            for (const File &file : m_files)
+                demand(rebuildDependencies(*file.document), Line());
         }
-        for (const File &file : m_files) action.note({Change::Items, file.document->id(), {}, {}});
+        for (const File &file : m_files)
+            action.note({Change::Items, file.document->id(), {}, {}});
         demand(action.commit(), Line());
     }
 

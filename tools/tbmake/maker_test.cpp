@@ -5,6 +5,8 @@
 #include "runtime/documents/valuelists.h"
 #include "runtime/layouts/layouts.h"
 
+#include <QFile>
+#include <QRegularExpression>
 #include <QTemporaryDir>
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -16,7 +18,8 @@ struct Made {
         if (mistake.empty()) document = openDocument(path()).valueOr(nullptr);
     }
     ~Made() {
-        while (!openDocuments().empty()) closeDocument(*openDocuments().back());
+        while (!openDocuments().empty())
+            closeDocument(*openDocuments().back());
     }
     std::string path() const { return folder.filePath("Prova.TB3").toStdString(); }
     FieldEntry field(const char *name) {
@@ -25,7 +28,8 @@ struct Made {
     std::vector<Text> dependents(const char *name) {
         std::vector<Text> names;
         for (const DependencyEntry &entry : dependencies(*document, fieldKeyByName(*document, name))) {
-            if (entry.kind != DependencyEntry::MatchField) names.push_back(fieldName(*document, {{}, entry.dependent}));
+            if (entry.kind != DependencyEntry::MatchField)
+                names.push_back(fieldName(*document, {{}, entry.dependent}));
         }
         return names;
     }
@@ -79,7 +83,8 @@ TEST(Maker, MakesFieldsWithTheirOptions) {
     EXPECT_FALSE(findFieldByName(document, "Prezzo unitario-4"));
 
     EXPECT_EQ(file.field("Totale").definition.storageKind, FieldDefinition::StoredCalculation);
-    EXPECT_EQ(file.field("Doppio").definition.storageKind, FieldDefinition::Calculation); // reads a global field
+    EXPECT_EQ(file.field("Doppio").definition.storageKind,
+              FieldDefinition::Calculation); // reads a global field
     EXPECT_EQ(file.field("Somma").summary.option, 1);
     EXPECT_EQ(file.dependents("Quantit\x88"), (std::vector<Text>{"Totale", "Doppio", "Somma"}));
 }
@@ -143,7 +148,8 @@ TEST(Maker, TellsWhereTheMistakeIsAndLeavesNoFile) {
         {"feild A text", "line 1: \"feild A text\" is not known here"},
         {"field A number\n  uniqe", "line 2: \"uniqe\" is no option of a field"},
         {"field A number = 1 +", "line 1: this formula is not understood"},
-        {"field A number = B\nfield B number = A", "line 2: this formula would in the end read its own result."},
+        {"field A number = B\nfield B number = A",
+         "line 2: this formula would in the end read its own result."},
         {"field A number\ntable A | B", "line 2: there is no field \"B\""},
         {"field A number\ntable A\n  1 | 2", "line 3: this row has 2 values"},
         {"field A number\nrecords 5\n  A: {x}", "line 3: {x} is no rule"},
@@ -223,7 +229,9 @@ TEST(Maker, GivesRights) {
     )");
     ASSERT_EQ(file.mistake, "");
     EXPECT_EQ(file.document, nullptr); // without a password nor somebody to ask
-    const auto open = [&](const char *password) { return *openDocument(file.path(), {.password = password}); };
+    const auto open = [&](const char *password) {
+        return *openDocument(file.path(), {.password = password});
+    };
     file.document = open("banco");
     EXPECT_EQ(file.field("Paga").definition.state, 1); // as stored
     FieldDefinition definition;
@@ -253,7 +261,8 @@ TEST(Maker, ScriptStepsKnowTheirPartners) {
     ASSERT_EQ(file.mistake, "");
     const Script script = *loadScript(*file.document, scriptByName(*file.document, "Conta"));
     std::vector<int> codes;
-    for (const Step &step : script.steps) codes.push_back(step.code);
+    for (const Step &step : script.steps)
+        codes.push_back(step.code);
     EXPECT_EQ(codes, (std::vector<int>{71, 72, 68, 76, 69, 93, 70, 73}));
     EXPECT_EQ(script.steps[0].name, stepKey(7));
     EXPECT_EQ(script.steps[2].name, stepKey(4));
@@ -265,4 +274,28 @@ TEST(Maker, ScriptStepsKnowTheirPartners) {
     const auto layout = *layouts::loadLayout(*file.document, layouts::layoutNames(*file.document)[0].key);
     EXPECT_EQ(layout.objects.back().stepCode, 1);
     EXPECT_EQ(layout.objects.back().dataKey, script.key);
+}
+
+TEST(Maker, MakesTheExampleSolution) {
+    const QString folder = SOURCE_DIR "/../../runtime/examples";
+    QFile file(folder + "/Bottega.txt");
+    ASSERT_TRUE(file.open(QFile::ReadOnly));
+    QString source = QString::fromUtf8(file.readAll());
+    source.replace(QRegularExpression("records \\d+"), "records 30"); // of each kind
+    source.replace("{1..300}", "{1..30}");
+    const QTemporaryDir target;
+    const std::string path = target.filePath("Fatture.TB3").toStdString();
+    ASSERT_EQ(maker::make(source.toStdString(), path, folder.toStdString()), "");
+
+    Document &document = **openDocument(path);
+    records::RecordCursor cursor(document, records::AllRecords);
+    ASSERT_TRUE(cursor.goTo(2));
+    const auto value = [&](const char *name) {
+        return records::getValue(cursor, *findFieldByName(document, name))->text.text;
+    };
+    EXPECT_EQ(records::RecordCursor::related(cursor, relationshipByName(document, "Righe")->key)->count(), 3);
+    EXPECT_FALSE(value("Intestatario").empty());
+    EXPECT_GT(PStrToReal(value("Totale")), PStrToReal(value("Imponibile")));
+    while (!openDocuments().empty())
+        closeDocument(*openDocuments().back());
 }

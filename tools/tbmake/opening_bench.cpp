@@ -15,8 +15,10 @@ static std::string fileWith(int64_t records) {
     if (!path.empty()) return path;
     const std::string count = std::to_string(records);
     path = folder.filePath(QString::fromStdString(count + ".TB3")).toStdString();
-    const std::string mistake = maker::make("field Nome text\nfield Numero number\nfield Doppio number = Numero * 2\nrecords " +
-                                                count + "\n  Nome: Scheda {n}\n  Numero: {1..99}\n", path);
+    const std::string mistake =
+        maker::make("field Nome text\nfield Numero number\nfield Doppio number = Numero * 2\nrecords " +
+                        count + "\n  Nome: Scheda {n}\n  Numero: {1..99}\n",
+                    path);
     if (!mistake.empty()) throw std::runtime_error(mistake);
     return path;
 }
@@ -36,6 +38,10 @@ template <bool show> static void openFile(benchmark::State &state) {
     }
 }
 BENCHMARK(openFile<false>)->Name("open")->Arg(100)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
-BENCHMARK(openFile<true>)->Name("open and show a record")->Arg(100)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
+BENCHMARK(openFile<true>)
+    ->Name("open and show a record")
+    ->Arg(100)
+    ->Arg(1'000'000)
+    ->Unit(benchmark::kMillisecond);
 
 BENCHMARK_MAIN();

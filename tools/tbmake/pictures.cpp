@@ -29,7 +29,8 @@ QByteArray drawn(const QByteArray &drawing) {
 Bytes readPicture(Place &place, const Line &line, const std::string &name) {
     QFile file(QString::fromStdString(place.folder + '/' + name));
     if (!file.open(QFile::ReadOnly))
-        throw Mistake(line, "the picture \"" + name + "\" cannot be read. It is looked for beside the source.");
+        throw Mistake(line,
+                      "the picture \"" + name + "\" cannot be read. It is looked for beside the source.");
     const QByteArray data = file.readAll();
     return (name.ends_with(".svg") ? drawn(data) : data).toStdString();
 }

@@ -24,9 +24,11 @@ FieldRef fieldOf(Place &place, const Line &line, std::string_view name) {
 // "Nome: Rossi"
 Entry readEntry(Place &place, const Line &line) {
     size_t colon = line.text.find(':');
-    while (colon != line.text.npos && line.text.substr(colon).starts_with("::")) colon = line.text.find(':', colon + 2);
+    while (colon != line.text.npos && line.text.substr(colon).starts_with("::"))
+        colon = line.text.find(':', colon + 2);
     if (colon == line.text.npos) throw Mistake(line, "write: FIELD: VALUE");
-    return {fieldOf(place, line, line.text.substr(0, colon)), std::string(trimmed(line.text.substr(colon + 1))), &line};
+    return {fieldOf(place, line, line.text.substr(0, colon)),
+            std::string(trimmed(line.text.substr(colon + 1))), &line};
 }
 
 // A container's value names an item that the file keeps.
@@ -59,13 +61,15 @@ void add(Place &place, const Line &line, const std::vector<Entry> &entries) {
 
 void makeRecord(Place &place, const Line &line) {
     std::vector<Entry> entries;
-    for (const Line &below : line.below) entries.push_back(readEntry(place, below));
+    for (const Line &below : line.below)
+        entries.push_back(readEntry(place, below));
     add(place, line, entries);
 }
 
 void makeGlobals(Place &place, const Line &line) {
     RecordCursor cursor(place.document, AllRecords);
-    for (const Line &below : line.below) store(place, cursor, {readEntry(place, below)});
+    for (const Line &below : line.below)
+        store(place, cursor, {readEntry(place, below)});
 }
 
 void makeRecords(Place &place, const Line &line) {
@@ -81,7 +85,8 @@ void makeRecords(Place &place, const Line &line) {
     }
     Chance chance;
     for (int number = 1; number <= count; ++number) {
-        for (size_t i = 0; i < entries.size(); ++i) entries[i].value = rules[i].value(number, chance);
+        for (size_t i = 0; i < entries.size(); ++i)
+            entries[i].value = rules[i].value(number, chance);
         add(place, line, entries);
     }
 }
@@ -91,7 +96,8 @@ void makeTable(Place &place, const Line &line) {
     std::vector<bool> given; // not for what follows from the others, "(Totale)"
     for (const std::string_view name : columns(std::string_view(line.text).substr(5))) {
         given.push_back(!name.starts_with('('));
-        const std::string_view field = given.back() || name.size() < 2 ? name : name.substr(1, name.size() - 2);
+        const std::string_view field =
+            given.back() || name.size() < 2 ? name : name.substr(1, name.size() - 2);
         entries.push_back({fieldOf(place, line, field), {}, nullptr});
     }
     for (const Line &row : line.below) {
@@ -124,9 +130,10 @@ std::vector<Column> allColumns(Document &document) {
         if (definition.storageKind == FieldDefinition::Summary) continue;
         const int repetitions = definition.options & Repeating ? definition.repetitions : 1;
         for (int repetition = 1; repetition <= repetitions; ++repetition) {
-            all.push_back({{{}, field, repetition},
-                           definition.storageKind == FieldDefinition::Data && definition.dataType != ContainerType,
-                           definition.storageKind == FieldDefinition::Global});
+            all.push_back(
+                {{{}, field, repetition},
+                 definition.storageKind == FieldDefinition::Data && definition.dataType != ContainerType,
+                 definition.storageKind == FieldDefinition::Global});
         }
     }
     return all;
@@ -166,7 +173,8 @@ void describeRecords(Document &document, std::string &out) {
     out += "table" + names + '\n';
     do {
         std::string row;
-        for (const Column &column : columns) row += (&column == &columns[0] ? "  " : " | ") + shown(cursor, column.field, '|');
+        for (const Column &column : columns)
+            row += (&column == &columns[0] ? "  " : " | ") + shown(cursor, column.field, '|');
         out += row + '\n';
     } while (cursor.step(1));
 }

@@ -42,10 +42,12 @@ Failure addRule(Place &place, const Bytes &group, const Line &line) {
         const Bytes field = fieldNamed(place, line, words.name("the field's name")).field;
         return setFieldRule(place.document, field, group, access(words));
     }
-    if (!words.take("layout")) words.mistake("a group has rules for fields and layouts: field NAME read only");
+    if (!words.take("layout"))
+        words.mistake("a group has rules for fields and layouts: field NAME read only");
     const std::string name = words.name("the layout's name");
     for (const layouts::LayoutName &layout : layouts::layoutNames(place.document)) {
-        if (layout.name == toText(name)) return setLayoutRule(place.document, layout.key, group, access(words));
+        if (layout.name == toText(name))
+            return setLayoutRule(place.document, layout.key, group, access(words));
     }
     words.mistake("there is no layout \"" + name + "\".");
 }
@@ -57,7 +59,8 @@ void makeGroup(Place &place, const Line &line) {
     words.take("group");
     const Bytes group = demand(addGroup(place.document, words.text("the group's name")), line, "");
     words.end();
-    for (const Line &rule : line.below) demand(addRule(place, group, rule), rule);
+    for (const Line &rule : line.below)
+        demand(addRule(place, group, rule), rule);
 }
 
 void makePassword(Place &place, const Line &line) {
@@ -68,7 +71,8 @@ void makePassword(Place &place, const Line &line) {
     std::vector<Bytes> groups;
     bool opens = false;
     while (!words.atEnd()) {
-        const auto known = std::ranges::find_if(Privileges, [&](const auto &each) { return words.take(each.first); });
+        const auto known =
+            std::ranges::find_if(Privileges, [&](const auto &each) { return words.take(each.first); });
         if (known != std::end(Privileges)) {
             privileges |= known->second;
         } else if (words.take("group")) {
@@ -77,7 +81,8 @@ void makePassword(Place &place, const Line &line) {
             opens = true;
         } else {
             std::string all;
-            for (const auto &each : Privileges) all += std::string(each.first) + ", ";
+            for (const auto &each : Privileges)
+                all += std::string(each.first) + ", ";
             words.mistake("\"" + words.rest() + "\" is no right. There are: " + all + "group NAME, default.");
         }
     }

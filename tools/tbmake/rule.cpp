@@ -35,7 +35,8 @@ std::string trim(const std::string &text) {
 Rule::Rule(std::string_view text, const Line &line, const std::map<std::string, std::vector<Text>> &words) {
     while (!text.empty()) {
         const size_t open = std::min(text.find('{'), text.size());
-        if (open > 0) m_pieces.push_back([plain = std::string(text.substr(0, open))](int, Chance &) { return plain; });
+        if (open > 0)
+            m_pieces.push_back([plain = std::string(text.substr(0, open))](int, Chance &) { return plain; });
         text.remove_prefix(open);
         if (text.empty()) break;
         const size_t close = text.find('}');
@@ -47,14 +48,16 @@ Rule::Rule(std::string_view text, const Line &line, const std::map<std::string, 
         int32_t first, last;
         const size_t dots = rule.find(".."), by = std::min(rule.find(" by "), rule.size());
         if (const auto list = words.find(rule); list != words.end() && !list->second.empty()) {
-            m_pieces.push_back([&all = list->second](int, Chance &chance) { return utf8(all[chance() % all.size()]); });
+            m_pieces.push_back(
+                [&all = list->second](int, Chance &chance) { return utf8(all[chance() % all.size()]); });
         } else if (const auto inTurn = words.find(rule.substr(0, rule.rfind(" n")));
                    rule.ends_with(" n") && inTurn != words.end() && !inTurn->second.empty()) {
             m_pieces.push_back([&all = inTurn->second](int number, Chance &) {
                 return utf8(all[size_t(number - 1) % all.size()]);
             });
         } else if (rule[0] == 'n') { // {n}, {n / 3}, {n % 3}
-            const int part = rule.size() > 1 ? std::atoi(rule.substr(rule.find_first_of("/%") + 1).c_str()) : 1;
+            const int part =
+                rule.size() > 1 ? std::atoi(rule.substr(rule.find_first_of("/%") + 1).c_str()) : 1;
             if (part < 1) throw Mistake(line, "write {n}, {n / 3} or {n % 3}.");
             const bool rest = rule.find('%') != rule.npos;
             m_pieces.push_back([=](int number, Chance &) {
@@ -69,25 +72,31 @@ Rule::Rule(std::string_view text, const Line &line, const std::map<std::string, 
             m_pieces.push_back([=](int, Chance &chance) { return choices[chance() % choices.size()]; });
         } else if (dots != rule.npos && readNumber(trim(rule.substr(0, dots)), from) &&
                    readNumber(trim(rule.substr(dots + 2, by - dots - 2)), to) &&
-                   (by == rule.size() || readNumber(trim(rule.substr(by + 4)), step)) && step > 0 && from <= to) {
+                   (by == rule.size() || readNumber(trim(rule.substr(by + 4)), step)) && step > 0 &&
+                   from <= to) {
             m_pieces.push_back([=](int, Chance &chance) {
                 return utf8(NumberToText(SystemFormats(), between(from, to, step, chance)));
             });
-        } else if (dots != rule.npos && TextToDate(toText(trim(rule.substr(0, dots))), first, SystemFormats()) &&
+        } else if (dots != rule.npos &&
+                   TextToDate(toText(trim(rule.substr(0, dots))), first, SystemFormats()) &&
                    TextToDate(toText(trim(rule.substr(dots + 2))), last, SystemFormats()) && first <= last) {
             m_pieces.push_back([=](int, Chance &chance) {
-                return utf8(Intl_IntToStr(DateType, int32_t(between(first, last, 1, chance)), SystemFormats()));
+                return utf8(
+                    Intl_IntToStr(DateType, int32_t(between(first, last, 1, chance)), SystemFormats()));
             });
         } else {
-            throw Mistake(line, "{" + rule + "} is no rule. There are {n}, {n / 3}, {1..99}, {1..9 by 0,5}, " +
-                                    "{1/1/2020..31/12/2024}, {one|two} and {LIST}, with a list made by \"words LIST one two\".");
+            throw Mistake(line, "{" + rule +
+                                    "} is no rule. There are {n}, {n / 3}, {1..99}, {1..9 by 0,5}, " +
+                                    "{1/1/2020..31/12/2024}, {one|two} and {LIST}, with a list made by "
+                                    "\"words LIST one two\".");
         }
     }
 }
 
 std::string Rule::value(int number, Chance &chance) const {
     std::string value;
-    for (const Piece &piece : m_pieces) value += piece(number, chance);
+    for (const Piece &piece : m_pieces)
+        value += piece(number, chance);
     return value;
 }
 

@@ -1,4 +1,5 @@
-// Values made by rule, for many records that look like real ones. The same source always gives the same records.
+// Values made by rule, for many records that look like real ones. The same source always gives the same
+// records.
 #pragma once
 
 #include "tools/tbmake/source.h"
@@ -14,7 +15,8 @@ using Chance = std::minstd_rand;
 // "Via {Strade} {1..200}": see README.md for what may stand in braces.
 class Rule {
 public:
-    Rule(std::string_view text, const Line &line, const std::map<std::string, std::vector<toolbox::Text>> &words);
+    Rule(std::string_view text, const Line &line,
+         const std::map<std::string, std::vector<toolbox::Text>> &words);
     std::string value(int number, Chance &chance) const; // of the record with that number
 
 private:

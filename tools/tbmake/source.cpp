@@ -32,7 +32,8 @@ Line readLines(std::string_view source) {
         if (content.empty() || content[0] == '#') continue;
 
         const size_t indent = size_t(content.data() - text.data());
-        while (!open.empty() && open.back().indent >= indent) open.pop_back();
+        while (!open.empty() && open.back().indent >= indent)
+            open.pop_back();
         Line &above = open.empty() ? all : *open.back().line;
         Line line{number, std::string(content), {}};
         while (line.text.ends_with(" \\") && !source.empty()) { // goes on in the next line
@@ -142,7 +143,9 @@ std::string Words::rest() {
 }
 
 void Words::end() {
-    if (!atEnd()) mistake("nothing may follow here: \"" + std::string(m_left) + "\". A name of several words needs quotes.");
+    if (!atEnd())
+        mistake("nothing may follow here: \"" + std::string(m_left) +
+                "\". A name of several words needs quotes.");
 }
 
 } // namespace maker

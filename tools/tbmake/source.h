@@ -24,7 +24,8 @@ struct Mistake : std::runtime_error {
 
 Line readLines(std::string_view source); // all of it, below a line 0
 
-// In texts "\n" starts a new line; a backslash stands before any character that would end them, and before itself.
+// In texts "\n" starts a new line; a backslash stands before any character that would end them, and before
+// itself.
 toolbox::Text toText(std::string_view utf8);
 std::string fromText(const toolbox::Text &text, char end = '"'); // with these backslashes
 std::string asName(const toolbox::Text &text);                   // in quotes where it needs them
@@ -37,7 +38,7 @@ public:
 
     const Line &line() const { return m_line; }
     bool atEnd() const { return m_left.empty(); }
-    bool take(std::string_view words); // "enter serial": whole words; false when something else stands here
+    bool take(std::string_view words);  // "enter serial": whole words; false when something else stands here
     std::string name(const char *what); // `what` tells in the message which name is missing
     toolbox::Text text(const char *what) { return toText(name(what)); }
     int number(const char *what);

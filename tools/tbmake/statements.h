@@ -1,4 +1,5 @@
-// What a source can say. Each statement is told in one or more steps, since fields may name fields further below.
+// What a source can say. Each statement is told in one or more steps, since fields may name fields further
+// below.
 #pragma once
 
 #include "runtime/records/records.h"
@@ -11,7 +12,7 @@ using namespace records;
 
 struct Place { // where the statement's result goes
     Document &document;
-    std::string folder;                                  // of the source
+    std::string folder;                                    // of the source
     const std::map<std::string, std::vector<Text>> &words; // lists of words, for records made by rule
     const std::map<std::string, std::string> &looks;       // of objects, by name
 };

@@ -8,7 +8,15 @@
 namespace maker {
 namespace {
 
-enum Code : uint8_t { GoToRecord = 16, If = 68, Else = 69, EndIf = 70, Loop = 71, ExitLoopIf = 72, EndLoop = 73 };
+enum Code : uint8_t {
+    GoToRecord = 16,
+    If = 68,
+    Else = 69,
+    EndIf = 70,
+    Loop = 71,
+    ExitLoopIf = 72,
+    EndLoop = 73
+};
 constexpr uint32_t ParametersBehindName = 0x10000;
 
 struct Reader {
@@ -66,7 +74,8 @@ void field(Reader &it) {
 void related(Reader &it) {
     const std::string name = it.words.name("the relationship's name");
     setName(it, demand(relationshipByName(it.place.document, toText(name)), it.words.line(),
-                       "there is no relationship \"" + name + "\".").key);
+                       "there is no relationship \"" + name + "\".")
+                    .key);
     if (it.words.take("only")) it.step.options |= 0x40;
 }
 
@@ -89,7 +98,8 @@ void message(Reader &it) {
     const Text text = it.words.text("the message");
     ByteWriter out;
     for (int button = 0; button < 3; ++button)
-        out.pstr(it.words.atEnd() ? (button == 0 ? "OK" : "") : it.words.text("a button's title"), TitleWidth);
+        out.pstr(it.words.atEnd() ? (button == 0 ? "OK" : "") : it.words.text("a button's title"),
+                 TitleWidth);
     it.step.parameters = out.raw(text).bytes();
 }
 
@@ -246,7 +256,8 @@ Step readStep(Place &place, const Line &line, SortOrder &sortOrder) {
         return step;
     }
     std::string all = "if, else, loop, exit loop if";
-    for (const Known &known : Steps) all += std::string(", ") + known.words;
+    for (const Known &known : Steps)
+        all += std::string(", ") + known.words;
     words.mistake("\"" + line.text + "\" is no step. There are: " + all + '.');
 }
 
@@ -255,7 +266,8 @@ Step readStep(Place &place, const Line &line, SortOrder &sortOrder) {
 Step readStep(Place &place, const Line &line) {
     SortOrder sortOrder;
     Step step = readStep(place, line, sortOrder);
-    if (!sortOrder.empty()) throw Mistake(line, "a button cannot keep a sort order: let it perform a script.");
+    if (!sortOrder.empty())
+        throw Mistake(line, "a button cannot keep a sort order: let it perform a script.");
     return step;
 }
 
@@ -274,7 +286,8 @@ void completeScript(Place &place, const Line &line) {
     script.steps = std::move(builder.steps);
     demand(saveScript(place.document, script), line);
     const Bytes order = Key({ScriptKeys, 5}) + script.key + Key({SortSpecification});
-    if (!builder.sortOrder.empty()) demand(writeSortOrder(place.document.write(), order, builder.sortOrder), line);
+    if (!builder.sortOrder.empty())
+        demand(writeSortOrder(place.document.write(), order, builder.sortOrder), line);
 }
 
 void makeStart(Place &place, const Line &line) {
