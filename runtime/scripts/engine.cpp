@@ -79,9 +79,11 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
         // The last step of a script gives its place to the script that it starts.
         ScriptCall &caller = m_calls.back();
         caller.wasPaused = wasPaused;
-        if (m_state == State::Running && caller.next >= caller.steps->size() && !caller.closesFile) m_calls.pop_back();
+        if (m_state == State::Running && caller.next >= caller.steps->size() && !caller.closesFile)
+            m_calls.pop_back();
     }
-    ScriptCall call{document.id(), key, script->name, std::make_shared<const std::vector<Step>>(std::move(script->steps))};
+    ScriptCall call{document.id(), key, script->name,
+                    std::make_shared<const std::vector<Step>>(std::move(script->steps))};
     if (DocumentWindow *window = windowOf(document)) call.startLayout = window->layout().key;
     call.mayCall = how.mayCall;
     call.closesFile = how.closesFile;
@@ -186,7 +188,8 @@ void Engine::slice() {
 }
 
 void Engine::runToEnd() {
-    while (m_state == State::Running && !m_inSlice) slice();
+    while (m_state == State::Running && !m_inSlice)
+        slice();
 }
 
 // What the step before has left. False: the script does not go on now.
@@ -301,8 +304,8 @@ bool Engine::eventFilter(QObject *receiver, QEvent *event) {
     // Whoever is asked something sees what the script has done so far.
     if (event->type() == QEvent::Show && dialog && !m_frozen) holdWindows(false);
     if (dialog || !isInput(event->type())) return QObject::eventFilter(receiver, event);
-    if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Escape && m_mayStop &&
-        !m_inSlice)
+    if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Escape &&
+        m_mayStop && !m_inSlice)
         halt();
     return true;
 }

@@ -8,21 +8,25 @@
 
 namespace scripts {
 
-struct ScriptCall { // a script that has not ended yet
+struct ScriptCall {   // a script that has not ended yet
     int document = 0; // its id
     Bytes script;
     Text name;
     std::shared_ptr<const std::vector<Step>> steps;
     size_t next = 0;
     Bytes startLayout = {};
-    bool mayCall = true;     // other scripts
-    bool closesFile = false; // at its end
-    bool wasPaused = false;  // and waits again when it goes on
+    bool mayCall = true;            // other scripts
+    bool closesFile = false;        // at its end
+    bool wasPaused = false;         // and waits again when it goes on
     std::vector<size_t> loops = {}; // where the open ones end
 };
 
 // What happens to a script that waits when another one starts: step options.
-enum PausedOption : uint32_t { ReplacePaused = 0x08000000, ResumePaused = 0x10000000, HaltPaused = 0x18000000 };
+enum PausedOption : uint32_t {
+    ReplacePaused = 0x08000000,
+    ResumePaused = 0x10000000,
+    HaltPaused = 0x18000000
+};
 
 class Engine : public QObject, Observer {
 public:
@@ -39,22 +43,22 @@ public:
     void runToEnd();
 
     // ---- For the steps
-    void jump(const Bytes &step); // goes on behind it; a key that is none stays here
+    void jump(const Bytes &step);     // goes on behind it; a key that is none stays here
     bool enterLoop(const Bytes &end); // false: there are too many
-    void leaveLoop(); // or the script, outside a loop
+    void leaveLoop();                 // or the script, outside a loop
     void leaveScript();
     void pause(int seconds = 0); // 0: until the person goes on
     void resume();
     void halt();
     void again(); // the present step runs once more
 
-    void setMayStop(bool may);      // the person, by Escape
+    void setMayStop(bool may); // the person, by Escape
     void setCapturesErrors(bool captures);
     bool mayStop() const { return m_mayStop; }
 
     int16_t lastError = 0; // of the step before
     int messageChoice = 0; // the button of the last message
-    int shown = 0;             // id of the file that comes to the front at the end
+    int shown = 0;         // id of the file that comes to the front at the end
     bool quitsAfterwards = false;
     struct Row { // of the portal whose button was pressed
         Bytes relationship;

@@ -13,7 +13,7 @@ constexpr int16_t FindAgain = 3001;
 Failure enterField(StepCall &call) {
     if (call.has(Step::InField))
         if (Failure failure = goToFieldStep(call)) return failure;
-    return ActiveEdit::host() == call.window && ActiveEdit::place().object >= 0 ? Failure() : NoParameter;
+    return isInField(call.window) ? Failure() : NoParameter;
 }
 
 Failure inserted(int16_t code) {
@@ -31,9 +31,11 @@ Answer<FieldValue> workOutStep(StepCall &call, DataType type) {
 
 Answer<int> numberInField(StepCall &call) {
     const CatalogKey field = SplitCatalogKey(call.step.name);
-    const Answer<FieldRef> known = field.field.empty() ? Answer<FieldRef>() : resolveField(call.document, field);
+    const Answer<FieldRef> known =
+        field.field.empty() ? Answer<FieldRef>() : resolveField(call.document, field);
     if (!known) return {known.failed() ? known.failure() : NoField};
-    if (known->definition.dataType == ContainerType) return Failure{408, field, fieldName(call.document, field)};
+    if (known->definition.dataType == ContainerType)
+        return Failure{408, field, fieldName(call.document, field)};
     const Answer<FieldValue> value = getValue(call.window->cursor(), field);
     if (!value) return {value.failed() ? value.failure() : NoField};
     return int(std::strtol(value->text.text.c_str(), nullptr, 10));
@@ -74,11 +76,12 @@ Failure setFieldStep(StepCall &call) {
     CatalogKey field;
     if (call.has(Step::InField)) {
         field = SplitCatalogKey(call.step.name);
-    } else if (ActiveEdit::host() == call.window && ActiveEdit::place().object >= 0) {
+    } else if (isInField(call.window)) {
         const LayoutObject &object = call.window->layout().objects[size_t(ActiveEdit::place().object)];
         field = {object.relationship, object.field, ActiveEdit::place().repetition};
     }
-    const Answer<FieldRef> known = field.field.empty() ? Answer<FieldRef>() : resolveField(call.document, field);
+    const Answer<FieldRef> known =
+        field.field.empty() ? Answer<FieldRef>() : resolveField(call.document, field);
     if (!known) return known.failed() ? known.failure() : Failure{102, field, {}};
     const Answer<FieldValue> value = workOutStep(call, DataType(known->definition.dataType));
     if (value.failed()) return value.failure();

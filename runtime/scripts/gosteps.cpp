@@ -7,7 +7,8 @@
 namespace scripts {
 namespace {
 
-const Failure Stopped{1, {}, {}}, NotNow{3, {}, {}}, NoRecord{101, {}, {}}, NoField{102, {}, {}}, NoLayout{105, {}, {}};
+const Failure Stopped{1, {}, {}}, NotNow{3, {}, {}}, NoRecord{101, {}, {}}, NoField{102, {}, {}},
+    NoLayout{105, {}, {}};
 
 Failure shownAgain(StepCall &call) {
     if (call.has(Refresh)) call.engine.showNow(*call.window);
@@ -25,7 +26,8 @@ Answer<int> askNumber(StepCall &call, int stored, int count) {
         dialog.setNumber(3, std::clamp(stored, 1, count));
         dialog.selectText(3);
         int item = 0;
-        while (item != 1 && item != 2) item = dialog.next();
+        while (item != 1 && item != 2)
+            item = dialog.next();
         if (item == 2) return Stopped;
         number = dialog.number(3);
     }
@@ -68,19 +70,21 @@ FieldPlace placeOf(StepCall &call, const CatalogKey &field) {
     for (const int index : objectsShowing(layout, {field.relationship, field.field, 1})) {
         const LayoutObject &object = layout.objects[size_t(index)];
         if (object.kind != LayoutObject::Field || !isEnterable(*source, object, window.findMode())) continue;
-        return {index, object.portal < 0 ? 1 : rowInUse(call, field.relationship), std::max(1, field.repetition)};
+        return {index, object.portal < 0 ? 1 : rowInUse(call, field.relationship),
+                std::max(1, field.repetition)};
     }
     return {};
 }
 
 } // namespace
 
+bool isInField(const DocumentWindow *window) {
+    return window && ActiveEdit::host() == window && ActiveEdit::place().object >= 0 && !ActiveEdit::isRow();
+}
+
 int rowInUse(const StepCall &call, const Bytes &relationship) {
-    if (ActiveEdit::host() == call.window && ActiveEdit::place().object >= 0) {
-        const Layout &layout = call.window->layout();
-        const int portal = layout.objects[size_t(ActiveEdit::place().object)].portal;
-        if (portal >= 0 && layout.objects[size_t(portal)].relationship == relationship) return ActiveEdit::place().row;
-    }
+    const RecordCursor *record = ActiveEdit::host() == call.window ? ActiveEdit::record() : nullptr;
+    if (record && ActiveEdit::row() > 0 && record->relationship() == relationship) return ActiveEdit::row();
     return call.engine.row.relationship == relationship ? std::max(1, call.engine.row.row) : 1;
 }
 
@@ -141,7 +145,8 @@ Failure goToRelatedStep(StepCall &call) {
         if (call.has(Refresh)) {
             std::vector<Bytes> all;
             RecordCursor each = *related;
-            for (bool more = each.goTo(1); more; more = each.step(1)) all.push_back(each.record());
+            for (bool more = each.goTo(1); more; more = each.step(1))
+                all.push_back(each.record());
             failure = showFoundSet(file, all);
         } else {
             failure = showAllRecords(file);
@@ -187,7 +192,8 @@ Failure omitStep(StepCall &call) {
 }
 
 Failure performFindStep(StepCall &call) {
-    if (call.engine.state() == State::Idle && call.window->mode() != Find) return performCommand(call, {4, 2});
+    if (call.engine.state() == State::Idle && call.window->mode() != Find)
+        return performCommand(call, {4, 2});
     if (call.has(Step::RestoresSettings)) {
         if (Failure failure = restoreSettings(call, FindRequests)) return failure;
     }

@@ -25,8 +25,11 @@ void listScripts() {
     std::vector<ScriptName> scripts;
     if (window) scripts = listed(window->document());
     std::vector<Text> names;
-    for (const ScriptName &script : scripts) names.push_back(script.name);
-    if (shown == std::pair(window ? window->document().id() : 0, names) && menu->items().size() == names.size()) return;
+    for (const ScriptName &script : scripts)
+        names.push_back(script.name);
+    if (shown == std::pair(window ? window->document().id() : 0, names) &&
+        menu->items().size() == names.size())
+        return;
     shown = {window ? window->document().id() : 0, names};
     menu->clear();
     int item = 0, key = 0;
@@ -40,7 +43,8 @@ void listScripts() {
         const QChar digit = key < 10 ? QChar('0' + (key + 1) % 10) : QChar();
         ++key;
         menu->append(digit.isNull() ? text : '&' + QString(digit) + "  " + text, item);
-        if (!digit.isNull()) menu->widget()->actions().back()->setShortcut(QKeySequence("Ctrl+" + QString(digit)));
+        if (!digit.isNull())
+            menu->widget()->actions().back()->setShortcut(QKeySequence("Ctrl+" + QString(digit)));
     }
 }
 
@@ -89,7 +93,8 @@ void install(Frame &frame) {
         QTimer::singleShot(0, &frame, [id = window.document().id(), object, row] {
             Document *document = documentById(id);
             if (!document || !windowOf(*document)) return;
-            if (const Failure failure = pressButton(*windowOf(*document), object, row)) questions().report(failure);
+            if (const Failure failure = pressButton(*windowOf(*document), object, row))
+                questions().report(failure);
         });
     };
 }
@@ -104,9 +109,8 @@ Failure pressButton(DocumentWindow &window, int object, int row) {
     step.parameters = layout.data[size_t(object)].stepParameters;
     step.name = button.dataKey;
     constexpr int GoToField = 17, Copy = 47;
-    const bool inField = ActiveEdit::host() == &window && ActiveEdit::place().object >= 0;
-    if (!inField && step.code != GoToField && step.code != Copy && !(step.options & Step::InField) &&
-        stepCommand(step.code).inField)
+    if (!isInField(&window) && step.code != GoToField && step.code != Copy &&
+        !(step.options & Step::InField) && stepCommand(step.code).inField)
         return {4100, {}, {}};
     Engine &engine = Engine::one();
     engine.row = {};

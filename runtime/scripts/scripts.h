@@ -2,8 +2,9 @@
 //
 //     if (Failure failure = startScript(document, key)) questions().report(failure);
 //
-// A script runs in short slices of the event loop; Escape stops it between two steps. It can start others, of other
-// files too, and goes on when they have ended. Stored scripts and their steps: runtime/documents/scripts.h.
+// A script runs in short slices of the event loop; Escape stops it between two steps. It can start others, of
+// other files too, and goes on when they have ended. Stored scripts and their steps:
+// runtime/documents/scripts.h.
 #pragma once
 
 #include "runtime/commands/commands.h"
@@ -11,7 +12,8 @@
 namespace scripts {
 using namespace commands;
 
-// The Scripts menu with its keys, the buttons of layouts, and what formulas can ask about scripts and windows.
+// The Scripts menu with its keys, the buttons of layouts, and what formulas can ask about scripts and
+// windows.
 void install(Frame &frame);
 
 // Runs soon. 104: there is no such script. While another one runs or waits, that one goes on afterwards.
@@ -23,14 +25,14 @@ Failure pressButton(DocumentWindow &window, int object, int row = 1);
 DocumentWindow &present(Document &document);
 // Closes a file, once its closing script has ended if it has one. `anyway`: at once, without the script.
 Failure closeFile(Document &document);
-// Whether the program may end now. False: a closing script has to end first, or a script that nobody may stop runs;
-// in the first case the frame is closed again afterwards.
+// Whether the program may end now. False: a closing script has to end first, or a script that nobody may stop
+// runs; in the first case the frame is closed again afterwards.
 bool mayQuit();
 
 enum class State { Idle, Running, Paused };
 State state();
-void resume(); // a paused one
-void halt();   // all scripts, after the present step
+void resume();   // a paused one
+void halt();     // all scripts, after the present step
 void runToEnd(); // or to a pause, without the event loop
 
 } // namespace scripts

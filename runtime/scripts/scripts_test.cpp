@@ -7,6 +7,7 @@
 #include <QTemporaryDir>
 #include <QTest>
 #include <gtest/gtest.h>
+#include <set>
 
 namespace scripts {
 namespace {
@@ -29,12 +30,15 @@ public:
     }
     ~Solution() {
         halt();
-        while (!openDocuments().empty()) closeDocument(*openDocuments().back(), true);
+        while (!openDocuments().empty())
+            closeDocument(*openDocuments().back(), true);
     }
 
     Document &document() { return *m_document; }
     DocumentWindow &window() { return *windowOf(*m_document); }
-    Failure start(const char *script) { return startScript(*m_document, scriptByName(*m_document, toText(QString::fromUtf8(script)))); }
+    Failure start(const char *script) {
+        return startScript(*m_document, scriptByName(*m_document, toText(QString::fromUtf8(script))));
+    }
     void run(const char *script) { // as far as it goes by itself
         const Failure failure = start(script);
         EXPECT_EQ(failure.code, 0) << script;
@@ -59,6 +63,8 @@ field Nome text
 field Età number
 field Esito global text
 field Somma global number
+relationship Altri
+  match Nome = Nome
 layout Scheda
   body 100
     field Nome 10 10 200 18
@@ -142,6 +148,209 @@ script "Senza fine"
     QTest::qWait(1);
     EXPECT_EQ(state(), State::Idle);
     EXPECT_LT(timer.elapsed(), 1000);
+}
+
+TEST(Scripts, FindAndSortWithTheirOwnSettings) {
+    Solution solution(std::string(People) + R"(
+script Cerca
+  perform find Età >35
+  sort by Nome down
+script Altro
+  perform find Nome Anna
+)");
+    for (int times = 0; times < 2; ++times) {
+        solution.run("Cerca");
+        EXPECT_EQ(solution.window().cursor().count(), 2);
+        EXPECT_EQ(solution.value("Nome"), "Carla");
+        solution.run("Altro");
+        EXPECT_EQ(solution.window().cursor().count(), 1);
+        EXPECT_EQ(solution.value("Nome"), "Anna");
+    }
+    EXPECT_TRUE(solution.answers.reports.empty());
+}
+
+// Pressed, each does its one step; what no part of the program can do yet says so.
+TEST(Scripts, ButtonsPerformTheirStep) {
+    Solution solution(std::string(People) + R"(
+script Incassa
+  set Esito = "sì"
+layout Tasti
+  body 200
+    field Nome 10 10 100 18
+    button Uno 10 40 100 20
+      perform Incassa
+    button Due 10 70 100 20
+      go to record last
+    button Tre 10 100 100 20
+      print
+    button Quattro 10 130 100 20
+      insert text Bella
+)");
+    Bytes key;
+    for (const LayoutName &each : layoutNames(solution.document()))
+        key = each.key;
+    ASSERT_TRUE(solution.window().goToLayout(key));
+    std::vector<int> buttons;
+    const LayoutObjects &objects = solution.window().layout().objects;
+    for (size_t i = 0; i < objects.size(); ++i)
+        if (objects[i].kind == LayoutObject::GroupEnd) buttons.push_back(int(i));
+    ASSERT_EQ(buttons.size(), 4u);
+    EXPECT_FALSE(pressButton(solution.window(), buttons[0]));
+    runToEnd();
+    EXPECT_EQ(solution.value("Esito"), "sì");
+    EXPECT_FALSE(pressButton(solution.window(), buttons[1]));
+    EXPECT_EQ(solution.window().cursor().number(), 3);
+    {
+        const dialogs::User user({[] { dialogs::click(1); }});
+        EXPECT_FALSE(pressButton(solution.window(), buttons[2])) << "told already";
+    }
+    EXPECT_EQ(pressButton(solution.window(), buttons[3]).code, 4100) << "no field to insert it into";
+    ASSERT_TRUE(ActiveEdit::enterNext(solution.window(), true));
+    EXPECT_FALSE(pressButton(solution.window(), buttons[3]));
+    ASSERT_TRUE(ActiveEdit::leave());
+    EXPECT_EQ(solution.value("Nome"), "Bella") << "in place of what was selected";
+}
+
+// All steps, each with what it answers: 0 done, 3 not available. Commands that come later may answer what
+// they want.
+struct EachStep {
+    const char *line;
+    int error = 0;
+};
+const EachStep Steps[] = {
+    {"perform Vuoto"},
+    {"pause 1"},
+    {"pause by Età"},
+    {"exit script"},
+    {"halt"},
+    {"allow stop off"},
+    {"capture errors on"},
+    {R"(remark "fatto così")"},
+    {"go to layout Elenco and refresh"},
+    {"go to layout Scheda"},
+    {"go to record last"},
+    {"go to record 2"},
+    {"go to field Nome all"},
+    {"go to related Altri"},
+    {"go to row first"},
+    {"new record"},
+    {"duplicate record"},
+    {"delete record without dialog"},
+    {"revert record without dialog"},
+    {"find mode"},
+    {"perform find Nome Anna"},
+    {"modify last find"},
+    {"find all"},
+    {"omit"},
+    {"find omitted"},
+    {"omit several 1"},
+    {"browse"},
+    {"sort by Nome"},
+    {"unsort"},
+    {"set Somma = Età * 2"},
+    {"insert text Ciao in Nome"},
+    {R"(insert result Nome = "a" & "b")"},
+    {"insert from index in Nome", 3},
+    {"insert from last record in Nome", 3},
+    {"insert date in Nome"},
+    {"insert time in Nome"},
+    {"insert user name in Nome"},
+    {"insert picture in Nome", 3},
+    {"insert film in Nome", 3},
+    {"insert object in Nome", 3},
+    {"update link in Nome", 3},
+    {"undo", 3},
+    {"select all"},
+    {"cut"},
+    {"copy all records"},
+    {"copy record"},
+    {"copy"},
+    {"paste special", 3},
+    {"paste plain in Nome"},
+    {"clear"},
+    {"look up again in Nome", 402},
+    {R"(replace Nome = "x")", 3},
+    {"check selection in Nome", 3},
+    {"check record", 3},
+    {"check all records", 3},
+    {"correct word in Nome", 3},
+    {"choose dictionaries", 3},
+    {"edit dictionary", 3},
+    {"status area off"},
+    {"text ruler on", 3},
+    {"system formats on", 3},
+    {"view as list"},
+    {"window enlarge"},
+    {"freeze"},
+    {"refresh in front"},
+    {"scroll to bottom"},
+    {"zoom 150"},
+    {R"(message "Ciao" Sì No)"},
+    {"beep"},
+    {"help", 3},
+    {"open from host", 3},
+    {"open address", 3},
+    {"open Manca.TB3", 3},
+    {"save copy Copia.TB3", 3},
+    {"recover", 3},
+    {"write to disk"},
+    {"change password", 3},
+    {"preview"},
+    {"browse"},
+    {"printer", 3},
+    {"print", 3},
+    {"import", 3},
+    {"export", 3},
+    {"send message", 3},
+    {"send mail", 3},
+    {"send command", 3},
+    {"dial", 3},
+    {"quit", 3},
+    {"delete all records without dialog"},
+    {"close"},
+};
+
+TEST(Scripts, EveryStepAnswers) {
+    documentSettings().userName = "Ada";
+    std::string source = std::string(People) + R"(
+script Vuoto
+  beep
+script Pronto
+  browse
+  find all
+  go to layout Scheda
+  go to record first
+  set Nome = "Anna"
+  go to field Nome all
+)";
+    for (size_t i = 0; i < std::size(Steps); ++i)
+        source += "script " + std::to_string(i) + "\n  " + Steps[i].line + "\n";
+    Solution solution(source);
+    std::set<int> seen{68, 69, 70, 71, 72,  73,   // in the tests above
+                       66, 67, 75, 88, 104, 110}; // former codes of others
+    QTimer nobody;                                // closes every dialog
+    QObject::connect(&nobody, &QTimer::timeout, [] {
+        if (QWidget *front = dialogs::front()) QTest::keyClick(front, Qt::Key_Escape);
+    });
+    nobody.start(1);
+    for (size_t i = 0; i < std::size(Steps); ++i) {
+        const Bytes key = scriptByName(solution.document(), std::to_string(i));
+        const Step step = loadScript(solution.document(), key)->steps.at(0);
+        seen.insert(step.code);
+        solution.run("Pronto");
+        solution.answers.reports.clear();
+        ASSERT_FALSE(startScript(solution.document(), key));
+        runToEnd();
+        halt();
+        const int error = solution.answers.reports.empty() ? 0 : solution.answers.reports[0].code;
+        const Command command = stepCommand(step.code).command;
+        if (Steps[i].error == 3 && command.menu != 0 && findCommand(command)) continue;
+        EXPECT_EQ(error, Steps[i].error) << Steps[i].line << " (" << int(step.code) << ')';
+    }
+    for (int code = 1; code <= 114; ++code) {
+        const bool exists = stepCommand(code).command.menu != 0 || findStep(code);
+        EXPECT_TRUE(!exists || seen.contains(code)) << code << ' ' << stepName(code);
+    }
 }
 
 } // namespace

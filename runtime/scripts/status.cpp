@@ -86,7 +86,8 @@ const NumberStatus Numbers[] = {
     {12, [](const Call &call) { return double(layoutNumber(call)); }},
     {13, [](const Call &) { return isScriptOpen() ? double(Engine::one().messageChoice) : 0; }},
     {14, [](const Call &call) { return double(mode(call)); }},
-    {16, [](const Call &call) { return mode(call) == 2 ? double(windowOfCall(call)->cursor().number()) : 0; }},
+    {16,
+     [](const Call &call) { return mode(call) == 2 ? double(windowOfCall(call)->cursor().number()) : 0; }},
     {18,
      [](const Call &call) {
          const LayoutObject *object = editedObject(call);
@@ -94,7 +95,10 @@ const NumberStatus Numbers[] = {
      }},
     {22, [](const Call &call) { return editedObject(call) ? double(ActiveEdit::place().repetition) : 0; }},
     {23, [](const Call &call) { return double(requestCount(call)); }},
-    {24, [](const Call &) { return QGuiApplication::primaryScreen() ? double(QGuiApplication::primaryScreen()->depth()) : 0; }},
+    {24,
+     [](const Call &) {
+         return QGuiApplication::primaryScreen() ? double(QGuiApplication::primaryScreen()->depth()) : 0;
+     }},
     {25, [](const Call &) { return double(screenSize().height()); }},
     {26, [](const Call &) { return double(screenSize().width()); }},
     {34, [](const Call &) { return double(keysHeld()); }},
@@ -108,7 +112,10 @@ const TextStatus Texts[] = {
     {4, editedField},
     {11, [](const Call &call) { return windowOfCall(call) ? windowOfCall(call)->layout().name : Text(); }},
     {19, [](const Call &) { return printerName(); }},
-    {27, [](const Call &) { return isScriptOpen() && Engine::one().current() ? Engine::one().current()->name : Text(); }},
+    {27,
+     [](const Call &) {
+         return isScriptOpen() && Engine::one().current() ? Engine::one().current()->name : Text();
+     }},
     {35, [](const Call &) { return Text(); }}, // there is no network module
 };
 
@@ -130,7 +137,8 @@ Document *fileOf(const Call &call) {
 
 template <class List, class Name> FieldValue lines(const List &list, const Name &name) {
     Text all;
-    for (const auto &item : list) all += (&item == &*list.begin() ? "" : "\r") + name(item);
+    for (const auto &item : list)
+        all += (&item == &*list.begin() ? "" : "\r") + name(item);
     return text(all);
 }
 
@@ -160,25 +168,31 @@ Answer<FieldValue> fieldNamesOf(const Call &call) {
     Document *file = fileOf(call);
     if (!file) return text({});
     if (call.arguments[1].isEmpty())
-        return lines(fieldsInOrder(*file), [&](const Bytes &field) { return fieldName(*file, {{}, field, 1}); });
+        return lines(fieldsInOrder(*file), [&](const Bytes &field) {
+            return fieldName(*file, {{}, field, 1});
+        });
     std::vector<Text> names;
     const Answer<Layout> layout = layoutOf(call);
     for (const LayoutObject &object : layout ? layout->objects : LayoutObjects())
-        if (object.kind == LayoutObject::Field) names.push_back(fieldName(*file, {object.relationship, object.field, 1}));
+        if (object.kind == LayoutObject::Field)
+            names.push_back(fieldName(*file, {object.relationship, object.field, 1}));
     return lines(names, [](const Text &name) { return name; });
 }
 
 // Values typed by the list's author, or those of its field.
 Answer<FieldValue> valueListItemsOf(const Call &call) {
     Document *file = fileOf(call);
-    const Answer<ValueList> list = file ? valueListByName(*file, call.arguments[1].text.text) : Answer<ValueList>();
-    const Answer<std::vector<Choice>> choices = list ? choicesOf(*file, list->key) : Answer<std::vector<Choice>>();
+    const Answer<ValueList> list =
+        file ? valueListByName(*file, call.arguments[1].text.text) : Answer<ValueList>();
+    const Answer<std::vector<Choice>> choices =
+        list ? choicesOf(*file, list->key) : Answer<std::vector<Choice>>();
     if (!choices) return text({});
     return lines(*choices, [](const Choice &choice) { return choice.value; });
 }
 
 // What the first object of a field on a layout is like.
-template <Text (*tell)(Document &, const Layout &, int object)> Answer<FieldValue> objectInfo(const Call &call) {
+template <Text (*tell)(Document &, const Layout &, int object)>
+Answer<FieldValue> objectInfo(const Call &call) {
     Document *file = fileOf(call);
     const Answer<Layout> layout = layoutOf(call);
     const Answer<CatalogKey> field =
@@ -199,7 +213,8 @@ Text styleOf(Document &file, const Layout &layout, int index) {
     const LayoutObject &object = layout.objects[size_t(index)];
     if (object.displayStyle >= std::size(styles)) return {};
     Text style = styles[object.displayStyle];
-    if (style.back() == ' ') style += itemName(file, ItemStore::ValueLists, layout.data[size_t(index)].field.valueList);
+    if (style.back() == ' ')
+        style += itemName(file, ItemStore::ValueLists, layout.data[size_t(index)].field.valueList);
     return style;
 }
 
@@ -220,9 +235,13 @@ Text placeOfObject(Document &, const Layout &layout, int index) {
 
 void addStatusFunctions() {
     for (const NumberStatus &each : Numbers)
-        formulas::setStatus(each.selector, [&each](const Call &call) -> Answer<FieldValue> { return number(call, each.value(call)); });
+        formulas::setStatus(each.selector, [&each](const Call &call) -> Answer<FieldValue> {
+            return number(call, each.value(call));
+        });
     for (const TextStatus &each : Texts)
-        formulas::setStatus(each.selector, [&each](const Call &call) -> Answer<FieldValue> { return text(each.value(call)); });
+        formulas::setStatus(each.selector, [&each](const Call &call) -> Answer<FieldValue> {
+            return text(each.value(call));
+        });
     formulas::setFunction(126, layoutNamesOf);
     formulas::setFunction(127, fieldNamesOf);
     formulas::setFunction(129, valueListItemsOf);

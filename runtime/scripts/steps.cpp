@@ -31,51 +31,32 @@ Failure notAvailable(StepCall &) {
 }
 
 const StepRow Steps[] = {
-    {1, false, performScriptStep},
-    {6, true, goToLayoutStep},
-    {16, true, goToRecordStep},
-    {GoToField, true, goToFieldStep},
-    {25, true, omitStep},
-    {28, true, performFindStep},
-    {30, true, viewAsListStep},
-    {31, true, adjustWindowStep},
+    {1, false, performScriptStep}, {6, true, goToLayoutStep},
+    {16, true, goToRecordStep},    {GoToField, true, goToFieldStep},
+    {25, true, omitStep},          {28, true, performFindStep},
+    {30, true, viewAsListStep},    {31, true, adjustWindowStep},
     {57, false, notAvailable}, // messages to other programs
-    {61, true, insertTextStep},
-    {62, false, pauseStep},
+    {61, true, insertTextStep},    {62, false, pauseStep},
     {63, false, notAvailable}, // mail
     {64, false, notAvailable}, // data exchange
     {65, false, notAvailable}, // dialling
-    {66, false, notAvailable},
-    {67, false, notAvailable},
-    {68, false, ifStep},
-    {69, false, elseStep},
+    {66, false, notAvailable},     {67, false, notAvailable},
+    {68, false, ifStep},           {69, false, elseStep},
     {70, false, nothing}, // where a condition ends
-    {71, false, loopStep},
-    {72, false, exitLoopStep},
-    {73, false, endLoopStep},
-    {74, true, goToRelatedStep},
-    {75, true, goToFieldStep},
-    {76, true, setFieldStep},
-    {77, true, insertResultStep},
-    {79, true, freezeStep},
-    {80, true, refreshStep},
-    {81, true, scrollStep},
-    {85, false, allowStopStep},
-    {86, false, captureErrorsStep},
-    {87, false, messageStep},
-    {88, false, notAvailable},
+    {71, false, loopStep},         {72, false, exitLoopStep},
+    {73, false, endLoopStep},      {74, true, goToRelatedStep},
+    {75, true, goToFieldStep},     {76, true, setFieldStep},
+    {77, true, insertResultStep},  {79, true, freezeStep},
+    {80, true, refreshStep},       {81, true, scrollStep},
+    {85, false, allowStopStep},    {86, false, captureErrorsStep},
+    {87, false, messageStep},      {88, false, notAvailable},
     {89, false, nothing}, // a remark
-    {90, false, haltStep},
-    {93, false, beepStep},
+    {90, false, haltStep},         {93, false, beepStep},
     {96, true, notAvailable}, // links of embedded objects
-    {97, true, zoomStep},
-    {98, true, copyAllStep},
-    {99, true, goToRowStep},
-    {101, true, copyRecordStep},
-    {102, false, flushStep},
-    {103, false, exitScriptStep},
-    {104, true, deleteRecordStep},
-    {110, false, messageStep},
+    {97, true, zoomStep},          {98, true, copyAllStep},
+    {99, true, goToRowStep},       {101, true, copyRecordStep},
+    {102, false, flushStep},       {103, false, exitScriptStep},
+    {104, true, deleteRecordStep}, {110, false, messageStep},
     {111, false, notAvailable}, // addresses
 };
 
@@ -89,7 +70,8 @@ CommandCall callFor(StepCall &call) {
     made.settings = step.parameters;
     if (step.code == OmitSeveral && step.name.size() > 1) made.settings = step.name.substr(1);
     if (call.has(Step::HasFile))
-        if (const Answer<std::string> file = resolveFileReference(call.document, step.file)) made.file = *file;
+        if (const Answer<std::string> file = resolveFileReference(call.document, step.file))
+            made.file = *file;
     return made;
 }
 

@@ -6,7 +6,7 @@
 namespace scripts {
 
 struct StepCall {
-    Document &document; // of the script, or of the button's window
+    Document &document;     // of the script, or of the button's window
     DocumentWindow *window; // null in programs without windows
     const Step &step;
     Engine &engine;
@@ -34,8 +34,8 @@ struct StepRow {
 };
 const StepRow *findStep(int code);
 
-struct StepCommand { // from the table of steps.txt
-    Command command; // menu 0: none
+struct StepCommand {      // from the table of steps.txt
+    Command command;      // menu 0: none
     bool inField = false; // works on the active one
 };
 StepCommand stepCommand(int code);
@@ -47,18 +47,22 @@ Failure performCommand(StepCall &call, Command command);
 
 using Routine = Failure(StepCall &);
 // flowsteps.cpp: what runs next
-Routine performScriptStep, pauseStep, ifStep, elseStep, loopStep, exitLoopStep, endLoopStep, haltStep, exitScriptStep,
-    allowStopStep, captureErrorsStep;
+Routine performScriptStep, pauseStep, ifStep, elseStep, loopStep, exitLoopStep, endLoopStep, haltStep,
+    exitScriptStep, allowStopStep, captureErrorsStep;
 // gosteps.cpp: layouts, records, fields
-Routine goToLayoutStep, goToRecordStep, goToFieldStep, goToRelatedStep, goToRowStep, omitStep, performFindStep;
+Routine goToLayoutStep, goToRecordStep, goToFieldStep, goToRelatedStep, goToRowStep, omitStep,
+    performFindStep;
 // fieldsteps.cpp: contents
-Routine insertTextStep, setFieldStep, insertResultStep, copyAllStep, copyRecordStep, deleteRecordStep, flushStep;
+Routine insertTextStep, setFieldStep, insertResultStep, copyAllStep, copyRecordStep, deleteRecordStep,
+    flushStep;
 // windowsteps.cpp
-Routine viewAsListStep, adjustWindowStep, freezeStep, refreshStep, scrollStep, zoomStep, messageStep, beepStep;
+Routine viewAsListStep, adjustWindowStep, freezeStep, refreshStep, scrollStep, zoomStep, messageStep,
+    beepStep;
 
 // The record that formulas of the step see, and its value. 5: the step stores no formula.
 Answer<FieldValue> workOutStep(StepCall &call, DataType type);
-Answer<int> numberInField(StepCall &call); // the field that the step names
+Answer<int> numberInField(StepCall &call);    // the field that the step names
+bool isInField(const DocumentWindow *window); // the person types there
 // Of the portal for a relationship: the one being edited, or whose button was pressed; else 1.
 int rowInUse(const StepCall &call, const Bytes &relationship);
 // Copies what is stored with the running script over the file's own: its sort order, its requests.

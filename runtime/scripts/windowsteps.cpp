@@ -64,7 +64,8 @@ Failure freezeStep(StepCall &call) {
 
 Failure refreshStep(StepCall &call) {
     if (call.has(Refresh)) {
-        if (ActiveEdit::isActive() && ActiveEdit::host() != call.window && !ActiveEdit::leave()) return {1, {}, {}};
+        if (ActiveEdit::isActive() && ActiveEdit::host() != call.window && !ActiveEdit::leave())
+            return {1, {}, {}};
         showDocument(call.document);
     }
     call.window->refresh();
@@ -107,7 +108,8 @@ Failure messageStep(StepCall &call) {
     constexpr size_t TitleWidth = 34;
     ByteReader in(call.step.parameters);
     std::array<Text, 3> titles;
-    for (Text &title : titles) title = in.pstr(TitleWidth);
+    for (Text &title : titles)
+        title = in.pstr(TitleWidth);
     if (!in.ok()) return {5, {}, {}};
     const Text message(in.raw(call.step.parameters.size() - titles.size() * TitleWidth));
     if (titles[0].empty() && titles[1].empty() && titles[2].empty()) titles[0] = "OK";
@@ -122,7 +124,8 @@ Failure messageStep(StepCall &call) {
     }
     dialog.setCancelItem(last);
     int chosen = 0;
-    while (chosen < 1 || chosen > 3) chosen = dialog.next();
+    while (chosen < 1 || chosen > 3)
+        chosen = dialog.next();
     call.engine.messageChoice = chosen;
     return {};
 }

@@ -47,6 +47,7 @@ const Statement Statements[] = {
     {"layout", 6, completeLayout},
     {"script", 6, completeScript},
     {"open with", 6, makeStart},
+    {"close with script", 6, makeEnd},
     {"global values", 7, makeGlobals},
     {"record", 7, makeRecord},
     {"records", 7, makeRecords},

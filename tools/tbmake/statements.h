@@ -42,6 +42,7 @@ void makeRelationship(Place &place, const Line &line);
 void makeScript(Place &place, const Line &line);
 void completeScript(Place &place, const Line &line);
 void makeStart(Place &place, const Line &line); // what a file shows when it opens
+void makeEnd(Place &place, const Line &line);   // and does before it closes
 void makeGroup(Place &place, const Line &line);
 void makePassword(Place &place, const Line &line);
 void makeLayout(Place &place, const Line &line);

@@ -1,0 +1,424 @@
+// Each step as people write it, and what it stores.
+#include "runtime/layouts/layouts.h"
+#include "tools/tbmake/steps.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace maker {
+namespace {
+
+struct Reader {
+    Place &place;
+    Words &words;
+    Step &step;
+    KeptSettings &settings;
+};
+using Read = void (*)(Reader &);
+
+void plain(Reader &) {}
+
+// The name that a step carries is a key or a choice.
+void setName(Reader &it, const Bytes &name) {
+    it.step.options |= Step::HasName;
+    it.step.name = name;
+}
+
+Bytes fieldKey(Reader &it, const char *what) {
+    return MakeCatalogKey(fieldNamed(it.place, it.words.line(), it.words.name(what)));
+}
+
+void field(Reader &it) {
+    it.step.options |= Step::InField;
+    it.step.name = fieldKey(it, "the field's name");
+}
+
+// "paste in Note": goes there first. Without it the step works where the person is.
+void inField(Reader &it) {
+    if (it.words.take("in")) field(it);
+    if (it.words.take("all")) it.step.options |= 0x1000;
+}
+
+struct Choice {
+    const char *words;
+    uint32_t options = 0;
+    char name = 0;
+};
+void choose(Reader &it, std::initializer_list<Choice> choices) {
+    std::string all;
+    for (const Choice &choice : choices) {
+        if (it.words.take(choice.words)) {
+            it.step.options |= choice.options;
+            if (choice.name != 0) setName(it, Bytes(1, choice.name));
+            return;
+        }
+        all += (all.empty() ? "" : ", ") + std::string(choice.words);
+    }
+    it.words.mistake("here follows one of: " + all + '.');
+}
+
+void refreshed(Reader &it) {
+    if (it.words.take("and refresh")) it.step.options |= 0x40;
+}
+
+void goToLayout(Reader &it) {
+    if (it.words.take("by"))
+        field(it);
+    else if (!it.words.take("original")) // where the script began
+        setName(it, readLayout(it.place, it.words));
+    refreshed(it);
+}
+
+std::string beside(Place &place, const std::string &name) {
+    return std::filesystem::path(place.document.path()).replace_filename(name);
+}
+
+void file(Reader &it) {
+    const std::string name = it.words.name("the file's name, as in Righe.TB3");
+    it.step.options |= Step::HasFile;
+    it.step.file =
+        demand(addFileReference(it.place.document, beside(it.place, name)), it.words.line(), "no such file.");
+}
+
+void anyFile(Reader &it) {
+    if (!it.words.atEnd()) file(it);
+}
+
+// "perform Incassa in Fatture.TB3": a file that this source makes.
+void performScript(Reader &it) {
+    const std::string name = it.words.name("the script's name");
+    Document *home = &it.place.document;
+    if (it.words.take("in")) {
+        file(it);
+        const std::string path =
+            demand(resolveFileReference(*home, it.step.file), it.words.line(), "there is no such file.");
+        home = demand(openDocument(path), it.words.line(), "there is no such file.");
+    }
+    const Bytes key = scriptByName(*home, toText(name));
+    if (key.empty()) it.words.mistake("there is no script \"" + name + "\".");
+    setName(it, key);
+    if (!it.words.take("alone")) it.step.options |= 0x200; // with the scripts that it performs
+}
+
+void record(Reader &it) {
+    constexpr const char *choices[] = {"first", "last", "previous", "next"};
+    const auto known = std::ranges::find_if(choices, [&](const char *words) { return it.words.take(words); });
+    if (known != std::end(choices)) {
+        setName(it, Bytes(1, char(known - choices + 1)));
+        if (it.words.take("or exit loop")) it.step.options |= 0x2000;
+    } else if (it.words.take("by")) {
+        field(it);
+    } else if (it.words.take("ask")) {
+        setName(it, ByteWriter().u8(5).u32(1).bytes());
+    } else {
+        const int number =
+            it.words.number("first, last, previous, next, ask, by FIELD or the record's number");
+        setName(it, ByteWriter().u8(5).u32(uint32_t(number)).bytes());
+        it.step.options |= Step::WithoutDialog;
+    }
+    refreshed(it);
+}
+
+void goToField(Reader &it) {
+    field(it);
+    if (it.words.take("all")) it.step.options |= 0x1000;
+}
+
+void related(Reader &it) {
+    const std::string name = it.words.name("the relationship's name");
+    setName(it, demand(relationshipByName(it.place.document, toText(name)), it.words.line(),
+                       "there is no relationship \"" + name + "\".")
+                    .key);
+    if (it.words.take("only")) it.step.options |= 0x40;
+}
+
+void omitSeveral(Reader &it) {
+    const int count = it.words.number("how many records");
+    setName(it, ByteWriter().u8(0).u32(uint32_t(count)).bytes());
+    it.step.options |= Step::WithoutDialog;
+}
+
+void setField(Reader &it) {
+    const bool here = it.words.take("="); // the field that is being edited
+    if (!here) field(it);
+    if (!here && !it.words.take("=")) it.words.mistake("write: set FIELD = FORMULA");
+    it.step.parameters = readFormula(it.place, it.words);
+}
+
+void insertText(Reader &it) {
+    it.step.parameters = it.words.text("the text");
+    inField(it);
+}
+
+// "pause", "pause 5", "pause by Attesa"
+void pause(Reader &it) {
+    constexpr size_t FieldWidth = 16;
+    if (it.words.atEnd()) return;
+    const bool byField = it.words.take("by");
+    const Bytes key = byField ? fieldKey(it, "the field with the time") : Bytes();
+    const int seconds = byField ? 0 : it.words.number("seconds, or: by FIELD");
+    it.step.parameters = ByteWriter()
+                             .u8(byField ? 1 : 2)
+                             .u8(0)
+                             .pstr(key, FieldWidth)
+                             .u16(unsigned(seconds / 3600))
+                             .u16(unsigned(seconds / 60 % 60))
+                             .u16(unsigned(seconds % 60))
+                             .bytes();
+}
+
+void message(Reader &it) {
+    constexpr size_t TitleWidth = 34;
+    const Text text = it.words.text("the message");
+    ByteWriter out;
+    for (int button = 0; button < 3; ++button)
+        out.pstr(it.words.atEnd() ? (button == 0 ? "OK" : "") : it.words.text("a button's title"),
+                 TitleWidth);
+    it.step.parameters = out.raw(text).bytes();
+}
+
+// "sort by Scadenza Numero down": the order is stored with the script.
+void sort(Reader &it) {
+    if (!it.words.take("by")) return;
+    it.step.options |= Step::RestoresSettings | Step::WithoutDialog;
+    while (!it.words.atEnd()) {
+        SortField by;
+        by.field = fieldNamed(it.place, it.words.line(), it.words.name("the field to sort by"));
+        if (it.words.take("down")) by.order = SortField::Down;
+        it.settings.sortOrder.push_back(by);
+    }
+}
+
+// "perform find Situazione Scaduta Totale >100 or Fase Bozza omit Totale 0": the requests are stored with the
+// script.
+void find(Reader &it) {
+    if (it.words.atEnd()) return;
+    it.step.options |= Step::RestoresSettings;
+    std::vector<Request> &requests = it.settings.requests;
+    requests.emplace_back();
+    while (!it.words.atEnd()) {
+        const bool omits = it.words.take("omit");
+        if (omits || it.words.take("or")) requests.push_back({{}, omits});
+        const CatalogKey field =
+            fieldNamed(it.place, it.words.line(), it.words.name("the field to look into"));
+        requests.back().wishes.push_back({field, it.words.text("what to look for")});
+    }
+}
+
+void onOff(Reader &it) {
+    choose(it, {{"on", 0x80000}, {"off"}});
+}
+
+// The display options are switched over when nothing is said.
+void shown(Reader &it) {
+    if (!it.words.atEnd()) choose(it, {{"on", 0x80 | 0x400}, {"off", 0x80}});
+}
+
+void view(Reader &it) {
+    choose(it, {{"list", 0x80}, {"form", 0x400}});
+}
+
+void window(Reader &it) {
+    choose(it, {{"fit", 0x80 | 0x400}, {"restore", 0x80}, {"enlarge", 0x400}, {"minimise"}});
+}
+
+void scroll(Reader &it) {
+    choose(it,
+           {{"top", 0, 1}, {"bottom", 0, 2}, {"page up", 0, 3}, {"page down", 0, 4}, {"selection", 0, 5}});
+}
+
+void zoom(Reader &it) {
+    choose(it, {{"25", 0, 1},
+                {"50", 0, 2},
+                {"75", 0, 3},
+                {"100", 0, 4},
+                {"150", 0, 5},
+                {"200", 0, 6},
+                {"300", 0, 7},
+                {"400", 0, 8},
+                {"in", 0, 9},
+                {"out", 0, 10}});
+}
+
+void toFront(Reader &it) {
+    if (it.words.take("in front")) it.step.options |= 0x40;
+}
+
+void paste(Reader &it) {
+    if (it.words.take("plain")) it.step.options |= 0x100;
+    inField(it);
+}
+
+void remark(Reader &it) {
+    it.words.rest();
+}
+
+struct Known {
+    const char *words;
+    uint8_t code;
+    Read read;
+};
+// Longer ones first where one begins another.
+const Known Steps[] = {
+    // Scripts
+    {"perform find", 28, find},
+    {"perform", 1, performScript},
+    {"pause", 62, pause},
+    {"exit script", 103, plain},
+    {"halt", 90, plain},
+    {"allow stop", 85, onOff},
+    {"capture errors", 86, onOff},
+    {"remark", 89, remark},
+    // Layouts, records, fields
+    {"go to layout", 6, goToLayout},
+    {"go to record", 16, record},
+    {"go to field", 17, goToField},
+    {"go to related", 74, related},
+    {"go to row", 99, record},
+    {"new record", 7, plain},
+    {"duplicate record", 8, plain},
+    {"delete all records", 10, plain},
+    {"delete record", 9, plain},
+    {"revert record", 11, plain},
+    // Finding and sorting
+    {"browse", 5, plain},
+    {"find mode", 22, plain},
+    {"modify last find", 23, plain},
+    {"find all", 24, plain},
+    {"find omitted", 27, plain},
+    {"omit several", 26, omitSeveral},
+    {"omit", 25, plain},
+    {"sort", 39, sort},
+    {"unsort", 21, plain},
+    // Contents
+    {"set", 76, setField},
+    {"insert text", 61, insertText},
+    {"insert result", 77, setField},
+    {"insert from index", 55, inField},
+    {"insert from last record", 56, inField},
+    {"insert date", 59, inField},
+    {"insert time", 60, inField},
+    {"insert user name", 78, inField},
+    {"insert picture", 42, inField},
+    {"insert film", 43, inField},
+    {"insert object", 44, inField},
+    {"update link", 96, inField},
+    {"undo", 4, plain},
+    {"cut", 46, inField},
+    {"copy all records", 98, plain},
+    {"copy record", 101, plain},
+    {"copy", 47, inField},
+    {"paste special", 45, inField},
+    {"paste", 48, paste},
+    {"clear", 49, inField},
+    {"select all", 50, plain},
+    {"look up again", 18, inField},
+    {"replace", 91, setField},
+    {"check selection", 105, inField},
+    {"check record", 83, plain},
+    {"check all records", 84, plain},
+    {"correct word", 92, inField},
+    {"choose dictionaries", 94, plain},
+    {"edit dictionary", 95, plain},
+    // Windows
+    {"status area", 29, shown},
+    {"text ruler", 40, shown},
+    {"system formats", 41, shown},
+    {"view as", 30, view},
+    {"window", 31, window},
+    {"freeze", 79, plain},
+    {"refresh", 80, toFront},
+    {"scroll to", 81, scroll},
+    {"zoom", 97, zoom},
+    {"message", 87, message},
+    {"beep", 93, plain},
+    {"help", 100, plain},
+    // Files, paper, other programs
+    {"open from host", 82, plain},
+    {"open address", 111, plain},
+    {"open", 33, anyFile},
+    {"close", 34, anyFile},
+    {"save copy", 37, anyFile},
+    {"recover", 20, anyFile},
+    {"write to disk", 102, plain},
+    {"change password", 19, plain},
+    {"quit", 38, plain},
+    {"preview", 12, plain},
+    {"printer", 13, plain},
+    {"print", 14, plain},
+    {"import", 35, anyFile},
+    {"export", 36, anyFile},
+    {"send message", 57, plain},
+    {"send mail", 63, plain},
+    {"send command", 64, plain},
+    {"dial", 65, plain},
+};
+
+} // namespace
+
+Bytes readFormula(Place &place, Words &words) {
+    const Text typed = toText(words.rest());
+    formulas::Formula compiled;
+    if (const auto error = formulas::compile(place.document, typed, compiled))
+        words.mistake("this formula is not understood (error " + std::to_string(error.code) + ").");
+    return toParameters({uint8_t(TextType), compiled.text, compiled.code});
+}
+
+Bytes readLayout(Place &place, Words &words) {
+    const std::string name = words.name("the layout's name");
+    for (const layouts::LayoutName &each : layouts::layoutNames(place.document)) {
+        if (each.name == toText(name)) return each.key;
+    }
+    words.mistake("there is no layout \"" + name + "\".");
+}
+
+Bytes readScript(Document &document, Words &words) {
+    const std::string name = words.name("the script's name");
+    const Bytes key = scriptByName(document, toText(name));
+    if (key.empty()) words.mistake("there is no script \"" + name + "\".");
+    return key;
+}
+
+Step readStep(Place &place, const Line &line, KeptSettings &settings) {
+    Words words(line);
+    for (const Known &known : Steps) {
+        if (!words.take(known.words)) continue;
+        Step step;
+        step.code = known.code;
+        Reader reader{place, words, step, settings};
+        known.read(reader);
+        if (words.take("without dialog")) step.options |= Step::WithoutDialog;
+        words.end();
+        return step;
+    }
+    std::string all = "if, else, loop, exit loop if";
+    for (const Known &known : Steps)
+        all += std::string(", ") + known.words;
+    words.mistake("\"" + line.text + "\" is no step. There are: " + all + '.');
+}
+
+// A button has room for one thing beside its step.
+Step readStep(Place &place, const Line &line) {
+    KeptSettings settings;
+    Step step = readStep(place, line, settings);
+    const bool stores = !step.name.empty() + !step.parameters.empty() + !step.file.empty() > 1 ||
+                        !settings.sortOrder.empty() || !settings.requests.empty();
+    if (stores || step.name.size() > 5)
+        throw Mistake(line, "a button cannot keep all that: let it perform a script.");
+    return step;
+}
+
+void keepSettings(Place &place, const Bytes &script, const KeptSettings &settings, const Line &line) {
+    const Bytes own = Key({ScriptKeys, 5}) + script;
+    FileSlot slot = place.document.write();
+    if (!settings.sortOrder.empty())
+        demand(writeSortOrder(slot, own + Key({SortSpecification}), settings.sortOrder), line);
+    if (settings.requests.empty()) return;
+    demand(writeRequests(place.document, settings.requests), line);
+    FileSlot lists = place.document.lists();
+    const bool copied = bool(DBMakeCopy(lists, Key({FindRequests}), slot, own + Key({FindRequests}), true));
+    demand(copied ? Failure() : Failure{EngineError(), {}, {}}, line);
+    demand(resetRequests(place.document), line);
+}
+
+} // namespace maker
