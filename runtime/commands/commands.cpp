@@ -160,6 +160,8 @@ void installMenus(Frame &frame) {
     addSortCommands();
     addRecordCommands();
     addEditCommands();
+    addReplaceCommands();
+    addInsertCommands();
     adjustMenus();
 }
 

@@ -55,6 +55,8 @@ void addFindCommands();
 void addSortCommands();
 void addRecordCommands();
 void addEditCommands();
+void addReplaceCommands();
+void addInsertCommands();
 
 bool isEnabled(Command command, const CommandCall &call);
 // 3 when it is not available now. Reports nothing: menus do, scripts keep the code.

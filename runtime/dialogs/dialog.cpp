@@ -290,6 +290,23 @@ void Dialog::selectText(int item) {
     if (auto *lines = d->widget<QPlainTextEdit>(item)) lines->selectAll();
 }
 
+void Dialog::selectText(int item, int start, int end) {
+    focus(item);
+    if (auto *line = d->widget<QLineEdit>(item)) line->setSelection(start, end - start);
+    if (auto *lines = d->widget<QPlainTextEdit>(item)) {
+        QTextCursor cursor = lines->textCursor();
+        cursor.setPosition(start);
+        cursor.setPosition(end, QTextCursor::KeepAnchor);
+        lines->setTextCursor(cursor);
+    }
+}
+
+void Dialog::insertText(int item, const Text &text) {
+    if (auto *line = d->widget<QLineEdit>(item)) line->insert(toQString(text));
+    if (auto *lines = d->widget<QPlainTextEdit>(item)) lines->insertPlainText(toQString(text));
+    focus(item);
+}
+
 void Dialog::setMaxLength(int item, int characters) {
     if (Item *found = d->find(item)) {
         found->maxLength = characters;

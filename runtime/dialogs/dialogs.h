@@ -49,6 +49,8 @@ public:
     Text text(int item) const;
     void setText(int item, const Text &text);
     void selectText(int item); // gives it the keys too
+    void selectText(int item, int start, int end);
+    void insertText(int item, const Text &text); // in place of what is selected
     void setMaxLength(int item, int characters);
     void setReadOnly(int item, bool readOnly);
     bool changed(int item) const; // by the user, since it was set

@@ -3,6 +3,7 @@
 #include "runtime/records/state.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace records {
 namespace {
@@ -153,7 +154,13 @@ void listChanged(Document &document, const Bytes &list) {
 }
 
 void setLastVisited(Document &document, const Bytes &record) {
-    stateOf(document).visited = record;
+    State &state = stateOf(document);
+    if (record == state.visited) return;
+    state.visitedBefore = std::exchange(state.visited, record);
+}
+
+Bytes visitedBefore(Document &document) {
+    return stateOf(document).visitedBefore;
 }
 
 SortState sortState(Document &document) {

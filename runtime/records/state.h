@@ -65,7 +65,7 @@ public:
         if (!totals.empty()) totals.clear();
     }
     std::set<Bytes> created; // since the file was opened: whoever may only add records may still change these
-    Bytes visited;           // the record that the window showed last
+    Bytes visited, visitedBefore; // the records that the window showed last
     std::optional<std::vector<Bytes>> indexed; // fields that have a value index
     SortState sorted = SortState::Unknown;
 

@@ -1,0 +1,121 @@
+// Filling the field that is being edited from elsewhere: from its index, from the record visited before.
+#include "runtime/commands/commands.h"
+#include "runtime/records/indexlist.h"
+
+namespace commands {
+namespace {
+
+enum Item { PasteButton = 1, CancelButton = 2, TextList = 3, WordsBox = 4 };
+constexpr int IndexTemplate = 277;
+
+// The choice holds while the file is open.
+struct IndexChoice {
+    explicit IndexChoice(Document &) {}
+    bool words = false;
+};
+
+class IndexRows : public dialogs::Rows {
+public:
+    IndexRows(Document &document, Bytes field, std::vector<IndexedText> texts)
+        : m_document(document), m_field(std::move(field)), m_texts(std::move(texts)) {}
+    int count() override { return int(m_texts.size()); }
+    dialogs::Row row(int number) override {
+        const IndexedText &text = m_texts[size_t(number)];
+        return {{textOf(m_document, m_field, text)}, text.entry};
+    }
+    bool sorted() override { return true; }
+
+private:
+    Document &m_document;
+    Bytes m_field;
+    std::vector<IndexedText> m_texts;
+};
+
+// As named from the window's file.
+CatalogKey editedKey(DocumentWindow &window) {
+    const FieldPlace place = ActiveEdit::place();
+    const LayoutObject &object = window.layout().objects[size_t(place.object)];
+    return {object.relationship, object.field, place.repetition};
+}
+
+Failure insertFromIndex(CommandCall &call) {
+    const Answer<FieldRef> field = resolveField(call.window->document(), editedKey(*call.window));
+    if (!field) return field.failure();
+    if (field->definition.state == 0) return {202, field->key, {}};
+    Document &document = *field->document;
+    const bool isText = field->definition.dataType == TextType;
+    bool &words = document.state<IndexChoice>().words;
+    const auto rows = [&]() -> Answer<std::shared_ptr<IndexRows>> {
+        Answer<std::vector<IndexedText>> texts = indexedTexts(document, field->key.field, isText && words);
+        if (!texts) return texts.failure();
+        return std::make_shared<IndexRows>(document, field->key.field, std::move(*texts));
+    };
+    Answer<std::shared_ptr<IndexRows>> shown = rows();
+    if (!shown) return shown.failure();
+
+    dialogs::Dialog dialog(IndexTemplate, {fieldName(document, {{}, field->key.field})});
+    dialogs::List &list = *dialog.list(TextList);
+    list.setRows(std::make_unique<IndexRows>(**shown));
+    list.setDoubleClickItem(PasteButton);
+    dialog.setVisible(WordsBox, isText);
+    dialog.setChecked(WordsBox, words);
+    dialog.focus(TextList);
+    for (;;) {
+        const bool chosen = list.selected() >= 0 && ActiveEdit::isWritable();
+        dialog.enable(PasteButton, chosen);
+        dialog.setDefault(chosen ? PasteButton : CancelButton);
+        switch (dialog.next()) {
+        case WordsBox:
+            words = dialog.checked(WordsBox);
+            shown = rows();
+            if (!shown) return shown.failure();
+            list.setRows(std::make_unique<IndexRows>(**shown));
+            break;
+        case PasteButton: {
+            Text text = list.row(list.selected()).cells[0].text;
+            if (isText && words) text += ' ';
+            return {ActiveEdit::insert({TextType, {text, {}, {}}, 0, &document}), {}, {}};
+        }
+        case CancelButton:
+            return {1, {}, {}};
+        }
+    }
+}
+
+template <bool goesOn> Failure insertFromLast(CommandCall &call) {
+    DocumentWindow &window = *call.window;
+    const CatalogKey key = editedKey(window);
+    const Answer<FieldRef> field = resolveField(window.document(), key);
+    if (!field) return field.failure();
+    const Bytes before = visitedBefore(*field->document);
+    if (before.empty()) return {};
+    RecordCursor source(*field->document, AllRecords);
+    source.place(before);
+    const Answer<FieldValue> value = getValue(source, {{}, key.field, key.repetition});
+    if (!value) return value.failure();
+    if (ActiveEdit::text()) {
+        if (const int16_t failed = ActiveEdit::insert(*value)) return {failed, {}, {}};
+    } else {
+        Action action;
+        if (Failure failure = setValue(window.cursor(), key, *value)) return failure;
+        if (Failure failure = action.commit()) return failure;
+        window.refresh();
+    }
+    if (goesOn) ActiveEdit::enterNext(window, true);
+    return {};
+}
+
+} // namespace
+
+void addInsertCommands() {
+    using namespace Needs;
+    constexpr uint32_t Edited = Needs::Window | Needs::Browse | Needs::Find | Field;
+    static const CommandRow rows[] = {
+        {{10, 1}, Edited | Needs::Text, {}, nullptr, insertFromIndex, nullptr},
+        {{10, 2}, Edited, {}, nullptr, insertFromLast<false>, nullptr},
+        {{10, 7}, Edited, {}, nullptr, insertFromLast<true>, nullptr},
+    };
+    addCommands(rows);
+}
+
+} // namespace commands

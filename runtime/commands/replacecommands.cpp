@@ -1,0 +1,240 @@
+// Putting one value, numbers or results into a field of all records that are shown.
+#include "runtime/commands/commands.h"
+#include "runtime/commands/formuladialog.h"
+#include "runtime/commands/replace.h"
+#include "runtime/records/serials.h"
+
+#include <set>
+
+namespace commands {
+namespace {
+
+enum Item {
+    ReplaceButton = 1,
+    CancelButton = 2,
+    ContentsRadio = 4,
+    SerialsRadio = 5,
+    FormulaRadio = 6,
+    FirstNumber = 7,
+    Step = 8,
+    StepLabel = 9,
+    KeepNext = 10,
+    FormulaButton = 11,
+    FirstLabel = 12
+};
+constexpr int ReplaceTemplate = 1500, StoppedAlert = 9010, LockedAlert = 1561, ReplaceTitle = 283;
+constexpr size_t StoredSize = 270, LongestShown = 23;
+constexpr int WrongReplacement = 406;
+
+// ---- What the field allows
+
+struct Target {
+    FieldRef field; // as named from the window's file
+    AutoEnter entry;
+
+    bool isStandard() const { return field.definition.storageKind == FieldDefinition::Data; }
+    bool takesSerials() const { return isStandard() && field.definition.dataType <= NumberType; }
+    bool entersSerials() const { return takesSerials() && field.definition.options & EntersSerial; }
+};
+
+Answer<Target> targetOf(DocumentWindow &window) {
+    const LayoutObject &object = window.layout().objects[size_t(ActiveEdit::place().object)];
+    const CatalogKey key{object.relationship, object.field, ActiveEdit::place().repetition};
+    const Answer<FieldRef> field = resolveField(window.document(), key);
+    if (!field) return field.failed() ? field.failure() : Failure{102, key, {}};
+    return Target{*field, autoEnterOf(*field->document, key.field)};
+}
+
+void takeSerials(const Target &target, Replacement &replacement) {
+    replacement.first = target.entersSerials() ? target.entry.nextSerial : "1";
+    replacement.step = target.entersSerials() ? target.entry.increment : 1;
+}
+
+// ---- The dialog
+
+Text shownContents(const FieldValue &value) {
+    Text text = value.text.text.substr(0, 255);
+    std::ranges::replace(text, '\r', ' ');
+    return text.size() < LongestShown ? text : text.substr(0, LongestShown - 1) + Ellipsis;
+}
+
+bool askReplacement(DocumentWindow &window, const Target &target, const FieldValue &contents, Replacement &replacement) {
+    const bool isContainer = target.field.definition.dataType == ContainerType;
+    const Text shown = isContainer ? GetIndString(10, contents.isEmpty() ? 1 : 2) : shownContents(contents);
+    const Text count = std::to_string(RecordCursor(window.document(), shownList(window.document())).count()) + ' ';
+    dialogs::Dialog dialog(ReplaceTemplate, {fieldName(window.document(), target.field.key), shown, count});
+    dialog.setRange(Step, 1, 32767);
+    dialog.setMaxLength(FirstNumber, 255);
+    dialog.setText(FirstNumber, replacement.first);
+    dialog.setNumber(Step, replacement.step);
+    dialog.setChecked(KeepNext, target.entersSerials());
+    const bool hasKind = replacement.kind != Replacement::Serials || target.takesSerials();
+    dialog.setChecked(ContentsRadio + (hasKind ? replacement.kind : 0));
+    formulas::Formula formula{replacement.formula.text, replacement.formula.code};
+    for (;;) {
+        const bool serials = dialog.checked(SerialsRadio) && target.takesSerials();
+        for (const int item : {ContentsRadio, FormulaRadio, FormulaButton}) dialog.enable(item, target.isStandard());
+        dialog.enable(SerialsRadio, target.takesSerials());
+        for (const int item : {FirstNumber, Step, StepLabel, FirstLabel}) dialog.enable(item, serials);
+        dialog.enable(KeepNext, serials && target.entersSerials());
+        dialog.enable(ReplaceButton, target.isStandard() && (!dialog.checked(FormulaRadio) || !formula.code.empty()));
+        switch (dialog.next()) {
+        case ReplaceButton:
+            replacement.kind = uint8_t(dialog.radio(ContentsRadio, FormulaRadio) - ContentsRadio);
+            replacement.keepsNext = serials && dialog.checked(KeepNext);
+            replacement.first = dialog.text(FirstNumber);
+            replacement.step = dialog.number(Step);
+            replacement.asField = false;
+            replacement.formula = {target.field.definition.dataType, formula.text, formula.code};
+            return true;
+        case CancelButton:
+            return false;
+        case SerialsRadio:
+            dialog.enable(FirstNumber);
+            dialog.selectText(FirstNumber);
+            break;
+        case FormulaRadio:
+        case FormulaButton:
+            dialog.setChecked(FormulaRadio);
+            askFormula(*target.field.document, formula); // the records that it is worked out for are there
+            break;
+        }
+    }
+}
+
+// ---- Doing it
+
+struct Run {
+    Document *document; // that holds the field
+    Bytes list;         // of its records
+    CatalogKey field;
+};
+
+const Bytes RelatedRecords = Key({19, 11});
+
+// Of a related field: the records that belong to those shown.
+Answer<Run> runFor(DocumentWindow &window, const Target &target) {
+    Document &document = window.document();
+    const Bytes shown = shownList(document);
+    const CatalogKey &field = target.field.key;
+    if (field.relationship.empty()) return Run{&document, shown, field};
+    std::set<Bytes> related;
+    RecordCursor master(document, shown);
+    for (bool more = master.goTo(1); more; more = master.step(1)) {
+        Answer<RecordCursor> row = RecordCursor::related(master, field.relationship);
+        if (row.failed()) return row.failure();
+        for (bool next = bool(row); next; next = row->step(1)) related.insert(row->record());
+    }
+    Action action;
+    if (Failure failure = writeList(*target.field.document, RelatedRecords, {related.begin(), related.end()})) return failure;
+    if (Failure failure = action.commit()) return failure;
+    return Run{target.field.document, RelatedRecords, {{}, field.field, field.repetition}};
+}
+
+Failure replaceAll(const Run &run, const Target &target, const Replacement &replacement, FieldValue value) {
+    const int total = RecordCursor(*run.document, run.list).count();
+    int changed = 0;
+    if (replacement.kind == Replacement::Serials) value = {TextType, {replacement.first, {}, {}}, 0, run.document};
+    const auto replace = [&](RecordCursor &cursor) -> Failure {
+        if (replacement.kind == Replacement::Formula) {
+            const Answer<FieldValue> result = workOut(cursor, replacement.formula.code, DataType(target.field.definition.dataType));
+            if (!result) return result.failure();
+            value = *result;
+        }
+        if (Failure failure = setValue(cursor, run.field, value, {false, {}})) return failure;
+        ++changed;
+        if (replacement.kind != Replacement::Serials) return {};
+        const Answer<Text> next = advanceSerial(value.text.text, replacement.step);
+        if (next) value.text.text = *next;
+        return next.failure();
+    };
+    const auto progress = questions().progress(ReplaceTitle, total, true);
+    Answer<int> done = forEachRecord(*run.document, run.list, *progress, replace);
+    if (replacement.keepsNext && changed > 0) {
+        Action action;
+        Failure failure = setNextSerial(*run.document, run.field.field, value.text.text);
+        if (!failure) failure = action.commit();
+        if (failure) return failure;
+    }
+    if (done) return {};
+    if (done.failure().code == 1 && changed > 0)
+        questions().choose(StoppedAlert, {std::to_string(changed)});
+    else if (done.failure().code == 301)
+        dialogs::countBeforeNextReport(LockedAlert, total - changed);
+    return done.failure();
+}
+
+Failure replaceCommand(CommandCall &call) {
+    DocumentWindow &window = *call.window;
+    const FieldPlace place = ActiveEdit::place();
+    const Answer<Target> target = targetOf(window);
+    if (!target) return target.failure();
+    const Answer<FieldValue> contents = getValue(window.cursor(), target->field.key);
+    if (contents.failed()) return contents.failure();
+    if (!ActiveEdit::leave()) return {1, {}, {}};
+
+    Replacement replacement;
+    takeSerials(*target, replacement);
+    const bool stored = !call.settings.empty() && fromStored(call.settings, replacement);
+    if (showsDialog(call)) {
+        if (replacement.asField) takeSerials(*target, replacement);
+        if (!askReplacement(window, *target, contents.valueOr({}), replacement)) return {1, {}, {}};
+    } else if (!stored) {
+        return {WrongReplacement, {}, {}};
+    }
+    const bool serials = replacement.kind == Replacement::Serials;
+    if (serials && replacement.asField) takeSerials(*target, replacement);
+    replacement.keepsNext = replacement.keepsNext && target->entersSerials();
+    if ((serials && !target->takesSerials()) || !target->isStandard() ||
+        (replacement.kind == Replacement::Formula && replacement.formula.code.empty()))
+        return {WrongReplacement, {}, {}};
+
+    const Answer<Run> run = runFor(window, *target);
+    if (!run) return run.failure();
+    const Failure failure = replaceAll(*run, *target, replacement, contents.valueOr({}));
+    window.recordsChanged();
+    ActiveEdit::enter(window, place);
+    return failure;
+}
+
+} // namespace
+
+Bytes toStored(const Replacement &replacement) {
+    const Bytes formula = replacement.formula.code.empty() ? Bytes() : toParameters(replacement.formula);
+    return ByteWriter()
+        .u8(replacement.unused)
+        .u8(replacement.kind)
+        .u8(replacement.keepsNext)
+        .u8(replacement.asField)
+        .u32(uint32_t(replacement.step))
+        .u32(uint32_t(formula.size()))
+        .pstr(replacement.first, 256)
+        .raw(formula)
+        .zeros(2)
+        .bytes();
+}
+
+bool fromStored(std::string_view stored, Replacement &replacement) {
+    ByteReader reader(stored);
+    Replacement read;
+    read.unused = reader.u8();
+    read.kind = reader.u8();
+    read.keepsNext = reader.u8();
+    read.asField = reader.u8();
+    read.step = reader.i32();
+    const int32_t length = reader.i32();
+    read.first = reader.pstr(256);
+    if (!reader.ok() || read.kind > Replacement::Formula || length < 0 || size_t(length) > reader.remaining()) return false;
+    if (length > 0 && !fromParameters(reader.raw(size_t(length)), read.formula)) return false;
+    replacement = std::move(read);
+    return true;
+}
+
+void addReplaceCommands() {
+    using namespace Needs;
+    static const CommandRow rows[] = {
+        {{4, 11}, Needs::Window | Needs::Browse | Record | Writable | Field | EditRecords, {}, nullptr, replaceCommand, nullptr}};
+    addCommands(rows);
+}
+
+} // namespace commands

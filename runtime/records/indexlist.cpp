@@ -1,0 +1,49 @@
+#include "runtime/records/indexlist.h"
+
+#include "runtime/records/indexes.h"
+
+namespace records {
+
+Answer<std::vector<IndexedText>> indexedTexts(Document &document, const Bytes &field, bool words, size_t most) {
+    if (Failure failure = makeIndex(document, field)) return failure;
+    const std::unique_ptr<Progress> progress = questions().progress(284, 0, true);
+    const uint8_t wanted = words ? IndexEntry::Word : IndexEntry::Value;
+    std::vector<IndexedText> texts;
+    FileSlot entries = indexOf(document, field), holders;
+    int64_t done = 0;
+    for (Bytes entry, record; texts.size() < most && DBNextKey(entries, entry);) {
+        if (progress && !progress->step(++done)) return Failure{1, {}, {}};
+        if (!DBSetPtr(entries, holders)) continue;
+        for (Text datum; DBNext(holders, record, datum);) {
+            if (!(entryKind(datum) & wanted)) continue;
+            texts.push_back({entry, record});
+            break;
+        }
+    }
+    return texts;
+}
+
+Text textOf(Document &document, const Bytes &field, const IndexedText &indexed) {
+    const FieldInfo *info = stateOf(document).definitions().field(field);
+    if (!info) return {};
+    FileSlot slot = document.read();
+    const DataType type = DataType(info->definition.dataType);
+    for (const FieldValue &value : storedValues(document, slot, indexed.record, field, *info)) {
+        if (type != TextType) {
+            if (indexEntry(value, type) == indexed.entry) return value.text.text;
+            continue;
+        }
+        size_t at = 0;
+        for (FieldValue line = value; GetTextLine(value.text.text, 1, at, line.text.text);) {
+            const Text whole = line.text.text;
+            if (indexEntry(line, type) == indexed.entry) return whole;
+            for (std::pair<size_t, size_t> word{0, 0}; (word = VIUFindWordEx(whole, word.second)).first < word.second;) {
+                line.text.text = whole.substr(word.first, word.second - word.first);
+                if (indexEntry(line, type) == indexed.entry) return line.text.text;
+            }
+        }
+    }
+    return {};
+}
+
+} // namespace records
