@@ -164,36 +164,41 @@ Failure replaceAll(const Run &run, const Target &target, const Replacement &repl
     return done.failure();
 }
 
-Failure replaceCommand(CommandCall &call) {
+// With the field left.
+Failure replaceIn(CommandCall &call, const Target &target) {
     DocumentWindow &window = *call.window;
-    const FieldPlace place = ActiveEdit::place();
-    const Answer<Target> target = targetOf(window);
-    if (!target) return target.failure();
-    const Answer<FieldValue> contents = getValue(window.cursor(), target->field.key);
+    const Answer<FieldValue> contents = getValue(window.cursor(), target.field.key);
     if (contents.failed()) return contents.failure();
-    if (!ActiveEdit::leave()) return {1, {}, {}};
-
     Replacement replacement;
-    takeSerials(*target, replacement);
+    takeSerials(target, replacement);
     const bool stored = !call.settings.empty() && fromStored(call.settings, replacement);
     if (showsDialog(call)) {
-        if (replacement.asField) takeSerials(*target, replacement);
-        if (!askReplacement(window, *target, contents.valueOr({}), replacement)) return {1, {}, {}};
+        if (replacement.asField) takeSerials(target, replacement);
+        if (!askReplacement(window, target, contents.valueOr({}), replacement)) return {1, {}, {}};
     } else if (!stored) {
         return {WrongReplacement, {}, {}};
     }
     const bool serials = replacement.kind == Replacement::Serials;
-    if (serials && replacement.asField) takeSerials(*target, replacement);
-    replacement.keepsNext = replacement.keepsNext && target->entersSerials();
-    if ((serials && !target->takesSerials()) || !target->isStandard() ||
+    if (serials && replacement.asField) takeSerials(target, replacement);
+    replacement.keepsNext = replacement.keepsNext && target.entersSerials();
+    if ((serials && !target.takesSerials()) || !target.isStandard() ||
         (replacement.kind == Replacement::Formula && replacement.formula.code.empty()))
         return {WrongReplacement, {}, {}};
 
-    const Answer<Run> run = runFor(window, *target);
+    const Answer<Run> run = runFor(window, target);
     if (!run) return run.failure();
-    const Failure failure = replaceAll(*run, *target, replacement, contents.valueOr({}));
+    const Failure failure = replaceAll(*run, target, replacement, contents.valueOr({}));
     window.recordsChanged();
-    ActiveEdit::enter(window, place);
+    return failure;
+}
+
+Failure replaceCommand(CommandCall &call) {
+    const FieldPlace place = ActiveEdit::place();
+    const Answer<Target> target = targetOf(*call.window);
+    if (!target) return target.failure();
+    if (!ActiveEdit::leave()) return {1, {}, {}};
+    const Failure failure = replaceIn(call, *target);
+    ActiveEdit::enter(*call.window, place);
     return failure;
 }
 
