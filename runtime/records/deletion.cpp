@@ -15,6 +15,7 @@ Failure dropFromList(Document &document, const Bytes &list, const Bytes &record)
     if (!DBKeyExists(slot, list + record)) return {};
     const bool sorted = sortState(document) != SortState::Unsorted && list == shownList(document);
     if (!DBDelete(slot, list + record)) return engineFailure();
+    if (Failure failure = writeSortedOrder(document)) return failure;
     if (sorted && (slot = document.lists(), !KeyListRemoveItem(slot, Key({SortedList}), record))) {
         return setSortState(document, SortState::Unsorted);
     }

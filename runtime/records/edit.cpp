@@ -87,6 +87,7 @@ Failure putEmpty(FileSlot &slot, const Bytes &place) {
 
 // Puts a record at the end of the sorted order, until the window is sorted again.
 bool appendSorted(Document &document, const Bytes &record) {
+    if (writeSortedOrder(document)) return false;
     FileSlot slot = document.lists();
     KeyList order;
     Bytes last;

@@ -15,6 +15,7 @@ bool isShownSorted(Document &document, const Bytes &list) {
 }
 
 std::shared_ptr<Order> readSorted(Document &document) {
+    if (const auto &unwritten = stateOf(document).unwritten) return unwritten->order;
     auto order = std::make_shared<Order>();
     order->byKey = false;
     KeyList walk;
@@ -54,6 +55,13 @@ Failure makeAllRecords(Document &document) {
 }
 
 } // namespace
+
+Failure writeSortedOrder(Document &document) {
+    const auto unwritten = std::exchange(stateOf(document).unwritten, nullptr);
+    if (!unwritten) return {};
+    undo(document, [unwritten](State &state) { state.unwritten = unwritten; });
+    return unwritten->write();
+}
 
 FileSlot listSlot(Document &document, const Bytes &list, bool write) {
     if (list == AllRecords) return write ? document.write() : document.read();
@@ -118,6 +126,7 @@ Failure omitRecords(RecordCursor &cursor, int count) {
     if (at < 0) return {101, {}, {}};
     std::vector<Bytes> left = recordsOf(*document, cursor.list());
     const SortState sorted = sortState(*document);
+    if (Failure failure = writeSortedOrder(*document)) return failure;
     FileSlot slot = document->lists();
     for (; count > 0 && !left.empty(); --count) {
         if (sorted != SortState::Unsorted && !KeyListRemoveItem(slot, SortedOrder, left[at]))
@@ -182,6 +191,8 @@ Failure setSortState(Document &document, SortState sorted) {
     State &state = stateOf(document);
     const SortState before = sortState(document);
     if (sorted == SortState::Unsorted) {
+        if (const auto unwritten = std::exchange(state.unwritten, nullptr))
+            undo(document, [unwritten](State &state) { state.unwritten = unwritten; });
         FileSlot slot = document.lists();
         if (DBKeyExists(slot, SortedOrder) && !DBDelete(slot, SortedOrder)) return engineFailure();
     }

@@ -156,17 +156,9 @@ Answer<std::vector<Bytes>> sorted(Document &document, const std::vector<Bytes> &
 Failure sortRecords(Document &document, const SortOrder &order) {
     const Bytes list = shownList(document);
     const std::vector<Bytes> records = recordsOf(document, list);
-    const auto progress =
-        questions().progress(280, int64_t(records.size() * std::max<size_t>(1, order.size())), true);
-    const Answer<Table> table = sortedTable(document, records, order, progress.get());
+    const auto progress = questions().progress(280, int64_t(records.size() * std::max<size_t>(1, order.size())), true);
+    Answer<Table> table = sortedTable(document, records, order, progress.get());
     if (!table) return table.failure();
-
-    Action action;
-    if (Failure failure = setSortOrder(document, order)) return failure;
-    if (Failure failure = setSortState(document, SortState::Unsorted)) return failure;
-    if (Failure failure = Pages(document.lists(), *table).write()) return failure;
-    if (Failure failure = setSortState(document, SortState::Sorted)) return failure;
-    if (Failure failure = action.commit()) return failure;
 
     auto known = std::make_shared<Order>(); // what reading the pages would give
     known->byKey = false;
@@ -174,8 +166,15 @@ Failure sortRecords(Document &document, const SortOrder &order) {
         known->records.push_back(table->records[table->order[at]]);
         known->shared.push_back(at ? shared(*table, table->order[at - 1], table->order[at]) : 0);
     }
-    stateOf(document).orders[list] = known;
-    return {};
+    Action action;
+    if (Failure failure = setSortOrder(document, order)) return failure;
+    if (Failure failure = setSortState(document, SortState::Unsorted)) return failure;
+    State &state = stateOf(document);
+    const auto write = [&document, kept = std::make_shared<Table>(std::move(*table))] { return Pages(document.lists(), *kept).write(); };
+    state.unwritten = std::make_shared<UnwrittenOrder>(UnwrittenOrder{std::move(known), write});
+    undo(document, [](State &state) { state.unwritten = nullptr; });
+    if (Failure failure = setSortState(document, SortState::Sorted)) return failure;
+    return action.commit();
 }
 
 Failure unsortRecords(Document &document) {

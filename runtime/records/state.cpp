@@ -6,6 +6,13 @@ namespace {
 // Drops what no longer holds after definitions changed, or after an action was taken back.
 class Watch : public Observer {
 public:
+    void closing(Document &document) override {
+        if (document.readOnly()) return;
+        Action action;
+        Failure failure = writeSortedOrder(document);
+        if (!failure) failure = action.commit();
+        if (failure) questions().report(failure);
+    }
     void changed(const std::vector<Change> &changes) override {
         for (const Change &change : changes) {
             Document *document = documentById(change.document);

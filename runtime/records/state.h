@@ -43,6 +43,13 @@ struct Edit {
     bool beganHere() const { return Action::current() && Action::current()->id() == action; }
 };
 
+// A sorted order whose pages are not in the file yet: that can wait until they change, or the file closes.
+struct UnwrittenOrder {
+    std::shared_ptr<Order> order;
+    std::function<Failure()> write;
+};
+Failure writeSortedOrder(Document &document); // whoever changes the pages calls it first; in an action
+
 class State {
 public:
     explicit State(Document &document);
@@ -68,6 +75,7 @@ public:
     Bytes visited, visitedBefore; // the records that the window showed last
     std::optional<std::vector<Bytes>> indexed; // fields that have a value index
     SortState sorted = SortState::Unknown;
+    std::shared_ptr<const UnwrittenOrder> unwritten;
 
 private:
     std::shared_ptr<Definitions> m_definitions;
