@@ -3,7 +3,7 @@
 #include "runtime/documents/references.h"
 #include "runtime/documents/valuelists.h"
 #include "runtime/layouts/shown.h"
-#include "runtime/records/matches.h"
+#include "runtime/records/indexlist.h"
 
 #include <algorithm>
 
@@ -46,38 +46,20 @@ Text inFormatsOf(Document &document, const FieldValue &value) {
                : Intl_XlatString(value.type, formatsOf(value.home), document.formats(), value.text.text);
 }
 
-// The line of the value that stands in the index as this entry.
-Text lineOf(const FieldValue &value, const Bytes &entry) {
-    FieldValue line = value;
-    const Text &all = value.text.text;
-    for (size_t at = 0; at < all.size() && GetTextLine(all, 1, at, line.text.text);) {
-        if (indexEntry(line, value.type) == entry) return line.text.text;
-    }
-    return {};
-}
-
 // Each different value once, in the order of the index. Absent: there is no index, and painting makes none.
 Answer<std::vector<Choice>> storedChoices(Document &document, Document &source, const ValueList &list,
                                           const CatalogKey &ordered) {
-    const FieldValue any{TextType, {"1", {}, {}}, 0, &source};
-    const Answer<std::vector<Bytes>> asked = matches(source, ordered.field, any); // makes the index if it can
-    if (asked.failed()) return asked.failure();
-    if (!asked) return {};
+    const Answer<std::vector<IndexedText>> texts = indexedTexts(source, ordered.field, false, MostChoices);
+    if (texts.failed() && texts.failure().code != NoIndex) return texts.failure();
+    if (!texts) return {};
     std::vector<Choice> choices;
-    FileSlot index = source.read();
-    if (!DBFindPtr(index, Key({IndexKeys}) + ordered.field, index)) return choices;
     RecordCursor cursor(source, AllRecords);
-    DBSeekFirst(index);
-    for (Bytes entry, record; choices.size() < MostChoices && DBNextKey(index, entry);) {
-        FileSlot records;
-        FileSlot at = index;
-        if (!DBFindPtr(at, entry, records) || !DBNextKey(records, record)) continue;
-        cursor.place(record);
-        const Answer<FieldValue> found = getValue(cursor, ordered);
-        if (!found) continue;
-        FieldValue value = *found;
-        value.text.text = lineOf(*found, entry);
-        if (value.text.text.empty()) continue;
+    FieldDefinition definition;
+    GetFieldDefinition(source, ordered.field, definition);
+    for (const IndexedText &text : *texts) {
+        cursor.place(text.record);
+        const FieldValue value{DataType(definition.dataType), {textOf(source, ordered.field, text), {}, {}}, 0, &source};
+        if (value.isEmpty()) continue;
         Choice choice{inFormatsOf(document, value), {}};
         choice.shown = choice.value;
         if (!list.second.field.empty()) {

@@ -1,4 +1,5 @@
 #include "runtime/records/indexes.h"
+#include "runtime/records/sorting.h"
 #include "runtime/records/state.h"
 
 #include <algorithm>
@@ -49,6 +50,19 @@ Failure countModification(FileSlot &slot, const Bytes &place) {
     return DBPut(slot, place + ModificationCount, stored) ? Failure() : engineFailure();
 }
 
+// The order is not that of the values any more.
+void noteSortedValues(Document &document, const std::map<Bytes, FieldValue> &changed) {
+    if (sortState(document) != SortState::Sorted) return;
+    for (const SortField &field : sortOrder(document)) {
+        if (!field.field.relationship.empty() || !changed.contains(field.field.field)) continue;
+        State &state = stateOf(document);
+        state.sorted = SortState::Changed;
+        undo(document, [](State &state) { state.sorted = SortState::Sorted; });
+        note(document, Change::List, shownList(document));
+        return;
+    }
+}
+
 Failure writeBack(const RecordCursor &cursor, const Bytes &place) {
     Document &document = *cursor.document();
     State &state = stateOf(document);
@@ -74,6 +88,7 @@ Failure writeBack(const RecordCursor &cursor, const Bytes &place) {
         if (Failure failure = countModification(slot, place)) return failure;
     }
     ++state.generation;
+    noteSortedValues(document, edit.values);
     return indexes.finish();
 }
 

@@ -1,11 +1,12 @@
 #include "runtime/records/finding.h"
-#include "runtime/records/matches.h"
+#include "runtime/records/indexlist.h"
 #include "runtime/records/sorting.h"
 #include "runtime/records/test_solution.h"
 
 #include <gtest/gtest.h>
 
 #include <QString>
+#include <csignal>
 
 using namespace records;
 
@@ -196,6 +197,46 @@ TEST_F(Finding, StoppedIndexIsMadeAnew) {
     EXPECT_EQ(find(text, "b"), "b");
 }
 
+// Ends the program in the middle of long work.
+struct Killing : Answers {
+    struct Blow : Progress {
+        bool step(int64_t done) override { return done < 40 || raise(SIGKILL); }
+    };
+    std::unique_ptr<Progress> progress(int, int64_t, bool) override { return std::make_unique<Blow>(); }
+};
+
+TEST_F(Finding, ProgramKilledWhileAnIndexIsMade) {
+    for (int at = 0; at < 60; ++at) record({{name, "a"}, {text, at % 2 ? "pari" : "dispari"}});
+    const std::string file = document->path();
+    must(closeDocument(*document));
+    EXPECT_EXIT(
+        {
+            const Killing killing;
+            document = must(openDocument(file));
+            find(text, "=pari");
+        },
+        ::testing::KilledBySignal(SIGKILL), "");
+    document = must(openDocument(file));
+    id = document->id();
+    EXPECT_EQ(find(text, "=pari").size(), 30u);
+    EXPECT_EQ(find(text, "="), "");
+}
+
+TEST_F(Finding, ListsValuesAndWords) {
+    record({{text, internal("Mario Rossi\nsolo")}, {number, "12"}});
+    record({{text, "rossi"}, {number, "no"}});
+    record({{text, "Anna"}, {number, "7"}});
+    const auto list = [&](const CatalogKey &field, bool words) {
+        std::string all;
+        for (const IndexedText &one : must(indexedTexts(*document, field.field, words))) all += textOf(*document, field.field, one) + "|";
+        return all;
+    };
+    EXPECT_EQ(list(text, false), "Anna|Mario Rossi|rossi|solo|");
+    EXPECT_EQ(list(text, true), "Anna|Mario|Rossi|solo|");
+    EXPECT_EQ(list(number, false), "7|12|");
+    EXPECT_EQ(indexedTexts(*document, twice.field, false).failure().code, 3153);
+}
+
 struct Sorting : Finding {
     std::string sort(const SortOrder &order) {
         const Failure failure = sortRecords(*document, order);
@@ -237,6 +278,13 @@ TEST_F(Sorting, StaysWithTheFile) {
     reopen();
     EXPECT_EQ(letters(recordsOf(*document, AllRecords)), "cdab") << "as the pages have it";
     EXPECT_EQ(sortOrder(*document), order);
+    RecordCursor first(*document, AllRecords);
+    first.goTo(1);
+    EXPECT_EQ(set(first, text, "altro"), 0);
+    EXPECT_EQ(sortState(*document), SortState::Sorted);
+    EXPECT_EQ(set(first, number, "3"), 0);
+    EXPECT_EQ(sortState(*document), SortState::Changed);
+    must(sortRecords(*document, order));
     record({{name, "e"}});
     EXPECT_EQ(letters(recordsOf(*document, AllRecords)), "cdabe");
     EXPECT_EQ(sortState(*document), SortState::Changed);

@@ -5,8 +5,12 @@
 namespace records {
 
 Answer<std::vector<IndexedText>> indexedTexts(Document &document, const Bytes &field, bool words, size_t most) {
+    if (Quiet::isOn() && !isIndexed(document, field)) {
+        Quiet::miss();
+        return {};
+    }
     if (Failure failure = makeIndex(document, field)) return failure;
-    const std::unique_ptr<Progress> progress = questions().progress(284, 0, true);
+    const std::unique_ptr<Progress> progress = Quiet::isOn() ? nullptr : questions().progress(284, 0, true);
     const uint8_t wanted = words ? IndexEntry::Word : IndexEntry::Value;
     std::vector<IndexedText> texts;
     FileSlot entries = indexOf(document, field), holders;

@@ -3,7 +3,7 @@
 #include "runtime/records/sortkeys.h"
 
 #include <algorithm>
-#include <numeric>
+#include <span>
 
 namespace records {
 namespace {
@@ -21,8 +21,8 @@ struct Table {
 
 // Most comparisons end in the first bytes, which lie beside each other here.
 struct Place {
-    uint64_t start;
-    uint32_t record;
+    uint64_t start = 0;
+    uint32_t record = 0;
 };
 
 uint64_t startOf(std::string_view key) {
@@ -32,18 +32,30 @@ uint64_t startOf(std::string_view key) {
     return start;
 }
 
+// By one field, then what is equal in it by the next.
+void sortPlaces(const Table &table, size_t field, std::span<Place> places) {
+    if (field == table.keys.size()) {
+        std::ranges::sort(places, {}, &Place::record);
+        return;
+    }
+    const std::vector<Bytes> &keys = table.keys[field];
+    for (Place &place : places) place.start = startOf(keys[place.record]);
+    std::ranges::sort(places, [&](const Place &a, const Place &b) {
+        return a.start != b.start ? a.start < b.start : keys[a.record] < keys[b.record];
+    });
+    for (size_t from = 0, to = 0; from < places.size(); from = to) {
+        while (to < places.size() && places[to].start == places[from].start &&
+               keys[places[to].record] == keys[places[from].record])
+            ++to;
+        if (to - from > 1) sortPlaces(table, field + 1, places.subspan(from, to - from));
+    }
+}
+
 void sortTable(Table &table) {
     std::vector<Place> places(table.records.size());
-    for (uint32_t at = 0; at < places.size(); ++at)
-        places[at] = {startOf(table.keys[0][at]), at};
-    std::ranges::sort(places, [&](const Place &a, const Place &b) {
-        if (a.start != b.start) return a.start < b.start;
-        for (const auto &keys : table.keys)
-            if (const int compared = keys[a.record].compare(keys[b.record])) return compared < 0;
-        return a.record < b.record;
-    });
-    for (const Place &place : places)
-        table.order.push_back(place.record);
+    for (uint32_t at = 0; at < places.size(); ++at) places[at].record = at;
+    sortPlaces(table, 0, places);
+    for (const Place &place : places) table.order.push_back(place.record);
 }
 
 // How many of the first sort fields two records share.
