@@ -1,62 +1,14 @@
 #include "runtime/dialogs/user_test.h"
 #include "runtime/scripts/engine.h"
 #include "runtime/scripts/steps.h"
-#include "tools/tbmake/maker.h"
+#include "runtime/scripts/test_solution.h"
 
-#include <QStandardPaths>
-#include <QTemporaryDir>
 #include <QTest>
 #include <gtest/gtest.h>
 #include <set>
 
 namespace scripts {
 namespace {
-
-// A solution in the program's frame, without the rest of the program.
-class Solution {
-public:
-    explicit Solution(const std::string &source) {
-        QStandardPaths::setTestModeEnabled(true);
-        const std::string path = m_folder.filePath("Prova.TB3").toStdString();
-        EXPECT_EQ(maker::make(source, path), "");
-        installMenus(m_frame);
-        install(m_frame);
-        m_frame.resize(900, 600);
-        m_frame.show();
-        const Answer<Document *> document = openDocument(path);
-        EXPECT_TRUE(document);
-        m_document = *document;
-        present(*m_document);
-    }
-    ~Solution() {
-        halt();
-        while (!openDocuments().empty())
-            closeDocument(*openDocuments().back(), true);
-    }
-
-    Document &document() { return *m_document; }
-    DocumentWindow &window() { return *windowOf(*m_document); }
-    Failure start(const char *script) {
-        return startScript(*m_document, scriptByName(*m_document, toText(QString::fromUtf8(script))));
-    }
-    void run(const char *script) { // as far as it goes by itself
-        const Failure failure = start(script);
-        EXPECT_EQ(failure.code, 0) << script;
-        runToEnd();
-    }
-    std::string value(const char *field) {
-        const Answer<CatalogKey> key = findFieldByName(*m_document, toText(QString::fromUtf8(field)));
-        const Answer<FieldValue> value = getValue(window().cursor(), key.valueOr({}));
-        return value ? toQString(value->text.text).toStdString() : "absent";
-    }
-
-    Answers answers; // nobody is there to answer
-
-private:
-    QTemporaryDir m_folder;
-    Frame m_frame;
-    Document *m_document = nullptr;
-};
 
 const char *const People = R"(
 field Nome text
