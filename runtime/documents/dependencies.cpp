@@ -137,7 +137,10 @@ public:
         if (from == wanted) return true;
         const auto entries = lists.find(from);
         if (entries == lists.end()) return false;
-        return std::ranges::count(follow(from, entries->second), wanted, &Entry::dependent) > 0;
+        // A relationship may have the same key as a field.
+        return std::ranges::any_of(follow(from, entries->second), [&](const Entry &entry) {
+            return entry.dependent == wanted && entry.kind != Entry::MatchField;
+        });
     }
     FieldDefinition definitionOf(const Bytes &field) const { // of none: a kind that fits nothing
         const auto found = fields.find(field);

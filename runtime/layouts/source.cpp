@@ -70,7 +70,9 @@ public:
     Document *document() override { return m_document; }
     Answer<FieldDefinition> definition(const CatalogKey &field) override {
         if (!m_document) return {};
-        return m_document->state<KnownFields>().find(field, !m_quiet);
+        const Answer<FieldDefinition> known = m_document->state<KnownFields>().find(field, !m_quiet);
+        if (!known && m_quiet && !field.relationship.empty()) Quiet::miss(); // its file may only be closed
+        return known;
     }
     Answer<FieldValue> value(const CatalogKey &field) override {
         const Painting painting(m_quiet);

@@ -36,7 +36,7 @@ script Somma
         const qint64 plain = timer.restart();
         solution.run("Somma");
         const qint64 script = timer.elapsed();
-        std::printf("formula %lld ms, script %lld ms: %.1f times; %s\n", plain, script, double(script) / double(plain),
-                    solution.value("Somma").c_str());
+        std::printf("formula %lld ms, script %lld ms: %.1f times; %s\n", plain, script,
+                    double(script) / double(plain), solution.value("Somma").c_str());
     }
 }

@@ -14,7 +14,8 @@ public:
     explicit Solution(const std::string &source) {
         QStandardPaths::setTestModeEnabled(true);
         const std::string path = m_folder.filePath("Prova.TB3").toStdString();
-        if (const std::string mistake = maker::make(source, path); !mistake.empty()) qFatal("%s", mistake.c_str());
+        if (const std::string mistake = maker::make(source, path); !mistake.empty())
+            qFatal("%s", mistake.c_str());
         installMenus(m_frame);
         install(m_frame);
         m_frame.resize(900, 600);
