@@ -22,6 +22,8 @@
 #include <cmath>
 
 namespace dialogs {
+
+bool nobodyThere = false;
 namespace {
 
 constexpr int RangeAlert = 18096, LengthAlert = 18097;
@@ -218,7 +220,7 @@ QWidget *Dialog::widget() const {
 }
 
 void Dialog::show() {
-    if (!d->box || d->box->isVisible()) return;
+    if (!d->box || d->box->isVisible() || nobodyThere) return;
     if (CursorTopKind() >= StoppableCursor) d->pointer.emplace();
     d->box->adjustSize();
     d->box->show();
@@ -235,7 +237,7 @@ int Dialog::next() {
     if (!d->box) return 2;
     show();
     for (;;) {
-        pumpUntil([this] { return !d->box || !d->box->hits.empty(); });
+        if (!nobodyThere) pumpUntil([this] { return !d->box || !d->box->hits.empty(); });
         if (!d->box) return 2;
         const int cancel = d->box->cancelItem != 0 ? d->box->cancelItem : 1;
         if (d->box->hits.empty()) return cancel; // the program ends

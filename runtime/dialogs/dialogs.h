@@ -114,6 +114,8 @@ private:
     std::unique_ptr<State> d;
 };
 
+// While the program is made to end: dialogs answer cancel without being shown.
+extern bool nobodyThere;
 bool isDialogUp(); // also file dialogs and alerts: commands and outside requests have to wait
 
 // The button chosen, from 1; Escape chooses the cancel button, else the first. 0: there is no such alert.

@@ -29,6 +29,9 @@ public:
     explicit Program(const char *source) {
         QStandardPaths::setTestModeEnabled(true);
         EXPECT_EQ(maker::make(source, path()), "");
+        start();
+    }
+    void start() {
         m_shell = std::make_unique<Shell>();
         m_shell->frame().setGeometry(0, 0, 1000, 700);
         m_shell->frame().show();
@@ -39,6 +42,10 @@ public:
     std::string path() const { return m_folder.filePath("Prova.TB3").toStdString(); }
     Shell &shell() { return *m_shell; }
     void end() { m_shell.reset(); }
+    void restart() {
+        end();
+        start();
+    }
 
     DocumentWindow &window() { return *frontWindow(); }
     Document &document() { return window().document(); }

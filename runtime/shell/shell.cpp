@@ -77,6 +77,7 @@ bool handToRunning(const QStringList &files) {
 }
 
 Shell::Shell() {
+    dialogs::nobodyThere = false;
     loadPreferences();
     m_frame = std::make_unique<Frame>();
     installMenus(*m_frame);
@@ -121,6 +122,7 @@ void Shell::open(const QStringList &files) {
 }
 
 bool Shell::quit(bool must) {
+    dialogs::nobodyThere = must;
     if (must)
         scripts::halt();
     else if (!scripts::mayQuit())

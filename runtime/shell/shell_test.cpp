@@ -1,0 +1,194 @@
+// The program as a whole: its windows, going from record to record, start and end.
+#include "runtime/shell/program_test.h"
+
+#include "platform/profile/profile.h"
+#include "runtime/documents/rights.h"
+
+#include <QMdiArea>
+#include <QSpinBox>
+#include <csignal>
+
+using namespace shell;
+using dialogs::User;
+
+namespace {
+
+constexpr const char *People = R"(
+field Nome text
+  required
+field Anni number
+layout Scheda
+  body 300
+    field Nome 10 10 200 18
+    field Anni 10 40 100 18
+layout Elenco list
+  header 20
+  body 20
+    field Nome 10 1 200 18
+table Nome | Anni
+  Anna | 30
+  Bruno | 40
+  Carla | 50
+)";
+
+template <class T> T *control(Program &program, const char *name) {
+    return program.window().widget()->parentWidget()->findChild<T *>(name);
+}
+
+void press(Program &program, const char *name) {
+    QTest::mouseClick(control<QWidget>(program, name), Qt::LeftButton);
+    program.settle();
+}
+
+} // namespace
+
+TEST(Shell, RecordsAreReachedByKeysButtonsAndNumber) {
+    Program program(People);
+    EXPECT_EQ(program.value("Nome"), "Anna");
+    program.key(Qt::Key_Down, Qt::ControlModifier);
+    EXPECT_EQ(program.value("Nome"), "Bruno");
+    press(program, "item14");
+    EXPECT_EQ(program.value("Nome"), "Carla");
+    press(program, "item14"); // there is none behind
+    press(program, "item13");
+    EXPECT_EQ(program.value("Nome"), "Bruno");
+    program.key(Qt::Key_Escape);
+    program.type("3\n");
+    EXPECT_EQ(program.value("Nome"), "Carla");
+    program.key(Qt::Key_Escape);
+    program.type("1");
+    program.key(Qt::Key_Escape);
+    EXPECT_EQ(program.value("Nome"), "Carla") << "given up";
+    EXPECT_EQ(control<QSpinBox>(program, "item12")->value(), 3);
+    program.key(Qt::Key_Escape);
+    program.type("99\n");
+    EXPECT_EQ(program.value("Nome"), "Carla");
+    EXPECT_EQ(program.keys(), program.window().window().widget());
+}
+
+TEST(Shell, AFieldThatRefusesItsValueKeepsItsRecord) {
+    Program program(People);
+    program.click("Nome");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.key(Qt::Key_Delete);
+    {
+        User user({[] { QTest::keyClick(dialogs::front(), Qt::Key_Escape); }});
+        press(program, "item14");
+    }
+    EXPECT_EQ(program.window().cursor().number(), 1);
+    EXPECT_EQ(control<QSpinBox>(program, "item12")->value(), 1);
+    EXPECT_EQ(program.inField(), "Nome");
+}
+
+TEST(Shell, LayoutsListsModesAndZoomFollowTheirControls) {
+    Program program(People);
+    DocumentWindow &window = program.window();
+    program.key(Qt::Key_F2);
+    QTest::keyClick(QApplication::activePopupWidget()->focusWidget(), Qt::Key_Down);
+    QTest::keyClick(QApplication::activePopupWidget()->focusWidget(), Qt::Key_Return);
+    program.settle();
+    EXPECT_EQ(toQString(window.layout().name), "Elenco");
+    ASSERT_TRUE(window.isList());
+    program.key(Qt::Key_Down);
+    EXPECT_EQ(program.value("Nome"), "Bruno") << "in a list the arrows go from record to record";
+    program.choose(5, 9);
+    EXPECT_FALSE(window.isList());
+
+    program.key(Qt::Key_F3);
+    EXPECT_EQ(window.zoom(), 150);
+    press(program, "item23");
+    EXPECT_EQ(window.zoom(), 100);
+    press(program, "item23");
+    EXPECT_EQ(window.zoom(), 150);
+    for (int i = 0; i < 9; ++i) press(program, "item24");
+    EXPECT_EQ(window.zoom(), 25);
+
+    press(program, "item26");
+    EXPECT_FALSE(window.statusAreaShown());
+    program.key(Qt::Key_U, Qt::ControlModifier);
+    EXPECT_EQ(window.mode(), Preview);
+    program.key(Qt::Key_Tab);
+    EXPECT_FALSE(ActiveEdit::isActive()) << "nothing is edited there";
+}
+
+TEST(Shell, ComesBackToWhereItWasLeft) {
+    Program program(People);
+    program.choose(9, 8);
+    program.window().goToLayout(layoutNames(program.document())[1].key);
+    press(program, "item26");
+    program.restart();
+    EXPECT_EQ(program.value("Nome"), "Bruno");
+    EXPECT_EQ(toQString(program.window().layout().name), "Elenco");
+    EXPECT_FALSE(program.window().statusAreaShown());
+}
+
+TEST(Shell, ASecondStartHandsItsFilesOver) {
+    Program program(People);
+    const std::string other = program.path() + ".altro.TB3";
+    ASSERT_EQ(maker::make("field Altro text\nrecord\n  Altro: qui\n", other), "");
+    ASSERT_TRUE(handToRunning({QString::fromStdString(other)}));
+    QTest::qWait(100);
+    EXPECT_EQ(openDocuments().size(), 2u);
+    EXPECT_EQ(program.value("Altro"), "qui");
+    program.choose(8, 5);
+    EXPECT_EQ(program.value("Nome"), "Anna");
+}
+
+TEST(Shell, ToldToEndItStoresWhatIsTypedOrTakesItBack) {
+    struct {
+        const char *typed, *kept;
+    } const cases[] = {{"Dora", "Dora"}, {"", "Anna"}};
+    for (const auto &[typed, kept] : cases) {
+        Program program(People);
+        program.click("Nome");
+        program.key(Qt::Key_A, Qt::ControlModifier);
+        program.key(Qt::Key_Delete);
+        program.type(typed);
+        QTimer::singleShot(0, [] { raise(SIGTERM); });
+        QApplication::exec(); // nobody is asked
+        program.restart();
+        EXPECT_EQ(program.value("Nome"), kept);
+    }
+}
+
+TEST(Shell, PreferencesHoldAtOnceAndAtTheNextStart) {
+    Program program(People);
+    {
+        User user({[] { QTest::keyClicks(dialogs::item(15), "Aurora"); },
+                   [] { QTest::keyClick(dialogs::front(), Qt::Key_Return); }});
+        program.choose(29, 1);
+    }
+    EXPECT_TRUE(toQString(program.document().userName()).endsWith("Aurora"));
+    documentSettings().userName.clear();
+    program.restart();
+    EXPECT_TRUE(toQString(program.document().userName()).endsWith("Aurora"));
+}
+
+TEST(Shell, APasswordIsChangedByWhoKnowsIt) {
+    Program program(People);
+    documentSettings().passwordRounds = 1;
+    EXPECT_FALSE(isEnabled({2, 1}, frontCall())) << "there is none";
+    {
+        Action action;
+        ASSERT_TRUE(addPassword(program.document(), "uno", AllPrivileges));
+        ASSERT_FALSE(action.commit());
+    }
+    ASSERT_FALSE(usePassword(program.document(), "uno"));
+    const auto fill = [](const char *old, const char *first, const char *second) {
+        return [=] {
+            const char *const texts[] = {old, first, second};
+            for (int i = 0; i < 3; ++i) {
+                QTest::keyClick(dialogs::item(3 + i), Qt::Key_A, Qt::ControlModifier);
+                QTest::keyClicks(dialogs::item(3 + i), texts[i]);
+            }
+            dialogs::click(1);
+        };
+    };
+    {
+        const auto ok = [] { dialogs::click(1); };
+        User user({fill("due", "tre", "tre"), ok, fill("uno", "tre", "quattro"), ok, fill("uno", "tre", "tre")});
+        program.choose(2, 1);
+    }
+    EXPECT_TRUE(usePassword(program.document(), "uno")) << "a failure";
+    EXPECT_FALSE(usePassword(program.document(), "tre"));
+}
