@@ -10,9 +10,13 @@ constexpr int16_t NoAccess = 200, NoKeyField = 402;
 const Failure Stopped{1, {}, {}};
 
 Failure inAction(const std::function<Failure()> &change) {
-    Action action;
-    if (Failure failure = change()) return failure;
-    return action.commit();
+    Failure failure;
+    do {
+        Action action;
+        failure = change();
+        if (!failure) failure = action.commit();
+    } while (failure && askForMissing());
+    return failure;
 }
 
 // ---- New ones

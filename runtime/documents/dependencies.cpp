@@ -84,16 +84,17 @@ uint8_t chained(uint8_t first, uint8_t second) {
     return first == second && first == Entry::SameRepetition ? Entry::SameRepetition : Entry::AllRepetitions;
 }
 
-void add(Entries &entries, uint8_t kind, const Bytes &dependent) {
+// Answers whether it tells anything new.
+bool add(Entries &entries, uint8_t kind, const Bytes &dependent) {
     const bool match = kind == Entry::MatchField;
     const auto known = std::ranges::find_if(entries, [&](const Entry &entry) {
         return entry.dependent == dependent && (entry.kind == Entry::MatchField) == match;
     });
     if (known == entries.end()) {
         entries.push_back({kind, dependent});
-    } else {
-        known->kind = either(known->kind, kind);
+        return true;
     }
+    return std::exchange(known->kind, either(known->kind, kind)) != known->kind;
 }
 
 bool isCalculation(const FieldDefinition &definition) {
@@ -254,10 +255,8 @@ private:
             const auto list = lists.find(next.dependent);
             if (next.kind == Entry::MatchField || next.dependent == target || list == lists.end()) continue;
             for (const Entry &entry : list->second) {
-                const Entries before = reached;
                 const uint8_t kind = chained(next.kind, entry.kind);
-                add(reached, kind, entry.dependent);
-                if (reached != before) work.push_back({kind, entry.dependent});
+                if (add(reached, kind, entry.dependent)) work.push_back({kind, entry.dependent});
             }
         }
         std::ranges::stable_sort(reached, std::greater<>(), [&](const Entry &entry) {

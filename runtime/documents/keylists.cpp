@@ -212,13 +212,20 @@ Found KeyListDeleteCurrent(KeyList &list, Bytes &item, int32_t &count) {
     return found;
 }
 
-Found KeyListRemoveItem(FileSlot &slot, std::string_view root, std::string_view item) {
+Found KeyListRemoveItems(FileSlot &slot, std::string_view root, const std::unordered_set<Bytes> &items) {
     KeyList list;
-    Bytes current;
-    Found found = KeyListOpenFirst(slot, root, list, current);
+    Bytes item;
+    Found found = KeyListOpenFirst(slot, root, list, item);
     if (!found) return found;
-    found = KeyListScanEqual(list, current, item);
-    if (found) found = removeItem(list, item);
+    for (size_t left = items.size(); found && left > 0;) {
+        int breakLevel = 0;
+        const KeyList place = list;
+        const Bytes current = item;
+        found = KeyListNext(list, 0, breakLevel, item);
+        if (found.failed() || !items.contains(current)) continue;
+        --left;
+        if (const Found gone = removeItem(place, current); !gone) return gone;
+    }
     return found.failed() ? found : Found(true);
 }
 

@@ -15,6 +15,8 @@
 
 #include "runtime/documents/slots.h"
 
+#include <unordered_set>
+
 namespace documents {
 using namespace toolbox;
 
@@ -41,8 +43,8 @@ Found KeyListScanEqual(KeyList &list, Bytes &item, std::string_view stop);
 // Removes the current item, and entries and pages that become empty. The list moves to the next item, else to
 // the one before it with `count` lowered. With none left: false, and `item` is [0].
 Found KeyListDeleteCurrent(KeyList &list, Bytes &item, int32_t &count);
-// Removes a given item. False only when the list cannot be opened.
-Found KeyListRemoveItem(FileSlot &slot, std::string_view root, std::string_view item);
+// Removes items, wherever they are, in one walk. False only when the list cannot be opened.
+Found KeyListRemoveItems(FileSlot &slot, std::string_view root, const std::unordered_set<Bytes> &items);
 // Puts an item behind the last of the current entry and adds the items passed, and itself, to `count`.
 Found KeyListAppend(KeyList &list, std::string_view item, int32_t &count);
 

@@ -90,7 +90,7 @@ TEST(KeyLists, WalksAndRemovalsMatchAPlainList) {
         compare(file.slot, rows);
         while (!rows.empty()) {
             const size_t index = random() % rows.size();
-            ASSERT_TRUE(KeyListRemoveItem(file.slot, Root, rows[index].item));
+            ASSERT_TRUE(KeyListRemoveItems(file.slot, Root, {rows[index].item}));
             rows.erase(rows.begin() + int(index));
             if (rows.size() % 10 == 0) compare(file.slot, rows);
         }

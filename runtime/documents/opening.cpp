@@ -172,7 +172,13 @@ Answer<Document *> announce(std::unique_ptr<DocumentData> data) {
     return &document;
 }
 
-// A file that can be written is compressed, and says that it was closed properly.
+Failure flush(Document &document) {
+    const DocumentData &data = OpenFiles::data(document);
+    if (data.readOnly || engine::flush(data.file.cursor) == engine::kOk) return {};
+    return engineFailure(document.title());
+}
+
+// A file that can be written says that it was closed properly.
 Failure finishWriting(Document &document) {
     DocumentData &data = OpenFiles::data(document);
     if (data.readOnly) return {};
@@ -183,9 +189,7 @@ Failure finishWriting(Document &document) {
             return engineFailure(document.title());
         if (Failure failure = action.commit()) return failure;
     }
-    if (engine::flush(data.file.cursor) != engine::kOk) return engineFailure(document.title());
-    DBCompress(data.file); // all is written: one that fails leaves the file as it is
-    return {};
+    return flush(document);
 }
 
 } // namespace
@@ -218,9 +222,11 @@ Answer<Document *> openDocument(const std::string &path, const OpenOptions &opti
 
 Failure closeDocument(Document &document, bool anyway) {
     assert(!Action::current());
-    const Failure failure = finishWriting(document);
+    Failure failure = finishWriting(document);
     if (failure && !anyway) return failure;
     tellClosing(document);
+    if (Failure late = flush(document); !failure) failure = late; // what was to be remembered
+    if (!failure && !document.readOnly()) DBCompress(OpenFiles::data(document).file); // a failure leaves the file as it is
     removeTemporary(OpenFiles::data(document));
     OpenFiles::remove(document);
     return failure;

@@ -91,6 +91,12 @@ Answer<Document *> openRelated(Document &document, const Bytes &reference) {
     return askForFile(document, reference, name, failure);
 }
 
+// What an action failed for.
+struct {
+    int document = 0;
+    Bytes relationship;
+} wanted;
+
 Document *openAt(const std::string &path) {
     const auto found = std::ranges::find(openDocuments(), path, &Document::path);
     return found == openDocuments().end() ? nullptr : *found;
@@ -170,11 +176,21 @@ Answer<Document *> relatedDocument(Document &document, const Bytes &key, bool op
         if (Document *found = openAt(*path)) file = found;
     }
     if (documentById(id) != &document) return {}; // closed while a dialog was open
+    if (file.failed() && Action::current()) wanted = {id, key};
     if (file)
         related.open[reference] = (*file)->id();
     else if (open && !Action::current())
         related.missing.insert(reference);
     return file;
+}
+
+bool askForMissing() {
+    Document *document = documentById(std::exchange(wanted.document, 0));
+    if (!document || Action::current()) return false;
+    const int id = document->id();
+    const Failure failure = relatedDocument(*document, wanted.relationship).failure();
+    if (failure.code > 1) questions().report(failure);
+    return documentById(id); // what was asked for in vain is left out from now on
 }
 
 Text relatedTitle(Document &document, const Bytes &key) {

@@ -29,4 +29,8 @@ Failure deleteRelationship(Document &document, const Bytes &key);
 Answer<Document *> relatedDocument(Document &document, const Bytes &relationship, bool open = true);
 Text relatedTitle(Document &document, const Bytes &relationship); // of that file, open or not
 
+// An action asks nothing: it fails with 100 where it needs a related file that is not found. Afterwards the user may
+// show it, or do without it. True: it is worth trying the action again.
+bool askForMissing();
+
 } // namespace documents

@@ -56,6 +56,7 @@ int16_t storeAsking(RecordCursor &record, const std::function<Failure(const Chec
         }
         if (!failure) return 0;
         if (edit().silent) return Stopped;
+        if (askForMissing()) continue;
         if (!isValidation(failure.code)) {
             questions().report(failure);
             return std::max<int16_t>(failure.code, 2);

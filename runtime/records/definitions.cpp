@@ -32,6 +32,7 @@ FieldInfo infoOf(Document &document, const Bytes &field) {
         return info;
     info.code = formulaOf(document, field).code;
     for (const formulas::Uses::Field &use : formulas::usesOf(info.code).fields) {
+        info.readsRelated |= !use.field.relationship.empty();
         if (!use.whole) info.repeats.push_back(MakeCatalogKey({use.field.relationship, use.field.field}));
     }
     return info;
@@ -66,8 +67,10 @@ Definitions::Definitions(Document &document) {
         fields[key].single = true;
     for (auto &[key, info] : fields) {
         for (const Dependent &dependent : info.dependents) {
-            const FieldInfo *follows = field(dependent.field);
-            info.summarized |= follows && follows->is(FieldDefinition::Summary);
+            const auto follows = fields.find(dependent.field);
+            if (follows == fields.end() || !follows->second.is(FieldDefinition::Summary)) continue;
+            info.summarized = true;
+            follows->second.readsRelated |= info.readsRelated;
         }
     }
 }

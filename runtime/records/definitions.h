@@ -23,6 +23,7 @@ struct FieldInfo {
     std::vector<Bytes> repeats;        // catalogue keys of what its code reads repetition by repetition
     bool single = false;               // a calculation with one result, however many repetitions it may have
     bool summarized = false;           // some summary follows from it
+    bool readsRelated = false;         // some value that it follows from is a related one
     std::vector<Dependent> dependents; // direct and indirect, in the order of evaluation
 
     int repetitions() const { return definition.options & Repeating ? definition.repetitions : 1; }

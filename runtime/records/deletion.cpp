@@ -13,12 +13,7 @@ Failure dropFromList(Document &document, const Bytes &list, const Bytes &record)
     State &state = stateOf(document);
     FileSlot slot = listSlot(document, list, true);
     if (!DBKeyExists(slot, list + record)) return {};
-    const bool sorted = sortState(document) != SortState::Unsorted && list == shownList(document);
     if (!DBDelete(slot, list + record)) return engineFailure();
-    if (Failure failure = writeSortedOrder(document)) return failure;
-    if (sorted && (slot = document.lists(), !KeyListRemoveItem(slot, Key({SortedList}), record))) {
-        return setSortState(document, SortState::Unsorted);
-    }
     const auto known = state.orders.find(list);
     if (known != state.orders.end()) {
         std::shared_ptr<Order> &order = known->second;
@@ -40,6 +35,16 @@ Failure dropFromList(Document &document, const Bytes &list, const Bytes &record)
     return {};
 }
 
+// All at once: looking for one takes as long as for many.
+Failure dropFromSorted(Document &document, const std::set<Bytes> &records) {
+    if (sortState(document) == SortState::Unsorted) return {};
+    if (Failure failure = writeSortedOrder(document)) return failure;
+    FileSlot slot = document.lists();
+    const bool dropped = KeyListRemoveItems(slot, Key({SortedList}), {records.begin(), records.end()});
+    return dropped ? Failure() : setSortState(document, SortState::Unsorted);
+}
+
+// From the file, its indexes and its lists; not from a sorted order.
 Failure removeOne(Document &document, const Bytes &record) {
     State &state = stateOf(document);
     const Bytes place = Key({RecordData}) + record;
@@ -63,8 +68,9 @@ Failure removeOne(Document &document, const Bytes &record) {
     return {};
 }
 
-// Adds the records that go with those of one file, and with these in turn.
-Failure addRelated(Doomed &doomed, Document &document, const std::set<Bytes> &masters) {
+// Adds the records that go with those of one file; `added` are those that were not doomed yet.
+Failure addRelated(Doomed &doomed, Document &document, const std::set<Bytes> &masters,
+                   std::vector<std::pair<Document *, std::set<Bytes>>> &added) {
     for (const auto &[key, relationship] : stateOf(document).definitions().relationships) {
         if (!(relationship.options & 1)) continue;
         const Answer<Document *> related = relatedDocument(document, key);
@@ -83,7 +89,7 @@ Failure addRelated(Doomed &doomed, Document &document, const std::set<Bytes> &ma
         if (more.empty()) continue;
         if ((*related)->readOnly() || !(*related)->may(PrivilegeDeleteRecords))
             return {200, {}, (*related)->title()};
-        if (Failure failure = addRelated(doomed, **related, more)) return failure;
+        added.push_back({*related, std::move(more)});
     }
     return {};
 }
@@ -91,17 +97,19 @@ Failure addRelated(Doomed &doomed, Document &document, const std::set<Bytes> &ma
 Failure deleteWithRelated(Document &document, const std::vector<Bytes> &records, Progress *progress) {
     if (document.readOnly() || !document.may(PrivilegeDeleteRecords)) return {200, {}, {}};
     Doomed doomed;
-    std::set<Bytes> &own = doomed[&document];
-    own.insert(records.begin(), records.end());
-    const std::set<Bytes> masters = own;
-    if (Failure failure = addRelated(doomed, document, masters)) return failure;
+    doomed[&document].insert(records.begin(), records.end());
+    // Records may lead to each other in long chains.
+    std::vector<std::pair<Document *, std::set<Bytes>>> masters{{&document, doomed[&document]}};
+    while (!masters.empty()) {
+        const auto [file, keys] = std::move(masters.back());
+        masters.pop_back();
+        if (Failure failure = addRelated(doomed, *file, keys, masters)) return failure;
+    }
     int64_t done = 0;
     for (const auto &[file, keys] : doomed) {
-        // Lists in memory, and a sorted order, are not worth keeping up when much of them goes.
-        if (keys.size() > 100) {
-            if (Failure failure = setSortState(*file, SortState::Unsorted)) return failure;
-            stateOf(*file).orders.clear();
-        }
+        if (Failure failure = dropFromSorted(*file, keys)) return failure;
+        // Lists in memory are not worth keeping up when much of them goes.
+        if (keys.size() > 100) stateOf(*file).orders.clear();
         for (const Bytes &record : keys) {
             if (progress && !progress->step(++done)) return {1, {}, {}};
             if (Failure failure = removeOne(*file, record)) return failure;
@@ -132,10 +140,12 @@ void moveOn(RecordCursor &cursor, int number) {
 Failure removeRecord(RecordCursor &cursor) {
     Document &document = *cursor.document();
     const int number = cursor.number();
-    if (Failure failure = cursor.isRequest() ? removeRequest(document, cursor.list(), cursor.record())
-                                             : removeOne(document, cursor.record())) {
-        return failure;
-    }
+    Failure failure;
+    if (cursor.isRequest())
+        failure = removeRequest(document, cursor.list(), cursor.record());
+    else if (!(failure = dropFromSorted(document, {cursor.record()})))
+        failure = removeOne(document, cursor.record());
+    if (failure) return failure;
     moveOn(cursor, number);
     return {};
 }

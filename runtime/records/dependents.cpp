@@ -122,7 +122,8 @@ Entered valueFor(const Held &held, bool event) {
 
 Failure updateOne(Held held, const Dependent &dependent, int repetition) {
     const FieldInfo &info = *held.info;
-    if (!info.is(FieldDefinition::StoredCalculation) && !info.is(FieldDefinition::Data)) {
+    const bool stores = info.is(FieldDefinition::StoredCalculation) || info.is(FieldDefinition::Data);
+    if (!stores || held.cursor.isRequest() || !isEdited(held.cursor)) {
         note(held.document(), Change::Field, held.cursor.record(),
              held.field); // shown anew; nothing is stored
         return {};

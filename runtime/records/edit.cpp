@@ -68,7 +68,8 @@ Failure writeBack(const RecordCursor &cursor, const Bytes &place) {
     State &state = stateOf(document);
     const bool request = cursor.isRequest();
     if (!state.edit(place)->modified) return {};
-    if (!request) {
+    // Calculations that are brought up to date are no modification.
+    if (!request && (state.edit(place)->counts || state.edit(place)->isNew)) {
         if (Failure failure = updateDependents(cursor, state.definitions().modified, 1)) return failure;
     }
     const Edit &edit = *state.edit(place);
@@ -193,9 +194,11 @@ Failure newRecord(RecordCursor &cursor, const RecordCursor *source) {
     if (source) {
         if (Failure failure = copyValues(*source, made)) return failure;
     }
+    if (!request) {
+        if (Failure failure = updateDependents(made, stateOf(*document).definitions().created)) return failure;
+    }
     cursor = made;
-    if (request) return {};
-    return updateDependents(cursor, stateOf(*document).definitions().created);
+    return {};
 }
 
 // ---- New related records

@@ -127,13 +127,14 @@ Failure omitRecords(RecordCursor &cursor, int count) {
     std::vector<Bytes> left = recordsOf(*document, cursor.list());
     const SortState sorted = sortState(*document);
     if (Failure failure = writeSortedOrder(*document)) return failure;
+    // Behind the last one it goes on with those before.
+    count = std::clamp(count, 0, int(left.size()));
+    at = std::min(at, int(left.size()) - count);
+    const auto first = left.begin() + at, last = first + count;
     FileSlot slot = document->lists();
-    for (; count > 0 && !left.empty(); --count) {
-        if (sorted != SortState::Unsorted && !KeyListRemoveItem(slot, SortedOrder, left[at]))
-            return engineFailure();
-        left.erase(left.begin() + at);
-        if (at == int(left.size())) --at; // behind the last one it goes on with the one before
-    }
+    if (sorted != SortState::Unsorted && !KeyListRemoveItems(slot, SortedOrder, {first, last})) return engineFailure();
+    left.erase(first, last);
+    if (at == int(left.size())) --at;
     // The sorted order stays as it is; the set itself is kept by key.
     if (Failure failure = writeList(*document, FoundSetList, left)) return failure;
     if (sorted != SortState::Unsorted) stateOf(*document).orders.clear();

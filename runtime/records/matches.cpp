@@ -206,7 +206,6 @@ Failure makeIndex(Document &document, const Bytes &field) {
     const FieldInfo *info = state.definitions().field(field);
     if (!info || !isIndexable(*info)) return {3153, {{}, field}, {}};
     if (isIndexed(document, field)) return {};
-    if (document.readOnly()) return {3153, {{}, field}, {}};
 
     const std::vector<Bytes> all = recordsOf(document, AllRecords);
     const std::unique_ptr<Progress> progress = questions().progress(285, int64_t(all.size()), true);

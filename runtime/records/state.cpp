@@ -64,16 +64,21 @@ State::State(Document &document) : document(document) {
     static Watch watch;
     static const bool added = (addFormulaFunctions(), true);
     (void)added;
-    if (!document.readOnly()) return;
-    // What is changed in a file that cannot be written lies beside it: it begins with what the file has.
+    if (document.readOnly()) copyLists();
+}
+
+// What is changed in a file that cannot be written lies beside it: it begins with what the file has.
+void State::copyLists() {
     FileSlot source = document.read(), target = document.lists();
     for (const Bytes &key : {FoundSetList, Key({SortedList}), Key({SortSpecification}), GlobalValues}) {
         DBCopyRange(source, target, key);
     }
+    undo(document, [](State &state) { state.copyLists(); });
 }
 
 void State::forget(Change::Kind why) {
-    m_definitions.reset();
+    // Callers that had something taken back within their work go on with the definitions they have.
+    if (why != Change::TakenBack) m_definitions.reset();
     indexed.reset();
     matches.clear();
     forgetSummaries();
@@ -81,7 +86,10 @@ void State::forget(Change::Kind why) {
 }
 
 const Definitions &State::definitions() {
-    if (!m_definitions) m_definitions = std::make_shared<Definitions>(document);
+    if (!m_definitions) {
+        m_definitions = std::make_shared<Definitions>(document);
+        undo(document, [](State &state) { state.m_definitions.reset(); }); // they may be those of the action
+    }
     return *m_definitions;
 }
 

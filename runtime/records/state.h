@@ -65,9 +65,12 @@ public:
     // Records by a field's value. They hold as long as `matchesOf` equals `generation`.
     std::unordered_map<Bytes, Records> matches;
     int64_t generation = 0, matchesOf = 0;                  // counts changes of stored values
+    static inline int64_t changes = 0;                      // of any value or list, in all files
     std::unordered_map<Bytes, std::vector<Text>> summaries; // of running ones a result for each record
     std::unordered_map<Bytes, double> totals;               // that fractions are parts of
+    int64_t summariesOf = 0; // `changes` at their time; for those that read other files or records
     void forgetSummaries() {
+        ++changes;
         if (!summaries.empty()) summaries.clear();
         if (!totals.empty()) totals.clear();
     }
@@ -78,6 +81,7 @@ public:
     std::shared_ptr<const UnwrittenOrder> unwritten;
 
 private:
+    void copyLists();
     std::shared_ptr<Definitions> m_definitions;
 };
 

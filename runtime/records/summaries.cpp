@@ -213,6 +213,10 @@ Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &fiel
         value.text.text = "?";
         return value;
     }
+    if (held->info->readsRelated && state.summariesOf != State::changes) {
+        state.forgetSummaries();
+        state.summariesOf = State::changes;
+    }
     const int level = breakField.field.empty() ? 0 : sortLevel(document, breakField);
     if (!breakField.field.empty() && level == 0) return value; // no groups by that field: nothing to show
 

@@ -123,10 +123,12 @@ Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relation
         state.matchesOf = state.generation;
     }
     const FieldValue match = inFile(*value, **other);
-    const Bytes name = through.relatedField + through.sort + match.text.text;
+    const bool sorts = through.options & Relationship::Sorted;
+    const Bytes name = through.relatedField + (sorts ? through.sort : Bytes()) + match.text.text;
+    const int misses = Quiet::misses();
     if (const auto held = state.matches.find(name); held != state.matches.end()) return held->second;
     Answer<Records> records = matchLines(**other, through.relatedField, match);
-    if (records && through.options & Relationship::Sorted) {
+    if (records && sorts) {
         const SortOrder order = relatedOrder(through.sort);
         const auto inOrder =
             order.empty() ? Answer<std::vector<Bytes>>() : sorted(**other, (*records)->records, order);
@@ -137,7 +139,7 @@ Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relation
             records = Records(sortedRecords);
         }
     }
-    if (records && !Quiet::isOn()) state.matches[name] = *records;
+    if (records && misses == Quiet::misses()) state.matches[name] = *records;
     return records;
 }
 
@@ -252,6 +254,7 @@ Failure putValue(const Held &held, FieldValue value) {
     Document &document = held.document();
     State &state = stateOf(document);
     const Bytes dataKey = held.dataKey();
+    ++State::changes;
     if (held.info->summarized) state.forgetSummaries();
     note(document, Change::Field, held.cursor.record(), held.field);
     if (held.info->is(FieldDefinition::Global)) {
@@ -314,6 +317,17 @@ Failure storeValue(const Held &held, const FieldValue &value, const Check &check
     return check.options ? checkFormula(held, check) : Failure();
 }
 
+// Lookups and entered formulas may follow from a global value, in the record that it is changed at.
+bool leadsToValues(const Held &held) {
+    const RecordCursor &cursor = held.cursor;
+    if (cursor.record().empty() || cursor.isRequest() || !mayEdit(cursor)) return false;
+    const Definitions &definitions = stateOf(held.document()).definitions();
+    return std::ranges::any_of(held.info->dependents, [&](const Dependent &dependent) {
+        const FieldInfo *info = definitions.field(dependent.field);
+        return info && info->is(FieldDefinition::Data);
+    });
+}
+
 } // namespace
 
 Failure mayChange(const RecordCursor &cursor, const CatalogKey &field) {
@@ -346,7 +360,8 @@ Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue
     std::optional<Action> action;
     if (mayBeRefused || !Action::current()) action.emplace();
     const bool isNew = held->cursor.record().empty(), global = held->info->is(FieldDefinition::Global);
-    if (!global) {
+    const bool edits = !global || leadsToValues(*held);
+    if (edits) {
         if (Failure failure = beginEdit(held->cursor)) return failure;
         if (!stateOf(held->document()).edit(placeOf(held->cursor))->mayChange) {
             endEdit(held->cursor, {false, {}});
@@ -354,7 +369,8 @@ Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue
         }
     }
     if (Failure failure = storeValue(*held, stored, check)) return failure;
-    if (Failure failure = global ? Failure() : endEdit(held->cursor, check)) return failure;
+    if (Failure failure = edits ? endEdit(held->cursor, global ? Check{false, {}} : check) : Failure())
+        return failure;
     if (Failure failure = action ? action->commit() : Failure()) return failure;
     if (isNew && !global && held->cursor.list() == cursor.list()) cursor.place(held->cursor.record());
     return {};

@@ -13,6 +13,7 @@
 #include <QSocketNotifier>
 #include <QStandardPaths>
 #include <csignal>
+#include <set>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -44,12 +45,29 @@ Failure quitCommand(CommandCall &) {
     return {};
 }
 
+// Once for each file that is opened, also for those that others need: what depends on today's date follows it.
+void followToday() {
+    static std::set<int> done;
+    std::vector<int> open;
+    for (const Document *document : openDocuments()) open.push_back(document->id());
+    for (const int id : open) {
+        Document *document = documentById(id);
+        if (!document || !done.insert(id).second) continue;
+        Failure failure = updateForToday(*document);
+        if (failure && askForMissing() && documentById(id)) failure = updateForToday(*document);
+        if (failure.code > 1) questions().report(failure);
+    }
+}
+
 // With Shift it asks for another password than the file's default one.
 Failure openFile(const std::string &path) {
     OpenOptions options;
     options.askPassword = currentModifiers() & ShiftKey;
     const Answer<Document *> document = openDocument(path, options);
     if (!document) return document.failure();
+    const int id = (*document)->id();
+    followToday();
+    if (!documentById(id)) return {1, {}, {}};
     if (!windowOf(**document)) askFormats(**document);
     scripts::present(**document);
     return {};
@@ -93,6 +111,7 @@ Shell::Shell() {
     m_frame->idle = [this] {
         DBIdleFlush();
         openWaiting();
+        if (!dialogs::isDialogUp() && !Action::current() && !isPolling()) followToday();
         // With its last file the program ends.
         const auto isShown = [](const Document *document) { return windowOf(*document) != nullptr; };
         if (m_hasOpened && std::ranges::none_of(openDocuments(), isShown)) m_frame->close();

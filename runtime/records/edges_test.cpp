@@ -1,0 +1,209 @@
+// Odd files, values and moments.
+#include "runtime/documents/questions.h"
+#include "runtime/documents/references.h"
+#include "runtime/records/matches.h"
+#include "runtime/records/sorting.h"
+#include "runtime/records/test_solution.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+using namespace records;
+
+namespace {
+
+struct Quietly : Progress {
+    bool step(int64_t) override { return true; }
+};
+
+FieldEntry lookupField(const char *name, const Bytes &relationship, const CatalogKey &source) {
+    FieldEntry entry = Solution::entry(name, FieldDefinition::Data, TextType, LooksUp);
+    entry.lookup.relationship = relationship;
+    entry.lookup.field = source.field;
+    return entry;
+}
+
+} // namespace
+
+TEST(Edges, AGlobalValueMayLeadToALookup) {
+    Solution file;
+    const CatalogKey code = file.data("Codice"), name = file.data("Nome");
+    const CatalogKey wanted = file.add(Solution::entry("Cercato", FieldDefinition::Global, TextType));
+    const Bytes self = file.relate("Scelto", wanted, code);
+    const CatalogKey copied = file.add(lookupField("Copiato", self, name));
+    FieldEntry entered = Solution::entry("Calcolato", FieldDefinition::Data, TextType, EntersFormula);
+    entered.formula = file.compiled("Cercato & \"!\"");
+    const CatalogKey filled = file.add(entered);
+    RecordCursor record = file.record({{code, "a"}, {name, "Anna"}});
+    EXPECT_EQ(file.set(record, wanted, "a"), 0);
+    EXPECT_EQ(file.get(record, wanted), "a");
+    EXPECT_EQ(file.get(record, copied), "Anna");
+    EXPECT_EQ(file.get(record, filled), "a!");
+}
+
+TEST(Edges, ARecordCanBeWrittenWithoutTheFileThatItLooksUpIn) {
+    Solution file;
+    const CatalogKey code = file.data("Codice");
+    Solution other("Altro.TB3");
+    const CatalogKey key = other.data("Chiave"), name = other.data("Nome");
+    Relationship made;
+    made.name = "Altri";
+    made.masterField = code.field;
+    made.relatedField = key.field;
+    Bytes relationship;
+    {
+        Action action;
+        made.file = must(addFileReference(*file, other->path()));
+        relationship = must(addRelationship(*file, made));
+        action.note({Change::Items, file->id(), {}, {}});
+        must(action.commit());
+    }
+    file.add(lookupField("Copiato", relationship, name));
+    must(closeDocument(*other));
+    std::filesystem::remove(other.path("Altro.TB3"));
+    RecordCursor record = file.record();
+    Answers user;
+    EXPECT_EQ(file.set(record, code, "a"), 100);
+    EXPECT_TRUE(askForMissing()); // nobody knows where it is
+    EXPECT_EQ(file.set(record, code, "a"), 0);
+    EXPECT_EQ(file.get(record, code), "a");
+    EXPECT_FALSE(askForMissing());
+}
+
+TEST(Edges, SummariesFollowOtherFiles) {
+    Solution file;
+    Solution other("Altro.TB3");
+    const CatalogKey code = file.data("Codice");
+    const CatalogKey key = other.data("Chiave"), price = other.data("Prezzo", NumberType);
+    {
+        Action action;
+        Relationship made;
+        made.name = "Altri";
+        made.masterField = code.field;
+        made.relatedField = key.field;
+        made.file = must(addFileReference(*file, other->path()));
+        must(addRelationship(*file, made));
+        action.note({Change::Items, file->id(), {}, {}});
+        must(action.commit());
+    }
+    const CatalogKey own = file.calculation("Suo", "Altri::Prezzo", NumberType, FieldDefinition::Calculation);
+    const CatalogKey sum = file.summary("Somma", 1, own);
+    RecordCursor article = other.record({{key, "a"}, {price, "5"}});
+    RecordCursor first = file.record({{code, "a"}});
+    file.record({{code, "a"}});
+    EXPECT_EQ(file.get(first, sum), "10");
+    EXPECT_EQ(other.set(article, price, "7"), 0);
+    EXPECT_EQ(file.get(first, own), "7");
+    EXPECT_EQ(file.get(first, sum), "14");
+}
+
+TEST(Edges, RelatedRecordsInAFileThatCannotBeWritten) {
+    Solution file;
+    const CatalogKey code = file.data("Codice"), name = file.data("Nome");
+    const Bytes self = file.relate("Pari", code, code);
+    file.record({{code, "a"}, {name, "Anna"}});
+    file.record({{code, "a"}, {name, "Aldo"}});
+    file.reopen({.readOnly = true});
+    RecordCursor cursor(*file, AllRecords);
+    cursor.goTo(1);
+    EXPECT_EQ(file.get(cursor, {self, name.field}), "Anna");
+    EXPECT_EQ(must(RecordCursor::related(cursor, self)).count(), 2);
+}
+
+TEST(Edges, GlobalsOfAFileThatCannotBeWrittenOutlastATakenBackAction) {
+    Solution file;
+    const CatalogKey global = file.add(Solution::entry("Sempre", FieldDefinition::Global, TextType));
+    RecordCursor record = file.record();
+    EXPECT_EQ(file.set(record, global, "prima"), 0);
+    file.reopen({.readOnly = true});
+    RecordCursor cursor(*file, AllRecords);
+    {
+        Action action;
+        must(setValue(cursor, global, file.value("poi")));
+    }
+    EXPECT_EQ(file.get(cursor, global), "prima");
+    EXPECT_EQ(file.set(cursor, global, "dopo"), 0);
+    EXPECT_EQ(file.get(cursor, global), "dopo");
+}
+
+TEST(Edges, ANewDayIsNoModification) {
+    Solution file;
+    const CatalogKey text = file.data("Testo");
+    const CatalogKey today = file.calculation("Oggi", "DataOdierna", DateType);
+    RecordCursor record = file.record({{text, "a"}});
+    FieldEntry stamp = Solution::entry("Cambiato", FieldDefinition::Data, DateType, EntersMoment);
+    stamp.autoEnter.kind = 2;
+    const CatalogKey changed = file.add(stamp);
+    must(updateForToday(*file));
+    EXPECT_NE(file.get(record, today), "");
+    EXPECT_EQ(file.get(record, changed), "");
+    EXPECT_EQ(file.set(record, text, "b"), 0);
+    EXPECT_EQ(file.get(record, changed), file.get(record, today));
+}
+
+TEST(Edges, ALongChainGoesWithItsFirstRecord) {
+    Solution file;
+    const CatalogKey own = file.data("Codice"), before = file.data("Prima");
+    file.relate("Seguenti", own, before, 1);
+    constexpr int Length = 30000;
+    {
+        Action action;
+        for (int at = 0; at < Length; ++at)
+            file.record({{own, std::to_string(at + 1)}, {before, std::to_string(at)}});
+        must(action.commit());
+    }
+    RecordCursor cursor(*file, AllRecords);
+    cursor.goTo(1);
+    Action action;
+    must(deleteRecord(cursor));
+    must(action.commit());
+    EXPECT_EQ(cursor.count(), 0);
+}
+
+TEST(Edges, OmittingManyOfASortedWindow) {
+    Solution file;
+    const CatalogKey text = file.data("Testo");
+    {
+        Action action;
+        for (int at = 0; at < 20000; ++at)
+            file.record({{text, std::to_string(at)}});
+        must(action.commit());
+    }
+    SortField by;
+    by.field = text;
+    must(sortRecords(*file, {by}));
+    RecordCursor cursor(*file, AllRecords);
+    cursor.goTo(100);
+    const auto start = std::chrono::steady_clock::now();
+    Action action;
+    must(omitRecords(cursor, 10000));
+    must(action.commit());
+    EXPECT_LT(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(), 2);
+    EXPECT_EQ(cursor.count(), 10000);
+}
+
+TEST(Edges, DeletingSomeOfASortedWindow) {
+    Solution file;
+    const CatalogKey text = file.data("Testo"), kind = file.data("Tipo");
+    std::vector<Bytes> some;
+    {
+        Action action;
+        for (int at = 0; at < 20000; ++at) {
+            RecordCursor made = file.record({{text, std::to_string(at)}});
+            if (at % 200 == 0) some.push_back(made.record());
+        }
+        must(action.commit());
+    }
+    SortField by;
+    by.field = text;
+    must(sortRecords(*file, {by}));
+    must([&] { Action action; must(writeList(*file, Key({99}), some)); return action.commit(); }());
+    const auto start = std::chrono::steady_clock::now();
+    Quietly progress;
+    Action action;
+    EXPECT_EQ(must(deleteRecords(*file, Key({99}), progress)), 100);
+    must(action.commit());
+    EXPECT_LT(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(), 2);
+    EXPECT_EQ(sortState(*file), SortState::Sorted);
+}
