@@ -79,13 +79,35 @@ void choose() {
     changed();
 }
 
+// People know a customer's number or the name beside it. The whole value counts first, then beginnings.
+int find(const Text &typed) {
+    const std::vector<Choice> &choices = edit().choices;
+    const auto begins = [&](const Text &text, size_t from) {
+        return text.size() >= from + typed.size() && IUMagIDString(text.substr(from, typed.size()), typed) == 0;
+    };
+    int best = -1, quality = 0;
+    for (size_t i = 0; i < choices.size(); ++i) {
+        const auto &[value, shown, kind] = choices[i];
+        if (kind != Choice::Value) continue;
+        const size_t second = shown.starts_with(value) ? value.size() + 2 : 0;
+        const int now = IUMagIDString(value, typed) == 0         ? 3
+                        : begins(value, 0)                       ? 2
+                        : begins(shown, 0) || begins(shown, second) ? 1
+                                                                 : 0;
+        if (now <= quality) continue;
+        best = int(i);
+        quality = now;
+    }
+    return best;
+}
+
 void selectTyped() {
     Edit &e = edit();
     const auto [from, to] = e.text->QTEGetSelRange();
     const Text &text = e.text->QTEGetText();
     const int start = std::min(dropDown->start, to), end = from == to ? to : int(text.size());
     const Text typed = text.substr(size_t(start), size_t(end - start));
-    if (typed.empty() || !dropDown->list.selectText(typed)) dropDown->list.select(-1);
+    dropDown->list.select(typed.empty() ? -1 : find(typed));
 }
 
 } // namespace

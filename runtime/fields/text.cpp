@@ -28,6 +28,13 @@ EditInfo background() {
     const Layout &layout = e.host->layout();
     const LayoutObject &object = e.object();
     EditInfo info;
+    // The whole box is the field's, its lines left out.
+    const Rect16 view = repetitionRect(layout, e.place.object, e.place.repetition);
+    const Rect16 whole = insetRect(repetitionRect(layout, e.place.object, e.place.repetition, true), 1, 1);
+    const auto margin = [&](int points) { return int16_t(toUnits(std::max(0, points), e.zoom())); };
+    info.topLeft = {margin(view.left - whole.left), margin(view.top - whole.top)};
+    info.bottomRight = {margin(whole.right - view.right), margin(whole.bottom - view.bottom)};
+    if (object.displayStyle == ScrollingBox) info.bottomRight.h = 0;
     const auto fill = [&](int pattern, Colour colour) {
         if (pattern <= 1) return false;
         info.colour = colour;

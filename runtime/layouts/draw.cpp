@@ -212,19 +212,25 @@ void Painter::portal(const Object &o) {
     }
 
     const int records = o.source ? o.source->rows(o.object.relationship) : 0;
+    // Below the last row there may be an empty one to type into. A request has one row, for its criteria.
+    const bool finding = m_settings.findMode, more = finding || (m_settings.outlines && o.source &&
+                                                                 o.source->makesRows(o.object.relationship));
+    const int last = finding ? 1 : records + more;
     const Place corner = m_settings.at;
     const QRect seen = m_seen;
-    for (int i = 0; i < rows.count && first + i <= records; ++i) {
+    for (int i = 0; i < rows.count && first + i <= last; ++i) {
         const Rect16 area = units(offsetRect(rows.first, 0, i * rows.step));
         if (!seen.intersects(toQRect(area))) continue;
-        const std::unique_ptr<Source> row = o.source->row(o.object.relationship, first + i);
-        if (!row) break;
+        const bool isEmpty = finding || first + i > records;
+        const std::unique_ptr<Source> row =
+            isEmpty ? nullptr : o.source->row(o.object.relationship, first + i);
+        if (!row && !isEmpty) break;
         Saver saver(m_canvas);
         m_canvas.addClip(toQRect(area));
         m_seen = seen & toQRect(area);
         m_settings.at.v = corner.v + toUnits(i * rows.step, m_settings.zoom);
         for (const int member : m_layout.derived.ofPortal[size_t(o.index)])
-            object(member, row.get(), *o.base, o.index, first + i);
+            object(member, finding ? o.source : row.get(), *o.base, finding ? -1 : o.index, first + i);
         m_settings.at = corner;
     }
     m_seen = seen;

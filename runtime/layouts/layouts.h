@@ -220,6 +220,7 @@ public:
     virtual Answer<std::vector<Choice>> choices(const Bytes &valueList, const LayoutObject &object) = 0;
     virtual int number() = 0; // of the record, from 1; 0 for none
     virtual int rows(const Bytes &relationship) = 0;
+    virtual bool makesRows(const Bytes &) { return false; } // typing below the last row makes a record
     virtual std::unique_ptr<Source> row(const Bytes &relationship, int row) = 0; // null when there is none
 };
 // `quiet` false, for paper: opens related files and makes indexes, so that nothing is missing.

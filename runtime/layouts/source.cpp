@@ -94,6 +94,10 @@ public:
         const RecordCursor *first = related(relationship);
         return first ? first->count() : 0;
     }
+    bool makesRows(const Bytes &key) override {
+        const Answer<Relationship> through = m_document ? relationship(*m_document, key) : Answer<Relationship>();
+        return through && through->options & Relationship::CreatesRelated && !m_document->readOnly();
+    }
     std::unique_ptr<Source> row(const Bytes &relationship, int row) override {
         const RecordCursor *first = related(relationship);
         if (!first) return nullptr;
