@@ -162,6 +162,7 @@ void installMenus(Frame &frame) {
     addEditCommands();
     addReplaceCommands();
     addInsertCommands();
+    addFormatCommands();
     adjustMenus();
 }
 

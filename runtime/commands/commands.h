@@ -57,6 +57,7 @@ void addRecordCommands();
 void addEditCommands();
 void addReplaceCommands();
 void addInsertCommands();
+void addFormatCommands();
 
 bool isEnabled(Command command, const CommandCall &call);
 // 3 when it is not available now. Reports nothing: menus do, scripts keep the code.

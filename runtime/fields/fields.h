@@ -90,11 +90,14 @@ public:
     static int16_t paste(bool withStyles);
     static bool canPaste();
 
-    // Of the selection. Sizes are points, fonts local ones; masks are those of the edit record.
-    static int16_t setStyle(int mask, const CharStyle &style);
-    static int16_t setParagraph(int mask, const ParaStyle &style);
-    static int continuousStyle(int mask, CharStyle &style);
-    static int continuousParagraph(int mask, ParaStyle &style);
+    // Formats of the selection, or of what will be typed. Everything is in points, fonts are local ones; masks are
+    // those of the edit record, and come back as what is the same everywhere. Only texts have formats.
+    static bool canFormat();
+    static int16_t setStyle(int mask, CharStyle style);
+    static int16_t setParagraph(int mask, ParaStyle style);
+    static int style(int mask, CharStyle &style);
+    static int paragraph(int mask, ParaStyle &style);
+    static int width(); // of the text's lines
 };
 
 } // namespace fields

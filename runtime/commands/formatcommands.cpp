@@ -1,0 +1,177 @@
+// The Format menu: how the selected text looks.
+#include "platform/toolbox/colours.h"
+#include "platform/toolbox/fonts.h"
+#include "runtime/commands/formatdialogs.h"
+
+#include <algorithm>
+#include <map>
+
+namespace commands {
+namespace {
+
+constexpr int FontMenu = 11, OtherSize = 13, LastSize = 14;
+constexpr int Sizes[] = {8, 9, 10, 11, 12, 14, 18, 24, 36, 48, 72}; // items 1 to 11
+
+bool canFormat(const CommandCall &call) {
+    return ActiveEdit::host() == call.window && ActiveEdit::canFormat();
+}
+
+Failure done(int16_t code) {
+    return {code, {}, {}};
+}
+
+CharStyle current(int mask, int &same) {
+    CharStyle style;
+    same = ActiveEdit::style(mask, style);
+    return style;
+}
+
+// ---- Fonts, sizes and colours
+
+int16_t fontOf(int item) {
+    const Menu *menu = Menus::GetMHandle(FontMenu);
+    return menu ? fontNumber(menu->itemText(item).replace("&&", "&")) : int16_t(ApplicationFont);
+}
+
+Failure setFont(CommandCall &call) {
+    CharStyle style;
+    style.text.font = fontOf(call.item);
+    return done(ActiveEdit::setStyle(StyleFont, style));
+}
+bool isFont(const CommandCall &call) {
+    int same = 0;
+    const CharStyle style = current(StyleFont, same);
+    return same & StyleFont && fontOf(call.item) == style.text.font;
+}
+
+Failure applySize(int size, int mask = StyleSize) {
+    CharStyle style;
+    style.text.size = int16_t(size);
+    return done(ActiveEdit::setStyle(mask, style));
+}
+
+int sizeNow() {
+    int same = 0;
+    const CharStyle style = current(StyleSize, same);
+    return same & StyleSize ? style.text.size : 0;
+}
+
+Failure setSize(CommandCall &call) {
+    if (call.item >= 1 && call.item <= int(std::size(Sizes))) return applySize(Sizes[call.item - 1]);
+    const std::optional<int> size = sizeDialog(std::max(1, sizeNow()));
+    if (!size) return {1, {}, {}};
+    // The size typed last stays in the menu.
+    if (Menu *menu = Menus::GetMHandle(13)) {
+        menu->setItemText(LastSize, QString::number(*size));
+        menu->hideItem(LastSize, false);
+    }
+    return applySize(*size);
+}
+Failure setLastSize(CommandCall &) {
+    const Menu *menu = Menus::GetMHandle(13);
+    return applySize(std::clamp(menu ? menu->itemText(LastSize).toInt() : 12, 1, 500));
+}
+bool isSize(const CommandCall &call) {
+    return call.item >= 1 && call.item <= int(std::size(Sizes)) && Sizes[call.item - 1] == sizeNow();
+}
+
+template <int by> Failure addSize(CommandCall &) {
+    return applySize(by, StyleAddSize);
+}
+template <bool larger> Failure nextSize(CommandCall &) {
+    const int size = sizeNow();
+    if (size == 0) return applySize(larger ? 2 : -2, StyleAddSize);
+    const auto at = larger ? std::ranges::upper_bound(Sizes, size) : std::ranges::lower_bound(Sizes, size);
+    if (at == (larger ? std::end(Sizes) : std::begin(Sizes))) return {};
+    return applySize(larger ? *at : at[-1]);
+}
+
+Failure setColour(CommandCall &call) {
+    CharStyle style;
+    style.colour = toRgb(PaletteColourAt(call.item));
+    return done(ActiveEdit::setStyle(StyleColour, style));
+}
+
+// ---- Faces
+
+uint16_t faceOf(int item) {
+    static const std::map<int, uint16_t> faces{
+        {1, Face::Plain},         {2, Face::Bold},           {3, Face::Italic},     {4, Face::Underline},
+        {5, Face::WordUnderline}, {6, Face::DoubleUnderline}, {7, Face::Condensed}, {8, Face::Extended},
+        {9, Face::StrikeThrough}, {10, Face::SmallCapitals}, {12, Face::UpperCase}, {13, Face::LowerCase},
+        {14, Face::TitleCase},    {16, Face::Superscript},   {17, Face::Subscript}, {18, Face::Superscript}};
+    const auto found = faces.find(item);
+    return found == faces.end() ? uint16_t(Face::Plain) : found->second;
+}
+
+Failure setFace(CommandCall &call) {
+    CharStyle style;
+    style.text.face = faceOf(call.item);
+    return done(ActiveEdit::setStyle(style.text.face ? StyleFace | StyleToggle : StyleFace, style));
+}
+bool isFace(const CommandCall &call) {
+    int same = 0;
+    const CharStyle style = current(StyleFace, same);
+    if (!(same & StyleFace)) return false;
+    const uint16_t face = faceOf(call.item), now = style.text.face;
+    if (face == Face::Plain) return now == Face::Plain;
+    return face & Face::TitleCase ? (now & Face::TitleCase) == face : now & face;
+}
+
+// ---- Paragraphs
+
+int alignmentOfItem(int item) { // the hidden ones are for keys
+    static constexpr int all[] = {JustLeft, JustCentre, JustRight, JustFull};
+    return all[(item >= 9 ? item - 9 : item - 1) & 3];
+}
+
+Failure setAlignment(CommandCall &call) {
+    ParaStyle style;
+    style.alignment = int16_t(alignmentOfItem(call.item));
+    return done(ActiveEdit::setParagraph(ParaAlignment, style));
+}
+bool isAlignment(const CommandCall &call) {
+    return ActiveEdit::text() && ActiveEdit::text()->QTEGetJust() == alignmentOfItem(call.item);
+}
+
+template <int lines> Failure setSpacing(CommandCall &) {
+    ParaStyle style;
+    style.spacing[LineSpacing] = toFixed(lines);
+    return done(ActiveEdit::setParagraph(ParaSpacing, style));
+}
+template <SpacingCode code> bool isSpacing(const CommandCall &) {
+    return ActiveEdit::text() && ActiveEdit::text()->QTEGetSpacing() == code;
+}
+
+template <bool (*dialog)()> Failure run(CommandCall &) {
+    return done(dialog() ? 0 : 1);
+}
+
+} // namespace
+
+void addFormatCommands() {
+    constexpr uint32_t InText = Needs::Window | Needs::Field | Needs::Text;
+    static const CommandRow rows[] = {
+        {{11, 0}, InText, {}, canFormat, setFont, isFont},
+        {{13, 0}, InText, {}, canFormat, setSize, isSize},
+        {{13, OtherSize}, InText, {}, canFormat, setSize, nullptr},
+        {{13, LastSize}, InText, {}, canFormat, setLastSize, nullptr},
+        {{14, 0}, InText, {}, canFormat, setFace, isFace},
+        {{18, 0}, InText, {}, canFormat, setColour, nullptr},
+        {{19, 1}, InText, {}, canFormat, setSpacing<1>, isSpacing<SpacingSingle>},
+        {{19, 2}, InText, {}, canFormat, setSpacing<2>, isSpacing<SpacingDouble>},
+        {{19, 4}, InText, {}, canFormat, run<paragraphDialog>, nullptr},
+        {{6, 8}, InText, {}, canFormat, run<textDialog>, nullptr},
+        {{9, 11}, InText, {}, canFormat, addSize<1>, nullptr},
+        {{9, 12}, InText, {}, canFormat, addSize<-1>, nullptr},
+        {{9, 13}, InText, {}, canFormat, nextSize<true>, nullptr},
+        {{9, 14}, InText, {}, canFormat, nextSize<false>, nullptr},
+    };
+    addCommands(rows);
+    for (const int item : {1, 2, 3, 4, 9, 10, 11, 12}) {
+        const CommandRow row{{15, item}, InText, {}, canFormat, setAlignment, isAlignment};
+        addCommands({&row, 1});
+    }
+}
+
+} // namespace commands

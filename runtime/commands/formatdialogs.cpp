@@ -1,0 +1,368 @@
+#include "runtime/commands/formatdialogs.h"
+
+#include "platform/toolbox/colours.h"
+#include "platform/toolbox/fonts.h"
+
+#include <QLocale>
+#include <algorithm>
+#include <cmath>
+
+namespace commands {
+namespace {
+
+using dialogs::Dialog;
+
+constexpr int Sizes[] = {8, 9, 10, 11, 12, 14, 18, 24, 36, 48, 72};
+constexpr double PointsPerCentimetre = 72 / 2.54;
+constexpr double WidestIndent = 281, LeastTab = 0.01; // centimetres
+
+double toCentimetres(Fixed points) {
+    return fromFixed(points) / PointsPerCentimetre;
+}
+Fixed fromCentimetres(double value) {
+    return toFixed(value * PointsPerCentimetre);
+}
+
+// ---- Characters
+
+constexpr int PlainBox = 7, FirstFace = 8, LastFace = 19, CasePopup = 37, Sample = 23;
+constexpr uint16_t Faces[] = {Face::Bold,      Face::Italic,   Face::Underline,     Face::WordUnderline, Face::DoubleUnderline,
+                              Face::Condensed, Face::Extended, Face::StrikeThrough, Face::SmallCapitals, Face::Superscript,
+                              Face::Subscript};
+// Boxes of which one at most is on
+constexpr std::pair<int, int> Groups[] = {{10, 12}, {13, 14}, {17, 18}};
+
+class TextDialog {
+public:
+    explicit TextDialog(const CharStyle &style) : m_style(style), m_dialog(5010), m_fonts(installedFonts()) {
+        std::vector<Dialog::Choice> fonts, sizes;
+        for (const QString &font : m_fonts) fonts.emplace_back(toText(font));
+        const QString name = fontName(style.text.font);
+        m_dialog.setChoices(3, fonts, int(m_fonts.indexOf(name)) + 1);
+        m_sizes.assign(std::begin(Sizes), std::end(Sizes));
+        showSizes(style.text.size);
+        m_dialog.setColours(5, toColour(style.colour));
+        showFaces(style.text.face);
+        m_dialog.setDraw(Sample, [this](Canvas &canvas, const Rect16 &box, bool) { drawSample(canvas, box); });
+    }
+
+    // The item that ended it.
+    int run() {
+        for (;;) {
+            const int item = m_dialog.next();
+            if (item == 2) return item;
+            if (item >= PlainBox && item <= LastFace) tick(item);
+            if (item == CasePopup) m_dialog.setChecked(LastFace), tick(LastFace);
+            if (item == 4 && m_dialog.choice(4) == int(m_sizes.size()) + 2) {
+                const std::optional<int> size = sizeDialog(m_style.text.size);
+                showSizes(size.value_or(m_style.text.size));
+            }
+            read();
+            if (item == 1 || item == 6) return item;
+            m_dialog.redraw(Sample);
+        }
+    }
+    const CharStyle &style() const { return m_style; }
+
+private:
+    void showSizes(int size) {
+        if (std::ranges::count(m_sizes, size) == 0) {
+            m_sizes.push_back(size);
+            std::ranges::sort(m_sizes);
+        }
+        std::vector<Dialog::Choice> choices;
+        for (const int each : m_sizes) choices.emplace_back(Text(std::to_string(each)));
+        choices.emplace_back("-");
+        choices.emplace_back(GetIndString(3002, 1));
+        m_dialog.setChoices(4, choices, int(std::ranges::find(m_sizes, size) - m_sizes.begin()) + 1);
+    }
+    void showFaces(uint16_t face) {
+        for (int i = 0; i < int(std::size(Faces)); ++i) m_dialog.setChecked(FirstFace + i, face & Faces[i]);
+        const int letters = (face & Face::TitleCase) >> 4;
+        m_dialog.setChecked(LastFace, letters != 0);
+        m_dialog.setChoices(CasePopup, {GetIndString(3002, 2), GetIndString(3002, 3), GetIndString(3002, 4)},
+                            std::max(1, letters));
+        m_dialog.setChecked(PlainBox, face == Face::Plain);
+    }
+    void tick(int item) {
+        if (item == PlainBox) return showFaces(Face::Plain);
+        for (const auto &[first, last] : Groups)
+            if (item >= first && item <= last && m_dialog.checked(item))
+                for (int other = first; other <= last; ++other)
+                    if (other != item) m_dialog.setChecked(other, false);
+        bool plain = true;
+        for (int each = FirstFace; each <= LastFace; ++each) plain = plain && !m_dialog.checked(each);
+        m_dialog.setChecked(PlainBox, plain);
+    }
+    void read() {
+        if (const int font = m_dialog.choice(3)) m_style.text.font = fontNumber(m_fonts[font - 1]);
+        if (const int size = m_dialog.choice(4); size >= 1 && size <= int(m_sizes.size()))
+            m_style.text.size = int16_t(m_sizes[size_t(size) - 1]);
+        m_style.text.face = Face::Plain;
+        for (int i = 0; i < int(std::size(Faces)); ++i)
+            if (m_dialog.checked(FirstFace + i)) m_style.text.face |= Faces[i];
+        if (m_dialog.checked(LastFace)) m_style.text.face |= uint16_t(m_dialog.choice(CasePopup) << 4);
+        if (const int colour = m_dialog.choice(5)) m_style.colour = toRgb(PaletteColourAt(colour));
+    }
+    void drawSample(Canvas &canvas, const Rect16 &box) {
+        const Text sample = GetIndString(3002, 5);
+        const FontInfo font = fontInfo(m_style.text);
+        canvas.eraseRect(box);
+        canvas.textStyle(m_style.text);
+        canvas.foreColor(toColour(m_style.colour));
+        const int width = int(textWidth(m_style.text, sample)), height = font.ascent + font.descent;
+        canvas.moveTo(std::max<int>(box.left + 4, (box.left + box.right - width) / 2),
+                      (box.top + box.bottom - height) / 2 + font.ascent);
+        canvas.drawString(sample);
+        canvas.foreColor(Black);
+    }
+
+    CharStyle m_style;
+    Dialog m_dialog;
+    QStringList m_fonts;
+    std::vector<int> m_sizes;
+};
+
+// ---- Paragraphs
+
+constexpr int LeftIndent = 27, RightIndent = 28, FirstLine = 29, ApplyParagraph = 19, TabsButton = 20;
+constexpr int UnitItems[] = {3, 4, 5}, SpacingItems[] = {15, 16, 17};
+constexpr int Alignments[] = {JustLeft, JustCentre, JustRight, JustFull}; // items 6 to 9
+constexpr double MostSpacing[] = {31.25, 500, 6.9, 17.6};                 // by unit
+constexpr double PointsPerUnit[] = {16, 1, 72, PointsPerCentimetre};      // a line counts as 16 points
+
+class ParagraphDialog {
+public:
+    explicit ParagraphDialog(const ParaStyle &style) : m_style(style), m_dialog(5023) {
+        for (const auto &[item, value] : {std::pair(LeftIndent, style.leftIndent), std::pair(RightIndent, style.rightIndent),
+                                          std::pair(FirstLine, style.firstLine)}) {
+            m_dialog.setRealRange(item, item == FirstLine ? -WidestIndent : 0, WidestIndent, 2);
+            m_dialog.setReal(item, toCentimetres(value));
+        }
+        for (int i = 0; i < 3; ++i) {
+            const SpacingInfo info = QTEGetSpacingInfo(i, style);
+            m_units[i] = std::clamp(info.unit, 0, 3);
+            std::vector<Dialog::Choice> units;
+            for (int unit = 0; unit < 4; ++unit) units.emplace_back(GetIndString(3002, 6 + unit));
+            m_dialog.setChoices(UnitItems[i], units, m_units[i] + 1);
+            show(i, fromFixed(info.value) / (m_units[i] == UnitLines ? 1 : PointsPerUnit[m_units[i]]));
+        }
+        const auto at = std::ranges::find(Alignments, int(style.alignment));
+        m_dialog.setChecked(6 + int(at == std::end(Alignments) ? 0 : at - std::begin(Alignments)));
+        m_dialog.selectText(SpacingItems[0]);
+    }
+
+    int run() {
+        bool applied = false;
+        for (;;) {
+            const int item = m_dialog.next();
+            for (int i = 0; i < 3; ++i)
+                if (item == UnitItems[i]) changeUnit(i);
+            if (item == 2 && applied) ActiveEdit::undo();
+            if (item == 2) return item;
+            if ((item != 1 && item != TabsButton && item != ApplyParagraph) || !read()) continue;
+            if (applied) ActiveEdit::undo(); // one step, however often it is tried
+            ActiveEdit::setParagraph(ParaAlignment | ParaSpacing | ParaIndents, m_style);
+            applied = true;
+            if (item != ApplyParagraph) return item;
+        }
+    }
+
+private:
+    void show(int index, double value) {
+        m_dialog.setRealRange(SpacingItems[index], 0, MostSpacing[m_units[index]], 2);
+        m_dialog.setReal(SpacingItems[index], value);
+    }
+    void changeUnit(int index) {
+        const int unit = m_dialog.choice(UnitItems[index]) - 1;
+        if (unit < 0 || unit == m_units[index]) return;
+        const double points = m_dialog.real(SpacingItems[index]) * PointsPerUnit[m_units[index]];
+        m_units[index] = unit;
+        show(index, std::min(points / PointsPerUnit[unit], MostSpacing[unit]));
+        m_dialog.selectText(SpacingItems[index]);
+    }
+    bool refuse(int16_t code, int item) {
+        questions().report({code, {}, {}});
+        m_dialog.selectText(item);
+        return false;
+    }
+    bool read() {
+        const double width = ActiveEdit::width() / PointsPerCentimetre;
+        const double left = m_dialog.real(LeftIndent), right = m_dialog.real(RightIndent), first = m_dialog.real(FirstLine);
+        if (left > width) return refuse(3600, LeftIndent);
+        if (right > width - left) return refuse(3601, RightIndent);
+        if (first < 0 && -first > left) return refuse(3602, FirstLine);
+        m_style.leftIndent = fromCentimetres(left);
+        m_style.rightIndent = fromCentimetres(right);
+        m_style.firstLine = fromCentimetres(first);
+        for (int i = 0; i < 3; ++i) {
+            const double value = m_dialog.real(SpacingItems[i]);
+            QTESetSpacingInfo(toFixed(m_units[i] == UnitLines ? value : value * PointsPerUnit[m_units[i]]), i, m_units[i],
+                              m_style);
+        }
+        m_style.alignment = int16_t(Alignments[std::max(0, m_dialog.radio(6, 9) - 6)]);
+        return true;
+    }
+
+    ParaStyle m_style;
+    Dialog m_dialog;
+    int m_units[3] = {};
+};
+
+// ---- Tab stops
+
+constexpr int ApplyTabs = 3, ClearTab = 4, LeftTab = 5, CharacterTab = 8, TabList = 9, AlignOn = 10, Position = 14,
+              FillWith = 15, AddTab = 20, ChangeTab = 23;
+constexpr int16_t TabKinds[] = {Tab::Left, Tab::Right, Tab::Centre, Tab::Character}; // items 5 to 8
+
+class TabsDialog {
+public:
+    explicit TabsDialog(const ParaStyle &style) : m_style(style), m_dialog(5024) {
+        m_dialog.setRealRange(Position, 0, WidestIndent, 3);
+        m_dialog.setMaxLength(AlignOn, 1);
+        m_dialog.setMaxLength(FillWith, 1);
+        m_dialog.setChecked(LeftTab);
+        fill(m_style.tabs.empty() ? -1 : 0);
+    }
+
+    bool run() {
+        bool applied = false;
+        const auto apply = [&] {
+            if (applied) ActiveEdit::undo();
+            ActiveEdit::setParagraph(ParaTabs, m_style);
+            applied = true;
+        };
+        for (;;) {
+            enable();
+            switch (const int item = m_dialog.next()) {
+            case 1:
+                if (m_dialog.real(Position) >= LeastTab && tabAt(typed().position) < 0 && canAdd()) add();
+                else if (tabAt(typed().position) == selected() && selected() >= 0) change();
+                apply();
+                return true;
+            case 2:
+                if (applied) ActiveEdit::undo();
+                return false;
+            case ApplyTabs:
+                apply();
+                break;
+            case AddTab:
+                tabAt(typed().position) < 0 ? add() : questions().report({3603, {}, {}});
+                break;
+            case ChangeTab:
+                if (const int at = tabAt(typed().position); at < 0 || at == selected())
+                    change();
+                else
+                    questions().report({3603, {}, {}});
+                break;
+            case ClearTab:
+                QTERemoveTab(selected(), m_style);
+                fill(int(m_style.tabs.size()) - 1);
+                break;
+            case TabList:
+                show(selected());
+                break;
+            case CharacterTab:
+                m_dialog.selectText(AlignOn);
+                break;
+            default:
+                if (item == 0) return false;
+            }
+        }
+    }
+
+private:
+    int selected() { return m_dialog.list(TabList)->selected(); }
+    bool canAdd() const { return m_style.tabs.size() < ParaStyle::MaxTabs; }
+    // Compared as they are shown.
+    int tabAt(Fixed position) const {
+        const auto same = [&](const Tab &tab) { return std::abs(toCentimetres(tab.position) - toCentimetres(position)) < 0.0005; };
+        const auto found = std::ranges::find_if(m_style.tabs, same);
+        return found == m_style.tabs.end() ? -1 : int(found - m_style.tabs.begin());
+    }
+    Tab typed() const {
+        const auto character = [&](int item) {
+            const Text text = m_dialog.text(item);
+            return int16_t(text.empty() || text == " " ? 0 : uint8_t(text[0]));
+        };
+        Tab tab;
+        tab.kind = TabKinds[std::max(0, m_dialog.radio(LeftTab, CharacterTab) - LeftTab)];
+        tab.fill = character(FillWith);
+        tab.character = tab.kind == Tab::Character ? character(AlignOn) : int16_t(0);
+        tab.position = fromCentimetres(m_dialog.real(Position));
+        return tab;
+    }
+    void add() { fill(QTEAddTab(typed(), m_style)); }
+    void change() { fill(QTEReplaceTab(selected(), typed(), m_style)); }
+    void fill(int select) {
+        std::vector<dialogs::Row> rows;
+        for (const Tab &tab : m_style.tabs)
+            rows.push_back({{toText(QLocale(QLocale::Italian).toString(toCentimetres(tab.position), 'f', 3))}});
+        m_dialog.list(TabList)->setRows(std::move(rows));
+        show(select);
+    }
+    void show(int index) {
+        m_dialog.list(TabList)->select(index);
+        const bool exists = index >= 0 && index < int(m_style.tabs.size());
+        const Tab tab = exists ? m_style.tabs[size_t(index)] : Tab();
+        if (exists) m_dialog.setChecked(LeftTab + int(std::ranges::find(TabKinds, tab.kind) - std::begin(TabKinds)));
+        m_dialog.setText(AlignOn, tab.character ? Text(1, char(tab.character)) : Text(","));
+        m_dialog.setText(FillWith, tab.fill ? Text(1, char(tab.fill)) : Text());
+        m_dialog.setReal(Position, toCentimetres(tab.position));
+        m_dialog.selectText(Position);
+    }
+    void enable() {
+        const bool placed = m_dialog.real(Position) >= LeastTab, chosen = selected() >= 0;
+        m_dialog.enable(ClearTab, chosen);
+        m_dialog.enable(AddTab, placed && canAdd());
+        m_dialog.enable(ChangeTab, placed && chosen);
+        m_dialog.enable(AlignOn, m_dialog.checked(CharacterTab));
+        m_dialog.enable(FillWith, placed);
+    }
+
+    ParaStyle m_style;
+    Dialog m_dialog;
+};
+
+} // namespace
+
+std::optional<int> sizeDialog(int size) {
+    Dialog dialog(5027);
+    dialog.setRange(3, 1, 500);
+    dialog.setNumber(3, size);
+    dialog.selectText(3);
+    for (;;) {
+        const int item = dialog.next();
+        if (item == 1) return dialog.number(3);
+        if (item != 3) return {};
+    }
+}
+
+bool textDialog() {
+    CharStyle style;
+    ActiveEdit::style(StyleFont | StyleFace | StyleSize | StyleColour, style);
+    int item = 0;
+    {
+        TextDialog dialog(style);
+        item = dialog.run();
+        style = dialog.style();
+    }
+    if (item == 2) return false;
+    ActiveEdit::setStyle(StyleFont | StyleFace | StyleSize | StyleColour, style);
+    return item != 6 || paragraphDialog();
+}
+
+bool paragraphDialog() {
+    ParaStyle style;
+    ActiveEdit::paragraph(ParaAll, style);
+    const int item = ParagraphDialog(style).run();
+    return item == TabsButton ? tabsDialog() : item == 1;
+}
+
+bool tabsDialog() {
+    ParaStyle style;
+    ActiveEdit::paragraph(ParaAll, style);
+    return TabsDialog(style).run();
+}
+
+} // namespace commands
