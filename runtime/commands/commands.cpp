@@ -53,19 +53,6 @@ bool mayChoose(Command command) {
 
 bool isBusy = false;
 
-// What a person has chosen, by menu, key or button.
-void choose(Command command) {
-    if (isBusy || dialogs::isDialogUp() || isPolling()) return;
-    isBusy = true;
-    CommandCall call = frontCall();
-    call.item = command.item;
-    if (mayChoose(command) && isEnabled(command, call)) {
-        if (const Failure failure = perform(command, call)) questions().report(failure);
-    }
-    isBusy = false;
-    adjustMenus();
-}
-
 std::vector<QImage> swatches() {
     std::vector<QImage> pictures;
     for (int position = 1; position <= PaletteColours; ++position) {
@@ -109,6 +96,18 @@ Failure perform(Command command, CommandCall &call) {
     if (call.item == 0) call.item = command.item;
     if (row.leave && ActiveEdit::isActive() && !ActiveEdit::leave(*row.leave)) return {1, {}, {}};
     return row.run(call);
+}
+
+void choose(Command command) {
+    if (isBusy || dialogs::isDialogUp() || isPolling()) return;
+    isBusy = true;
+    CommandCall call = frontCall();
+    call.item = command.item;
+    if (mayChoose(command) && isEnabled(command, call)) {
+        if (const Failure failure = perform(command, call)) questions().report(failure);
+    }
+    isBusy = false;
+    adjustMenus();
 }
 
 void onAdjust(std::function<void()> adjust) {
@@ -155,6 +154,7 @@ void installMenus(Frame &frame) {
     Menus::chosen = [](Command command, bool) { choose(command); };
     frame.command = choose;
     frame.windowChanged = adjustMenus;
+    frame.contextMenu = showContextMenu;
     addWindowCommands();
     addFindCommands();
     addSortCommands();

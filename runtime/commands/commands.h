@@ -72,6 +72,8 @@ CommandCall frontCall(); // for the window in front, as menus and keys make it
 
 // Fills the frame's menu bar and connects menus, keys and the windows' controls with the table.
 void installMenus(Frame &frame);
+void showContextMenu(DocumentWindow &window, Point16 at); // of the field in edit
+void choose(Command command); // as a person does, by menu, key or button: failures are told
 void adjustMenus(); // before they show, and when another window comes to the front
 // Told after each command; scripts and menus of their own follow the window then.
 void onAdjust(std::function<void()> adjust);

@@ -27,6 +27,7 @@ struct Edit : LiveField {
 
     // Check boxes and menus keep their value in it too, undrawn.
     std::unique_ptr<EditRecord> text;
+    int scrollMaximum = 0, scrolled = 0; // of a field with a scroll bar
     Point16 corner; // of the field when the text was placed
 
     struct {
@@ -80,6 +81,10 @@ void changed();
 void drawText();
 void drawRow();
 int16_t clearContainer();
+
+// The bar at the right edge of a scrolling field, see EditCallbacks::control.
+bool hasScrollBar();
+void controlScrollBar(int operation, int maximum, int value, Point16 point);
 
 // ---- Value lists (choices.cpp)
 void loadChoices();

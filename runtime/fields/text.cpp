@@ -34,7 +34,7 @@ EditInfo background() {
     const auto margin = [&](int points) { return int16_t(toUnits(std::max(0, points), e.zoom())); };
     info.topLeft = {margin(view.left - whole.left), margin(view.top - whole.top)};
     info.bottomRight = {margin(whole.right - view.right), margin(whole.bottom - view.bottom)};
-    if (object.displayStyle == ScrollingBox) info.bottomRight.h = 0;
+    info.scrolling = hasScrollBar();
     const auto fill = [&](int pattern, Colour colour) {
         if (pattern <= 1) return false;
         info.colour = colour;
@@ -80,6 +80,11 @@ void setCallbacks() {
         bottom = limit;
         return true;
     };
+    if (hasScrollBar()) {
+        e.text->callbacks.control = [](int operation, int maximum, int value, Point16 point, bool) {
+            controlScrollBar(operation, maximum, value, point);
+        };
+    }
     e.text->callbacks.error = [](EditError error) {
         if (error != EditError::None) questions().report({2011, {}, {}});
     };

@@ -283,3 +283,26 @@ TEST(Typing, TextIsCutCopiedPastedAndUndone) {
     program.type("\t");
     EXPECT_EQ(program.value("Cliente"), "RossiRossi");
 }
+
+TEST(Typing, FormatsStayWithTheirText) {
+    Program program(Invoices);
+    program.click("Note");
+    program.type("uno due");
+    ActiveEdit::text()->QTESetSelect(0, 3);
+    program.choose(14, 2); // bold
+    program.choose(13, 7); // 18 points
+    program.window().setZoom(200);
+    program.click("Note");
+    program.key(Qt::Key_Enter);
+
+    const Answer<FieldValue> value = getValue(program.window().cursor(), program.field("Note"));
+    ASSERT_TRUE(value);
+    ASSERT_EQ(value->text.styles.size(), 2u);
+    EXPECT_EQ(value->text.styles[0].style.text.face, Face::Bold);
+    EXPECT_EQ(value->text.styles[0].style.text.size, 18) << "points, whatever the zoom";
+    EXPECT_EQ(value->text.styles[1].start, 3);
+
+    program.click("Sconto");
+    CommandCall call = frontCall();
+    EXPECT_FALSE(isEnabled({14, 2}, call)) << "numbers have no styles of their own";
+}

@@ -589,6 +589,7 @@ View::Located View::locate(Point16 point) {
 void View::press(const MousePress &press) {
     m_window->select();
     if (m_mode == Preview) return;
+    if (press.modifiers & RightButton) return showContextMenu(press);
     if (ActiveEdit::host() == this && ActiveEdit::contains(press.at)) {
         ActiveEdit::click(press);
         return;
@@ -612,6 +613,16 @@ void View::press(const MousePress &press) {
     default:
         leave();
     }
+}
+
+// In another field than the one in use, that one is entered first.
+void View::showContextMenu(const MousePress &press) {
+    if (ActiveEdit::host() != this || !ActiveEdit::contains(press.at)) {
+        const Located found = locate(press.at);
+        if (found.hit.kind != Hit::Field || (found.number != cursor().number() && !goToRecord(found.number))) return;
+        if (!ActiveEdit::enter(*this, {found.hit.object, found.hit.row, found.hit.repetition})) return;
+    }
+    if (m_frame.contextMenu) m_frame.contextMenu(*this, press.at);
 }
 
 // Above the middle of the bar the portal scrolls up, below it down, as long as the button is held.
@@ -686,6 +697,7 @@ bool View::scrollKey(const KeyPress &key) {
 
 void View::wheel(int distance, int modifiers) {
     if (modifiers & CommandKey) return stepZoom(distance > 0);
+    if (ActiveEdit::host() == this && ActiveEdit::wheel(m_window->mouse(), distance)) return;
     if (m_mode == Browse && !isList()) {
         goToRecord(cursor().number() + (distance < 0 ? 1 : -1));
         return;

@@ -85,6 +85,7 @@ private:
     void drawEmpty();
 
     void press(const MousePress &press);
+    void showContextMenu(const MousePress &press);
     void pressInPortal(const Hit &hit);
     bool key(const KeyPress &key);
     bool scrollKey(const KeyPress &key);

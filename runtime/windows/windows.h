@@ -63,6 +63,8 @@ public:
     // A button of a layout, pressed in a row of its portal: the end of its group.
     std::function<void(DocumentWindow &, int object, int row)> button;
     std::function<void(const QStringList &)> dropped; // files, from elsewhere
+    // The right button in the field that is being edited.
+    std::function<void(DocumentWindow &, Point16)> contextMenu;
     std::function<void()> idle; // about twice a second while nothing else goes on
     void idleNow();
 

@@ -1,0 +1,93 @@
+// The scroll bar inside a field with a long text.
+#include "runtime/fields/edit.h"
+
+#include "platform/toolbox/colours.h"
+
+#include <algorithm>
+
+namespace fields {
+namespace {
+
+enum Operation { Draw = 2, Track = 3, Update = 4 };
+constexpr int Width = 13; // points, as the layout leaves them free
+constexpr Colour Ground = 0xF7F5F4;
+
+struct Bar {
+    Rect16 strip, thumb; // without a thumb there is nothing to scroll
+    int travel = 0;
+};
+
+Bar bar() {
+    Edit &e = edit();
+    const Rect16 view = e.text->QTEGetViewRect(), bounds = e.text->QTEGetBounds();
+    Bar result{{int16_t(bounds.right - toUnits(Width, e.zoom()) + 1), bounds.top, bounds.right, bounds.bottom}, {}, 0};
+    if (e.scrollMaximum <= 0) return result;
+    const int gap = std::max(1, toUnits(3, e.zoom())), length = result.strip.height() - 2 * gap;
+    const int thumb = std::clamp(length * view.height() / (view.height() + e.scrollMaximum), std::min(12, length), length);
+    result.travel = length - thumb;
+    const int top = result.strip.top + gap + result.travel * std::min(e.scrolled, e.scrollMaximum) / e.scrollMaximum;
+    result.thumb = {int16_t(result.strip.left + gap), int16_t(top), int16_t(result.strip.right - gap), int16_t(top + thumb)};
+    return result;
+}
+
+void draw() {
+    const Bar now = bar();
+    Canvas &canvas = edit().host->window().port();
+    const Saver saver(canvas);
+    canvas.penNormal();
+    canvas.foreColor(Ground);
+    canvas.paintRect(now.strip);
+    canvas.foreColor(DarkenColour(Ground, 90));
+    if (!now.thumb.isEmpty()) canvas.paintRoundRect(now.thumb, now.thumb.width(), now.thumb.width());
+    canvas.foreColor(Black);
+}
+
+void scrollTo(int value) {
+    Edit &e = edit();
+    const Clipped clipped;
+    e.text->QTEPinScroll(e.scrolled - std::clamp(value, 0, e.scrollMaximum));
+}
+
+// The thumb follows the mouse; above and below it the text goes on by pages.
+void track(Point16 start) {
+    Edit &e = edit();
+    const Bar first = bar();
+    if (first.thumb.isEmpty()) return;
+    const bool drags = start.v >= first.thumb.top && start.v < first.thumb.bottom;
+    const int from = e.scrolled, page = std::max(1, e.text->QTEGetViewRect().height() - 12);
+    do {
+        const Point16 at = e.host->window().mouse();
+        if (drags) {
+            scrollTo(from + (at.v - start.v) * e.scrollMaximum / std::max(1, first.travel));
+            continue;
+        }
+        const Rect16 thumb = bar().thumb;
+        if (at.v < thumb.top) scrollTo(e.scrolled - page);
+        if (at.v >= thumb.bottom) scrollTo(e.scrolled + page);
+        Delay(6);
+    } while (StillDown() && e.text);
+}
+
+} // namespace
+
+bool hasScrollBar() {
+    const LayoutObject &object = edit().object();
+    return object.displayStyle == ScrollingBox && shownRepetitions(object) == 1;
+}
+
+void controlScrollBar(int operation, int maximum, int value, Point16 point) {
+    Edit &e = edit();
+    if (!e.text) return;
+    e.scrollMaximum = maximum;
+    e.scrolled = value;
+    operation == Track ? track(point) : draw();
+}
+
+bool ActiveEdit::wheel(Point16 at, int distance) {
+    Edit &e = edit();
+    if (!text() || !hasScrollBar() || !contains(at)) return false;
+    scrollTo(e.scrolled - distance / 2);
+    return true;
+}
+
+} // namespace fields
