@@ -38,7 +38,11 @@ Failure addTo(CommandCall &call, bool copy) {
     if (!ActiveEdit::leave()) return Stopped;
     RecordCursor &cursor = window.cursor();
     if (copy && cursor.number() < 1) return {101, {}, {}};
-    if (Failure failure = inAction([&] { return copy ? duplicateRecord(cursor) : addRecord(cursor); })) return failure;
+    const Failure failure = inAction([&] {
+        const Failure made = copy ? duplicateRecord(cursor) : addRecord(cursor);
+        return made ? made : saveEdit(cursor);
+    });
+    if (failure) return failure;
     return showNew(window, place);
 }
 

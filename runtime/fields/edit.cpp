@@ -6,8 +6,8 @@
 namespace fields {
 namespace {
 
-constexpr int16_t Stopped = 1, NoRecord = 101, NoField = 102, NoAccess = 200;
-constexpr int16_t NotDate = 500, NotTime = 501, MustNotBeEmpty = 509, TooLong = 2011;
+constexpr int16_t Stopped = 1, NoRecord = 101;
+constexpr int16_t FirstRefusal = 500, MustNotBeEmpty = 509, TooLong = 2011;
 
 struct Unhooked { // the record layer reads and writes the record itself
     Unhooked() { setLiveField(nullptr); }
@@ -17,7 +17,7 @@ struct Unhooked { // the record layer reads and writes the record itself
 };
 
 bool isValidation(int16_t code) {
-    return code >= NotDate && code <= MustNotBeEmpty;
+    return code >= FirstRefusal && code <= MustNotBeEmpty;
 }
 
 // Of a related field that lies beside the portal, or in another one: the first related record.
@@ -35,10 +35,7 @@ Refused ask(RecordCursor &record, const Failure &failure) {
     const Validation rules = validationOf(document, failure.field.field);
     Refusal refusal{failure, fieldName(document, {{}, failure.field.field}), rules.from, rules.to, {}};
     refusal.message = failure.about;
-    const bool senseless = (failure.code == NotDate && definition.dataType == DateType) ||
-                           (failure.code == NotTime && definition.dataType == TimeType);
-    refusal.mayAccept =
-        !senseless && !(definition.validation & ValidStrict) && document.may(PrivilegeValidationOverride);
+    refusal.mayAccept = mayAccept(record, failure);
     refusal.mayRevert = definition.storageKind != FieldDefinition::Global && !isNewRecord(record) &&
                         (failure.code != MustNotBeEmpty || !refusal.mayAccept);
     return dialogs::askRefused(refusal);
@@ -83,9 +80,7 @@ void normalizeDate(FieldValue &value, const Document &home) {
 Failure open(Edit::Open &record) {
     if (record.cursor.record().empty()) return {}; // begins when something is typed
     Action action;
-    const Failure failure = beginEdit(record.cursor);
-    if (failure.code == NoAccess) return {}; // to read
-    if (failure) return failure;
+    if (const Failure failure = beginEdit(record.cursor)) return failure;
     record.inEdit = true;
     return action.commit();
 }
@@ -259,7 +254,8 @@ bool storeTyped(bool endsUndo) {
         record = e.record();
         if (begins)
             if (const Failure failure = beginEdit(record)) return failure;
-        return setValue(record, e.field, typed, check);
+        if (const Failure failure = setValue(record, e.field, typed, check)) return failure;
+        return isNewRecord(record) ? saveEdit(record) : Failure();
     });
     if (code > Stopped) return false;
     if (code == 0 && begins) {
@@ -299,10 +295,7 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     e.field = {related ? Bytes() : object.relationship, object.field, place.repetition};
     e.definition = field->definition;
     e.home = field->document;
-    const Edit::Open &record = e.records.back();
-    const bool begins = record.cursor.record().empty() && record.cursor.master();
-    const bool data = e.definition.storageKind == FieldDefinition::Data || host.findMode();
-    e.writable = (e.isGlobal() || (data && (record.inEdit || begins))) && (e.definition.state == 1 || host.findMode());
+    e.writable = !mayChange(e.record(), e.field);
     e.kind = kindOf(object, e.definition);
     if (object.portal >= 0) host.showRow(object.portal, place.row);
     host.scrollTo(host.placeOf(place));
@@ -329,8 +322,14 @@ bool ActiveEdit::leave(Leave how) {
     closeList();
     if (!storeTyped()) return false;
     if (how == Leave::Stay) return true;
-    if (how == Leave::Record && !closeRecords(0)) return false;
-    how == Leave::Record ? forget() : closeField();
+    if (how == Leave::Field) {
+        closeField();
+        return true;
+    }
+    if (!closeRecords(0)) return false;
+    forget();
+    // What a person has finished outlasts even a program that is killed. Scripts have no time for it.
+    if (!scriptErrors().running) DBFlushBuffers();
     return true;
 }
 

@@ -12,7 +12,7 @@ struct Edit : LiveField {
     enum Kind : uint8_t { Nothing, Typed, Buttons, Menu, Container, Row };
     struct Open {
         RecordCursor cursor;
-        bool inEdit = false; // else it may only be read, or begins when something is typed
+        bool inEdit = false; // a new row's record begins when something is typed
     };
 
     FieldHost *host = nullptr;

@@ -310,6 +310,18 @@ Failure endEdit(RecordCursor &cursor, const Check &check) {
     return {};
 }
 
+Failure saveEdit(RecordCursor &cursor) {
+    Document *document = cursor.document();
+    const Bytes place = document ? placeOf(cursor) : Bytes();
+    Edit *edit = document ? stateOf(*document).edit(place) : nullptr;
+    if (!edit) return {};
+    if (Failure failure = writeBack(cursor, place)) return failure;
+    edit = stateOf(*document).edit(place);
+    undo(*document, [place, held = std::make_shared<Edit>(*edit)](State &state) { state.edits[place] = *held; });
+    edit->values.clear(); // the file has them, with their references to items
+    return {};
+}
+
 Failure revertEdit(RecordCursor &cursor) {
     Document *document = cursor.document();
     if (!document) return {101, {}, {}};
