@@ -1,5 +1,6 @@
 // Choosing which records a window shows: finding, omitting, showing all.
 #include "runtime/commands/commands.h"
+#include "runtime/documents/scripts.h"
 #include "runtime/records/finding.h"
 
 namespace commands {
@@ -40,7 +41,9 @@ Failure findMode(CommandCall &call) {
     DocumentWindow &window = *call.window;
     const FieldPlace place = placeIn(window);
     if (!ActiveEdit::leave()) return Stopped;
-    if (Failure failure = inAction([&] { return resetRequests(window.document()); })) return failure;
+    // A script may have put its own requests there.
+    if (!(call.options & Step::RestoresSettings))
+        if (Failure failure = inAction([&] { return resetRequests(window.document()); })) return failure;
     if (window.mode() == Find) window.cursor().goTo(1);
     return enterRequests(window, place);
 }

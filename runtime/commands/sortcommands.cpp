@@ -23,7 +23,7 @@ enum Item {
     SummaryBox = 14,
     ValueListMenu = 15
 };
-constexpr int SortTemplate = 5022, MoveTexts = 12, FirstOrderPicture = 560;
+constexpr int UnsortStep = 21, SortTemplate = 5022, MoveTexts = 12, FirstOrderPicture = 560;
 
 class SortDialog {
 public:
@@ -215,7 +215,7 @@ Failure keep(Document &document, const SortOrder &order) {
 Failure sortCommand(CommandCall &call) {
     Document &document = call.window->document();
     SortOrder order = sortOrder(document);
-    int chosen = SortButton;
+    int chosen = dialogs::scriptErrors().step == UnsortStep ? UnsortButton : SortButton;
     if (showsDialog(call)) {
         if (const Failure failure = checkSortOrder(document, order)) questions().report(failure);
         chosen = SortDialog(document, order).run();

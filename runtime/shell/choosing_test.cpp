@@ -1,0 +1,160 @@
+// Finding, sorting and replacing, as a person at the keyboard sees it.
+#include "runtime/records/finding.h"
+#include "runtime/records/sorting.h"
+#include "runtime/shell/program_test.h"
+
+#include <QLineEdit>
+#include <QRadioButton>
+
+using namespace shell;
+using dialogs::User;
+
+namespace {
+
+constexpr const char *People = R"(
+field Nome text
+field Codice text
+field Importo number
+
+layout Scheda
+  body 200
+    field Nome 10 10 200 18
+    field Codice 10 40 200 18
+    field Importo 10 70 200 18
+
+table Nome | Importo
+  Rossi | 10
+  Bianchi | 30
+  Rossini | 20
+  Verdi | 30
+)";
+
+// The records shown, by their names.
+std::string shown(Program &program) {
+    std::string all;
+    RecordCursor cursor(program.document(), shownList(program.document()));
+    for (bool more = cursor.goTo(1); more; more = cursor.step(1)) {
+        const Answer<FieldValue> name = getValue(cursor, program.field("Nome"));
+        all += (all.empty() ? "" : " ") + (name ? name->text.text : Text("?"));
+    }
+    return all;
+}
+
+constexpr Command FindMode{4, 2}, Sort{4, 10}, Replace{4, 11}, All{5, 1}, Omitted{5, 2}, Again{5, 3}, Omit{5, 6},
+    OmitSeveral{5, 7}, FromIndex{10, 1}, FromLast{10, 2};
+
+void choose(Program &program, Command command) {
+    program.choose(command.menu, command.item);
+}
+
+void press(Qt::Key key) { // in the dialog in front
+    QTest::keyClick(QApplication::focusWidget() ? QApplication::focusWidget() : dialogs::front(), key);
+}
+
+} // namespace
+
+TEST(Choosing, FindingShowsWhatWasAskedFor) {
+    Program program(People);
+    choose(program, FindMode);
+    EXPECT_EQ(program.inField(), "Nome");
+    program.type("ros");
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.window().mode(), windows::Browse);
+    EXPECT_EQ(shown(program), "Rossi Rossini");
+    choose(program, Omitted);
+    EXPECT_EQ(shown(program), "Bianchi Verdi");
+    choose(program, Omit);
+    EXPECT_EQ(shown(program), "Verdi");
+
+    choose(program, Again);
+    EXPECT_EQ(program.edited(), "ros") << "the last requests are still there";
+    program.type("=");
+    {
+        User user({[] { dialogs::click(1); }}); // goes on with the requests
+        program.type("x");
+        program.key(Qt::Key_Enter);
+    }
+    EXPECT_EQ(program.window().mode(), windows::Find);
+    {
+        User user({[] { dialogs::click(2); }});
+        program.key(Qt::Key_Enter);
+    }
+    EXPECT_EQ(shown(program), "Rossi Bianchi Rossini Verdi");
+    choose(program, All);
+    choose(program, Omitted);
+    EXPECT_EQ(shown(program), "");
+}
+
+TEST(Choosing, OmittingSeveralAsksForAPossibleNumber) {
+    Program program(People);
+    program.window().goToRecord(3);
+    User user({[] { QTest::keyClicks(dialogs::item(3), "9"); dialogs::click(1); },
+               [] { dialogs::click(1); }, // only two are left
+               [] { dialogs::click(1); }});
+    choose(program, OmitSeveral);
+    EXPECT_EQ(shown(program), "Rossi Bianchi");
+}
+
+TEST(Choosing, TheSortDialogKeepsItsOrder) {
+    Program program(People);
+    {
+        User user({[] { dialogs::item(6)->setFocus(); press(Qt::Key_End); },
+                   [] { dialogs::click(9); },
+                   [] { dialogs::click(3); },
+                   [] { dialogs::item(6)->setFocus(); press(Qt::Key_Home); },
+                   [] { dialogs::click(8); },
+                   [] { dialogs::click(3); },
+                   [] { dialogs::click(1); }});
+        choose(program, Sort);
+    }
+    EXPECT_EQ(shown(program), "Bianchi Verdi Rossini Rossi");
+    EXPECT_EQ(sortOrder(program.document()).size(), 2u);
+    {
+        User user({[] { dialogs::click(4); }});
+        choose(program, Sort);
+    }
+    EXPECT_EQ(shown(program), "Rossi Bianchi Rossini Verdi");
+    EXPECT_EQ(sortOrder(program.document()).size(), 2u);
+}
+
+TEST(Choosing, ReplacesWithNumbersAndFormulas) {
+    Program program(People);
+    program.click("Codice");
+    {
+        User user({[] { dialogs::click(5); },
+                   [] { qobject_cast<QLineEdit *>(dialogs::item(7))->setText("A009"); dialogs::click(1); }});
+        choose(program, Replace);
+    }
+    EXPECT_EQ(program.inField(), "Codice");
+    EXPECT_EQ(program.value("Codice"), "A009");
+    program.window().goToRecord(4);
+    EXPECT_EQ(program.value("Codice"), "A012");
+
+    program.click("Codice");
+    {
+        User user({[] { dialogs::click(11); },
+                   [] { QTest::keyClicks(dialogs::item(6), "Importo * 2"); },
+                   [] { dialogs::click(1); },
+                   [] { dialogs::click(1); }});
+        choose(program, Replace);
+    }
+    EXPECT_EQ(program.value("Codice"), "60");
+}
+
+TEST(Choosing, InsertsFromTheIndexAndTheRecordBefore) {
+    Program program(People);
+    program.window().goToRecord(2);
+    program.click("Nome");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    {
+        User user({[] { dialogs::item(3)->setFocus(); press(Qt::Key_End); }, [] { dialogs::click(1); }});
+        choose(program, FromIndex);
+    }
+    EXPECT_EQ(program.edited(), "Verdi");
+    program.window().goToRecord(3);
+    program.click("Importo");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    choose(program, FromLast);
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.value("Importo"), "30");
+}
