@@ -36,7 +36,11 @@ Answer<Document *> sourceOf(Document &document, const ValueList &list, bool quie
     for (Document *open : openDocuments()) {
         if (open->path() == *path) return open;
     }
-    return quiet ? Answer<Document *>() : openDocument(*path, {.password = {}, .origin = &document});
+    if (quiet) {
+        Quiet::miss();
+        return {};
+    }
+    return openDocument(*path, {.password = {}, .origin = &document});
 }
 
 Text inFormatsOf(Document &document, const FieldValue &value) {

@@ -569,6 +569,23 @@ value list Clienti from Codice with Nome
     closeDocument(document);
 }
 
+// What painting lacks is there as soon as somebody has fetched it; a related file opens in the midst of a question.
+TEST(Choices, AreDrawnOnceTheirIndexIsMade) {
+    QTemporaryDir folder;
+    const std::string path = folder.filePath("Liste.TB3").toStdString();
+    ASSERT_EQ(maker::make("field Codice text\ntable Codice\n  a\n  b\nvalue list Codici from Codice\n", path), "");
+    Document &document = **openDocument(path);
+    RecordCursor cursor(document, AllRecords);
+    cursor.goTo(1);
+    const Bytes list = itemByName(document, ItemStore::ValueLists, "Codici");
+    const auto source = recordSource(cursor, true);
+    EXPECT_FALSE(source->choices(list, {}));
+    EXPECT_TRUE(choicesOf(document, list));
+    const auto choices = source->choices(list, {});
+    EXPECT_EQ(choices ? choices->size() : 0, 2u);
+    closeDocument(document);
+}
+
 TEST(Defaults, ShowEveryFieldWithinTheLayout) {
     TestDocument file;
     Document &document = *file;

@@ -9,14 +9,13 @@ class KnownFields : public Observer {
 public:
     explicit KnownFields(Document &document) : m_document(document) {}
 
-    const Answer<FieldDefinition> &find(const CatalogKey &field, bool open) {
-        const auto [known, isNew] = m_known.try_emplace({field.relationship, field.field});
-        if (isNew || (open && !known->second)) {
-            if (const Answer<FieldRef> found =
-                    resolveField(m_document, {field.relationship, field.field, 1}, open))
-                known->second = found->definition;
-        }
-        return known->second;
+    Answer<FieldDefinition> find(const CatalogKey &field, bool open) {
+        const std::pair name(field.relationship, field.field);
+        const auto known = m_known.find(name);
+        if (known != m_known.end() && (known->second || !open)) return known->second;
+        // A file that opens for it empties this memory.
+        const Answer<FieldRef> found = resolveField(m_document, {field.relationship, field.field, 1}, open);
+        return m_known[name] = found ? Answer(found->definition) : Answer<FieldDefinition>();
     }
 
     // Related files count too.
@@ -38,10 +37,13 @@ class KnownChoices : public Observer {
 public:
     explicit KnownChoices(Document &document) : m_document(document) {}
 
-    const Answer<std::vector<Choice>> &find(const Bytes &list, int options) {
-        const auto [known, isNew] = m_known.try_emplace({list, options});
-        if (isNew) known->second = choicesOf(m_document, list, uint16_t(options));
-        return known->second;
+    // What painting cannot have yet is asked for again.
+    Answer<std::vector<Choice>> find(const Bytes &list, int options) {
+        const std::pair name(list, options);
+        if (const auto known = m_known.find(name); known != m_known.end()) return known->second;
+        Answer<std::vector<Choice>> choices = choicesOf(m_document, list, uint16_t(options));
+        if (choices) m_known[name] = choices;
+        return choices;
     }
     void opened(Document &) override { m_known.clear(); }
     void closing(Document &) override { m_known.clear(); }

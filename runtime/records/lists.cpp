@@ -77,7 +77,10 @@ Records State::order(const Bytes &list) {
         if (makeAllRecords(document)) return nullptr;
         order = readByKey(document, list);
     }
-    if (order) orders[list] = order;
+    if (order) {
+        orders[list] = order;
+        undo(document, [list](State &state) { state.orders.erase(list); }); // as the action has left it
+    }
     return order;
 }
 

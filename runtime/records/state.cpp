@@ -82,7 +82,6 @@ void State::forget(Change::Kind why) {
     indexed.reset();
     matches.clear();
     forgetSummaries();
-    if (why == Change::TakenBack) orders.clear();
 }
 
 const Definitions &State::definitions() {

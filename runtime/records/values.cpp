@@ -36,12 +36,16 @@ public:
     Answer<DataType> each(const CatalogKey &field,
                           const std::function<bool(const FieldValue &)> &use) override {
         if (field.relationship.empty()) return eachRepetition(m_cursor, field, use).type;
-        Answer<RecordCursor> related = RecordCursor::related(m_cursor, field.relationship);
+        Answer<RecordCursor> related = RecordCursor::related(m_cursor, field.relationship, 0);
         if (!related) return related.failed() ? Answer<DataType>(related.failure()) : Answer<DataType>();
+        const Answer<Records> rows = relatedRecords(m_cursor, field.relationship);
+        if (!rows) return rows.failed() ? Answer<DataType>(rows.failure()) : Answer<DataType>();
         Read last;
-        do {
+        for (const Bytes &record : (*rows)->records) {
+            related->place(record);
             last = eachRepetition(*related, {{}, field.field}, use);
-        } while (last.type && last.more && related->step(1));
+            if (!last.type || !last.more) break;
+        }
         return last.type;
     }
 
