@@ -50,6 +50,10 @@ Failure enlargeWindow(CommandCall &call) {
     return {};
 }
 
+bool isSingle(const CommandCall &) {
+    return area()->viewMode() == QMdiArea::TabbedView;
+}
+
 Failure tile(CommandCall &) {
     area()->setViewMode(QMdiArea::SubWindowView);
     area()->tileSubWindows();
@@ -64,18 +68,24 @@ Failure cascade(CommandCall &) {
 
 constexpr int FirstFile = 5; // in the window menu, behind its own items
 
+std::vector<Document *> shownDocuments() { // others are open for relationships only
+    std::vector<Document *> shown = openDocuments();
+    std::erase_if(shown, [](const Document *document) { return !windowOf(*document); });
+    return shown;
+}
+
 Failure toWindow(CommandCall &call) {
-    const auto &open = openDocuments();
+    const std::vector<Document *> shown = shownDocuments();
     const size_t index = size_t(call.item - FirstFile);
-    if (call.item < FirstFile || index >= open.size()) return {3, {}, {}};
-    showDocument(*open[index]);
+    if (call.item < FirstFile || index >= shown.size()) return {3, {}, {}};
+    showDocument(*shown[index]);
     return {};
 }
 
 bool isFront(const CommandCall &call) {
+    const std::vector<Document *> shown = shownDocuments();
     const size_t index = size_t(call.item - FirstFile);
-    return call.item >= FirstFile && index < openDocuments().size() &&
-           openDocuments()[index] == &call.window->document();
+    return call.item >= FirstFile && index < shown.size() && shown[index] == &call.window->document();
 }
 
 void listWindows() {
@@ -84,7 +94,7 @@ void listWindows() {
     for (const int item : menu->items())
         if (item >= FirstFile) menu->removeItem(item);
     int item = FirstFile;
-    for (const Document *document : openDocuments())
+    for (const Document *document : shownDocuments())
         menu->append(doubleAmpersands(toQString(document->title())), item++);
 }
 
@@ -109,6 +119,7 @@ void addWindowCommands() {
         {{5, 10}, Shown | Needs::Browse | Needs::Find, Leave::Record, nullptr, view<true>, isView<true>},
         {{8, 1}, Shown, Leave::Record, nullptr, tile, nullptr},
         {{8, 2}, Shown, Leave::Record, nullptr, cascade, nullptr},
+        {{8, 4}, Shown, {}, nullptr, enlargeWindow, isSingle},
         {{8, 0}, Shown, Leave::Record, nullptr, toWindow, isFront},
         {{9, 1}, Shown, {}, nullptr, enlargeWindow, nullptr},
         {{9, 2}, Shown, {}, nullptr, toggleStatusArea, nullptr},

@@ -235,6 +235,7 @@ QWidget *Box::make(const DialogItem &item, QWidget *parent) {
     const int number = item.number;
     const auto hits = [this, number] { hit(number); };
     QWidget *widget = nullptr;
+    QLabel *label = std::exchange(labelFor, nullptr); // what a group holds has labels of its own
     switch (item.kind) {
     case DialogItem::Static: {
         auto *label = new QLabel(parent);
@@ -295,7 +296,7 @@ QWidget *Box::make(const DialogItem &item, QWidget *parent) {
         break;
     }
     }
-    if (labelFor && item.beside) labelFor->setBuddy(widget);
+    if (label && item.beside) label->setBuddy(widget);
     labelFor = item.kind == DialogItem::Static ? qobject_cast<QLabel *>(widget) : nullptr;
     keep(item, widget);
     return widget;

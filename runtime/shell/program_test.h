@@ -28,6 +28,7 @@ class Program {
 public:
     explicit Program(const char *source) {
         QStandardPaths::setTestModeEnabled(true);
+        qputenv("XDG_RUNTIME_DIR", m_folder.path().toLocal8Bit()); // apart from other programs of this user
         EXPECT_EQ(maker::make(source, path()), "");
         start();
     }

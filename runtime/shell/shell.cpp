@@ -40,6 +40,13 @@ void onSignal(int) {
     [[maybe_unused]] const ssize_t written = write(signalPipe[0], &byte, 1);
 }
 
+// Without its display the program is ended from within the window library: what is open is closed on the way out.
+Shell *running = nullptr;
+
+void closeAtExit() {
+    if (running) running->quit(true);
+}
+
 Failure quitCommand(CommandCall &) {
     Frame::current()->close();
     return {};
@@ -129,6 +136,7 @@ Shell::Shell() {
 
 Shell::~Shell() {
     quit(true);
+    running = nullptr;
     dialogs::quitAfterFailure = nullptr;
 }
 
@@ -136,7 +144,9 @@ void Shell::open(const QStringList &files) {
     const QStringList wanted = files.isEmpty() ? QStringList{solution()} : files;
     for (const QString &file : wanted)
         if (const Failure failure = openFile(QFile::encodeName(file).toStdString())) questions().report(failure);
-    m_hasOpened = true;
+    // Late, so that it runs while everything that files need is still there.
+    if (!std::exchange(m_hasOpened, true)) std::atexit(closeAtExit);
+    running = this;
     adjustMenus();
 }
 

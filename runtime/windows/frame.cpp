@@ -47,6 +47,7 @@ struct Frame::State : Observer {
         auto *tabs = area->findChild<QTabBar *>();
         if (!tabs) return;
         tabs->setExpanding(false);
+        tabs->setIconSize(QSize(1, 1)); // all would have the program's
         // The area keeps their room, hidden or not.
         tabs->setStyleSheet(views.size() > 1 ? "" : "QTabBar::tab { height: 0; margin: 0; padding: 0; border: 0 }");
     }
