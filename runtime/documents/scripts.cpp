@@ -35,11 +35,12 @@ Bytes toStored(const Step &step, const Bytes &parameterKey) {
     return out.bytes();
 }
 
-bool fromStored(std::string_view stored, Step &step, Bytes &parameterKey) {
+// A damaged one keeps its code, and has lost what it stores beside.
+Step fromStored(std::string_view stored, Bytes &parameterKey) {
     ByteReader in(stored);
+    Step step;
     step.code = in.u8();
     step.options = in.u32();
-    if (!in.ok()) return false;
     Bytes second;
     if (step.options & Long) {
         step.name = in.pstr(NameWidth);
@@ -47,11 +48,12 @@ bool fromStored(std::string_view stored, Step &step, Bytes &parameterKey) {
     } else if (!in.atEnd()) {
         step.name = in.pstr();
     }
+    if (!in.ok()) return {step.code, 0, {}, {}, {}};
     if (step.options & Step::HasParameters) {
         std::swap(parameterKey, keyLiesBehind(step.options) ? second : step.name);
     }
     if (step.options & Step::HasFile) step.file = second;
-    return in.ok();
+    return step;
 }
 
 struct Listed { // in the order of the menu
@@ -158,9 +160,8 @@ Answer<Script> loadScript(Document &document, const Bytes &key) {
     Datum datum;
     std::vector<Bytes> keys;
     for (Bytes id; DBNextAt(steps, id, datum);) {
-        Step step;
         Bytes parameterKey;
-        if (!fromStored(datum.bytes, step, parameterKey)) return Failure{engine::kDamaged, {}, script.name};
+        Step step = fromStored(datum.bytes, parameterKey);
         if (!parameterKey.empty()) DBBigGet(slot, place + ParametersKey + parameterKey, step.parameters);
         script.steps.push_back(std::move(step));
         keys.push_back(id);

@@ -163,6 +163,95 @@ layout Tasti
     EXPECT_EQ(solution.value("Nome"), "Bella") << "in place of what was selected";
 }
 
+// What the person answers to a failed step decides; a script that captures errors sees them itself.
+TEST(Scripts, ErrorsAreToldOrCaptured) {
+    Solution solution(std::string(People) + R"(
+relationship Altri
+  match Nome = Nome
+script Dopo
+  set Esito = Esito & "dopo"
+script Rotto
+  set Esito = ""
+  perform Perso
+  perform Dopo
+script Silenzio
+  capture errors on
+  set Esito = ""
+  perform Perso
+  set Esito = "errore " & Stato (UltimoErrore)
+  set Esito = Esito & ", poi " & Stato (UltimoErrore)
+script Perso
+  beep
+)");
+    {
+        Action action;
+        ASSERT_FALSE(deleteScript(solution.document(), scriptByName(solution.document(), "Perso")));
+        ASSERT_FALSE(action.commit());
+    }
+    const dialogs::People people;
+    const auto choose = [](int button) { return [button] { dialogs::click(button); }; };
+    {
+        const dialogs::User user({choose(1), choose(2)});
+        solution.run("Rotto");
+        EXPECT_EQ(solution.value("Esito"), "") << "stopped";
+    }
+    {
+        const dialogs::User user({choose(1), choose(1)});
+        solution.run("Rotto");
+        EXPECT_EQ(solution.value("Esito"), "dopo");
+    }
+    solution.run("Silenzio");
+    EXPECT_EQ(solution.value("Esito"), "errore 104, poi 0");
+}
+
+TEST(Scripts, MessagesTellTheChosenButton) {
+    Solution solution(std::string(People) + R"(
+script Domanda
+  message "Continuare?" Sì No Forse
+  set Somma = Stato (PulsanteMessaggio)
+)");
+    for (const int button : {1, 2, 3}) {
+        const dialogs::User user({[button] { dialogs::click(button); }});
+        solution.run("Domanda");
+        EXPECT_EQ(solution.value("Somma"), std::to_string(button));
+    }
+}
+
+TEST(Scripts, BeginAndEndWithTheirFile) {
+    Solution solution(std::string(People) + R"(
+open with script Apertura
+close with script Chiusura
+script Apertura
+  set Esito = "aperto"
+script Chiusura
+  pause
+  set Esito = "chiuso"
+)");
+    runToEnd();
+    EXPECT_EQ(solution.value("Esito"), "aperto");
+    EXPECT_FALSE(closeFile(solution.document()));
+    runToEnd();
+    EXPECT_EQ(state(), State::Paused);
+    EXPECT_EQ(openDocuments().size(), 1u) << "it waits for its script";
+    resume();
+    runToEnd();
+    EXPECT_TRUE(openDocuments().empty());
+    EXPECT_EQ(state(), State::Idle);
+}
+
+TEST(Scripts, CallingWithoutEndIsAFailure) {
+    Solution solution(std::string(People) + R"(
+script Sempre
+  perform Sempre
+  set Somma = Somma + 1
+)");
+    const dialogs::People people;
+    // The first moment is too early: the dialog is only opening.
+    const dialogs::User user({[] {}, [] { dialogs::click(1); }, [] {}, [] { dialogs::click(2); }});
+    solution.run("Sempre");
+    EXPECT_EQ(state(), State::Idle);
+}
+
 // All steps, each with what it answers: 0 done, 3 not available. Commands that come later may answer what
 // they want.
 struct EachStep {
