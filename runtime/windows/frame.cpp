@@ -1,6 +1,7 @@
 #include "platform/resources/resources.h"
 #include "runtime/windows/view.h"
 
+#include <QApplication>
 #include <QCloseEvent>
 #include <QMdiArea>
 #include <QMdiSubWindow>
@@ -50,6 +51,8 @@ struct Frame::State : Observer {
         tabs->setIconSize(QSize(1, 1)); // all would have the program's
         // The area keeps their room, hidden or not.
         tabs->setStyleSheet(views.size() > 1 ? "" : "QTabBar::tab { height: 0; margin: 0; padding: 0; border: 0 }");
+        QResizeEvent measure(area->size(), area->size());
+        QApplication::sendEvent(area->viewport(), &measure); // it gives the tabs their room then
     }
 
     void closing(Document &document) override {
