@@ -28,7 +28,8 @@ bool isThere(uint32_t needs, const CommandCall &call) {
         if (!(modes & (window.mode() == Browse ? Needs::Browse : 0u)) &&
             !(modes & (window.mode() == Find ? Needs::Find : 0u)))
             return false;
-    return !(lacks(Needs::Record, window.cursor().number() > 0) || lacks(Needs::Writable, !document.readOnly()) ||
+    return !(lacks(Needs::Record, window.cursor().number() > 0) ||
+             lacks(Needs::Writable, !document.readOnly() && window.access() == FullAccess) ||
              lacks(Needs::Field, edited) || lacks(Needs::Text, edited && ActiveEdit::text()) ||
              lacks(Needs::Selection, edited && (!ActiveEdit::text() || ActiveEdit::text()->QTEIsSelected())) ||
              lacks(Needs::EditRecords, document.may(PrivilegeEditRecords)) ||

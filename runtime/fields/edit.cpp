@@ -272,6 +272,7 @@ bool storeTyped(bool endsUndo) {
 // ---- The ways in and out
 
 bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePress *press) {
+    if (host.access() == NoAccess || (host.access() == ReadOnlyAccess && !host.findMode())) return false;
     Edit &e = edit();
     if (e.host == &host && e.kind != Edit::Nothing && e.kind != Edit::Row && e.place == place) {
         if (press) click(*press);
@@ -306,7 +307,7 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
 
 bool ActiveEdit::enterRow(FieldHost &host, int portal, int row) {
     const Bytes relationship = host.layout().objects[size_t(portal)].relationship;
-    if (host.findMode() || relationship.empty()) return false;
+    if (host.findMode() || relationship.empty() || host.access() != FullAccess) return false;
     if (const Failure failure = reach(host, relationship, row)) return failure.code == NoRecord && leave();
     Edit &e = edit();
     if (e.record().record().empty()) return leave(); // the empty row below the last one

@@ -6,6 +6,7 @@
 
 #include "platform/toolbox/windows.h"
 #include "runtime/dialogs/dialogs.h"
+#include "runtime/documents/rights.h"
 #include "runtime/layouts/layouts.h"
 
 namespace fields {
@@ -42,6 +43,7 @@ public:
     virtual void showRow(int portal, int row) = 0;       // scrolls the portal to it
     virtual void redraw(const Rect16 &rect) = 0;
     virtual bool findMode() = 0;
+    virtual Access access() { return FullAccess; } // of the user to the layout: else no field is entered, but for finding
 };
 
 class ActiveEdit {

@@ -192,3 +192,37 @@ TEST(Shell, APasswordIsChangedByWhoKnowsIt) {
     EXPECT_TRUE(usePassword(program.document(), "uno")) << "a failure";
     EXPECT_FALSE(usePassword(program.document(), "tre"));
 }
+
+TEST(Shell, APasswordLimitsWhatALayoutLetsDo) {
+    documentSettings().passwordRounds = 1;
+    Program program(R"(
+field Nome text
+layout Aperto
+  body 100
+    field Nome 10 10 200 18
+layout Protetto
+  body 100
+    field Nome 10 10 200 18
+layout Nascosto
+  body 100
+    field Nome 10 10 200 18
+record
+  Nome: Anna
+group Banco
+  layout Protetto read only
+  layout Nascosto hidden
+password capo full access
+password banco edit create delete group Banco default
+)");
+    const std::vector<LayoutName> layouts = layoutNames(program.document());
+    ASSERT_EQ(layouts.size(), 3u);
+    for (size_t i = 0; i < 3; ++i) {
+        program.window().goToLayout(layouts[i].key);
+        program.click("Nome");
+        EXPECT_EQ(ActiveEdit::isActive(), i == 0) << i;
+    }
+    program.window().goToLayout(layouts[1].key);
+    program.key(Qt::Key_F, Qt::ControlModifier);
+    program.click("Nome");
+    EXPECT_TRUE(ActiveEdit::isActive()) << "what is read can be found";
+}

@@ -138,6 +138,7 @@ void View::buildControls() {
 
 void View::adoptLayout(Layout layout) {
     m_layout = std::move(layout);
+    m_access = m_layout.key.empty() ? FullAccess : layoutAccess(m_document, m_layout.key);
     arrange(m_layout);
     m_metrics = listMetrics(m_layout);
     m_firstRows.clear();
@@ -493,7 +494,9 @@ void View::draw() {
     canvas.backColor(White);
     {
         const Quiet quiet;
-        if (isList())
+        if (m_access == NoAccess)
+            drawMessage(13);
+        else if (isList())
             drawList();
         else if (cursor().number() > 0)
             drawForm();
@@ -513,11 +516,15 @@ void View::drawForm() {
 }
 
 void View::drawEmpty() {
+    drawMessage(m_document.readOnly() || m_records.list() != AllRecords ? 11 : 10);
+}
+
+void View::drawMessage(int text) {
     Canvas &canvas = m_window->port();
     canvas.textStyle(TextStyle{SystemFont, 14, Face::Plain});
     canvas.foreColor(0x707070);
     canvas.moveTo(24, 40);
-    canvas.drawString(GetIndString(3001, m_document.readOnly() || m_records.list() != AllRecords ? 11 : 10));
+    canvas.drawString(GetIndString(3001, text));
     canvas.foreColor(Black);
 }
 

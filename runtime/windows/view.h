@@ -35,6 +35,7 @@ public:
     void showRow(int portal, int row) override;
     void redraw(const Rect16 &rect) override { m_window->port().invalRect(rect); }
     bool findMode() override { return m_mode == Find; }
+    Access access() override { return m_access; }
 
     // DocumentWindow
     Document &document() override { return m_document; }
@@ -83,6 +84,7 @@ private:
     void drawForm();
     void drawList();
     void drawEmpty();
+    void drawMessage(int text); // in place of records
 
     void press(const MousePress &press);
     void showContextMenu(const MousePress &press);
@@ -109,6 +111,7 @@ private:
     WindowMode m_mode = Browse;
     int m_zoom = 100, m_otherZoom = 100;
     Layout m_layout;
+    Access m_access = FullAccess;
     ListMetrics m_metrics;
     RecordCursor m_records, m_requests;
     std::map<int, int> m_firstRows; // of scrolled portals
