@@ -211,6 +211,17 @@ bool isInField(const CommandCall &) {
     return ActiveEdit::place().object >= 0 && !ActiveEdit::isRow();
 }
 
+// In find mode the same commands are about requests.
+void nameCommands() {
+    constexpr int Words = 0;
+    Menu *menu = Menus::GetMHandle(4);
+    if (!menu) return;
+    DocumentWindow *window = frontWindow();
+    const int first = window && window->mode() == Find ? 2 : 6;
+    for (const auto &[item, word] : {std::pair(5, 0), std::pair(6, 1), std::pair(7, 2), std::pair(14, 3)})
+        menu->setItemText(item, toQString(GetIndString(Words, first + word)));
+}
+
 } // namespace
 
 void addRecordCommands() {
@@ -227,6 +238,7 @@ void addRecordCommands() {
         {{4, 14}, Both | Record, {}, canRevert, revert, nullptr},
     };
     addCommands(rows);
+    onAdjust(nameCommands);
 }
 
 } // namespace commands

@@ -74,6 +74,7 @@ public:
     static bool isRow();
 
     static bool key(const KeyPress &key); // false: not for the field
+    static bool isChoosing();             // a row of the list below it is chosen: the return key takes it
     static bool contains(Point16 point);  // the click is for click()
     static void click(const MousePress &press);
     static bool wheel(Point16 at, int distance); // false: not over a text that scrolls

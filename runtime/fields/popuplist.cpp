@@ -116,6 +116,10 @@ bool isListOpen() {
     return bool(dropDown);
 }
 
+bool ActiveEdit::isChoosing() {
+    return dropDown && dropDown->list.selected() >= 0;
+}
+
 void openList(bool selectAll) {
     Edit &e = edit();
     if (dropDown || e.kind != Edit::Typed || !e.text) return;

@@ -167,8 +167,9 @@ void load() {
     setup.alignment = alignmentOf(format);
     setup.spacing = format.flags & 0x08 ? SpacingSingle : (format.flags & SpacingBits) ? SpacingDouble : SpacingOther;
     setup.verticalJustification = format.flags & MiddleBit ? 1 : format.flags & BottomBit ? 2 : 0;
+    setup.rotation = (e.object().rotation % 3600 + 3600) % 3600; // in its place, as it is shown
     setup.active = typed && e.text->isActive();
-    setup.expand = typed && !scrolls ? Expand::Down : Expand::None;
+    setup.expand = typed && !scrolls && setup.rotation == 0 ? Expand::Down : Expand::None;
     setup.zoom = [zoom](Fixed v) { return Fixed(std::llround(v * zoom)); };
     e.text->QTESetEditDraw(false);
     e.text->setPort(typed ? &e.host->window().port() : nullptr);
@@ -370,6 +371,7 @@ void ActiveEdit::draw() {
 
 void ActiveEdit::idle() {
     if (!text()) return;
+    if (isListOpen() && !edit().host->window().widget()->hasFocus()) closeList();
     const Clipped clipped;
     edit().text->QTEIdle();
 }

@@ -658,6 +658,7 @@ bool View::key(const KeyPress &key) {
             ActiveEdit::enterNext(*this, key.key == Qt::Key_Tab && !(key.modifiers & ShiftKey));
             return true;
         }
+        if (editing && ActiveEdit::isChoosing() && ActiveEdit::key(key)) return true;
         const bool enters = key.key == Qt::Key_Enter || (key.key == Qt::Key_Return && m_mode == Find);
         if (enters && !(key.modifiers & (CommandKey | OptionKey))) {
             if (m_goOn)
