@@ -11,6 +11,7 @@ namespace documents {
 namespace {
 
 constexpr size_t MaxNameLength = 60;
+constexpr uint16_t MostRepetitions = 1000; // a damaged definition may tell more
 constexpr int16_t BadName = 3053, NameInUse = 3054;
 
 const Bytes Catalogue = Key({FieldCatalogue}), NamesKey = Key({FieldCatalogue, 1}),
@@ -74,6 +75,7 @@ private:
         FileSlot slot = m_document.read();
         if (!field.empty() && DBGetRecord(slot, at(field, DefinitionElement), definition)) {
             definition.state = 1;
+            definition.repetitions = std::min(definition.repetitions, MostRepetitions);
             return;
         }
         definition = {};

@@ -207,3 +207,14 @@ TEST(Edges, DeletingSomeOfASortedWindow) {
     EXPECT_LT(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(), 2);
     EXPECT_EQ(sortState(*file), SortState::Sorted);
 }
+
+TEST(Edges, ADamagedNumberOfRepetitionsKeepsNobodyWaiting) {
+    Solution file;
+    const CatalogKey many = file.data("Valori", NumberType, 0, 65535);
+    const CatalogKey sum = file.summary("Somma", 1, many);
+    RecordCursor record = file.record({{many, "2"}});
+    FieldDefinition definition;
+    ASSERT_TRUE(GetFieldDefinition(*file, many.field, definition));
+    EXPECT_EQ(definition.repetitions, 1000);
+    EXPECT_EQ(file.get(record, sum), "2");
+}

@@ -185,6 +185,7 @@ void describeScripts(Document &document, std::string &out) {
 } // namespace
 
 std::string describe(Document &document) {
+    for (const Relationship &each : relationships(document)) relatedDocument(document, each.key); // their fields have names
     std::string out;
     for (const ValueList &list : valueLists(document))
         describeValueList(document, list, out);
