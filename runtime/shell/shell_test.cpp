@@ -50,6 +50,9 @@ TEST(Shell, RecordsAreReachedByKeysButtonsAndNumber) {
     press(program, "item14");
     EXPECT_EQ(program.value("Nome"), "Carla");
     press(program, "item14"); // there is none behind
+    program.key(Qt::Key_PageUp);
+    EXPECT_EQ(program.value("Nome"), "Bruno");
+    program.key(Qt::Key_PageDown);
     press(program, "item13");
     EXPECT_EQ(program.value("Nome"), "Bruno");
     program.key(Qt::Key_Escape);

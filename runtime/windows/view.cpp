@@ -692,6 +692,9 @@ bool View::scrollKey(const KeyPress &key) {
         return true;
     case Qt::Key_PageUp:
     case Qt::Key_PageDown:
+        // A form that is seen whole has no page below: the next record is.
+        if (!isList() && bar == m_vertical && bar->maximum() == 0)
+            return goToRecord(cursor().number() + (key.key == Qt::Key_PageDown ? 1 : -1)), true;
         bar->triggerAction(key.key == Qt::Key_PageDown ? QScrollBar::SliderPageStepAdd : QScrollBar::SliderPageStepSub);
         return true;
     case Qt::Key_Home:
