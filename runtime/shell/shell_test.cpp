@@ -130,8 +130,7 @@ TEST(Shell, ASecondStartHandsItsFilesOver) {
     const std::string other = program.path() + ".altro.TB3";
     ASSERT_EQ(maker::make("field Altro text\nrecord\n  Altro: qui\n", other), "");
     ASSERT_TRUE(handToRunning({QString::fromStdString(other)}));
-    QTest::qWait(100);
-    EXPECT_EQ(openDocuments().size(), 2u);
+    EXPECT_TRUE(QTest::qWaitFor([] { return openDocuments().size() == 2; }, 20000));
     EXPECT_EQ(program.value("Altro"), "qui");
     program.choose(8, 5);
     EXPECT_EQ(program.value("Nome"), "Anna");
