@@ -126,6 +126,10 @@ table Nome | Numero
             QTest::qWait(1);
         halt();
         EXPECT_EQ(state(), State::Idle);
+        if (openDocuments().empty()) continue;
+        Action action;
+        deleteScript(solution->document(), script.key);
+        ASSERT_FALSE(action.commit());
     }
 }
 
