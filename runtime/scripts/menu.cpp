@@ -59,6 +59,15 @@ bool isUserFree(const CommandCall &) {
     return state() != State::Running;
 }
 
+bool isPaused(const CommandCall &) {
+    return state() == State::Paused && Engine::one().mayStop();
+}
+
+Failure cancelPaused(CommandCall &) {
+    halt();
+    return {};
+}
+
 DocumentPrefs prefsOf(const Document &document) {
     DocumentPrefs prefs;
     FileSlot slot = document.read();
@@ -83,6 +92,7 @@ Failure closeCommand(CommandCall &call) {
 void install(Frame &frame) {
     static const CommandRow rows[] = {
         {{ScriptsMenu, 0}, Needs::Window, Leave::Stay, isUserFree, chosen, nullptr},
+        {{9, 15}, Needs::Nothing, {}, isPaused, cancelPaused, nullptr},
         {{2, 23}, Needs::Window, Leave::Record, nullptr, closeCommand, nullptr},
     };
     addCommands(rows);

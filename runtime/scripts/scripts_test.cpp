@@ -252,6 +252,21 @@ script Sempre
     EXPECT_EQ(state(), State::Idle);
 }
 
+TEST(Scripts, SetTheStatusAreaAsTheyWant) {
+    Solution solution(std::string(People) + R"(
+script Via
+  status area off
+script Mostra
+  status area on
+)");
+    for (int times = 0; times < 2; ++times)
+        solution.run("Via");
+    EXPECT_FALSE(solution.window().statusAreaShown());
+    for (int times = 0; times < 2; ++times)
+        solution.run("Mostra");
+    EXPECT_TRUE(solution.window().statusAreaShown());
+}
+
 // All steps, each with what it answers: 0 done, 3 not available. Commands that come later may answer what
 // they want.
 struct EachStep {

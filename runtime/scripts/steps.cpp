@@ -12,7 +12,10 @@ enum Code {
     DeleteRecord = 9,
     Unsort = 21,
     OmitSeveral = 26,
+    StatusArea = 29,
     Sort = 39,
+    TextRuler = 40,
+    SystemFormats = 41,
     Copy = 47,
     Paste = 48,
     BrowseMode = 5,
@@ -82,6 +85,17 @@ Failure restoreFor(StepCall &call) {
     return {};
 }
 
+// Commands switch these over; a step may say how it wants them. True: they are so already.
+bool isAsWanted(StepCall &call, Command command) {
+    const bool formats = call.step.code == SystemFormats;
+    if (call.step.code != StatusArea && call.step.code != TextRuler && !formats) return false;
+    if (!call.has(formats ? SaysWhichFormats : FirstChoice)) return false;
+    const bool wanted = call.has(formats ? SwitchedOn : SecondChoice);
+    if (call.step.code == StatusArea) return call.window->statusAreaShown() == wanted;
+    const CommandRow *row = findCommand(command);
+    return row && row->checked && row->checked(callFor(call)) == wanted;
+}
+
 } // namespace
 
 const StepRow *findStep(int code) {
@@ -135,6 +149,7 @@ Failure performStep(StepCall &call) {
     } else if (call.has(Step::SelectsAll) && ActiveEdit::text()) {
         ActiveEdit::text()->QTESetSelect(0, EndOfText);
     }
+    if (isAsWanted(call, command)) return done({});
     if (Failure failure = restoreFor(call)) return done(failure);
     const Failure failure = performCommand(call, command);
     const bool changesMode = code == BrowseMode || code == FindMode || code == PreviewMode;

@@ -23,6 +23,7 @@ enum StepOption : uint32_t {
     MayCallScripts = 0x200,
     SecondChoice = 0x400,
     ExitsLoop = 0x2000,
+    SaysWhichFormats = 0x20000,
     SwitchedOn = 0x80000
 };
 

@@ -214,6 +214,10 @@ void shown(Reader &it) {
     if (!it.words.atEnd()) choose(it, {{"on", 0x80 | 0x400}, {"off", 0x80}});
 }
 
+void formats(Reader &it) {
+    if (!it.words.atEnd()) choose(it, {{"on", 0x20000 | 0x80000}, {"off", 0x20000}});
+}
+
 void view(Reader &it) {
     choose(it, {{"list", 0x80}, {"form", 0x400}});
 }
@@ -323,7 +327,7 @@ const Known Steps[] = {
     // Windows
     {"status area", 29, shown},
     {"text ruler", 40, shown},
-    {"system formats", 41, shown},
+    {"system formats", 41, formats},
     {"view as", 30, view},
     {"window", 31, window},
     {"freeze", 79, plain},
