@@ -104,6 +104,7 @@ Box::Box(const DialogTemplate &source, const std::vector<Text> &texts, QWidget *
 
 Box::~Box() {
     disconnect(qApp, nullptr, this, nullptr); // the focus still moves while the widgets go
+    hide(); // an edit item that loses the keys looks at its limits once more, and needs them
 }
 
 Item *Box::find(int number) {
