@@ -23,7 +23,7 @@ Failure pressButton(DocumentWindow &window, int object, int row = 1);
 
 // Shows a file that a person opens: with the layout and the script that it begins with.
 DocumentWindow &present(Document &document);
-// Closes a file, once its closing script has ended if it has one. `anyway`: at once, without the script.
+// Closes a file; one with a closing script as soon as that has ended.
 Failure closeFile(Document &document);
 // Whether the program may end now. False: a closing script has to end first, or a script that nobody may stop
 // runs; in the first case the frame is closed again afterwards.
