@@ -42,6 +42,14 @@ QMdiArea *area() {
     return qobject_cast<QMdiArea *>(Frame::current()->centralWidget());
 }
 
+Failure toggleTextRuler(CommandCall &call) {
+    call.window->showTextRuler(!call.window->textRulerShown());
+    return {};
+}
+bool isTextRulerShown(const CommandCall &call) {
+    return call.window->textRulerShown();
+}
+
 // Between one file at a time and windows side by side.
 Failure enlargeWindow(CommandCall &call) {
     const bool single = area()->viewMode() == QMdiArea::TabbedView;
@@ -117,6 +125,7 @@ void addWindowCommands() {
         {{4, 3}, Shown, Leave::Record, nullptr, setMode<Preview>, isMode<Preview>},
         {{5, 9}, Shown | Needs::Browse | Needs::Find, Leave::Record, nullptr, view<false>, isView<false>},
         {{5, 10}, Shown | Needs::Browse | Needs::Find, Leave::Record, nullptr, view<true>, isView<true>},
+        {{6, 10}, Shown | Needs::Browse | Needs::Find, {}, nullptr, toggleTextRuler, isTextRulerShown},
         {{8, 1}, Shown, Leave::Record, nullptr, tile, nullptr},
         {{8, 2}, Shown, Leave::Record, nullptr, cascade, nullptr},
         {{8, 4}, Shown, {}, nullptr, enlargeWindow, isSingle},

@@ -43,6 +43,7 @@ public:
     virtual void showRow(int portal, int row) = 0;       // scrolls the portal to it
     virtual void redraw(const Rect16 &rect) = 0;
     virtual bool findMode() = 0;
+    virtual void selectionChanged() {} // or its formats; while the text is at work
     virtual Access access() { return FullAccess; } // of the user to the layout: else no field is entered, but for finding
 };
 

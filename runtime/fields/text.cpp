@@ -85,6 +85,9 @@ void setCallbacks() {
             controlScrollBar(operation, maximum, value, point);
         };
     }
+    e.text->callbacks.updateRuler = [] {
+        if (edit().host) edit().host->selectionChanged();
+    };
     e.text->callbacks.error = [](EditError error) {
         if (error != EditError::None) questions().report({2011, {}, {}});
     };

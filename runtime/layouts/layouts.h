@@ -20,7 +20,7 @@ using namespace records;
 
 // ---- The model
 
-enum HeaderFlag : uint16_t { Unchangeable = 0x0001, ListView = 0x0200, NotInMenu = 0x2000 };
+enum HeaderFlag : uint16_t { Unchangeable = 0x0001, ListView = 0x0200, ShowsRuler = 0x1000, NotInMenu = 0x2000 };
 enum ObjectOption : uint16_t {
     Locked = 0x0002,
     NotOverlapped = 0x0004, // these four are worked out by arrange()

@@ -333,7 +333,7 @@ const EachStep Steps[] = {
     {"choose dictionaries", 3},
     {"edit dictionary", 3},
     {"status area off"},
-    {"text ruler on", 3},
+    {"text ruler on"},
     {"system formats on", 3},
     {"view as list"},
     {"window enlarge"},

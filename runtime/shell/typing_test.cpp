@@ -1,6 +1,8 @@
 // Typing into fields, as a person at the keyboard sees it.
 #include "runtime/shell/program_test.h"
 
+#include <QToolButton>
+
 using namespace shell;
 using dialogs::User;
 
@@ -69,6 +71,56 @@ file Prova.TB3
 )";
 
 } // namespace
+
+TEST(Typing, TheRulerFormatsTheTextInEdit) {
+    Program program(Invoices);
+    program.choose(6, 10);
+    const auto control = [&](const char *name) { return program.shell().frame().findChild<QWidget *>(name); };
+    const auto pressed = [&](const char *name) { return static_cast<QToolButton *>(control(name))->isChecked(); };
+    const auto tabs = [] {
+        ParaStyle style;
+        ActiveEdit::paragraph(ParaTabs, style);
+        return style.tabs;
+    };
+    ASSERT_TRUE(control("ruler")->isVisible());
+    EXPECT_FALSE(control("ruler8")->isEnabled()) << "nothing is edited";
+
+    program.click("Cliente");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    QWidget *keys = program.keys();
+    QTest::mouseClick(control("ruler8"), Qt::LeftButton);
+    QTest::mouseClick(control("ruler12"), Qt::LeftButton);
+    program.settle();
+    EXPECT_EQ(program.keys(), keys) << "typing goes on in the field";
+    EXPECT_EQ(program.selected(), "Rossi");
+    CharStyle style;
+    ActiveEdit::style(StyleFace, style);
+    EXPECT_EQ(style.text.face, Face::Bold);
+    EXPECT_TRUE(pressed("ruler8") && pressed("ruler12") && !pressed("ruler11"));
+
+    // A stop is set, moved, and dragged out.
+    QWidget *scale = control("scale");
+    const int left = ActiveEdit::text()->QTEGetViewRect().left;
+    const auto drag = [&](int from, QPoint to) {
+        QTest::mousePress(scale, Qt::LeftButton, {}, {left + from, 15});
+        QTest::mouseMove(scale, to);
+        QTest::mouseRelease(scale, Qt::LeftButton, {}, to);
+        program.settle();
+    };
+    QTest::mouseClick(scale, Qt::LeftButton, {}, {left + 50, 15});
+    program.settle();
+    ASSERT_EQ(tabs().size(), 1u);
+    EXPECT_NEAR(fromFixed(tabs()[0].position), 50, 0.5);
+    drag(50, {left + 80, 15});
+    ASSERT_EQ(tabs().size(), 1u);
+    EXPECT_NEAR(fromFixed(tabs()[0].position), 80, 0.5);
+    drag(80, {left + 80, 60});
+    EXPECT_TRUE(tabs().empty());
+
+    program.choose(6, 10);
+    EXPECT_FALSE(control("ruler")->isVisible());
+    EXPECT_EQ(program.inField(), "Cliente");
+}
 
 TEST(Typing, TabGoesThroughTheFieldsAndStoresWhatWasTyped) {
     Program program(Invoices);

@@ -93,7 +93,12 @@ void View::buildControls() {
     m_vertical->setObjectName("vertical");
     m_horizontal->setObjectName("horizontal");
     grid->addWidget(m_status, 0, 0);
-    grid->addWidget(m_window->widget(), 0, 1, 1, 2);
+    m_ruler = new TextRuler(m_pane);
+    auto *records = new QVBoxLayout;
+    records->setSpacing(0);
+    records->addWidget(m_ruler);
+    records->addWidget(m_window->widget(), 1);
+    grid->addLayout(records, 0, 1, 1, 2);
     grid->addWidget(m_vertical, 0, 3);
     grid->addWidget(m_row, 1, 0, 1, 2, Qt::AlignLeft);
     grid->addWidget(m_horizontal, 1, 2);
@@ -106,6 +111,7 @@ void View::buildControls() {
         toFront();
         if (m_frame.command) m_frame.command({menu, item});
     };
+    m_ruler->command = [run](Command command) { run(command.menu, command.item); };
     m_status->layoutChosen = [this](const Bytes &key) {
         if (!goToLayout(key)) showLayouts();
         m_window->widget()->setFocus();
@@ -267,6 +273,7 @@ void View::showStatus() {
     shown.mayCancel = bool(m_cancel);
     m_status->show(shown);
     m_row->show(m_zoom, statusAreaShown(), m_mode);
+    m_ruler->setVisible(textRulerShown() && m_mode != Preview);
 }
 
 void View::showPaused(std::function<void()> goOn, std::function<void()> cancel) {
@@ -468,6 +475,21 @@ void View::showStatusArea(bool show) {
     showStatus();
 }
 
+void View::showTextRuler(bool show) {
+    m_layout.header.flags = uint16_t(show ? m_layout.header.flags | ShowsRuler : m_layout.header.flags & ~ShowsRuler);
+    showStatus();
+    followText();
+}
+
+void View::followText() {
+    if (m_follows || !textRulerShown()) return;
+    m_follows = true;
+    QTimer::singleShot(0, m_pane, [this] {
+        m_follows = false;
+        m_ruler->follow(*this, -m_horizontal->value());
+    });
+}
+
 void View::scrollPage(bool down) {
     m_vertical->triggerAction(down ? QScrollBar::SliderPageStepAdd : QScrollBar::SliderPageStepSub);
 }
@@ -506,6 +528,7 @@ void View::draw() {
     }
     if (m_missed && !m_triedMissed) QTimer::singleShot(0, m_pane, [this] { m_frame.idleNow(); });
     if (ActiveEdit::host() == this) ActiveEdit::draw();
+    followText();
 }
 
 void View::drawForm() {

@@ -3,6 +3,7 @@
 
 #include "platform/toolbox/windows.h"
 #include "runtime/windows/bars.h"
+#include "runtime/windows/ruler.h"
 
 #include <QPointer>
 #include <QScrollBar>
@@ -36,6 +37,7 @@ public:
     void redraw(const Rect16 &rect) override { m_window->port().invalRect(rect); }
     bool findMode() override { return m_mode == Find; }
     Access access() override { return m_access; }
+    void selectionChanged() override { followText(); }
 
     // DocumentWindow
     Document &document() override { return m_document; }
@@ -53,6 +55,8 @@ public:
     void stepZoom(bool in) override;
     bool statusAreaShown() override { return m_status->isVisibleTo(m_pane); }
     void showStatusArea(bool show) override;
+    bool textRulerShown() override { return m_layout.header.flags & ShowsRuler; }
+    void showTextRuler(bool show) override;
     void scrollPage(bool down) override;
     void scrollToEnd(bool bottom) override;
     void refresh() override;
@@ -76,6 +80,7 @@ private:
     void adoptLayout(Layout layout);
     void showLayouts();
     void showStatus();
+    void followText(); // soon, in the ruler
     void setExtent();
     void scrollToCurrent();
     void arrived(); // on another record
@@ -107,6 +112,8 @@ private:
     QScrollBar *m_vertical, *m_horizontal;
     StatusArea *m_status;
     FrameRow *m_row;
+    TextRuler *m_ruler;
+    bool m_follows = false; // is about to
 
     WindowMode m_mode = Browse;
     int m_zoom = 100, m_otherZoom = 100;

@@ -35,6 +35,8 @@ public:
     virtual void stepZoom(bool in) = 0;
     virtual bool statusAreaShown() = 0;
     virtual void showStatusArea(bool show) = 0;
+    virtual bool textRulerShown() = 0; // an option of the layout
+    virtual void showTextRuler(bool show) = 0;
     virtual void scrollPage(bool down) = 0;
     virtual void scrollToEnd(bool bottom) = 0; // or to the top
 

@@ -1,0 +1,357 @@
+#include "runtime/windows/ruler.h"
+
+#include "platform/resources/resources.h"
+#include "platform/toolbox/fonts.h"
+
+#include <QBoxLayout>
+#include <QButtonGroup>
+#include <QMouseEvent>
+#include <QPainter>
+#include <cmath>
+
+namespace windows {
+namespace {
+
+constexpr uint16_t Faces[] = {Face::Bold, Face::Italic, Face::Underline};
+constexpr int Alignments[] = {JustLeft, JustCentre, JustRight, JustFull};
+constexpr int16_t TabKinds[] = {Tab::Left, Tab::Right, Tab::Centre, Tab::Character};
+
+struct Unit {
+    double points;
+    int parts;    // between two numbers
+    int each = 1; // what a number counts
+};
+constexpr Unit Units[] = {{72 / 2.54, 4}, {72, 8}, {100, 10, 100}}; // as in their menu
+
+constexpr int UnitsMenu = 27, ScaleHeight = 26, MarkerHalf = 4, MarkerHeight = 7;
+
+QString menuText(int menu, int item) {
+    const auto read = GetMenu(menu);
+    return read ? read->itemText(item).remove('&') : QString();
+}
+
+// Its stop is at x, its foot at y.
+void drawTab(QPainter &painter, double x, double y, int kind) {
+    const double left = kind == Tab::Left ? 0 : -4, right = kind == Tab::Right ? 0 : 4;
+    painter.drawLine(QPointF(x, y - 7), QPointF(x, y));
+    painter.drawLine(QPointF(x + left, y), QPointF(x + right, y));
+    if (kind == Tab::Character) painter.drawPoint(QPointF(x + 3, y - 3));
+}
+
+QIcon icon(const QWidget &like, const std::function<void(QPainter &)> &draw) {
+    QPixmap picture(32, 32);
+    picture.setDevicePixelRatio(2);
+    picture.fill(Qt::transparent);
+    QPainter painter(&picture);
+    painter.setPen(QPen(like.palette().color(QPalette::ButtonText), 1.5));
+    draw(painter);
+    return picture;
+}
+
+void drawLines(QPainter &painter, int alignment) {
+    for (int line = 0; line < 4; ++line) {
+        const double width = line % 2 == 0 || alignment == JustFull ? 13 : 8;
+        const double left = alignment == JustRight    ? 14.5 - width
+                            : alignment == JustCentre ? 8 - width / 2
+                                                      : 1.5;
+        painter.drawLine(QPointF(left, 3 + line * 3.5), QPointF(left + width, 3 + line * 3.5));
+    }
+}
+
+} // namespace
+
+// Everything on it is in points from the text's left edge.
+class Scale : public QWidget {
+public:
+    explicit Scale(QWidget *parent) : QWidget(parent) {
+        setObjectName("scale");
+        setFixedHeight(ScaleHeight);
+    }
+
+    void follow(FieldHost &host, int origin) {
+        if (m_grip != Nothing) return; // what is dragged is newer
+        m_edits = ActiveEdit::host() == &host && ActiveEdit::canFormat();
+        m_zoom = host.drawing().zoom;
+        m_left = origin;
+        m_style = {};
+        if (m_edits) {
+            const Rect16 view = ActiveEdit::text()->QTEGetViewRect();
+            m_left = view.left;
+            m_width = view.width() / m_zoom;
+            ActiveEdit::paragraph(ParaAll, m_style);
+        }
+        update();
+    }
+
+    int unit = 0;
+    int16_t tabKind = Tab::Left; // of new ones
+    std::function<void()> openParagraph;
+
+protected:
+    void paintEvent(QPaintEvent *) override {
+        QPainter painter(this);
+        painter.fillRect(rect(), palette().window());
+        if (m_edits) painter.fillRect(QRectF(m_left, 0, m_width * m_zoom, height() - 1), palette().base());
+        painter.setPen(palette().color(QPalette::Mid));
+        painter.drawLine(0, height() - 1, width(), height() - 1);
+        drawUnits(painter);
+        if (!m_edits) return;
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.setPen(QPen(palette().color(QPalette::Text), 1.5));
+        for (const Tab &tab : m_style.tabs)
+            drawTab(painter, x(fromFixed(tab.position)), height() - 3, tab.kind);
+        painter.setPen(Qt::NoPen);
+        painter.setBrush(palette().highlight());
+        for (const Grip grip : {First, Left, Right}) {
+            const QRectF box = marker(grip);
+            const bool down = grip == First;
+            const double foot = down ? box.top() : box.bottom(), tip = down ? box.bottom() : box.top();
+            painter.drawPolygon(
+                QPolygonF({{box.left(), foot}, {box.right(), foot}, {box.center().x(), tip}}));
+        }
+    }
+
+    void mousePressEvent(QMouseEvent *event) override {
+        if (!m_edits || event->button() != Qt::LeftButton) return;
+        m_before = m_base = m_style;
+        m_pressed = event->position().x();
+        for (const Grip grip : {First, Left, Right})
+            if (marker(grip).adjusted(-1, -1, 1, 1).contains(event->position())) {
+                m_grip = grip;
+                return;
+            }
+        for (size_t i = 0; i < m_style.tabs.size(); ++i)
+            if (std::abs(x(fromFixed(m_style.tabs[i].position)) - m_pressed) <= 4) {
+                m_tab = m_style.tabs[i];
+                QTERemoveTab(int(i), m_base);
+                m_grip = Stop;
+                return;
+            }
+        const double at = (m_pressed - m_left) / m_zoom;
+        if (at < 0 || at >= m_width || m_style.tabs.size() >= ParaStyle::MaxTabs) return;
+        m_tab = {};
+        m_tab.kind = tabKind;
+        m_tab.character = tabKind == Tab::Character ? ',' : 0;
+        m_tab.position = toFixed(at);
+        m_grip = Stop;
+        QTEAddTab(m_tab, m_style);
+        update();
+    }
+
+    void mouseMoveEvent(QMouseEvent *event) override {
+        if (m_grip == Nothing) return;
+        const double by = (event->position().x() - m_pressed) / m_zoom;
+        m_style = m_base;
+        if (m_grip != Stop) {
+            moveIndent(by, event->modifiers() & Qt::AltModifier);
+        } else if (event->position().y() < height()) { // dragged out below, it is gone
+            Tab tab = m_tab;
+            tab.position = toFixed(std::clamp(fromFixed(tab.position) + by, 0.0, std::max(0.0, m_width - 1)));
+            QTEAddTab(tab, m_style);
+        }
+        update();
+    }
+
+    void mouseReleaseEvent(QMouseEvent *) override {
+        const Grip grip = std::exchange(m_grip, Nothing);
+        if (grip == Nothing || m_style == m_before || !ActiveEdit::canFormat()) return;
+        const int mask = grip == Stop    ? int(ParaTabs)
+                         : grip == Right ? int(ParaRightIndent)
+                                         : ParaLeftIndent | ParaFirstLine;
+        ActiveEdit::setParagraph(mask, m_style);
+    }
+
+    void mouseDoubleClickEvent(QMouseEvent *) override {
+        if (m_edits) openParagraph();
+    }
+
+private:
+    enum Grip { Nothing, First, Left, Right, Stop };
+
+    double x(double points) const { return m_left + points * m_zoom; }
+
+    QRectF marker(Grip grip) const {
+        const double left = fromFixed(m_style.leftIndent);
+        const double at = grip == First  ? left + fromFixed(m_style.firstLine)
+                          : grip == Left ? left
+                                         : m_width - fromFixed(m_style.rightIndent);
+        const double top = grip == First ? 0 : height() - 1 - MarkerHeight;
+        return {x(at) - MarkerHalf, top, 2 * MarkerHalf, MarkerHeight};
+    }
+
+    // The first line goes along with the left indent, unless it is to stay. None passes another's side.
+    void moveIndent(double by, bool firstStays) {
+        const double left = fromFixed(m_base.leftIndent), offset = fromFixed(m_base.firstLine),
+                     first = left + offset;
+        const double right = m_width - fromFixed(m_base.rightIndent);
+        const auto within = [by](double least, double most) { return std::max(least, std::min(by, most)); };
+        if (m_grip == Right) {
+            m_style.rightIndent =
+                toFixed(m_width - right - within(std::max(left, first) + 1 - right, m_width - right));
+        } else if (m_grip == First) {
+            m_style.firstLine = toFixed(offset + within(-first, right - 1 - first));
+        } else if (firstStays) {
+            const double moved = within(-left, right - 1 - left);
+            m_style.leftIndent = toFixed(left + moved);
+            m_style.firstLine = toFixed(offset - moved);
+        } else {
+            m_style.leftIndent =
+                toFixed(left + within(-std::min(left, first), right - 1 - std::max(left, first)));
+        }
+    }
+
+    void drawUnits(QPainter &painter) {
+        const Unit &shown = Units[unit];
+        // Far out the numbers would stand too close.
+        const double step = shown.points * (m_zoom > 0.5 ? m_zoom : 1) / shown.parts;
+        const double end = m_edits ? std::min<double>(width(), m_left + m_width * m_zoom) : width();
+        QFont small = font();
+        small.setPixelSize(9);
+        painter.setFont(small);
+        QColor faint = palette().color(QPalette::Text);
+        faint.setAlpha(150);
+        painter.setPen(faint);
+        for (int part = m_edits ? 0 : std::max(0, int(-m_left / step)); m_left + part * step < end; ++part) {
+            const int at = int(std::lround(m_left + part * step)), within = part % shown.parts;
+            painter.drawLine(at, 0, at, within == 0 ? 9 : within * 2 == shown.parts ? 6 : 4);
+            if (within == 0 && part > 0)
+                painter.drawText(at + 2, 12, QString::number(part / shown.parts * shown.each));
+        }
+    }
+
+    bool m_edits = false;
+    double m_zoom = 1, m_width = 0;
+    int m_left = 0; // of the text, in this widget
+    ParaStyle m_style;
+
+    Grip m_grip = Nothing;
+    double m_pressed = 0;
+    ParaStyle m_before, m_base; // when pressed; without the stop that is dragged
+    Tab m_tab;
+};
+
+TextRuler::TextRuler(QWidget *parent) : QWidget(parent) {
+    setObjectName("ruler");
+    auto *column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(0);
+    auto *row = new QHBoxLayout;
+    row->setContentsMargins(4, 2, 4, 2);
+    row->setSpacing(2);
+    column->addLayout(row);
+    m_scale = new Scale(this);
+    m_scale->openParagraph = [this] { command({19, 4}); };
+    column->addWidget(m_scale);
+
+    const auto add = [&](QToolButton *button) { row->addWidget(button); };
+    m_font = popup(0, 11);
+    m_font->setFixedWidth(fontMetrics().averageCharWidth() * 26);
+    m_size = popup(1, 13);
+    m_size->setFixedWidth(fontMetrics().horizontalAdvance("000") + 36);
+    add(m_font);
+    add(m_size);
+    row->addSpacing(6);
+    for (int i = 0; i < 3; ++i) {
+        QToolButton *face = button(8 + i, {14, 2 + i});
+        face->setText(menuText(14, 2 + i).left(1));
+        QFont font = face->font();
+        font.setBold(i == 0);
+        font.setItalic(i == 1);
+        font.setUnderline(i == 2);
+        face->setFont(font);
+        m_faces.push_back(face);
+        add(face);
+    }
+    row->addSpacing(6);
+    for (int i = 0; i < 4; ++i) {
+        QToolButton *alignment = button(11 + i, {15, 1 + i});
+        alignment->setIcon(icon(*this, [i](QPainter &painter) { drawLines(painter, Alignments[i]); }));
+        m_alignments.push_back(alignment);
+        add(alignment);
+    }
+    row->addSpacing(6);
+    auto *kinds = new QButtonGroup(this);
+    for (int i = 0; i < 4; ++i) {
+        QToolButton *tab = button(15 + i, {});
+        tab->setIcon(icon(*this, [i](QPainter &painter) { drawTab(painter, 8, 12, TabKinds[i]); }));
+        tab->setToolTip(toQString(GetIndString(3001, 14 + i)));
+        tab->setChecked(i == 0);
+        connect(tab, &QToolButton::clicked, this, [this, i] { m_scale->tabKind = TabKinds[i]; });
+        kinds->addButton(tab);
+        m_tabs.push_back(tab);
+        add(tab);
+    }
+    row->addStretch();
+    m_units = popup(2, UnitsMenu);
+    m_units->setText(menuText(UnitsMenu, 1));
+    add(m_units);
+}
+
+// Never takes the keys away from the field.
+QToolButton *TextRuler::button(int item, Command chosen) {
+    auto *button = new QToolButton(this);
+    button->setObjectName(QString("ruler%1").arg(item));
+    button->setFocusPolicy(Qt::NoFocus);
+    button->setAutoRaise(true);
+    button->setCheckable(true);
+    button->setFixedSize(26, 24);
+    if (chosen.menu) {
+        button->setToolTip(menuText(chosen.menu, chosen.item));
+        connect(button, &QToolButton::clicked, this, [this, chosen] { command(chosen); });
+    }
+    return button;
+}
+
+QToolButton *TextRuler::popup(int item, int menu) {
+    auto *button = new QToolButton(this);
+    button->setObjectName(QString("ruler%1").arg(item));
+    button->setFocusPolicy(Qt::NoFocus);
+    button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    button->setArrowType(Qt::DownArrow);
+    button->setFixedHeight(24);
+    connect(button, &QToolButton::clicked, this, [this, button, menu] {
+        if (menu == UnitsMenu) return chooseUnits();
+        Menu *shown = Menus::GetMHandle(menu);
+        if (!shown) return;
+        if (Menus::opening) Menus::opening(); // its check marks
+        const Command chosen = PopUpMenuSelect(*shown, button->mapToGlobal(QPoint(0, button->height())));
+        if (chosen.item) command(chosen);
+    });
+    return button;
+}
+
+void TextRuler::chooseUnits() {
+    const auto menu = GetMenu(UnitsMenu);
+    if (!menu) return;
+    menu->checkOneItem(m_scale->unit + 1);
+    const Command chosen = PopUpMenuSelect(*menu, m_units->mapToGlobal(QPoint(0, m_units->height())));
+    if (chosen.item < 1 || chosen.item > int(std::size(Units))) return;
+    m_scale->unit = chosen.item - 1;
+    m_units->setText(menuText(UnitsMenu, chosen.item));
+    m_scale->update();
+}
+
+void TextRuler::follow(FieldHost &host, int origin) {
+    const bool formats = ActiveEdit::host() == &host && ActiveEdit::canFormat();
+    CharStyle style;
+    const int same = formats ? ActiveEdit::style(StyleFont | StyleSize | StyleFace, style) : 0;
+    m_font->setText(same & StyleFont ? fontName(style.text.font) : QString());
+    m_size->setText(same & StyleSize ? QString::number(style.text.size) : QString());
+    const int alignment = formats ? ActiveEdit::text()->QTEGetJust() : int(JustMixed);
+    for (size_t i = 0; i < m_faces.size(); ++i)
+        m_faces[i]->setChecked(same & StyleFace && style.text.face & Faces[i]);
+    for (size_t i = 0; i < m_alignments.size(); ++i)
+        m_alignments[i]->setChecked(alignment == Alignments[i]);
+    m_font->setEnabled(formats);
+    m_size->setEnabled(formats);
+    for (const auto *group : {&m_faces, &m_alignments, &m_tabs})
+        for (QToolButton *button : *group)
+            button->setEnabled(formats);
+    m_scale->follow(host, origin);
+}
+
+void TextRuler::mouseDoubleClickEvent(QMouseEvent *) {
+    if (m_font->isEnabled()) command({19, 4});
+}
+
+} // namespace windows
