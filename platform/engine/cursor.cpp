@@ -86,6 +86,24 @@ bool Cursor::next(Bytes &key, Datum *datum) {
     return true;
 }
 
+void Cursor::walk(std::string_view from, const Use &use) const {
+    if (!hasFile()) return;
+    if (!validKey(from)) {
+        fail(kMissing, "a broken key");
+        return;
+    }
+    Bytes first = base_, key;
+    appendPath(first, from);
+    if (from.empty()) first += '\0'; // not the sub-tree's own record
+    file_->walk(first, [&](const Row &row) {
+        if (!row.path.starts_with(base_)) return false;
+        key.clear();
+        for (size_t at = base_.size(); at < row.path.size(); at = elementEnd(row.path, at))
+            if (!appendElement(key, row.path, at)) return fail(kDamaged, "a broken record key") == kOk;
+        return use(key, row.datum);
+    });
+}
+
 bool Cursor::prev(Bytes &key, Datum *datum) {
     Row row;
     if (!hasFile() || !file_->step(false, at_, row)) return false;

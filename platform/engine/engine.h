@@ -86,6 +86,11 @@ public:
     // stepped to (with its length byte). At the end: false, and cursor and arguments stay as they are.
     bool next(Bytes &key, Datum *datum = nullptr);
     bool prev(Bytes &key, Datum *datum = nullptr);
+    // All records below the cursor's sub-tree, whatever their level, in order and from the key `from` on: much
+    // faster than steps. Their keys count from the sub-tree; of large data the datum is empty. Ends when `use`
+    // answers false, which must not use the file meanwhile. Does not move the cursor.
+    using Use = std::function<bool(std::string_view key, std::string_view datum)>;
+    void walk(std::string_view from, const Use &use) const;
     // Stands on [0], the serial counter, so that next() gives the first record behind it.
     void seekFirst();
 

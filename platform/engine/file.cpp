@@ -413,6 +413,12 @@ bool File::step(bool forward, std::string_view parked, Row &row) {
     return seek(forward, forward ? behind(parked) : Bytes(parked), row);
 }
 
+void File::walk(std::string_view from, const std::function<bool(const Row &)> &use) {
+    Scan &scan = freeScan(true);
+    sqlite3_bind_blob64(scan.statement, 1, from.data(), from.size(), SQLITE_TRANSIENT);
+    for (Row row; read(scan, row) && use(row);) {}
+}
+
 bool File::inOrder(bool good) {
     return good || fail(kDamaged, path_ + ": records out of order") == kOk;
 }

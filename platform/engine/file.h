@@ -64,6 +64,8 @@ public:
     // and the neighbour is asked for: much faster for steps.
     bool seek(bool forward, std::string_view from, Row &row);
     bool step(bool forward, std::string_view parked, Row &row);
+    // All rows from `from` on, until `use` answers false; it must not use the file.
+    void walk(std::string_view from, const std::function<bool(const Row &)> &use);
 
     Error flush();
     Error compress();

@@ -106,10 +106,10 @@ bool appendElement(Bytes &key, std::string_view path, size_t begin) {
     size_t end = elementEnd(path, begin), length = key.size();
     if (end == Bytes::npos) return false;
     key += '\0';
-    for (size_t at = begin; at < end - 2; ++at) {
-        key += path[at];
-        if (path[at] == 0) ++at;
-    }
+    std::string_view bytes = path.substr(begin, end - 2 - begin);
+    for (size_t zero; (zero = zeroFrom(bytes, 0)) != Bytes::npos; bytes.remove_prefix(zero + 2))
+        key.append(bytes.substr(0, zero + 1)); // without the byte that marks it as no end
+    key.append(bytes);
     if (key.size() - length > 256) {
         key.resize(length);
         return false;

@@ -230,6 +230,13 @@ Found DBPrevKey(FileSlot &slot, Bytes &key) {
     return ask(slot, SlotHost::Prev, key);
 }
 
+Found DBWalk(const FileSlot &slot, std::string_view from, const engine::Cursor::Use &use) {
+    DBIdleTick();
+    const uint32_t failures = engine::failures();
+    slot.cursor.walk(from, use);
+    return engine::failures() == failures ? Found(true) : Found::failure(engine::lastError());
+}
+
 // Sub-trees ------------------------------------------------------------------------------------------------
 
 Found DBFindPtr(FileSlot &slot, std::string_view key, FileSlot &target) {

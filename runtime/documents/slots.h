@@ -131,6 +131,9 @@ Found DBPrevAt(FileSlot &slot, Bytes &key, Datum &datum);
 Found DBNextKey(FileSlot &slot, Bytes &key);
 Found DBPrevKey(FileSlot &slot, Bytes &key);
 
+// All records below the slot's sub-tree, see engine::Cursor::walk(); fails on files of other machines.
+Found DBWalk(const FileSlot &slot, std::string_view from, const engine::Cursor::Use &use);
+
 // Sub-trees. `target` comes to stand in front of the first record below the key; else it stays where it is.
 Found DBGetPtr(FileSlot &slot, std::string_view key, FileSlot &target);  // one that must be there: reports
 Found DBFindPtr(FileSlot &slot, std::string_view key, FileSlot &target); // one that may be absent

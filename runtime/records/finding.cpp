@@ -47,50 +47,41 @@ private:
 
 // ---- In an index
 
-bool isMeantMark(const Piece &piece) {
-    return piece.kind == Piece::Empty || piece.kind == Piece::Invalid;
+// The entries that a piece asks for, and what they must be of their records. Marks are of kind 0.
+struct Range {
+    Bytes from, until; // open when empty
+    uint8_t kinds = IndexEntry::Mark;
+};
+
+Range rangeOf(const Piece &piece) {
+    const Bytes behindMarks = OtherValue + '\0';
+    if (piece.kind == Piece::Empty) return {NoValue, OtherValue};
+    if (piece.kind == Piece::Invalid) return {OtherValue, behindMarks};
+    const bool words = piece.kind == Piece::Word || piece.kind == Piece::Pattern;
+    return {piece.from.empty() ? behindMarks : piece.from, piece.until, words ? IndexEntry::Word : IndexEntry::Value};
 }
 
-// Of one entry: those for which it is a word or a value, as asked.
-int addRecords(FileSlot &entries, uint8_t kinds, Found &found) {
-    FileSlot records;
-    if (!DBSetPtr(entries, records)) return 0;
-    int count = 0;
-    Text datum;
-    for (Bytes record; DBNext(records, record, datum);) {
-        const uint8_t kind = entryKind(datum);
-        if (kinds ? !(kind & kinds) : kind != IndexEntry::Mark) continue;
-        found.push_back(record);
-        ++count;
-    }
-    return count;
-}
-
-Found findInIndex(Document &document, const Bytes &field, const Piece &piece) {
+Answer<Found> findInIndex(Document &document, const Bytes &field, const Piece &piece) {
     Found found;
-    FileSlot entries = indexOf(document, field);
     if (piece.kind == Piece::Nothing) return found;
-    if (isMeantMark(piece)) {
-        if (DBKeyExists(entries, engine::element(piece.kind == Piece::Empty ? NoValue : OtherValue)))
-            addRecords(entries, 0, found);
-        return found;
-    }
-    const uint8_t kinds =
-        piece.kind == Piece::Word || piece.kind == Piece::Pattern ? IndexEntry::Word : IndexEntry::Value;
-    const bool duplicates = piece.kind == Piece::Duplicate;
-    const auto add = [&] {
-        const size_t before = found.size();
-        if (addRecords(entries, kinds, found) < 2 && duplicates) found.resize(before);
+    const Range range = rangeOf(piece);
+    size_t entry = 0; // where the records of the present one begin
+    const auto endEntry = [&] {
+        if (piece.kind == Piece::Duplicate && found.size() - entry < 2) found.resize(entry);
+        entry = found.size();
     };
-    Bytes entry = engine::element(piece.from);
-    if (piece.from.empty())
-        DBKeyExists(entries, engine::element(OtherValue)); // behind the marks
-    else if (DBKeyExists(entries, entry))
-        add();
-    while (DBNextKey(entries, entry)) {
-        if (!piece.until.empty() && std::string_view(entry).substr(1) >= piece.until) break;
-        add();
-    }
+    const auto add = [&](std::string_view key, std::string_view datum) {
+        const std::string_view text = engine::firstElement(key), record = key.substr(text.size());
+        if (record.empty()) {
+            endEntry();
+            return range.until.empty() || text.substr(1) < range.until;
+        }
+        const uint8_t kind = entryKind(datum);
+        if (range.kinds ? kind & range.kinds : kind == IndexEntry::Mark) found.emplace_back(record);
+        return true;
+    };
+    if (!DBWalk(indexOf(document, field), engine::element(range.from), add)) return engineFailure();
+    endEntry();
     inOrder(found);
     return found;
 }
@@ -128,14 +119,17 @@ Answer<Found> Search::own(Document &document, const Bytes &field, const Criterio
     for (const Piece &piece : criterion) {
         if (!goesOn()) return Failure{1, {}, {}};
         if (!narrows(piece)) continue;
-        Found some = findInIndex(document, field, piece);
-        found = found ? both(*found, some) : std::move(some);
+        Answer<Found> some = findInIndex(document, field, piece);
+        if (!some) return some;
+        found = found ? both(*found, *some) : std::move(*some);
     }
     if (!found) found = recordsByKey(document);
     FileSlot slot = document.read();
     for (const Piece &piece : criterion) {
         if (piece.kind == Piece::NotEmpty) {
-            found = without(*found, findInIndex(document, field, {Piece::Empty}));
+            const Answer<Found> empty = findInIndex(document, field, {Piece::Empty});
+            if (!empty) return empty;
+            found = without(*found, *empty);
         } else if (!isExact(piece)) {
             bool stopped = false;
             std::erase_if(*found, [&](const Bytes &record) {
@@ -145,7 +139,7 @@ Answer<Found> Search::own(Document &document, const Bytes &field, const Criterio
             if (stopped) return Failure{1, {}, {}};
         }
     }
-    return *found;
+    return std::move(*found);
 }
 
 // The values of every record, calculated if need be.
