@@ -416,7 +416,9 @@ bool File::step(bool forward, std::string_view parked, Row &row) {
 void File::walk(std::string_view from, const std::function<bool(const Row &)> &use) {
     Scan &scan = freeScan(true);
     sqlite3_bind_blob64(scan.statement, 1, from.data(), from.size(), SQLITE_TRANSIENT);
-    for (Row row; read(scan, row) && use(row);) {}
+    Bytes last;
+    for (Row row; read(scan, row) && inOrder(row.path > last) && use(row);)
+        last.assign(row.path);
 }
 
 bool File::inOrder(bool good) {

@@ -130,6 +130,7 @@ protected:
 
     void keyed(Cursor &cursor, ModelCursor &twin);
     void step(Cursor &cursor, ModelCursor &twin, bool forward);
+    void walk(const Cursor &cursor, const ModelCursor &twin);
     void subTree(Cursor &cursor, ModelCursor &twin);
     void copyNode(Cursor &cursor, ModelCursor &twin);
 };
@@ -202,6 +203,26 @@ void RandomTest::step(Cursor &cursor, ModelCursor &twin, bool forward) {
         ASSERT_EQ(datum.large, node.large);
         ASSERT_EQ(datum.bytes, node.large ? "" : node.datum);
     }
+}
+
+void RandomTest::walk(const Cursor &cursor, const ModelCursor &twin) {
+    const Path key = anyKey();
+    Path from = twin.base;
+    from.insert(from.end(), key.begin(), key.end());
+    const auto &nodes = models[twin.file].nodes;
+    auto expected = key.empty() ? nodes.upper_bound(from) : nodes.lower_bound(from);
+    int most = any(50);
+    cursor.walk(stored(key), [&](std::string_view found, std::string_view datum) {
+        if (expected == nodes.end() || !Model::below(expected->first, twin.base)) {
+            ADD_FAILURE() << "behind the last: " << keyText(found);
+            return false;
+        }
+        const auto &[path, node] = *expected++;
+        EXPECT_EQ(found, stored(Path(path.begin() + long(twin.base.size()), path.end())));
+        EXPECT_EQ(datum, node.large ? "" : node.datum);
+        return --most > 0;
+    });
+    EXPECT_TRUE(most <= 0 || expected == nodes.end() || !Model::below(expected->first, twin.base));
 }
 
 void RandomTest::subTree(Cursor &cursor, ModelCursor &twin) {
@@ -287,6 +308,8 @@ TEST_F(RandomTest, AgreesWithAPlainModel) {
         int what = any(1000), file = twin.file;
         if (what < 420) {
             keyed(cursor, twin);
+        } else if (what < 440) {
+            walk(cursor, twin);
         } else if (what < 860) {
             for (int steps = 1 + any(5), forward = any(3); steps > 0 && !HasFatalFailure(); --steps)
                 step(cursor, twin, forward != 0);

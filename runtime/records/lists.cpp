@@ -34,9 +34,11 @@ std::shared_ptr<Order> readByKey(Document &document, const Bytes &list) {
     FileSlot slot = listSlot(document, list, false), records;
     if (!DBFindPtr(slot, list, records)) return nullptr;
     auto order = std::make_shared<Order>();
-    DBSeekFirst(records);
-    for (Bytes record; DBNextKey(records, record);)
-        order->records.push_back(record);
+    DBWalk(records, {}, [&](std::string_view key, std::string_view) {
+        // Requests have their criteria below them.
+        if (engine::firstElement(key) == key && key > Key({SerialCounter})) order->records.emplace_back(key);
+        return true;
+    });
     return order;
 }
 
