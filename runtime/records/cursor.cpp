@@ -19,6 +19,22 @@ struct RecordCursor::Place {
     }
 };
 
+void sortByKey(std::vector<Bytes> &records) {
+    if (std::ranges::is_sorted(records, KeyOrder())) return;
+    const std::vector<Bytes> before = std::move(records);
+    std::vector<std::pair<uint64_t, const Bytes *>> places;
+    places.reserve(before.size());
+    for (const Bytes &record : before)
+        places.emplace_back(startOf(std::string_view(record).substr(std::min<size_t>(1, record.size()))), &record);
+    std::ranges::sort(places, [](const auto &a, const auto &b) {
+        return a.first != b.first ? a.first < b.first : KeyOrder()(*a.second, *b.second);
+    });
+    records.clear();
+    records.reserve(before.size());
+    for (const auto &[start, record] : places)
+        records.push_back(*record);
+}
+
 int Order::find(const Bytes &record, int near) const {
     const int size = int(records.size());
     if (near >= 0 && near < size && records[near] == record) return near;

@@ -12,7 +12,7 @@ using Found = std::vector<Bytes>; // by key
 std::vector<Bytes> recordsByKey(Document &document);
 
 void inOrder(Found &found) {
-    if (!std::ranges::is_sorted(found, KeyOrder())) std::ranges::sort(found, KeyOrder());
+    sortByKey(found);
     found.erase(std::ranges::unique(found).begin(), found.end());
 }
 

@@ -25,13 +25,6 @@ struct Place {
     uint32_t record = 0;
 };
 
-uint64_t startOf(std::string_view key) {
-    uint64_t start = 0;
-    for (size_t at = 0; at < 8; ++at)
-        start = start << 8 | (at < key.size() ? uint8_t(key[at]) : 0);
-    return start;
-}
-
 // By one field, then what is equal in it by the next.
 void sortPlaces(const Table &table, size_t field, std::span<Place> places) {
     if (field == table.keys.size()) {
@@ -112,27 +105,58 @@ bool isSortable(const FieldRef &field) {
     return kind != 0 && kind != FieldDefinition::Global && type != ContainerType;
 }
 
+constexpr size_t AtOnce = 5000; // records that are read through without asking whether to go on
+
+// Reading through small records is much quicker than looking up each value. Fills in the keys that it comes by, of
+// some records from `first` on; the others stay empty. False when too much else lies between the values.
+bool readThrough(Document &document, const std::vector<SortKeys> &columns, Table &table, size_t first) {
+    constexpr int MostPassed = 4; // for each value
+    int passes = 50;
+    size_t at = first;
+    const size_t end = std::min(first + AtOnce, table.records.size());
+    FileSlot slot = document.read(), data;
+    if (!DBFindPtr(slot, Key({RecordData}), data)) return false;
+    const auto use = [&](std::string_view key, std::string_view datum) {
+        const std::string_view record = engine::firstElement(key), field = key.substr(record.size());
+        while (at < end && KeyOrder()(table.records[at], record)) ++at;
+        if (at == end || --passes < 0) return false;
+        if (datum.empty() || table.records[at] != record) return true; // large ones are empty here
+        for (size_t column = 0; column < columns.size(); ++column) {
+            if (!columns[column].isStoredAt(field)) continue;
+            table.keys[column][at] = columns[column].ofText(datum);
+            passes += MostPassed;
+        }
+        return true;
+    };
+    return DBWalk(data, table.records[first], use) && passes >= 0;
+}
+
 Answer<Table> sortedTable(Document &document, std::vector<Bytes> records, const SortOrder &order,
                           Progress *progress) {
     Table table;
     table.records = std::move(records);
-    if (!std::ranges::is_sorted(table.records, KeyOrder())) std::ranges::sort(table.records, KeyOrder());
-    int64_t done = 0;
+    sortByKey(table.records);
+    std::vector<SortKeys> columns;
     for (const SortField &field : order) {
         const Answer<FieldRef> known = resolveField(document, field.field);
         if (field.isSummary || !known || !isSortable(*known)) continue;
         if (known->definition.state == 0) return Failure{202, field.field, {}};
-        SortKeys keys(document, field);
-        std::vector<Bytes> &column = table.keys.emplace_back();
-        column.reserve(table.records.size());
-        for (const Bytes &record : table.records) {
-            if (progress && !progress->step(++done)) return Failure{1, {}, {}};
-            Answer<Bytes> key = keys.of(record);
+        columns.emplace_back(document, field);
+        table.keys.emplace_back(table.records.size());
+    }
+    if (columns.empty()) return Failure{404, {}, {}};
+    bool readsThrough = true;
+    for (size_t at = 0; at < table.records.size(); ++at) {
+        if (progress && !progress->step(int64_t(at * columns.size()))) return Failure{1, {}, {}};
+        if (readsThrough && at % AtOnce == 0) readsThrough = readThrough(document, columns, table, at);
+        for (size_t column = 0; column < columns.size(); ++column) {
+            Bytes &known = table.keys[column][at];
+            if (!known.empty()) continue;
+            Answer<Bytes> key = columns[column].of(table.records[at]);
             if (!key) return key.failure();
-            column.push_back(std::move(*key));
+            known = std::move(*key);
         }
     }
-    if (table.keys.empty()) return Failure{404, {}, {}};
     sortTable(table);
     return table;
 }

@@ -58,7 +58,14 @@ Answer<FieldValue> SortKeys::value(const Bytes &record) {
 Answer<Bytes> SortKeys::of(const Bytes &record) {
     const Answer<FieldValue> found = value(record);
     if (found.failed() && found.failure().code != 101) return found.failure();
-    Bytes key = found ? sortKey(*found, m_type) : Bytes(2, '\0');
+    return inOrder(found ? sortKey(*found, m_type) : Bytes(2, '\0'));
+}
+
+Bytes SortKeys::ofText(std::string_view text) const {
+    return inOrder(sortKey({m_type, {Text(text), {}, {}}, 0, &m_document}, m_type));
+}
+
+Bytes SortKeys::inOrder(Bytes key) const {
     if (m_field.order == SortField::Down) {
         key = downwards(std::move(key), m_type);
     } else if (m_field.order == SortField::ByList) {

@@ -17,9 +17,13 @@ class SortKeys {
 public:
     SortKeys(Document &document, const SortField &field);
     Answer<Bytes> of(const Bytes &record); // never begins with 0xFF
+    // The same from a short text that was read below the record.
+    bool isStoredAt(std::string_view field) const { return m_isStored && field == m_field.field.field; }
+    Bytes ofText(std::string_view text) const;
 
 private:
     void readList(Document &home);
+    Bytes inOrder(Bytes key) const; // as the field is to be sorted
     Answer<FieldValue> value(const Bytes &record);
 
     Document &m_document;

@@ -19,6 +19,15 @@ struct KeyOrder {
     }
 };
 
+// The first eight bytes as a number: it compares as they do, and much faster.
+inline uint64_t startOf(std::string_view bytes) {
+    uint64_t start = 0;
+    for (size_t at = 0; at < 8; ++at)
+        start = start << 8 | (at < bytes.size() ? uint8_t(bytes[at]) : 0);
+    return start;
+}
+void sortByKey(std::vector<Bytes> &records); // as KeyOrder has them
+
 // The records of a list, in its order.
 struct Order {
     std::vector<Bytes> records;
