@@ -148,8 +148,9 @@ void installMenus(Frame &frame) {
         Menus::InsertMenu(std::move(menu), id <= 8 || id == 36 ? 0 : -1);
     }
     std::vector<Menus::Key> keys;
-    for (const Accelerator &key : GetAccelerators("BRWSACCELS"))
-        keys.push_back({QString::fromStdString(key.key), {key.menu, key.item}});
+    if (!frame.isKiosk())
+        for (const Accelerator &key : GetAccelerators("BRWSACCELS"))
+            keys.push_back({QString::fromStdString(key.key), {key.menu, key.item}});
     Menus::setKeys(&frame, keys);
     Menus::opening = adjustMenus;
     Menus::chosen = [](Command command, bool) { choose(command); };

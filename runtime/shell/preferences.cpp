@@ -1,11 +1,11 @@
 #include "runtime/shell/preferences.h"
 
 #include "platform/profile/profile.h"
+#include "runtime/shell/dialing.h"
 
 #include <QApplication>
 
 namespace shell {
-using dialogs::Dialog;
 namespace {
 
 constexpr int Minutes[] = {10, 15, 30, 60}; // between flushes
@@ -28,7 +28,7 @@ int nearestMinutes(int stored) {
 Failure applicationPreferences(CommandCall &) {
     enum { OK = 1, Tabs = 3, AnyTime = 10, Interval = 11, Choice = 14, Name = 15 };
     const int stored = databaseServices().flushInterval / (60 * 60);
-    Dialog dialog(699, {toText(QString::number(engine::cacheSize() / 1024))});
+    Dialog dialog(700, {toText(QString::number(engine::cacheSize() / 1024))});
     dialog.setMaxLength(Name, 31);
     dialog.setText(Name, documentSettings().userName);
     std::vector<Dialog::Choice> choices;
@@ -36,16 +36,18 @@ Failure applicationPreferences(CommandCall &) {
     dialog.setChoices(Choice, choices, int(std::ranges::find(Minutes, stored) - Minutes) % 4 + 1);
     dialog.setChecked(stored ? Interval : AnyTime);
     dialog.enable(Choice, stored > 0);
+    DialingPages dialing(dialog);
     int hit = 0;
     while ((hit = dialog.next()) != OK) {
         if (hit == 2) return {1, {}, {}};
         dialog.enable(Choice, dialog.checked(Interval));
+        dialing.hit(hit);
     }
     Profile profile = Profile::varelo();
-    bool written = true;
+    bool written = dialing.save();
     if (dialog.changed(Name)) {
         documentSettings().userName = dialog.text(Name);
-        written = profile.write(settingsSection(), setting(10011), toQString(dialog.text(Name)));
+        written = profile.write(settingsSection(), setting(10011), toQString(dialog.text(Name))) && written;
     }
     const int wanted = dialog.checked(Interval) ? Minutes[dialog.choice(Choice) - 1] : 0;
     if (wanted != stored) {

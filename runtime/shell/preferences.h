@@ -5,6 +5,7 @@
 
 namespace shell {
 using namespace commands;
+using dialogs::Dialog;
 
 QString settingsSection(); // of the program's profile
 

@@ -32,9 +32,9 @@ public:
         EXPECT_EQ(maker::make(source, path()), "");
         start();
     }
-    void start() {
-        m_shell = std::make_unique<Shell>();
-        m_shell->frame().setGeometry(0, 0, 1000, 700);
+    void start(bool kiosk = false) {
+        m_shell = std::make_unique<Shell>(kiosk);
+        if (!kiosk) m_shell->frame().setGeometry(0, 0, 1000, 700);
         m_shell->frame().show();
         m_shell->open({QString::fromStdString(path())});
         m_shell->frame().activateWindow();

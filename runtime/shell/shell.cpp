@@ -101,10 +101,16 @@ bool handToRunning(const QStringList &files) {
     return true;
 }
 
-Shell::Shell() {
+bool isForKiosk() {
+    constexpr size_t Kiosk = 39;
+    const Text settings = GetResource("TBKY", 1024);
+    return settings.size() > Kiosk && settings[Kiosk] != 0;
+}
+
+Shell::Shell(bool kiosk) {
     dialogs::nobodyThere = false;
     loadPreferences();
-    m_frame = std::make_unique<Frame>();
+    m_frame = std::make_unique<Frame>(kiosk);
     installMenus(*m_frame);
     addFileCommands();
     addPreferenceCommands();
@@ -203,6 +209,7 @@ void Shell::openWaiting() {
 // ---- The frame's place
 
 void Shell::restorePlace() {
+    if (m_frame->isKiosk()) return;
     const QStringList place = Profile::varelo().text(settingsSection(), "Window", "").split(' ', Qt::SkipEmptyParts);
     const QRect screen = m_frame->screen()->availableGeometry();
     QRect rect(0, 0, std::min(1100, screen.width()), std::min(760, screen.height()));
@@ -220,7 +227,7 @@ void Shell::restorePlace() {
 }
 
 void Shell::savePlace() {
-    if (m_frame->isMinimized() || !m_frame->isVisible()) return;
+    if (m_frame->isKiosk() || m_frame->isMinimized() || !m_frame->isVisible()) return;
     const QRect rect = m_frame->geometry();
     Profile::varelo().write(settingsSection(), "Window",
                             m_frame->isMaximized() ? QString()

@@ -17,9 +17,11 @@ using namespace commands;
 // Hands files to a program of this user that runs already. False: there is none, and this one is the first.
 bool handToRunning(const QStringList &files);
 
+bool isForKiosk(); // whether the program is made to show its solution alone on the whole screen
+
 class Shell {
 public:
-    Shell();
+    explicit Shell(bool kiosk = isForKiosk());
     ~Shell();
     Shell(const Shell &) = delete;
     Shell &operator=(const Shell &) = delete;

@@ -3,9 +3,14 @@
 
 #include "platform/profile/profile.h"
 #include "runtime/documents/rights.h"
+#include "runtime/shell/preferences.h"
 
+#include <QComboBox>
+#include <QLineEdit>
 #include <QMdiArea>
+#include <QMenuBar>
 #include <QSpinBox>
+#include <QTabWidget>
 #include <csignal>
 
 using namespace shell;
@@ -164,6 +169,83 @@ TEST(Shell, PreferencesHoldAtOnceAndAtTheNextStart) {
     documentSettings().userName.clear();
     program.restart();
     EXPECT_TRUE(toQString(program.document().userName()).endsWith("Aurora"));
+}
+
+TEST(Shell, DialingPreferencesAreSavedAndShownAgain) {
+    Program program(People);
+    Profile profile = Profile::varelo();
+    profile.removeSection(settingsSection());
+    profile.write(settingsSection(), "ModemSpeed", "2000");
+    profile.write(settingsSection(), "ModemPort", "COM7");
+    profile.write(settingsSection(), "Location1Prefixes", "0039");
+    profile.write(settingsSection(), "Location", "Luna");
+    const auto shown = [](int item) {
+        auto *choices = qobject_cast<QComboBox *>(dialogs::item(item));
+        return choices ? choices->currentText() : qobject_cast<QLineEdit *>(dialogs::item(item))->text();
+    };
+    const auto page = [](int number) { dialogs::front()->findChild<QTabWidget *>()->setCurrentIndex(number); };
+    const auto typeInto = [](int item, const char *text) {
+        QTest::keyClick(dialogs::item(item), Qt::Key_A, Qt::ControlModifier);
+        QTest::keyClicks(dialogs::item(item), text);
+    };
+    const auto ok = [] { dialogs::click(1); };
+    {
+        User user({[&] {
+                       EXPECT_EQ(shown(32), "2400") << "the next one that is enough";
+                       EXPECT_EQ(shown(31), "COM1");
+                       EXPECT_EQ(shown(48), "Ufficio") << "where there is none";
+                       page(2);
+                       typeInto(29, "DP");
+                   },
+                   [&] {
+                       page(3);
+                       typeInto(49, "0|2");
+                   },
+                   [] { QTest::keyClick(dialogs::item(48), Qt::Key_Up); },
+                   [&] {
+                       EXPECT_EQ(shown(49), "0039");
+                       typeInto(52, "9");
+                   },
+                   ok});
+        program.choose(29, 1);
+    }
+    EXPECT_EQ(profile.text(settingsSection(), "ModemSpeed"), "2000") << "nobody changed it";
+    EXPECT_EQ(profile.text(settingsSection(), "Location2Prefixes"), "02|||");
+    program.restart();
+    User user({[&] {
+                   EXPECT_EQ(shown(29), "DP");
+                   EXPECT_EQ(shown(48), "Casa");
+                   EXPECT_EQ(shown(49), "0039");
+                   EXPECT_EQ(shown(52), "9");
+                   page(2);
+               },
+               [] { dialogs::click(33); },
+               [&] {
+                   EXPECT_EQ(shown(29), "DT");
+                   EXPECT_EQ(shown(32), "9600");
+               },
+               ok});
+    program.choose(29, 1);
+}
+
+TEST(Shell, AKioskShowsTheSolutionAlone) {
+    EXPECT_FALSE(isForKiosk());
+    Program program(People);
+    const QString title = program.shell().frame().windowTitle();
+    const auto isFinding = [&] {
+        program.key(Qt::Key_F, Qt::ControlModifier);
+        return program.window().mode() == Find;
+    };
+    EXPECT_TRUE(isFinding());
+    program.end();
+    program.start(true);
+    Frame &frame = program.shell().frame();
+    EXPECT_EQ(frame.geometry(), frame.screen()->geometry());
+    EXPECT_FALSE(frame.menuBar()->isVisible());
+    EXPECT_EQ(frame.windowTitle(), title);
+    EXPECT_FALSE(isFinding());
+    program.click("Nome");
+    EXPECT_TRUE(ActiveEdit::isActive());
 }
 
 TEST(Shell, APasswordIsChangedByWhoKnowsIt) {

@@ -5,6 +5,7 @@
 #include <QCloseEvent>
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QMenuBar>
 #include <QMimeData>
 #include <QTabBar>
 #include <QTimer>
@@ -26,7 +27,7 @@ QStringList filesIn(const QDropEvent &event) {
 } // namespace
 
 struct Frame::State : Observer {
-    explicit State(Frame &frame) : frame(frame), area(new QMdiArea(&frame)) {}
+    State(Frame &frame, bool kiosk) : frame(frame), kiosk(kiosk), area(new QMdiArea(&frame)) {}
 
     View *view(const Document &document) {
         const auto found = views.find(document.id());
@@ -50,7 +51,7 @@ struct Frame::State : Observer {
         tabs->setExpanding(false);
         tabs->setIconSize(QSize(1, 1)); // all would have the program's
         // The area keeps their room, hidden or not.
-        tabs->setStyleSheet(views.size() > 1 ? "" : "QTabBar::tab { height: 0; margin: 0; padding: 0; border: 0 }");
+        tabs->setStyleSheet(views.size() > 1 && !kiosk ? "" : "QTabBar::tab { height: 0; margin: 0; padding: 0; border: 0 }");
         QResizeEvent measure(area->size(), area->size());
         QApplication::sendEvent(area->viewport(), &measure); // it gives the tabs their room then
     }
@@ -81,12 +82,13 @@ struct Frame::State : Observer {
     }
 
     Frame &frame;
+    const bool kiosk;
     QMdiArea *area;
     std::map<int, std::unique_ptr<View>> views;
     QTimer timer;
 };
 
-Frame::Frame() : d(std::make_unique<State>(*this)) {
+Frame::Frame(bool kiosk) : d(std::make_unique<State>(*this, kiosk)) {
     theFrame = this;
     setObjectName("frame");
     setWindowTitle(Program);
@@ -99,6 +101,11 @@ Frame::Frame() : d(std::make_unique<State>(*this)) {
     d->area->setViewMode(QMdiArea::TabbedView);
     d->area->setDocumentMode(true);
     d->showTabs();
+    if (kiosk) {
+        menuBar()->hide();
+        d->area->setBackground(Qt::black);
+        setWindowState(Qt::WindowFullScreen);
+    }
     QObject::connect(d->area, &QMdiArea::subWindowActivated, this, [this] {
         View *front = d->front();
         setWindowTitle(front ? toQString(front->document().title()) + " - " + Program : Program);
@@ -116,6 +123,10 @@ Frame::~Frame() {
 
 Frame *Frame::current() {
     return theFrame;
+}
+
+bool Frame::isKiosk() const {
+    return d->kiosk;
 }
 
 void Frame::idleNow() {

@@ -88,6 +88,7 @@ void View::buildControls() {
     grid->setSpacing(0);
     m_status = new StatusArea(m_pane);
     m_row = new FrameRow(m_pane);
+    m_row->setVisible(!m_frame.isKiosk());
     m_vertical = new QScrollBar(Qt::Vertical, m_pane);
     m_horizontal = new QScrollBar(Qt::Horizontal, m_pane);
     m_vertical->setObjectName("vertical");

@@ -54,9 +54,11 @@ DocumentWindow *frontWindow();                      // null when no file is show
 // The frame exists while a Frame lives.
 class Frame : public QMainWindow {
 public:
-    Frame();
+    // Kiosk: it covers the screen, and people have only what the solution itself offers.
+    explicit Frame(bool kiosk = false);
     ~Frame() override;
     static Frame *current();
+    bool isKiosk() const;
 
     std::function<bool()> quit; // the user wants to end the program; false keeps it open
     // Commands that its windows' controls stand for: menu and item.

@@ -1,0 +1,135 @@
+#include "runtime/shell/dialing.h"
+
+#include "platform/profile/profile.h"
+#include "runtime/shell/preferences.h"
+
+namespace shell {
+namespace {
+
+enum Item { FirstText = 28, LastText = 30, Port, Speed, Defaults, LocationChoice = 48, FirstEntry, Note = 57 };
+enum Setting { TextSettings = 10017, PortSetting = 10020, SpeedSetting, LocationSettings, LocationName = 10034 };
+constexpr int Initial = 707, LocationNames = 708, Speeds = 10004, Ports = 10006; // lists
+constexpr int TextLength = 40, EntryLength = 50, Entries = 4;
+constexpr int UsualLocation = 1;
+
+QString text(int list, int item) {
+    return toQString(GetIndString(list, item));
+}
+
+QString stored(int setting, const QString &fallback = {}) {
+    return Profile::varelo().text(settingsSection(), toQString(GetString(setting)), fallback);
+}
+
+bool store(int setting, const QString &value) {
+    return Profile::varelo().write(settingsSection(), toQString(GetString(setting)), value);
+}
+
+std::vector<Dialog::Choice> choices(int list) {
+    std::vector<Dialog::Choice> all;
+    for (int item = 1; item <= CountIndStrings(list); ++item) all.emplace_back(GetIndString(list, item));
+    return all;
+}
+
+// Ports go by their last digit.
+int portChoice(const QString &port) {
+    const int number = port.right(1).toInt();
+    return number >= 1 && number <= CountIndStrings(Ports) ? number : 1;
+}
+
+// The first speed that is enough, else the highest.
+int speedChoice(const QString &speed) {
+    const int last = CountIndStrings(Speeds);
+    int choice = 1;
+    while (choice < last && text(Speeds, choice).toInt() < speed.toInt()) ++choice;
+    return choice;
+}
+
+QString initialText(int item) {
+    return text(Initial, item - FirstText + 1);
+}
+
+QString storedText(int item) {
+    return stored(TextSettings + item - FirstText, initialText(item)).left(TextLength);
+}
+
+QString storedSpeed() {
+    return stored(SpeedSetting, text(Initial, 4));
+}
+
+QString storedPort() {
+    return stored(PortSetting, text(Initial, 5));
+}
+
+} // namespace
+
+DialingPages::DialingPages(Dialog &dialog) : m_dialog(dialog) {
+    for (int item = FirstText; item <= LastText; ++item) {
+        dialog.setMaxLength(item, TextLength);
+        dialog.setText(item, toText(storedText(item)));
+    }
+    dialog.setChoices(Port, choices(Ports), portChoice(storedPort()));
+    dialog.setChoices(Speed, choices(Speeds), speedChoice(storedSpeed()));
+
+    m_location = UsualLocation;
+    const QString name = stored(LocationName);
+    for (int i = 0; i < Locations; ++i) {
+        if (text(LocationNames, i + 1) == name) m_location = i;
+        for (int part = 0; part < Parts; ++part) m_locations[i][part] = stored(LocationSettings + Parts * i + part);
+    }
+    dialog.setChoices(LocationChoice, choices(LocationNames), m_location + 1);
+    for (int item = FirstEntry; item <= Note; ++item) dialog.setMaxLength(item, EntryLength);
+    showLocation();
+}
+
+void DialingPages::showLocation() {
+    const QString *parts = m_locations[m_location];
+    for (int list = 0; list < 2; ++list) {
+        const QStringList entries = parts[list].split('|');
+        for (int i = 0; i < Entries; ++i) m_dialog.setText(FirstEntry + 2 * i + list, toText(entries.value(i)));
+    }
+    m_dialog.setText(Note, toText(parts[2]));
+}
+
+void DialingPages::takeLocation() {
+    QString *parts = m_locations[m_location];
+    for (int list = 0; list < 2; ++list) {
+        QStringList entries;
+        for (int i = 0; i < Entries; ++i)
+            entries += toQString(m_dialog.text(FirstEntry + 2 * i + list)).remove('|'); // it parts the entries
+        parts[list] = entries.join('|');
+    }
+    parts[2] = toQString(m_dialog.text(Note));
+}
+
+void DialingPages::hit(int item) {
+    if (item == Defaults) {
+        for (int i = FirstText; i <= LastText; ++i) m_dialog.setText(i, toText(initialText(i)));
+        m_dialog.setChoice(Speed, speedChoice(text(Initial, 4)));
+        m_dialog.setChoice(Port, portChoice(text(Initial, 5)));
+    }
+    if (item < LocationChoice || item > Note) return;
+    m_hasLocation = true;
+    if (item != LocationChoice) return takeLocation();
+    m_location = m_dialog.choice(LocationChoice) - 1;
+    showLocation();
+}
+
+bool DialingPages::save() {
+    bool written = true;
+    for (int item = FirstText; item <= LastText; ++item) {
+        const QString typed = toQString(m_dialog.text(item));
+        if (typed != storedText(item)) written &= store(TextSettings + item - FirstText, typed);
+    }
+    const int port = m_dialog.choice(Port), speed = m_dialog.choice(Speed);
+    if (port != portChoice(storedPort())) written &= store(PortSetting, text(Ports, port));
+    if (speed != speedChoice(storedSpeed())) written &= store(SpeedSetting, text(Speeds, speed));
+    if (!m_hasLocation) return written;
+    for (int i = 0; i < Locations; ++i)
+        for (int part = 0; part < Parts; ++part) {
+            const int setting = LocationSettings + Parts * i + part;
+            if (m_locations[i][part] != stored(setting)) written &= store(setting, m_locations[i][part]);
+        }
+    return store(LocationName, text(LocationNames, m_location + 1)) && written;
+}
+
+} // namespace shell
