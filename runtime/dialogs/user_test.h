@@ -27,10 +27,13 @@ inline void click(int number) {
 struct User {
     std::vector<std::function<void()>> doings;
     QTimer timer;
+    int pause = 2;
 
     explicit User(std::vector<std::function<void()>> doings) : doings(std::move(doings)) {
         QObject::connect(&timer, &QTimer::timeout, [this] {
-            if (!front() || this->doings.empty()) return;
+            // On a busy machine the program may not have answered the former step yet.
+            if (!front() || this->doings.empty() || ++pause < 3) return;
+            pause = 0;
             const auto next = this->doings.front();
             this->doings.erase(this->doings.begin());
             next();
