@@ -61,6 +61,19 @@ int PaletteIndexOfColour(Colour colour) {
     return 2;
 }
 
+std::vector<QImage> PaletteSwatches(int side) {
+    std::vector<QImage> pictures;
+    for (int position = 1; position <= PaletteColours; ++position) {
+        Canvas swatch(QSize(side, side), 2);
+        swatch.foreColor(PaletteColourAt(position));
+        swatch.paintRect(swatch.bounds());
+        swatch.foreColor(0x808080);
+        swatch.frameRect(swatch.bounds());
+        pictures.push_back(swatch.image().copy());
+    }
+    return pictures;
+}
+
 Colour LightenColour(Colour colour, int amount) {
     return change(colour, amount);
 }

@@ -54,19 +54,6 @@ bool mayChoose(Command command) {
 
 bool isBusy = false;
 
-std::vector<QImage> swatches() {
-    std::vector<QImage> pictures;
-    for (int position = 1; position <= PaletteColours; ++position) {
-        Canvas swatch(QSize(14, 14), 2);
-        swatch.foreColor(PaletteColourAt(position));
-        swatch.paintRect(swatch.bounds());
-        swatch.foreColor(0x808080);
-        swatch.frameRect(swatch.bounds());
-        pictures.push_back(swatch.image().copy());
-    }
-    return pictures;
-}
-
 } // namespace
 
 void addCommands(std::span<const CommandRow> rows) {
@@ -144,7 +131,7 @@ void installMenus(Frame &frame) {
         if (!menu) continue;
         if (id == 11)
             for (const QString &font : installedFonts()) menu->append(doubleAmpersands(font));
-        if (id == 18) menu->setPalette(swatches(), PaletteColumns);
+        if (id == 18) menu->setPalette(PaletteSwatches(14), PaletteColumns);
         Menus::InsertMenu(std::move(menu), id <= 8 || id == 36 ? 0 : -1);
     }
     std::vector<Menus::Key> keys;

@@ -134,28 +134,30 @@ std::vector<FieldValue> storedValues(Document &document, FileSlot &slot, const B
     return values;
 }
 
-Failure indexRecord(Document &document, const Bytes &record) {
+namespace {
+
+using ChangeEntries = Failure (&)(FileSlot &, const Bytes &field, const Bytes &record, const IndexEntries &);
+
+Failure changeIndexes(Document &document, const Bytes &record, ChangeEntries change) {
     State &state = stateOf(document);
     FileSlot slot = document.write();
     for (const Bytes &field : indexedFields(state)) {
         const FieldInfo *info = state.definitions().field(field);
         if (!info) continue;
         const IndexEntries entries = readEntries(document, slot, record, field, *info);
-        if (Failure failure = putEntries(slot, field, record, entries)) return failure;
+        if (Failure failure = change(slot, field, record, entries)) return failure;
     }
     return {};
 }
 
+} // namespace
+
+Failure indexRecord(Document &document, const Bytes &record) {
+    return changeIndexes(document, record, putEntries);
+}
+
 Failure unindexRecord(Document &document, const Bytes &record) {
-    State &state = stateOf(document);
-    FileSlot slot = document.write();
-    for (const Bytes &field : indexedFields(state)) {
-        const FieldInfo *info = state.definitions().field(field);
-        if (!info) continue;
-        const IndexEntries entries = readEntries(document, slot, record, field, *info);
-        if (Failure failure = removeEntries(slot, field, record, entries)) return failure;
-    }
-    return {};
+    return changeIndexes(document, record, removeEntries);
 }
 
 IndexUpdate::IndexUpdate(Document &document, const Bytes &record, const std::map<Bytes, FieldValue> &changed,

@@ -28,19 +28,6 @@ enum MenuNumber {
     Spacing = 19
 };
 
-std::vector<QImage> swatches() {
-    std::vector<QImage> pictures;
-    for (int position = 1; position <= PaletteColours; ++position) {
-        Canvas swatch(QSize(13, 13), 2);
-        swatch.foreColor(PaletteColourAt(position));
-        swatch.paintRect(swatch.bounds());
-        swatch.foreColor(0x808080);
-        swatch.frameRect(swatch.bounds());
-        pictures.push_back(swatch.image().copy());
-    }
-    return pictures;
-}
-
 struct EditKey {
     uint8_t character;
     int modifiers;
@@ -84,7 +71,7 @@ void GalleryFrame::buildMenus() {
         if (id == Font)
             for (const QString &font : installedFonts())
                 menu->append(doubleAmpersands(font));
-        if (id == TextColour) menu->setPalette(swatches(), PaletteColumns);
+        if (id == TextColour) menu->setPalette(PaletteSwatches(13), PaletteColumns);
         Menus::InsertMenu(std::move(menu), id <= 8 || id == 36 ? 0 : -1);
     }
     std::vector<Menus::Key> keys;
