@@ -1,3 +1,4 @@
+// What formulas can ask about open files. The folders above answer in the same way for what they know.
 #pragma once
 
 #include "runtime/formulas/formulas.h"
@@ -8,5 +9,19 @@ namespace formulas {
 
 // By opcode; those of the status function by -selector.
 std::map<int, Function> fileFunctions();
+
+// What such functions are made of: results in the formats of the call's file, and what their arguments name.
+FieldValue textResult(const Call &call, const Text &text);
+FieldValue numberResult(const Call &call, double number);
+Text lineOf(const Call &call, size_t argument); // the first one
+Document *fileOf(const Call &call);             // that the first argument names; null when it is not open
+
+template <class List, class Name> // one line for each
+FieldValue linesResult(const Call &call, const List &list, const Name &name) {
+    Text all;
+    for (const auto &item : list)
+        all += (&item == &*list.begin() ? "" : "\r") + name(item);
+    return textResult(call, all);
+}
 
 } // namespace formulas

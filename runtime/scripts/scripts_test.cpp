@@ -217,6 +217,20 @@ script Domanda
     }
 }
 
+TEST(Scripts, SeeTheRequestThatFindModeBeginsWith) {
+    Solution solution(std::string(People) + R"(
+script Richieste
+  find mode
+  if Stato (ConteggioRichieste) = 1
+    browse
+    set Esito = "una"
+)");
+    solution.run("Richieste");
+    resume(); // it waited for what to look for
+    runToEnd();
+    EXPECT_EQ(solution.value("Esito"), "una");
+}
+
 TEST(Scripts, BeginAndEndWithTheirFile) {
     Solution solution(std::string(People) + R"(
 open with script Apertura

@@ -1,6 +1,7 @@
 #include "runtime/scripts/status.h"
 
 #include "platform/profile/profile.h"
+#include "runtime/formulas/files.h"
 #include "runtime/records/finding.h"
 #include "runtime/scripts/engine.h"
 
@@ -12,16 +13,11 @@ namespace scripts {
 namespace {
 
 using formulas::Call;
-
-FieldValue text(const Text &text) {
-    FieldValue value;
-    value.text.text = text;
-    return value;
-}
-
-FieldValue number(const Call &call, double number) {
-    return {NumberType, {NumberToText(call.document.formats(), number), {}, {}}, 0, &call.document};
-}
+using formulas::fileOf;
+using formulas::lineOf;
+using formulas::linesResult;
+using formulas::numberResult;
+using formulas::textResult;
 
 // ---- The state of the window and of the script
 
@@ -121,30 +117,9 @@ const TextStatus Texts[] = {
 
 // ---- What a file consists of
 
-Text line(const Text &text) {
-    Text first;
-    size_t at = 0;
-    GetTextLine(text, 1, at, first);
-    return first;
-}
-
-Document *fileOf(const Call &call) {
-    const Text title = line(call.arguments[0].text.text);
-    for (Document *document : openDocuments())
-        if (EqualString(document->title(), title)) return document;
-    return nullptr;
-}
-
-template <class List, class Name> FieldValue lines(const List &list, const Name &name) {
-    Text all;
-    for (const auto &item : list)
-        all += (&item == &*list.begin() ? "" : "\r") + name(item);
-    return text(all);
-}
-
 Answer<Layout> layoutOf(const Call &call) {
     Document *file = fileOf(call);
-    const Text name = line(call.arguments[1].text.text);
+    const Text name = lineOf(call, 1);
     if (!file) return {};
     for (const LayoutName &each : layoutNames(*file))
         if (EqualString(each.name, name)) return loadLayout(*file, each.key);
@@ -153,22 +128,22 @@ Answer<Layout> layoutOf(const Call &call) {
 
 Answer<FieldValue> layoutNamesOf(const Call &call) {
     Document *file = fileOf(call);
-    if (!file) return text({});
-    return lines(layoutNames(*file), [](const LayoutName &layout) { return layout.name; });
+    if (!file) return textResult(call, {});
+    return linesResult(call, layoutNames(*file), [](const LayoutName &layout) { return layout.name; });
 }
 
 Answer<FieldValue> scriptNamesOf(const Call &call) {
     Document *file = fileOf(call);
-    if (!file) return text({});
-    return lines(scriptNames(*file), [](const ScriptName &script) { return script.name; });
+    if (!file) return textResult(call, {});
+    return linesResult(call, scriptNames(*file), [](const ScriptName &script) { return script.name; });
 }
 
 // Of a layout; of the whole file when none is named.
 Answer<FieldValue> fieldNamesOf(const Call &call) {
     Document *file = fileOf(call);
-    if (!file) return text({});
+    if (!file) return textResult(call, {});
     if (call.arguments[1].isEmpty())
-        return lines(fieldsInOrder(*file), [&](const Bytes &field) {
+        return linesResult(call, fieldsInOrder(*file), [&](const Bytes &field) {
             return fieldName(*file, {{}, field, 1});
         });
     std::vector<Text> names;
@@ -176,18 +151,18 @@ Answer<FieldValue> fieldNamesOf(const Call &call) {
     for (const LayoutObject &object : layout ? layout->objects : LayoutObjects())
         if (object.kind == LayoutObject::Field)
             names.push_back(fieldName(*file, {object.relationship, object.field, 1}));
-    return lines(names, [](const Text &name) { return name; });
+    return linesResult(call, names, [](const Text &name) { return name; });
 }
 
 // Values typed by the list's author, or those of its field.
 Answer<FieldValue> valueListItemsOf(const Call &call) {
     Document *file = fileOf(call);
     const Answer<ValueList> list =
-        file ? valueListByName(*file, call.arguments[1].text.text) : Answer<ValueList>();
+        file ? valueListByName(*file, lineOf(call, 1)) : Answer<ValueList>();
     const Answer<std::vector<Choice>> choices =
         list ? choicesOf(*file, list->key) : Answer<std::vector<Choice>>();
-    if (!choices) return text({});
-    return lines(*choices, [](const Choice &choice) { return choice.value; });
+    if (!choices) return textResult(call, {});
+    return linesResult(call, *choices, [](const Choice &choice) { return choice.value; });
 }
 
 // What the first object of a field on a layout is like.
@@ -196,15 +171,15 @@ Answer<FieldValue> objectInfo(const Call &call) {
     Document *file = fileOf(call);
     const Answer<Layout> layout = layoutOf(call);
     const Answer<CatalogKey> field =
-        file ? findFieldByName(*file, line(call.arguments[2].text.text)) : Answer<CatalogKey>();
-    if (!layout || !field) return text({});
+        file ? findFieldByName(*file, lineOf(call, 2)) : Answer<CatalogKey>();
+    if (!layout || !field) return textResult(call, {});
     for (size_t i = 0; i < layout->objects.size(); ++i) {
         const LayoutObject &object = layout->objects[i];
         if (object.kind == LayoutObject::Field && object.field == field->field &&
             object.relationship == field->relationship)
-            return text(tell(*file, *layout, int(i)));
+            return textResult(call, tell(*file, *layout, int(i)));
     }
-    return text({});
+    return textResult(call, {});
 }
 
 Text styleOf(Document &file, const Layout &layout, int index) {
@@ -236,11 +211,11 @@ Text placeOfObject(Document &, const Layout &layout, int index) {
 void addStatusFunctions() {
     for (const NumberStatus &each : Numbers)
         formulas::setStatus(each.selector, [&each](const Call &call) -> Answer<FieldValue> {
-            return number(call, each.value(call));
+            return numberResult(call, each.value(call));
         });
     for (const TextStatus &each : Texts)
         formulas::setStatus(each.selector, [&each](const Call &call) -> Answer<FieldValue> {
-            return text(each.value(call));
+            return textResult(call, each.value(call));
         });
     formulas::setFunction(126, layoutNamesOf);
     formulas::setFunction(127, fieldNamesOf);
