@@ -14,18 +14,14 @@ class Aggregate {
 public:
     explicit Aggregate(Evaluation &e) : m_e(e) {
         m_isField = e.top().validity == Argument;
-        size_t at = e.stack.size() - 1;
-        while (!m_isField && at > 0 && e.stack[at].validity != Marker)
-            --at;
-        m_start = at;
-        e.stopped |= !m_isField && e.stack[at].validity != Marker;
+        m_start = m_isField ? e.stack.size() - 1 : e.listStart();
     }
 
     // use(value): every value that is one. Texts that hold no number are none.
     template <class Use> void numbers(Use use) {
         each([&](Entry &entry) {
             m_e.number(entry);
-            if (entry.validity == Valid || entry.validity == Constant) use(entry.number);
+            if (entry.hasValue()) use(entry.number);
         });
     }
 
@@ -34,7 +30,7 @@ public:
         if (m_e.stopped) return;
         if (!m_isField) {
             for (size_t i = m_e.stack.size(); --i > m_start;)
-                if (m_e.stack[i].validity == Valid || m_e.stack[i].validity == Constant) use(m_e.stack[i]);
+                if (m_e.stack[i].hasValue()) use(m_e.stack[i]);
             return;
         }
         field([&](const FieldValue &value) {

@@ -1,7 +1,7 @@
+#include "platform/toolbox/bytes.h"
 #include "runtime/formulas/tokens.h"
 
 #include <algorithm>
-#include <bit>
 #include <limits>
 
 namespace formulas {
@@ -83,14 +83,6 @@ bool alwaysTakesField(uint8_t opcode) {
     return opcode == Repetition || opcode == NetPresentValue;
 }
 
-Bytes bigEndian(double number) {
-    const uint64_t bits = std::bit_cast<uint64_t>(number);
-    Bytes bytes;
-    for (int shift = 56; shift >= 0; shift -= 8)
-        bytes += char(bits >> shift);
-    return bytes;
-}
-
 class Compiler {
 public:
     Compiler(Document &document, std::string_view text, const Bytes &owner, Names names)
@@ -159,8 +151,7 @@ int16_t Compiler::takeOperator() {
 int16_t Compiler::takeOperand() {
     switch (m_token.kind) {
     case Token::Number:
-        code += char(NumberConstant);
-        code += bigEndian(m_token.number);
+        code += ByteWriter().u8(NumberConstant).real(m_token.number).bytes();
         return 0;
     case Token::Constant:
         code += char(TextConstant);

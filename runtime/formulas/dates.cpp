@@ -11,13 +11,9 @@ namespace {
 
 constexpr int32_t MostHours = 32767, SecondsPerHour = 3600;
 
-bool hasValue(const Entry &entry) {
-    return entry.validity == Valid || entry.validity == Constant;
-}
-
 // A value that the calendar knows: the years from 1 on.
 bool isDate(const Entry &entry, int32_t day) {
-    return hasValue(entry) && Intl_DaysToDRec(day).year > 0;
+    return entry.hasValue() && Intl_DaysToDRec(day).year > 0;
 }
 
 int32_t dayInWeek(int32_t day) { // 0 Sunday
@@ -77,21 +73,21 @@ void weekOfYearFrom(Evaluation &e) {
 
 void dayName(Evaluation &e) {
     const int32_t day = e.integer(e.top());
-    if (!hasValue(e.top())) return;
+    if (!e.top().hasValue()) return;
     e.setText(e.top(), day >= 0 ? e.document.names().days[size_t(dayInWeek(day))] : Text());
     e.top().validity = e.top().text.empty() ? Empty : Valid;
 }
 
 void monthName(Evaluation &e) {
     const int month = Intl_DaysToDRec(e.integer(e.top())).month;
-    if (!hasValue(e.top())) return;
+    if (!e.top().hasValue()) return;
     e.setText(e.top(), month > 0 ? e.document.names().months[size_t(month) - 1] : Text());
     e.top().validity = e.top().text.empty() ? Empty : Valid;
 }
 
 template <DataType type> void toText(Evaluation &e) {
     const int32_t value = e.integer(e.top());
-    if (!hasValue(e.top())) return;
+    if (!e.top().hasValue()) return;
     e.setText(e.top(), Intl_IntToStr(type, value, e.formats), type);
     e.top().validity = Valid;
 }

@@ -1,9 +1,9 @@
 #include "runtime/formulas/evaluation.h"
 
+#include "platform/toolbox/bytes.h"
 #include "platform/toolbox/numbers.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 
 namespace formulas {
@@ -21,13 +21,6 @@ const Operations &operations() {
         return table;
     }();
     return all;
-}
-
-double fromBigEndian(std::string_view bytes) {
-    uint64_t bits = 0;
-    for (char c : bytes)
-        bits = bits << 8 | uint8_t(c);
-    return std::bit_cast<double>(bits);
 }
 
 CatalogKey operandKey(std::string_view element, int repetition) {
@@ -53,7 +46,7 @@ void pushOperand(Evaluation &e, const Instruction &instruction) {
         e.setText(e.push(TextType, Constant), Text(instruction.operand));
         break;
     case NumberConstant:
-        e.push(NumberType, Constant).number = fromBigEndian(instruction.operand);
+        e.push(NumberType, Constant).number = ByteReader(instruction.operand).real();
         break;
     case ByteConstant:
         e.push(0, Constant).number = uint8_t(instruction.operand[0]);
@@ -95,7 +88,7 @@ bool run(Evaluation &e, std::string_view code) {
         }
         if (e.stopped || e.stack.empty()) return false;
     }
-    return code.empty() && e.stack.size() == 1 && (e.top().validity == Valid || e.top().validity == Constant);
+    return code.empty() && e.stack.size() == 1 && e.top().hasValue();
 }
 
 // As text, for a field of the type. Dates and times are whole numbers.

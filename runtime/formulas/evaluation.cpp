@@ -38,6 +38,13 @@ void Evaluation::mergeDown() {
     pop();
 }
 
+size_t Evaluation::listStart() {
+    for (size_t i = stack.size(); i-- > 0;)
+        if (stack[i].validity == Marker) return i;
+    stopped = true;
+    return 0;
+}
+
 double &Evaluation::number(Entry &entry) {
     if (!entry.isText) return entry.number;
     entry.text.resize(std::min(entry.text.size(), LongestNumberText));

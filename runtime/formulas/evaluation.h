@@ -22,6 +22,9 @@ struct Entry {
     uint8_t type = 0;    // as DataType; 0: a number without a type
     Validity validity = Empty;
     Document *home = nullptr; // whose formats and items these are
+
+    bool hasValue() const { return validity == Valid || validity == Constant; }
+    bool isItem() const { return isText && type == ContainerType; }
 };
 
 constexpr size_t LongestText = 64000;
@@ -44,6 +47,8 @@ struct Evaluation {
     Validity merged(Validity a, Validity b) const; // of what is made of two values
     // The top entry goes; the one below it takes both validities.
     void mergeDown();
+    // The place of the marker before a list of arguments. Damaged code may have none: it stops the evaluation.
+    size_t listStart();
 
     // The entry as a number or a text from now on.
     double &number(Entry &entry);

@@ -110,15 +110,6 @@ void choose(Evaluation &e) {
     e.top() = std::move(chosen);
 }
 
-// The place of the list's marker; the bottom of the stack, where there is none, stops the evaluation.
-size_t listStart(Evaluation &e) {
-    size_t i = e.stack.size();
-    while (i > 0 && e.stack[i - 1].validity != Marker)
-        --i;
-    e.stopped |= i == 0;
-    return i == 0 ? 0 : i - 1;
-}
-
 // Puts one entry of the list, or an empty number, in place of the list.
 void takeFromList(Evaluation &e, size_t start, size_t chosen) {
     Entry value;
@@ -131,7 +122,7 @@ void takeFromList(Evaluation &e, size_t start, size_t chosen) {
 
 // Test, result, test, result, ... and perhaps what holds when all tests fail.
 void chooseByTests(Evaluation &e) {
-    const size_t start = listStart(e);
+    const size_t start = e.listStart();
     if (e.stopped) return;
     size_t i = start + 1;
     while (i + 1 < e.stack.size() && !e.test(e.stack[i]))
@@ -142,7 +133,7 @@ void chooseByTests(Evaluation &e) {
 
 // An index, counted from 0, and the values.
 void chooseByIndex(Evaluation &e) {
-    const size_t start = listStart(e);
+    const size_t start = e.listStart();
     if (e.stopped || start + 1 >= e.stack.size()) return takeFromList(e, start, e.stack.size());
     Entry &index = e.stack[start + 1];
     const int32_t number = e.integer(index);

@@ -48,7 +48,7 @@ template <Relation relation, bool negated> void compare(Evaluation &e) {
     bool texts = false;
     if (!a.isText && !b.isText)
         answer = compareNumbers(relation, a.number, b.number);
-    else if (a.isText && b.isText && a.type == ContainerType && b.type == ContainerType)
+    else if (a.isItem() && b.isItem())
         answer = compareContainers(relation, a, b);
     else {
         answer = compareTexts(relation, e.text(a), e.text(b));
