@@ -22,8 +22,7 @@ Failure failure(int code, const Text &about) {
 std::vector<Choice> typedChoices(const Text &values) {
     std::vector<Choice> choices;
     Text line;
-    for (size_t at = 0;
-         at < values.size() && choices.size() < MostChoices && GetTextLine(values, 1, at, line);)
+    for (size_t at = 0; choices.size() < MostChoices && GetTextLine(values, 1, at, line);)
         choices.push_back({line, line});
     return choices;
 }

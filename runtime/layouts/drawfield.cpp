@@ -35,24 +35,26 @@ Text errorText(int code) {
 std::vector<Text> linesOf(const Text &value) {
     std::vector<Text> lines;
     Text line;
-    for (size_t at = 0; GetTextLine(value, 1, at, line);) {
+    for (size_t at = 0; GetTextLine(value, 1, at, line);)
         lines.push_back(line);
-        if (at >= value.size()) break;
-    }
     return lines;
 }
 
 } // namespace
 
+bool isComparable(const FieldDefinition &definition) {
+    const uint8_t kind = definition.storageKind;
+    return definition.dataType != ContainerType &&
+           (kind == FieldDefinition::Data || kind == FieldDefinition::StoredCalculation ||
+            kind == FieldDefinition::Calculation);
+}
+
 bool isEnterable(Source &source, const LayoutObject &object, bool findMode) {
     if (object.kind != LayoutObject::Field || object.fieldOptions & NoEntry) return false;
     const Answer<FieldDefinition> definition = source.definition(keyOf(object));
     if (!definition || isHidden(*definition)) return false;
+    if (findMode) return isComparable(*definition);
     const uint8_t kind = definition->storageKind;
-    if (findMode)
-        return definition->dataType != ContainerType &&
-               (kind == FieldDefinition::Data || kind == FieldDefinition::StoredCalculation ||
-                kind == FieldDefinition::Calculation);
     return (kind == FieldDefinition::Data || kind == FieldDefinition::Global) && definition->state == 1;
 }
 

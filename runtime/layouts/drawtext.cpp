@@ -154,7 +154,7 @@ StyledText Painter::mergedText(const Object &o, const CharStyle &style) {
         const auto plain = [](const Text &text) { return StyledText{text, {}, {}}; };
         const auto clock = [&](DataType type) {
             const IntlFormats &formats = formatsOf(document);
-            const FieldValue now{type, plain(SecondsToTypedText(type, GetDateTime(), formats)), 0, document};
+            const FieldValue now{type, plain(CurrentDateTimeText(type, formats)), 0, document};
             return show(now, format, document, 1).text;
         };
         switch (symbol.code) {

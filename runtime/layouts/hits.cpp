@@ -7,8 +7,6 @@
 namespace layouts {
 namespace {
 
-constexpr uint8_t Removed = 0x80;
-
 bool inOval(const Rect16 &r, Place p) {
     const double h = (2 * (p.h + 0.5) - r.left - r.right) / std::max(1, r.width());
     const double v = (2 * (p.v + 0.5) - r.top - r.bottom) / std::max(1, r.height());
@@ -29,7 +27,6 @@ bool nearLine(const LayoutObject &object, Place p, double zoom) {
 }
 
 bool isOn(const LayoutObject &object, Place p, double zoom) {
-    if (object.flags & Removed) return false;
     const Rect16 &r = object.rect;
     const bool inside = r.left <= p.h && p.h < r.right && r.top <= p.v && p.v < r.bottom;
     switch (object.kind) {
@@ -92,7 +89,7 @@ private:
                 break;
             }
         }
-        hit.rect = onCanvas(repetitionRect(m_layout, index, hit.repetition), portal, row);
+        hit.rect = fieldRect(m_layout, index, row, hit.repetition, m_settings);
         return hit;
     }
     Hit inPortal(int portal, Place p) {

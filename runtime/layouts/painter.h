@@ -9,6 +9,9 @@ using namespace resources;
 
 constexpr int ScrollBarWidth = 13; // of fields and portals, in points
 
+// Whether records can be found and sorted by the field.
+bool isComparable(const FieldDefinition &definition);
+
 Rect16 repetitionBox(const LayoutObject &object, const FieldFormat &format, int repetition,
                      bool whole = false);
 

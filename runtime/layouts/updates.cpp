@@ -107,10 +107,8 @@ bool follow(Document &document, Layout &layout, int index, const FieldChange &ch
 Failure updateLayouts(Document &document, const FieldChange &change) {
     FieldDefinition definition;
     if (change.kind != FieldChange::Deleted) GetFieldDefinition(document, change.field, definition);
-    const uint8_t kind = definition.storageKind;
-    const bool sortable = change.kind != FieldChange::Deleted && definition.dataType != ContainerType &&
-                          (kind == FieldDefinition::Data || kind == FieldDefinition::StoredCalculation ||
-                           kind == FieldDefinition::Calculation);
+    const bool breaksEnd = change.kind == FieldChange::Deleted ||
+                           (change.kind == FieldChange::TypeChanged && !isComparable(definition));
     for (const LayoutName &name : layoutNames(document)) {
         Answer<Layout> layout = loadLayout(document, name.key);
         if (layout.failed()) return layout.failure();
@@ -123,8 +121,7 @@ Failure updateLayouts(Document &document, const FieldChange &change) {
             removed = true;
         }
         if (removed || changed) mendGroups(*layout);
-        if ((change.kind == FieldChange::Deleted || change.kind == FieldChange::TypeChanged) && !sortable)
-            changed |= removeBreaks(*layout, change.field);
+        if (breaksEnd) changed |= removeBreaks(*layout, change.field);
         if (!changed && !removed) continue;
         if (Failure failure = saveLayout(document, *layout)) return failure;
     }
