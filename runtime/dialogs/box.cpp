@@ -89,7 +89,6 @@ Box::Box(const DialogTemplate &source, const std::vector<Text> &texts, QWidget *
     auto *grid = new QGridLayout(body);
     grid->setContentsMargins(0, 0, 0, 0);
     place(body, grid, given.first(edge), true);
-    all->addWidget(body, 0, 1);
     if (source.kind == DialogTemplate::Dialog) {
         all->addWidget(body, 0, 0, 1, 2);
     } else {
@@ -261,11 +260,9 @@ QWidget *Box::make(const DialogItem &item, QWidget *parent) {
         widget = popup;
         break;
     }
-    case DialogItem::Palette: {
-        auto *button = new QToolButton(parent);
-        widget = button;
+    case DialogItem::Palette:
+        widget = new QToolButton(parent);
         break;
-    }
     case DialogItem::List: {
         auto list = std::make_shared<List>(parent);
         list->hit = [this, number](int other) { hit(other != 0 ? other : number); };
