@@ -1,5 +1,6 @@
 #include "runtime/documents/scripts.h"
 
+#include "platform/resources/resources.h"
 #include "runtime/documents/records.h"
 #include "runtime/documents/writing.h"
 
@@ -226,6 +227,12 @@ bool fromParameters(std::string_view parameters, StepFormula &formula) {
     if (!in.ok()) return false;
     formula = std::move(read);
     return true;
+}
+
+Text stepName(int code) { // their names stand in another order
+    const Text codes = resources::GetResource("VRBX", 60);
+    const size_t at = codes.rfind(char(code));
+    return at == Text::npos ? Text() : resources::GetIndString(60, int(at) + 1);
 }
 
 } // namespace documents

@@ -115,12 +115,6 @@ StepCommand stepCommand(int code) {
     return read;
 }
 
-Text stepName(int code) { // their names stand in another order
-    const Text codes = GetResource("VRBX", 60);
-    const size_t at = codes.rfind(char(code));
-    return at == Text::npos ? Text() : GetIndString(60, int(at) + 1);
-}
-
 Failure performCommand(StepCall &call, Command command) {
     CommandCall made = callFor(call);
     return perform(command, made);

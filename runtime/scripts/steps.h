@@ -40,7 +40,6 @@ struct StepCommand {      // from the table of steps.txt
     bool inField = false; // works on the active one
 };
 StepCommand stepCommand(int code);
-Text stepName(int code);
 
 Failure performStep(StepCall &call);
 // A menu's command, as the step wants it.

@@ -2,15 +2,13 @@
 #include "runtime/documents/references.h"
 #include "tools/tbmake/statements.h"
 
-#include <filesystem>
-
 namespace maker {
 namespace {
 
 // A file beside this one, made by the same source or before.
 Document &fileNamed(Place &place, const Line &line, const std::string &name) {
-    const auto path = std::filesystem::path(place.document.path()).replace_filename(name);
-    return *demand(openDocument(path), line, "there is no file \"" + name + "\" beside this one.");
+    return *demand(openDocument(besideFile(place, name)), line,
+                   "there is no file \"" + name + "\" beside this one.");
 }
 
 } // namespace

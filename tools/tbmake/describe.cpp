@@ -1,4 +1,3 @@
-#include "platform/resources/resources.h"
 #include "runtime/documents/references.h"
 #include "runtime/layouts/layouts.h"
 #include "tools/tbmake/maker.h"
@@ -9,6 +8,11 @@ namespace {
 
 std::string nameOf(Document &document, const CatalogKey &field) {
     return asName(fieldName(document, field));
+}
+
+std::string typeName(uint8_t type) {
+    static const char *const types[] = {"unknown", "text", "number", "date", "time", "container"};
+    return types[type <= ContainerType ? type : 0];
 }
 
 class FieldWriter {
@@ -38,8 +42,7 @@ private:
     }
 
     std::string head() {
-        static const char *const types[] = {"unknown", "text", "number", "date", "time", "container"};
-        const std::string type = types[m_definition.dataType <= ContainerType ? m_definition.dataType : 0];
+        const std::string type = typeName(m_definition.dataType);
         switch (m_definition.storageKind) {
         case FieldDefinition::Global:
             return "global " + type;
@@ -89,14 +92,12 @@ private:
         detail(text);
     }
     void writeValidation() {
-        static const char *const types[] = {"?", "text", "number", "date", "time", "container"};
         const int checks = m_definition.validation;
         const Validation &validation = m_entry.validation;
         detailIf(checks & ValidNotEmpty, "required");
         detailIf(checks & ValidUnique, "unique");
         detailIf(checks & ValidExisting, "existing");
-        detailIf(checks & ValidType,
-                 std::string("only ") + types[validation.strictType < 6 ? validation.strictType : 0]);
+        detailIf(checks & ValidType, "only " + typeName(validation.strictType));
         detailIf(checks & ValidRange, "from " + quoted(validation.from) + " to " + quoted(validation.to));
         if (checks & ValidInList) {
             const Answer<ValueList> list = valueList(m_document, validation.valueList);
@@ -166,18 +167,14 @@ void describeLayouts(Document &document, std::string &out) {
     }
 }
 
-std::string stepName(uint8_t code) { // their names stand in another order
-    const Text codes = resources::GetResource("VRBX", 60);
-    const size_t at = codes.rfind(char(code));
-    return fromText(at == Text::npos ? Text("?") : resources::GetIndString(60, int(at) + 1));
-}
-
 void describeScripts(Document &document, std::string &out) {
     for (const ScriptName &each : scriptNames(document)) {
         const Answer<Script> script = loadScript(document, each.key);
         std::string steps;
-        for (const Step &step : script ? script->steps : std::vector<Step>())
-            steps += (steps.empty() ? ": " : ", ") + stepName(step.code);
+        for (const Step &step : script ? script->steps : std::vector<Step>()) {
+            const Text name = stepName(step.code);
+            steps += (steps.empty() ? ": " : ", ") + (name.empty() ? "?" : fromText(name));
+        }
         out += "# script " + asName(each.name) + steps + '\n';
     }
 }

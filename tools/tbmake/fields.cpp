@@ -71,13 +71,7 @@ template <uint16_t option> void checkOption(Details &field, Words &) {
 }
 
 StoredFormula formula(Details &field, Words &words) {
-    const std::string typed = words.rest();
-    formulas::Formula formula;
-    if (const auto error = formulas::compile(field.place.document, toText(typed), formula)) {
-        const std::string wrong = toQString(toText(typed)).mid(error.start).toStdString();
-        words.mistake("this formula is not understood from \"" + wrong + "\" on (error " +
-                      std::to_string(error.code) + ").");
-    }
+    const formulas::Formula formula = compiled(field.place, words);
     return {formula.text, formula.code};
 }
 
@@ -130,11 +124,8 @@ void range(Details &field, Words &words) {
     validation.to = words.text("the highest value");
 }
 void inList(Details &field, Words &words) {
-    const std::string name = words.name("the value list's name");
     field.checks(ValidInList);
-    field.entry.validation.valueList = demand(valueListByName(field.place.document, toText(name)),
-                                              words.line(), "there is no value list " + name + ".")
-                                           .key;
+    field.entry.validation.valueList = valueListNamed(field.place, words);
 }
 void checkFormula(Details &field, Words &words) {
     field.checks(ValidFormula);

@@ -114,12 +114,10 @@ private:
         return addText(m_document, m_layout, text, rect(words, from), defaultFormats(m_document).text);
     }
     int portal(Words &words, Point16 from) {
-        const std::string name = words.name("the relationship's name");
-        const Relationship through = demand(relationshipByName(m_document, toText(name)), words.line(),
-                                            "there is no relationship \"" + name + "\".");
+        const Bytes relationship = relationshipNamed(m_place, words);
         const Rect16 place = rect(words, from);
         if (!words.take("rows")) words.mistake("here follows \"rows\" and how many rows it shows.");
-        return addPortal(m_layout, through.key, place, words.number("how many rows it shows"));
+        return addPortal(m_layout, relationship, place, words.number("how many rows it shows"));
     }
     int picture(Words &words, Point16 from) {
         const Bytes file = readPicture(m_place, words.line(), words.name("the picture's file"));

@@ -49,10 +49,7 @@ template <uint16_t option> void setOption(Styled &it, Words &) {
 template <uint8_t style> void showAs(Styled &it, Words &words) {
     it.object().displayStyle = style;
     if (style == ScrollingBox) return;
-    const std::string name = words.name("the value list");
-    it.field().valueList = demand(valueListByName(it.place.document, toText(name)), words.line(),
-                                  "there is no value list \"" + name + "\".")
-                               .key;
+    it.field().valueList = valueListNamed(it.place, words);
 }
 template <uint16_t flag> void formatNumber(Styled &it, Words &) {
     it.field().number.flags = uint16_t((it.field().number.flags & ~1) | flag);

@@ -26,6 +26,35 @@ CatalogKey fieldNamed(Place &place, const Line &line, const std::string &name) {
     return demand(findFieldByName(place.document, toText(name)), line, "there is no field \"" + name + "\".");
 }
 
+std::string besideFile(const Place &place, const std::string &name) {
+    return std::filesystem::path(place.document.path()).replace_filename(name);
+}
+
+Bytes valueListNamed(Place &place, Words &words) {
+    const std::string name = words.name("the value list's name");
+    return demand(valueListByName(place.document, toText(name)), words.line(),
+                  "there is no value list \"" + name + "\".")
+        .key;
+}
+
+Bytes relationshipNamed(Place &place, Words &words) {
+    const std::string name = words.name("the relationship's name");
+    return demand(relationshipByName(place.document, toText(name)), words.line(),
+                  "there is no relationship \"" + name + "\".")
+        .key;
+}
+
+formulas::Formula compiled(Place &place, Words &words) {
+    const Text typed = toText(words.rest());
+    formulas::Formula formula;
+    if (const auto error = formulas::compile(place.document, typed, formula)) {
+        const std::string wrong = toQString(typed).mid(error.start).toStdString();
+        words.mistake("this formula is not understood from \"" + wrong + "\" on (error " +
+                      std::to_string(error.code) + ").");
+    }
+    return formula;
+}
+
 namespace {
 
 using Make = void (*)(Place &, const Line &);

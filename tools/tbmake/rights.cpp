@@ -1,6 +1,6 @@
 // Passwords, and groups that see some fields and layouts only.
 #include "runtime/documents/rights.h"
-#include "tools/tbmake/looks.h"
+#include "tools/tbmake/steps.h"
 
 #include <algorithm>
 
@@ -44,12 +44,8 @@ Failure addRule(Place &place, const Bytes &group, const Line &line) {
     }
     if (!words.take("layout"))
         words.mistake("a group has rules for fields and layouts: field NAME read only");
-    const std::string name = words.name("the layout's name");
-    for (const layouts::LayoutName &layout : layouts::layoutNames(place.document)) {
-        if (layout.name == toText(name))
-            return setLayoutRule(place.document, layout.key, group, access(words));
-    }
-    words.mistake("there is no layout \"" + name + "\".");
+    const Bytes layout = readLayout(place, words);
+    return setLayoutRule(place.document, layout, group, access(words));
 }
 
 } // namespace

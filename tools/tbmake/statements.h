@@ -25,6 +25,11 @@ template <class T> T demand(Answer<T> answer, const Line &line, const std::strin
     return std::move(*answer);
 }
 CatalogKey fieldNamed(Place &place, const Line &line, const std::string &name); // also "Cliente::Nome"
+std::string besideFile(const Place &place, const std::string &name);            // a path
+// What the next words name: the keys.
+Bytes valueListNamed(Place &place, Words &words);
+Bytes relationshipNamed(Place &place, Words &words);
+formulas::Formula compiled(Place &place, Words &words); // the rest of the line
 
 // Writes what the statements below read.
 void describeField(Document &document, const Bytes &field, std::string &out);

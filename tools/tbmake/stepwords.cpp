@@ -3,7 +3,6 @@
 #include "tools/tbmake/steps.h"
 
 #include <algorithm>
-#include <filesystem>
 
 namespace maker {
 namespace {
@@ -69,15 +68,11 @@ void goToLayout(Reader &it) {
     refreshed(it);
 }
 
-std::string beside(Place &place, const std::string &name) {
-    return std::filesystem::path(place.document.path()).replace_filename(name);
-}
-
 void file(Reader &it) {
     const std::string name = it.words.name("the file's name, as in Righe.TB3");
     it.step.options |= Step::HasFile;
-    it.step.file =
-        demand(addFileReference(it.place.document, beside(it.place, name)), it.words.line(), "no such file.");
+    it.step.file = demand(addFileReference(it.place.document, besideFile(it.place, name)), it.words.line(),
+                          "no such file.");
 }
 
 void anyFile(Reader &it) {
@@ -125,10 +120,7 @@ void goToField(Reader &it) {
 }
 
 void related(Reader &it) {
-    const std::string name = it.words.name("the relationship's name");
-    setName(it, demand(relationshipByName(it.place.document, toText(name)), it.words.line(),
-                       "there is no relationship \"" + name + "\".")
-                    .key);
+    setName(it, relationshipNamed(it.place, it.words));
     if (it.words.take("only")) it.step.options |= 0x40;
 }
 
@@ -361,11 +353,8 @@ const Known Steps[] = {
 } // namespace
 
 Bytes readFormula(Place &place, Words &words) {
-    const Text typed = toText(words.rest());
-    formulas::Formula compiled;
-    if (const auto error = formulas::compile(place.document, typed, compiled))
-        words.mistake("this formula is not understood (error " + std::to_string(error.code) + ").");
-    return toParameters({uint8_t(TextType), compiled.text, compiled.code});
+    const formulas::Formula formula = compiled(place, words);
+    return toParameters({uint8_t(TextType), formula.text, formula.code});
 }
 
 Bytes readLayout(Place &place, Words &words) {

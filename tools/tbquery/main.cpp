@@ -80,11 +80,9 @@ int set(Document &document, const std::string &assignment) {
     if (!parts) return fail(parts.failure());
     FieldValue value{TextType, {}, 0, &document};
     value.text.text = parts->second;
-    struct : Progress {
-        bool step(int64_t) override { return true; }
-    } progress;
+    const std::unique_ptr<Progress> progress = questions().progress(0, 0, false);
     const Answer<int> done =
-        forEachRecord(document, shownList(document), progress,
+        forEachRecord(document, shownList(document), *progress,
                       [&](RecordCursor &cursor) { return setValue(cursor, parts->first, value); });
     if (!done) return fail(done.failure());
     std::fprintf(stderr, "%d records changed\n", *done);
