@@ -8,7 +8,6 @@
 #include <QEventLoop>
 #include <QKeyEvent>
 #include <QPointer>
-#include <QThread>
 #include <QTimer>
 #include <algorithm>
 #include <memory>
@@ -117,13 +116,6 @@ private:
     bool &flag, before;
 };
 
-int pumping = 0; // calls that Qt does not count among its loops
-
-struct Pumping {
-    Pumping() { ++pumping; }
-    ~Pumping() { --pumping; }
-};
-
 } // namespace
 
 int toModifiers(Qt::KeyboardModifiers keys) {
@@ -154,7 +146,6 @@ void Delay(uint32_t ticks) {
 }
 
 void pumpEvents(uint32_t waitTicks) {
-    const Pumping pumping;
     Watcher::get();
     QCoreApplication::sendPostedEvents(); // those behind the one that is being handled would wait for another
     if (waitTicks == 0) {
@@ -201,7 +192,6 @@ QPoint mousePosition() {
 bool UserAbortRequested() {
     Watcher &watcher = Watcher::get();
     const Flag polling(watcher.polling);
-    const Pumping pumping;
     watcher.escape = false;
     QCoreApplication::processEvents();
     watcher.release();
@@ -211,10 +201,6 @@ bool UserAbortRequested() {
 
 bool isPolling() {
     return Watcher::get().polling;
-}
-
-int waitingCalls() {
-    return std::max(0, QThread::currentThread()->loopLevel() + pumping - 1); // the first is the program's own
 }
 
 void SysBeep() {

@@ -37,10 +37,6 @@ QPoint mousePosition(); // on the screen, as the last mouse event said
 bool UserAbortRequested();
 bool isPolling(); // within UserAbortRequested or Delay: not the time to start anything
 
-// Waiting calls that have not returned yet: dialogs, menus, mouse tracking, long operations. Idle work that
-// may change anything runs at 0 only.
-int waitingCalls();
-
 void SysBeep();
 
 } // namespace toolbox

@@ -353,28 +353,23 @@ TEST_F(Windows, AWindowMayRefuseToBeLeft) {
     EXPECT_EQ(FrontWindow(), &other);
 }
 
-TEST_F(Windows, WaitingLeavesTheProcessorAloneAndIsCounted) {
+TEST_F(Windows, WaitingLeavesTheProcessorAlone) {
     Window window(WindowKind::Document, area);
     window.show();
     pumpEvents(2);
-    int updates = 0, depth = -1;
+    int updates = 0;
     window.update = [&](const QRegion &) { ++updates; };
     window.port().invalRect({0, 0, 9, 9});
-    at(50, [&] { depth = waitingCalls(); });
     const std::clock_t before = std::clock();
     Delay(18);
     EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC / 10) << "of 3 / 10 s";
     EXPECT_EQ(updates, 0);
-    EXPECT_EQ(depth, 0) << "called by the program's own loop, which this test is";
     at(10, [&] { // a command that waits
-        at(20, [&] { depth = waitingCalls(); });
         const QDeadlineTimer end(60);
         while (!end.hasExpired())
             pumpEvents(1);
     });
     Delay(9);
-    EXPECT_EQ(depth, 1);
     pumpEvents(4);
     EXPECT_EQ(updates, 1);
-    EXPECT_EQ(waitingCalls(), 0);
 }

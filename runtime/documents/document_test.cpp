@@ -452,24 +452,5 @@ TEST(Document, StaysOpenWhenTheDiskDoesNotTakeItsLastWrites) {
     EXPECT_TRUE(DBBigGet(slot, key, read) && read == large);
 }
 
-TEST(Locks, HoldForAllBelowAKeyUntilTheyGo) {
-    TestDocument file;
-    const Bytes records = Key({RecordData}), one = Key({RecordData, 1}), two = Key({RecordData, 2});
-    Answer<KeyLock> edit = lockKey(*file, one, LockMode::Edit);
-    ASSERT_TRUE(edit);
-    EXPECT_TRUE(lockKey(*file, two, LockMode::Edit));
-    EXPECT_EQ(lockKey(*file, one, LockMode::Shared).failure().code, 301);
-    EXPECT_EQ(lockKey(*file, records, LockMode::Shared).failure().code, 301);
-    EXPECT_FALSE(edit->change(LockMode::Update));
-    Answer<KeyLock> shared = lockKey(*file, one, LockMode::Shared);
-    ASSERT_TRUE(shared);
-    EXPECT_FALSE(lockKey(*file, one, LockMode::Update));
-    EXPECT_EQ(edit->change(LockMode::Edit).code, 301);
-    shared = {};
-    EXPECT_FALSE(edit->change(LockMode::Edit));
-    file.reopen(); // a lock may outlive its file
-    EXPECT_TRUE(lockKey(*file, one, LockMode::Edit));
-}
-
 } // namespace
 } // namespace documents

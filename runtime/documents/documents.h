@@ -14,7 +14,6 @@
 //   dependencies.h  which fields follow from which
 //   relationships.h
 //   valuelists.h
-//   locks.h      who is changing what
 //   rights.h     passwords, privileges and groups
 //   scripts.h    stored scripts
 //   items.h      what a file keeps once and names by a key: contents of fields, graphics, references, definitions
@@ -30,7 +29,6 @@
 #include "runtime/documents/items.h"
 #include "runtime/documents/keylists.h"
 #include "runtime/documents/keys.h"
-#include "runtime/documents/locks.h"
 #include "runtime/documents/questions.h"
 #include "runtime/documents/records.h"
 #include "runtime/documents/references.h"

@@ -228,20 +228,6 @@ int compareItems(Document &first, const Bytes &key, Document &second, const Byte
     return size(*one) > size(*other) ? 1 : -1;
 }
 
-Failure recountContainers(Document &document, const std::function<int(const Bytes &)> &held) {
-    const ItemStore store = ItemStore::ContainerValues;
-    FileSlot slot = document.write();
-    for (const Bytes &key : itemKeys(document, store)) {
-        ItemHeader header;
-        if (!readHeader(slot, store, key, header)) continue;
-        header.references = header.layoutReferences + held(key);
-        const bool done = header.references > 0 ? DBPutRecord(slot, itemKey(store, key) + HeaderKey, header)
-                                                : removeItem(slot, store, key, header);
-        if (!done) return failureUnless(false);
-    }
-    return {};
-}
-
 // Names ----------------------------------------------------------------------------------------------------
 
 namespace {

@@ -47,10 +47,6 @@ Answer<Bytes> copyItem(Document &from, ItemStore store, const Bytes &key, Docume
 // containers.
 int compareItems(Document &first, const Bytes &key, Document &second, const Bytes &otherKey);
 
-// Before all records of a file are deleted at once: contents of fields stay only where `held` of them, or
-// layouts, still need them.
-Failure recountContainers(Document &document, const std::function<int(const Bytes &key)> &held);
-
 // Names and order, of relationships and value lists. Names are found as people type them.
 Text itemName(Document &document, ItemStore store, const Bytes &key); // empty when there is none
 Bytes itemByName(Document &document, ItemStore store, std::string_view name);

@@ -61,17 +61,6 @@ TEST_F(Items, KeepTheirReferencesWhenReplaced) {
     EXPECT_TRUE(readItem(*file, Contents, key));
 }
 
-TEST_F(Items, StayAfterAllRecordsWentWhereLayoutsOrGlobalFieldsNeedThem) {
-    const Bytes both = add(Contents, picture), global = add(Contents, {{"PICT", "g"}}),
-                gone = add(Contents, {{"PICT", "x"}});
-    add(Graphics, picture);
-    in([&] { return recountContainers(*file, [&](const Bytes &key) { return key == global ? 1 : 0; }); });
-    EXPECT_EQ(itemKeys(*file, Contents), (std::vector<Bytes>{both, global}));
-    in([&] { return releaseItem(*file, Graphics, both); });
-    EXPECT_FALSE(readItem(*file, Contents, both));
-    EXPECT_FALSE(readItem(*file, Contents, gone));
-}
-
 TEST_F(Items, AreAsBeforeWhenTheActionIsTakenBack) {
     const Bytes key = add(Contents, picture);
     {

@@ -149,13 +149,6 @@ Failure writeRelationship(Document &document, const Relationship &relationship) 
     return nameItem(document, Store, relationship.key, relationship.name);
 }
 
-Failure deleteRelationship(Document &document, const Bytes &key) {
-    const Answer<Relationship> old = relationship(document, key);
-    if (old && !old->file.empty())
-        if (Failure failure = releaseItem(document, ItemStore::FileReferences, old->file)) return failure;
-    return deleteNamedItem(document, Store, key);
-}
-
 Answer<Document *> relatedDocument(Document &document, const Bytes &key, bool open) {
     if (key.empty()) return &document;
     const Answer<Relationship> through = relationship(document, key);

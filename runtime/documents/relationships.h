@@ -21,7 +21,6 @@ std::vector<Relationship> relationships(Document &document); // in the order tha
 // In an Action. A new one gets its key, which is the answer.
 Answer<Bytes> addRelationship(Document &document, const Relationship &relationship);
 Failure writeRelationship(Document &document, const Relationship &relationship);
-Failure deleteRelationship(Document &document, const Bytes &key);
 
 // The file on its other side; the document itself for an empty key. `open` false: absent unless it is open already,
 // as painting needs it. A file that is not found is asked for, once, unless an Action is going on; absent when the

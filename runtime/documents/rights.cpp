@@ -87,19 +87,6 @@ Answer<Bytes> addPassword(Document &document, const Text &password, uint16_t pri
     return key;
 }
 
-Failure deletePassword(Document &document, const Bytes &key) {
-    FileSlot file = document.write();
-    const std::vector<StoredPassword> all = storedPasswords(file);
-    const bool someoneHasAll = std::ranges::any_of(all, [&](const StoredPassword &one) {
-        return one.key != key && one.privileges & PrivilegeFullAccess;
-    });
-    if (all.size() > 1 && !someoneHasAll) return {3450, {}, {}};
-    if (defaultPassword(file) == key)
-        if (Failure failure = setDefaultPassword(document, {})) return failure;
-    if (DBDelete(file, PasswordEntries + key).failed()) return engineFailure(document.title());
-    return finish(document, file);
-}
-
 Failure setDefaultPassword(Document &document, const Bytes &key) {
     FileSlot file = document.write();
     const bool done =
@@ -160,21 +147,6 @@ Answer<Bytes> addGroup(Document &document, const Text &name) {
     if (!DBFindOrPutPtr(file, GroupNames, names) || !DBNewSerialKey(names, key) || !DBPut(names, key, name))
         return engineFailure(document.title());
     return key;
-}
-
-Failure deleteGroup(Document &document, const Bytes &group) {
-    FileSlot file = document.write();
-    for (const Bytes &tree : {PasswordEntries, Fields, Layouts}) {
-        FileSlot members;
-        if (!DBFindPtr(file, tree, members)) continue;
-        DBSeekFirst(members);
-        for (Bytes member; DBNextKey(members, member);)
-            if (DBDelete(file, tree + member + Rules + group).failed())
-                return engineFailure(document.title());
-    }
-    if (DBDelete(file, GroupNames + group).failed()) return engineFailure(document.title());
-    applyFieldRules(document);
-    return {};
 }
 
 Failure setFieldRule(Document &document, const Bytes &field, const Bytes &group, Access access) {

@@ -22,7 +22,6 @@ std::vector<Password> passwords(Document &document);
 // characters.
 Answer<Bytes> addPassword(Document &document, const Text &password, uint16_t privileges,
                           const std::vector<Bytes> &groups = {});
-Failure deletePassword(Document &document, const Bytes &key); // 3450: the last one with full access
 // The password with which the file opens by itself; an empty key: none.
 Failure setDefaultPassword(Document &document, const Bytes &key);
 
@@ -32,7 +31,6 @@ struct Group {
 };
 std::vector<Group> groups(Document &document);
 Answer<Bytes> addGroup(Document &document, const Text &name);
-Failure deleteGroup(Document &document, const Bytes &group);
 // What a group may do with a field or a layout. Without any such rule everyone may do all; with one, only
 // members of groups that have one.
 Failure setFieldRule(Document &document, const Bytes &field, const Bytes &group, Access access);

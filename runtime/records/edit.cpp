@@ -336,21 +336,6 @@ Failure revertEdit(RecordCursor &cursor) {
     return {};
 }
 
-Failure revertValue(RecordCursor &cursor, const CatalogKey &field) {
-    const Answer<Held> held = holderOf(cursor, field);
-    if (!held || !isEdited(held->cursor)) return {101, field, {}};
-    const Bytes place = placeOf(held->cursor);
-    const DataType type = DataType(held->info->definition.dataType);
-    FileSlot slot = slotOf(*cursor.document(), place, false);
-    const Answer<FieldValue> stored = readValue(held->document(), slot, place + held->dataKey(), type);
-    if (stored.failed()) return stored.failure();
-    Answer<FieldValue> own =
-        ownValue(stored.valueOr(FieldValue{type, {}, 0, &held->document()}), held->document(), type);
-    if (!own) return own.failure();
-    if (Failure failure = putValue(*held, std::move(*own))) return failure;
-    return updateDependents(held->cursor, held->info->dependents, held->field.repetition);
-}
-
 Failure addRecord(RecordCursor &cursor) {
     return makesRelated(cursor) ? makeRelated(cursor) : newRecord(cursor, nullptr);
 }

@@ -242,21 +242,6 @@ TEST(Validation, TakesTheValuesOfAnotherField) {
     EXPECT_EQ(file.set(cursor, chosen, "rosso\rnero"), 506);
 }
 
-TEST(Edit, OneFieldCanBePutBack) {
-    Solution file;
-    const CatalogKey name = file.data("Nome"), city = file.data("Città");
-    const CatalogKey both = file.calculation("Insieme", "Nome & Città", TextType);
-    RecordCursor cursor = file.record({{name, "a"}, {city, "b"}});
-    Action action;
-    must(beginEdit(cursor));
-    must(setValue(cursor, name, file.value("x")));
-    must(setValue(cursor, city, file.value("y")));
-    must(revertValue(cursor, name));
-    EXPECT_EQ(file.get(cursor, both), "ay");
-    must(endEdit(cursor));
-    EXPECT_EQ(file.get(cursor, both), "ay");
-}
-
 TEST(Status, KnowsTheRecordThatAFormulaIsFor) {
     Solution file;
     const CatalogKey name = file.data("Nome");

@@ -63,7 +63,6 @@ Failure mayChange(const RecordCursor &cursor, const CatalogKey &field);
 Failure beginEdit(RecordCursor &cursor);
 Failure endEdit(RecordCursor &cursor, const Check &check = {});
 Failure revertEdit(RecordCursor &cursor);
-Failure revertValue(RecordCursor &cursor, const CatalogKey &field); // of a record in edit; one repetition
 // Writes what the edit has changed so far, and goes on. For new records: they are whole if the program is killed.
 Failure saveEdit(RecordCursor &cursor);
 bool isEdited(const RecordCursor &cursor);
