@@ -150,6 +150,7 @@ std::map<int, Function> fileFunctions() {
         {-30, now<TimeType>},
         {-31, always<1>}, // users of the file
         {-32, userName},
+        {-33, [](const Call &call) { return textResult(call, groupNames(call.document)); }},
         {FileNames, fileNames},
         {FieldNames, fieldNames},
         {ValueListNames, valueListNames},

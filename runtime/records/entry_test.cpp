@@ -258,4 +258,8 @@ TEST(Status, KnowsTheRecordThatAFormulaIsFor) {
     EXPECT_EQ(status(21), "2");
     EXPECT_EQ(status(36), "2");
     EXPECT_EQ(status(5), "Prova");
+    Action action;
+    must(addGroup(*file, "Vendite"));
+    must(addGroup(*file, "Personale"));
+    EXPECT_EQ(status(33), "Vendite\rPersonale") << "all, for who has full access";
 }
