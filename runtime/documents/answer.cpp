@@ -4,7 +4,7 @@
 
 namespace documents {
 
-int16_t errorNumber(int16_t engineError) {
+static int16_t errorNumber(int16_t engineError) {
     switch (engineError) {
     case 0:
         return 0;

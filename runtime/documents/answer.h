@@ -26,7 +26,9 @@ struct Failure {
 
 // The last failure of the slot layer, as alerts number it. `about`: the file, mostly.
 Failure engineFailure(const Text &about = {});
-int16_t errorNumber(int16_t engineError);
+inline Failure failureUnless(bool done) {
+    return done ? Failure() : engineFailure();
+}
 
 template <class T> class Answer {
 public:

@@ -2,7 +2,6 @@
 
 #include "runtime/documents/fields.h"
 #include "runtime/documents/relationships.h"
-#include "runtime/documents/writing.h"
 
 #include <algorithm>
 #include <functional>
@@ -363,7 +362,7 @@ Failure rebuildDependencies(Document &document, std::vector<Bytes> *unstored) {
     out.putSet(SinglePass, graph.singlePass);
     out.putSet(CheckedAtCommit, graph.checkedAtCommit);
     writeRelated(out, graph);
-    if (!out.ok) return failureUnless(false);
+    if (!out.ok) return engineFailure();
 
     for (const Bytes &field : graph.unstored) {
         if (graph.definitionOf(field).storageKind != FieldDefinition::StoredCalculation) continue;

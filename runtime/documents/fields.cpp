@@ -2,7 +2,6 @@
 
 #include "platform/resources/resources.h"
 #include "runtime/documents/relationships.h"
-#include "runtime/documents/writing.h"
 
 #include <algorithm>
 #include <map>
@@ -500,7 +499,7 @@ Answer<Bytes> addField(Document &document, const FieldEntry &entry) {
     Bytes field;
     if (!DBFindOrPutPtr(slot, Catalogue, catalogue) || !DBNewSerialKey(catalogue, field) ||
         !appendToOrder(slot, field) || !addToCount(slot, 1)) {
-        return failureUnless(false);
+        return engineFailure();
     }
     if (Failure failure = writeField(document, field, entry)) return failure;
     return field;
@@ -552,7 +551,7 @@ Failure makeUnstored(Document &document, const Bytes &field) {
     definition.indexFlags = 0;
     const bool written = DBPutRecord(slot, at(field, DefinitionElement), definition);
     noteDefinitions(document, field);
-    return written ? dropIndex(document, field) : failureUnless(false);
+    return written ? dropIndex(document, field) : engineFailure();
 }
 
 Failure dropIndex(Document &document, const Bytes &field) {

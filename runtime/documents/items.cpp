@@ -1,7 +1,6 @@
 #include "runtime/documents/items.h"
 
 #include "runtime/documents/records.h"
-#include "runtime/documents/writing.h"
 
 #include <algorithm>
 #include <array>
@@ -145,7 +144,7 @@ Answer<Item> readItem(Document &document, ItemStore store, const Bytes &key) {
     ItemHeader header;
     Item item;
     if (!readHeader(slot, store, key, header)) return {};
-    if (!readParts(slot, store, key, header, item)) return Failure{engine::kDamaged, {}, {}};
+    if (!readParts(slot, store, key, header, item)) return Failure{807, {}, {}};
     return item;
 }
 
@@ -166,7 +165,7 @@ std::vector<Bytes> itemKeys(Document &document, ItemStore store) {
 }
 
 Answer<Bytes> addItem(Document &document, ItemStore store, const Item &item) {
-    if (item.empty() || item.size() > ItemHeader::MaxParts) return Failure{engine::kTooLong, {}, {}};
+    if (item.empty() || item.size() > ItemHeader::MaxParts) return Failure{802, {}, {}};
     FileSlot slot = document.write(), place;
     ItemHeader header = headerOf(item);
     if (mayBeShared(store, item)) {
@@ -180,7 +179,7 @@ Answer<Bytes> addItem(Document &document, ItemStore store, const Item &item) {
     Bytes key;
     if (!DBFindOrPutPtr(slot, storeKey(store), place) || !DBNewSerialKey(place, key) ||
         !writeItem(slot, store, key, item, header)) {
-        return failureUnless(false);
+        return engineFailure();
     }
     noteItems(document, store, key);
     return key;
@@ -193,7 +192,7 @@ Failure replaceItem(Document &document, ItemStore store, const Bytes &key, const
         header.references = old.references;
         header.layoutReferences = old.layoutReferences;
         header.changes = uint16_t(old.changes + 1);
-        if (!forgetChecksum(slot, store, key, old.checksum)) return failureUnless(false);
+        if (!forgetChecksum(slot, store, key, old.checksum)) return engineFailure();
     }
     noteItems(document, store, key);
     return failureUnless(writeItem(slot, store, key, item, header));
@@ -286,7 +285,7 @@ Failure nameItem(Document &document, ItemStore store, const Bytes &key, const Te
     };
     if (placed.empty()) {
         for (const Bytes &known : itemKeys(document, store)) {
-            if (known != key && !append(known)) return failureUnless(false);
+            if (known != key && !append(known)) return engineFailure();
         }
     }
     noteItems(document, store, key);
@@ -298,10 +297,10 @@ Failure deleteNamedItem(Document &document, ItemStore store, const Bytes &key) {
     const Bytes root = storeKey(store);
     ItemHeader header;
     if (readHeader(slot, store, key, header) && !removeItem(slot, store, key, header))
-        return failureUnless(false);
+        return engineFailure();
     for (const Placed &placed : order(slot, store)) {
         if (placed.key == key && !DBDelete(slot, root + OrderKey + placed.position))
-            return failureUnless(false);
+            return engineFailure();
     }
     noteItems(document, store, key);
     const Bytes name = root + NamesKey + key;

@@ -2,7 +2,6 @@
 
 #include "platform/resources/resources.h"
 #include "runtime/documents/records.h"
-#include "runtime/documents/writing.h"
 
 #include <algorithm>
 
@@ -175,7 +174,7 @@ Failure saveScript(Document &document, Script &script) {
     FileSlot slot = document.write(), scripts;
     if (script.key.empty() &&
         (!DBFindOrPutPtr(slot, Scripts, scripts) || !DBNewSerialKey(scripts, script.key)))
-        return failureUnless(false);
+        return engineFailure();
     const Bytes place = Scripts + script.key;
     uint16_t stamp = 0;
     DBGetWordValue(slot, place + StampKey, stamp);
@@ -193,7 +192,7 @@ Failure deleteScript(Document &document, const Bytes &key) {
         if (listed.key != key) continue;
         for (const Bytes &gone : {Positions + IdKey(listed.position), menuKey(listed.position, true),
                                   menuKey(listed.position, false)})
-            if (DBDelete(slot, gone).failed()) return failureUnless(false);
+            if (DBDelete(slot, gone).failed()) return engineFailure();
     }
     Action::current()->note({Change::Items, document.id(), key, {}});
     return DBDelete(slot, Scripts + key) ? Failure() : Failure{Missing, {}, {}};

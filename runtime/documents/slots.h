@@ -10,7 +10,7 @@
 // record that is not there is no failure.
 //
 //     Found found = DBGet(slot, key, text);
-//     if (found.failed()) return {found.error()};
+//     if (found.failed()) return engineFailure();
 //     if (found) use(text);
 #pragma once
 
@@ -39,7 +39,7 @@ public:
 
     operator bool() const { return m_found; }
     bool failed() const { return m_error != 0; } // it is not known whether there is such a record
-    int16_t error() const { return m_error; }    // the number that alerts know; 0 for what is merely absent
+    int16_t error() const { return m_error; }    // as EngineError() tells it; 0 for what is merely absent
 
 private:
     bool m_found;

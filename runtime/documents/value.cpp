@@ -86,7 +86,7 @@ Failure writeValue(FileSlot &slot, std::string_view dataKey, const FieldValue &v
         else
             good = DBBigPut(slot, dataKey, text.text) && (!own || writeStyles(slot, dataKey, text, own));
     }
-    return good ? Failure() : engineFailure();
+    return failureUnless(good);
 }
 
 } // namespace documents

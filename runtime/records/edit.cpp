@@ -47,7 +47,7 @@ Failure countModification(FileSlot &slot, const Bytes &place) {
         count = uint16_t(reader.u16() + 1);
     }
     const Bytes stored = ByteWriter().zeros(3).u16(count).bytes();
-    return DBPut(slot, place + ModificationCount, stored) ? Failure() : engineFailure();
+    return failureUnless(DBPut(slot, place + ModificationCount, stored));
 }
 
 // The order is not that of the values any more.
@@ -98,7 +98,7 @@ Failure writeBack(const RecordCursor &cursor, const Bytes &place) {
 // An empty record below `place`, so that it exists without a value.
 Failure putEmpty(FileSlot &slot, const Bytes &place) {
     FileSlot values;
-    return DBPutPtr(slot, place, values) ? Failure() : engineFailure();
+    return failureUnless(DBPutPtr(slot, place, values));
 }
 
 // Puts a record at the end of the sorted order, until the window is sorted again.

@@ -51,13 +51,13 @@ IndexEntries readEntries(Document &document, FileSlot &slot, const Bytes &record
 
 Failure markIndexed(Document &document, const Bytes &field) {
     FileSlot slot = document.lists(), values;
-    if (document.readOnly()) return DBPutPtr(slot, indexKey(field), values) ? Failure() : engineFailure();
+    if (document.readOnly()) return failureUnless(DBPutPtr(slot, indexKey(field), values));
     const Bytes header = Key({FieldCatalogue, 5}) + field + Key({2});
     FieldDefinition definition;
     if (!DBPutPtr(slot, indexKey(field), values)) return engineFailure();
     if (!DBGetRecord(slot, header, definition)) return {3153, {{}, field}, {}};
     definition.indexFlags |= 1;
-    return DBPutRecord(slot, header, definition) ? Failure() : engineFailure();
+    return failureUnless(DBPutRecord(slot, header, definition));
 }
 
 // Entries of many records, written in the order of the index: that takes a third of the time.

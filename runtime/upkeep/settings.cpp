@@ -1,6 +1,5 @@
 #include "runtime/upkeep/settings.h"
 
-#include "runtime/documents/writing.h"
 
 namespace upkeep {
 namespace {
@@ -70,7 +69,7 @@ Failure removeFromSettings(Document &document, const Bytes &field, bool deleted)
         const bool done = removeFromRequests(slot, place, field) && removeFromSort(slot, place, field) &&
                           removeFromImport(slot, place, field, deleted) &&
                           removeFromExport(slot, place, field);
-        if (!done) return failureUnless(false);
+        if (!done) return engineFailure();
     }
     return {};
 }
