@@ -23,12 +23,14 @@ bool isField(const CatalogKey &key, const Bytes &field) {
 
 bool removeFromRequests(FileSlot &slot, const Bytes &root, const Bytes &field) {
     const Bytes requests = root + Key({FindRequests, 5});
-    return removeBelow(slot, requests, [&](const Bytes &request, const Bytes &) {
-        removeBelow(slot, requests + request, [&](const Bytes &criterion, const Bytes &) {
-            return isField(SplitCatalogKey(criterion), field);
-        });
+    bool good = true;
+    const auto removeCriteria = [&](const Bytes &request, const Bytes &) {
+        good = good && removeBelow(slot, requests + request, [&](const Bytes &criterion, const Bytes &) {
+                   return isField(SplitCatalogKey(criterion), field);
+               });
         return false;
-    });
+    };
+    return removeBelow(slot, requests, removeCriteria) && good;
 }
 
 bool removeFromSort(FileSlot &slot, const Bytes &root, const Bytes &field) {
@@ -42,11 +44,13 @@ bool removeFromSort(FileSlot &slot, const Bytes &root, const Bytes &field) {
 
 bool removeFromImport(FileSlot &slot, const Bytes &root, const Bytes &field, bool deleted) {
     const Bytes list = root + Key({ImportOrder});
-    return removeBelow(slot, list, [&](const Bytes &key, const Bytes &entry) {
+    bool good = true;
+    const auto leaveOut = [&](const Bytes &key, const Bytes &entry) {
         if (entry.empty() || ByteReader(entry.substr(1)).pstr() != field) return false;
-        if (!deleted) DBPut(slot, list + key, '\0' + entry.substr(1));
+        if (!deleted) good = good && DBPut(slot, list + key, '\0' + entry.substr(1));
         return deleted;
-    });
+    };
+    return removeBelow(slot, list, leaveOut) && good;
 }
 
 bool removeFromExport(FileSlot &slot, const Bytes &root, const Bytes &field) {
