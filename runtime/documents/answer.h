@@ -38,7 +38,7 @@ public:
 
     explicit operator bool() const { return m_value.has_value(); } // found
     bool failed() const { return bool(m_failure); }
-    const Failure &failure() const { return m_failure; }
+    const Failure &failure() const { return m_failure; } // none when absent: returned, it hands on either
     T &operator*() { return *m_value; }
     const T &operator*() const { return *m_value; }
     T *operator->() { return &*m_value; }

@@ -96,11 +96,6 @@ bool add(Entries &entries, uint8_t kind, const Bytes &dependent) {
     return std::exchange(known->kind, either(known->kind, kind)) != known->kind;
 }
 
-bool isCalculation(const FieldDefinition &definition) {
-    return definition.storageKind == FieldDefinition::StoredCalculation ||
-           definition.storageKind == FieldDefinition::Calculation;
-}
-
 // The whole of a file's fields, read from their definitions.
 class Graph {
 public:
@@ -125,7 +120,7 @@ public:
             closed[field] = follow(field, entries);
         for (const Bytes &field : std::set<Bytes>(unstored)) {
             for (const Entry &entry : closed[field]) {
-                if (entry.kind != Entry::MatchField && isCalculation(definitionOf(entry.dependent)))
+                if (entry.kind != Entry::MatchField && definitionOf(entry.dependent).isCalculation())
                     unstored.insert(entry.dependent);
             }
         }
@@ -171,7 +166,7 @@ private:
         if (!master.empty() && master != field) add(lists[master], Entry::SameRepetition, field);
     }
     void read(const Bytes &field, const FieldDefinition &definition) {
-        if (isCalculation(definition)) {
+        if (definition.isCalculation()) {
             readCalculation(field, definition);
         } else if (definition.storageKind == FieldDefinition::Summary) {
             const SummaryOptions summary = summaryOf(m_document, field);
@@ -270,7 +265,7 @@ private:
         for (Entry &entry : lists[OfAll]) {
             const FieldDefinition definition = definitionOf(entry.dependent);
             if (definition.storageKind == FieldDefinition::Summary) entry.kind = Entry::SummaryField;
-            if (!isCalculation(definition)) continue;
+            if (!definition.isCalculation()) continue;
             const bool single =
                 std::ranges::all_of(m_plainReads[entry.dependent], [&](const CatalogKey &key) {
                     return key.relationship.empty() && singlePass.contains(key.field);

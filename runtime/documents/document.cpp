@@ -65,6 +65,12 @@ Document *documentById(int id) {
     return found == open.end() ? nullptr : *found;
 }
 
+Document *documentAt(const std::string &path) {
+    const auto &open = openDocuments();
+    const auto found = std::ranges::find(open, path, &Document::path);
+    return found == open.end() ? nullptr : *found;
+}
+
 DocumentSettings &documentSettings() {
     static DocumentSettings settings;
     return settings;

@@ -105,6 +105,7 @@ Answer<Document *> createDocument(const std::string &path); // a new file withou
 // `anyway` closes it all the same.
 Failure closeDocument(Document &document, bool anyway = false);
 Document *documentById(int id);                             // null when it has been closed
+Document *documentAt(const std::string &path); // null when it is not open; a path as path() tells it
 const std::vector<Document *> &openDocuments();             // in the order of opening
 
 // What the program tells this folder at its start.

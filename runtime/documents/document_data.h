@@ -28,7 +28,6 @@ struct OpenFiles {
 
 // The temporary file goes with its last slot.
 Failure createTemporary(DocumentData &data);
-void removeTemporary(DocumentData &data);
 
 // The generation of files that this program writes: "Rud", and the digit before the point.
 inline constexpr char ProgramVersion[] = "Rud 3.0";

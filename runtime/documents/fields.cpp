@@ -125,8 +125,7 @@ Answer<FieldRef> resolveField(Document &document, const CatalogKey &key, bool op
     FieldRef field{&document, &document, key, {}};
     if (field.isRelated()) {
         Answer<Document *> related = relatedDocument(document, key.relationship, open);
-        if (related.failed()) return related.failure();
-        if (!related) return {};
+        if (!related) return related.failure();
         field.document = *related;
     }
     if (!GetFieldDefinition(*field.document, key.field, field.definition)) return {};
@@ -169,11 +168,9 @@ Answer<CatalogKey> findFieldByName(Document &document, std::string_view name) {
     Document *holder = &document;
     if (const size_t colons = name.find("::"); colons != name.npos) {
         const Answer<Relationship> through = relationshipByName(document, name.substr(0, colons));
-        if (through.failed()) return through.failure();
-        if (!through) return {};
+        if (!through) return through.failure();
         const Answer<Document *> related = relatedDocument(document, through->key);
-        if (related.failed()) return related.failure();
-        if (!related) return {};
+        if (!related) return related.failure();
         key.relationship = through->key;
         holder = *related;
         name.remove_prefix(colons + 2);
@@ -316,11 +313,6 @@ int16_t checkFieldName(Document &document, std::string_view name, const Bytes &o
 
 namespace {
 
-bool isCalculation(const FieldDefinition &definition) {
-    return definition.storageKind == FieldDefinition::StoredCalculation ||
-           definition.storageKind == FieldDefinition::Calculation;
-}
-
 Bytes setOf(const FieldDefinition &definition) {
     switch (definition.storageKind) {
     case FieldDefinition::Data:
@@ -389,7 +381,7 @@ FieldEntry suitable(Document &document, FieldEntry entry) {
             if (entry.validation.strictType != definition.dataType) validation &= ~ValidType;
         }
         if (!(options & EntersFormula)) options &= ~AlwaysEvaluated;
-    } else if (isCalculation(definition)) {
+    } else if (definition.isCalculation()) {
         options &= AlwaysEvaluated | Repeating;
         validation = 0;
     } else if (definition.storageKind == FieldDefinition::Summary) {
@@ -455,7 +447,7 @@ bool writeOptions(FileSlot slot, const Bytes &field, const FieldEntry &entry) {
     out.putFormula(ValidationElement, ValidationCodeElement, entry.validationFormula, checks(ValidFormula));
 
     out.putFormula(FormulaElement, CodeElement, entry.formula,
-                   isCalculation(definition) || enters(EntersFormula));
+                   definition.isCalculation() || enters(EntersFormula));
     if (summary) {
         const Bytes second =
             entry.summary.second.field.empty() ? Bytes() : MakeCatalogKey(entry.summary.second);
@@ -552,6 +544,20 @@ Failure makeUnstored(Document &document, const Bytes &field) {
     const bool written = DBPutRecord(slot, at(field, DefinitionElement), definition);
     noteDefinitions(document, field);
     return written ? dropIndex(document, field) : engineFailure();
+}
+
+Failure setNextSerial(Document &document, const Bytes &field, const Text &text) {
+    FileSlot slot = document.write();
+    return failureUnless(DBPut(slot, at(field, SerialElement), text.empty() ? "1" : text));
+}
+
+Failure markIndexed(Document &document, const Bytes &field) {
+    FileSlot slot = document.write();
+    FieldDefinition definition;
+    if (!DBGetRecord(slot, at(field, DefinitionElement), definition)) return {3153, {{}, field}, {}};
+    definition.indexFlags |= 1;
+    document.state<Definitions>().forget(field);
+    return failureUnless(DBPutRecord(slot, at(field, DefinitionElement), definition));
 }
 
 Failure dropIndex(Document &document, const Bytes &field) {

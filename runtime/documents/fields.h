@@ -88,6 +88,7 @@ SummaryOptions summaryOf(Document &document, const Bytes &field);
 DataType summaryType(Document &document, const SummaryOptions &summary); // of its results
 StoredFormula formulaOf(Document &document, const Bytes &field);         // calculated or auto-entered
 StoredFormula validationFormulaOf(Document &document, const Bytes &field);
+Failure setNextSerial(Document &document, const Bytes &field, const Text &text); // in an Action
 
 // A whole field, for making and changing definitions. Writing keeps the name index, the sets by type, the
 // count and the order of creation; options that do not suit the field's type are left out. Records, indexes
@@ -120,6 +121,7 @@ Failure countFieldChange(Document &document, const Bytes &field, bool structure)
 // A calculation whose values are not kept in records any more. Values that are there stay until upkeep clears
 // them.
 Failure makeUnstored(Document &document, const Bytes &field);
+Failure markIndexed(Document &document, const Bytes &field);
 Failure dropIndex(Document &document, const Bytes &field); // it is made anew when it is needed
 // Files of older programs may lack the order and the sets by type. Called when a file is opened for writing.
 Failure completeFieldCatalogue(Document &document);

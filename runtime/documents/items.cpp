@@ -208,8 +208,7 @@ Failure releaseItem(Document &document, ItemStore store, const Bytes &key) {
 
 Answer<Bytes> copyItem(Document &from, ItemStore store, const Bytes &key, Document &to) {
     Answer<Item> item = readItem(from, store, key);
-    if (item.failed()) return item.failure();
-    if (!item) return {};
+    if (!item) return item.failure();
     return addItem(to, store, *item);
 }
 

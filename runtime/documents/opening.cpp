@@ -25,12 +25,6 @@ std::string uniquePath(const std::string &path) {
     return (folder.isEmpty() ? info.absoluteFilePath() : folder + "/" + info.fileName()).toStdString();
 }
 
-Document *openAlready(const std::string &path) {
-    for (Document *document : openDocuments())
-        if (document->path() == path) return document;
-    return nullptr;
-}
-
 // What every file has from the beginning. [k][] makes an empty sub-tree.
 bool writeStructure(FileSlot &file, const IntlFormats &formats, const IntlNames &names) {
     const Bytes empty(1, '\0');
@@ -163,7 +157,6 @@ Answer<Document *> announce(std::unique_ptr<DocumentData> data) {
     Document &document = OpenFiles::add(std::move(data));
     document.state<Counter>();
     if (Failure failure = document.readOnly() ? Failure() : beginWriting(document)) {
-        removeTemporary(OpenFiles::data(document));
         OpenFiles::remove(document);
         return failure;
     }
@@ -211,7 +204,7 @@ Answer<Document *> createDocument(const std::string &path) {
 Answer<Document *> openDocument(const std::string &path, const OpenOptions &options) {
     auto data = std::make_unique<DocumentData>();
     data->path = uniquePath(path);
-    if (Document *open = openAlready(data->path)) return open;
+    if (Document *open = documentAt(data->path)) return open;
     if (Failure failure = openFile(*data, options.readOnly)) return failure;
     if (Failure failure = check(*data)) return failure;
     if (Failure failure = readFormats(*data)) return failure;
@@ -226,8 +219,8 @@ Failure closeDocument(Document &document, bool anyway) {
     if (failure && !anyway) return failure;
     tellClosing(document);
     if (Failure late = flush(document); !failure) failure = late; // what was to be remembered
-    if (!failure && !document.readOnly()) DBCompress(OpenFiles::data(document).file); // a failure leaves the file as it is
-    removeTemporary(OpenFiles::data(document));
+    if (!failure && !document.readOnly())
+        DBCompress(OpenFiles::data(document).file); // a failure leaves the file as it is
     OpenFiles::remove(document);
     return failure;
 }

@@ -183,6 +183,7 @@ struct FieldDefinition { // 12 bytes
     uint8_t state = 1; // access of the current password: 0 none, 1 full, 2 read only
     uint16_t options = 0, validation = 0, repetitions = 1;
 
+    bool isCalculation() const { return storageKind == StoredCalculation || storageKind == Calculation; }
     bool operator==(const FieldDefinition &) const = default;
 };
 

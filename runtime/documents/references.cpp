@@ -63,8 +63,7 @@ struct Reference {
 
 Answer<Reference> readReference(Document &document, const Bytes &key) {
     const Answer<Item> item = readItem(document, ItemStore::FileReferences, key);
-    if (item.failed()) return item.failure();
-    if (!item) return {};
+    if (!item) return item.failure();
     Reference reference;
     for (const auto &[type, data] : *item) {
         if (type == "NAME") reference.name = ByteReader(data).pstr();
@@ -113,8 +112,7 @@ Failure replaceFileReference(Document &document, const Bytes &key, const std::st
 
 Answer<std::string> resolveFileReference(Document &document, const Bytes &key) {
     const Answer<Reference> reference = readReference(document, key);
-    if (reference.failed()) return reference.failure();
-    if (!reference) return {};
+    if (!reference) return reference.failure();
     const QString own = folderOf(document);
     for (const QString &folder :
          {own, relativeFolder(own, reference->relative), relativeFolder(own, reference->shortened),

@@ -97,17 +97,11 @@ struct {
     Bytes relationship;
 } wanted;
 
-Document *openAt(const std::string &path) {
-    const auto found = std::ranges::find(openDocuments(), path, &Document::path);
-    return found == openDocuments().end() ? nullptr : *found;
-}
-
 } // namespace
 
 Answer<Relationship> relationship(Document &document, const Bytes &key) {
     const Answer<Item> item = readItem(document, Store, key);
-    if (item.failed()) return item.failure();
-    if (!item) return {};
+    if (!item) return item.failure();
     Relationship relationship;
     relationship.key = key;
     relationship.name = itemName(document, Store, key);
@@ -166,7 +160,7 @@ Answer<Document *> relatedDocument(Document &document, const Bytes &key, bool op
     if (open) {
         file = openRelated(document, reference);
     } else if (const Answer<std::string> path = resolveFileReference(document, reference)) {
-        if (Document *found = openAt(*path)) file = found;
+        if (Document *found = documentAt(*path)) file = found;
     }
     if (documentById(id) != &document) return {}; // closed while a dialog was open
     if (file.failed() && Action::current()) wanted = {id, key};

@@ -14,8 +14,4 @@ Failure createTemporary(DocumentData &data) {
     return {801, {}, titleOf(data.path)};
 }
 
-void removeTemporary(DocumentData &data) {
-    data.temporary = FileSlot();
-}
-
 } // namespace documents

@@ -32,9 +32,7 @@ Answer<Document *> sourceOf(Document &document, const ValueList &list, bool quie
     if (list.file.empty()) return &document;
     const Answer<std::string> path = resolveFileReference(document, list.file);
     if (!path) return {};
-    for (Document *open : openDocuments()) {
-        if (open->path() == *path) return open;
-    }
+    if (Document *open = documentAt(*path)) return open;
     if (quiet) {
         Quiet::miss();
         return {};

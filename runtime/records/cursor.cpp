@@ -61,7 +61,7 @@ Answer<RecordCursor> RecordCursor::related(const RecordCursor &master, const Byt
     const auto &known = stateOf(*file).definitions().relationships;
     if (!known.contains(relationship)) return Failure{103, {}, {}};
     const Answer<Document *> other = reach(*file, relationship);
-    if (!other) return other.failed() ? Answer<RecordCursor>(other.failure()) : Answer<RecordCursor>();
+    if (!other) return other.failure();
 
     RecordCursor cursor(**other, Key({15}) + master.record() + relationship);
     cursor.m_place->relationship = relationship;

@@ -123,7 +123,7 @@ Failure removeRequest(Document &document, const Bytes &list, const Bytes &reques
     stateOf(document).edits.erase(place);
     FileSlot slot = document.lists();
     if (!DBDelete(slot, place)) return engineFailure();
-    forgetOrder(document, list);
+    listChanged(document, list);
     return {};
 }
 

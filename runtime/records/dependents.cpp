@@ -69,15 +69,14 @@ Answer<RecordCursor> lookedUp(const Held &held, const Lookup &lookup) {
         return RecordCursor::related(held.cursor, lookup.relationship);
     }
     const Answer<FieldValue> value = valueOf(*master);
-    if (!value || value->isEmpty())
-        return value.failed() ? Answer<RecordCursor>(value.failure()) : Answer<RecordCursor>();
+    if (!value || value->isEmpty()) return value.failure();
     const Answer<Document *> other = relatedDocument(document, lookup.relationship);
-    if (!other) return other.failed() ? Answer<RecordCursor>(other.failure()) : Answer<RecordCursor>();
+    if (!other) return other.failure();
     const Nearest nearest = lookup.options & 1   ? Nearest::Lower
                             : lookup.options & 2 ? Nearest::Higher
                                                  : Nearest::No;
     const Answer<Bytes> record = matchFor(**other, at->second.relatedField, inFile(*value, **other), nearest);
-    if (!record) return record.failed() ? Answer<RecordCursor>(record.failure()) : Answer<RecordCursor>();
+    if (!record) return record.failure();
     RecordCursor cursor(**other, AllRecords);
     cursor.place(*record);
     return cursor;
@@ -165,13 +164,17 @@ Failure updateDependents(const RecordCursor &cursor, const std::vector<Dependent
     return first;
 }
 
+Failure workOutAgain(RecordCursor &cursor, const std::vector<Dependent> &dependents) {
+    if (Failure failure = beginEdit(cursor)) return failure;
+    if (Failure failure = updateDependents(cursor, dependents)) return failure;
+    return endEdit(cursor, {false, {}});
+}
+
 Failure lookUpAgain(RecordCursor &cursor, const Bytes &field) {
     const Answer<Held> held = holderOf(cursor, {{}, field});
     if (!held) return {101, {{}, field}, {}};
-    std::vector<Dependent> lookups = held->info->dependents;
-    if (Failure failure = beginEdit(cursor)) return failure;
-    if (Failure failure = updateDependents(cursor, lookups)) return failure;
-    return endEdit(cursor, {false, {}});
+    const std::vector<Dependent> lookups = held->info->dependents; // definitions may be read anew meanwhile
+    return workOutAgain(cursor, lookups);
 }
 
 // ---- Serial numbers
@@ -209,12 +212,6 @@ Answer<Text> advanceSerial(const Text &text, int64_t by) {
     return advanced;
 }
 
-Failure setNextSerial(Document &document, const Bytes &field, const Text &text) {
-    FileSlot slot = document.write();
-    const Bytes key = Key({FieldCatalogue, 5}) + field + Key({12});
-    return DBPut(slot, key, text.empty() ? "1" : text) ? Failure() : engineFailure();
-}
-
 Answer<Text> nextSerial(Document &document, const Bytes &field) {
     const AutoEnter options = autoEnterOf(document, field);
     const Answer<Text> next = advanceSerial(options.nextSerial, options.increment);
@@ -245,12 +242,9 @@ Failure updateForToday(Document &document) {
     if (DBGet(slot, key, last) && last == todayText()) return {};
     if (!dependents.empty()) {
         const auto progress = questions().progress(522, recordsOf(document, AllRecords).size(), true);
-        const Answer<int> done =
-            forEachRecord(document, AllRecords, *progress, [&](RecordCursor &cursor) -> Failure {
-                if (Failure failure = beginEdit(cursor)) return failure;
-                if (Failure failure = updateDependents(cursor, dependents)) return failure;
-                return endEdit(cursor, {false, {}});
-            });
+        const Answer<int> done = forEachRecord(document, AllRecords, *progress, [&](RecordCursor &cursor) {
+            return workOutAgain(cursor, dependents);
+        });
         if (!done) return done.failure(); // tried again at the next opening
     }
     Action action;

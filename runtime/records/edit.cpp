@@ -127,7 +127,7 @@ Failure addToList(Document &document, const Bytes &list, const Bytes &record) {
     std::shared_ptr<Order> &known = state.orders[list];
     if (!known || known->byKey == sorted ||
         (!sorted && !known->records.empty() && !KeyOrder()(known->records.back(), record))) {
-        forgetOrder(document, list);
+        listChanged(document, list);
         return {};
     }
     if (known.use_count() > 1) known = std::make_shared<Order>(*known);
@@ -163,7 +163,7 @@ Answer<Bytes> makeRequest(Document &document, const Bytes &list) {
         return engineFailure();
     slot = document.lists();
     if (Failure failure = putEmpty(slot, list + request)) return failure;
-    forgetOrder(document, list);
+    listChanged(document, list);
     return request;
 }
 

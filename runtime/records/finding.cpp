@@ -200,13 +200,10 @@ Answer<Found> Search::joined(const Relationship &relationship, Document &other, 
         const Answer<FieldValue> value = getValue(cursor, {{}, relationship.relatedField});
         if (value.failed()) return value.failure();
         if (!value) continue;
-        FieldValue line = inFile(*value, m_document);
-        const Text all = line.text.text;
-        for (size_t at = 0; GetTextLine(all, 1, at, line.text.text);) {
-            const Answer<Found> some = matches(m_document, relationship.masterField, line);
-            if (some.failed()) return some.failure();
-            if (some) found.insert(found.end(), some->begin(), some->end());
-        }
+        const Answer<Found> some =
+            matchesOfLines(m_document, relationship.masterField, inFile(*value, m_document));
+        if (!some) return some;
+        found.insert(found.end(), some->begin(), some->end());
     }
     inOrder(found);
     return found;

@@ -235,6 +235,9 @@ TEST_F(Finding, ListsValuesAndWords) {
     EXPECT_EQ(list(text, true), "Anna|Mario|Rossi|solo|");
     EXPECT_EQ(list(number, false), "7|12|");
     EXPECT_EQ(indexedTexts(*document, twice.field, false).failure().code, 3153);
+    FieldDefinition definition;
+    ASSERT_TRUE(GetFieldDefinition(*document, text.field, definition));
+    EXPECT_TRUE(definition.indexFlags & 1) << "known at once, not only when the file is opened again";
 }
 
 struct Sorting : Finding {

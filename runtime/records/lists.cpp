@@ -86,7 +86,7 @@ Records State::order(const Bytes &list) {
     return order;
 }
 
-void forgetOrder(Document &document, const Bytes &list) {
+void listChanged(Document &document, const Bytes &list) {
     State &state = stateOf(document);
     state.orders.erase(list);
     state.forgetSummaries();
@@ -103,7 +103,7 @@ Failure showAllRecords(Document &document) {
     if (Failure failure = setSortState(document, SortState::Unsorted)) return failure;
     FileSlot slot = document.lists();
     if (!DBDelete(slot, FoundSetList)) return engineFailure();
-    forgetOrder(document, FoundSetList);
+    listChanged(document, FoundSetList);
     return {};
 }
 
@@ -160,12 +160,8 @@ Failure writeList(Document &document, const Bytes &list, const std::vector<Bytes
     for (const Bytes &record : records) {
         if (!DBPutKey(entries, record)) return engineFailure();
     }
-    forgetOrder(document, list);
+    listChanged(document, list);
     return {};
-}
-
-void listChanged(Document &document, const Bytes &list) {
-    forgetOrder(document, list);
 }
 
 void setLastVisited(Document &document, const Bytes &record) {
@@ -205,8 +201,8 @@ Failure setSortState(Document &document, SortState sorted) {
     if (sorted == before && sorted == SortState::Unsorted) return {};
     state.sorted = sorted;
     undo(document, [before](State &state) { state.sorted = before; });
-    forgetOrder(document, AllRecords);
-    forgetOrder(document, FoundSetList);
+    listChanged(document, AllRecords);
+    listChanged(document, FoundSetList);
     return {};
 }
 
@@ -217,7 +213,7 @@ Failure resetRequests(Document &document) {
     std::erase_if(state.edits, [&](const auto &edit) { return edit.first.starts_with(all); });
     DBDelete(slot, all);
     if (!DBPutPtr(slot, RequestList, requests)) return engineFailure();
-    forgetOrder(document, RequestList);
+    listChanged(document, RequestList);
     RecordCursor cursor(document, RequestList);
     if (Failure failure = addRecord(cursor)) return failure;
     return endEdit(cursor);

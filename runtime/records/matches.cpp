@@ -49,17 +49,6 @@ IndexEntries readEntries(Document &document, FileSlot &slot, const Bytes &record
     return entriesOf(storedValues(document, slot, record, field, info), DataType(info.definition.dataType));
 }
 
-Failure markIndexed(Document &document, const Bytes &field) {
-    FileSlot slot = document.lists(), values;
-    if (document.readOnly()) return failureUnless(DBPutPtr(slot, indexKey(field), values));
-    const Bytes header = Key({FieldCatalogue, 5}) + field + Key({2});
-    FieldDefinition definition;
-    if (!DBPutPtr(slot, indexKey(field), values)) return engineFailure();
-    if (!DBGetRecord(slot, header, definition)) return {3153, {{}, field}, {}};
-    definition.indexFlags |= 1;
-    return failureUnless(DBPutRecord(slot, header, definition));
-}
-
 // Entries of many records, written in the order of the index: that takes a third of the time.
 class IndexBatch {
 public:
@@ -212,8 +201,9 @@ Failure makeIndex(Document &document, const Bytes &field) {
     const std::vector<Bytes> all = recordsOf(document, AllRecords);
     const std::unique_ptr<Progress> progress = questions().progress(285, int64_t(all.size()), true);
     Action action;
-    if (Failure failure = markIndexed(document, field)) return failure;
-    FileSlot slot = document.lists(), source = document.read();
+    FileSlot slot = document.lists(), source = document.read(), entries;
+    if (!DBPutPtr(slot, indexKey(field), entries)) return engineFailure();
+    if (Failure failure = document.readOnly() ? Failure() : markIndexed(document, field)) return failure;
     IndexBatch batch(slot, field);
     int64_t done = 0;
     for (const Bytes &record : all) {
@@ -242,10 +232,22 @@ Answer<std::vector<Bytes>> matches(Document &document, const Bytes &field, const
     return readRecords(indexOf(document, field), entry);
 }
 
+Answer<std::vector<Bytes>> matchesOfLines(Document &document, const Bytes &field, const FieldValue &value) {
+    std::vector<Bytes> all;
+    size_t at = 0;
+    for (FieldValue line = value; GetTextLine(value.text.text, 1, at, line.text.text);) {
+        const Answer<std::vector<Bytes>> found = matches(document, field, line);
+        if (found.failed()) return found.failure();
+        if (found) all.insert(all.end(), found->begin(), found->end());
+    }
+    sortByKey(all);
+    all.erase(std::ranges::unique(all).begin(), all.end());
+    return all;
+}
+
 Answer<Bytes> matchFor(Document &document, const Bytes &field, const FieldValue &value, Nearest nearest) {
     const Answer<std::vector<Bytes>> exact = matches(document, field, value);
-    if (exact.failed()) return exact.failure();
-    if (!exact) return {};
+    if (!exact) return exact.failure();
     if (!exact->empty()) return exact->front();
     if (nearest == Nearest::No || !isIndexed(document, field)) return {};
 

@@ -13,6 +13,8 @@ Bytes indexEntry(const FieldValue &value, DataType type);
 
 // The records that hold the value, by key. None for fields without stored values.
 Answer<std::vector<Bytes>> matches(Document &document, const Bytes &field, const FieldValue &value);
+// Every line of a text matches by itself: the records that hold any of them.
+Answer<std::vector<Bytes>> matchesOfLines(Document &document, const Bytes &field, const FieldValue &value);
 // The one with exactly that value, else the nearest lower or higher one if asked for. Absent when there is
 // none.
 enum class Nearest { No, Lower, Higher };

@@ -59,14 +59,6 @@ Failure reshape(Document &document, FileSlot slot, const Bytes &place, const std
     return {};
 }
 
-Failure calculateAgain(Document &document, const Bytes &record, const std::vector<Dependent> &calculations) {
-    RecordCursor cursor(document, AllRecords);
-    cursor.place(record);
-    if (Failure failure = beginEdit(cursor)) return failure;
-    if (Failure failure = updateDependents(cursor, calculations)) return failure;
-    return endEdit(cursor, {false, {}});
-}
-
 } // namespace
 
 Failure reshapeRecords(Document &document, const std::vector<Reshape> &fields,
@@ -82,13 +74,15 @@ Failure reshapeRecords(Document &document, const std::vector<Reshape> &fields,
         std::ranges::any_of(fields, [](const Reshape &change) { return change.clear || change.convert; });
     if (Failure failure = reshape(document, document.lists(), GlobalValues, fields, true)) return failure;
     if (!values && dependents.empty()) return {};
+    RecordCursor cursor(document, AllRecords);
     int64_t done = 0;
     for (const Bytes &record : recordsOf(document, AllRecords)) {
         if (!progress.step(++done)) return {1, {}, {}};
         if (Failure failure = reshape(document, document.write(), Key({RecordData}) + record, fields, false))
             return failure;
         if (dependents.empty()) continue;
-        if (Failure failure = calculateAgain(document, record, dependents)) return failure;
+        cursor.place(record);
+        if (Failure failure = workOutAgain(cursor, dependents)) return failure;
     }
     forget(stateOf(document));
     return {};

@@ -12,6 +12,5 @@ using namespace documents;
 Answer<Text> advanceSerial(const Text &text, int64_t by);
 // Hands out a field's next number, and stores the one behind it.
 Answer<Text> nextSerial(Document &document, const Bytes &field);
-Failure setNextSerial(Document &document, const Bytes &field, const Text &text);
 
 } // namespace records

@@ -101,8 +101,6 @@ inline State &stateOf(Document &document) {
 // Runs when the current action is taken back; the file may be closed by then.
 void undo(Document &document, std::function<void(State &)> back);
 void note(Document &document, Change::Kind kind, const Bytes &key, const CatalogKey &field = {});
-// Of a list that was written to. Its order is read again.
-void forgetOrder(Document &document, const Bytes &list);
 
 // The values of global fields, in the slot of the lists.
 inline const Bytes GlobalValues = Key({FieldCatalogue, 8});
@@ -159,6 +157,8 @@ bool isInValueList(const Held &held, const FieldValue &value);
 // What follows from a changed value, from a new record or from a changed one.
 Failure updateDependents(const RecordCursor &cursor, const std::vector<Dependent> &dependents,
                          int repetition = 0);
+// The same as an edit of its own, which nothing checks.
+Failure workOutAgain(RecordCursor &cursor, const std::vector<Dependent> &dependents);
 
 // Checks before a value is stored, and before a record is left.
 Failure checkValue(const Held &held, FieldValue &value, const Check &check);

@@ -1,3 +1,4 @@
+#include "runtime/records/sorting.h"
 #include "runtime/records/state.h"
 
 #include <algorithm>
@@ -142,18 +143,11 @@ private:
 // The position of a field among those that the window is sorted by, from 1; 0 when it is not among them.
 int sortLevel(Document &document, const CatalogKey &field) {
     if (sortState(document) == SortState::Unsorted) return 0;
-    FileSlot slot = document.lists(), entries;
-    if (!DBFindPtr(slot, Key({SortSpecification}), entries)) return 0;
     int level = 0;
-    Text entry;
-    for (Bytes key; DBNext(entries, key, entry);) {
-        ByteReader reader(entry);
-        reader.skip(1);
-        const int flags = reader.u8();
-        const Bytes sorted = reader.pstr(6), relationship = reader.pstr(6);
-        if (flags & 8) continue; // orders groups by a summary
+    for (const SortField &each : sortOrder(document)) {
+        if (each.isSummary) continue;
         ++level;
-        if (sorted == field.field && relationship == field.relationship) return level;
+        if (each.field.field == field.field && each.field.relationship == field.relationship) return level;
     }
     return 0;
 }
@@ -202,7 +196,7 @@ Answer<double> totalOf(Document &document, const Summary &summary, const Order &
 Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &field,
                               const CatalogKey &breakField) {
     const Answer<Held> held = holderOf(cursor, field);
-    if (!held) return held.failed() ? Answer<FieldValue>(held.failure()) : Answer<FieldValue>();
+    if (!held) return held.failure();
     Document &document = held->document();
     State &state = stateOf(document);
     const Bytes list = shownList(document);

@@ -37,9 +37,9 @@ public:
                           const std::function<bool(const FieldValue &)> &use) override {
         if (field.relationship.empty()) return eachRepetition(m_cursor, field, use).type;
         Answer<RecordCursor> related = RecordCursor::related(m_cursor, field.relationship, 0);
-        if (!related) return related.failed() ? Answer<DataType>(related.failure()) : Answer<DataType>();
+        if (!related) return related.failure();
         const Answer<Records> rows = relatedRecords(m_cursor, field.relationship);
-        if (!rows) return rows.failed() ? Answer<DataType>(rows.failure()) : Answer<DataType>();
+        if (!rows) return rows.failure();
         Read last;
         for (const Bytes &record : (*rows)->records) {
             related->place(record);
@@ -64,7 +64,7 @@ private:
     static Read eachRepetition(const RecordCursor &cursor, const CatalogKey &field,
                                const std::function<bool(const FieldValue &)> &use) {
         const Answer<Held> held = holderOf(cursor, field);
-        if (!held) return {held.failed() ? Answer<DataType>(held.failure()) : Answer<DataType>()};
+        if (!held) return {held.failure()};
         Read read{DataType(held->info->definition.dataType)};
         for (int repetition = 1; read.more && repetition <= held->info->repetitions(); ++repetition) {
             const Answer<FieldValue> value = getValue(cursor, {{}, field.field, repetition});
@@ -78,23 +78,6 @@ private:
     int m_repetition;
     std::vector<std::pair<CatalogKey, Answer<FieldValue>>> m_known;
 };
-
-// Every line of the master's value matches by itself.
-Answer<Records> matchLines(Document &document, const Bytes &field, const FieldValue &value) {
-    std::vector<Bytes> all;
-    size_t at = 0;
-    FieldValue line = value;
-    while (GetTextLine(value.text.text, 1, at, line.text.text)) {
-        const Answer<std::vector<Bytes>> found = matches(document, field, line);
-        if (found.failed()) return found.failure();
-        if (found) all.insert(all.end(), found->begin(), found->end());
-    }
-    std::ranges::sort(all, KeyOrder());
-    all.erase(std::unique(all.begin(), all.end()), all.end());
-    auto order = std::make_shared<Order>();
-    order->records = std::move(all);
-    return Records(order);
-}
 
 } // namespace
 
@@ -116,9 +99,9 @@ Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relation
     if (found == known.end()) return Failure{103, {}, {}};
     const Relationship &through = found->second;
     const Answer<Document *> other = reach(*home, relationship);
-    if (!other) return other.failed() ? Answer<Records>(other.failure()) : Answer<Records>();
+    if (!other) return other.failure();
     const Answer<FieldValue> value = getValue(master, {{}, through.masterField});
-    if (!value) return value.failed() ? Answer<Records>(value.failure()) : Answer<Records>();
+    if (!value) return value.failure();
     if (value->isEmpty()) return Records(std::make_shared<Order>());
 
     State &state = stateOf(**other);
@@ -131,20 +114,18 @@ Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relation
     const Bytes name = through.relatedField + (sorts ? through.sort : Bytes()) + match.text.text;
     const int misses = Quiet::misses();
     if (const auto held = state.matches.find(name); held != state.matches.end()) return held->second;
-    Answer<Records> records = matchLines(**other, through.relatedField, match);
-    if (records && sorts) {
-        const SortOrder order = relatedOrder(through.sort);
-        const auto inOrder =
-            order.empty() ? Answer<std::vector<Bytes>>() : sorted(**other, (*records)->records, order);
-        if (inOrder) { // else they stay as they were made
-            auto sortedRecords = std::make_shared<Order>();
-            sortedRecords->records = *inOrder;
-            sortedRecords->byKey = false;
-            records = Records(sortedRecords);
+    const Answer<std::vector<Bytes>> matching = matchesOfLines(**other, through.relatedField, match);
+    if (!matching) return matching.failure();
+    const auto records = std::make_shared<Order>();
+    records->records = *matching;
+    if (const SortOrder order = relatedOrder(through.sort); sorts && !order.empty()) {
+        if (const auto inOrder = sorted(**other, *matching, order)) { // else they stay as they were made
+            records->records = *inOrder;
+            records->byKey = false;
         }
     }
-    if (records && misses == Quiet::misses()) state.matches[name] = *records;
-    return records;
+    if (misses == Quiet::misses()) state.matches[name] = records;
+    return Records(records);
 }
 
 Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool create) {
@@ -163,7 +144,7 @@ Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool 
     const auto &relationships = state.definitions().relationships;
     if (!relationships.contains(field.relationship)) return Failure{103, field, {}};
     const Answer<Document *> other = reach(*document, field.relationship);
-    if (!other) return other.failed() ? Answer<Held>(other.failure()) : Answer<Held>();
+    if (!other) return other.failure();
     const FieldInfo *info = stateOf(**other).definitions().field(field.field);
     if (!info) return {};
     if (info->is(FieldDefinition::Global)) {
@@ -173,7 +154,7 @@ Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool 
     Answer<RecordCursor> related = RecordCursor::related(cursor, field.relationship);
     if (!related && !related.failed() && create)
         related = RecordCursor::related(cursor, field.relationship, 0);
-    if (!related) return related.failed() ? Answer<Held>(related.failure()) : Answer<Held>();
+    if (!related) return related.failure();
     return holderOf(*related, {{}, field.field, field.repetition}, create);
 }
 
@@ -229,7 +210,7 @@ Answer<FieldValue> valueOf(const Held &held) {
 
 Answer<FieldValue> getValue(const RecordCursor &cursor, const CatalogKey &field) {
     const Answer<Held> held = holderOf(cursor, field);
-    if (!held) return held.failed() ? Answer<FieldValue>(held.failure()) : Answer<FieldValue>();
+    if (!held) return held.failure();
     if (held->info->definition.state == 0) return Failure{202, field, {}};
     if (live && live->holds(held->cursor, held->field)) return live->value();
     return valueOf(*held);
