@@ -148,8 +148,12 @@ Answer<Document *> relatedDocument(Document &document, const Bytes &key, bool op
     const Answer<Relationship> through = relationship(document, key);
     if (through.failed()) return through.failure();
     if (!through) return Failure{103, {key, {}}, {}};
-    if (through->file.empty()) return &document;
-    const Bytes &reference = through->file;
+    return relatedDocument(document, *through, open);
+}
+
+Answer<Document *> relatedDocument(Document &document, const Relationship &through, bool open) {
+    if (through.file.empty()) return &document;
+    const Bytes key = through.key, reference = through.file; // definitions may change while a dialog is open
     Related &related = document.state<Related>();
     if (const auto known = related.open.find(reference); known != related.open.end())
         if (Document *file = documentById(known->second)) return file;

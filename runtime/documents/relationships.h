@@ -26,6 +26,8 @@ Failure writeRelationship(Document &document, const Relationship &relationship);
 // as painting needs it. A file that is not found is asked for, once, unless an Action is going on; absent when the
 // user gives none.
 Answer<Document *> relatedDocument(Document &document, const Bytes &relationship, bool open = true);
+// Of a relationship that was read before: quicker for whoever asks for many values.
+Answer<Document *> relatedDocument(Document &document, const Relationship &through, bool open = true);
 Text relatedTitle(Document &document, const Bytes &relationship); // of that file, open or not
 
 // An action asks nothing: it fails with 100 where it needs a related file that is not found. Afterwards the user may

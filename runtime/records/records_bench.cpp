@@ -112,11 +112,21 @@ void moveAbout(benchmark::State &state) {
     }
 }
 
+void readRelated(benchmark::State &state) {
+    Solution file;
+    const CatalogKey name = file.data("Nome"), city = file.data("Città");
+    const Bytes same = file.relate("Omonimi", name, name);
+    const RecordCursor cursor = file.record({{name, "Anna"}, {city, "Roma"}});
+    for (auto _ : state)
+        benchmark::DoNotOptimize(getValue(cursor, {same, city.field}));
+}
+
 BENCHMARK(readRecords)->Unit(benchmark::kMillisecond);
 BENCHMARK(calculate)->Unit(benchmark::kMillisecond);
 BENCHMARK(writePlain);
 BENCHMARK(writeRecords);
 BENCHMARK(moveAbout);
+BENCHMARK(readRelated);
 
 } // namespace
 

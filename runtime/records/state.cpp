@@ -55,7 +55,8 @@ int Quiet::misses() {
 }
 
 Answer<Document *> reach(Document &document, const Bytes &relationship) {
-    const Answer<Document *> other = relatedDocument(document, relationship, !Quiet::isOn());
+    const Relationship &through = stateOf(document).definitions().relationships.at(relationship);
+    const Answer<Document *> other = relatedDocument(document, through, !Quiet::isOn());
     if (!other && Quiet::isOn()) Quiet::miss();
     return other;
 }

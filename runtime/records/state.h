@@ -109,7 +109,7 @@ Bytes placeOf(const RecordCursor &cursor);
 FileSlot slotOf(Document &document, const Bytes &place, bool write);
 // Where a list lies.
 FileSlot listSlot(Document &document, const Bytes &list, bool write);
-// The file on a relationship's other side. Opened when it must be, but not while painting.
+// The file on the other side of a relationship that there is. Opened when it must be, but not while painting.
 Answer<Document *> reach(Document &document, const Bytes &relationship);
 
 // Related records of a master, by their keys.

@@ -191,6 +191,31 @@ Answer<double> totalOf(Document &document, const Summary &summary, const Order &
     return known[name] = sums.sum;
 }
 
+// Of a running summary one for each record. Absent while painting when it has to wait.
+Answer<std::vector<Text>> resultsOf(Document &document, const Summary &summary, const Order &order,
+                                    Range range, Range whole, const CatalogKey &field, bool running) {
+    constexpr int MostAtOnce = 2000; // are summed up while painting; for more there is time later
+    if (Quiet::isOn() && range.last - range.first > MostAtOnce) {
+        Quiet::miss();
+        return {};
+    }
+    const int misses = Quiet::misses();
+    Sums sums;
+    std::vector<Text> results;
+    if (Failure failure = addRange(document, summary, order, range, sums, running ? &results : nullptr))
+        return failure;
+    double total = 0;
+    if (summary.kind() == Fraction) {
+        const Answer<double> sum = totalOf(document, summary, order, whole, field);
+        if (!sum) return sum.failure();
+        total = *sum;
+    }
+    if (!running) results.push_back(summary.result(sums, total));
+    if (misses == Quiet::misses()) return results;
+    stateOf(document).totals.clear(); // a value could not be reached yet
+    return {};
+}
+
 } // namespace
 
 Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &field,
@@ -214,11 +239,13 @@ Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &fiel
     const int level = breakField.field.empty() ? 0 : sortLevel(document, breakField);
     if (!breakField.field.empty() && level == 0) return value; // no groups by that field: nothing to show
 
-    const int size = int(order->records.size()), at = order->find(held->cursor.record(), 0);
+    const int size = int(order->records.size());
     const bool alone = summary.kind() == Fraction && level == 0; // of the record itself
     const bool running = summary.isRunning() && level == 0;
     Range range{0, size}, whole{0, size};
+    int at = 0; // of the record, where it matters: looking for it takes long in a sorted list
     if (level > 0 || alone || running) {
+        at = order->find(held->cursor.record());
         if (at < 0) return value;
         if (!running) range = alone ? Range{at, at + 1} : groupOf(*order, at, level);
     }
@@ -232,29 +259,10 @@ Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &fiel
                        held->field.field;
     auto known = state.summaries.find(name);
     if (known == state.summaries.end()) {
-        // A few records are summed up while painting; for more there is time later.
-        constexpr int MostAtOnce = 2000;
-        if (Quiet::isOn() && range.last - range.first > MostAtOnce) {
-            Quiet::miss();
-            return {};
-        }
-        const int misses = Quiet::misses();
-        Sums sums;
-        std::vector<Text> results;
-        if (Failure failure = addRange(document, summary, *order, range, sums, running ? &results : nullptr))
-            return failure;
-        double total = 0;
-        if (summary.kind() == Fraction) {
-            const Answer<double> sum = totalOf(document, summary, *order, whole, held->field);
-            if (!sum) return sum.failure();
-            total = *sum;
-        }
-        if (!running) results.push_back(summary.result(sums, total));
-        if (misses != Quiet::misses()) { // a value could not be reached yet
-            state.totals.clear();
-            return {};
-        }
-        known = state.summaries.emplace(name, std::move(results)).first;
+        Answer<std::vector<Text>> results =
+            resultsOf(document, summary, *order, range, whole, held->field, running);
+        if (!results) return results.failure();
+        known = state.summaries.emplace(name, std::move(*results)).first;
     }
     value.text.text = known->second.at(running ? at : 0);
     return value;
