@@ -95,9 +95,8 @@ Failure scrollStep(StepCall &call) {
 }
 
 Failure zoomStep(StepCall &call) {
-    constexpr int percents[] = {25, 50, 75, 100, 150, 200, 300, 400};
     const int choice = call.choice();
-    if (choice >= 1 && choice <= 8) call.window->setZoom(percents[choice - 1]);
+    if (choice >= 1 && choice <= int(std::size(ZoomSteps))) call.window->setZoom(ZoomSteps[choice - 1]);
     if (choice == 9 || choice == 10) call.window->stepZoom(choice == 9);
     return {};
 }

@@ -124,7 +124,7 @@ Shell::Shell(bool kiosk) {
     m_frame->idle = [this] {
         DBIdleFlush();
         openWaiting();
-        if (!dialogs::isDialogUp() && !Action::current() && !isPolling()) followToday();
+        followToday();
         // With its last file the program ends.
         const auto isShown = [](const Document *document) { return windowOf(*document) != nullptr; };
         if (m_hasOpened && std::ranges::none_of(openDocuments(), isShown)) m_frame->close();

@@ -232,7 +232,7 @@ FrameRow::FrameRow(QWidget *parent) : QWidget(parent) {
         m_mode->addItem(name.remove('&').section('\t', 0, 0), mode);
     }
     row->addWidget(m_mode);
-    connect(m_zoom, &QToolButton::clicked, this, [this] { zoomChosen(0); });
+    connect(m_zoom, &QToolButton::clicked, this, [this] { zoomSwitched(); });
     connect(m_out, &QToolButton::clicked, this, [this] { zoomStepped(false); });
     connect(m_in, &QToolButton::clicked, this, [this] { zoomStepped(true); });
     connect(m_status, &QToolButton::clicked, this, [this] { statusToggled(); });

@@ -65,16 +65,13 @@ public:
     explicit FrameRow(QWidget *parent);
     void show(int zoom, bool statusShown, WindowMode mode);
 
-    std::function<void(int)> zoomChosen;
+    std::function<void()> zoomSwitched, statusToggled;
     std::function<void(bool in)> zoomStepped;
-    std::function<void()> statusToggled;
     std::function<void(WindowMode)> modeChosen;
 
 private:
     QToolButton *m_zoom, *m_out, *m_in, *m_status;
     QComboBox *m_mode;
 };
-
-constexpr int ZoomSteps[] = {25, 50, 75, 100, 150, 200, 300, 400};
 
 } // namespace windows

@@ -62,13 +62,7 @@ struct Frame::State : Observer {
         showTabs();
     }
     void changed(const std::vector<Change> &changes) override {
-        for (const Change &change : changes)
-            for (const auto &[id, view] : views)
-                // Another file's record may be shown through a relationship.
-                if (id == change.document)
-                    view->changed(change);
-                else
-                    view->refresh();
+        for (const auto &[id, view] : views) view->changed(changes);
     }
 
     void idle() {

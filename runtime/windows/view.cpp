@@ -132,7 +132,7 @@ void View::buildControls() {
         else if (symbol == "\"\"" && ActiveEdit::text())
             ActiveEdit::text()->QTEKey(0x1C);
     };
-    m_row->zoomChosen = [this](int) { setZoom(m_zoom == 100 ? m_otherZoom : 100); };
+    m_row->zoomSwitched = [this] { setZoom(m_zoom == 100 ? m_otherZoom : 100); };
     m_row->zoomStepped = [this](bool in) { stepZoom(in); };
     m_row->statusToggled = [this] { showStatusArea(!statusAreaShown()); };
     m_row->modeChosen = [this, run](WindowMode mode) {
@@ -190,12 +190,8 @@ bool View::setMode(WindowMode mode) {
     if (mode == m_mode) return true;
     m_mode = mode;
     if (mode == Find && m_requests.number() == 0) m_requests.goTo(1);
-    if (mode != Find) recordsChanged();
     m_firstRows.clear();
-    showStatus();
-    setExtent();
-    scrollToCurrent();
-    refresh();
+    recordsChanged();
     if (m_frame.windowChanged) m_frame.windowChanged();
     return true;
 }
@@ -240,27 +236,23 @@ void View::recordsChanged() {
     refresh();
 }
 
-void View::changed(const Change &change) {
-    switch (change.kind) {
-    case Change::Layout:
-        m_layoutChanged = m_layoutChanged || change.key == m_layout.key || change.key.empty();
-        break;
-    case Change::Added:
-    case Change::Deleted:
-    case Change::List:
-    case Change::TakenBack:
-    case Change::Items:
+void View::changed(const std::vector<Change> &changes) {
+    bool counts = false, requests = false;
+    for (const Change &change : changes) {
+        if (change.document != m_document.id()) continue;
+        if (change.kind == Change::Layout)
+            m_layoutChanged = m_layoutChanged || change.key == m_layout.key || change.key.empty();
+        else if (change.kind == Change::Record)
+            requests = m_mode == Find; // one may omit now
+        else if (change.kind != Change::Field)
+            counts = true;
+    }
+    if (counts) {
         m_triedMissed = false;
         setExtent();
-        showStatus();
-        break;
-    case Change::Record:
-        if (m_mode == Find) showStatus(); // a request omits now
-        break;
-    default:
-        break;
     }
-    refresh();
+    if (counts || requests) showStatus();
+    refresh(); // another file's record may be shown through a relationship
 }
 
 void View::showStatus() {
@@ -287,10 +279,6 @@ void View::toFront() {
     if (!m_sub) return;
     m_sub->mdiArea()->setActiveSubWindow(m_sub);
     m_window->select();
-}
-
-void View::activate(bool active) {
-    if (active && ActiveEdit::host() == this) ActiveEdit::draw();
 }
 
 void View::idle() {
@@ -447,7 +435,6 @@ bool View::scrollTo(const Rect16 &rect) {
 void View::setZoom(int percent) {
     percent = std::clamp(percent, std::begin(ZoomSteps)[0], std::end(ZoomSteps)[-1]);
     if (percent == m_zoom || !leave(Leave::Field)) return;
-    if (m_zoom != 100) m_otherZoom = m_zoom;
     const double ratio = double(percent) / m_zoom;
     const int h = int(m_horizontal->value() * ratio), v = int(m_vertical->value() * ratio);
     m_zoom = percent;

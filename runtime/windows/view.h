@@ -19,9 +19,8 @@ public:
     ~View() override;
 
     QMdiSubWindow *subWindow() const { return m_sub; }
-    void changed(const Change &change);
+    void changed(const std::vector<Change> &changes); // of any file
     void toFront();
-    void activate(bool active);
     void idle();
     void rememberPlace(); // in the file, for the next time
 

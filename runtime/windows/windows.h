@@ -9,6 +9,7 @@ namespace windows {
 using namespace fields;
 
 enum WindowMode : uint8_t { Browse = 0, Find = 1, Preview = 3 };
+constexpr int ZoomSteps[] = {25, 50, 75, 100, 150, 200, 300, 400}; // percent
 
 // One file on the screen: its records through its layouts, with status area, scroll bars and zoom.
 class DocumentWindow : public FieldHost {
