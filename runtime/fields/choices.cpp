@@ -11,7 +11,6 @@
 namespace fields {
 namespace {
 
-constexpr int16_t NotWritable = 201;
 constexpr int ValueMenu = 254, OtherDialog = 5042;
 constexpr int ListTexts = 11, EmptyList = 18;
 
@@ -26,11 +25,7 @@ std::vector<ChoicePlace> places() {
 }
 
 void setValue(const Text &value) {
-    Edit &e = edit();
-    noteUndo(Undo::Typing);
-    e.text->QTESetSelect(0, EndOfText);
-    e.text->QTEInsert(value, false);
-    changed();
+    changeSelection(Undo::Typing, [&] { edit().text->QTEInsert(value, false); });
 }
 
 // `replace`: the value is this one alone; with Shift, and for check boxes, it is one line among others.

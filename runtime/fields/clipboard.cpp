@@ -4,12 +4,10 @@
 #include "platform/toolbox/clipboard.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace fields {
 namespace {
 
-constexpr int16_t NotWritable = 201, NothingThere = 3000;
 constexpr const char *Pictures[] = {"GIFf", "JPEG", "PICT", "BIT "};
 const std::string TextPart = "TEXT", StylePart = "styl", ParagraphPart = "para";
 
@@ -17,7 +15,7 @@ const std::string TextPart = "TEXT", StylePart = "styl", ParagraphPart = "para";
 void zoomStyles(StyledText &text, double zoom) {
     for (StyleRun &run : text.styles)
         run.style.text.size = int16_t(std::clamp<long>(std::lround(run.style.text.size * zoom), 1, 2000));
-    QTEZoomParaScrap(text.paras, [zoom](Fixed v) { return Fixed(std::llround(v * zoom)); });
+    QTEZoomParaScrap(text.paras, zoomedBy(zoom));
 }
 
 int16_t copyText() {
@@ -122,10 +120,7 @@ int16_t ActiveEdit::cut() {
     if (!isWritable()) return NotWritable;
     if (const int16_t code = copy()) return code;
     if (e.kind == Edit::Container) return clearContainer();
-    noteUndo(Undo::Cut);
-    if (e.kind != Edit::Typed) e.text->QTESetSelect(0, EndOfText);
-    changeText([&] { e.text->QTEDelete(false); });
-    changed();
+    changeSelection(Undo::Cut, [&] { e.text->QTEDelete(false); });
     return 0;
 }
 
@@ -136,10 +131,7 @@ int16_t ActiveEdit::paste(bool withStyles) {
     if (e.kind == Edit::Container) return pasteContents(parts);
     const StyledText text = pasted(parts, withStyles);
     if (text.text.empty()) return NothingThere;
-    noteUndo(Undo::Paste);
-    if (e.kind != Edit::Typed) e.text->QTESetSelect(0, EndOfText);
-    changeText([&] { e.text->QTEInsert(text, false); });
-    changed();
+    changeSelection(Undo::Paste, [&] { e.text->QTEInsert(text, false); });
     return 0;
 }
 

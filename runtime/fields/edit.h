@@ -3,7 +3,11 @@
 
 #include "runtime/fields/fields.h"
 
+#include <cmath>
+
 namespace fields {
+
+constexpr int16_t NotWritable = 201, NothingThere = 3000;
 
 // Last kinds of change, see noteUndo().
 enum class Undo : uint8_t { Nothing = 0, Typing = 1, Deleting = 4, Format = 5, Cut = 6, Paste = 7, Clearing = 8 };
@@ -74,10 +78,16 @@ void startEditing(const MousePress *press); // once the place is known
 void load(); // the stored value, into the text
 // Keeps the text for undo(). Typing goes on as one step until something else happens.
 void noteUndo(Undo kind);
+// Of what is measured in the text.
+inline auto zoomedBy(double zoom) {
+    return [zoom](Fixed value) { return Fixed(std::llround(value * zoom)); };
+}
 // Runs a change of the text and redraws what it covered or uncovers.
 void changeText(const std::function<void()> &change);
 // After a change by something else than a key. Check boxes and menus store at once.
 void changed();
+// A whole step: changes what is selected, or everything where nothing can be.
+void changeSelection(Undo kind, const std::function<void()> &change);
 void drawText();
 void drawRow();
 int16_t clearContainer();

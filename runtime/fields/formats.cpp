@@ -2,15 +2,12 @@
 #include "runtime/fields/edit.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace fields {
 namespace {
 
-constexpr int16_t NotWritable = 201;
-
 void zoomParagraph(ParaStyle &style, double zoom) {
-    QTEZoomParaStyle(style, [zoom](Fixed v) { return Fixed(std::llround(v * zoom)); });
+    QTEZoomParaStyle(style, zoomedBy(zoom));
 }
 
 int16_t change(const std::function<void(EditRecord &)> &format) {

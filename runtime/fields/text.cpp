@@ -6,7 +6,6 @@
 #include <QTimer>
 #include <QWidget>
 #include <algorithm>
-#include <cmath>
 #include <map>
 
 namespace fields {
@@ -15,7 +14,6 @@ namespace {
 constexpr uint16_t SelectOnEntry = 0x0002; // of a field's options
 constexpr int SpacingBits = 0x18, MiddleBit = 0x80, BottomBit = 0x100;
 constexpr Colour FrameColour = 0xB06A2C;
-constexpr int16_t NotWritable = 201;
 
 bool covers(const Rect16 &outer, const Rect16 &inner) {
     return outer.left <= inner.left && outer.top <= inner.top && outer.right >= inner.right &&
@@ -123,7 +121,7 @@ Clipped::Clipped() : m_saver(edit().host->window().port()) {
 
 std::optional<ParaStyle> Edit::paragraph() const {
     std::optional<ParaStyle> style = data().paragraph;
-    if (style) QTEZoomParaStyle(*style, [zoom = zoom()](Fixed v) { return Fixed(std::llround(v * zoom)); });
+    if (style) QTEZoomParaStyle(*style, zoomedBy(zoom()));
     return style;
 }
 
@@ -173,7 +171,7 @@ void load() {
     setup.rotation = (e.object().rotation % 3600 + 3600) % 3600; // in its place, as it is shown
     setup.active = typed && e.text->isActive();
     setup.expand = typed && !scrolls && setup.rotation == 0 ? Expand::Down : Expand::None;
-    setup.zoom = [zoom](Fixed v) { return Fixed(std::llround(v * zoom)); };
+    setup.zoom = zoomedBy(zoom);
     e.text->QTESetEditDraw(false);
     e.text->setPort(typed ? &e.host->window().port() : nullptr);
     e.text->QTESetRecord(std::move(setup));
@@ -244,14 +242,19 @@ void changed() {
     }
 }
 
+void changeSelection(Undo kind, const std::function<void()> &change) {
+    Edit &e = edit();
+    noteUndo(kind);
+    if (e.kind != Edit::Typed) e.text->QTESetSelect(0, EndOfText);
+    changeText(change);
+    changed();
+}
+
 int16_t ActiveEdit::insert(const FieldValue &value) {
     Edit &e = edit();
     if (!e.text || !e.writable) return NotWritable;
-    noteUndo(Undo::Paste);
-    if (e.kind != Edit::Typed) e.text->QTESetSelect(0, EndOfText);
     const StyledText text = toEdit(value, e.format(), e.home, e.zoom());
-    changeText([&] { e.text->QTEInsert(text, false); });
-    changed();
+    changeSelection(Undo::Paste, [&] { e.text->QTEInsert(text, false); });
     return 0;
 }
 
@@ -259,10 +262,7 @@ int16_t ActiveEdit::clearSelection() {
     Edit &e = edit();
     if (!isWritable()) return NotWritable;
     if (e.kind == Edit::Container) return clearContainer();
-    noteUndo(Undo::Clearing);
-    if (e.kind != Edit::Typed) e.text->QTESetSelect(0, EndOfText);
-    changeText([&] { e.text->QTEDelete(false); });
-    changed();
+    changeSelection(Undo::Clearing, [&] { e.text->QTEDelete(false); });
     return 0;
 }
 
