@@ -30,7 +30,8 @@ bool isThere(uint32_t needs, const CommandCall &call) {
             return false;
     return !(lacks(Needs::Record, window.cursor().number() > 0) ||
              lacks(Needs::Writable, !document.readOnly() && window.access() == FullAccess) ||
-             lacks(Needs::Field, edited) || lacks(Needs::Text, edited && ActiveEdit::text()) ||
+             lacks(Needs::Field, ActiveEdit::isInField(call.window)) ||
+             lacks(Needs::Text, edited && ActiveEdit::text()) ||
              lacks(Needs::Selection, edited && (!ActiveEdit::text() || ActiveEdit::text()->QTEIsSelected())) ||
              lacks(Needs::EditRecords, document.may(PrivilegeEditRecords)) ||
              lacks(Needs::CreateRecords, document.may(PrivilegeCreateRecords)) ||
@@ -125,6 +126,7 @@ void adjustMenus() {
 }
 
 void installMenus(Frame &frame) {
+    adjusters().clear(); // of a frame before this one
     Menus::attach(frame.menuBar());
     for (int id = 2; id <= 36; ++id) {
         std::unique_ptr<Menu> menu = GetMenu(id);

@@ -31,7 +31,7 @@ enum : uint32_t {
     Browse = 4,
     Find = 8,      // with Browse: either of them
     Writable = 16, // the file
-    Field = 32,    // being edited
+    Field = 32,    // being edited, not a row as a whole
     Text = 64,     // in it
     Selection = 128,
     EditRecords = 256, // the password's rights

@@ -16,16 +16,12 @@ Failure told(int16_t code) {
     return {code == NothingThere ? int16_t(0) : code, {}, {}};
 }
 
-bool isEditing(const CommandCall &call) {
-    return ActiveEdit::host() == call.window;
-}
-
 Failure undo(CommandCall &) {
     ActiveEdit::undo();
     return {};
 }
-bool canUndo(const CommandCall &call) {
-    return isEditing(call) && ActiveEdit::canUndo();
+bool canUndo(const CommandCall &) {
+    return ActiveEdit::canUndo();
 }
 
 Failure cut(CommandCall &) {
@@ -67,7 +63,7 @@ Failure copyRecords(CommandCall &call, bool all) {
 }
 
 Failure copy(CommandCall &call) {
-    if (isEditing(call) && ActiveEdit::place().object >= 0 && !ActiveEdit::isRow()) return told(ActiveEdit::copy());
+    if (ActiveEdit::isInField(call.window)) return told(ActiveEdit::copy());
     return copyRecords(call, !call.ask); // with Shift all of them
 }
 Failure copyAll(CommandCall &call) {

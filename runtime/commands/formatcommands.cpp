@@ -10,7 +10,6 @@ namespace commands {
 namespace {
 
 constexpr int FontMenu = 11, OtherSize = 13, LastSize = 14;
-constexpr int Sizes[] = {8, 9, 10, 11, 12, 14, 18, 24, 36, 48, 72}; // items 1 to 11
 
 bool canFormat(const CommandCall &call) {
     return ActiveEdit::host() == call.window && ActiveEdit::canFormat();
@@ -121,8 +120,7 @@ bool isFace(const CommandCall &call) {
 // ---- Paragraphs
 
 int alignmentOfItem(int item) { // the hidden ones are for keys
-    static constexpr int all[] = {JustLeft, JustCentre, JustRight, JustFull};
-    return all[(item >= 9 ? item - 9 : item - 1) & 3];
+    return Alignments[(item >= 9 ? item - 9 : item - 1) & 3];
 }
 
 Failure setAlignment(CommandCall &call) {

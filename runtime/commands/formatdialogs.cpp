@@ -12,7 +12,6 @@ namespace {
 
 using dialogs::Dialog;
 
-constexpr int Sizes[] = {8, 9, 10, 11, 12, 14, 18, 24, 36, 48, 72};
 constexpr double PointsPerCentimetre = 72 / 2.54;
 constexpr double WidestIndent = 281, LeastTab = 0.01; // centimetres
 
@@ -127,9 +126,8 @@ private:
 
 constexpr int LeftIndent = 27, RightIndent = 28, FirstLine = 29, ApplyParagraph = 19, TabsButton = 20;
 constexpr int UnitItems[] = {3, 4, 5}, SpacingItems[] = {15, 16, 17};
-constexpr int Alignments[] = {JustLeft, JustCentre, JustRight, JustFull}; // items 6 to 9
-constexpr double MostSpacing[] = {31.25, 500, 6.9, 17.6};                 // by unit
-constexpr double PointsPerUnit[] = {16, 1, 72, PointsPerCentimetre};      // a line counts as 16 points
+constexpr double MostSpacing[] = {31.25, 500, 6.9, 17.6};            // by unit
+constexpr double PointsPerUnit[] = {16, 1, 72, PointsPerCentimetre}; // a line counts as 16 points
 
 class ParagraphDialog {
 public:

@@ -5,6 +5,10 @@
 
 namespace commands {
 
+// In the order of their menus and of the dialogs' items.
+constexpr int Sizes[] = {8, 9, 10, 11, 12, 14, 18, 24, 36, 48, 72};
+constexpr int Alignments[] = {JustLeft, JustCentre, JustRight, JustFull};
+
 // They change the selection of the field in edit. Cancelled: false, and nothing has changed.
 bool textDialog();
 bool paragraphDialog();

@@ -31,15 +31,8 @@ private:
     std::vector<IndexedText> m_texts;
 };
 
-// As named from the window's file.
-CatalogKey editedKey(DocumentWindow &window) {
-    const FieldPlace place = ActiveEdit::place();
-    const LayoutObject &object = window.layout().objects[size_t(place.object)];
-    return {object.relationship, object.field, place.repetition};
-}
-
 Failure insertFromIndex(CommandCall &call) {
-    const Answer<FieldRef> field = resolveField(call.window->document(), editedKey(*call.window));
+    const Answer<FieldRef> field = resolveField(call.window->document(), ActiveEdit::shownField());
     if (!field) return field.failure();
     if (field->definition.state == 0) return {202, field->key, {}};
     Document &document = *field->document;
@@ -84,7 +77,7 @@ Failure insertFromIndex(CommandCall &call) {
 
 template <bool goesOn> Failure insertFromLast(CommandCall &call) {
     DocumentWindow &window = *call.window;
-    const CatalogKey key = editedKey(window);
+    const CatalogKey key = ActiveEdit::shownField();
     const Answer<FieldRef> field = resolveField(window.document(), key);
     if (!field) return field.failure();
     const Bytes before = visitedBefore(*field->document);

@@ -101,17 +101,15 @@ Failure deleteRow(CommandCall &call) {
     const FieldPlace place = ActiveEdit::place();
     const int portal = ActiveEdit::isRow() ? place.object : layout.objects[size_t(place.object)].portal;
     if (!(layout.objects[size_t(portal)].portalFlags & MayDelete)) return {3, {}, {}};
-    const RecordCursor row = *ActiveEdit::record();
+    RecordCursor row = *ActiveEdit::record();
     if (row.record().empty()) { // the empty one
         ActiveEdit::leaveSilently();
         return {};
     }
     if (!row.document()->may(PrivilegeDeleteRecords) || row.document()->readOnly()) return {NoAccess, {}, {}};
     if (call.ask && !questions().confirm(AskRelated)) return Stopped;
-    const Bytes relationship = row.relationship();
     ActiveEdit::leaveSilently();
-    RecordCursor doomed = row;
-    const Failure failure = inAction([&] { return doomed.number() > 0 ? deleteRecord(doomed) : Failure(); });
+    const Failure failure = inAction([&] { return row.number() > 0 ? deleteRecord(row) : Failure(); });
     window.refresh();
     return failure;
 }
@@ -162,9 +160,8 @@ Failure revert(CommandCall &call) {
     DocumentWindow &window = *call.window;
     const Text word = GetIndString(Words, window.mode() == Find ? RequestWord : RecordWord);
     if (call.ask && !questions().confirm(AskRevert, {word})) return Stopped;
-    const bool edited = ActiveEdit::host() == &window;
     const FieldPlace place = ActiveEdit::place();
-    const bool isField = edited && place.object >= 0 && !ActiveEdit::isRow();
+    const bool isField = ActiveEdit::isInField(&window);
     ActiveEdit::revert();
     window.recordsChanged();
     if (isField && window.cursor().number() > 0) ActiveEdit::enter(window, place);
@@ -207,10 +204,6 @@ Failure lookUp(CommandCall &call) {
     return done.failure();
 }
 
-bool isInField(const CommandCall &) {
-    return ActiveEdit::place().object >= 0 && !ActiveEdit::isRow();
-}
-
 // In find mode the same commands are about requests.
 void nameCommands() {
     constexpr int Words = 0;
@@ -234,7 +227,7 @@ void addRecordCommands() {
         {{4, 7}, Both | Record, {}, nullptr, deleteOne, nullptr},
         {{4, 15}, Both | Record, {}, nullptr, deleteSilently, nullptr},
         {{4, 8}, Records | Record | Writable | DeleteRecords, Leave::Record, nullptr, deleteAll, nullptr},
-        {{4, 12}, Records | Record | Writable | EditRecords | Field, {}, isInField, lookUp, nullptr},
+        {{4, 12}, Records | Record | Writable | EditRecords | Field, {}, nullptr, lookUp, nullptr},
         {{4, 14}, Both | Record, {}, canRevert, revert, nullptr},
     };
     addCommands(rows);

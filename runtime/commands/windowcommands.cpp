@@ -106,15 +106,6 @@ void listWindows() {
         menu->append(doubleAmpersands(toQString(document->title())), item++);
 }
 
-// Items of the mode menu speak of requests in find mode.
-void nameRecords() {
-    Menu *menu = Menus::GetMHandle(4);
-    if (!menu) return;
-    const bool requests = frontWindow() && frontWindow()->mode() == Find;
-    int text = requests ? 2 : 6;
-    for (const int item : {5, 6, 7, 14}) menu->setItemText(item, toQString(GetIndString(0, text++)));
-}
-
 } // namespace
 
 void addWindowCommands() {
@@ -142,7 +133,6 @@ void addWindowCommands() {
     };
     addCommands(rows);
     onAdjust(listWindows);
-    onAdjust(nameRecords);
 }
 
 } // namespace commands

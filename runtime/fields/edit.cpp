@@ -223,7 +223,7 @@ FieldValue Edit::value() {
 }
 
 Failure Edit::replace(const FieldValue &value) {
-    if (!writable) return {201, field, {}};
+    if (!writable) return {NotWritable, field, {}};
     {
         const Unhooked unhooked;
         if (const Failure failure = setValue(record(), field, value)) return failure;
@@ -359,8 +359,16 @@ FieldHost *ActiveEdit::host() {
 FieldPlace ActiveEdit::place() {
     return edit().place;
 }
+bool ActiveEdit::isInField(const FieldHost *host) {
+    const Edit &e = edit();
+    return e.host && e.host == host && e.kind != Edit::Nothing && e.kind != Edit::Row;
+}
 CatalogKey ActiveEdit::field() {
     return edit().field;
+}
+CatalogKey ActiveEdit::shownField() {
+    const LayoutObject &object = edit().object();
+    return {object.relationship, object.field, edit().place.repetition};
 }
 RecordCursor *ActiveEdit::record() {
     return edit().records.empty() ? nullptr : &edit().record();

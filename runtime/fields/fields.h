@@ -66,8 +66,10 @@ public:
     static bool isActive();
     static FieldHost *host(); // null when nothing is edited
     static FieldPlace place();
-    static CatalogKey field();     // as named from record()
-    static RecordCursor *record(); // that holds the field or is the row; null when nothing is edited
+    static bool isInField(const FieldHost *host); // of this window; not between fields, nor on a row as a whole
+    static CatalogKey field();      // as named from record()
+    static CatalogKey shownField(); // as named from the window's record; in a field only
+    static RecordCursor *record();  // that holds the field or is the row; null when nothing is edited
     static EditRecord *text();     // null for fields without a text: check boxes, menus, containers
     static bool isContainer();
     static bool isWritable();

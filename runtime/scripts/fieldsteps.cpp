@@ -13,7 +13,7 @@ constexpr int16_t FindAgain = 3001;
 Failure enterField(StepCall &call) {
     if (call.has(Step::InField))
         if (Failure failure = goToFieldStep(call)) return failure;
-    return isInField(call.window) ? Failure() : NoParameter;
+    return ActiveEdit::isInField(call.window) ? Failure() : NoParameter;
 }
 
 Failure inserted(int16_t code) {
@@ -76,9 +76,8 @@ Failure setFieldStep(StepCall &call) {
     CatalogKey field;
     if (call.has(Step::InField)) {
         field = SplitCatalogKey(call.step.name);
-    } else if (isInField(call.window)) {
-        const LayoutObject &object = call.window->layout().objects[size_t(ActiveEdit::place().object)];
-        field = {object.relationship, object.field, ActiveEdit::place().repetition};
+    } else if (ActiveEdit::isInField(call.window)) {
+        field = ActiveEdit::shownField();
     }
     const Answer<FieldRef> known =
         field.field.empty() ? Answer<FieldRef>() : resolveField(call.document, field);

@@ -78,10 +78,6 @@ FieldPlace placeOf(StepCall &call, const CatalogKey &field) {
 
 } // namespace
 
-bool isInField(const DocumentWindow *window) {
-    return window && ActiveEdit::host() == window && ActiveEdit::place().object >= 0 && !ActiveEdit::isRow();
-}
-
 int rowInUse(const StepCall &call, const Bytes &relationship) {
     const RecordCursor *record = ActiveEdit::host() == call.window ? ActiveEdit::record() : nullptr;
     if (record && ActiveEdit::row() > 0 && record->relationship() == relationship) return ActiveEdit::row();

@@ -119,7 +119,7 @@ Failure pressButton(DocumentWindow &window, int object, int row) {
     step.parameters = layout.data[size_t(object)].stepParameters;
     step.name = button.dataKey;
     constexpr int GoToField = 17, Copy = 47;
-    if (!isInField(&window) && step.code != GoToField && step.code != Copy &&
+    if (!ActiveEdit::isInField(&window) && step.code != GoToField && step.code != Copy &&
         !(step.options & Step::InField) && stepCommand(step.code).inField)
         return {4100, {}, {}};
     Engine &engine = Engine::one();

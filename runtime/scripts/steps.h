@@ -62,7 +62,6 @@ Routine viewAsListStep, adjustWindowStep, freezeStep, refreshStep, scrollStep, z
 // The record that formulas of the step see, and its value. 5: the step stores no formula.
 Answer<FieldValue> workOutStep(StepCall &call, DataType type);
 Answer<int> numberInField(StepCall &call);    // the field that the step names
-bool isInField(const DocumentWindow *window); // the person types there
 // Of the portal for a relationship: the one being edited, or whose button was pressed; else 1.
 int rowInUse(const StepCall &call, const Bytes &relationship);
 // Copies what is stored with the running script over the file's own: its sort order, its requests.

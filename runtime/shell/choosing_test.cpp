@@ -158,3 +158,13 @@ TEST(Choosing, InsertsFromTheIndexAndTheRecordBefore) {
     program.key(Qt::Key_Enter);
     EXPECT_EQ(program.value("Importo"), "30");
 }
+
+// Zooming leaves the field and goes on with the record.
+TEST(Choosing, BetweenFieldsThereIsNothingToFill) {
+    Program program(People);
+    program.click("Nome");
+    program.window().setZoom(200);
+    ASSERT_TRUE(ActiveEdit::isActive());
+    ASSERT_EQ(program.inField(), "");
+    for (const Command command : {Replace, FromLast}) EXPECT_FALSE(isEnabled(command, frontCall()));
+}
