@@ -9,20 +9,6 @@
 #include <set>
 
 namespace documents {
-namespace {
-
-using Entry = DependencyEntry;
-using Entries = std::vector<Entry>;
-
-const Bytes Lists = Key({FieldDependencies}), RelatedReferences = Key({FieldDependencies, 251}),
-            SinglePass = Key({FieldDependencies, 254}), Summaries = Key({FieldDependencies}) + StyleRunsKey,
-            CheckedAtCommit = Key({ValidationDependencies});
-
-// What a formula reads, and what else ties it to a moment.
-struct Reads {
-    std::vector<CatalogKey> values, aggregates; // repetition by repetition, and in all
-    bool isVolatile = false, emptyTest = false, newDay = false;
-};
 
 Reads readsOf(std::string_view code) {
     enum Opcode {
@@ -69,6 +55,15 @@ Reads readsOf(std::string_view code) {
     }
     return reads;
 }
+
+namespace {
+
+using Entry = DependencyEntry;
+using Entries = std::vector<Entry>;
+
+const Bytes Lists = Key({FieldDependencies}), RelatedReferences = Key({FieldDependencies, 251}),
+            SinglePass = Key({FieldDependencies, 254}), Summaries = Key({FieldDependencies}) + StyleRunsKey,
+            CheckedAtCommit = Key({ValidationDependencies});
 
 // Two ways from one field to another, side by side and one after the other.
 uint8_t either(uint8_t a, uint8_t b) {

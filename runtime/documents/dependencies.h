@@ -33,6 +33,15 @@ std::vector<DependencyEntry> dependencies(Document &document, const Bytes &field
 // their stored values: those would not follow. `unstored` gets their keys.
 Failure rebuildDependencies(Document &document, std::vector<Bytes> *unstored = nullptr);
 
+// What a formula's code reads, and what else ties it to a moment.
+struct Reads {
+    std::vector<CatalogKey> values, aggregates; // repetition by repetition, and in all
+    bool isVolatile = false;                    // asks for a summary's value
+    bool emptyTest = false;                     // tells empty fields apart
+    bool newDay = false;                        // works out anew every day
+};
+Reads readsOf(std::string_view code);
+
 // Whether a formula for this field would in the end read the field itself.
 bool isCircular(Document &document, const Bytes &field, std::string_view code);
 

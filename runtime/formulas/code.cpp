@@ -1,7 +1,5 @@
 #include "runtime/formulas/code.h"
 
-#include <algorithm>
-
 namespace formulas {
 namespace {
 
@@ -45,37 +43,6 @@ bool takeInstruction(std::string_view &code, Instruction &instruction) {
     default:
         return true;
     }
-}
-
-Uses usesOf(std::string_view code) {
-    Uses uses;
-    for (Instruction next; takeInstruction(code, next);) {
-        if (next.opcode == FieldOperand || next.opcode == FieldArgument || next.opcode == SummaryValue)
-            uses.fields.push_back({SplitCatalogKey(next.operand), next.opcode == FieldArgument});
-        if (next.opcode == SummaryValue) uses.fields.push_back({SplitCatalogKey(next.second)});
-        uses.today |= next.opcode == Today;
-        uses.emptyTest |= next.opcode == IsEmpty;
-        uses.summary |= next.opcode == SummaryValue;
-    }
-    return uses;
-}
-
-bool refersTo(std::string_view code, const CatalogKey &field) {
-    const std::vector<Uses::Field> fields = usesOf(code).fields;
-    return std::any_of(fields.begin(), fields.end(),
-                       [&](const Uses::Field &use) { return use.field == field; });
-}
-
-bool mustStayUnstored(Document &document, std::string_view code) {
-    const Uses uses = usesOf(code);
-    return uses.summary || std::any_of(uses.fields.begin(), uses.fields.end(), [&](const Uses::Field &use) {
-               FieldDefinition definition;
-               return !use.field.relationship.empty() ||
-                      (GetFieldDefinition(document, use.field.field, definition) &&
-                       (definition.storageKind == FieldDefinition::Summary ||
-                        definition.storageKind == FieldDefinition::Calculation ||
-                        definition.storageKind == FieldDefinition::Global));
-           });
 }
 
 } // namespace formulas

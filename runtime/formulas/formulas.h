@@ -53,22 +53,6 @@ Text withPlainSigns(std::string_view formula, bool keepQuoted, bool dropReturns)
 // Whether formulas can name a field so: not a number, a function, an operator.
 bool isUsableName(Document &document, std::string_view name);
 
-// What a formula depends on.
-struct Uses {
-    struct Field {
-        CatalogKey field;
-        bool whole = false; // all its repetitions or related records, by a function such as the sum
-    };
-    std::vector<Field> fields; // in the order of the code, each use
-    bool today = false;        // works out anew every day
-    bool emptyTest = false;    // tells empty fields apart
-    bool summary = false;      // asks for a summary's value
-};
-Uses usesOf(std::string_view code);
-bool refersTo(std::string_view code, const CatalogKey &field);
-// Whether the result cannot be stored: it reads related fields, summaries, globals or unstored calculations.
-bool mustStayUnstored(Document &document, std::string_view code);
-
 struct Wanted { // of the result
     DataType type = TextType;
     bool alwaysValid = false; // empty fields count as values

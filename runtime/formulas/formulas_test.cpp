@@ -226,7 +226,6 @@ TEST_F(Formulas, TellOfOpenFiles) {
     EXPECT_EQ(record.result("Stato(Lingua)"), "Italiano");
     EXPECT_EQ(record.result("Stato(DimensioneFile) > 1000"), "1");
     EXPECT_EQ(record.result("Parenti::Nome"), "Maria Rossi");
-    EXPECT_TRUE(mustStayUnstored(file.document, file.code("Parenti::Nome")));
 }
 
 TEST_F(Formulas, RefuseToReadThemselves) {
@@ -362,17 +361,16 @@ TEST_F(Formulas, ShowTodaysNamesAndSeparators) {
 }
 
 TEST_F(Formulas, TellWhatTheyDependOn) {
-    const Uses uses = usesOf(file.code("Somma(Misure) + Prezzo + Vuoto(Nome) + DataOdierna"));
-    ASSERT_EQ(uses.fields.size(), 3u);
-    EXPECT_TRUE(uses.fields[0].whole && !uses.fields[1].whole);
-    EXPECT_TRUE(uses.today && uses.emptyTest && !uses.summary);
+    const auto fields = [&](const char *name) { return std::vector<CatalogKey>{{{}, record.key(name)}}; };
+    const Reads reads = readsOf(file.code("Somma(Misure) + Prezzo + Vuoto(Nome) + DataOdierna"));
+    EXPECT_EQ(reads.aggregates, fields("Misure"));
+    EXPECT_EQ(reads.values, (std::vector<CatalogKey>{{{}, record.key("Prezzo")}, {{}, record.key("Nome")}}));
+    EXPECT_TRUE(reads.newDay && reads.emptyTest && !reads.isVolatile);
+    EXPECT_TRUE(readsOf(file.code("Riepilogo(Totale; Nome)")).isVolatile);
 
     const CatalogKey price{{}, record.key("Prezzo")};
-    EXPECT_TRUE(refersTo(file.code("1 + Prezzo"), price));
-    EXPECT_FALSE(refersTo(file.code("\"\7" + MakeCatalogKey(price) + '"'), price)) << "inside a text";
-    EXPECT_FALSE(mustStayUnstored(file.document, file.code("Prezzo * 2")));
-    for (const char *formula : {"Valuta & Prezzo", "Totale", "Riepilogo(Totale; Nome)"})
-        EXPECT_TRUE(mustStayUnstored(file.document, file.code(formula))) << formula;
+    EXPECT_EQ(readsOf(file.code("1 + Prezzo")).values, fields("Prezzo"));
+    EXPECT_TRUE(readsOf(file.code("\"\7" + MakeCatalogKey(price) + '"')).values.empty()) << "inside a text";
 }
 
 TEST_F(Formulas, KnowWhichNamesTheyCanRead) {

@@ -24,7 +24,7 @@ inline void tryText(TestRecord &record, std::string_view typed) {
 
 // Evaluates any code, for every type of result.
 inline void tryCode(TestRecord &record, std::string_view code) {
-    usesOf(code);
+    readsOf(code);
     for (DataType type : {TextType, NumberType, DateType, TimeType, ContainerType})
         if (evaluate(code, record.file.document, record, {type, type == NumberType}).failed())
             throw std::logic_error("a failure without a cause");

@@ -2,6 +2,8 @@
 
 #include "runtime/documents/dependencies.h"
 
+#include <algorithm>
+
 namespace records {
 namespace {
 
@@ -31,10 +33,12 @@ FieldInfo infoOf(Document &document, const Bytes &field) {
     if (!GetFieldDefinition(document, field, info.definition) || info.is(FieldDefinition::Summary))
         return info;
     info.code = formulaOf(document, field).code;
-    for (const formulas::Uses::Field &use : formulas::usesOf(info.code).fields) {
-        info.readsRelated |= !use.field.relationship.empty();
-        if (!use.whole) info.repeats.push_back(MakeCatalogKey({use.field.relationship, use.field.field}));
-    }
+    const Reads reads = readsOf(info.code);
+    const auto isRelated = [](const CatalogKey &key) { return !key.relationship.empty(); };
+    info.readsRelated =
+        std::ranges::any_of(reads.values, isRelated) || std::ranges::any_of(reads.aggregates, isRelated);
+    for (const CatalogKey &key : reads.values)
+        info.repeats.push_back(MakeCatalogKey({key.relationship, key.field}));
     return info;
 }
 
