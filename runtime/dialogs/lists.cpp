@@ -27,10 +27,6 @@ std::string_view firstText(const Row &row) {
     return {};
 }
 
-bool beginsWith(std::string_view text, std::string_view typed) {
-    return text.size() >= typed.size() && IUMagIDString(text.substr(0, typed.size()), typed) == 0;
-}
-
 bool isLine(const Row &row) {
     return row.cells.size() == 1 && row.cells[0].text == "-";
 }
@@ -132,6 +128,10 @@ public:
 };
 
 } // namespace
+
+bool beginsWith(std::string_view text, std::string_view typed) {
+    return text.size() >= typed.size() && IUMagIDString(text.substr(0, typed.size()), typed) == 0;
+}
 
 struct List::State : QTableView {
     Model model;

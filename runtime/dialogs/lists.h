@@ -34,6 +34,9 @@ struct Row {
     bool italic = false;
 };
 
+// As typing finds rows: whatever the case.
+bool beginsWith(std::string_view text, std::string_view typed);
+
 // Rows that are made when they are looked at.
 class Rows {
 public:

@@ -98,8 +98,7 @@ void typeAhead(char character) {
     const int count = int(e.choices.size());
     for (int i = 1; i <= count; ++i) {
         const int at = (std::max(0, e.current) + i) % count;
-        const Text &shown = e.choices[size_t(at)].shown;
-        if (shown.size() < typed.size() || IUMagIDString(shown.substr(0, typed.size()), typed) != 0) continue;
+        if (!dialogs::beginsWith(e.choices[size_t(at)].shown, typed)) continue;
         e.current = at;
         return;
     }

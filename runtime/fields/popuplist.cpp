@@ -82,8 +82,8 @@ void choose() {
 // People know a customer's number or the name beside it. The whole value counts first, then beginnings.
 int find(const Text &typed) {
     const std::vector<Choice> &choices = edit().choices;
-    const auto begins = [&](const Text &text, size_t from) {
-        return text.size() >= from + typed.size() && IUMagIDString(text.substr(from, typed.size()), typed) == 0;
+    const auto begins = [&](std::string_view text, size_t from) {
+        return text.size() >= from && dialogs::beginsWith(text.substr(from), typed);
     };
     int best = -1, quality = 0;
     for (size_t i = 0; i < choices.size(); ++i) {
