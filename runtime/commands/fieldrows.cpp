@@ -6,7 +6,7 @@ namespace commands {
 namespace {
 
 enum FieldOrder { ByName = 1, ByType = 2, Custom = 3 };
-const Bytes WindowState = Key({FileInformation, 6}), CustomOrder = Key({FieldCatalogue, 3});
+const Bytes CustomOrder = Key({FieldCatalogue, 3});
 
 // As its author arranged them.
 std::vector<Bytes> arranged(Document &document) {
@@ -21,10 +21,7 @@ std::vector<Bytes> arranged(Document &document) {
 } // namespace
 
 std::vector<Row> fieldRows(Document &document, const std::function<bool(const FieldDefinition &)> &isOffered) {
-    WindowStateRecord state;
-    FileSlot slot = document.read();
-    DBGetRecord(slot, WindowState, state); // without one: in the order of their creation
-    const int order = state.fieldOrder;
+    const int order = windowState(document).fieldOrder; // none: in the order of their creation
     std::vector<Bytes> fields = order == Custom ? arranged(document) : std::vector<Bytes>();
     if (fields.empty()) fields = fieldsInOrder(document);
 

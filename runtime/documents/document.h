@@ -36,6 +36,7 @@ enum Privilege : uint16_t {
 };
 
 struct DocumentData;
+struct WindowStateRecord;
 
 class Document {
 public:
@@ -107,6 +108,10 @@ Failure closeDocument(Document &document, bool anyway = false);
 Document *documentById(int id);                             // null when it has been closed
 Document *documentAt(const std::string &path); // null when it is not open; a path as path() tells it
 const std::vector<Document *> &openDocuments();             // in the order of opening
+
+// How the file's window was left, with what else is stored there; see records.h.
+WindowStateRecord windowState(const Document &document);
+Failure writeWindowState(Document &document, const WindowStateRecord &state); // in an Action
 
 // What the program tells this folder at its start.
 struct DocumentSettings {

@@ -225,4 +225,16 @@ Failure closeDocument(Document &document, bool anyway) {
     return failure;
 }
 
+WindowStateRecord windowState(const Document &document) {
+    WindowStateRecord state;
+    FileSlot slot = document.read();
+    DBGetRecord(slot, WindowStateKey, state);
+    return state;
+}
+
+Failure writeWindowState(Document &document, const WindowStateRecord &state) {
+    FileSlot slot = document.write();
+    return DBPutRecord(slot, WindowStateKey, state) ? Failure() : engineFailure();
+}
+
 } // namespace documents

@@ -178,13 +178,9 @@ SortState sortState(Document &document) {
     State &state = stateOf(document);
     if (state.sorted == SortState::Unknown) {
         FileSlot slot = document.lists();
-        WindowStateRecord window;
         state.sorted = SortState::Unsorted;
-        if (DBKeyExists(slot, SortedOrder)) {
-            slot = document.read();
-            const bool known = DBGetRecord(slot, Key({FileInformation, 6}), window);
-            state.sorted = known && window.sortState == 2 ? SortState::Changed : SortState::Sorted;
-        }
+        if (DBKeyExists(slot, SortedOrder))
+            state.sorted = windowState(document).sortState == 2 ? SortState::Changed : SortState::Sorted;
     }
     return state.sorted;
 }

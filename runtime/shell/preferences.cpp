@@ -85,7 +85,6 @@ Failure documentPreferences(CommandCall &call) {
 
 constexpr int SystemFormatsItem = 11;                        // in the Format menu
 constexpr uint32_t UsesSystemFormats = 1 << 18, MayAsk = 1 << 25; // in the file's window state
-const Bytes WindowState = Key({FileInformation, 6});
 
 bool usesSystemFormats(const Document &document) {
     return &document.formatsInUse() != &document.formats();
@@ -97,11 +96,9 @@ Failure useFormats(Document &document, bool ofSystem) {
     if (DocumentWindow *window = windowOf(document)) window->refresh();
     if (document.readOnly()) return {};
     Action action;
-    FileSlot slot = document.write();
-    WindowStateRecord state;
-    DBGetRecord(slot, WindowState, state);
+    WindowStateRecord state = windowState(document);
     state.flags = (state.flags & ~(UsesSystemFormats | MayAsk)) | (ofSystem ? UsesSystemFormats : 0);
-    if (!DBPutRecord(slot, WindowState, state)) return engineFailure();
+    if (Failure failure = writeWindowState(document, state)) return failure;
     return action.commit();
 }
 
@@ -159,10 +156,7 @@ void addPreferenceCommands() {
 
 void askFormats(Document &document) {
     if (!document.hasForeignFormats() || dialogs::scriptErrors().running) return;
-    WindowStateRecord state;
-    FileSlot slot = document.read();
-    DBGetRecord(slot, WindowState, state);
-    slot = {};
+    const WindowStateRecord state = windowState(document);
     if (!(state.flags & MayAsk)) return document.useSystemFormats(state.flags & UsesSystemFormats);
     Dialog dialog(1123, {document.title()});
     dialog.setCancelItem(2);

@@ -17,7 +17,6 @@ namespace {
 constexpr int RecordBar = 6; // left of a list's rows: marks the current record
 // Where the file was left.
 const Bytes LastLayout = Key({FileInformation, 1}), LastRecord = Key({FileInformation, 25, 20});
-const Bytes WindowState = Key({FileInformation, 6});
 constexpr uint32_t StatusAreaShown = 1 << 7;
 
 Bytes stored(const Document &document, const Bytes &key) {
@@ -25,13 +24,6 @@ Bytes stored(const Document &document, const Bytes &key) {
     FileSlot slot = document.read();
     DBGet(slot, key, value);
     return value;
-}
-
-WindowStateRecord windowState(const Document &document) {
-    WindowStateRecord state;
-    FileSlot slot = document.read();
-    DBGetRecord(slot, WindowState, state);
-    return state;
 }
 
 // The program alone closes the windows of its files.
@@ -315,7 +307,7 @@ void View::rememberPlace() {
     state.flags = flags;
     Action action;
     FileSlot slot = m_document.write();
-    if (DBPut(slot, LastLayout, layout) && DBPut(slot, LastRecord, record) && DBPutRecord(slot, WindowState, state))
+    if (DBPut(slot, LastLayout, layout) && DBPut(slot, LastRecord, record) && !writeWindowState(m_document, state))
         action.commit();
 }
 
