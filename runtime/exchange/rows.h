@@ -1,0 +1,73 @@
+// Rows of values on their way in and out of solution files, whatever the format at the other end.
+//
+// A file format is a RowReader, a RowWriter, or both; each stands in a file of its own and knows neither windows
+// nor other formats. Whoever fills a solution (import, tbmake) or empties it (export, tbquery) moves rows.
+#pragma once
+
+#include "runtime/records/records.h"
+
+namespace exchange {
+using namespace records;
+
+// One value, typed where its source is: a number, date or time stands in `value` as the type's own text in the
+// formats of value.home, without its digits being rounded. `shown` is what a person saw there.
+struct Cell {
+    FieldValue value;
+    Text shown;
+
+    bool isEmpty() const { return value.isEmpty() && shown.empty(); }
+};
+using Row = std::vector<std::vector<Cell>>; // for each column its repetitions; an empty column has none
+
+struct Column {
+    Text name; // empty where the source has none
+    DataType type = TextType;
+    int repetitions = 1;
+    int width = 0; // characters, where the format has fixed widths
+};
+
+class RowReader {
+public:
+    virtual ~RowReader() = default;
+    // Known after opening, or after the first row where the format does not tell them before.
+    virtual const std::vector<Column> &columns() const = 0;
+    virtual Answer<Row> next() = 0; // absent behind the last one
+    virtual Failure rewind() = 0;
+    virtual double done() const = 0; // how much of the source is read, from 0 to 1
+};
+
+class RowWriter {
+public:
+    virtual ~RowWriter() = default;
+    // `count` is how many rows will come, related ones not counted; 0 where that is not known.
+    virtual Failure begin(const std::vector<Column> &columns, int64_t count) = 0;
+    virtual Failure write(const Row &row) = 0;
+    virtual Failure finish() = 0;
+    // A format that has to know all values before it begins (their widths) is shown each row first.
+    virtual bool measures() const { return false; }
+    virtual void measure(const Row &) {}
+};
+
+// ---- Rows into the records of a solution
+
+struct Target { // where a column goes
+    CatalogKey field; // empty: nowhere
+};
+struct FillOptions {
+    bool automatic = true; // lookups and values that the program enters; calculations are always worked out
+    Progress *progress = nullptr;
+};
+struct Filled {
+    int added = 0, changed = 0;
+    int refusedValues = 0;                           // unreadable as the field's type; the rest of the record stays
+    std::vector<std::pair<CatalogKey, Text>> samples; // the first few of them
+    bool stopped = false;                            // by the person; whole records are there
+};
+// In batches, so an action must not be open. A failure leaves a whole number of records, told in `filled`.
+Failure addRecords(Document &document, RowReader &rows, const std::vector<Target> &targets,
+                   const FillOptions &options, Filled &filled);
+// Into the records of a list, in its order, row by row.
+Failure replaceRecords(Document &document, const Bytes &list, RowReader &rows, const std::vector<Target> &targets,
+                       const FillOptions &options, Filled &filled);
+
+} // namespace exchange
