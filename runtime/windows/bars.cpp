@@ -175,6 +175,12 @@ void StatusArea::setLayouts(const std::vector<std::pair<Bytes, Text>> &layouts, 
     }
 }
 
+void StatusArea::setTools(QWidget *tools) {
+    delete m_tools;
+    m_tools = tools;
+    if (tools) static_cast<QVBoxLayout *>(layout())->insertWidget(layout()->count() - 1, tools); // above the stretch
+}
+
 void StatusArea::openLayouts() {
     m_layouts->showPopup();
 }

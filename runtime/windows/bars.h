@@ -33,6 +33,7 @@ public:
     };
     void show(const Shown &shown);
     void setLayouts(const std::vector<std::pair<Bytes, Text>> &layouts, const Bytes &current);
+    void setTools(QWidget *tools); // of its mode, below the rest; null for none. Deletes those before
     void openLayouts();
     void editNumber(); // the number box takes the keys
 
@@ -56,6 +57,7 @@ private:
     QLabel *m_count, *m_found, *m_sorted, *m_paused;
     QPushButton *m_find, *m_continue, *m_cancel;
     QCheckBox *m_omit;
+    QWidget *m_tools = nullptr;
     int m_shown = 0;
 };
 

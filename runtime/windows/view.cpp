@@ -14,7 +14,6 @@
 namespace windows {
 namespace {
 
-constexpr int RecordBar = 6; // left of a list's rows: marks the current record
 // Where the file was left.
 const Bytes LastLayout = Key({FileInformation, 1}), LastRecord = Key({FileInformation, 25, 20});
 constexpr uint32_t StatusAreaShown = 1 << 7;
@@ -48,7 +47,10 @@ View::View(Document &document, Frame &frame, QMdiArea &area)
     buildControls();
 
     m_window->update = [this](const QRegion &) { draw(); };
-    m_window->mouseDown = [this](const MousePress &press) { this->press(press); };
+    m_window->mouseDown = [this](const MousePress &press) {
+        m_window->select();
+        content()->press(press);
+    };
     m_window->keyDown = [this](const KeyPress &key) { return this->key(key); };
     m_window->wheel = [this](int distance, int modifiers) { wheel(distance, modifiers); };
     m_window->resized = [this] { setExtent(); };
@@ -110,7 +112,7 @@ void View::buildControls() {
         m_window->widget()->setFocus();
     };
     m_status->numberChosen = [this](int number) {
-        if (!goToRecord(number)) showStatus();
+        if (!content()->turnTo(number)) showStatus();
     };
     m_status->left = [this] { m_window->widget()->setFocus(); };
     m_status->find = [run] { run(5, 4); };
@@ -139,14 +141,19 @@ void View::adoptLayout(Layout layout) {
     m_layout = std::move(layout);
     m_access = m_layout.key.empty() ? FullAccess : layoutAccess(m_document, m_layout.key);
     arrange(m_layout);
-    m_metrics = listMetrics(m_layout);
-    m_firstRows.clear();
     m_layoutChanged = m_triedMissed = false;
+    makeContent();
     showLayouts();
     showStatus();
     setExtent();
-    scrollToCurrent();
+    m_content->showRecord();
     refresh();
+}
+
+// A script that a button runs may change mode and layout: whoever calls the handler holds it.
+void View::makeContent() {
+    m_content = m_mode == LayoutMode ? m_frame.layoutMode(*this) : makeRecords(*this);
+    m_status->setTools(m_content->tools());
 }
 
 void View::showLayouts() {
@@ -178,11 +185,11 @@ void View::showAsList(bool list) {
 }
 
 bool View::setMode(WindowMode mode) {
-    if (!leave()) return false;
+    if ((mode == LayoutMode && !m_frame.layoutMode) || !leave()) return false;
     if (mode == m_mode) return true;
     m_mode = mode;
     if (mode == Find && m_requests.number() == 0) m_requests.goTo(1);
-    m_firstRows.clear();
+    makeContent();
     recordsChanged();
     if (m_frame.windowChanged) m_frame.windowChanged();
     return true;
@@ -210,10 +217,10 @@ bool View::goToRecord(const Bytes &record) {
 }
 
 void View::arrived() {
-    m_firstRows.clear();
+    m_content->arrived();
     m_triedMissed = false;
     if (m_mode == Browse) setLastVisited(m_document, m_records.record());
-    scrollToCurrent();
+    m_content->showRecord();
     showStatus();
     refresh();
 }
@@ -223,7 +230,7 @@ void View::recordsChanged() {
     if (list != m_records.list()) m_records = RecordCursor(m_document, list);
     if (record.empty() || !m_records.goTo(record)) m_records.goTo(1);
     setExtent();
-    scrollToCurrent();
+    m_content->showRecord();
     showStatus();
     refresh();
 }
@@ -248,12 +255,12 @@ void View::changed(const std::vector<Change> &changes) {
 }
 
 void View::showStatus() {
-    RecordCursor &at = cursor();
-    StatusArea::Shown shown{.mode = m_mode, .number = at.number(), .count = at.count()};
+    const Book book = m_content->book();
+    StatusArea::Shown shown{.mode = m_mode, .number = book.number, .count = book.count};
     shown.total = RecordCursor(m_document, AllRecords).count();
     shown.isFoundSet = m_records.list() != AllRecords;
     shown.sortState = int(sortState(m_document));
-    shown.omits = omits(at);
+    shown.omits = omits(cursor());
     shown.paused = bool(m_goOn);
     shown.mayCancel = bool(m_cancel);
     m_status->show(shown);
@@ -313,41 +320,8 @@ void View::rememberPlace() {
 
 // ---- Places
 
-DrawSettings View::settings() const {
-    DrawSettings settings;
-    settings.zoom = m_zoom / 100.0;
-    settings.findMode = m_mode == Find;
-    settings.outlines = true;
-    settings.at.h = -m_horizontal->value();
-    settings.at.v = -m_vertical->value();
-    settings.firstRow = [this](int portal) {
-        const auto first = m_firstRows.find(portal);
-        return first == m_firstRows.end() ? 1 : first->second;
-    };
-    return settings;
-}
-
-View::Rows View::rows() const {
-    Rows rows;
-    rows.top = units(m_metrics.header);
-    rows.bottom = std::max(rows.top, m_window->port().bounds().height() - units(m_metrics.footer));
-    rows.height = std::max(1, units(m_metrics.rowHeight));
-    rows.first = rows.top + units(m_metrics.leading) - m_vertical->value();
-    return rows;
-}
-
-int View::rowTop(int number) const {
-    const Rows all = rows();
-    return all.first + (number - 1) * all.height;
-}
-
-// Of the current record.
 const DrawSettings &View::drawing() {
-    m_drawing = settings();
-    if (isList()) {
-        m_drawing.at.h += RecordBar;
-        m_drawing.at.v = rowTop(std::max(1, cursor().number())) - units(m_metrics.bodyTop);
-    }
+    m_drawing = m_content->drawing();
     return m_drawing;
 }
 
@@ -356,58 +330,26 @@ Rect16 View::placeOf(const FieldPlace &place) {
 }
 
 void View::setExtent() {
-    const Rect16 seen = m_window->port().bounds();
-    const int barWidth = isList() ? RecordBar : 0;
-    int height = units(m_layout.height()), visible = seen.height();
-    if (isList()) {
-        const Rows all = rows();
-        visible = all.bottom - all.top;
-        height = units(m_metrics.leading) + cursor().count() * all.height + units(m_metrics.trailing);
-        m_vertical->setSingleStep(all.height);
-    } else {
-        m_vertical->setSingleStep(24);
-    }
-    m_vertical->setPageStep(std::max(1, isList() ? visible / rows().height * rows().height : visible));
-    m_vertical->setRange(0, std::max(0, height - visible));
+    const Extent all = m_content->extent();
+    const int width = all.area.width(), height = all.area.height();
+    m_vertical->setSingleStep(all.step);
+    m_vertical->setPageStep(std::max(1, height >= all.step && isList() ? height / all.step * all.step : height));
+    m_vertical->setRange(0, std::max(0, all.height - height));
     m_horizontal->setSingleStep(24);
-    m_horizontal->setPageStep(std::max(1, seen.width()));
-    m_horizontal->setRange(0, std::max(0, units(m_layout.width()) + barWidth - seen.width()));
+    m_horizontal->setPageStep(std::max(1, width));
+    m_horizontal->setRange(0, std::max(0, all.width - width));
     // Its width comes from the height alone, so this cannot go on and on.
     m_vertical->setVisible(m_vertical->maximum() > 0);
     m_horizontal->setVisible(m_horizontal->maximum() > 0);
 }
 
-void View::scrollToCurrent() {
-    if (!isList()) {
-        m_vertical->setValue(0);
-        return;
-    }
-    const int number = cursor().number();
-    if (number < 1) return;
-    const Rows all = rows();
-    const int top = all.first + (number - 1) * all.height;
-    if (top < all.top)
-        m_vertical->setValue(m_vertical->value() + top - all.top);
-    else if (top + all.height > all.bottom)
-        m_vertical->setValue(m_vertical->value() + std::min(top - all.top, top + all.height - all.bottom));
+Place View::scrolled() {
+    return {m_horizontal->value(), m_vertical->value()};
 }
 
-Rect16 View::area() {
-    Rect16 seen = m_window->port().bounds();
-    if (isList()) {
-        const Rows all = rows();
-        seen.top = int16_t(all.top);
-        seen.bottom = int16_t(all.bottom);
-    }
-    return seen;
-}
-
-void View::showRow(int portal, int row) {
-    const int shown = portalRows(m_layout, portal).count;
-    int &first = m_firstRows.try_emplace(portal, 1).first->second;
-    const int before = first;
-    first = std::max(1, std::clamp(first, row - shown + 1, row));
-    if (first != before) refresh();
+void View::scrollBy(int h, int v) {
+    m_horizontal->setValue(m_horizontal->value() + h);
+    m_vertical->setValue(m_vertical->value() + v);
 }
 
 bool View::scrollTo(const Rect16 &rect) {
@@ -419,8 +361,7 @@ bool View::scrollTo(const Rect16 &rect) {
     const int dh = distance(rect.left, rect.right, seen.left, seen.right);
     const int dv = distance(rect.top, rect.bottom, seen.top, seen.bottom);
     const int h = m_horizontal->value(), v = m_vertical->value();
-    m_horizontal->setValue(h + dh);
-    m_vertical->setValue(v + dv);
+    scrollBy(dh, dv);
     return h != m_horizontal->value() || v != m_vertical->value();
 }
 
@@ -489,21 +430,14 @@ void View::updateNow() {
 // ---- Drawing
 
 void View::draw() {
-    Canvas &canvas = m_window->port();
-    const LayoutPart *last = m_layout.parts.empty() ? nullptr : &m_layout.parts.back();
-    canvas.backColor(last && last->fillPattern > 1 && !isList() ? last->fillColour : White);
-    canvas.eraseRect(canvas.bounds()); // the last part goes on to the window's end
-    canvas.backColor(White);
     {
         const Quiet quiet;
-        if (m_access == NoAccess)
-            drawMessage(13);
-        else if (isList())
-            drawList();
-        else if (cursor().number() > 0)
-            drawForm();
-        else
-            drawEmpty();
+        if (m_access == NoAccess) {
+            m_window->port().eraseRect(m_window->port().bounds());
+            drawMessage(m_window->port(), 13);
+        } else {
+            m_content->draw(m_window->port());
+        }
         m_missed = m_missed || quiet.missed();
     }
     if (m_missed && !m_triedMissed) QTimer::singleShot(0, m_pane, [this] { m_frame.idleNow(); });
@@ -511,169 +445,14 @@ void View::draw() {
     followText();
 }
 
-void View::drawForm() {
-    DrawSettings all = settings();
-    all.printing = m_mode == Preview;
-    all.outlines = m_mode != Preview;
-    drawRecord(m_window->port(), m_layout, cursor(), all);
-}
-
-void View::drawEmpty() {
-    drawMessage(m_document.readOnly() || m_records.list() != AllRecords ? 11 : 10);
-}
-
-void View::drawMessage(int text) {
-    Canvas &canvas = m_window->port();
-    canvas.textStyle(TextStyle{SystemFont, 14, Face::Plain});
-    canvas.foreColor(0x707070);
-    canvas.moveTo(24, 40);
-    canvas.drawString(GetIndString(3001, text));
-    canvas.foreColor(Black);
-}
-
-void View::drawList() {
-    Canvas &canvas = m_window->port();
-    const Rect16 seen = canvas.bounds();
-    const Rows all = rows();
-    const int count = cursor().count(), current = cursor().number();
-    DrawSettings each = settings();
-    each.at.h += RecordBar;
-    const auto fixed = [&](PartKind kind, int v) {
-        const int part = partOfKind(m_layout, kind);
-        if (part < 0) return;
-        each.at.v = v;
-        drawPart(canvas, m_layout, part, cursor(), each);
-    };
-    const auto strip = [&](int top, int bottom) { canvas.eraseRect({seen.left, int16_t(top), seen.right, int16_t(bottom)}); };
-    if (count == 0) drawEmpty();
-    {
-        Saver saver(canvas);
-        canvas.clipRect({seen.left, int16_t(all.top), seen.right, int16_t(all.bottom)});
-        if (all.first > all.top) fixed(LeadingGrandSummary, all.first - units(m_metrics.leading));
-        RecordCursor row = cursor();
-        const int first = std::max(1, (all.top - all.first) / all.height + 1);
-        for (int number = first; number <= count; ++number) {
-            const int top = all.first + (number - 1) * all.height;
-            if (top >= all.bottom || !row.goTo(number)) break;
-            each.at.v = top;
-            drawPart(canvas, m_layout, m_metrics.body, row, each);
-            if (number != current) continue;
-            canvas.foreColor(0xB06A2C);
-            canvas.paintRect({1, int16_t(top + 1), RecordBar - 2, int16_t(top + all.height - 1)});
-            canvas.foreColor(Black);
-        }
-        const int end = all.first + count * all.height;
-        if (end < all.bottom) fixed(TrailingGrandSummary, end);
-    }
-    strip(0, all.top);
-    strip(all.bottom, seen.bottom);
-    fixed(Header, 0);
-    fixed(Footer, all.bottom);
-}
-
-// ---- Mouse and keys
-
-View::Located View::locate(Point16 point) {
-    Located found{{}, cursor().number(), -1};
-    DrawSettings each = settings();
-    if (!isList()) {
-        if (found.number > 0) found.hit = hit(m_layout, cursor(), point, each);
-        return found;
-    }
-    each.at.h += RecordBar;
-    const Rows all = rows();
-    RecordCursor at = cursor();
-    if (point.v < all.top || point.v >= all.bottom) {
-        const bool above = point.v < all.top;
-        found.part = partOfKind(m_layout, above ? Header : Footer);
-        each.at.v = above ? 0 : all.bottom;
-    } else {
-        const int number = (point.v - all.first) / all.height + 1;
-        if (point.v < all.first || number > at.count() || !at.goTo(number)) return found;
-        found.number = number;
-        found.part = m_metrics.body;
-        each.at.v = all.first + (number - 1) * all.height;
-    }
-    if (found.part >= 0) found.hit = hit(m_layout, at, point, each, found.part);
-    return found;
-}
-
-void View::press(const MousePress &press) {
-    m_window->select();
-    if (m_mode == Preview) return;
-    if (press.modifiers & RightButton) return showContextMenu(press);
-    if (ActiveEdit::host() == this && ActiveEdit::contains(press.at)) {
-        ActiveEdit::click(press);
-        return;
-    }
-    const Located found = locate(press.at);
-    if (found.number != cursor().number() && !goToRecord(found.number)) return;
-    switch (found.hit.kind) {
-    case Hit::Field:
-        ActiveEdit::enter(*this, {found.hit.object, found.hit.row, found.hit.repetition}, &press);
-        break;
-    case Hit::Button:
-        if (TrackMouseInRect(*m_window, found.hit.rect) && m_frame.button)
-            m_frame.button(*this, found.hit.object, found.hit.row);
-        break;
-    case Hit::ScrollBar:
-        pressInPortal(found.hit);
-        break;
-    case Hit::Row:
-        ActiveEdit::enterRow(*this, found.hit.portal, found.hit.row);
-        break;
-    default:
-        leave();
-    }
-}
-
-// In another field than the one in use, that one is entered first.
-void View::showContextMenu(const MousePress &press) {
-    if (ActiveEdit::host() != this || !ActiveEdit::contains(press.at)) {
-        const Located found = locate(press.at);
-        if (found.hit.kind != Hit::Field || (found.number != cursor().number() && !goToRecord(found.number))) return;
-        if (!ActiveEdit::enter(*this, {found.hit.object, found.hit.row, found.hit.repetition})) return;
-    }
-    if (m_frame.contextMenu) m_frame.contextMenu(*this, press.at);
-}
-
-// Above the middle of the bar the portal scrolls up, below it down, as long as the button is held.
-void View::pressInPortal(const Hit &hit) {
-    if (!leave(Leave::Field)) return;
-    const LayoutObject &portal = m_layout.objects[hit.object];
-    const int shown = portalRows(m_layout, hit.object).count;
-    const Answer<RecordCursor> related = RecordCursor::related(cursor(), portal.relationship);
-    const int last = std::max(1, (related ? related->count() : 0) - shown + 2);
-    int &first = m_firstRows.try_emplace(hit.object, 1).first->second;
-    do {
-        const bool down = m_window->mouse().v > (hit.rect.top + hit.rect.bottom) / 2;
-        first = std::clamp(first + (down ? 1 : -1), 1, last);
-        refresh();
-        m_window->updateNow();
-        Delay(4);
-    } while (StillDown());
-}
+// ---- Keys
 
 bool View::key(const KeyPress &key) {
     const bool editing = ActiveEdit::host() == this;
-    if (m_mode != Preview) {
-        if ((key.key == Qt::Key_Tab || key.key == Qt::Key_Backtab) && !(key.modifiers & (CommandKey | OptionKey))) {
-            ActiveEdit::enterNext(*this, key.key == Qt::Key_Tab && !(key.modifiers & ShiftKey));
-            return true;
-        }
-        if (editing && ActiveEdit::isChoosing() && ActiveEdit::key(key)) return true;
-        const bool enters = key.key == Qt::Key_Enter || (key.key == Qt::Key_Return && m_mode == Find);
-        if (enters && !(key.modifiers & (CommandKey | OptionKey))) {
-            if (m_goOn)
-                m_goOn();
-            else if (m_mode == Find && m_frame.command)
-                m_frame.command({5, 4});
-            else if (editing)
-                ActiveEdit::leave(Leave::Record);
-            return true;
-        }
-        if (editing && ActiveEdit::key(key)) return true;
-    }
+    const bool enters = key.key == Qt::Key_Enter || (key.key == Qt::Key_Return && m_mode == Find);
+    if (m_goOn && enters && !(key.modifiers & (CommandKey | OptionKey)) && !(editing && ActiveEdit::isChoosing()))
+        return m_goOn(), true;
+    if (content()->key(key)) return true;
     if (key.key == Qt::Key_F2) return m_status->openLayouts(), true;
     if (key.key == Qt::Key_F3) return stepZoom(!(key.modifiers & ShiftKey)), true;
     if (key.key == Qt::Key_Escape && !editing) return m_status->editNumber(), true;
@@ -684,8 +463,7 @@ bool View::scrollKey(const KeyPress &key) {
     QScrollBar *bar = key.modifiers & CommandKey ? m_horizontal : m_vertical;
     switch (key.key) {
     case Qt::Key_Up:
-    case Qt::Key_Down: // in a list they go from record to record
-        if (isList()) return goToRecord(cursor().number() + (key.key == Qt::Key_Down ? 1 : -1)), true;
+    case Qt::Key_Down:
         bar->triggerAction(key.key == Qt::Key_Down ? QScrollBar::SliderSingleStepAdd : QScrollBar::SliderSingleStepSub);
         return true;
     case Qt::Key_Left:
@@ -695,9 +473,6 @@ bool View::scrollKey(const KeyPress &key) {
         return true;
     case Qt::Key_PageUp:
     case Qt::Key_PageDown:
-        // A form that is seen whole has no page below: the next record is.
-        if (!isList() && bar == m_vertical && bar->maximum() == 0)
-            return goToRecord(cursor().number() + (key.key == Qt::Key_PageDown ? 1 : -1)), true;
         bar->triggerAction(key.key == Qt::Key_PageDown ? QScrollBar::SliderPageStepAdd : QScrollBar::SliderPageStepSub);
         return true;
     case Qt::Key_Home:
@@ -713,11 +488,7 @@ bool View::scrollKey(const KeyPress &key) {
 
 void View::wheel(int distance, int modifiers) {
     if (modifiers & CommandKey) return stepZoom(distance > 0);
-    if (ActiveEdit::host() == this && ActiveEdit::wheel(m_window->mouse(), distance)) return;
-    if (m_mode == Browse && !isList()) {
-        goToRecord(cursor().number() + (distance < 0 ? 1 : -1));
-        return;
-    }
+    if (content()->wheel(distance)) return;
     m_vertical->setValue(m_vertical->value() - distance * 3 * std::min(24, m_vertical->singleStep()) / 120);
 }
 

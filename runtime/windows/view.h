@@ -3,6 +3,7 @@
 
 #include "platform/toolbox/windows.h"
 #include "runtime/windows/bars.h"
+#include "runtime/windows/contents.h"
 #include "runtime/windows/ruler.h"
 
 #include <QPointer>
@@ -30,9 +31,9 @@ public:
     const Layout &layout() override { return m_layout; }
     const DrawSettings &drawing() override;
     Rect16 placeOf(const FieldPlace &place) override;
-    Rect16 area() override;
+    Rect16 area() override { return m_content->extent().area; }
     bool scrollTo(const Rect16 &rect) override;
-    void showRow(int portal, int row) override;
+    void showRow(int portal, int row) override { m_content->showRow(portal, row); }
     void redraw(const Rect16 &rect) override { m_window->port().invalRect(rect); }
     bool findMode() override { return m_mode == Find; }
     Access access() override { return m_access; }
@@ -44,7 +45,7 @@ public:
     WindowMode mode() override { return m_mode; }
     bool setMode(WindowMode mode) override;
     bool goToLayout(const Bytes &key) override;
-    bool isList() override { return m_layout.isList() && m_metrics.body >= 0; }
+    bool isList() override { return m_layout.isList() && partOfKind(m_layout, Body) >= 0; }
     void showAsList(bool list) override;
     bool goToRecord(int number) override;
     bool goToRecord(const Bytes &record) override;
@@ -56,6 +57,8 @@ public:
     void showStatusArea(bool show) override;
     bool textRulerShown() override { return m_layout.header.flags & ShowsRuler; }
     void showTextRuler(bool show) override;
+    Place scrolled() override;
+    void scrollBy(int h, int v) override;
     void scrollPage(bool down) override;
     void scrollToEnd(bool bottom) override;
     void refresh() override;
@@ -63,45 +66,22 @@ public:
     void showPaused(std::function<void()> goOn, std::function<void()> cancel) override;
 
 private:
-    // Where rows of a list stand on the canvas.
-    struct Rows {
-        int top = 0, bottom = 0; // of the area between header and footer
-        int first = 0;           // top of record 1, scrolled
-        int height = 1;
-    };
-    Rows rows() const;
-    int units(int points) const { return toUnits(points, m_zoom / 100.0); }
-    DrawSettings settings() const;
-    int rowTop(int number) const;
     bool leave(Leave how = Leave::Record); // what is edited in this window
 
     void buildControls();
     void adoptLayout(Layout layout);
+    void makeContent();
+    std::shared_ptr<ContentHandler> content() { return m_content; }
     void showLayouts();
     void showStatus();
     void followText(); // soon, in the ruler
     void setExtent();
-    void scrollToCurrent();
     void arrived(); // on another record
 
     void draw();
-    void drawForm();
-    void drawList();
-    void drawEmpty();
-    void drawMessage(int text); // in place of records
-
-    void press(const MousePress &press);
-    void showContextMenu(const MousePress &press);
-    void pressInPortal(const Hit &hit);
     bool key(const KeyPress &key);
     bool scrollKey(const KeyPress &key);
     void wheel(int distance, int modifiers);
-    struct Located {
-        Hit hit;
-        int number = 0; // of the record
-        int part = -1;
-    };
-    Located locate(Point16 point);
 
     Document &m_document;
     Frame &m_frame;
@@ -118,9 +98,8 @@ private:
     int m_zoom = 100, m_otherZoom = 100;
     Layout m_layout;
     Access m_access = FullAccess;
-    ListMetrics m_metrics;
+    std::shared_ptr<ContentHandler> m_content;
     RecordCursor m_records, m_requests;
-    std::map<int, int> m_firstRows; // of scrolled portals
     DrawSettings m_drawing;
     std::function<void()> m_goOn, m_cancel;
     bool m_missed = false, m_triedMissed = false; // while drawing something was left out

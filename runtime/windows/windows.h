@@ -8,10 +8,12 @@
 namespace windows {
 using namespace fields;
 
-enum WindowMode : uint8_t { Browse = 0, Find = 1, Preview = 3 };
+enum WindowMode : uint8_t { Browse = 0, Find = 1, LayoutMode = 2, Preview = 3 };
 constexpr int ZoomSteps[] = {25, 50, 75, 100, 150, 200, 300, 400}; // percent
 
 // One file on the screen: its records through its layouts, with status area, scroll bars and zoom.
+class ContentHandler; // see contents.h
+
 class DocumentWindow : public FieldHost {
 public:
     virtual Document &document() = 0;
@@ -38,6 +40,8 @@ public:
     virtual void showStatusArea(bool show) = 0;
     virtual bool textRulerShown() = 0; // an option of the layout
     virtual void showTextRuler(bool show) = 0;
+    virtual Place scrolled() = 0; // in units of the canvas
+    virtual void scrollBy(int h, int v) = 0;
     virtual void scrollPage(bool down) = 0;
     virtual void scrollToEnd(bool bottom) = 0; // or to the top
 
@@ -70,6 +74,7 @@ public:
     std::function<void(const QStringList &)> dropped; // files, from elsewhere
     // The right button in the field that is being edited.
     std::function<void(DocumentWindow &, Point16)> contextMenu;
+    std::function<std::shared_ptr<ContentHandler>(DocumentWindow &)> layoutMode; // null: there is no such mode
     std::function<void()> idle; // about twice a second while nothing else goes on
     void idleNow();
 

@@ -1,0 +1,57 @@
+// What a window shows between its bars, and what the mouse and the keys do there: one handler for each way of
+// viewing. The window makes a new one when its mode or its layout changes; it scrolls, zooms and keeps the record.
+#pragma once
+
+#include "runtime/windows/windows.h"
+
+namespace windows {
+
+struct Extent { // in units of the canvas
+    int width = 0, height = 0; // of all that can be scrolled to
+    Rect16 area;               // where it is seen; beside it stands what does not scroll up and down
+    int step = 24;             // up and down, of one key or click
+};
+
+// What the book of the status area turns.
+struct Book {
+    int number = 0, count = 0;
+};
+
+class ContentHandler {
+public:
+    explicit ContentHandler(DocumentWindow &window) : m_window(window) {}
+    virtual ~ContentHandler() = default;
+
+    virtual Extent extent() = 0;
+    virtual void draw(Canvas &canvas) = 0; // all that is seen; opens no file and asks nothing
+    virtual void press(const MousePress &press) = 0;
+    virtual bool key(const KeyPress &key) = 0; // false: not for it; the window may scroll
+    virtual bool wheel(int) { return false; }  // up is positive; so too
+
+    virtual Book book() { return {m_window.cursor().number(), m_window.cursor().count()}; }
+    virtual bool turnTo(int number) { return m_window.goToRecord(number); }
+    virtual QWidget *tools() { return nullptr; } // below the book; new, for the status area to keep
+
+    virtual void arrived() {}    // on another record
+    virtual void showRecord() {} // scrolls to where it is seen
+    // For the field that is edited: how the current record is drawn.
+    virtual DrawSettings drawing() const {
+        DrawSettings settings;
+        settings.zoom = m_window.zoom() / 100.0;
+        settings.at = {-m_window.scrolled().h, -m_window.scrolled().v};
+        return settings;
+    }
+    virtual void showRow(int, int) {} // scrolls the portal to its row
+
+protected:
+    int units(int points) const { return toUnits(points, m_window.zoom() / 100.0); }
+
+    DocumentWindow &m_window;
+};
+
+// Records through the layout, in browse and find mode: as a list where the window shows one, else one at a time.
+std::unique_ptr<ContentHandler> makeRecords(DocumentWindow &window);
+
+void drawMessage(Canvas &canvas, int text); // in place of records
+
+} // namespace windows

@@ -1,0 +1,61 @@
+#include "runtime/windows/recordcontent.h"
+
+namespace windows {
+namespace {
+
+// One record at a time.
+class Form : public RecordContent {
+public:
+    using RecordContent::RecordContent;
+
+    Extent extent() override {
+        const Layout &layout = m_window.layout();
+        return {units(layout.width()), units(layout.height()), m_window.window().port().bounds()};
+    }
+
+    void draw(Canvas &canvas) override {
+        const std::vector<LayoutPart> &parts = m_window.layout().parts;
+        // The last part goes on to the window's end.
+        canvas.backColor(!parts.empty() && parts.back().fillPattern > 1 ? parts.back().fillColour : White);
+        canvas.eraseRect(canvas.bounds());
+        canvas.backColor(White);
+        if (m_window.cursor().number() > 0)
+            drawRecord(canvas, m_window.layout(), m_window.cursor(), settings());
+        else
+            drawEmpty(canvas);
+    }
+
+    void showRecord() override { m_window.scrollBy(0, -m_window.scrolled().v); }
+
+    bool wheel(int distance) override {
+        if (RecordContent::wheel(distance)) return true;
+        if (m_window.mode() != Browse) return false;
+        m_window.goToRecord(m_window.cursor().number() + (distance < 0 ? 1 : -1));
+        return true;
+    }
+
+protected:
+    Located locate(Point16 point) override {
+        RecordCursor &cursor = m_window.cursor();
+        Located found{{}, cursor.number(), -1};
+        if (found.number > 0) found.hit = hit(m_window.layout(), cursor, point, settings());
+        return found;
+    }
+
+    // A form that is seen whole has no page below: the next record is.
+    bool recordKey(const KeyPress &key) override {
+        if ((key.key != Qt::Key_PageUp && key.key != Qt::Key_PageDown) || key.modifiers & CommandKey) return false;
+        const Extent all = extent();
+        if (all.height > all.area.height()) return false;
+        m_window.goToRecord(m_window.cursor().number() + (key.key == Qt::Key_PageDown ? 1 : -1));
+        return true;
+    }
+};
+
+} // namespace
+
+std::unique_ptr<ContentHandler> makeForm(DocumentWindow &window) {
+    return std::make_unique<Form>(window);
+}
+
+} // namespace windows
