@@ -101,8 +101,8 @@ Text toText(QStringView text) {
 }
 
 Text MapText(std::string_view text, TextMapping mapping) {
-    static const CharacterSet others[] = {CharacterSet(WindowsCharacters),
-                                          CharacterSet(SpreadsheetCharacters), CharacterSet(DosCharacters)};
+    static const CharacterSet others[] = {CharacterSet(WindowsCharacters), CharacterSet(DosCharacters),
+                                          CharacterSet(DosCharacters)};
     const CharacterSet &other = others[mapping / 2];
     const bool outwards = mapping % 2 == 0;
     return encode(decode(text, outwards ? internalSet() : other), outwards ? other : internalSet());

@@ -1,7 +1,8 @@
 // Rows of values on their way in and out of solution files, whatever the format at the other end.
 //
-// A file format is a RowReader, a RowWriter, or both; each stands in a file of its own and knows neither windows
-// nor other formats. Whoever fills a solution (import, tbmake) or empties it (export, tbquery) moves rows.
+// A file format is a RowReader, a RowWriter, or both; each stands in a file of its own and knows neither
+// windows nor other formats. Whoever fills a solution (import, tbmake) or empties it (export, tbquery) moves
+// rows.
 #pragma once
 
 #include "runtime/records/records.h"
@@ -9,8 +10,8 @@
 namespace exchange {
 using namespace records;
 
-// One value, typed where its source is: a number, date or time stands in `value` as the type's own text in the
-// formats of value.home, without its digits being rounded. `shown` is what a person saw there.
+// One value, typed where its source is: a number, date or time stands in `value` as the type's own text in
+// the formats of value.home, without its digits being rounded. `shown` is what a person saw there.
 struct Cell {
     FieldValue value;
     Text shown;
@@ -50,7 +51,7 @@ public:
 
 // ---- Rows into the records of a solution
 
-struct Target { // where a column goes
+struct Target {       // where a column goes
     CatalogKey field; // empty: nowhere
 };
 struct FillOptions {
@@ -59,15 +60,15 @@ struct FillOptions {
 };
 struct Filled {
     int added = 0, changed = 0;
-    int refusedValues = 0;                           // unreadable as the field's type; the rest of the record stays
+    int refusedValues = 0; // unreadable as the field's type; the rest of the record stays
     std::vector<std::pair<CatalogKey, Text>> samples; // the first few of them
-    bool stopped = false;                            // by the person; whole records are there
+    bool stopped = false;                             // by the person; whole records are there
 };
 // In batches, so an action must not be open. A failure leaves a whole number of records, told in `filled`.
 Failure addRecords(Document &document, RowReader &rows, const std::vector<Target> &targets,
                    const FillOptions &options, Filled &filled);
 // Into the records of a list, in its order, row by row.
-Failure replaceRecords(Document &document, const Bytes &list, RowReader &rows, const std::vector<Target> &targets,
-                       const FillOptions &options, Filled &filled);
+Failure replaceRecords(Document &document, const Bytes &list, RowReader &rows,
+                       const std::vector<Target> &targets, const FillOptions &options, Filled &filled);
 
 } // namespace exchange

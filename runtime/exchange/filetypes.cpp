@@ -1,0 +1,40 @@
+#include "runtime/exchange/filetypes.h"
+
+#include "platform/resources/resources.h"
+
+#include <algorithm>
+
+namespace exchange {
+namespace {
+
+// Their names are the items of a list, in this order.
+constexpr int TypeNames = 3998;
+constexpr FileType Types[] = {
+    {"TABS", "tab txt"},
+    {"COMS", "csv"},
+    {"SYLK", "slk"},
+    {"DBF ", "dbf", false}, // a translator reads it
+    {"DIF ", "dif"},
+    {"WKS ", "wk1 wks"},
+    {"BASC", "bas"},
+    {"MRGE", "mer"},
+    {"HTML", "htm html", false},
+    {"TBPR", "TB3 tb3 tb"},
+};
+
+} // namespace
+
+std::span<const FileType> fileTypes() {
+    return Types;
+}
+
+const FileType *fileType(std::string_view code) {
+    const auto *type = std::ranges::find(Types, code, &FileType::code);
+    return type == std::end(Types) ? nullptr : type;
+}
+
+Text fileTypeName(const FileType &type) {
+    return resources::GetIndString(TypeNames, int(&type - Types) + 1);
+}
+
+} // namespace exchange

@@ -1,0 +1,26 @@
+// The types of files that records come from and go to, and the marks that texts of all types share.
+#pragma once
+
+#include "platform/toolbox/texts.h"
+
+#include <span>
+
+namespace exchange {
+using namespace toolbox;
+
+struct FileType {
+    std::string_view code;    // four characters, as settings and script steps store it
+    std::string_view endings; // of file names, lower case, with blanks between; new files get the first one
+    bool canRead = true, canWrite = true;
+};
+std::span<const FileType> fileTypes(); // the program's own, in the order in which people choose
+const FileType *fileType(std::string_view code);
+Text fileTypeName(const FileType &type); // for people
+
+constexpr std::string_view AnyType = "ALL ", SolutionType = "TBPR";
+
+// What separates values in texts. A return within a value travels as BreakInValue.
+constexpr char BetweenTabbed = '\t', BreakInValue = '\v', BetweenRepetitions = 29, BetweenValues = ',',
+               QuoteMark = '"';
+
+} // namespace exchange
