@@ -47,6 +47,8 @@ public:
     // A format that has to know all values before it begins (their widths) is shown each row first.
     virtual bool measures() const { return false; }
     virtual void measure(const Row &) {}
+    // What the user has to know in spite of success: values that were cut, columns that found no room.
+    virtual std::vector<Failure> remarks() const { return {}; }
 };
 
 // ---- Rows into the records of a solution

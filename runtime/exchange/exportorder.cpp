@@ -1,0 +1,96 @@
+// What a file remembers of its exports, byte by byte as files have it.
+#include "runtime/exchange/export.h"
+
+namespace exchange {
+namespace {
+
+const Bytes SettingsKey = Key({FileInformation, 15}), OrderKey = Key({ExportOrder, 1}),
+            GroupsKey = Key({ExportOrder, 2});
+
+// The relationship's key without its length, a zero, the field's key; for a summary's groups a zero and the
+// key of the field that they are made by. Keys may hold zeros of their own.
+Bytes toEntry(const ExportField &field) {
+    const Bytes &relationship = field.field.relationship;
+    Bytes entry = relationship.substr(std::min<size_t>(1, relationship.size())) + '\0' + field.field.field;
+    if (!field.groupBy.field.empty()) entry += '\0' + MakeCatalogKey(field.groupBy);
+    return entry;
+}
+
+std::optional<ExportField> fromEntry(std::string_view entry) {
+    ExportField field;
+    if (!entry.empty() && entry[0] != 0) {
+        Bytes relationship = char(entry.size()) + Bytes(entry);
+        ShortenKey(relationship);
+        if (!IsValidKey(relationship)) return {};
+        entry.remove_prefix(relationship.size() - 1);
+        field.field.relationship = std::move(relationship);
+    }
+    ByteReader in(entry);
+    if (in.u8() != 0) return {};
+    const Bytes key = in.pstr();
+    field.field.field = char(key.size()) + key;
+    if (!in.ok() || !IsValidKey(field.field.field)) return {};
+    if (!in.atEnd()) {
+        in.skip(1);
+        field.groupBy = SplitCatalogKey(in.raw(in.remaining()));
+    }
+    return field;
+}
+
+// A file that cannot be written has its own lists, which begin empty.
+bool findStored(Document &document, const Bytes &key, FileSlot &found) {
+    FileSlot own = document.lists(), file = document.read();
+    return DBFindPtr(own, key, found) || DBFindPtr(file, key, found);
+}
+
+} // namespace
+
+ExportSettings exportSettings(Document &document) {
+    ExportSettings settings;
+    FileSlot own = document.lists(), file = document.read();
+    Text stored;
+    if (!DBGet(own, SettingsKey, stored) && !DBGet(file, SettingsKey, stored)) return settings;
+    ByteReader in(stored);
+    const bool formatted = in.u8();
+    const Text type(in.raw(4));
+    const uint8_t characterSet = in.u8();
+    return in.ok() && characterSet <= Utf8Set ? ExportSettings{formatted, type, CharacterSet(characterSet)}
+                                              : settings;
+}
+
+Failure writeExportSettings(Document &document, const ExportSettings &settings) {
+    FileSlot slot = document.lists();
+    const Bytes stored =
+        ByteWriter().u8(settings.formatted).raw(settings.type).u8(settings.characterSet).bytes();
+    return failureUnless(DBPut(slot, SettingsKey, stored));
+}
+
+ExportPlan exportOrder(Document &document) {
+    ExportPlan order;
+    FileSlot list;
+    Text stored;
+    if (findStored(document, OrderKey, list))
+        for (Bytes key; DBNext(list, key, stored);)
+            if (const auto field = fromEntry(stored)) order.fields.push_back(*field);
+    if (findStored(document, GroupsKey, list))
+        for (Bytes key; DBNext(list, key, stored);)
+            order.groupsBy.push_back(SplitCatalogKey(stored));
+    return order;
+}
+
+Failure writeExportOrder(Document &document, const ExportPlan &order) {
+    FileSlot slot = document.lists(), list;
+    if (!DBPutPtr(slot, OrderKey, list)) return engineFailure();
+    Bytes key;
+    for (const ExportField &field : order.fields) {
+        DBIncSerialNumber(key);
+        if (!DBPut(list, key, toEntry(field))) return engineFailure();
+    }
+    if (!DBPutPtr(slot, GroupsKey, list)) return engineFailure();
+    uint16_t number = 0;
+    for (const CatalogKey &field : order.groupsBy)
+        if (!DBPut(list, IdKey(++number), MakeCatalogKey(field))) return engineFailure();
+    return {};
+}
+
+} // namespace exchange

@@ -1,0 +1,120 @@
+// A new solution: a field for each column, a record for each row.
+#include "runtime/exchange/outfile.h"
+#include "runtime/layouts/layouts.h"
+
+#include <algorithm>
+
+namespace exchange {
+namespace {
+
+constexpr int AtOnce = 200; // records
+constexpr size_t LongestName = 60;
+constexpr int Misread = 3201; // by formulas; the name does all the same
+
+class SolutionWriter : public RowWriter {
+public:
+    explicit SolutionWriter(const WriterOptions &options) : m_options(options) {}
+    ~SolutionWriter() override {
+        m_action.reset();
+        if (Document *document = documentById(m_document)) closeDocument(*document, true);
+    }
+
+    Failure begin(const std::vector<Column> &columns, int64_t) override {
+        const Answer<Document *> made = createDocument(m_options.path);
+        if (!made) return made.failure();
+        Document &document = **made;
+        m_document = document.id();
+        Action action;
+        for (size_t i = 0; i < columns.size(); ++i)
+            if (Failure failure =
+                    addColumn(document, columns[i], i < m_options.looks.size() && m_options.looks[i].global))
+                return failure;
+        if (Failure failure = rebuildDependencies(document)) return failure;
+        layouts::Layout layout = layouts::defaultLayout(document, {}, true);
+        if (Failure failure = layouts::saveLayout(document, layout)) return failure;
+        action.note({Change::Items, m_document, {}, {}});
+        if (Failure failure = action.commit()) return failure;
+        m_cursor = RecordCursor(document, AllRecords);
+        return {};
+    }
+
+    Failure write(const Row &row) override {
+        if (!m_action) m_action.emplace();
+        if (Failure failure = addRecord(m_cursor)) return failure;
+        for (size_t i = 0; i < row.size(); ++i) {
+            CatalogKey field{{}, m_fields[i].key};
+            for (const Cell &cell : row[i]) {
+                if (field.repetition > m_fields[i].repetitions) break;
+                if (!cell.value.isEmpty())
+                    if (Failure failure = setValue(m_cursor, field, cell.value, {false, {}})) return failure;
+                ++field.repetition;
+            }
+        }
+        if (Failure failure = endEdit(m_cursor, {false, {}})) return failure;
+        return ++m_rows % AtOnce == 0 ? commit() : Failure();
+    }
+
+    Failure finish() override {
+        if (Failure failure = commit()) return failure;
+        m_cursor = RecordCursor();
+        Document *document = documentById(m_document);
+        return document ? closeDocument(*document) : Failure{100, {}, {}};
+    }
+
+private:
+    Failure commit() {
+        const Failure failure = m_action ? m_action->commit() : Failure();
+        m_action.reset();
+        return failure;
+    }
+
+    Failure addColumn(Document &document, const Column &column, bool global) {
+        FieldEntry entry;
+        entry.name = freeName(document, column.name);
+        entry.definition.storageKind = global ? FieldDefinition::Global : FieldDefinition::Data;
+        entry.definition.dataType = column.type;
+        if (column.repetitions > 1) {
+            entry.definition.options = Repeating;
+            entry.definition.repetitions = uint16_t(column.repetitions);
+        }
+        const Answer<Bytes> field = addField(document, entry);
+        if (field) m_fields.push_back({*field, column.repetitions});
+        return field.failure();
+    }
+
+    // "Cliente::Nome" becomes "Cliente:Nome". Where another field has the name, numbers take the place of its
+    // end.
+    static Text freeName(Document &document, Text name) {
+        if (const size_t colons = name.find("::"); colons != name.npos) name.erase(colons, 1);
+        name.resize(std::min(name.size(), LongestName));
+        const auto isFree = [&](const Text &wanted) {
+            const int wrong = checkFieldName(document, wanted);
+            return wrong == 0 || wrong == Misread;
+        };
+        Text tried = name;
+        for (int number = 1; number <= 1000 && !isFree(tried); ++number) {
+            const Text digits = std::to_string(number);
+            tried = name.substr(0, name.size() - std::min(name.size(), digits.size())) + digits;
+        }
+        return tried;
+    }
+
+    struct Target {
+        Bytes key;
+        int repetitions;
+    };
+    WriterOptions m_options;
+    std::vector<Target> m_fields;
+    int m_document = 0;
+    RecordCursor m_cursor;
+    std::optional<Action> m_action;
+    int64_t m_rows = 0;
+};
+
+} // namespace
+
+std::unique_ptr<RowWriter> solutionWriter(const WriterOptions &options) {
+    return std::make_unique<SolutionWriter>(options);
+}
+
+} // namespace exchange
