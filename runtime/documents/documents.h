@@ -3,6 +3,7 @@
 //   slots.h      places in a file, and every keyed operation on them
 //   keys.h       how keys are made, and what lies under which
 //   records.h    the stored records, field by field
+//   replacingfile.h  a new file that takes the place of another when it is whole
 //   keylists.h   sorted lists of record keys, walked item by item
 //   answer.h     found, absent or failed
 //   action.h     one user action over all files that it touches; who hears of it
@@ -33,6 +34,7 @@
 #include "runtime/documents/records.h"
 #include "runtime/documents/references.h"
 #include "runtime/documents/relationships.h"
+#include "runtime/documents/replacingfile.h"
 #include "runtime/documents/rights.h"
 #include "runtime/documents/scripts.h"
 #include "runtime/documents/slots.h"

@@ -5,8 +5,9 @@
 //     ... write to file.path(), close it
 //     return file.commit();
 //
-// Until commit() the target is untouched; without it the new file is gone. It is written beside its target, so
-// that the exchange is one step of the file system. Only regular files are replaced.
+// Until commit() the target is untouched; without it the new file is gone. It is written beside its target,
+// so that the exchange is one step of the file system. Only regular files are replaced; of a link, what it
+// leads to.
 #pragma once
 
 #include "runtime/documents/answer.h"
@@ -24,11 +25,15 @@ public:
     ReplacingFile(const ReplacingFile &) = delete;
     ReplacingFile &operator=(const ReplacingFile &) = delete;
 
-    Failure begin();                 // makes the empty new file
-    const std::string &path() const; // of the new file
-    Failure commit();                // its bytes are on the disk then, under the target's name
+    Failure begin();                                   // makes the empty new file
+    const std::string &path() const { return m_path; } // of the new file
+    // Its bytes are on the disk then, under the target's name. Fails also when somebody opened the target
+    // meanwhile.
+    Failure commit();
 
 private:
+    Failure checkTarget() const;
+
     std::string m_target, m_path;
 };
 
