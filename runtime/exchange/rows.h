@@ -25,16 +25,22 @@ struct Column {
     DataType type = TextType;
     int repetitions = 1;
     int width = 0; // characters, where the format has fixed widths
+    // Of fields of another solution:
+    bool readable = true;
+    bool summary = false;
 };
 
 class RowReader {
 public:
     virtual ~RowReader() = default;
-    // Known after opening, or after the first row where the format does not tell them before.
-    virtual const std::vector<Column> &columns() const = 0;
-    virtual Answer<Row> next() = 0; // absent behind the last one
+    virtual const std::vector<Column> &columns() const = 0; // rows may be shorter, and longer
+    virtual int64_t count() const { return 0; }             // of all rows; 0 where that is not known
+    virtual void use(const std::vector<bool> &) {}          // which columns matter; the others may stay empty
+    virtual Answer<Row> next() = 0;                         // absent behind the last one
     virtual Failure rewind() = 0;
     virtual double done() const = 0; // how much of the source is read, from 0 to 1
+    // Sheets write dates as numbers of days: the day that a bare 0 stands for. Absent: numbers are no dates.
+    virtual std::optional<int32_t> dayZero() const { return {}; }
 };
 
 class RowWriter {
@@ -56,15 +62,20 @@ public:
 struct Target {       // where a column goes
     CatalogKey field; // empty: nowhere
 };
+constexpr int ProgressSteps = 1000;
 struct FillOptions {
     bool automatic = true; // lookups and values that the program enters; calculations are always worked out
-    Progress *progress = nullptr;
+    Progress *progress = nullptr; // of ProgressSteps
 };
 struct Filled {
     int added = 0, changed = 0;
     int refusedValues = 0; // unreadable as the field's type; the rest of the record stays
     std::vector<std::pair<CatalogKey, Text>> samples; // the first few of them
-    bool stopped = false;                             // by the person; whole records are there
+    int cutValues = 0;                                // longer than any field takes
+    int refusedRecords = 0;     // that may not be changed, or that the file did not take
+    bool moreRows = false;      // than records to replace
+    bool stopped = false;       // by the person; whole records are there
+    std::vector<Bytes> records; // the new ones
 };
 // In batches, so an action must not be open. A failure leaves a whole number of records, told in `filled`.
 Failure addRecords(Document &document, RowReader &rows, const std::vector<Target> &targets,
@@ -72,5 +83,8 @@ Failure addRecords(Document &document, RowReader &rows, const std::vector<Target
 // Into the records of a list, in its order, row by row.
 Failure replaceRecords(Document &document, const Bytes &list, RowReader &rows,
                        const std::vector<Target> &targets, const FillOptions &options, Filled &filled);
+
+// Each repetition becomes a row of its own, with the values of the columns that do not repeat.
+std::unique_ptr<RowReader> splitRepetitions(RowReader &rows);
 
 } // namespace exchange

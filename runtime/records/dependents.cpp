@@ -121,6 +121,7 @@ Entered valueFor(const Held &held, bool event) {
 
 Failure updateOne(Held held, const Dependent &dependent, int repetition) {
     const FieldInfo &info = *held.info;
+    if (info.is(FieldDefinition::Data) && NoAutomatic::isOn()) return {};
     const bool stores = info.is(FieldDefinition::StoredCalculation) || info.is(FieldDefinition::Data);
     if (!stores || held.cursor.isRequest() || !isEdited(held.cursor)) {
         note(held.document(), Change::Field, held.cursor.record(),
@@ -148,7 +149,19 @@ Failure updateOne(Held held, const Dependent &dependent, int repetition) {
     return worst;
 }
 
+int withoutAutomatic = 0;
+
 } // namespace
+
+NoAutomatic::NoAutomatic() {
+    ++withoutAutomatic;
+}
+NoAutomatic::~NoAutomatic() {
+    --withoutAutomatic;
+}
+bool NoAutomatic::isOn() {
+    return withoutAutomatic > 0;
+}
 
 // The list holds what follows indirectly too, so nothing is followed up here. A dependent that fails does not
 // keep the others from being worked out; the first failure is reported.

@@ -32,6 +32,17 @@ public:
     static int misses(); // so far
 };
 
+// While it lives, new and changed records get no lookups and no values that the program enters. Calculations are
+// worked out as ever.
+class NoAutomatic {
+public:
+    NoAutomatic();
+    ~NoAutomatic();
+    NoAutomatic(const NoAutomatic &) = delete;
+    NoAutomatic &operator=(const NoAutomatic &) = delete;
+    static bool isOn();
+};
+
 // What a user has agreed to already.
 struct Check {
     bool options = true;           // validate at all

@@ -1,0 +1,164 @@
+#include "runtime/exchange/readers.h"
+#include "runtime/records/test_solution.h"
+
+#include <QFile>
+#include <gtest/gtest.h>
+
+namespace exchange {
+namespace {
+
+struct People : Solution {
+    std::vector<CatalogKey> fields = {data("Nome"),
+                                      data("Data", DateType),
+                                      data("Ora", TimeType),
+                                      data("Numero", NumberType),
+                                      data("Grande", NumberType),
+                                      data("Vuoto", NumberType),
+                                      data("Note")};
+
+    std::vector<Target> targets() const {
+        std::vector<Target> all;
+        for (const CatalogKey &field : fields)
+            all.push_back({field});
+        return all;
+    }
+    std::string put(const char *name, std::string_view bytes) const {
+        QFile file(folder.filePath(name));
+        if (file.open(QFile::WriteOnly)) file.write(bytes.data(), qsizetype(bytes.size()));
+        return file.fileName().toStdString();
+    }
+    std::unique_ptr<RowReader> open(const std::string &path) const {
+        return must(openRows(recognizedType(path), {.path = path, .target = document}));
+    }
+    Filled fill(const std::string &path, const FillOptions &options = {}) {
+        Filled filled;
+        must(addRecords(*document, *open(path), targets(), options, filled));
+        return filled;
+    }
+    // A line for each record.
+    std::string all() const {
+        std::string text;
+        RecordCursor cursor(*document, AllRecords);
+        for (bool more = cursor.goTo(1); more; more = cursor.step(1)) {
+            for (const CatalogKey &field : fields)
+                text += (field == fields[0] ? "" : "|") +
+                        toQString(get(cursor, field)).replace('\n', '/').toStdString();
+            text += "\n";
+        }
+        return text;
+    }
+};
+
+TEST(Filling, TakesWhatOfficeProgramsWrite) {
+    const char *lines = "Nome||||||Note\n"
+                        "Città, perché?|15/03/2024|14:30:05|1,234|100000000000000000000||riga uno/riga due\n"
+                        "Rossi \"il Grande\"|29/02/2000|09:05:00|-12,5|0,001||punto; virgola\n";
+    for (const char *name : {"libreoffice.csv", "libreoffice.dif", "libreoffice.slk", "gnumeric.dif"}) {
+        People people;
+        const Filled filled = people.fill(std::string(SOURCE_DIR "/fixtures/") + name);
+        EXPECT_EQ(people.all().substr(0, std::string(lines).size()), lines) << name;
+        EXPECT_EQ(filled.added, 4);
+        EXPECT_EQ(filled.refusedValues, 5) << name; // the names of the columns
+        EXPECT_EQ(filled.samples[0].second, "Data");
+    }
+}
+
+TEST(Filling, TakesDatesFromFormatsToldBeforehand) {
+    People people;
+    people.fill(SOURCE_DIR "/fixtures/gnumeric.slk");
+    EXPECT_NE(people.all().find("Rossi \"il Grande\"|29/02/2000|"), std::string::npos) << people.all();
+}
+
+TEST(Filling, ConvertsEachValueToItsField) {
+    People people;
+    const std::string path = people.put("a.csv", "1.50,2024-03-15,9:05,\"1.234,5\",1.234,0,x\n"
+                                                 "a,31/02/2024,25:99,abc,1.2.3,,\n"
+                                                 ",,,,,,\n");
+    const Filled filled = people.fill(path);
+    EXPECT_EQ(people.all(), "1.50|15/03/2024|9:05|1.234,5|1,234|0|x\na||||1.2.3||\n||||||\n");
+    EXPECT_EQ(filled.added, 3);
+    EXPECT_EQ(filled.refusedValues, 3);
+}
+
+TEST(Filling, AutomaticValuesAreAChoiceCalculationsAreNot) {
+    People people;
+    FieldEntry entered = Solution::entry("Serie", FieldDefinition::Data, NumberType, EntersSerial);
+    const CatalogKey serial = people.Solution::add(entered),
+                     twice = people.calculation("Doppio", "Numero * 2");
+    const std::string path = people.put("a.tab", "a\t\t\t4\n");
+    people.fill(path);
+    people.fill(path, {.automatic = false});
+    RecordCursor cursor(*people.document, AllRecords);
+    cursor.goTo(1);
+    EXPECT_EQ(people.get(cursor, serial) + " " + people.get(cursor, twice), "1 8");
+    cursor.step(1);
+    EXPECT_EQ(people.get(cursor, serial) + " " + people.get(cursor, twice), " 8");
+}
+
+TEST(Filling, ReplacesRowByRow) {
+    People people;
+    people.fill(people.put("a.tab", "a\t\t\t1\nb\t\t\t2\nc\t\t\t3\n"));
+    Filled filled;
+    const auto replace = [&](const char *lines) {
+        filled = {};
+        const std::string path = people.put("b.tab", lines);
+        must(replaceRecords(*people.document, AllRecords, *people.open(path), people.targets(), {}, filled));
+    };
+    replace("x\ny\t1/2/2024\t\t\n");
+    EXPECT_EQ(people.all(),
+              "x|||1|||\ny|1/2/2024|||||\nc|||3|||\n"); // an empty value is one, a missing one is none
+    EXPECT_EQ(filled.changed, 2);
+    EXPECT_FALSE(filled.moreRows);
+    replace("1\n2\n3\n4\n");
+    EXPECT_EQ(filled.changed, 3);
+    EXPECT_TRUE(filled.moreRows);
+}
+
+struct Stopping : Progress {
+    explicit Stopping(int64_t at) : at(at) {}
+    bool step(int64_t) override { return --at >= 0; }
+    int64_t at;
+};
+
+TEST(Filling, StopsBetweenRecords) {
+    People people;
+    std::string lines;
+    for (int i = 0; i < 3000; ++i)
+        lines += std::to_string(i) + "\t\t\tx\n";
+    Stopping progress(1500);
+    const Filled filled = people.fill(people.put("a.tab", lines), {.progress = &progress});
+    EXPECT_TRUE(filled.stopped);
+    EXPECT_EQ(filled.added, 1500);
+    EXPECT_EQ(filled.refusedValues, 1500);
+    EXPECT_EQ(filled.records.size(), 1500u);
+    EXPECT_EQ(people.document->recordCount(), 1500);
+}
+
+TEST(Filling, OtherSolutionsGiveStylesRepetitionsAndWholeNumbers) {
+    People source, target;
+    source.fields[0] = source.data("Ripetuto", TextType, 0, 3);
+    target.fields[0] = target.data("Ripetuto", TextType, 0, 2);
+    RecordCursor cursor = source.record({{source.fields[3], "1,5"}, {source.fields[6], "nota"}});
+    for (int repetition = 1; repetition <= 3; ++repetition)
+        source.set(cursor, {{}, source.fields[0].field, repetition}, "r" + std::to_string(repetition));
+    const std::string path = source.document->path();
+    std::vector<Target> targets;
+    for (int i : {-1, 1, 2, 3, 4, 5, 6, 0})
+        targets.push_back({i < 0 ? CatalogKey() : target.fields[size_t(i)]});
+
+    const auto rows = must(openRows("TBPR", {.path = path, .target = target.document}));
+    Filled filled;
+    must(addRecords(*target.document, *rows, targets, {}, filled));
+    EXPECT_EQ(target.all(), "r1|||1,5|||nota\n");
+    cursor = RecordCursor(*target.document, AllRecords);
+    cursor.goTo(1);
+    EXPECT_EQ(target.get(cursor, {{}, target.fields[0].field, 2}), "r2");
+
+    must(rows->rewind());
+    must(addRecords(*target.document, *splitRepetitions(*rows), targets, {}, filled));
+    EXPECT_EQ(target.all(), "r1|||1,5|||nota\nr1|||1,5|||nota\nr2|||1,5|||nota\nr3|||1,5|||nota\n");
+    EXPECT_EQ(openRows("TBPR", {.path = path, .target = source.document}).failure().code, 300);
+}
+
+} // namespace
+} // namespace exchange

@@ -1,0 +1,267 @@
+#include "runtime/exchange/infile.h"
+#include "runtime/exchange/readers.h"
+
+#include <QFile>
+#include <QTemporaryDir>
+#include <gtest/gtest.h>
+
+namespace exchange {
+namespace {
+
+std::string put(const QTemporaryDir &folder, const char *name, std::string_view bytes) {
+    QFile file(folder.filePath(name));
+    if (file.open(QFile::WriteOnly)) file.write(bytes.data(), qsizetype(bytes.size()));
+    return file.fileName().toStdString();
+}
+
+// "§" for a column without a value; numbers and dates behind their type: n1,5 d15/03/2024.
+std::string shown(const std::vector<Cell> &repetitions) {
+    std::string text = repetitions.empty() ? "§" : "";
+    for (const Cell &cell : repetitions) {
+        if (&cell != &repetitions[0]) text += "¦";
+        if (cell.value.type != TextType) text += "?ndtc"[cell.value.type - TextType];
+        text += toQString(cell.value.text.text).toStdString();
+        const bool other = cell.value.type != TextType && cell.shown != cell.value.text.text;
+        if (other) text += "(" + toQString(cell.shown).toStdString() + ")";
+    }
+    return text;
+}
+
+std::string read(std::string_view type, const std::string &path, CharacterSet characters = Utf8Set) {
+    ReaderOptions options;
+    options.path = path;
+    options.characters = characters;
+    const auto reader = openRows(type, options);
+    if (!reader) return "failure " + std::to_string(reader.failure().code);
+    std::string first;
+    for (int pass = 0; pass < 2; ++pass) {
+        std::string all;
+        Answer<Row> row = (*reader)->next();
+        for (; row; row = (*reader)->next()) {
+            for (const std::vector<Cell> &column : *row)
+                all += (&column == &(*row)[0] ? "" : "|") + shown(column);
+            all += "/";
+        }
+        if (row.failed()) return "failure " + std::to_string(row.failure().code);
+        if ((*reader)->rewind()) return "no second time";
+        if (pass == 1 && all != first) return "other rows the second time: " + all;
+        first = all;
+    }
+    return first;
+}
+
+struct Case {
+    const char *type;
+    std::string_view bytes;
+    const char *expected;
+};
+template <size_t N> constexpr std::string_view bytes(const char (&text)[N]) {
+    return {text, N - 1};
+}
+
+void check(const Case &each) {
+    const QTemporaryDir folder;
+    EXPECT_EQ(read(each.type, put(folder, "file", each.bytes)), each.expected) << each.bytes;
+}
+
+TEST(Readers, TextsInLines) {
+    const Case cases[] = {
+        {"TABS",
+         "a\t\tb\nc\x1D"
+         "d\t\"x\"\n",
+         "a||b/c¦d|\"x\"/"},
+        {"TABS", "uno\r\ndue\x0Bo tre\x0Ancora\rquattro", "uno/due\no tre\nncora/quattro/"},
+        {"TABS",
+         "\xEF\xBB\xBF"
+         "città\n\x1A\x1A",
+         "città/"},
+        {"TABS",
+         "a\x1A"
+         "b\n",
+         "a\x1A"
+         "b/"},
+        {"TABS", "", ""},
+        {"COMS", "a, \"b, \"\"c\"\"\" d,e \"f\"\n", "a|b, \"c\" d|e \"f\"/"},
+        {"COMS", "\"uno\ndue\r\ntre\",x\n", "uno\ndue\ntre|x/"},
+        {"COMS", "1.234,1E20,1.5E-3,-.50,1.2.3,12,\"1,5\",00.5\n",
+         "n1,234(1.234)|n100000000000000000000(1E20)|n0,0015(1.5E-3)|n-0,5(-.50)|1.2.3|12|1,5|n0,5(00.5)/"},
+        {"BASC", "\"a\x1D b\",\"c\"\x1D\"d\"\n", "a¦ b|c¦d/"},
+        {"COMS", "\"never closed\nb,c", "never closed\nb,c/"},
+        {"MRGE", "Nome,\"Anni, mesi\"\nx\"  y\",1.5\n", "xy|1.5/"},
+    };
+    for (const Case &each : cases)
+        check(each);
+}
+
+TEST(Readers, MergeFilesNameTheirColumns) {
+    const QTemporaryDir folder;
+    ReaderOptions options;
+    options.path = put(folder, "a.mer", "Nome,\"Anni, mesi\",\n1,2,3,4\n5\n");
+    const auto reader = openRows("MRGE", options);
+    ASSERT_TRUE(reader);
+    ASSERT_EQ((*reader)->columns().size(), 3u);
+    EXPECT_EQ((*reader)->columns()[1].name, "Anni, mesi");
+    EXPECT_EQ((*reader)->count(), 2);
+}
+
+#define DIF_START "TABLE\n0,1\n\"x\"\nVECTORS\n0,2\n\"\"\nTUPLES\n0,2\n\"\"\n"
+#define DIF_DATA "DATA\n0,0\n\"\"\n"
+
+TEST(Readers, Dif) {
+    const Case cases[] = {
+        {"DIF ",
+         DIF_START DIF_DATA "-1,0\nBOT\n1,0\n\"a \"\"b\"\"\"\n0,1.5\nV\n-1,0\nBOT\n1,0\n\"c "
+                            "\"d\"\"\n0,2024-03-15\nV\n-1,0\nEOD\n",
+         "a \"b\"|n1,5(1.5)/c \"d\"|2024-03-15/"},
+        {"DIF ",
+         DIF_START DIF_DATA "-1,0\nBOT\n1,0\n\"a\x1D"
+                            "b\"\n0,1\x1D"
+                            "2\nV\n",
+         "a¦b|n1¦n2/"},
+        {"DIF ", DIF_START DIF_DATA "-1,0\nBOT\n1,0\n\"due\nrighe\"\n1,0\nsenza\n-1,0\nEOD\n",
+         "due\nrighe|senza/"},
+        {"DIF ", "TABLE\n0,2\n\"x\"\nVECTORS\n0,2\n\"\"\nTUPLES\n0,2\n\"\"\n" DIF_DATA, "failure 700"},
+        {"DIF ", "TABLE\n0,1\n\"x\"\nTUPLES\n0,2\n\"\"\n" DIF_DATA, "failure 700"},
+        {"DIF ", "TABLE\n0,1\n", "failure 700"},
+    };
+    for (const Case &each : cases)
+        check(each);
+    const QTemporaryDir folder;
+    ReaderOptions options;
+    options.path =
+        put(folder, "a.dif",
+            DIF_START
+            "LABEL\n2,0\n\"Anni\"\nLABEL\n1,0\n\"Nome\"\nSIZE\n1,0\n\"\"\nLABEL\n3,0\n\"No\"\n" DIF_DATA);
+    const auto reader = openRows("DIF ", options);
+    ASSERT_TRUE(reader);
+    ASSERT_EQ((*reader)->columns().size(), 2u);
+    EXPECT_EQ((*reader)->columns()[0].name, "Nome");
+}
+
+TEST(Readers, Sylk) {
+    const Case cases[] = {
+        {"SYLK",
+         "ID;P\nP;PGeneral\nP;Pm/d/"
+         "yy\nP;Ph:mm\nC;Y2;X1;K\"a;;b\"\nC;X3;K1.50\nF;P1;X4\nC;K35000\nC;Y5;X1;P2;K0.5\nE\n",
+         "a;b|§|n1,5(1,50)|d28/10/1995(10/28/95)/t12:00:00(12:00)/"},
+        {"SYLK", "ID;P\nC;Y1;X1;K\"perch\x1BNBe \x1BN{ \x1B :x\";EA1\nC;Y1;X2\n", "perché ß \nx/"},
+        {"SYLK", "ID;P\nP;Pdd/mm/yyyy\nO;V4\nC;Y1;X1;P0;K0;EDATE(1995,10,28)\nC;X2;P0;K1\n",
+         "d28/10/1995|d02/01/1904/"},
+        {"SYLK", "ID;P\nC;Y1;X1;K\"a\"\nC;Y2;X1;K\"b\"\nC;Y1;X2;K1\nC;Y2;X2;K2\n",
+         "a|n1/b|n2/"}, // by columns
+        {"SYLK", "ID;P\nC;Y1;X1;K\"say \"hi\"\";G\nC;X2;K\"due\nrighe\"\nC;X999999999;K1\n",
+         "say \"hi\"|due\nrighe/"},
+        {"SYLK", "IX;P\nC;Y1;X1;K1", "failure 700"},
+    };
+    for (const Case &each : cases)
+        check(each);
+}
+
+// ---- Worksheets
+
+std::string littleEndian(uint64_t value, int width) {
+    std::string result;
+    for (; width > 0; --width, value >>= 8)
+        result += char(value);
+    return result;
+}
+std::string record(int opcode, const std::string &data) {
+    return littleEndian(uint64_t(opcode), 2) + littleEndian(data.size(), 2) + data;
+}
+std::string place(int format, int column, int row) {
+    return char(format) + littleEndian(uint64_t(column), 2) + littleEndian(uint64_t(row), 2);
+}
+std::string real(double value) {
+    return littleEndian(std::bit_cast<uint64_t>(value), 8);
+}
+std::string constants(int a, int b, int c, int function) {
+    const auto part = [](int value) { return "\5" + littleEndian(uint64_t(value), 2); };
+    return littleEndian(11, 2) + part(a) + part(b) + part(c) + char(function) + "\3";
+}
+std::string sheet(const std::string &records) {
+    return record(0, littleEndian(1030, 2)) +
+           record(6, littleEndian(0x0003'0002, 4) + littleEndian(0x000A'0004, 4)) + records + record(1, "");
+}
+
+TEST(Readers, Worksheets) {
+    const QTemporaryDir folder;
+    const auto shownAs = [&](int format, double value) {
+        const std::string file = sheet(record(14, place(format, 2, 3) + real(value)));
+        return read("WKS ", put(folder, "a.wk1", file), WorksheetSet);
+    };
+    const std::tuple<int, double, const char *> formats[] = {
+        {0x02, 1234.5, "n1234,5(1234,50)/"}, {0x42, 1234.5, "n1234,5(1.234,50)/"},
+        {0x41, -123.5, "n-123,5/"},          {0x01, 9.96, "n9,96(10,0)/"},
+        {0x30, 0.125, "n0,125(0,13)/"},      {0x71, 1e20, "n100000000000000000000/"},
+        {0xF2, 35000, "d28/10/1995/"},       {0xF2, 61, "d01/03/1900/"},
+        {0xF2, 59, "d28/02/1900/"},          {0x77, 0.75, "t18:00:00/"},
+        {0xF2, 36586, "d01/03/2000/"},
+    };
+    for (const auto &[format, value, expected] : formats)
+        EXPECT_EQ(shownAs(format, value), expected) << format << " " << value;
+
+    const std::string file =
+        sheet(record(15, place(0xFF, 3, 3) + std::string("'Citt\x85\0", 7)) +
+              record(13, place(0xFF, 4, 3) + littleEndian(0xFFFE, 2)) +
+              record(16, place(0xF2, 2, 5) + real(0) + constants(96, 3, 15, 0x36)) +
+              record(16, place(0xF7, 3, 5) + real(0) + constants(9, 5, 0, 0x40)) +
+              record(16, place(0xFF, 4, 5) + real(2.5) + constants(9, 5, 0, 0x41)) +
+              record(14, place(0xFF, 0, 9) + real(7)) +
+              record(14, place(0xFF, 3, 9) + real(-std::numeric_limits<double>::infinity())));
+    EXPECT_EQ(read("WKS ", put(folder, "a.wk1", file), WorksheetSet),
+              "§|§|§|Città|n-2/§|§|d15/03/1996|t09:05:00|n2,5/n7|§|§|NA/");
+    EXPECT_EQ(read("WKS ", put(folder, "a.wk1", record(0, littleEndian(1031, 2)) + record(1, ""))),
+              "failure 700");
+}
+
+// ---- Which type a file is
+
+TEST(Readers, RecogniseTypes) {
+    const std::tuple<const char *, std::string_view, const char *> cases[] = {
+        {"a.TAB", "ID;", "TABS"},
+        {"a.slk", "", "SYLK"},
+        {"a.WK1", "", "WKS "},
+        {"a.html", "", "HTML"},
+        {"a.mer", "", "MRGE"},
+        {"a.xls", "", "XLS "},
+        {"dati", "", "TABS"},
+        {"dati", "1,2\n3,4\n", "COMS"},
+        {"a.txt", "a\tb,c\td\n", "TABS"},
+        {"dati", "\"a\",\"b\"\n\"c\",\"d\"\n", "BASC"},
+        {"dati", "Nome,Anni\n\"a\",\"b\"\n\"c\",\"d\"\n", "MRGE"},
+        {"dati", "ID;P", "SYLK"},
+        {"dati", "TABLE\n", "DIF "},
+        {"dati", bytes("\0\0\2\0\6\4"), "WKS "},
+        {"dati", "SQLite format 3", "TBPR"},
+        {"dati", bytes("\3\x1A\x0C\x19\0\0\0\0\x41\0"), "DBF "},
+        {"manca", {}, "TBPR"},
+    };
+    const QTemporaryDir folder;
+    for (const auto &[name, content, type] : cases) {
+        const std::string path =
+            content.data() ? put(folder, name, content) : folder.filePath(name).toStdString();
+        EXPECT_EQ(recognizedType(path), type) << name << " " << content;
+    }
+    EXPECT_EQ(read("TABS", folder.filePath("manca").toStdString()), "failure 100");
+    EXPECT_EQ(read("TABS", folder.path().toStdString()), "failure 300");
+    EXPECT_EQ(read("XYZ ", put(folder, "a", "b")), "failure 711");
+}
+
+TEST(Readers, RecogniseCharacters) {
+    const std::tuple<std::string_view, CharacterSet, CharacterSet> cases[] = {
+        {"abc", DosSet, DosSet},
+        {"abc", Utf8Set, Utf8Set},
+        {"città", WindowsSet, Utf8Set},
+        {"citt\xE0 x", Utf8Set, WindowsSet},
+        {"citt\x85 x", DosSet, DosSet},
+        {"\xEF\xBB\xBF"
+         "abc",
+         DosSet, Utf8Set},
+    };
+    const QTemporaryDir folder;
+    for (const auto &[content, usual, expected] : cases)
+        EXPECT_EQ(recognizedCharacters(put(folder, "a", content), usual), expected) << content;
+}
+
+} // namespace
+} // namespace exchange

@@ -1,0 +1,157 @@
+// Text with tabs or commas, BASIC and merge files: a line for each row.
+#include "runtime/exchange/infile.h"
+
+namespace exchange {
+namespace {
+
+struct Look {
+    char separator;
+    bool quotes = false;
+    bool quotesAnywhere = false; // in a value, not only at its start; blanks behind one do not count
+    bool names = false;          // in the first line
+    bool points = false;         // numbers have decimal points, whatever the solution has
+};
+constexpr Look Tabs = {BetweenTabbed}, Commas = {BetweenValues, true, false, false, true},
+               Merge = {BetweenValues, true, true, true, false};
+
+class TextReader : public RowReader {
+public:
+    TextReader(const ReaderOptions &options, const Look &look)
+        : m_look(look), m_characters(options.characters), m_file(options.path, look.quotes, look.separator) {}
+
+    Failure open() {
+        if (m_file.failure()) return m_file.failure();
+        if (m_look.names && m_file.peek() != TextFile::End) {
+            const Row names = read();
+            for (const std::vector<Cell> &name : names)
+                m_columns.push_back({name.empty() ? Text() : name[0].shown});
+            m_first = m_file.position();
+        }
+        return measure();
+    }
+
+    const std::vector<Column> &columns() const override { return m_columns; }
+    int64_t count() const override { return m_count; }
+    double done() const override { return m_file.done(); }
+
+    Answer<Row> next() override {
+        if (m_file.peek() == TextFile::End) return m_file.failure();
+        Row row = read();
+        return m_file.failure() ? Answer<Row>(m_file.failure()) : Answer<Row>(std::move(row));
+    }
+
+    Failure rewind() override {
+        m_file.seek(m_first);
+        return m_file.failure();
+    }
+
+private:
+    // Their number is that of the widest of the first rows.
+    Failure measure() {
+        constexpr int Measured = 500;
+        if (m_first == 0) m_file.rewind();
+        m_first = m_file.position();
+        int rows = 0;
+        for (; rows < Measured && m_file.peek() != TextFile::End; ++rows) {
+            const size_t width = read().size();
+            if (!m_look.names && width > m_columns.size()) m_columns.resize(width);
+        }
+        if (m_file.peek() == TextFile::End) m_count = rows;
+        return rewind();
+    }
+
+    Row read() {
+        Row row;
+        m_quoted = false;
+        for (int end = m_look.separator; end == m_look.separator;) {
+            std::vector<Cell> &repetitions = row.emplace_back();
+            do {
+                end = readValue();
+                repetitions.push_back(cell());
+            } while (end == BetweenRepetitions);
+        }
+        return row;
+    }
+
+    Cell cell() const {
+        Text text = fromSet(m_value, m_characters);
+        if (m_look.points && m_value.find_first_of(".eE") != m_value.npos)
+            if (std::optional<Cell> number = numberCell(text)) return *number;
+        return textCell(std::move(text));
+    }
+
+    void skipBlanks() {
+        while (m_file.peek() == ' ')
+            m_file.next();
+    }
+
+    // What ended it. Quotes may go around several repetitions.
+    int readValue() {
+        m_value.clear();
+        if (m_look.quotes && !m_quoted) {
+            skipBlanks();
+            if (m_file.peek() == QuoteMark) {
+                m_file.next();
+                openQuote();
+            }
+        }
+        for (;;) {
+            const int c = m_file.next();
+            if (c == TextFile::End || c == BetweenRepetitions) return c;
+            if (!m_quoted && (c == m_look.separator || c == TextFile::LineEnd)) return c;
+            if (c == QuoteMark && m_look.quotes)
+                quote();
+            else
+                add(c == TextFile::LineEnd || c == BreakInValue ? '\r' : char(c));
+        }
+    }
+
+    void openQuote() {
+        m_quoted = true;
+        if (m_look.quotesAnywhere) skipBlanks();
+    }
+
+    void quote() {
+        if (m_quoted && m_file.peek() != QuoteMark) {
+            m_quoted = false;
+        } else if (m_quoted) {
+            add(char(m_file.next()));
+        } else if (m_look.quotesAnywhere) {
+            openQuote();
+        } else {
+            add(QuoteMark);
+        }
+    }
+
+    void add(char c) {
+        if (m_value.size() <= 4 * LongestValue) m_value += c; // of up to four bytes for each character
+    }
+
+    const Look &m_look;
+    CharacterSet m_characters;
+    TextFile m_file;
+    std::vector<Column> m_columns;
+    int64_t m_first = 0, m_count = 0; // where the first row begins; how many there are
+    std::string m_value;
+    bool m_quoted = false;
+};
+
+Answer<std::unique_ptr<RowReader>> openText(const ReaderOptions &options, const Look &look) {
+    auto reader = std::make_unique<TextReader>(options, look);
+    if (Failure failure = reader->open()) return failure;
+    return std::unique_ptr<RowReader>(std::move(reader));
+}
+
+} // namespace
+
+Answer<std::unique_ptr<RowReader>> openTabbed(const ReaderOptions &options) {
+    return openText(options, Tabs);
+}
+Answer<std::unique_ptr<RowReader>> openCommas(const ReaderOptions &options) {
+    return openText(options, Commas);
+}
+Answer<std::unique_ptr<RowReader>> openMerge(const ReaderOptions &options) {
+    return openText(options, Merge);
+}
+
+} // namespace exchange
