@@ -50,6 +50,16 @@ int Order::placeOf(const Bytes &record) const {
     return int(std::ranges::lower_bound(records, record, KeyOrder()) - records.begin());
 }
 
+std::pair<int, int> Order::groupOf(int place, int level) const {
+    const auto joins = [&](int index) { return index < int(shared.size()) && shared[index] >= level; };
+    int first = place, last = place + 1;
+    while (first > 0 && joins(first))
+        --first;
+    while (last < int(records.size()) && joins(last))
+        ++last;
+    return {first, last};
+}
+
 RecordCursor::RecordCursor(Document &document, Bytes list) : m_place(std::make_shared<Place>()) {
     m_place->document = document.id();
     m_place->list = std::move(list);
@@ -149,8 +159,11 @@ bool RecordCursor::step(int by) {
     return target >= 0 && target < size && goTo(int(target) + 1);
 }
 
-void RecordCursor::place(const Bytes &record) {
-    if (m_place || !record.empty()) mine().record = record;
+void RecordCursor::place(const Bytes &record, int near) {
+    if (!m_place && record.empty()) return;
+    Place &place = mine();
+    place.record = record;
+    if (near >= 0) place.near = near;
 }
 
 } // namespace records

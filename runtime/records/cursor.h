@@ -33,8 +33,8 @@ public:
     bool goTo(const Bytes &record); // false, and unmoved, when the list does not hold it
     bool step(int by);              // false at the end, unmoved
 
-    // On a record, whether the list holds it or not; empty: on none.
-    void place(const Bytes &record);
+    // On a record, whether the list holds it or not; empty: on none. `near` tells where the list may have it, from 0.
+    void place(const Bytes &record, int near = -1);
 
 private:
     struct Place;

@@ -30,13 +30,16 @@ void completeDependencies(Document &document) {
 
 FieldInfo infoOf(Document &document, const Bytes &field) {
     FieldInfo info;
-    if (!GetFieldDefinition(document, field, info.definition) || info.is(FieldDefinition::Summary))
+    if (!GetFieldDefinition(document, field, info.definition)) return info;
+    if (info.is(FieldDefinition::Summary)) {
+        info.summary = summaryOf(document, field);
         return info;
+    }
     info.code = formulaOf(document, field).code;
     const Reads reads = readsOf(info.code);
     const auto isRelated = [](const CatalogKey &key) { return !key.relationship.empty(); };
-    info.readsRelated =
-        std::ranges::any_of(reads.values, isRelated) || std::ranges::any_of(reads.aggregates, isRelated);
+    info.readsOthers =
+        reads.isVolatile || std::ranges::any_of(reads.values, isRelated) || std::ranges::any_of(reads.aggregates, isRelated);
     for (const CatalogKey &key : reads.values)
         info.repeats.push_back(MakeCatalogKey({key.relationship, key.field}));
     return info;
@@ -74,7 +77,7 @@ Definitions::Definitions(Document &document) {
             const auto follows = fields.find(dependent.field);
             if (follows == fields.end() || !follows->second.is(FieldDefinition::Summary)) continue;
             info.summarized = true;
-            follows->second.readsRelated |= info.readsRelated;
+            follows->second.readsOthers |= info.readsOthers || info.is(FieldDefinition::Summary);
         }
     }
 }

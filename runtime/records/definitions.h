@@ -20,10 +20,11 @@ struct Dependent {
 struct FieldInfo {
     FieldDefinition definition;
     Bytes code;                        // of a calculation, or of the one that enters its first value
+    SummaryOptions summary;
     std::vector<Bytes> repeats;        // catalogue keys of what its code reads repetition by repetition
     bool single = false;               // a calculation with one result, however many repetitions it may have
     bool summarized = false;           // some summary follows from it
-    bool readsRelated = false;         // some value that it follows from is a related one
+    bool readsOthers = false;          // some value that it follows from lies in other records
     std::vector<Dependent> dependents; // direct and indirect, in the order of evaluation
 
     int repetitions() const { return definition.options & Repeating ? definition.repetitions : 1; }

@@ -1,5 +1,5 @@
 #include "runtime/records/indexes.h"
-#include "runtime/records/state.h"
+#include "runtime/records/summaries.h"
 
 #include <algorithm>
 
@@ -19,6 +19,7 @@ Failure dropFromList(Document &document, const Bytes &list, const Bytes &record)
         std::shared_ptr<Order> &order = known->second;
         if (order.use_count() > 1) order = std::make_shared<Order>(*order);
         if (const int at = order->find(record); at >= 0) {
+            if (state.summaries && list == shownList(document)) state.summaries->erased(at);
             order->records.erase(order->records.begin() + at);
             if (!order->shared.empty()) {
                 // The next one now follows the one before: they share what all three did.
@@ -30,7 +31,6 @@ Failure dropFromList(Document &document, const Bytes &list, const Bytes &record)
         }
         undo(document, [list](State &state) { state.orders.erase(list); });
     }
-    state.forgetSummaries();
     note(document, Change::List, list);
     return {};
 }
@@ -48,6 +48,7 @@ Failure dropFromSorted(Document &document, const std::set<Bytes> &records) {
 Failure removeOne(Document &document, const Bytes &record) {
     State &state = stateOf(document);
     const Bytes place = Key({RecordData}) + record;
+    touchSummaries(document, record);
     if (Failure failure = releaseEdited(document, place)) return failure;
     if (auto edit = state.edits.extract(place)) {
         undo(document, [place, held = std::make_shared<Edit>(std::move(edit.mapped()))](State &state) {
@@ -64,6 +65,7 @@ Failure removeOne(Document &document, const Bytes &record) {
     slot = document.write();
     if (!DBDelete(slot, place)) return engineFailure();
     ++state.generation;
+    ++state.deletions;
     note(document, Change::Deleted, record);
     return {};
 }
@@ -109,7 +111,10 @@ Failure deleteWithRelated(Document &document, const std::vector<Bytes> &records,
     for (const auto &[file, keys] : doomed) {
         if (Failure failure = dropFromSorted(*file, keys)) return failure;
         // Lists in memory are not worth keeping up when much of them goes.
-        if (keys.size() > 100) stateOf(*file).orders.clear();
+        if (keys.size() > 100) {
+            stateOf(*file).orders.clear();
+            stateOf(*file).forgetSummaries();
+        }
         for (const Bytes &record : keys) {
             if (progress && !progress->step(++done)) return {1, {}, {}};
             if (Failure failure = removeOne(*file, record)) return failure;

@@ -72,6 +72,8 @@ Answer<RecordCursor> lookedUp(const Held &held, const Lookup &lookup) {
     if (!value || value->isEmpty()) return value.failure();
     const Answer<Document *> other = relatedDocument(document, lookup.relationship);
     if (!other) return other.failure();
+    const FieldInfo *match = stateOf(**other).definitions().field(at->second.relatedField);
+    if (match && !mayRead(**other, *match)) return Failure{202, {lookup.relationship, at->second.relatedField}, {}};
     const Nearest nearest = lookup.options & 1   ? Nearest::Lower
                             : lookup.options & 2 ? Nearest::Higher
                                                  : Nearest::No;
@@ -96,7 +98,7 @@ Entered lookUp(const Held &held) {
     if (!source) return Failure{407, {lookup.relationship, lookup.field}, {}};
     if ((source->info->definition.dataType == ContainerType) != container)
         return Failure{102, held.field, {}};
-    Entered value = valueOf(*source);
+    Entered value = getValue(source->cursor, source->field);
     if (value && value->isEmpty() && !(lookup.options & EmptyToo)) return {};
     return value;
 }
@@ -135,6 +137,7 @@ Failure updateOne(Held held, const Dependent &dependent, int repetition) {
                    ? info.repetitions()
                    : lastRepetition(held.cursor, info, held.field.field);
     }
+    const OwnRights rights(held.document());
     Failure worst;
     for (int at = first; at <= std::min(last, info.repetitions()); ++at) {
         held.field.repetition = at;

@@ -118,6 +118,7 @@ bool appendSorted(Document &document, const Bytes &record) {
 
 Failure addToList(Document &document, const Bytes &list, const Bytes &record) {
     State &state = stateOf(document);
+    touchSummaries(document, record);
     FileSlot slot = listSlot(document, list, true);
     if (!DBPutKey(slot, list + record)) return engineFailure();
     const bool sorted = sortState(document) != SortState::Unsorted && list == shownList(document);
@@ -133,7 +134,6 @@ Failure addToList(Document &document, const Bytes &list, const Bytes &record) {
     if (known.use_count() > 1) known = std::make_shared<Order>(*known);
     known->records.push_back(record);
     if (sorted) known->shared.push_back(0);
-    state.forgetSummaries();
     note(document, Change::List, list);
     undo(document, [list](State &state) { state.orders.erase(list); });
     return {};
@@ -172,6 +172,7 @@ Failure copyValues(const RecordCursor &from, const RecordCursor &to) {
     Document &document = *from.document();
     State &state = stateOf(document);
     const Bytes source = placeOf(from), target = placeOf(to);
+    if (!from.isRequest()) touchSummaries(document, to.record());
     FileSlot slot = slotOf(document, source, true);
     if (!DBMakeCopy(slot, source, slot, target, true)) return engineFailure();
     if (const Edit *edit = state.edit(source)) state.edits.at(target).values = edit->values;
@@ -330,8 +331,8 @@ Failure revertEdit(RecordCursor &cursor) {
     if (!edit) return {};
     if (edit->isNew) return removeRecord(cursor);
     if (Failure failure = releaseEdited(*document, place)) return failure;
+    if (!cursor.isRequest()) touchSummaries(*document, cursor.record());
     dropEdit(*document, place);
-    stateOf(*document).forgetSummaries();
     note(*document, Change::Record, cursor.record());
     return {};
 }

@@ -1,6 +1,6 @@
 #include "runtime/records/lists.h"
 
-#include "runtime/records/state.h"
+#include "runtime/records/summaries.h"
 
 #include <algorithm>
 #include <utility>
@@ -185,6 +185,25 @@ SortState sortState(Document &document) {
     return state.sorted;
 }
 
+namespace {
+
+// What is shown stays the same, sums over all of it too.
+void orderChanged(Document &document) {
+    State &state = stateOf(document);
+    ++State::changes;
+    undo(document, [](State &state) { state.forgetSummaries(); });
+    if (state.summaries) {
+        state.summaries = std::make_shared<Summaries>(*state.summaries);
+        state.summaries->reorder(document);
+    }
+    for (const Bytes &list : {AllRecords, FoundSetList}) {
+        state.orders.erase(list);
+        note(document, Change::List, list);
+    }
+}
+
+} // namespace
+
 Failure setSortState(Document &document, SortState sorted) {
     State &state = stateOf(document);
     const SortState before = sortState(document);
@@ -197,8 +216,7 @@ Failure setSortState(Document &document, SortState sorted) {
     if (sorted == before && sorted == SortState::Unsorted) return {};
     state.sorted = sorted;
     undo(document, [before](State &state) { state.sorted = before; });
-    listChanged(document, AllRecords);
-    listChanged(document, FoundSetList);
+    orderChanged(document);
     return {};
 }
 

@@ -37,6 +37,8 @@ struct Order {
 
     int find(const Bytes &record, int near = 0) const; // from 0; -1 when it is not there
     int placeOf(const Bytes &record) const;            // where it is or would be; only by key
+    // The neighbours that share the first sort fields, up to `level`, with a record: the last is one beyond.
+    std::pair<int, int> groupOf(int place, int level) const;
 };
 using Records = std::shared_ptr<const Order>;
 
@@ -59,6 +61,8 @@ struct UnwrittenOrder {
 };
 Failure writeSortedOrder(Document &document); // whoever changes the pages calls it first; in an action
 
+class Summaries; // see summaries.h
+
 class State {
 public:
     explicit State(Document &document);
@@ -75,14 +79,12 @@ public:
     std::unordered_map<Bytes, Records> matches;
     int64_t generation = 0, matchesOf = 0;                  // counts changes of stored values
     static inline int64_t changes = 0;                      // of any value or list, in all files
-    std::unordered_map<Bytes, std::vector<Text>> summaries; // of running ones a result for each record
-    std::unordered_map<Bytes, double> totals;               // that fractions are parts of
-    int64_t summariesOf = 0; // `changes` at their time; for those that read other files or records
+    std::shared_ptr<Summaries> summaries;                   // of what is shown; walks may share them
     void forgetSummaries() {
         ++changes;
-        if (!summaries.empty()) summaries.clear();
-        if (!totals.empty()) totals.clear();
+        summaries.reset();
     }
+    int64_t deletions = 0;                                  // of records, so far
     std::set<Bytes> created; // since the file was opened: whoever may only add records may still change these
     Bytes visited, visitedBefore; // the records that the window showed last
     std::optional<std::vector<Bytes>> indexed; // fields that have a value index
@@ -93,6 +95,9 @@ private:
     void copyLists();
     std::shared_ptr<Definitions> m_definitions;
 };
+
+// Before a value of a record changes that summaries read, and before it comes or goes.
+void touchSummaries(Document &document, const Bytes &record);
 
 inline State &stateOf(Document &document) {
     return document.state<State>();
@@ -127,8 +132,35 @@ struct Held {
 // new related record.
 Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool create = false);
 
+// Whether the user may see what is in a field, else reading it fails with 202: the one place that tells.
+bool mayRead(const Document &document, const FieldInfo &info);
+// While it lives, a file reads its own fields whatever the user may see: for its calculations, its lookups and what
+// it checks. Other files are asked as ever.
+class OwnRights {
+public:
+    explicit OwnRights(const Document &document);
+    ~OwnRights();
+    OwnRights(const OwnRights &) = delete;
+    OwnRights &operator=(const OwnRights &) = delete;
+
+private:
+    const Document *m_before;
+};
+// While it lives, the field that a person is typing in has its former value.
+class WithoutTyping {
+public:
+    WithoutTyping();
+    ~WithoutTyping();
+    WithoutTyping(const WithoutTyping &) = delete;
+    WithoutTyping &operator=(const WithoutTyping &) = delete;
+
+private:
+    LiveField *m_typing;
+};
+
 // As stored or in edit, whatever it takes to get it.
 Answer<FieldValue> valueOf(const Held &held);
+Answer<FieldValue> summaryOf(const Held &held, const CatalogKey &breakField); // of what is shown
 Answer<FieldValue> storedValue(const Held &held); // of a data field, a stored calculation or a global one
 // A value as the target file can hold it. Contents of containers have a reference more then, for putValue().
 Answer<FieldValue> ownValue(const FieldValue &value, Document &target, DataType type);

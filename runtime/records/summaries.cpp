@@ -1,8 +1,6 @@
-#include "runtime/records/sorting.h"
-#include "runtime/records/state.h"
+#include "runtime/records/summaries.h"
 
-#include <algorithm>
-#include <cmath>
+#include "runtime/records/sorting.h"
 
 namespace records {
 namespace {
@@ -27,27 +25,42 @@ Answer<double> numberOf(const FieldValue &value, DataType type) {
     }
 }
 
-struct Sums {
-    double sum = 0, weighted = 0, squares = 0, least = 0, most = 0;
-    int64_t count = 0;
+// For painting there is time to sum up a few records only.
+bool mustWait(int count) {
+    constexpr int MostAtOnce = 2000;
+    if (!Quiet::isOn() || count <= MostAtOnce) return false;
+    Quiet::miss();
+    return true;
+}
 
-    void add(double value, double weight) {
-        least = count ? std::min(least, value) : value;
-        most = count ? std::max(most, value) : value;
-        sum += value;
-        squares += value * value;
-        weighted += value * weight;
-        ++count;
-    }
-};
+bool isShown(Document &document, const Bytes &record) {
+    const Bytes list = shownList(document);
+    FileSlot slot = listSlot(document, list, false);
+    return DBKeyExists(slot, list + record);
+}
 
-class Summary {
+// What `change` answers true for goes.
+template <class Map, class Change> void changeEach(Map &known, Change change) {
+    for (auto at = known.begin(); at != known.end();)
+        at = change(at->second) ? known.erase(at) : std::next(at);
+}
+
+RecordCursor on(Document &document, const Bytes &record) {
+    RecordCursor cursor(document, AllRecords);
+    cursor.place(record);
+    return cursor;
+}
+
+} // namespace
+
+// What a summary field sums up, and what it makes of that.
+class Summaries::Field {
 public:
-    Summary(Document &document, const Bytes &field, int repetition)
-        : m_document(document), m_options(summaryOf(document, field)), m_repetition(repetition) {
+    Field(Document &document, const Source &source)
+        : source(source), options(this->source.options), m_document(document) {
         const Definitions &definitions = stateOf(document).definitions();
-        m_source = definitions.field(m_options.field.field);
-        m_weight = weighs() ? definitions.field(m_options.second.field) : nullptr;
+        m_source = definitions.field(options.field.field);
+        m_weight = weighs() ? definitions.field(options.second.field) : nullptr;
     }
 
     bool canBeComputed() const {
@@ -56,52 +69,72 @@ public:
                                        m_weight->definition.dataType != TimeType))) {
             return false;
         }
-        const bool counted =
-            m_source->definition.dataType == TextType || m_source->definition.dataType == ContainerType;
+        const bool counted = type() == TextType || type() == ContainerType;
         return !counted || kind() == Count;
     }
-    Kind kind() const { return Kind(m_options.kind); }
-    bool isRunning() const { return (kind() == Total || kind() == Count) && m_options.option; }
-    const SummaryOptions &options() const { return m_options; }
+    Kind kind() const { return Kind(options.kind); }
+    bool isRunning() const { return (kind() == Total || kind() == Count) && options.option; }
+    bool needsExtremes() const { return kind() == Minimum || kind() == Maximum; }
+    // Summaries of the same values share their sums.
+    Bytes name() const {
+        return std::to_string(source.repetition) + "," + MakeCatalogKey(options.field) +
+               (weighs() ? options.second.field : Bytes());
+    }
 
-    Failure add(const RecordCursor &cursor, Sums &sums) const {
+    // Calls `use` with each number of a record and its weight.
+    template <class Use> Failure read(const RecordCursor &cursor, Use use) const {
         const int last = m_source->repetitions();
-        for (int at = last > 1 ? 1 : m_repetition; at <= std::max(last, m_repetition); ++at) {
+        for (int at = last > 1 ? 1 : source.repetition; at <= std::max(last, source.repetition); ++at) {
             const Answer<FieldValue> value =
-                getValue(cursor, {m_options.field.relationship, m_options.field.field, at});
+                getValue(cursor, {options.field.relationship, options.field.field, at});
             if (value.failed()) return value.failure();
-            const Answer<double> number = value ? numberOf(*value, sourceType()) : Answer<double>();
+            const Answer<double> number = value ? numberOf(*value, type()) : Answer<double>();
             if (!weighs()) {
-                if (number) sums.add(*number, 0);
+                if (number) use(*number, 0.0);
                 continue;
             }
             // A weight without a value counts for nothing added.
-            const Answer<FieldValue> weight = getValue(cursor, {{}, m_options.second.field, at});
+            const Answer<FieldValue> weight = getValue(cursor, {{}, options.second.field, at});
             if (weight.failed()) return weight.failure();
             const auto size =
                 weight ? numberOf(*weight, DataType(m_weight->definition.dataType)) : Answer<double>();
-            if (size) sums.add(*size, number.valueOr(0));
+            if (size) use(*size, number.valueOr(0));
         }
         return {};
     }
 
-    Text result(const Sums &sums, double total) const {
-        if (kind() == Count) return NumberToText(m_document.formats(), double(sums.count));
-        if (sums.count == 0) return {};
-        return text(number(sums, total));
+    FieldValue result(const Sums &sums, double total) const {
+        if (sums.count == 0 && kind() != Count) return value({}, resultType());
+        return result(number(sums, total));
     }
+    FieldValue result(double number) const {
+        const IntlFormats &formats = m_document.formats();
+        const DataType wanted = resultType();
+        if (wanted != NumberType && std::abs(number) < 2e9)
+            return value(Intl_IntToStr(wanted, int32_t(number), formats), wanted);
+        return value(NumberToText(formats, number), NumberType);
+    }
+    FieldValue value(Text text, DataType type) const { return {type, {std::move(text), {}, {}}, 0, &m_document}; }
+
+    const Source source;
+    const SummaryOptions &options;
 
 private:
-    bool weighs() const { return kind() == Average && m_options.option; }
-    DataType sourceType() const { return DataType(m_source->definition.dataType); }
+    bool weighs() const { return kind() == Average && options.option; }
+    DataType type() const { return DataType(m_source->definition.dataType); }
+    DataType resultType() const {
+        const bool typed = kind() == Average || kind() == Minimum || kind() == Maximum;
+        const bool keeps = (type() == DateType && typed) || (type() == TimeType && (typed || kind() == Total));
+        return keeps ? type() : NumberType;
+    }
 
     double number(const Sums &sums, double total) const {
-        const double n = double(sums.count), mean = sums.sum / n;
+        const double n = double(sums.count), sum = sums.sum.value(), mean = sum / n;
         switch (kind()) {
         case Total:
-            return sums.sum;
+            return sum;
         case Average:
-            return weighs() ? sums.weighted / sums.sum : mean;
+            return weighs() ? sums.weighted.value() / sum : mean;
         case Count:
             return n;
         case Minimum:
@@ -109,163 +142,213 @@ private:
         case Maximum:
             return sums.most;
         case Deviation: {
-            const double variance = m_options.option
-                                        ? sums.squares / n - mean * mean
-                                        : sums.squares / (n - 1) - sums.sum * sums.sum / (n * (n - 1));
-            return std::sqrt(variance < 0 ? 0 : variance); // a little below zero when all values are equal
+            const double squares = sums.squares.value();
+            const double variance =
+                options.option ? squares / n - mean * mean : squares / (n - 1) - sum * sum / (n * (n - 1));
+            const double hours = type() == TimeType ? 3600 : 1;
+            return std::sqrt(variance < 0 ? 0 : variance) / hours; // a little below zero when all values are equal
         }
         case Fraction:
-            return sums.sum / total;
+            return sum / total;
         }
         return std::nan("");
     }
 
-    Text text(double number) const {
-        const IntlFormats &formats = m_document.formats();
-        const bool typed = kind() == Average || kind() == Minimum || kind() == Maximum;
-        const bool inRange = std::abs(number) < 2e9;
-        if (sourceType() == DateType && typed && inRange)
-            return Intl_IntToStr(DateType, int32_t(number), formats);
-        if (sourceType() == TimeType) {
-            if ((typed || kind() == Total) && inRange)
-                return Intl_IntToStr(TimeType, int32_t(number), formats);
-            if (kind() == Deviation) number /= 3600;
-        }
-        return NumberToText(formats, number);
-    }
-
     Document &m_document;
-    SummaryOptions m_options;
-    int m_repetition;
     const FieldInfo *m_source = nullptr, *m_weight = nullptr;
 };
 
-// The position of a field among those that the window is sorted by, from 1; 0 when it is not among them.
-int sortLevel(Document &document, const CatalogKey &field) {
-    if (sortState(document) == SortState::Unsorted) return 0;
-    int level = 0;
-    for (const SortField &each : sortOrder(document)) {
-        if (each.isSummary) continue;
-        ++level;
-        if (each.field.field == field.field && each.field.relationship == field.relationship) return level;
+Summaries::Summaries(Document &document) : m_changes(State::changes) {
+    reorder(document);
+}
+
+void Summaries::reorder(Document &document) {
+    m_levels.clear();
+    if (sortState(document) != SortState::Unsorted) {
+        for (const SortField &each : sortOrder(document))
+            if (!each.isSummary) m_levels.push_back({each.field.relationship, each.field.field});
     }
-    return 0;
+    m_running.clear();
+    std::erase_if(m_known, [](const auto &known) { return !known.second.whole; });
 }
 
-struct Range {
-    int first = 0, last = 0; // one beyond
-};
-
-// The neighbours that share the first sort fields, up to `level`, with a record.
-Range groupOf(const Order &order, int at, int level) {
-    const auto joins = [&](int index) {
-        return index < int(order.shared.size()) && order.shared[index] >= level;
-    };
-    Range range{at, at + 1};
-    while (range.first > 0 && joins(range.first))
-        --range.first;
-    while (range.last < int(order.records.size()) && joins(range.last))
-        ++range.last;
-    return range;
+// The position of a field among those that the order is sorted by, from 1; 0 when it is not among them.
+int Summaries::levelOf(const CatalogKey &field) const {
+    const auto at = std::ranges::find(m_levels, CatalogKey{field.relationship, field.field});
+    return at == m_levels.end() ? 0 : int(at - m_levels.begin()) + 1;
 }
 
-Failure addRange(Document &document, const Summary &summary, const Order &order, Range range, Sums &sums,
-                 std::vector<Text> *running = nullptr) {
-    RecordCursor cursor(document, shownList(document));
-    for (int at = range.first; at < range.last; ++at) {
-        cursor.place(order.records[at]);
-        if (Failure failure = summary.add(cursor, sums)) return failure;
-        if (running) running->push_back(summary.result(sums, 0));
+// ---- Records that change
+
+void Summaries::touch(Document &document, const Bytes &record) {
+    constexpr size_t MostTouched = 5000; // after so many it is quicker to begin anew
+    if (m_touched.size() > MostTouched) {
+        m_known.clear();
+        m_running.clear();
+        m_touched.clear();
     }
-    return {};
+    if ((m_known.empty() && m_running.empty()) || !m_touched.insert(record).second) return;
+    std::erase_if(m_known, [](const auto &known) { return !known.second.whole || known.second.readsOthers; });
+    std::erase_if(m_running, [](const auto &known) { return known.second.readsOthers; });
+    if (!isShown(document, record)) return;
+    const OwnRights rights(document);
+    const WithoutTyping stored;
+    changeEach(m_known, [&](Known &known) {
+        Sums &sums = known.sums;
+        const Failure failure = Field(document, known).read(on(document, record), [&](double value, double weight) {
+            sums.take(value, weight);
+        });
+        return failure || !sums.isFinite();
+    });
 }
 
-// Every record of a list shows its part of the same total.
-Answer<double> totalOf(Document &document, const Summary &summary, const Order &order, Range range,
-                       const CatalogKey &field) {
-    auto &known = stateOf(document).totals;
-    const Bytes name = std::to_string(range.first) + "," + MakeCatalogKey(field);
-    if (const auto at = known.find(name); at != known.end()) return at->second;
-    Sums sums;
-    if (Failure failure = addRange(document, summary, order, range, sums)) return failure;
-    return known[name] = sums.sum;
-}
-
-// Of a running summary one for each record. Absent while painting when it has to wait.
-Answer<std::vector<Text>> resultsOf(Document &document, const Summary &summary, const Order &order,
-                                    Range range, Range whole, const CatalogKey &field, bool running) {
-    constexpr int MostAtOnce = 2000; // are summed up while painting; for more there is time later
-    if (Quiet::isOn() && range.last - range.first > MostAtOnce) {
-        Quiet::miss();
-        return {};
+void Summaries::erased(int place) {
+    for (auto &[name, running] : m_running) {
+        if (place >= int(running.own.size())) continue;
+        running.own.erase(running.own.begin() + place);
+        running.upTo.resize(std::min(running.upTo.size(), size_t(place)));
     }
+}
+
+void Summaries::settle(Document &document, const Order &order) {
+    for (const Bytes &record : std::exchange(m_touched, {})) {
+        if (!isShown(document, record)) continue;
+        changeEach(m_known, [&](Known &known) {
+            Sums &sums = known.sums;
+            return bool(Field(document, known).read(on(document, record), [&](double value, double weight) {
+                sums.add(value, weight);
+            }));
+        });
+        const int place = m_running.empty() ? 0 : order.find(record);
+        changeEach(m_running, [&](Running &running) {
+            if (place < 0 || place >= int(running.own.size())) return place < 0;
+            Part &own = running.own[place] = {};
+            running.upTo.resize(std::min(running.upTo.size(), size_t(place)));
+            return bool(Field(document, running).read(on(document, record), [&](double value, double) {
+                own.sum += value;
+                ++own.count;
+            }));
+        });
+    }
+}
+
+void Summaries::forgetOthers() {
+    if (std::exchange(m_changes, State::changes) == State::changes) return;
+    std::erase_if(m_known, [](const auto &known) { return known.second.readsOthers; });
+    std::erase_if(m_running, [](const auto &known) { return known.second.readsOthers; });
+}
+
+// ---- Summing up
+
+Answer<Sums> Summaries::sumsOf(Document &document, const Field &field, const Order &order, Range range) {
+    const bool whole = range.first == 0 && range.last == int(order.records.size());
+    const Bytes name = (whole ? Bytes() : std::to_string(range.first) + "-" + std::to_string(range.last)) + ";" + field.name();
+    const auto at = m_known.find(name);
+    if (at != m_known.end() && (at->second.sums.knowsExtremes || !field.needsExtremes())) return at->second.sums;
+    if (mustWait(range.last - range.first)) return {};
     const int misses = Quiet::misses();
-    Sums sums;
-    std::vector<Text> results;
-    if (Failure failure = addRange(document, summary, order, range, sums, running ? &results : nullptr))
-        return failure;
-    double total = 0;
-    if (summary.kind() == Fraction) {
-        const Answer<double> sum = totalOf(document, summary, order, whole, field);
-        if (!sum) return sum.failure();
-        total = *sum;
+    Known known{field.source, whole, {}};
+    RecordCursor cursor(document, AllRecords);
+    for (int place = range.first; place < range.last; ++place) {
+        cursor.place(order.records[place]);
+        if (Failure failure = field.read(cursor, [&](double value, double weight) { known.sums.add(value, weight); }))
+            return failure;
     }
-    if (!running) results.push_back(summary.result(sums, total));
-    if (misses == Quiet::misses()) return results;
-    stateOf(document).totals.clear(); // a value could not be reached yet
-    return {};
+    const Sums sums = known.sums;
+    if (misses == Quiet::misses()) m_known.insert_or_assign(name, std::move(known)); // else a value could not be reached yet
+    return sums;
 }
 
-} // namespace
+Answer<Summaries::Part> Summaries::runningAt(Document &document, const Field &field, const Order &order, int place) {
+    const Bytes name = field.name();
+    const auto [known, isNew] = m_running.try_emplace(name);
+    Running &running = known->second;
+    if (isNew) static_cast<Source &>(running) = field.source;
+    if (mustWait(place + 1 - int(running.own.size()))) return {};
+    const int misses = Quiet::misses();
+    Failure failure;
+    RecordCursor cursor(document, AllRecords);
+    while (int(running.own.size()) <= place && !failure) {
+        cursor.place(order.records[running.own.size()]);
+        Part &own = running.own.emplace_back();
+        failure = field.read(cursor, [&](double value, double) { own.sum += value, ++own.count; });
+    }
+    for (size_t next = running.upTo.size(); next <= size_t(place) && !failure; ++next) {
+        const Part before = next ? running.upTo.back() : Part(), own = running.own[next];
+        running.upTo.push_back({before.sum + own.sum, before.count + own.count});
+    }
+    const Answer<Part> result = failure ? Answer<Part>(failure) : running.upTo[place];
+    if (failure || misses != Quiet::misses()) m_running.erase(name);
+    return result;
+}
 
-Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &field,
-                              const CatalogKey &breakField) {
+Answer<FieldValue> Summaries::get(const Held &summary, const CatalogKey &breakField, const Order &order, int place) {
+    Document &document = summary.document();
+    const Field field(document, {summary.info->summary, summary.field.repetition, summary.info->readsOthers});
+    if (!field.canBeComputed()) return field.value("?", TextType);
+    const OwnRights rights(document);
+    const WithoutTyping stored;
+    settle(document, order);
+    forgetOthers();
+
+    const bool grand = breakField.field == summary.field.field; // the total of all, whatever the window is sorted by
+    const int level = grand ? 0 : levelOf(breakField);
+    if (!breakField.field.empty() && !grand && level == 0) return field.value({}, TextType); // no groups by that field
+    const bool each = breakField.field.empty(); // records show something of their own
+    const bool alone = field.kind() == Fraction && each, running = field.isRunning() && each;
+    const bool subtotal = field.kind() == Fraction && field.options.option;
+    if (place < 0 && (level > 0 || alone || running || subtotal)) { // it takes long in a sorted list
+        const bool shown = summary.cursor.list() == shownList(document); // such a cursor knows its place
+        place = shown ? summary.cursor.number() - 1 : order.find(summary.cursor.record());
+        if (place < 0) return field.value({}, TextType);
+    }
+    if (running) {
+        const Answer<Part> part = runningAt(document, field, order, place);
+        if (!part) return part.failure();
+        return field.kind() == Total && part->count == 0 ? field.value({}, TextType)
+                                                          : field.result(field.kind() == Total ? double(part->sum) : double(part->count));
+    }
+    const auto groupAt = [&](int level) {
+        const auto [first, last] = order.groupOf(place, level);
+        return Range{first, last};
+    };
+    const Range all{0, int(order.records.size())};
+    const Answer<Sums> sums = sumsOf(document, field, order, alone ? Range{place, place + 1} : level ? groupAt(level) : all);
+    if (!sums) return sums.failure();
+    if (field.kind() != Fraction) return field.result(*sums, 0);
+    const int outer = subtotal ? levelOf(field.options.second) : 0;
+    if (subtotal && outer == 0) return field.value({}, TextType);
+    const Answer<Sums> whole = sumsOf(document, field, order, outer ? groupAt(outer) : all);
+    if (!whole) return whole.failure();
+    return field.result(*sums, whole->sum.value());
+}
+
+// ---- Of what the window shows
+
+void touchSummaries(Document &document, const Bytes &record) {
+    State &state = stateOf(document);
+    ++State::changes;
+    if (!state.summaries) return;
+    if (state.summaries.use_count() > 1) state.summaries = std::make_shared<Summaries>(*state.summaries); // a walk keeps them
+    state.summaries->touch(document, record);
+    undo(document, [](State &state) { state.forgetSummaries(); });
+}
+
+Answer<FieldValue> summaryOf(const Held &held, const CatalogKey &breakField) {
+    Document &document = held.document();
+    State &state = stateOf(document);
+    const Records order = state.order(shownList(document));
+    if (!order) return FieldValue{TextType, {"?", {}, {}}, 0, &document};
+    if (!state.summaries) state.summaries = std::make_shared<Summaries>(document);
+    const std::shared_ptr<Summaries> summaries = state.summaries;
+    return summaries->get(held, breakField, *order);
+}
+
+Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &field, const CatalogKey &breakField) {
     const Answer<Held> held = holderOf(cursor, field);
     if (!held) return held.failure();
-    Document &document = held->document();
-    State &state = stateOf(document);
-    const Bytes list = shownList(document);
-    const Records order = state.order(list);
-    FieldValue value{TextType, {}, 0, &document};
-    const Summary summary(document, held->field.field, held->field.repetition);
-    if (!order || !summary.canBeComputed()) {
-        value.text.text = "?";
-        return value;
-    }
-    if (held->info->readsRelated && state.summariesOf != State::changes) {
-        state.forgetSummaries();
-        state.summariesOf = State::changes;
-    }
-    const int level = breakField.field.empty() ? 0 : sortLevel(document, breakField);
-    if (!breakField.field.empty() && level == 0) return value; // no groups by that field: nothing to show
-
-    const int size = int(order->records.size());
-    const bool alone = summary.kind() == Fraction && level == 0; // of the record itself
-    const bool running = summary.isRunning() && level == 0;
-    Range range{0, size}, whole{0, size};
-    int at = 0; // of the record, where it matters: looking for it takes long in a sorted list
-    if (level > 0 || alone || running) {
-        at = order->find(held->cursor.record());
-        if (at < 0) return value;
-        if (!running) range = alone ? Range{at, at + 1} : groupOf(*order, at, level);
-    }
-    if (summary.kind() == Fraction && summary.options().option) {
-        const int outer = sortLevel(document, summary.options().second);
-        if (outer == 0) return value;
-        whole = groupOf(*order, at, outer);
-    }
-    const auto number = [](int n) { return std::to_string(n) + ","; };
-    const Bytes name = number(level) + number(running ? -1 : range.first) + number(held->field.repetition) +
-                       held->field.field;
-    auto known = state.summaries.find(name);
-    if (known == state.summaries.end()) {
-        Answer<std::vector<Text>> results =
-            resultsOf(document, summary, *order, range, whole, held->field, running);
-        if (!results) return results.failure();
-        known = state.summaries.emplace(name, std::move(*results)).first;
-    }
-    value.text.text = known->second.at(running ? at : 0);
-    return value;
+    if (!mayRead(held->document(), *held->info)) return Failure{202, field, {}};
+    return summaryOf(*held, breakField);
 }
 
 } // namespace records

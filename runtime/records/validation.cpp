@@ -107,6 +107,7 @@ bool mayAccept(const RecordCursor &cursor, const Failure &refusal) {
 Failure checkValue(const Held &held, FieldValue &value, const Check &check) {
     const FieldDefinition &definition = held.info->definition;
     if (value.isEmpty() || definition.dataType == ContainerType) return {};
+    const OwnRights rights(held.document());
     DataType type = DataType(definition.dataType);
     if (held.cursor.isRequest()) { // a criterion
         const Answer<Criterion> criterion = parseCriterion(value.text.text, type, held.document().formats());

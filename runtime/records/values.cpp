@@ -10,6 +10,7 @@ namespace {
 constexpr int DeepestCalculation = 100; // calculations that read calculations
 
 LiveField *live = nullptr;
+const Document *ownReader = nullptr; // the innermost OwnRights
 
 // The record that a formula is worked out for.
 class RecordValues : public formulas::Values {
@@ -81,6 +82,22 @@ private:
 
 } // namespace
 
+OwnRights::OwnRights(const Document &document) : m_before(std::exchange(ownReader, &document)) {}
+
+OwnRights::~OwnRights() {
+    ownReader = m_before;
+}
+
+bool mayRead(const Document &document, const FieldInfo &info) {
+    return info.definition.state != 0 || ownReader == &document;
+}
+
+WithoutTyping::WithoutTyping() : m_typing(std::exchange(live, nullptr)) {}
+
+WithoutTyping::~WithoutTyping() {
+    live = m_typing;
+}
+
 const RecordCursor *cursorOf(const formulas::Values &values) {
     const auto *record = dynamic_cast<const RecordValues *>(&values);
     return record ? &record->origin() : nullptr;
@@ -100,6 +117,8 @@ Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relation
     const Relationship &through = found->second;
     const Answer<Document *> other = reach(*home, relationship);
     if (!other) return other.failure();
+    const FieldInfo *matching = stateOf(**other).definitions().field(through.relatedField);
+    if (matching && !mayRead(**other, *matching)) return Failure{202, {relationship, through.relatedField}, {}};
     const Answer<FieldValue> value = getValue(master, {{}, through.masterField});
     if (!value) return value.failure();
     if (value->isEmpty()) return Records(std::make_shared<Order>());
@@ -114,12 +133,12 @@ Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relation
     const Bytes name = through.relatedField + (sorts ? through.sort : Bytes()) + match.text.text;
     const int misses = Quiet::misses();
     if (const auto held = state.matches.find(name); held != state.matches.end()) return held->second;
-    const Answer<std::vector<Bytes>> matching = matchesOfLines(**other, through.relatedField, match);
-    if (!matching) return matching.failure();
+    const Answer<std::vector<Bytes>> rows = matchesOfLines(**other, through.relatedField, match);
+    if (!rows) return rows.failure();
     const auto records = std::make_shared<Order>();
-    records->records = *matching;
+    records->records = *rows;
     if (const SortOrder order = relatedOrder(through.sort); sorts && !order.empty()) {
-        if (const auto inOrder = sorted(**other, *matching, order)) { // else they stay as they were made
+        if (const auto inOrder = sorted(**other, *rows, order)) { // else they stay as they were made
             records->records = *inOrder;
             records->byKey = false;
         }
@@ -171,8 +190,10 @@ Answer<FieldValue> storedValue(const Held &held) {
     return value || value.failed() ? value : FieldValue{type, {}, 0, &document};
 }
 
-Answer<FieldValue> calculate(const RecordCursor &cursor, const CatalogKey &field, const FieldInfo &info,
-                             std::string_view code) {
+namespace {
+
+Answer<FieldValue> evaluateFor(const RecordCursor &cursor, const CatalogKey &field, const FieldInfo &info,
+                               std::string_view code) {
     static int depth = 0;
     if (depth >= DeepestCalculation) return Failure{2, field, {}};
     struct Deeper {
@@ -186,19 +207,27 @@ Answer<FieldValue> calculate(const RecordCursor &cursor, const CatalogKey &field
     return formulas::evaluate(code, *cursor.document(), values, wanted);
 }
 
+} // namespace
+
+Answer<FieldValue> calculate(const RecordCursor &cursor, const CatalogKey &field, const FieldInfo &info,
+                             std::string_view code) {
+    const OwnRights rights(*cursor.document());
+    return evaluateFor(cursor, field, info, code);
+}
+
 Answer<FieldValue> workOut(const RecordCursor &cursor, std::string_view code, DataType type) {
     if (!cursor.document()) return {};
     FieldInfo result;
     result.definition.dataType = uint8_t(type);
     result.definition.options = AlwaysEvaluated;
-    return calculate(cursor, {}, result, code);
+    return evaluateFor(cursor, {}, result, code);
 }
 
 Answer<FieldValue> valueOf(const Held &held) {
     const FieldInfo &info = *held.info;
     if (info.is(FieldDefinition::Summary)) {
         if (held.cursor.isRequest()) return FieldValue{};
-        return getSummary(held.cursor, held.field, {});
+        return summaryOf(held, {});
     }
     if (info.is(FieldDefinition::Calculation) && !held.cursor.isRequest()) {
         if (held.field.repetition > 1 && info.single)
@@ -211,7 +240,7 @@ Answer<FieldValue> valueOf(const Held &held) {
 Answer<FieldValue> getValue(const RecordCursor &cursor, const CatalogKey &field) {
     const Answer<Held> held = holderOf(cursor, field);
     if (!held) return held.failure();
-    if (held->info->definition.state == 0) return Failure{202, field, {}};
+    if (!mayRead(held->document(), *held->info)) return Failure{202, field, {}};
     if (live && live->holds(held->cursor, held->field)) return live->value();
     return valueOf(*held);
 }
@@ -239,8 +268,12 @@ Failure putValue(const Held &held, FieldValue value) {
     Document &document = held.document();
     State &state = stateOf(document);
     const Bytes dataKey = held.dataKey();
-    ++State::changes;
-    if (held.info->summarized) state.forgetSummaries();
+    if (held.info->is(FieldDefinition::Global))
+        state.forgetSummaries(); // every record may read it
+    else if (held.info->summarized)
+        touchSummaries(document, held.cursor.record());
+    else
+        ++State::changes;
     note(document, Change::Field, held.cursor.record(), held.field);
     if (held.info->is(FieldDefinition::Global)) {
         if (held.info->definition.dataType == ContainerType) {

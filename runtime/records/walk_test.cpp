@@ -1,0 +1,149 @@
+#include "runtime/records/test_solution.h"
+#include "runtime/records/walk.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+using namespace records;
+
+namespace {
+
+struct Sales : Solution {
+    CatalogKey region = data("Regione"), town = data("Città"), amount = data("Importo", NumberType),
+               total = summary("Totale", 1, amount), running = summary("Progressivo", 1, amount, 1),
+               most = summary("Massimo", 5, amount), share = summary("Parte", 7, amount, 1, region);
+
+    void sell(const std::vector<std::array<const char *, 3>> &sales) {
+        for (const auto &[where, city, price] : sales)
+            record({{region, where}, {town, city}, {amount, price}});
+    }
+    static SortField by(const CatalogKey &field) { return {field, SortField::Up, {}, false, {}}; }
+    void sort() { must(sortRecords(*document, {by(region), by(town)})); }
+    // "group amount" of each record.
+    std::string walked(Walk walk) const {
+        std::string all;
+        while (walk.next())
+            all += std::to_string(walk.group()) + " " + get(walk.cursor(), amount) + ", ";
+        return all;
+    }
+    Text at(const Walk &walk, const CatalogKey &field, const CatalogKey &by = {}) const {
+        return must(walk.summary(field, by)).text.text;
+    }
+};
+
+} // namespace
+
+TEST(Walk, KeepsItsOrderAndTellsItsGroups) {
+    Sales file;
+    file.sell({{"Lazio", "Roma", "1"}, {"Lazio", "Latina", "2"}, {"Umbria", "Terni", "3"}, {"Lazio", "Roma", "4"}});
+    EXPECT_EQ(file.walked(Walk(*file)), "0 1, 0 2, 0 3, 0 4, ") << "nothing is sorted";
+    file.sort();
+    Walk walk(*file);
+    EXPECT_EQ(file.walked(walk), "1 2, 2 1, 0 4, 1 3, ");
+    ASSERT_TRUE(walk.goTo(3));
+    EXPECT_EQ(file.at(walk, file.running), "7");
+    EXPECT_EQ(file.at(walk, file.total, file.town), "5");
+    EXPECT_EQ(file.at(walk, file.total, file.region), "7");
+    EXPECT_EQ(file.at(walk, file.total, file.amount), "") << "not sorted by it";
+    EXPECT_EQ(file.at(walk, file.running, file.running), "10");
+    EXPECT_EQ(walk.cursor().number(), 3);
+
+    const Walk kept = walk;
+    RecordCursor first(*file, AllRecords);
+    first.goTo(1);
+    {
+        Action action;
+        must(deleteRecord(first));
+        must(action.commit());
+    }
+    must(unsortRecords(*file));
+    EXPECT_TRUE(walk.previous());
+    EXPECT_EQ(walk.group(), 1) << "the record before it is gone";
+    EXPECT_FALSE(walk.previous());
+    EXPECT_EQ(file.walked(kept), "1 3, ");
+    file.reopen();
+    EXPECT_FALSE(walk.next()) << "its file was closed";
+}
+
+TEST(Walk, OrdersGroupsByASummary) {
+    Sales file;
+    file.sell({{"Lazio", "Roma", "1"}, {"Lazio", "Latina", "2"}, {"Lazio", "Roma", "4"}, {"Lazio", "Rieti", "1"},
+               {"Umbria", "Terni", "3"}, {"Umbria", "Orte", "9"}});
+    file.sort();
+    const SortField down{file.total, SortField::Down, {}, true, {}}, up{file.total, SortField::Up, {}, true, {}};
+    const struct {
+        WalkOptions options;
+        const char *walked;
+    } cases[] = {
+        {{{}, down, 0}, "1 1, 0 4, 2 2, 2 1, 1 9, 2 3, "},
+        {{{}, up, 2}, "1 1, 2 2, 2 1, 0 4, 1 3, 2 9, "},
+        {{{}, down, 1}, "1 9, 2 3, 1 2, 2 1, 2 1, 0 4, "},
+        {{{}, Sales::by(file.amount), 1}, "1 2, 2 1, 2 1, 0 4, 1 9, 2 3, "}, // no summary
+    };
+    for (const auto &each : cases)
+        EXPECT_EQ(file.walked(Walk(*file, each.options)), each.walked);
+    Walk walk(*file, cases[0].options);
+    walk.goTo(3);
+    EXPECT_EQ(file.at(walk, file.running), "7") << "in the order of the walk";
+    EXPECT_EQ(walk.cursor().number(), 1) << "in that of the window";
+}
+
+// Whatever happens to single records, summaries are what summing up anew gives.
+TEST(Summaries, FollowSingleRecords) {
+    Sales file;
+    const CatalogKey twice = file.calculation("Doppio", "Importo * 2", NumberType, FieldDefinition::Calculation),
+                     ofTwice = file.summary("Doppi", 1, twice), count = file.summary("Conta", 3, file.amount, 1);
+    std::mt19937 random(7);
+    const auto number = [&] { return std::to_string(int(random() % 2000) - 1000) + "," + std::to_string(random() % 100); };
+    const char *const towns[] = {"Roma", "Latina", "Terni", "Orte"};
+    for (int at = 0; at < 20; ++at)
+        file.sell({{towns[random() % 2], towns[random() % 4], number().c_str()}});
+    const CatalogKey fields[] = {file.total, file.running, file.most, file.share, ofTwice, count};
+    const auto shown = [&] {
+        std::string all;
+        RecordCursor cursor(*file, shownList(*file));
+        for (bool more = cursor.goTo(1); more; more = cursor.step(3))
+            for (const CatalogKey &field : fields)
+                all += file.get(cursor, field) + " " + must(getSummary(cursor, field, file.region)).text.text + ";";
+        return all;
+    };
+    const auto change = [&](RecordCursor cursor, int kind) {
+        Action action;
+        if (kind == 0) {
+            must(addRecord(cursor));
+            must(endEdit(cursor));
+        } else if (kind == 1) {
+            if (cursor.count() > 3) must(deleteRecord(cursor));
+        } else if (kind == 2) {
+            must(duplicateRecord(cursor));
+            must(random() % 2 ? endEdit(cursor) : revertEdit(cursor));
+        } else if (kind == 3) {
+            must(beginEdit(cursor));
+            must(setValue(cursor, file.amount, file.value(number())));
+            shown();
+            must(revertEdit(cursor));
+        } else if (kind == 4) {
+            must(random() % 2 ? setSortState(*file, SortState::Unsorted) : showOmitted(*file));
+        } else {
+            must(setValue(cursor, file.amount, file.value(random() % 5 ? number() : "")));
+        }
+        if (random() % 4) must(action.commit()); // else it is taken back
+    };
+    for (int round = 0; round < 400; ++round) {
+        RecordCursor cursor(*file, shownList(*file));
+        cursor.goTo(1 + int(random() % cursor.count()));
+        change(cursor, int(random() % 12));
+        if (round % 25 == 0) file.sort();
+        if (RecordCursor(*file, shownList(*file)).count() == 0) {
+            Action action;
+            must(showAllRecords(*file));
+            must(action.commit());
+        }
+        const std::string followed = shown();
+        Action action;
+        action.note({Change::Items, file->id(), {}, {}}); // all is read anew
+        must(action.commit());
+        ASSERT_EQ(followed, shown()) << "in round " << round;
+    }
+}
