@@ -212,6 +212,27 @@ Answer<Bytes> copyItem(Document &from, ItemStore store, const Bytes &key, Docume
     return addItem(to, store, *item);
 }
 
+static bool copyGraphic(FileSlot &from, FileSlot &to, const Bytes &key) {
+    constexpr ItemStore store = ItemStore::LayoutGraphics;
+    ItemHeader header;
+    if (!readHeader(from, store, key, header)) return false;
+    if (header.layoutReferences <= 0) return true;
+    header.references = header.layoutReferences;
+    const Bytes place = itemKey(store, key);
+    return DBMakeCopy(from, place, to, place, true) && DBPutRecord(to, place + HeaderKey, header) &&
+           DBPutKey(to, checksumKey(store, header.checksum) + key);
+}
+
+bool copyItems(FileSlot &from, FileSlot &to, ItemStore store) {
+    const Bytes root = storeKey(store), counter = root + Key({SerialCounter});
+    if (root != storeKey(ItemStore::LayoutGraphics)) return DBCopyRange(from, to, root);
+    FileSlot items;
+    if (!DBFindPtr(from, root + Key({5}), items)) return true;
+    for (Bytes key; DBNextKey(items, key);)
+        if (!copyGraphic(from, to, key)) return false;
+    return !DBKeyExists(from, counter) || DBMakeCopy(from, counter, to, counter, true); // new ones get new keys
+}
+
 int compareItems(Document &first, const Bytes &key, Document &second, const Bytes &otherKey) {
     const Answer<Item> one = readItem(first, ItemStore::ContainerValues, key),
                        other = readItem(second, ItemStore::ContainerValues, otherKey);
