@@ -50,7 +50,7 @@ struct Edit : LiveField {
 
     RecordCursor &record() { return records.back().cursor; }
     const LayoutObject &object() const { return host->layout().objects[size_t(place.object)]; }
-    const ObjectData &data() const { return host->layout().data[size_t(place.object)]; }
+    const ObjectData &data() const { return host->layout().objects[size_t(place.object)].data; }
     const FieldFormat &format() const { return data().field; }
     double zoom() const { return host->drawing().zoom; }
     bool isGlobal() const { return definition.storageKind == FieldDefinition::Global; }

@@ -45,7 +45,7 @@ EditInfo background() {
     for (int i = 0; i < e.place.object; ++i) {
         const LayoutObject &below = layout.objects[size_t(i)];
         if (i == object.portal) {
-            const PortalFormat &rows = layout.data[size_t(i)].portal;
+            const PortalFormat &rows = layout.objects[size_t(i)].data.portal;
             const bool other = below.portalFlags & Alternates && e.place.row % 2 == 0;
             fill(other ? rows.alternatePattern : rows.rows.fillPattern,
                  other ? rows.alternateColour : rows.rows.fillColour);

@@ -83,7 +83,7 @@ Overlap overlapOf(const Layout &layout, size_t index, bool opaque) {
 
 void setOptions(Layout &layout, size_t index) {
     LayoutObject &object = layout.objects[index];
-    const ObjectData &data = layout.data[index];
+    const ObjectData &data = layout.objects[index].data;
     const bool opaque = isOpaque(object, data);
     const Overlap overlap = overlapOf(layout, index, opaque);
     const Colour fill = object.kind == LayoutObject::Field    ? data.field.box.fillColour
@@ -146,7 +146,7 @@ std::vector<TabPlace> orderOfTabs(const Layout &layout) {
         if (object.kind != LayoutObject::Field || object.flags & Removed ||
             object.storageKind == FieldDefinition::Summary)
             continue;
-        const std::vector<uint16_t> &numbers = layout.data[i].tabOrder;
+        const std::vector<uint16_t> &numbers = layout.objects[i].data.tabOrder;
         for (int r = 1; r <= shownRepetitions(object); ++r) {
             const int number = size_t(r) <= numbers.size() ? int16_t(numbers[size_t(r) - 1]) : -1;
             const Rect16 box = repetitionRect(layout, int(i), r);
@@ -165,7 +165,7 @@ std::vector<TabPlace> orderOfTabs(const Layout &layout) {
 }
 
 // The counts that group records carry are not relied on: begins and ends nest like brackets.
-std::vector<int> buttonsAround(const LayoutObjects &objects) {
+std::vector<int> buttonsAround(const std::vector<LaidObject> &objects) {
     std::vector<int> button(objects.size(), -1), open;
     for (int i = int(objects.size()) - 1; i >= 0; --i) {
         const LayoutObject &object = objects[size_t(i)];
@@ -181,13 +181,13 @@ std::vector<int> buttonsAround(const LayoutObjects &objects) {
 
 void arrange(Layout &layout) {
     restack(layout.parts);
-    layout.data.resize(layout.objects.size());
     Layout::Derived &derived = layout.derived;
     derived = {};
     derived.ofPart.resize(layout.parts.size());
     derived.ofPortal.resize(layout.objects.size());
     for (size_t i = 0; i < layout.objects.size(); ++i) {
         LayoutObject &object = layout.objects[i];
+        if (layout.objects[i].id == 0) layout.objects[i].id = ++layout.lastId;
         object.portal = -1;
         if (object.flags & Removed) continue;
         const bool merges = object.kind == LayoutObject::TextObject && object.textFlags & Merges;
@@ -196,7 +196,7 @@ void arrange(Layout &layout) {
         if (object.kind == LayoutObject::Portal && !object.relationship.empty())
             derived.ofField[{object.relationship, {}}].push_back(int(i));
         if (merges) {
-            for (const MergedField &merged : mergedFields(layout.data[i].text.text)) {
+            for (const MergedField &merged : mergedFields(layout.objects[i].data.text.text)) {
                 std::vector<int> &showing = derived.ofField[{merged.field.relationship, merged.field.field}];
                 if (showing.empty() || showing.back() != int(i)) showing.push_back(int(i));
             }

@@ -16,9 +16,7 @@ constexpr int FontTexts = 701, ObjectTexts = 4; // 1, 2 font and size of new tex
 constexpr int Highest = 8000, Widest = 8000;
 
 int add(Layout &layout, LayoutObject object, ObjectData data = {}) {
-    layout.objects.push_back(std::move(object));
-    layout.data.resize(layout.objects.size());
-    layout.data.back() = std::move(data);
+    layout.objects.emplace_back(std::move(object), std::move(data));
     return int(layout.objects.size()) - 1;
 }
 
@@ -205,7 +203,7 @@ int addButton(Document &document, Layout &layout, const Text &text, const Rect16
 
 void fitText(Document &document, Layout &layout, int index) {
     LayoutObject &object = layout.objects[size_t(index)];
-    const ObjectData &data = layout.data[size_t(index)];
+    const ObjectData &data = layout.objects[size_t(index)].data;
     const bool quarter = object.rotation % 1800 != 0 && object.rotation % 900 == 0;
     Rect16 rect = quarter ? RotateRectQuarter(object.rect, object.rotation) : object.rect;
     const TextLook look = textLook(data.field.text, &document, 1);
@@ -277,7 +275,7 @@ public:
     }
     int field(const Column &column, const Rect16 &rect, bool boxed) {
         const int index = addField(m_document, m_layout, column.field, rect);
-        FieldFormat &format = m_layout.data[size_t(index)].field;
+        FieldFormat &format = m_layout.objects[size_t(index)].data.field;
         format.text = m_text;
         if (!column.isLong() || rect.height() <= m_height) format.text.flags |= CentredUpright;
         if (column.definition.dataType == NumberType) setAlignment(format.text, JustRight);
@@ -310,7 +308,7 @@ public:
                 field(column, {left, int16_t(top), int16_t(left + width), int16_t(top + height)}, true);
             if (repetitions > 1) {
                 m_layout.objects[size_t(box)].repetitions = int16_t(-(width / one));
-                m_layout.data[size_t(box)].field.borders |= BetweenRepetitions;
+                m_layout.objects[size_t(box)].data.field.borders |= BetweenRepetitions;
             }
             top += height + 7;
         }

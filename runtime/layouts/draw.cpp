@@ -82,7 +82,7 @@ void Painter::object(int index, Source *source, Source &base, int portal, int ro
     const int around = penWidth(2); // lines may be one unit wide where their rectangle has none
     if (!m_seen.intersects(toQRect(insetRect(rect, -around, -around)))) return;
     const Bytes *relationship = portal < 0 ? nullptr : &m_layout.objects[size_t(portal)].relationship;
-    Object o{index, stored, m_layout.data[size_t(index)], source, &base, relationship, row};
+    Object o{index, stored, m_layout.objects[size_t(index)].data, source, &base, relationship, row};
     if (!turned(stored)) return content(o);
 
     Saver saver(m_canvas);

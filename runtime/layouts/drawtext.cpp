@@ -52,7 +52,7 @@ TextLook fieldLook(const ObjectData &data, Document *document, double zoom) {
 
 EditSetup editSetup(const Layout &layout, int object, const Rect16 &rect, StyledText text, Document *display,
                     double zoom) {
-    EditSetup setup = setupOf(rect, std::move(text), fieldLook(layout.data[size_t(object)], display, zoom));
+    EditSetup setup = setupOf(rect, std::move(text), fieldLook(layout.objects[size_t(object)].data, display, zoom));
     setup.zoom = [zoom](Fixed points) { return Fixed(std::llround(points * zoom)); };
     return setup;
 }

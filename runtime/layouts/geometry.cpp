@@ -49,7 +49,7 @@ int shownRepetitions(const LayoutObject &object) {
 
 PortalRows portalRows(const Layout &layout, int portal) {
     const LayoutObject &object = layout.objects[size_t(portal)];
-    const int pen = std::max(1, std::abs(int(layout.data[size_t(portal)].portal.rows.penWidth)));
+    const int pen = std::max(1, std::abs(int(layout.objects[size_t(portal)].data.portal.rows.penWidth)));
     const Rect16 inside = insetRect(object.rect, pen, pen);
     PortalRows rows;
     // A damaged count would give rows without a height.
@@ -67,7 +67,7 @@ PortalRows portalRows(const Layout &layout, int portal) {
 }
 
 Rect16 repetitionRect(const Layout &layout, int index, int repetition, bool whole) {
-    return repetitionBox(layout.objects[size_t(index)], layout.data[size_t(index)].field, repetition, whole);
+    return repetitionBox(layout.objects[size_t(index)], layout.objects[size_t(index)].data.field, repetition, whole);
 }
 
 Rect16 repetitionBox(const LayoutObject &object, const FieldFormat &format, int repetition, bool whole) {

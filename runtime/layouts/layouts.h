@@ -80,6 +80,17 @@ struct ObjectData {    // what is stored beside an object
     std::vector<uint16_t> tabOrder;     // for each repetition: from 1; 65535 by its place, 0 left out
 };
 
+// An object with all that belongs to it. Its place among the others changes, its id stays while the layout is in
+// memory; arrange() gives it, and copies of a layout keep it.
+struct LaidObject : LayoutObject {
+    LaidObject() = default;
+    explicit LaidObject(LayoutObject object, ObjectData beside = {})
+        : LayoutObject(std::move(object)), data(std::move(beside)) {}
+
+    ObjectData data;
+    int id = 0;
+};
+
 struct TabPlace {
     int object = -1, repetition = 1;
     bool operator==(const TabPlace &) const = default;
@@ -90,8 +101,8 @@ struct Layout {
     Text name;
     LayoutHeader header;
     std::vector<LayoutPart> parts; // from top to bottom
-    LayoutObjects objects;         // from back to front
-    std::vector<ObjectData> data;  // one for each object
+    std::vector<LaidObject> objects; // from back to front
+    int lastId = 0;
 
     bool isList() const { return header.flags & ListView; } // one row for each record
     bool inMenu() const { return !(header.flags & NotInMenu); }
@@ -127,7 +138,7 @@ Failure deleteLayout(Document &document, const Bytes &key);
 std::vector<int> objectsShowing(const Layout &layout, const CatalogKey &field);
 
 // ---- Making layouts. Rectangles are in points from the layout's corner; results are indexes of objects,
-// whose format is then changed in layout.objects and layout.data.
+// whose format is then changed in layout.objects.
 
 DefaultTextFormat defaultFormats(Document &document); // of new objects: the file's own, else the program's
 TextFormat textFormat(Document &document, const TextStyle &style, Colour colour = Black,

@@ -34,8 +34,7 @@ static void drawList(benchmark::State &state) {
         data.field.number.decimals = 2;
         data.field.date.form = i % 2 ? 2 : 6;
         data.field.borders = i % 2 ? Box : 0;
-        layout.objects.push_back(object);
-        layout.data.push_back(data);
+        layout.objects.emplace_back(object, data);
     }
     arrange(layout);
     Canvas canvas(QSize(1900, 900), dots);

@@ -31,8 +31,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
         LayoutObjects one;
         if (!fromStored(bytes.substr(at, Object), one)) continue;
         const LayoutObject &object = one.front();
-        layout.objects.push_back(object);
-        layout.data.push_back(shared);
+        layout.objects.emplace_back(object, shared);
         record.set({object.relationship, object.field, 1}, DataType(object.dataType % 5 + 1),
                    {shared.text.text, "12,5", "3/4/2026"});
         if (record.related.size() < 3) record.related[object.relationship] = std::vector<SampleRecord>(3);

@@ -70,8 +70,8 @@ Layout everything(Document &document, const CatalogKey &name, const CatalogKey &
     addField(document, layout, name, {20, 60, 220, 80});
     const int many = addField(document, layout, sizes, {20, 90, 220, 150});
     layout.objects[size_t(many)].repetitions = 3;
-    layout.data[size_t(many)].tabOrder = {2, 65535, 0};
-    layout.data[size_t(many)].paragraph = ParaStyle{.leftIndent = toFixed(12), .tabs = {}};
+    layout.objects[size_t(many)].data.tabOrder = {2, 65535, 0};
+    layout.objects[size_t(many)].data.paragraph = ParaStyle{.leftIndent = toFixed(12), .tabs = {}};
     addField(document, layout, picture, {230, 60, 290, 150});
     addPortal(layout, orders, {20, 160, 290, 260}, 4);
     addField(document, layout, {orders, name.field, 1}, {25, 164, 150, 180});
@@ -124,9 +124,9 @@ TEST_F(FullLayout, ComesBackAsItWasStored) {
     EXPECT_EQ(read->name, "Tutto");
     EXPECT_FALSE(read->inMenu());
     ASSERT_EQ(read->objects.size(), layout.objects.size());
-    EXPECT_EQ(toStored(read->objects), toStored(layout.objects));
-    EXPECT_EQ(read->data[2].paragraph, layout.data[2].paragraph);
-    EXPECT_EQ(read->data[0].text.text, layout.data[0].text.text);
+    EXPECT_EQ(toStored(LayoutObjects(read->objects.begin(), read->objects.end())), toStored(LayoutObjects(layout.objects.begin(), layout.objects.end())));
+    EXPECT_EQ(read->objects[2].data.paragraph, layout.objects[2].data.paragraph);
+    EXPECT_EQ(read->objects[0].data.text.text, layout.objects[0].data.text.text);
     ASSERT_EQ(read->parts.size(), 3u);
     EXPECT_EQ(read->parts[2].kind, Footer);
     EXPECT_EQ(read->height(), 460);
@@ -140,7 +140,6 @@ TEST_F(FullLayout, ComesBackAsItWasStored) {
     Action second;
     Layout fewer = *read;
     fewer.objects.resize(2);
-    fewer.data.resize(2);
     EXPECT_FALSE(saveLayout(again, fewer));
     EXPECT_TRUE(itemKeys(again, ItemStore::LayoutGraphics).empty());
     FileSlot root = again.read(), formats;
@@ -213,10 +212,9 @@ TEST(Arrange, Overlaps) {
         field.rect = same;
         const GraphicAttributes look{2, 1, Black, c.otherFill, 0, 0x808080};
         if (!c.inFront) addShape(layout, c.kind, c.other, look);
-        layout.objects.push_back(field);
-        layout.data.resize(layout.objects.size());
-        layout.data.back().field.box.fillPattern = c.fieldFill;
-        layout.data.back().field.box.fillColour = 0xC0C0C0;
+        layout.objects.emplace_back(field);
+        layout.objects.back().data.field.box.fillPattern = c.fieldFill;
+        layout.objects.back().data.field.box.fillColour = 0xC0C0C0;
         if (c.inFront) addShape(layout, c.kind, c.other, look);
         arrange(layout);
         EXPECT_EQ(layout.objects[c.inFront ? 0 : 1].options, c.options) << c.what;
@@ -275,10 +273,10 @@ TEST_F(FullLayout, FollowsDefinitions) {
 
     EXPECT_FALSE(updateLayouts(document, {FieldChange::Renamed, sizes.field, "Tutte le misure", "Taglie"}));
     labels = *loadLayout(document, labels.key);
-    EXPECT_EQ(labels.data[0].text.text, "Tutte le misure");
+    EXPECT_EQ(labels.objects[0].data.text.text, "Tutte le misure");
     EXPECT_EQ(labels.objects[0].rect.right, 140); // leans on its field
     EXPECT_LT(labels.objects[0].rect.left, 80);
-    EXPECT_EQ(labels.data[1].text.text, "Taglie:");
+    EXPECT_EQ(labels.objects[1].data.text.text, "Taglie:");
 
     FieldEntry entry = *readField(document, sizes.field);
     entry.definition.repetitions = 2;
@@ -291,7 +289,7 @@ TEST_F(FullLayout, FollowsDefinitions) {
     EXPECT_FALSE(updateLayouts(document, {FieldChange::Deleted, sizes.field, "Tutte le misure", {}}));
     labels = *loadLayout(document, labels.key);
     ASSERT_EQ(labels.objects.size(), 1u);
-    EXPECT_EQ(labels.data[0].text.text, "Taglie:");
+    EXPECT_EQ(labels.objects[0].data.text.text, "Taglie:");
     EXPECT_EQ(labels.parts.back().kind, TrailingGrandSummary);
     layout = *loadLayout(document, layout.key);
     EXPECT_EQ(objectsShowing(layout, sizes), std::vector<int>());
@@ -490,7 +488,7 @@ TEST_F(FullLayout, EditsStandWhereTheTextWasDrawn) {
         settings.leaveOut = 1;
         drawRecord(edited, layout, sample, settings);
         const Rect16 place = fieldRect(layout, 1, 1, 1, settings);
-        const StyledText text = toEdit(*sample.value(name), layout.data[1].field, &document, zoom);
+        const StyledText text = toEdit(*sample.value(name), layout.objects[1].data.field, &document, zoom);
         EditRecord record(place);
         record.QTESetRecord(editSetup(layout, 1, place, text, &document, zoom));
         record.QTEDraw(place, true, edited);

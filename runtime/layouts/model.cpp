@@ -266,12 +266,13 @@ Answer<Layout> loadLayout(Document &document, const Bytes &key) {
     layout.key = key;
     DBGet(tree, NameKey, layout.name);
     DBGetRecord(tree, HeaderKey, layout.header);
-    layout.objects = readObjects(tree);
     layout.parts = readParts(tree);
     FileSlot formats, values;
     const bool found = DBFindPtr(tree, Formats, formats) && DBFindPtr(tree, Values, values);
-    for (const LayoutObject &object : layout.objects)
-        layout.data.push_back(found ? readData(document, formats, values, object) : ObjectData());
+    for (LayoutObject &object : readObjects(tree)) {
+        ObjectData data = found ? readData(document, formats, values, object) : ObjectData();
+        layout.objects.emplace_back(std::move(object), std::move(data));
+    }
     // What the disk did not give must not be taken for missing, and be saved so.
     if (engine::failures() != failures) return engineFailure(document.title());
     arrange(layout);
@@ -294,18 +295,19 @@ Failure saveLayout(Document &document, Layout &layout) {
     Writer write;
     write.check(DBFindOrPutPtr(tree, Formats, formats) && DBFindOrPutPtr(tree, Values, values));
     for (size_t i = 0; i < layout.objects.size() && !write.failure; ++i)
-        writeData(write, document, formats, values, layout.objects[i], layout.data[i]);
+        writeData(write, document, formats, values, layout.objects[i], layout.objects[i].data);
     write.put(tree, NameKey, layout.name);
     write.record(tree, HeaderKey, layout.header);
-    write.record(tree, ObjectsKey, layout.objects);
+    const LayoutObjects objects(layout.objects.begin(), layout.objects.end());
+    write.record(tree, ObjectsKey, objects);
     writeParts(write, tree, layout);
-    removeUnused(write, formats, layout.objects);
-    removeUnused(write, values, layout.objects);
+    removeUnused(write, formats, objects);
+    removeUnused(write, values, objects);
     if (write.changed || !DBKeyExists(tree, FieldIndex)) writeIndex(write, tree, layout);
     if (write.changed) writeName(write, root, layout);
     if (write.failure || !write.changed) return write.failure;
 
-    const std::map<Bytes, int> now = picturesOf(layout.objects);
+    const std::map<Bytes, int> now = picturesOf(objects);
     for (const auto &[picture, count] : before) {
         const auto kept = now.find(picture);
         for (int gone = count - (kept == now.end() ? 0 : kept->second); gone > 0; --gone) {

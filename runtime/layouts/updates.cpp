@@ -19,7 +19,6 @@ void mendGroups(Layout &layout) {
         if (members == 0 || (members == 1 && !layout.objects[end].stepCode)) {
             for (const size_t i : {end, begin}) {
                 layout.objects.erase(layout.objects.begin() + std::ptrdiff_t(i));
-                layout.data.erase(layout.data.begin() + std::ptrdiff_t(i));
             }
             end -= 2; // the loop goes on behind the group
             continue;
@@ -73,7 +72,7 @@ void showRepetitions(LayoutObject &object, const FieldFormat &format, int count)
 bool follow(Document &document, Layout &layout, int index, const FieldChange &change,
             const FieldDefinition &definition, bool &changed) {
     LayoutObject &object = layout.objects[size_t(index)];
-    ObjectData &data = layout.data[size_t(index)];
+    ObjectData &data = layout.objects[size_t(index)].data;
     const bool label = object.kind == LayoutObject::TextObject;
     switch (change.kind) {
     case FieldChange::Deleted:
@@ -117,7 +116,6 @@ Failure updateLayouts(Document &document, const FieldChange &change) {
         for (int i = int(layout->objects.size()) - 1; i >= 0; --i) {
             if (!follow(document, *layout, i, change, definition, changed)) continue;
             layout->objects.erase(layout->objects.begin() + i);
-            layout->data.erase(layout->data.begin() + i);
             removed = true;
         }
         if (removed || changed) mendGroups(*layout);

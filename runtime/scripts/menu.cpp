@@ -116,7 +116,7 @@ Failure pressButton(DocumentWindow &window, int object, int row) {
     Step step;
     step.code = uint8_t(button.stepCode);
     step.options = button.stepOptions;
-    step.parameters = layout.data[size_t(object)].stepParameters;
+    step.parameters = layout.objects[size_t(object)].data.stepParameters;
     step.name = button.dataKey;
     constexpr int GoToField = 17, Copy = 47;
     if (!ActiveEdit::isInField(&window) && step.code != GoToField && step.code != Copy &&

@@ -143,7 +143,7 @@ layout Tasti
         key = each.key;
     ASSERT_TRUE(solution.window().goToLayout(key));
     std::vector<int> buttons;
-    const LayoutObjects &objects = solution.window().layout().objects;
+    const std::vector<LaidObject> &objects = solution.window().layout().objects;
     for (size_t i = 0; i < objects.size(); ++i)
         if (objects[i].kind == LayoutObject::GroupEnd) buttons.push_back(int(i));
     ASSERT_EQ(buttons.size(), 4u);

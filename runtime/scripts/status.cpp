@@ -148,7 +148,7 @@ Answer<FieldValue> fieldNamesOf(const Call &call) {
         });
     std::vector<Text> names;
     const Answer<Layout> layout = layoutOf(call);
-    for (const LayoutObject &object : layout ? layout->objects : LayoutObjects())
+    for (const LayoutObject &object : layout ? layout->objects : std::vector<LaidObject>())
         if (object.kind == LayoutObject::Field)
             names.push_back(fieldName(*file, {object.relationship, object.field, 1}));
     return linesResult(call, names, [](const Text &name) { return name; });
@@ -189,7 +189,7 @@ Text styleOf(Document &file, const Layout &layout, int index) {
     if (object.displayStyle >= std::size(styles)) return {};
     Text style = styles[object.displayStyle];
     if (style.back() == ' ')
-        style += itemName(file, ItemStore::ValueLists, layout.data[size_t(index)].field.valueList);
+        style += itemName(file, ItemStore::ValueLists, layout.objects[size_t(index)].data.field.valueList);
     return style;
 }
 

@@ -298,8 +298,8 @@ void View::idle() {
         else if (!getValue(m_records, field))
             getSummary(m_records, field, {});
     }
-    for (const ObjectData &data : layout.data)
-        if (!data.field.valueList.empty()) choicesOf(m_document, data.field.valueList);
+    for (const LaidObject &object : layout.objects)
+        if (!object.data.field.valueList.empty()) choicesOf(m_document, object.data.field.valueList);
     refresh();
 }
 

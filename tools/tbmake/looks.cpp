@@ -15,7 +15,7 @@ struct Styled {
     int index;
 
     LayoutObject &object() { return layout.objects[size_t(index)]; }
-    ObjectData &data() { return layout.data[size_t(index)]; }
+    ObjectData &data() { return layout.objects[size_t(index)].data; }
     FieldFormat &field() { return data().field; }
     GraphicAttributes &box() {
         if (object().kind == LayoutObject::Field) return field().box;
