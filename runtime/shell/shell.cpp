@@ -3,6 +3,7 @@
 #include "platform/profile/profile.h"
 #include "runtime/scripts/scripts.h"
 #include "runtime/shell/preferences.h"
+#include "runtime/transfer/transfer.h"
 
 #include <QApplication>
 #include <QDir>
@@ -114,6 +115,7 @@ Shell::Shell(bool kiosk) {
     installMenus(*m_frame);
     addFileCommands();
     addPreferenceCommands();
+    transfer::addImportCommands();
     static const CommandRow rows[] = {
         {{2, 9}, Needs::Nothing, {}, nullptr, quitCommand, nullptr},
         {{2, 22}, Needs::Nothing, Leave::Record, nullptr, openCommand, nullptr},

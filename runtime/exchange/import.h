@@ -1,0 +1,45 @@
+// What a solution remembers of its last import, and which columns of a source its fields take.
+#pragma once
+
+#include "runtime/exchange/characters.h"
+#include "runtime/exchange/filetypes.h"
+#include "runtime/exchange/rows.h"
+
+namespace exchange {
+
+// ---- What a file remembers. The places are those of its lists; a script may keep copies of its own.
+
+struct ImportSettings {
+    bool replaces = false; // the records found, in place of adding new ones
+    Text type = Text(AnyType);
+    bool splits = false;    // repetitions of another solution's fields become records
+    bool automatic = false; // with lookups and values that the program enters
+    CharacterSet characterSet = Utf8Set;
+
+    bool operator==(const ImportSettings &) const = default;
+};
+ImportSettings importSettings(Document &document);
+Failure writeImportSettings(Document &document, const ImportSettings &settings); // in an Action
+
+// One for each column of the source, in its order.
+struct ImportRow {
+    Bytes field; // empty: none
+    bool imports = false;
+
+    bool operator==(const ImportRow &) const = default;
+};
+using ImportOrder = std::vector<ImportRow>;
+ImportOrder importOrder(Document &document); // all fields by name until one is stored
+Failure writeImportOrder(Document &document, ImportOrder order); // in an Action
+
+// ---- Pairing
+
+enum class Arrangement { MatchingNames = 1, LastOrder, Creation, Names, Types, Custom };
+// What can be imported into a field at all: contents of containers only from another solution.
+bool isImportable(Document &document, const Bytes &field, bool fromSolution);
+ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arrangement arrangement, bool fromSolution);
+
+std::vector<Target> targetsOf(Document &document, const ImportOrder &order, const std::vector<Column> &columns,
+                              bool fromSolution);
+
+} // namespace exchange

@@ -1,0 +1,158 @@
+#include "runtime/exchange/import.h"
+
+#include <algorithm>
+
+namespace exchange {
+namespace {
+
+const Bytes SettingsKey = Key({FileInformation, 14}), OrderKey = Key({documents::ImportOrder});
+enum Option : uint8_t { Splits = 1, EntersValues = 2 };
+
+ImportOrder everyField(Document &document, std::vector<Bytes> fields, bool fromSolution) {
+    ImportOrder order;
+    for (Bytes &field : fields) {
+        const bool imports = isImportable(document, field, fromSolution);
+        order.push_back({std::move(field), imports});
+    }
+    return order;
+}
+
+template <class Value> std::vector<Bytes> fieldsBy(Document &document, Value value) {
+    std::vector<Bytes> fields = fieldsInOrder(document);
+    std::ranges::stable_sort(fields, {}, value);
+    return fields;
+}
+
+std::vector<Bytes> fieldsByName(Document &document) {
+    return fieldsBy(document, [&](const Bytes &field) { return CollationKey(fieldName(document, {{}, field})); });
+}
+
+DataType typeOf(Document &document, const Bytes &field) {
+    FieldDefinition definition;
+    GetFieldDefinition(document, field, definition);
+    return DataType(definition.dataType);
+}
+
+bool isCompatible(const Column &column, DataType target) {
+    if (column.summary) return false;
+    if (column.type == target) return true;
+    return (target == TextType && column.type != ContainerType) || (column.type == TextType && target != ContainerType);
+}
+
+// Other programs have no blanks in their names.
+Bytes fieldFor(Document &document, const Column &column) {
+    if (column.name.empty() || !column.readable) return {};
+    const Bytes field = fieldKeyByName(document, column.name);
+    if (!field.empty()) return field;
+    Text name = column.name;
+    std::ranges::replace(name, '_', ' ');
+    return fieldKeyByName(document, name);
+}
+
+// Fields without a column of their name follow in the free rows.
+ImportOrder byNames(Document &document, const std::vector<Column> &columns, bool fromSolution) {
+    std::vector<Bytes> left = fieldsByName(document);
+    ImportOrder order;
+    for (const Column &column : columns) {
+        const auto found = std::ranges::find(left, fieldFor(document, column));
+        if (found == left.end()) {
+            order.push_back({});
+            continue;
+        }
+        const bool imports = isImportable(document, *found, fromSolution) && isCompatible(column, typeOf(document, *found));
+        order.push_back({*found, imports});
+        left.erase(found);
+    }
+    for (const Bytes &field : left)
+        order.push_back({field, false});
+    return order;
+}
+
+} // namespace
+
+ImportSettings importSettings(Document &document) {
+    FileSlot own = document.lists(), file = document.read();
+    Text stored;
+    if (!DBGet(own, SettingsKey, stored) && !DBGet(file, SettingsKey, stored)) return {};
+    ByteReader in(stored);
+    ImportSettings settings;
+    settings.replaces = in.u8() == 1;
+    settings.type = in.raw(4);
+    const uint8_t options = in.u8(), characterSet = in.u8();
+    settings.splits = options & Splits;
+    settings.automatic = options & EntersValues;
+    settings.characterSet = CharacterSet(characterSet);
+    return in.ok() && characterSet <= Utf8Set ? settings : ImportSettings();
+}
+
+Failure writeImportSettings(Document &document, const ImportSettings &settings) {
+    const int options = (settings.splits ? Splits : 0) | (settings.automatic ? EntersValues : 0);
+    ByteWriter out;
+    out.u8(settings.replaces).raw(settings.type).u8(unsigned(options)).u8(settings.characterSet);
+    FileSlot slot = document.lists();
+    return failureUnless(DBPut(slot, SettingsKey, out.bytes()));
+}
+
+ImportOrder importOrder(Document &document) {
+    ImportOrder order;
+    FileSlot own = document.lists(), file = document.read(), list;
+    Text entry;
+    if (DBFindPtr(own, OrderKey, list) || DBFindPtr(file, OrderKey, list)) {
+        for (Bytes key; DBNext(list, key, entry);)
+            if (!entry.empty()) order.push_back({entry.substr(1), entry[0] != 0});
+    }
+    return order.empty() ? everyField(document, fieldsByName(document), false) : order;
+}
+
+Failure writeImportOrder(Document &document, ImportOrder order) {
+    while (!order.empty() && order.back().field.empty())
+        order.pop_back();
+    FileSlot slot = document.lists(), list;
+    if (!DBPutPtr(slot, OrderKey, list)) return engineFailure();
+    Bytes key;
+    for (const ImportRow &row : order) {
+        DBIncSerialNumber(key);
+        if (!DBPut(list, key, char(row.imports) + row.field)) return engineFailure();
+    }
+    return {};
+}
+
+bool isImportable(Document &document, const Bytes &field, bool fromSolution) {
+    FieldDefinition definition;
+    if (!GetFieldDefinition(document, field, definition) || definition.state != FullAccess) return false;
+    const bool holds = definition.storageKind == FieldDefinition::Data || definition.storageKind == FieldDefinition::Global;
+    return holds && (fromSolution || definition.dataType != ContainerType);
+}
+
+ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arrangement arrangement, bool fromSolution) {
+    switch (arrangement) {
+    case Arrangement::MatchingNames: return byNames(document, columns, fromSolution);
+    case Arrangement::Creation: return everyField(document, fieldsInOrder(document), fromSolution);
+    case Arrangement::Names: return everyField(document, fieldsByName(document), fromSolution);
+    case Arrangement::Types: {
+        std::vector<Bytes> fields = fieldsByName(document);
+        std::ranges::stable_sort(fields, {}, [&](const Bytes &field) { return typeOf(document, field); });
+        return everyField(document, std::move(fields), fromSolution);
+    }
+    default: break;
+    }
+    ImportOrder order = importOrder(document);
+    for (size_t row = 0; row < order.size(); ++row) {
+        FieldDefinition definition;
+        if (!GetFieldDefinition(document, order[row].field, definition)) order[row] = {};
+        order[row].imports &= row < columns.size() && isImportable(document, order[row].field, fromSolution);
+    }
+    return order;
+}
+
+std::vector<Target> targetsOf(Document &document, const ImportOrder &order, const std::vector<Column> &columns,
+                              bool fromSolution) {
+    std::vector<Target> targets(columns.size());
+    for (size_t row = 0; row < std::min(order.size(), columns.size()); ++row) {
+        const bool imports = order[row].imports && columns[row].readable;
+        if (imports && isImportable(document, order[row].field, fromSolution)) targets[row].field.field = order[row].field;
+    }
+    return targets;
+}
+
+} // namespace exchange

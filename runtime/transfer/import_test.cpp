@@ -1,0 +1,110 @@
+#include "runtime/dialogs/user_test.h"
+#include "runtime/exchange/import.h"
+#include "runtime/scripts/test_solution.h"
+#include "runtime/transfer/transfer.h"
+
+#include <QComboBox>
+#include <QFile>
+#include <QTableView>
+
+namespace transfer {
+namespace {
+
+using dialogs::click;
+using dialogs::front;
+using dialogs::item;
+using dialogs::User;
+
+const char *People = R"(
+field Nome text
+field Anni number
+field Nascita date
+layout Scheda
+  body 100
+    field Nome 10 10 200 18
+    field Anni 10 40 200 18
+table Nome | Anni
+  Rossi | 30
+  Bianchi | 20
+)";
+
+class Importing : public scripts::Solution {
+public:
+    explicit Importing(const std::string &source = People) : Solution(source) { addImportCommands(); }
+
+    std::string put(const char *name, const char *bytes) {
+        QFile file(m_files.filePath(name));
+        if (file.open(QFile::WriteOnly)) file.write(bytes);
+        return file.fileName().toStdString();
+    }
+    void import(const std::string &path) {
+        answers.files = {path};
+        CommandCall call = frontCall();
+        failure = perform({20, 1}, call);
+    }
+    std::string shown() {
+        std::string all;
+        const CatalogKey name = *findFieldByName(document(), "Nome"), age = *findFieldByName(document(), "Anni");
+        RecordCursor cursor(document(), shownList(document()));
+        for (bool more = cursor.goTo(1); more; more = cursor.step(1))
+            all += toQString(getValue(cursor, name)->text.text + " " + getValue(cursor, age)->text.text + "/").toStdString();
+        return all;
+    }
+    Failure failure;
+
+private:
+    QTemporaryDir m_files;
+};
+
+std::string rows(int number) {
+    const auto *table = item(number)->findChild<QTableView *>();
+    const QAbstractItemModel *model = (table ? table : qobject_cast<QTableView *>(item(number)))->model();
+    QString all;
+    for (int row = 0; row < model->rowCount(); ++row)
+        for (int column = 0; column < model->columnCount(); ++column)
+            if (const QVariant text = model->data(model->index(row, column)); text.canConvert<QString>()) all += text.toString() + "/";
+    return all.toStdString();
+}
+
+TEST(Import, PairsColumnsByNameAndRemembersIt) {
+    Importing solution;
+    const std::string path = solution.put("a.mer", "ANNI,Nome,Altro\n41,Verdi,x\n42,Neri,y\n");
+    {
+        std::string names, first, second, fields;
+        User user({[&] {
+                       names = rows(3);
+                       qobject_cast<QComboBox *>(item(16))->setCurrentIndex(0);
+                       emit qobject_cast<QComboBox *>(item(16))->activated(0);
+                   },
+                   [&] {
+                       fields = rows(4);
+                       click(11);
+                   },
+                   [&] {
+                       first = rows(3);
+                       click(11);
+                   },
+                   [&] {
+                       second = rows(3);
+                       EXPECT_FALSE(item(11)->isEnabled());
+                       if (qEnvironmentVariableIsSet("SHOTS")) front()->grab().save("/tmp/imp/import.png");
+                       click(1);
+                   }});
+        solution.import(path);
+        EXPECT_EQ(names, "ANNI/Nome/Altro/");
+        EXPECT_EQ(first, "41/Verdi/x//");
+        EXPECT_EQ(second, "42/Neri/y//");
+        EXPECT_EQ(fields, "Anni/Nome//Nascita/");
+    }
+    EXPECT_EQ(solution.failure.code, 0);
+    EXPECT_EQ(solution.shown(), "Verdi 41/Neri 42/");
+    EXPECT_EQ(solution.document().recordCount(), 4);
+    EXPECT_EQ(solution.answers.asked, std::vector<int>{1523});
+    const exchange::ImportOrder order = exchange::importOrder(solution.document());
+    ASSERT_EQ(order.size(), 4u);
+    EXPECT_TRUE(order[0].imports);
+    EXPECT_TRUE(order[2].field.empty());
+}
+
+} // namespace
+} // namespace transfer

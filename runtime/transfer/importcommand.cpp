@@ -1,0 +1,283 @@
+// File > Import records, and the step of the same name.
+#include "runtime/exchange/translators.h"
+#include "runtime/transfer/importing.h"
+
+#include <QFileInfo>
+#include <algorithm>
+
+namespace transfer {
+
+using exchange::ImportSettings;
+
+Failure ImportSource::open() {
+    rows.reset(); // a library may know one file at a time
+    Answer<std::unique_ptr<exchange::RowReader>> opened = exchange::openRows(type, options);
+    if (opened) rows = std::move(*opened);
+    return opened.failure();
+}
+
+namespace {
+
+enum Template { OptionsTemplate = 518, ReportAlert = 1523, ImportTexts = 601 };
+enum OptionItem { TogetherRadio = 3, SplitRadio = 4, EntersBox = 6 };
+enum ProgressText { WithCount = 1300, WithoutCount = 1310 };
+enum Problem : int16_t {
+    Cancelled = 1,
+    Missing = 100,
+    MayNotCreate = 205,
+    MayNotChange = 714,
+    HiddenFields = 3350,
+    OtherTypes = 3351
+};
+
+bool mayImport(Document &document) {
+    const bool mayReplace = document.may(PrivilegeEditRecords) && document.recordCount() > 0;
+    return !document.readOnly() && (document.may(PrivilegeCreateRecords) || mayReplace);
+}
+
+// ---- The file
+
+struct OfferedType {
+    std::string code;
+    FileRequest::Type shown;
+};
+
+QString patterns(const std::vector<std::string> &endings) {
+    QStringList all;
+    for (const std::string &ending : endings) all.append("*." + QString::fromStdString(ending));
+    return all.join(' ');
+}
+
+std::vector<OfferedType> offeredTypes() {
+    std::vector<OfferedType> types;
+    for (const exchange::FileType &type : exchange::fileTypes()) {
+        const QStringList endings = QString::fromUtf8(type.endings.data(), qsizetype(type.endings.size())).split(' ');
+        if (type.canRead)
+            types.push_back({std::string(type.code), {toQString(exchange::fileTypeName(type)), "*." + endings.join(" *.")}});
+    }
+    for (const exchange::Translator &translator : exchange::translators())
+        types.push_back({translator.code, {toQString(translator.name), patterns(translator.endings)}});
+    QStringList all;
+    for (const OfferedType &type : types) all.append(type.shown.patterns);
+    types.insert(types.begin(), {std::string(exchange::AnyType), {toQString(GetIndString(ImportTexts, 1)), all.join(' ') + " *"}});
+    return types;
+}
+
+// False: cancelled.
+bool chooseFile(ImportSource &source) {
+    const std::vector<OfferedType> types = offeredTypes();
+    FileRequest request;
+    request.prompt = toQString(GetIndString(ImportTexts, 2));
+    for (const OfferedType &type : types) request.types.push_back(type.shown);
+    const auto usual = std::ranges::find(types, source.type, &OfferedType::code);
+    request.type = usual == types.end() ? 0 : int(usual - types.begin());
+    if (!questions().file(request)) return false;
+    source.options.path = request.path.toStdString();
+    source.type = types[size_t(request.type)].code;
+    return true;
+}
+
+// ---- What the end tells
+
+Text line(int item, const Text &value = {}) {
+    Text text = GetIndString(ImportTexts, item);
+    ReplaceAll(text, "^0", value);
+    return text;
+}
+
+Text samplesOf(Document &document, const exchange::Filled &filled) {
+    constexpr size_t Shown = 5, Longest = 40;
+    Text text;
+    for (size_t i = 0; i < std::min(Shown, filled.samples.size()); ++i) {
+        const auto &[field, value] = filled.samples[i];
+        text += "\r    " + fieldName(document, field) + ": " + PStrTruncateEllipsis(value, Longest);
+    }
+    return text;
+}
+
+class Import {
+public:
+    Import(Document &document, CommandCall &call)
+        : m_document(document), m_call(call), m_asks(showsDialog(call)), m_settings(exchange::importSettings(document)) {}
+
+    Failure run() {
+        if (Failure failure = findFile()) return failure;
+        if (Failure failure = m_source.open()) return failure;
+        if (Failure failure = choose()) return failure;
+        if (Failure failure = remember()) return failure;
+        if (Failure failure = fill()) return failure;
+        report();
+        return {};
+    }
+
+private:
+    Failure findFile() {
+        const bool exists = QFileInfo::exists(QString::fromStdString(m_call.file));
+        m_source.type = m_settings.type;
+        if (!m_call.file.empty() && exists) {
+            m_source.options.path = m_call.file;
+            m_source.type = m_call.settings.size() == 4 ? m_call.settings : Text(exchange::AnyType);
+        } else {
+            const Text name = toText(QFileInfo(QString::fromStdString(m_call.file)).fileName());
+            if (!m_call.file.empty()) questions().report({Missing, {}, name});
+            if (dialogs::scriptErrors().captured && !m_call.file.empty()) return {Missing, {}, name};
+            if (!chooseFile(m_source)) return {Cancelled, {}, {}};
+        }
+        m_settings.type = m_source.type;
+        exchange::ReaderOptions &options = m_source.options;
+        if (m_source.type == exchange::AnyType) m_source.type = exchange::recognizedType(options.path);
+        options.formats = m_document.formats();
+        options.target = &m_document;
+        const bool worksheet = m_source.type == "WKS ";
+        options.characters = worksheet ? exchange::WorksheetSet : exchange::recognizedCharacters(options.path, m_settings.characterSet);
+        return {};
+    }
+
+    // How it is done: asked, or as stored.
+    Failure choose() {
+        const int id = m_document.id();
+        if (m_document.recordCount() == 0) m_settings.replaces = false;
+        if (!m_document.may(PrivilegeCreateRecords) && m_asks && !m_settings.replaces) questions().report({MayNotCreate, {}, {}});
+        m_order = exchange::importOrder(m_document);
+        if (m_asks && !askImportOrder(m_document, m_source, m_settings, m_order)) return {Cancelled, {}, {}};
+        if (!documentById(id)) return {Cancelled, {}, {}};
+        const Privilege needed = m_settings.replaces ? PrivilegeEditRecords : PrivilegeCreateRecords;
+        if (!m_document.may(needed)) return {MayNotChange, {}, {}};
+        if (m_asks && !(agreesToLosses() && askOptions())) return {Cancelled, {}, {}};
+        return {};
+    }
+
+    bool agreesToLosses() const {
+        bool hidden = false, otherTypes = false;
+        for (size_t i = 0; i < std::min(m_order.size(), columns().size()); ++i) {
+            if (!m_order[i].imports) continue;
+            FieldDefinition definition;
+            GetFieldDefinition(m_document, m_order[i].field, definition);
+            hidden |= !columns()[i].readable || definition.state != FullAccess;
+            otherTypes |= (columns()[i].type == ContainerType) != (definition.dataType == ContainerType);
+        }
+        return (!otherTypes || questions().confirm(OtherTypes, {})) && (!hidden || questions().confirm(HiddenFields, {}));
+    }
+
+    const std::vector<exchange::Column> &columns() const { return m_source.rows->columns(); }
+
+    bool mayEnterValues() const {
+        constexpr int Automatic = EntersMoment | EntersSerial | EntersData | EntersFormula | EntersLastRecord | LooksUp;
+        return std::ranges::any_of(fieldsInOrder(m_document), [&](const Bytes &field) {
+            FieldDefinition definition;
+            return GetFieldDefinition(m_document, field, definition) && definition.options & Automatic;
+        });
+    }
+
+    bool askOptions() {
+        const bool repeats = !m_settings.replaces && m_source.isSolution() &&
+                             std::ranges::any_of(columns(), [](const exchange::Column &column) { return column.repetitions > 1; });
+        if (!repeats && !mayEnterValues()) return true;
+        Dialog dialog(OptionsTemplate);
+        dialog.setChecked(m_settings.splits && repeats ? SplitRadio : TogetherRadio);
+        dialog.enable(TogetherRadio, repeats);
+        dialog.enable(SplitRadio, repeats);
+        dialog.setChecked(EntersBox, m_settings.automatic);
+        int item = dialog.next();
+        while (item > 2) item = dialog.next();
+        if (item != 1) return false;
+        if (repeats) m_settings.splits = dialog.checked(SplitRadio);
+        m_settings.automatic = dialog.checked(EntersBox);
+        return true;
+    }
+
+    Failure remember() {
+        if (!m_asks) return {};
+        Action action;
+        if (Failure failure = exchange::writeImportSettings(m_document, m_settings)) return failure;
+        if (Failure failure = exchange::writeImportOrder(m_document, m_order)) return failure;
+        return action.commit();
+    }
+
+    Failure fill() {
+        exchange::RowReader &rows = *m_source.rows;
+        if (Failure failure = rows.rewind()) return failure;
+        const auto targets = exchange::targetsOf(m_document, m_order, columns(), m_source.isSolution());
+        const auto progress = questions().progress(rows.count() > 0 ? WithCount : WithoutCount, exchange::ProgressSteps,
+                                                   dialogs::scriptErrors().mayStop);
+        const exchange::FillOptions options{m_settings.automatic, progress.get()};
+        if (m_settings.replaces) {
+            m_found = int(recordsOf(m_document, shownList(m_document)).size());
+            return exchange::replaceRecords(m_document, shownList(m_document), rows, targets, options, m_filled);
+        }
+        const bool hadRecords = m_document.recordCount() > 0;
+        const auto split = exchange::splitRepetitions(rows);
+        const Failure failure =
+            exchange::addRecords(m_document, m_settings.splits && m_source.isSolution() ? *split : rows, targets, options, m_filled);
+        const Failure shown = showNewRecords(hadRecords);
+        return failure ? failure : shown;
+    }
+
+    // Whoever has imported wants to see what came in.
+    Failure showNewRecords(bool hadRecords) {
+        if (m_filled.records.empty()) return {};
+        if (hadRecords) {
+            Action action;
+            if (Failure failure = showFoundSet(m_document, m_filled.records)) return failure;
+            if (Failure failure = action.commit()) return failure;
+        }
+        m_call.window->recordsChanged();
+        m_call.window->goToRecord(1);
+        return {};
+    }
+
+    void report() {
+        m_call.window->recordsChanged();
+        const exchange::Filled &filled = m_filled;
+        if (!m_asks) {
+            if (filled.refusedValues > 0) dialogs::noteError(refusalCode());
+            return;
+        }
+        Text text = m_settings.replaces ? line(41, std::to_string(filled.changed)) : line(40, std::to_string(filled.added));
+        const auto add = [&](bool tells, int item, int count = 0) {
+            if (tells) text += "\r\r" + line(item, std::to_string(count));
+        };
+        add(filled.stopped, 47);
+        add(filled.refusedValues > 0, 42, filled.refusedValues);
+        text += samplesOf(m_document, filled);
+        add(filled.cutValues > 0, 43, filled.cutValues);
+        add(filled.refusedRecords > 0, 44, filled.refusedRecords);
+        add(filled.moreRows, 45);
+        add(m_settings.replaces && !filled.stopped && filled.changed + filled.refusedRecords < m_found, 46);
+        questions().choose(ReportAlert, {text});
+    }
+
+    int refusalCode() const {
+        FieldDefinition definition;
+        GetFieldDefinition(m_document, m_filled.samples[0].first.field, definition);
+        return definition.dataType == DateType ? 500 : definition.dataType == TimeType ? 501 : 502;
+    }
+
+    Document &m_document;
+    CommandCall &m_call;
+    bool m_asks;
+    ImportSettings m_settings;
+    ImportSource m_source;
+    exchange::ImportOrder m_order;
+    exchange::Filled m_filled;
+    int m_found = 0;
+};
+
+bool isImportPossible(const CommandCall &call) {
+    return mayImport(call.window->document());
+}
+
+Failure importRecords(CommandCall &call) {
+    return Import(call.window->document(), call).run();
+}
+
+} // namespace
+
+void addImportCommands() {
+    static const CommandRow rows[] = {
+        {{20, 1}, Needs::Window | Needs::Browse | Needs::Writable, Leave::Record, isImportPossible, importRecords, nullptr},
+    };
+    addCommands(rows);
+}
+
+} // namespace transfer

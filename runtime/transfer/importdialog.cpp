@@ -1,0 +1,216 @@
+// The dialog that pairs the columns of a file with the fields of the solution, beside values that one can page through.
+#include "runtime/transfer/importing.h"
+
+#include <QAbstractScrollArea>
+#include <QFileInfo>
+#include <QScrollBar>
+#include <algorithm>
+
+namespace transfer {
+namespace {
+
+using exchange::Arrangement;
+using exchange::ImportOrder;
+
+enum Item {
+    ImportButton = 1,
+    CancelButton = 2,
+    ValueList = 3,
+    FieldList = 4,
+    AddRadio = 7,
+    ReplaceRadio = 8,
+    PreviousButton = 10,
+    NextButton = 11,
+    Counter = 12,
+    CharacterLabel = 13,
+    CharacterMenu = 14,
+    ArrangementMenu = 16
+};
+constexpr int Template = 5039, Arrangements = 10009, CharacterSets = 44;
+constexpr int ImportTexts = 601, ContentText = 9, NoAccessText = 10, NamesText = 27, CounterText = 28;
+constexpr int16_t NothingChosen = 409;
+
+std::vector<Dialog::Choice> choicesOf(int list) {
+    std::vector<Dialog::Choice> choices;
+    for (int item = 1; item <= CountIndStrings(list); ++item) choices.emplace_back(GetIndString(list, item));
+    return choices;
+}
+
+class ImportDialog {
+public:
+    ImportDialog(Document &document, ImportSource &source, exchange::ImportSettings &settings, ImportOrder &order)
+        : m_document(document), m_source(source), m_settings(settings), m_order(order),
+          m_dialog(Template, {toText(QFileInfo(QString::fromStdString(source.options.path)).fileName()), document.title()}) {
+        m_dialog.setCancelItem(CancelButton);
+        fields().setCheckMarks();
+        fields().setReorder(true, true);
+        scrollTogether();
+        m_dialog.setChoices(CharacterMenu, choicesOf(CharacterSets), source.options.characters + 1);
+        m_dialog.setVisible(CharacterLabel, !source.isSolution());
+        m_dialog.setVisible(CharacterMenu, !source.isSolution());
+        const bool fixed = source.type == "DBF " || source.type == "XLS ";
+        m_dialog.enable(CharacterMenu, !fixed);
+        m_dialog.setChecked(settings.replaces ? ReplaceRadio : AddRadio);
+        m_dialog.enable(AddRadio, document.may(PrivilegeCreateRecords));
+        m_dialog.enable(ReplaceRadio, document.may(PrivilegeEditRecords) && document.recordCount() > 0);
+        begin();
+        arrange(hasNames() && order.empty() ? Arrangement::MatchingNames : Arrangement::LastOrder);
+    }
+
+    bool run() {
+        for (;;) {
+            const int item = m_dialog.next();
+            if (item == CancelButton) return false;
+            if (item == ImportButton && finish()) return true;
+            handle(item);
+        }
+    }
+
+private:
+    List &values() { return *m_dialog.list(ValueList); }
+    List &fields() { return *m_dialog.list(FieldList); }
+    const std::vector<exchange::Column> &columns() const { return m_source.rows->columns(); }
+    bool hasNames() const {
+        return std::ranges::any_of(columns(), [](const exchange::Column &column) { return !column.name.empty(); });
+    }
+
+    void scrollTogether() {
+        auto *left = qobject_cast<QAbstractScrollArea *>(values().widget());
+        auto *right = qobject_cast<QAbstractScrollArea *>(fields().widget());
+        if (!left || !right) return;
+        for (const auto &[from, to] : {std::pair(left, right), std::pair(right, left)})
+            QObject::connect(from->verticalScrollBar(), &QScrollBar::valueChanged, to->verticalScrollBar(), &QScrollBar::setValue);
+    }
+
+    void handle(int item) {
+        switch (item) {
+        case NextButton: show(m_shown + 1); break;
+        case PreviousButton: show(m_shown - 1); break;
+        case FieldList:
+            if (fields().lastAction() == List::Marked || fields().lastAction() == List::Moved)
+                m_dialog.setChoice(ArrangementMenu, int(Arrangement::Custom));
+            values().select(fields().selected());
+            break;
+        case ArrangementMenu:
+            if (m_dialog.choice(item) != int(Arrangement::Custom)) arrange(Arrangement(m_dialog.choice(item)));
+            break;
+        case CharacterMenu: readAnew(); break;
+        }
+    }
+
+    // ---- The source's side
+
+    // Page 0 has the names, the others the records that were read so far.
+    void begin() {
+        m_pages.assign(1, {});
+        for (const exchange::Column &column : columns())
+            m_pages[0].push_back(column.readable ? column.name : GetIndString(ImportTexts, NoAccessText));
+        m_atEnd = false;
+        m_shown = 0;
+        show(hasNames() ? 0 : 1);
+    }
+
+    void readAnew() {
+        m_source.options.characters = exchange::CharacterSet(m_dialog.choice(CharacterMenu) - 1);
+        if (const Failure failure = m_source.open()) {
+            questions().report(failure);
+            return;
+        }
+        begin();
+    }
+
+    void readPage() {
+        const Answer<exchange::Row> row = m_source.rows->next();
+        m_atEnd = !row;
+        if (row.failed()) questions().report(row.failure());
+        if (!row) return;
+        std::vector<Text> page;
+        for (const std::vector<exchange::Cell> &column : *row) {
+            const bool container = !column.empty() && column[0].value.type == ContainerType && !column[0].isEmpty();
+            page.push_back(container ? GetIndString(ImportTexts, ContentText) : column.empty() ? Text() : column[0].shown);
+        }
+        for (size_t i = 0; i < std::min(page.size(), columns().size()); ++i)
+            if (!columns()[i].readable) page[i] = m_pages[0][i];
+        m_pages.push_back(std::move(page));
+    }
+
+    void show(int page) {
+        while (int(m_pages.size()) <= page && !m_atEnd) readPage();
+        page = std::min(page, int(m_pages.size()) - 1);
+        m_shown = page;
+        std::vector<Row> rows;
+        for (size_t i = 0; i < std::max(columns().size(), m_order.size()); ++i) {
+            Text text = i < m_pages[size_t(page)].size() ? m_pages[size_t(page)][i] : Text();
+            std::ranges::replace(text, '\r', ' ');
+            rows.push_back({{text.substr(0, 255)}});
+        }
+        const int top = fields().selected();
+        values().setRows(std::move(rows));
+        values().select(top);
+        const int64_t count = m_source.rows->count();
+        m_atEnd |= count > 0 && page == count;
+        m_dialog.enable(PreviousButton, page > (hasNames() ? 0 : 1));
+        m_dialog.enable(NextButton, page < int(m_pages.size()) - 1 || !m_atEnd);
+        m_dialog.setText(Counter, counter(page, count));
+    }
+
+    static Text counter(int page, int64_t count) {
+        Text text = GetIndString(ImportTexts, page == 0 ? NamesText : CounterText);
+        ReplaceAll(text, "^2", std::to_string(page));
+        ReplaceAll(text, "^3", count > 0 ? std::to_string(count) : "?");
+        return text;
+    }
+
+    // ---- The solution's side
+
+    void arrange(Arrangement arrangement) {
+        m_dialog.setChoices(ArrangementMenu, arrangements(), int(arrangement));
+        m_order = exchange::arranged(m_document, columns(), arrangement, m_source.isSolution());
+        m_order.resize(std::max(m_order.size(), columns().size()));
+        std::vector<Row> rows;
+        for (const exchange::ImportRow &row : m_order) {
+            const bool importable = !row.field.empty() && exchange::isImportable(m_document, row.field, m_source.isSolution());
+            Row shown{{row.field.empty() ? Text() : fieldName(m_document, {{}, row.field})}, row.field, row.imports};
+            shown.markLocked = !importable;
+            shown.italic = !importable;
+            rows.push_back(std::move(shown));
+        }
+        fields().setRows(std::move(rows));
+        show(m_shown);
+    }
+
+    std::vector<Dialog::Choice> arrangements() const {
+        std::vector<Dialog::Choice> choices = choicesOf(Arrangements);
+        if (!choices.empty()) choices[0].enabled = hasNames();
+        return choices;
+    }
+
+    bool finish() {
+        m_order.clear();
+        for (const Row &row : fields().rows()) m_order.push_back({row.key, row.mark != 0});
+        if (std::ranges::none_of(m_order, &exchange::ImportRow::imports)) {
+            questions().report({NothingChosen, {}, {}});
+            return false;
+        }
+        m_settings.replaces = m_dialog.checked(ReplaceRadio);
+        m_settings.characterSet = m_source.options.characters;
+        return true;
+    }
+
+    Document &m_document;
+    ImportSource &m_source;
+    exchange::ImportSettings &m_settings;
+    ImportOrder &m_order;
+    Dialog m_dialog;
+    std::vector<std::vector<Text>> m_pages;
+    int m_shown = 0;
+    bool m_atEnd = false;
+};
+
+} // namespace
+
+bool askImportOrder(Document &document, ImportSource &source, exchange::ImportSettings &settings, ImportOrder &order) {
+    return ImportDialog(document, source, settings, order).run();
+}
+
+} // namespace transfer

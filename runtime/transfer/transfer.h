@@ -1,0 +1,11 @@
+// What people and scripts do with files of other kinds: File > Import records, Export records, Save a copy.
+#pragma once
+
+#include "runtime/scripts/scripts.h"
+
+namespace transfer {
+using namespace scripts;
+
+void addImportCommands();
+
+} // namespace transfer
