@@ -52,6 +52,7 @@ public:
             connect(types, &QComboBox::currentIndexChanged, this, [this] { showKind(); });
 
         QString start = !installed(User).isEmpty() ? installed(User) : installed(Main);
+        start = findFile(start); // a name alone may be that of a file in the shared folder
         setDirectory(start.isEmpty() ? sharedFolder() : QFileInfo(start).absolutePath());
         if (!installed(User).isEmpty() && kinds_.size() > 1) selectNameFilter(filters[1]);
         showKind();
@@ -143,10 +144,18 @@ private:
             end(kind().code == User ? EditUser : EditHyphenation, installed(kind().code));
     }
 
+    // As a user dictionary, a file of another kind would be overwritten with words.
+    bool isOtherKind(const QString &path) const {
+        const QString extension = QFileInfo(path).suffix().toLower();
+        return extension != kind().extension &&
+               std::any_of(std::begin(allKinds), std::end(allKinds),
+                           [&](const Kind &other) { return extension == other.extension; });
+    }
+
     // The file is made, or an old one emptied, when the user confirms the dialog.
     void prepareNew() {
         QString path = selectedFiles().value(0);
-        if (path.isEmpty() || QFileInfo(path).isDir()) {
+        if (path.isEmpty() || QFileInfo(path).isDir() || isOtherKind(path)) {
             SP_ErrorBox(this, 5419);
             return;
         }
@@ -164,6 +173,8 @@ private:
             error = 5431;
         else if (kind().code == User && installed(Main).isEmpty())
             error = 5427;
+        else if (kind().code == User && isOtherKind(path))
+            error = 5419;
         else if (!make && !exists)
             error = 5205;
         else if (make && !writeWords(path, {}))

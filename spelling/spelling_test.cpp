@@ -104,11 +104,11 @@ TEST_F(SpellingTest, AddsAndDeletesUserWords) {
         int error;
     } cases[] = {{"a", 5228},    {"-ab", 5225},     {"ab'", 5225},    {".ab", 5225},  {"a b", 5225},
                  {"casa", 5411}, {"Zorbulo", 5411}, {"Pwkw", 0},      {"Pwkw", 5411}, {"l'xyz-w", 0},
-                 {"MP3x", 0},    {"s.xw.", 0},      {"xwcitt\xE0", 0}};
+                 {"MP3x", 5411}, {"s.xw.", 0},      {"xwcitt\xE0", 0}};
     for (const auto &c : cases)
         EXPECT_EQ(SP_AddUserWord(c.word), c.error) << c.word;
     EXPECT_EQ(SP_AddUserWord(QByteArray(64, 'x')), 5224);
-    EXPECT_EQ(read("io.upr"), "Zorbulo\nPwkw\nl'xyz-w\nMP3x\ns.xw.\nxwcittà\n");
+    EXPECT_EQ(read("io.upr"), "Zorbulo\nPwkw\nl'xyz-w\ns.xw.\nxwcittà\n");
     TearDown();
     load();
     for (const char *word : {"Pwkw", "PWKW", "l'xyz-w", "MP3x", "s.xw.", "xwcitt\xE0"})

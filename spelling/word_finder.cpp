@@ -157,6 +157,13 @@ private:
         meanings_->setHtml(found.empty() ? nearWords(word) : meaningsOf(found));
         meanings_->setExtraSelections({});
         showState();
+        awaitWord();
+    }
+
+    // Enter looks it up, and typing begins another one.
+    void awaitWord() {
+        find_->setFocus();
+        find_->selectAll();
     }
 
     // Links carry the number of their word.
@@ -195,6 +202,7 @@ private:
         for (QTextBlock block = meanings_->document()->begin(); block.isValid(); block = block.next())
             for (auto part = block.begin(); !part.atEnd(); ++part)
                 if (part.fragment().charFormat().anchorHref() == link) mark(part.fragment());
+        awaitWord();
     }
 
     void mark(const QTextFragment &word) {

@@ -20,7 +20,10 @@
 #include <QTest>
 #include <QTimer>
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/mount.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 using namespace catalogue;
 
@@ -138,15 +141,21 @@ TEST_F(ArchivesTest, ManagerKeepsTheFilesOfAFolder) {
         EXPECT_EQ(user.messages.size(), 3) << "two bad names and one that is taken";
         EXPECT_EQ(user.messages.value(2), "Nome archivio gia' esistente!");
         EXPECT_EQ(listed(manager), (QStringList{"casa.mdb", "Prova 2.mdb"}));
+        auto *list = manager->findChild<QListWidget *>("lstFile");
+        EXPECT_EQ(list->currentItem()->text(), "Prova 2.mdb");
+        list->setCurrentRow(0);
 
         answer("frmAsk", "Doppio");
         press(manager, "cmdDuplica");
-        manager->findChild<QListWidget *>("lstFile")->setCurrentRow(2);
+        EXPECT_EQ(list->currentItem()->text(), "Doppio.mdb");
+        list->setCurrentRow(2);
         answer("frmAsk", "vuoto");
         write(path("archivi/vuoto.mdb-journal"), "di un file di prima");
         press(manager, "cmdRinominare");
         EXPECT_EQ(listed(manager), (QStringList{"casa.mdb", "Doppio.mdb", "vuoto.mdb"}));
+        EXPECT_EQ(list->currentItem()->text(), "vuoto.mdb");
         EXPECT_FALSE(QFile::exists(path("archivi/vuoto.mdb-journal")));
+        list->setCurrentRow(0);
 
         user.answers = {forms::Answer::No};
         press(manager, "cmdEliminare");
@@ -154,7 +163,6 @@ TEST_F(ArchivesTest, ManagerKeepsTheFilesOfAFolder) {
         press(manager, "cmdEliminare");
         EXPECT_EQ(listed(manager), (QStringList{"Doppio.mdb", "vuoto.mdb"}));
 
-        auto *list = manager->findChild<QListWidget *>("lstFile");
         const QPoint first = list->visualItemRect(list->item(0)).center();
         QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, first);
         QTest::mouseDClick(list->viewport(), Qt::LeftButton, {}, first);
@@ -284,6 +292,43 @@ TEST_F(ArchivesTest, AFailedCopyLeavesTheFormerOne) {
     EXPECT_EQ(bytes(small + "/casa.mdb"), "la copia di ieri");
     EXPECT_EQ(QDir(small).entryList(QDir::AllEntries | QDir::NoDotAndDotDot).size(), 1);
     ::umount(QFile::encodeName(small));
+}
+
+// Between two changes another user's program holds no lock of SQLite.
+TEST_F(ArchivesTest, WhatAnotherUserHasOpenIsNotTouched) {
+    const QString file = path("archivi/casa.mdb"), copy = path("casa.mdb");
+    int ready[2];
+    ASSERT_EQ(::pipe(ready), 0);
+    const pid_t other = ::fork();
+    if (other == 0) {
+        const auto db = archive::Database::open(file);
+        if (::write(ready[1], "x", 1) == 1) ::pause();
+        ::_exit(0);
+    }
+    char byte;
+    ASSERT_EQ(::read(ready[0], &byte, 1), 1);
+    EXPECT_TRUE(CopiaArchivio(file, copy));
+    const QByteArray before = bytes(file);
+    const std::function<void()> attempts[] = {
+        [&] { EliminaArchivio(file); }, [&] { RinominaArchivio(file, path("archivi/x.mdb")); },
+        [&] { ComprimiERipara(file); }, [&] { RiparaArchivio(file); }, [&] { CopiaArchivio(copy, file); }};
+    for (const auto &attempt : attempts) {
+        try {
+            attempt();
+            ADD_FAILURE() << "attempt " << &attempt - attempts;
+        } catch (const archive::Error &error) {
+            EXPECT_EQ(error.kind, archive::Error::InUse) << error.what();
+        }
+    }
+    EXPECT_EQ(bytes(file), before);
+    EXPECT_TRUE(archive::Database::open(file)) << "two may work in it";
+    ::kill(other, SIGKILL);
+    ::waitpid(other, nullptr, 0);
+    for (const int end : ready)
+        ::close(end);
+    EXPECT_EQ(ComprimiERipara(file), "");
+    EliminaArchivio(file);
+    EXPECT_FALSE(QFile::exists(file));
 }
 
 TEST_F(ArchivesTest, RepairKeepsWhatCanBeReadAndTheDamagedFile) {

@@ -141,6 +141,7 @@ QStringList ElencoArchivi(const QString &folder) {
 }
 
 void RinominaArchivio(const QString &from, const QString &to) {
+    const archive::SoleUse alone(from);
     settle(from);
     // A journal left by a former file of that name would be undone in this one.
     if (!QFile::exists(to)) QFile::remove(to + "-journal");
@@ -148,6 +149,7 @@ void RinominaArchivio(const QString &from, const QString &to) {
 }
 
 void EliminaArchivio(const QString &path) {
+    const archive::SoleUse alone(path);
     if (!QFile::remove(path)) fail(Error::ReadOnly, "Impossibile eliminare " + path);
     QFile::remove(path + "-journal");
 }
@@ -171,6 +173,7 @@ bool CopiaArchivio(const QString &source, const QString &target) {
 }
 
 QString ComprimiERipara(const QString &path) {
+    const archive::SoleUse alone(path);
     try {
         const auto db = archive::Database::open(path);
         const bool sound = bIntegro(*db);
@@ -189,6 +192,7 @@ QString ComprimiERipara(const QString &path) {
 }
 
 QString RiparaArchivio(const QString &path) {
+    const archive::SoleUse alone(path);
     QTemporaryFile work(path + ".nuovo-XXXXXX"); // named as the archive layer's own, which clears such files
     if (!work.open()) fail(Error::ReadOnly, "Impossibile scrivere nella cartella di " + path);
     const QString made = work.fileName();

@@ -172,11 +172,15 @@ private:
     }
     void CreaNuovo() {
         const QString made = sChiediNomeArchivio(folder, "Nome del nuovo archivio", EstensioneArchivi());
-        if (!made.isEmpty()) change("CreaNuovo", [&] { archive::copy(ArchivioModello(), folder + made); });
+        if (!made.isEmpty())
+            change(
+                "CreaNuovo", [&] { archive::copy(ArchivioModello(), folder + made); }, made);
     }
     void duplicate() {
         const QString made = sChiediNomeArchivio(folder, "Nome del nuovo archivio ", EstensioneArchivi());
-        if (!made.isEmpty()) change("cmdDuplicare", [&] { CopiaArchivio(folder + name(), folder + made); });
+        if (!made.isEmpty())
+            change(
+                "cmdDuplicare", [&] { CopiaArchivio(folder + name(), folder + made); }, made);
     }
     void erase() {
         if (iMessaggio("Sei veramente sicuro di volere eliminare l'archivio " + name() +
@@ -187,7 +191,8 @@ private:
     void rename() {
         const QString made = sChiediNomeArchivio(folder, "Nuovo nome arc. " + name(), EstensioneArchivi());
         if (!made.isEmpty())
-            change("cmdRinominare", [&] { RinominaArchivio(folder + name(), folder + made); });
+            change(
+                "cmdRinominare", [&] { RinominaArchivio(folder + name(), folder + made); }, made);
     }
     void compact() {
         const auto work = [&] {

@@ -15,7 +15,7 @@ namespace {
 
 const char advice[] = "A causa di un problema esterno non e' possibile leggere un file di archivio."
                       " Per recuperare il file, seguire le seguenti procedure:\n"
-                      " 1 - Premere il pulsante 'USCITA DA PROGRAMMA' e riavviare Windows\n"
+                      " 1 - Premere il pulsante 'USCITA DA PROGRAMMA' e riavviare il computer\n"
                       " Se il problema persiste...\n"
                       " 2 - Premere il pulsante 'TENTATIVO DI RECUPERO...'\n"
                       " Se il problema persiste...\n"

@@ -11,7 +11,7 @@
 
 namespace catalogue {
 
-static constexpr int firstYear = 1980, lastYear = 2030, dayCells = 37;
+static constexpr int firstYear = 1980, dayCells = 37;
 
 template <class Widget> static Widget *named(Widget *widget, const QString &name) {
     widget->setObjectName(name);
@@ -75,6 +75,7 @@ frmCalendario::frmCalendario(QWidget *owner) : Dialog("frmCalendario", "Calendar
 }
 
 void frmCalendario::ImpostaData(QDate date) {
+    const int lastYear = firstYear + cboAnno->count() - 1;
     const int year = date.year() < firstYear ? firstYear : date.year() > lastYear ? 2000 : date.year();
     date_ = QDate(year, date.month(), date.day());
     const QSignalBlocker month(cboMese), years(cboAnno);

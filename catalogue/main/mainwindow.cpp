@@ -68,7 +68,9 @@ frmMain::frmMain() {
     };
     showTime();
     auto *timer = new QTimer(this);
+    timer->setObjectName("timOra");
     connect(timer, &QTimer::timeout, clock, showTime);
+    connect(timer, &QTimer::timeout, this, &frmMain::seguiAltri);
     timer->start(5000);
 
     // The record form stands beside the list, which takes the rest of the width.
@@ -88,7 +90,8 @@ frmMain::frmMain() {
         session().clauses[size_t(session().iRacCorrente)].order = " ORDER BY " + archive::bracketed(column);
         DBRefresh();
     });
-    connect(list_->dbCurr(), &forms::DataControl::failed, this, &frmMain::nonSalvato);
+    connect(list_->dbCurr(), &forms::DataControl::failed, this,
+            [this](const archive::Error &error) { nonSalvato(error, true); });
 }
 
 frmMain::~frmMain() {
@@ -420,7 +423,8 @@ void frmMain::CaricaFinestra() {
     const int collection = session().iRacCorrente;
     form_ = std::make_unique<RecordForm>(collection);
     RecordForm &form = *form_;
-    connect(form.context().data, &forms::DataControl::failed, this, &frmMain::nonSalvato);
+    connect(form.context().data, &forms::DataControl::failed, this,
+            [this](const archive::Error &error) { nonSalvato(error, true); });
     form.hide();
     area_->addWidget(&form);
     CaricaCombo(form.context());
@@ -504,7 +508,8 @@ bool frmMain::Salva() {
 }
 
 // The record may be gone, and the list shorter than it was.
-void frmMain::nonSalvato(const std::exception &error) {
+void frmMain::nonSalvato(const std::exception &error, bool later) {
+    if (form_ && SegnalaCampoNonValido(form_->context(), later)) return;
     MostraErrore(error, "frmMain!Salva");
     if (!form_ || !list()) return;
     AggiornaStatoElenco();
@@ -618,6 +623,23 @@ void frmMain::afterDeletion(int row) {
     if (list()->count() > 0)
         Esegui("frmMain!Cancella", [&] { list()->moveTo(qMin(row, list()->count() - 1)); });
     AbilitazionePannello();
+}
+
+void frmMain::seguiAltri() {
+    if (!form_ || !list() || QApplication::activeModalWidget() || QApplication::activePopupWidget()) return;
+    const auto current = [this] { return list()->hasCurrent() ? list()->bookmark() : QVariant(); };
+    const bool edited = form_->context().data->dirty();
+    try {
+        const QVariant former = current();
+        if (!list()->follow()) return;
+        AggiornaStatoElenco();
+        AbilitazionePannello();
+        if (edited && current() != former)
+            iMessaggio(
+                "Il record e' stato cancellato da un altro programma: la modifica non e' stata salvata", 0);
+    } catch (const archive::Error &) {
+        // Another program is writing just now; the next time will do.
+    }
 }
 
 void frmMain::MostraSottoraccolta(qlonglong subId) {

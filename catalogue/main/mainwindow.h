@@ -80,8 +80,9 @@ private:
     void Espandi(bool normalExtent);
     void CreaNuovo(bool duplicate);
     QString CancellaRecord(const QVariant &item); // what was missing of it
-    void nonSalvato(const std::exception &error);
+    void nonSalvato(const std::exception &error, bool later = false);
     void afterDeletion(int row);
+    void seguiAltri(); // shows what other users have changed
 
     QHash<QString, QAction *> actions_;
     QList<QMenu *> menus_;

@@ -359,6 +359,73 @@ TEST_F(Program, EnterWalksTheFieldsOverThePages) {
     }
 }
 
+TEST_F(Program, TabWalksThePagesAndATabBeginsAtItsFirstField) {
+    auto *panel = find<QTabWidget>("panRecord");
+    window->recordForm().field(0)->widget()->setFocus();
+    for (int i = 0; i < 200 && panel->currentIndex() < 2; ++i) {
+        ASSERT_TRUE(panel->isAncestorOf(QApplication::focusWidget()));
+        key(Qt::Key_Tab);
+    }
+    EXPECT_EQ(QApplication::focusWidget(), find<QWidget>("cboProprieta"));
+    key(Qt::Key_Backtab);
+    EXPECT_EQ(panel->currentIndex(), 1);
+    EXPECT_EQ(QApplication::focusWidget(), find<QWidget>("txtNote"));
+
+    key(Qt::Key_F12);
+    QTest::mouseClick(panel->tabBar(), Qt::LeftButton, {}, panel->tabBar()->tabRect(1).center());
+    EXPECT_EQ(QApplication::focusWidget(), find<QWidget>("txtLibEdizione"));
+}
+
+TEST_F(Program, WhatIsNoDateIsNeitherStoredNorLost) {
+    const QString stored = "SELECT DtaAcq FROM MAIN WHERE Cod = 'L001'";
+    const QString before = sql(stored);
+    find<QTabWidget>("panRecord")->setCurrentIndex(2);
+    auto *date = find<forms::DateEdit>("txtDtaAcq");
+    const auto refused = [&] {
+        forms::letEventsThrough();
+        EXPECT_EQ(user.messages,
+                  QStringList{"Specificare una data valida per il campo " + QString("Data di acquisto!")});
+        EXPECT_EQ(date->text(), "31-02-2020");
+        EXPECT_TRUE(date->hasFocus());
+        EXPECT_EQ(sql(stored), before);
+        user.messages.clear();
+    };
+    date->setFocus(Qt::TabFocusReason);
+    type("31-02-2020");
+    key(Qt::Key_Tab);
+    refused();
+    QTest::mouseClick(window->grid()->viewport(), Qt::LeftButton, {},
+                      window->grid()->visualRect(window->grid()->model()->index(3, 0)).center());
+    refused();
+    EXPECT_EQ(window->list()->row(), 0);
+    key(Qt::Key_F12);
+    refused();
+    key(Qt::Key_Home);
+    type("28");
+    key(Qt::Key_Tab);
+    window->list()->moveNext();
+    EXPECT_EQ(sql(stored), QString::number(archive::daysFromDate({2020, 2, 28})));
+    EXPECT_TRUE(user.messages.isEmpty());
+}
+
+TEST_F(Program, ShowsWhatOthersHaveDeleted) {
+    const auto tick = [this] { QMetaObject::invokeMethod(find<QTimer>("timOra"), "timeout"); };
+    window->list()->moveLast();
+    sql("DELETE FROM MAIN WHERE Cod IN ('L002', 'L003')");
+    tick();
+    EXPECT_EQ(window->grid()->rowCount(), 5);
+    EXPECT_EQ(window->grid()->currentRow(), 4);
+    EXPECT_EQ(find<QLabel>("lblStatus")->text(), "Elenco completo: 5 records");
+    EXPECT_TRUE(user.messages.isEmpty());
+    window->list()->moveFirst();
+    find<QWidget>("txtTitolo")->setFocus();
+    type("x");
+    sql("DELETE FROM MAIN WHERE Cod = 'L001'");
+    tick();
+    EXPECT_EQ(user.messages.size(), 1); // the edit went with its record
+    EXPECT_EQ(find<QLineEdit>("txtCod")->text(), "L004");
+}
+
 TEST_F(Program, ASmallWindowShowsTheFieldInUseAndTakesNoKeys) {
     window->resize(660, 350);
     window->SelezionaRaccolta(3);

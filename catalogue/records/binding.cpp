@@ -7,7 +7,10 @@
 #include <QApplication>
 #include <QCollator>
 #include <QKeyEvent>
+#include <QPointer>
+#include <QScopedValueRollback>
 #include <QTabWidget>
+#include <QTimer>
 
 namespace catalogue {
 
@@ -92,11 +95,6 @@ void IncollaRecord(const FormContext &form, const QVariantList &values) {
         form.field(i)->setValue(values[i]);
 }
 
-void PulisciCampiNonValidi(const FormContext &form) {
-    for (int i = 0; i < aCampi[form.collection].size(); ++i)
-        if (forms::Field *field = form.field(i); !field->isValid()) field->setValue({});
-}
-
 qlonglong lAggiungiVoce(const QString &list, int owner, const QString &text) {
     auto &db = *session().dbArchivio;
     const QVariant known =
@@ -142,6 +140,14 @@ public:
     explicit KeyPreview(const FormContext &form) : QObject(form.window), form_(form) {}
 
     bool eventFilter(QObject *object, QEvent *event) override {
+        if (event->type() == QEvent::FocusOut) {
+            // A menu or another window leaves the field in use.
+            static const QList<Qt::FocusReason> moves{Qt::MouseFocusReason, Qt::TabFocusReason,
+                                                      Qt::BacktabFocusReason, Qt::ShortcutFocusReason,
+                                                      Qt::OtherFocusReason};
+            if (moves.contains(static_cast<QFocusEvent *>(event)->reason()))
+                QTimer::singleShot(0, this, [this] { SegnalaCampoNonValido(form_, true); });
+        }
         if (event->type() != QEvent::KeyPress) return false;
         const int key = static_cast<QKeyEvent *>(event)->key();
         if (key != Qt::Key_Return && key != Qt::Key_Enter) return false;
@@ -157,14 +163,37 @@ private:
 
 } // namespace
 
+void VaiAlCampo(const FormContext &form, int field, Qt::FocusReason reason) {
+    const int page = aCampi[form.collection][field].page;
+    if (page >= 0) pages(form)->setCurrentIndex(page);
+    form.field(field)->widget()->setFocus(reason);
+}
+
 void CampoSuccessivo(const FormContext &form) {
-    const auto &fields = aCampi[form.collection];
     const int current = focusedField(form);
-    if (current < 0) return;
-    const int next = (current + 1) % int(fields.size());
-    if (fields[next].page != fields[current].page && fields[next].page >= 0)
-        pages(form)->setCurrentIndex(fields[next].page);
-    form.field(next)->widget()->setFocus(Qt::TabFocusReason);
+    if (current >= 0)
+        VaiAlCampo(form, (current + 1) % int(aCampi[form.collection].size()), Qt::TabFocusReason);
+}
+
+bool SegnalaCampoNonValido(const FormContext &form, bool onlyIfLeft) {
+    static bool telling = false; // the message itself lets further complaints through
+    const auto &fields = aCampi[form.collection];
+    for (int i = 0; i < fields.size(); ++i) {
+        const forms::Field *field = form.field(i);
+        if (!field->changed() || field->isValid()) continue;
+        if (telling || (onlyIfLeft && focusedField(form) == i)) return true;
+        const QPointer<QWidget> window = form.window;
+        {
+            const QScopedValueRollback guard(telling, true);
+            iMessaggio(QString("Specificare %1 per il campo %2!")
+                           .arg(fields[i].kind == "TXTDTA" ? "una data valida" : "un valore numerico",
+                                fields[i].caption),
+                       0);
+        }
+        if (window) VaiAlCampo(form, i, Qt::OtherFocusReason);
+        return true;
+    }
+    return false;
 }
 
 void ApriTendinaCombo(const FormContext &form) {

@@ -24,8 +24,9 @@ void ImpostaValoriPredefiniti(const FormContext &form);
 QVariantList CopiaRecordCorrente(const FormContext &form);
 void IncollaRecord(const FormContext &form, const QVariantList &values);
 
-// Empties number and date fields that hold no number or date.
-void PulisciCampiNonValidi(const FormContext &form);
+// Tells the user of a field whose text is no number or date, and takes him back to it. False when there is
+// none. onlyIfLeft: a field that has the focus is not told of.
+bool SegnalaCampoNonValido(const FormContext &form, bool onlyIfLeft);
 
 // The number of a voice, added to its list when it is new.
 qlonglong lAggiungiVoce(const QString &list, int owner, const QString &text);
@@ -33,13 +34,14 @@ qlonglong lAggiungiVoce(const QString &list, int owner, const QString &text);
 // The list editor for a lookup field; the voice chosen there goes into the field.
 void ApriTabella(const FormContext &form, int field);
 
-void CampoSuccessivo(const FormContext &form); // focus to the next field, page included
+void VaiAlCampo(const FormContext &form, int field, Qt::FocusReason reason); // shows its page first
+void CampoSuccessivo(const FormContext &form);                               // from the focused one
 
 // Opens the list of the focused field, if it has one.
 void ApriTendinaCombo(const FormContext &form);
 
-// Lets the form see its fields' keys first: Enter goes on to the next one and opens its list. The form must
-// outlive its window.
+// Lets the form see its fields' keys first: Enter goes on to the next one and opens its list. A field cannot
+// be left with a text that is no number or date. The form must outlive its window.
 void CollegaCampi(FormContext &form);
 
 // The columns that the archive lays out for a collection's list.

@@ -42,7 +42,7 @@ forms::Field *createField(const Cell &cell, const QString &kind, QWidget *page) 
         return edit;
     }
     if (kind == "TXTTIM") {
-        auto *edit = new forms::TimeEdit(page);
+        auto *edit = new forms::TimeEdit(cell.size == "m", page);
         fitDigits(edit, 8);
         return edit;
     }
@@ -189,19 +189,23 @@ void CreaPagina(QWidget *page, const FormContext &form, const QStringList &rows)
     if (!fills) grid->setRowStretch(int(rows.size()), 1);
 }
 
-void OrdinaTabulazione(const FormContext &form) {
-    QWidget *previous = nullptr;
-    const auto follow = [&](QWidget *widget) {
-        if (previous && widget) QWidget::setTabOrder(previous, widget);
-        if (widget) previous = widget;
-    };
+QList<QWidget *> OrdineTabulazione(const FormContext &form) {
+    QList<QWidget *> order;
     const auto &fields = aCampi[form.collection];
     for (int i = 0; i < fields.size(); ++i) {
-        follow(form.field(i)->widget());
+        order.append(form.field(i)->widget());
         const QString button = fields[i].kind == "CBO" ? QStringLiteral("cmdApriTabella(%1)").arg(i)
                                                        : calendarButton(fields[i].control);
-        if (!button.isEmpty()) follow(form.window->findChild<QToolButton *>(button));
+        if (auto *found = button.isEmpty() ? nullptr : form.window->findChild<QToolButton *>(button))
+            order.append(found);
     }
+    return order;
+}
+
+void OrdinaTabulazione(const FormContext &form) {
+    const QList<QWidget *> order = OrdineTabulazione(form);
+    for (int i = 1; i < order.size(); ++i)
+        QWidget::setTabOrder(order[i - 1], order[i]);
 }
 
 } // namespace catalogue

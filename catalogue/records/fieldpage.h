@@ -7,6 +7,7 @@
 //   "Edizione:txtLibEdizione:~30"       masked text
 //   "Note:txtNote:*3"                   several lines; takes three shares of the height that is left
 //   "Dimens.:txtDim:#5|:cboTipoDim"     a cell without label follows the one before
+//   "Durata:txtAudDurata:m"             time in which "3:45" is minutes and seconds
 //   "-"                                 a separator line;   ""  a gap
 // Lookup, date, time and check-box fields need no size: their kind stands in the field table. Lookup fields
 // get their list button, date fields their calendar button.
@@ -20,5 +21,6 @@ void CreaPagina(QWidget *page, const FormContext &form, const QStringList &rows)
 
 // The Tab key visits the fields in the order of the field table, each button behind its field.
 void OrdinaTabulazione(const FormContext &form);
+QList<QWidget *> OrdineTabulazione(const FormContext &form);
 
 } // namespace catalogue

@@ -5,6 +5,7 @@
 #include "catalogue/records/binding.h"
 #include "catalogue/records/fieldpage.h"
 
+#include <QApplication>
 #include <QScrollArea>
 #include <QTabWidget>
 #include <QVBoxLayout>
@@ -47,7 +48,7 @@ const QList<Pages> pagesOf{
      accessorie},
     {{"Codice:txtCod:15", "Titolo:txtTitolo:100", "Autore:cboAutore|Genere:cboGenere",
       "Casa discograf.:cboEditore|Nazionalita':cboNazione", "Anno:txtAnno:#4_|Lingua:cboLingua", "",
-      "Durata:txtAudDurata",
+      "Durata:txtAudDurata:m",
       "Supporto:cboAudSupporto|Nr. supporti:txtAudNrSupporti:#2_|Originale:chkAudOriginale"},
      libero,
      accessorie},
@@ -111,8 +112,34 @@ RecordForm::RecordForm(int collection) {
     OrdinaTabulazione(context_);
     CollegaCampi(context_);
     EvidenziaFocus(this);
-    connect(&dbCurr_, &forms::DataControl::beforeUpdate, this, [this] { PulisciCampiNonValidi(context_); });
+    connect(panRecord_, &QTabWidget::currentChanged, this, &RecordForm::entraInPagina);
     setMaximumWidth(forms::pixels(designWidth));
+}
+
+// Whoever was in a field and changes the page begins it at its first field, not where he left it last.
+void RecordForm::entraInPagina(int page) {
+    const QWidget *focus = QApplication::focusWidget();
+    if (!focus || !panRecord_->widget(page)->isAncestorOf(focus)) return;
+    const auto &fields = aCampi[context_.collection];
+    for (int i = 0; i < fields.size(); ++i)
+        if (fields[i].page == page) return context_.field(i)->widget()->setFocus(Qt::OtherFocusReason);
+}
+
+// The Tab key goes on from page to page, as Enter does. Shift+Tab leaves the form at its very first field.
+bool RecordForm::focusNextPrevChild(bool next) {
+    QWidget *focus = QApplication::focusWidget();
+    // Qt asks also when the page is changed and takes a field away.
+    if (!panRecord_->widget(panRecord_->currentIndex())->isAncestorOf(focus))
+        return QWidget::focusNextPrevChild(next);
+    const QList<QWidget *> order = OrdineTabulazione(context_);
+    const qsizetype current = order.indexOf(focus);
+    qsizetype target = current + (next ? 1 : -1);
+    if (target == order.size()) target = 0;
+    if (current < 0 || target < 0) return QWidget::focusNextPrevChild(next);
+    for (int page = 0; page < panRecord_->count(); ++page)
+        if (panRecord_->widget(page)->isAncestorOf(order[target])) panRecord_->setCurrentIndex(page);
+    order[target]->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+    return true;
 }
 
 QSize RecordForm::sizeHint() const {

@@ -19,7 +19,11 @@ public:
     QTabWidget *panRecord() { return panRecord_; }
     QSize sizeHint() const override;
 
+protected:
+    bool focusNextPrevChild(bool next) override;
+
 private:
+    void entraInPagina(int page);
     FormContext context_;
     forms::DataControl dbCurr_;
     QTabWidget *panRecord_;

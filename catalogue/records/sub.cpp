@@ -16,7 +16,7 @@ namespace {
 const QList<QStringList> panelRows{
     {"Titolo:txtRivTitolo:150", "Sottotitolo:txtRivSottotitolo:150", "Argomento:cboRivArgomento",
      "Autore:cboRivAutore", "Pagina:txtRivPagina:#3|Nr. pagine:txtRivNrPagine:#3", "Note:txtRivNote:*1"},
-    {"Nr. brano:txtSubAudNrBrano:#3|Durata:txtSubAudDurata", "Supporto nr.:txtSubAudNrSupporto:#2",
+    {"Nr. brano:txtSubAudNrBrano:#3|Durata:txtSubAudDurata:m", "Supporto nr.:txtSubAudNrSupporto:#2",
      "Titolo:txtSubAudTitolo:100", "Autore:cboSubAudAutore", "Genere:cboSubAudGenere",
      "Autore testo:cboSubAudAutoreTesto", "Note:txtSubAudNote:*1"},
     {"Data:txtPerDta", "Iniziativa:cboPerIniziativa", "Modo:cboPerModo", "Motivo:cboPerMotivo",
@@ -57,7 +57,8 @@ frmSub::frmSub(QWidget *owner) : Dialog("frmSub", "Sottoraccolta", owner) {
     resize(forms::pixels(12600), forms::pixels(6300));
     EvidenziaFocus(this);
     connect(&dbSubCurr_, &forms::DataControl::beforeUpdate, this, &frmSub::completaCampi);
-    connect(&dbSubCurr_, &forms::DataControl::failed, this, &frmSub::nonSalvato);
+    connect(&dbSubCurr_, &forms::DataControl::failed, this,
+            [this](const archive::Error &error) { nonSalvato(error, true); });
 }
 
 void frmSub::createPanels() {
@@ -156,18 +157,19 @@ bool frmSub::Salva() {
 }
 
 // The row may be gone, and with it the last one.
-void frmSub::nonSalvato(const std::exception &error) {
+void frmSub::nonSalvato(const std::exception &error, bool later) {
+    if (SegnalaCampoNonValido(panel(), later)) return;
     MostraErrore(error, "frmSub!Salva");
     if (dbSubCurr_.recordset()) AbilitazionePannello();
 }
 
 // An edited row has no number left empty: the first track, the first page. A new one starts empty.
 void frmSub::completaCampi() {
-    PulisciCampiNonValidi(panel());
     if (dbSubCurr_.recordset()->adding()) return;
     for (int i = 0; i < aCampi[loaded_].size(); ++i)
-        if (aCampi[loaded_][i].kind == "TXTNUM" && !panel().field(i)->value().isValid())
-            panel().field(i)->setValue(1);
+        if (forms::Field *field = panel().field(i);
+            aCampi[loaded_][i].kind == "TXTNUM" && field->isValid() && !field->value().isValid())
+            field->setValue(1);
 }
 
 void frmSub::cancella() {

@@ -28,7 +28,7 @@ private:
     void AbilitazionePannello();
     void CreaNuovo(bool duplicate);
     bool Salva();
-    void nonSalvato(const std::exception &error);
+    void nonSalvato(const std::exception &error, bool later = false);
     void cancella();
     void completaCampi();
     void riempiListePrincipale(int owner);

@@ -24,7 +24,7 @@ namespace archive {
 
 class Error : public std::runtime_error {
 public:
-    enum Kind { General, Missing, NotAnArchive, Damaged, InUse, ReadOnly, Full, Constraint, Closed };
+    enum Kind { General, Missing, NotAnArchive, Damaged, InUse, ReadOnly, Full, Constraint, Closed, Invalid };
     Error(Kind kind, int number, const QString &description);
     Kind kind;
     int number; // shown to the user as "Codice errore"
@@ -100,6 +100,9 @@ public:
     virtual void remove() = 0;
 
     virtual void requery() = 0;
+    // Takes up what other programs have written since; false: nothing. Cursors stay on their rows. Where one
+    // was deleted another takes its place.
+    virtual bool follow() { return false; }
     // A second cursor over the same rows, with a place of its own. No statement is run again.
     virtual std::shared_ptr<Recordset> clone() const = 0;
     virtual void close() = 0;
@@ -148,6 +151,20 @@ public:
 
     // Runs work as one transaction; nested calls join the outer one. What work throws undoes all of it.
     virtual void transaction(const std::function<void()> &work) = 0;
+};
+
+// While it lives no other program can open the archive. Throws Error::InUse when one has it open. Whatever
+// replaces, renames or removes an archive needs it; copy() and compact() take it for their target themselves.
+class FileUse;
+class SoleUse {
+public:
+    explicit SoleUse(const QString &path); // a missing file is nobody's
+    ~SoleUse();
+    SoleUse(const SoleUse &) = delete;
+    SoleUse &operator=(const SoleUse &) = delete;
+
+private:
+    std::shared_ptr<FileUse> use_;
 };
 
 // Copies an archive, also one that is open elsewhere or was left in the midst of a change. The target is

@@ -82,6 +82,7 @@ Connection::Connection(const QString &path, bool readOnly) {
     const QFileInfo file(path);
     if (!file.isFile()) fail(Error::Missing, "File non trovato: " + path);
     if (file.size() == 0) throw sqliteError(SQLITE_NOTADB, {});
+    use_ = useOf(path);
     const int flags = readOnly ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE;
     const int result = sqlite3_open_v2(file.absoluteFilePath().toUtf8(), &db_, flags, nullptr);
     try {
@@ -111,6 +112,7 @@ void Connection::close() {
         set->close();
     }
     sqlite3_close_v2(std::exchange(db_, nullptr));
+    use_.reset();
 }
 
 sqlite3 *Connection::handle() const {
@@ -124,6 +126,11 @@ void Connection::failed() const {
 
 void Connection::run(const char *sql) {
     if (sqlite3_exec(handle(), sql, nullptr, nullptr, nullptr) != SQLITE_OK) failed();
+}
+
+qint64 Connection::changesElsewhere() {
+    Statement version(*this, "PRAGMA data_version");
+    return version.step() ? version.integer(0) : 0;
 }
 
 void Connection::transaction(const std::function<void()> &work) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/archive/archive.h"
+#include "platform/archive/use.h"
 
 #include <sqlite3.h>
 
@@ -31,6 +32,7 @@ public:
 
     // Another number whenever rows may have changed.
     qint64 changes() const { return sqlite3_total_changes64(handle()) + undone_; }
+    qint64 changesElsewhere(); // another number whenever another program has written
     void transaction(const std::function<void()> &work);
 
     QStringList columnsOf(const QString &object);
@@ -42,6 +44,7 @@ public:
 private:
     void undo(bool outermost);
 
+    std::shared_ptr<FileUse> use_;
     sqlite3 *db_ = nullptr;
     int depth_ = 0;
     qint64 undone_ = 0;

@@ -68,7 +68,7 @@ void removeLeftovers(const QString &folder) {
 
 } // namespace
 
-NewFile::NewFile(const QString &target, const QString &like) : target_(target) {
+NewFile::NewFile(const QString &target, const QString &like) : target_(target), alone_(target) {
     // A link stays, and what it leads to is replaced.
     if (const QFileInfo old(target); old.isSymLink() && old.exists()) target_ = old.canonicalFilePath();
     removeLeftovers(QFileInfo(target_).path());

@@ -3,13 +3,13 @@
 // One whose writer was cut off is removed by a later one for the same folder.
 #pragma once
 
-#include <QString>
+#include "platform/archive/archive.h"
 
 namespace archive {
 
 class NewFile {
 public:
-    // Permissions are taken from `like`.
+    // Permissions are taken from `like`. Throws Error::InUse when another program has the target open.
     NewFile(const QString &target, const QString &like);
     ~NewFile(); // removes the file unless it was committed
     NewFile(const NewFile &) = delete;
@@ -20,6 +20,7 @@ public:
 
 private:
     QString target_, path_;
+    SoleUse alone_;
 };
 
 } // namespace archive

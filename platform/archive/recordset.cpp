@@ -143,6 +143,7 @@ void Rows::load() {
     for (Cursor *cursor : cursors)
         if (!cursor->sought_ && cursor->row_ >= 0 && cursor->row_ < count())
             places.append({cursor, key(cursor->row_)});
+    version_ = connection().changesElsewhere();
     if (keyed())
         readKeys();
     else
@@ -212,6 +213,10 @@ void Rows::undone() {
 void Rows::reload() {
     load();
     tell(cursors, [](Cursor *cursor) { emit cursor->rowsReset(); });
+}
+
+bool Rows::changedElsewhere() const {
+    return kind == Dynaset && keyed() && version_ != connection().changesElsewhere();
 }
 
 int Rows::indexOf(qint64 key, int near) const {
@@ -596,6 +601,12 @@ void Cursor::requery() {
     row_ = 0;
     emit rowsReset();
     emit moved();
+}
+
+bool Cursor::follow() {
+    if (!rows().changedElsewhere()) return false;
+    rows().reload();
+    return true;
 }
 
 std::shared_ptr<Recordset> Cursor::clone() const {

@@ -28,9 +28,10 @@ public:
     ~Rows();
 
     Connection &connection() const;
-    void load();   // reads the keys again; every cursor finds its row
-    void reload(); // and every listener hears of it
-    void undone(); // a transaction was rolled back
+    void load();                   // reads the keys again; every cursor finds its row
+    void reload();                 // and every listener hears of it
+    void undone();                 // a transaction was rolled back
+    bool changedElsewhere() const; // since the keys were read
     void close();
 
     int count() const { return int(keyed() ? keys_.size() : values_.size()); }
@@ -80,7 +81,7 @@ private:
     std::vector<QVariantList> values_;
     QHash<qint64, QVariantList> cache_;
     std::unique_ptr<Statement> fetch_;
-    qint64 loadedAt_ = -1, cachedAt_ = -1;
+    qint64 loadedAt_ = -1, cachedAt_ = -1, version_ = 0;
 };
 
 class Cursor : public Recordset {
@@ -117,6 +118,7 @@ public:
     void cancel() override;
     void remove() override;
     void requery() override;
+    bool follow() override;
     std::shared_ptr<Recordset> clone() const override;
     void close() override;
 

@@ -148,7 +148,7 @@ static bool isCommand(const QKeyEvent &event) {
 bool DataCombo::opensList(const QKeyEvent &event) const {
     static const QList<int> moves{Qt::Key_Up,       Qt::Key_Down, Qt::Key_PageUp,
                                   Qt::Key_PageDown, Qt::Key_Home, Qt::Key_End};
-    return !droppedDown() && !isCommand(event) && moves.contains(event.key());
+    return !droppedDown() && moves.contains(event.key());
 }
 
 // Letters typed one after the other, however slowly, look for the voice that begins with all of them.

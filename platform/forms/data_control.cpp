@@ -100,6 +100,10 @@ void DataControl::updateRecord() {
     const auto write = [&] {
         QScopedValueRollback writing(writing_, true);
         emit beforeUpdate();
+        for (const Field *field : std::as_const(fields_))
+            if (field->changed_ && !field->column_.isEmpty() && !field->isValid())
+                throw archive::Error(archive::Error::Invalid, 3000 + archive::Error::Invalid,
+                                     "Valore non valido per il campo " + field->column_);
         if (!adding && !rows->editing()) rows->edit();
         for (const Field *field : std::as_const(fields_))
             if (!field->column_.isEmpty() && (adding || field->changed_))

@@ -1,5 +1,7 @@
 #include "platform/forms/forms.h"
 
+#include <QApplication>
+#include <QClipboard>
 #include <QKeyEvent>
 #include <QMimeData>
 #include <QRegularExpressionValidator>
@@ -74,10 +76,41 @@ void PlacesEdit::focusInEvent(QFocusEvent *event) {
     QLineEdit::focusInEvent(event);
     const bool back =
         event->reason() == Qt::ActiveWindowFocusReason || event->reason() == Qt::PopupFocusReason;
-    if (inputMask().isEmpty() || back) return;
+    if (!typedOver() || back) return;
+    entered_ = true;
     home(false);
     // The click that entered the field moves the caret once more.
     if (event->reason() == Qt::MouseFocusReason) QTimer::singleShot(0, this, [this] { home(false); });
+}
+
+void PlacesEdit::startOver() {
+    clear();
+    home(false);
+}
+
+// Shift and its like type nothing by themselves.
+static bool isModifier(const QKeyEvent &event) {
+    return (event.key() >= Qt::Key_Shift && event.key() <= Qt::Key_ScrollLock) ||
+           event.key() == Qt::Key_AltGr;
+}
+
+void PlacesEdit::keyPressEvent(QKeyEvent *event) {
+    if (isModifier(*event)) return QLineEdit::keyPressEvent(event);
+    const bool first = std::exchange(entered_, false) && cursorPosition() == 0 && !hasSelectedText();
+    if (!first) return typeKey(event);
+    if (event->matches(QKeySequence::Paste)) {
+        startOver();
+        for (const QChar c : QApplication::clipboard()->text().trimmed()) {
+            QKeyEvent typed(QEvent::KeyPress, 0, Qt::NoModifier, c);
+            typeKey(&typed);
+        }
+        return;
+    }
+    const bool command = event->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
+    const bool erases = event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace;
+    const bool digit = !event->text().isEmpty() && event->text().at(0).isDigit();
+    if (!command && (erases || digit)) startOver();
+    if (command || !erases) typeKey(event);
 }
 
 // ---- MaskedEdit
@@ -106,8 +139,7 @@ QVariant MaskedEdit::value() const {
     bool ok = false;
     const double number = parseNumber(text(), &ok);
     if (!ok) return {};
-    const auto whole = qlonglong(number);
-    return double(whole) == number ? QVariant(whole) : QVariant(number);
+    return qRound64(number);
 }
 
 void MaskedEdit::setValue(const QVariant &value) {
@@ -124,13 +156,12 @@ bool MaskedEdit::isValid() const {
 
 // Is no change by the user. Places are for typing: a number at rest stands alone, and one that does not fit
 // them, from another program, would lose its comma.
-void MaskedEdit::showText(const QString &text) {
+void MaskedEdit::showText(const QString &text, bool places) {
     static const QRegularExpression number("^\\d*$");
-    static const QRegularExpressionValidator decimals(QRegularExpression("^-?\\d*(,\\d*)?$"));
+    static const QRegularExpressionValidator decimals(QRegularExpression("^-?[\\d.]*(,\\d*)?$"));
     const QSignalBlocker blocker(this);
     if (digits_ > 0) {
-        const bool places =
-            text.isEmpty() || (hasFocus() && text.size() <= digits_ && number.match(text).hasMatch());
+        places &= text.isEmpty() || (hasFocus() && text.size() <= digits_ && number.match(text).hasMatch());
         setValidator(nullptr); // it would take free places for text
         setInputMask(places ? mask_ : QString());
         if (!places) setValidator(&decimals);
@@ -140,7 +171,6 @@ void MaskedEdit::showText(const QString &text) {
 
 void MaskedEdit::focusInEvent(QFocusEvent *event) {
     if (digits_ > 0 && isValid()) showText(formatValue(value(), {}));
-    entered_ = event->reason() != Qt::ActiveWindowFocusReason;
     PlacesEdit::focusInEvent(event);
 }
 
@@ -149,14 +179,21 @@ void MaskedEdit::focusOutEvent(QFocusEvent *event) {
     if (digits_ > 0 && isValid()) showText(formatValue(value(), grouped_ ? "#,##0" : QString()));
 }
 
-void MaskedEdit::keyPressEvent(QKeyEvent *event) {
-    const bool first = std::exchange(entered_, false) && cursorPosition() == 0 && !hasSelectedText();
-    if (first && digits_ > 0 && !event->text().isEmpty() && event->text().at(0).isDigit()) {
-        exact_ = {};
-        showText({});
-        home(false);
+void MaskedEdit::startOver() {
+    exact_ = {};
+    showText({});
+    home(false);
+    markChanged();
+}
+
+// "1.250" and "12,50" have no places of their own, and their digits alone would be another number.
+void MaskedEdit::typeKey(QKeyEvent *event) {
+    if (!inputMask().isEmpty() && (event->text() == "," || event->text() == ".")) {
+        const int at = cursorPosition();
+        showText(text(), false);
+        setCursorPosition(at);
     }
-    QLineEdit::keyPressEvent(event);
+    PlacesEdit::typeKey(event);
 }
 
 // ---- DateEdit
@@ -198,12 +235,16 @@ bool DateEdit::isValid() const {
     return rawData().isEmpty() || date().isValid();
 }
 
-void DateEdit::keyPressEvent(QKeyEvent *event) {
-    if (event->text() == "/" || event->text() == ".") { // step to the next part, as a hyphen does
-        QKeyEvent hyphen(QEvent::KeyPress, Qt::Key_Minus, Qt::NoModifier, "-");
-        return QLineEdit::keyPressEvent(&hyphen);
-    }
-    QLineEdit::keyPressEvent(event);
+// Between the parts anything usual may stand. It steps to the next part.
+static void typeSeparated(QKeyEvent *event, QChar separator, const char *others,
+                          const std::function<void(QKeyEvent *)> &type) {
+    if (event->text().size() != 1 || !QString(others).contains(event->text())) return type(event);
+    QKeyEvent usual(QEvent::KeyPress, 0, Qt::NoModifier, separator);
+    type(&usual);
+}
+
+void DateEdit::typeKey(QKeyEvent *event) {
+    typeSeparated(event, '-', "/.", [this](QKeyEvent *key) { PlacesEdit::typeKey(key); });
 }
 
 void DateEdit::focusOutEvent(QFocusEvent *event) {
@@ -216,13 +257,18 @@ void DateEdit::focusOutEvent(QFocusEvent *event) {
 
 // ---- TimeEdit
 
-TimeEdit::TimeEdit(QWidget *parent) : PlacesEdit(parent) {
-    setInputMask("99:99:99;0");
+TimeEdit::TimeEdit(bool shortTimes, QWidget *parent) : PlacesEdit(parent), short_(shortTimes) {
+    setInputMask("99:99:99;_");
+    setText("00:00:00");
+    setCursorPosition(0);
     connect(this, &QLineEdit::textChanged, this, [this] { markChanged(); });
 }
 
 QVariant TimeEdit::value() const {
-    const QStringList parts = displayText().split(':');
+    QStringList parts = text().split(':');
+    while (!parts.isEmpty() && parts.last().isEmpty())
+        parts.removeLast();
+    if (parts.size() == 1 || (parts.size() == 2 && short_)) parts.prepend("0");
     return parts.value(0).toLongLong() * 3600 + parts.value(1).toLongLong() * 60 +
            parts.value(2).toLongLong();
 }
@@ -240,6 +286,10 @@ QString TimeEdit::rawData() const {
 void TimeEdit::setRawData(const QString &hhmmss) {
     const QString raw = hhmmss.leftJustified(6, '0');
     setValue(raw.left(2).toLongLong() * 3600 + raw.mid(2, 2).toLongLong() * 60 + raw.mid(4, 2).toLongLong());
+}
+
+void TimeEdit::typeKey(QKeyEvent *event) {
+    typeSeparated(event, ':', ".,", [this](QKeyEvent *key) { PlacesEdit::typeKey(key); });
 }
 
 void TimeEdit::focusOutEvent(QFocusEvent *event) {

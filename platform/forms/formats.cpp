@@ -56,7 +56,11 @@ QDate parseDate(const QString &text) {
     const auto match = pattern.match(text.trimmed());
     if (!match.hasMatch()) return {};
     int year = match.captured(4).toInt();
-    if (match.capturedLength(4) == 2) year += year < 30 ? 2000 : 1900;
+    if (match.capturedLength(4) == 2) {
+        const int latest = QDate::currentDate().year() + 20;
+        year += latest - latest % 100;
+        if (year > latest) year -= 100;
+    }
     return QDate(year, match.captured(3).toInt(), match.captured(1).toInt());
 }
 

@@ -123,7 +123,8 @@ public:
 
     void updateControls(); // row -> fields; a row that cannot be read leaves them empty
     bool dirty() const;
-    // Changed fields -> row; throws archive::Error and keeps the edit, unless its row is gone.
+    // Changed fields -> row; throws archive::Error and keeps the edit, unless its row is gone. A changed
+    // field that is not valid is refused (Error::Invalid).
     void updateRecord();
     // Begins a new row with empty fields, lets fill set them and the recordset's other columns, writes the
     // row and makes it the current one. When any of that fails, the former row is shown again.
@@ -173,7 +174,8 @@ protected:
     void insertFromMimeData(const QMimeData *source) override;
 };
 
-// An edit with fixed places: entering it, by key or by click, puts the caret before the first one.
+// An edit with fixed places: entering it, by key or by click, puts the caret before the first one. A digit
+// typed then, or a text pasted, replaces all that the field held; Delete and Backspace empty it.
 class PlacesEdit : public QLineEdit {
     Q_OBJECT
 public:
@@ -181,11 +183,18 @@ public:
 
 protected:
     void focusInEvent(QFocusEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
+    virtual bool typedOver() const { return !inputMask().isEmpty(); }
+    virtual void startOver();
+    virtual void typeKey(QKeyEvent *event) { QLineEdit::keyPressEvent(event); }
+
+private:
+    bool entered_ = false; // and no key pressed since
 };
 
 // A whole number of at most `digits` digits, or with digits = 0 a text of at most maxLength characters.
-// The first digit typed after entering a number replaces it. Free places show the prompt meanwhile. grouped
-// shows "1.234.567" while the field is not being edited.
+// Free places show the prompt while a number is typed. Typed decimals are rounded. grouped shows "1.234.567"
+// while the field is not being edited.
 class MaskedEdit : public PlacesEdit, public Field {
     Q_OBJECT
 public:
@@ -199,15 +208,16 @@ public:
 protected:
     void focusInEvent(QFocusEvent *event) override;
     void focusOutEvent(QFocusEvent *event) override;
-    void keyPressEvent(QKeyEvent *event) override;
+    bool typedOver() const override { return digits_ > 0; }
+    void startOver() override;
+    void typeKey(QKeyEvent *event) override;
 
 private:
-    void showText(const QString &text);
+    void showText(const QString &text, bool places = true);
     int digits_;
     int limit_;
     bool grouped_;
-    bool entered_ = false; // and no key pressed since
-    QVariant exact_;       // the number shown, which may have decimals that the text lacks
+    QVariant exact_; // the number shown, which may have decimals that the text lacks
     QString mask_;
 };
 
@@ -225,15 +235,16 @@ public:
     QDate date() const; // invalid when empty or no date
 
 protected:
-    void keyPressEvent(QKeyEvent *event) override;
+    void typeKey(QKeyEvent *event) override;
     void focusOutEvent(QFocusEvent *event) override;
 };
 
-// "00:00:00": hours, minutes, seconds; the value is in seconds. rawData() is "hhmmss".
+// "00:00:00": hours, minutes, seconds; the value is in seconds. rawData() is "hhmmss". A number typed alone
+// is minutes; of two, "1:30", the second one is seconds in a field for short times and minutes elsewhere.
 class TimeEdit : public PlacesEdit, public Field {
     Q_OBJECT
 public:
-    explicit TimeEdit(QWidget *parent = nullptr);
+    explicit TimeEdit(bool shortTimes = false, QWidget *parent = nullptr);
     QWidget *widget() override { return this; }
     QVariant value() const override;
     void setValue(const QVariant &value) override;
@@ -241,7 +252,11 @@ public:
     void setRawData(const QString &hhmmss);
 
 protected:
+    void typeKey(QKeyEvent *event) override;
     void focusOutEvent(QFocusEvent *event) override;
+
+private:
+    bool short_;
 };
 
 class CheckBox : public QCheckBox, public Field { // caption left of the box
@@ -395,7 +410,8 @@ void stopFlash();
 QString formatValue(const QVariant &value, const QString &format);
 // "1.234,5" and "1234,5"; nothing else. ok tells whether the text is a number.
 double parseNumber(const QString &text, bool *ok);
-// "31-12-1999", "31/12/99", "31.12.1999"; an invalid date when it is none.
+// "31-12-1999", "31/12/99", "31.12.1999"; an invalid date when it is none. A year of two digits lies at most
+// 20 years ahead.
 QDate parseDate(const QString &text);
 
 } // namespace forms

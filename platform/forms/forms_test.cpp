@@ -3,6 +3,8 @@
 #include "platform/forms/answers.h"
 
 #include <QAbstractItemView>
+#include <QApplication>
+#include <QClipboard>
 #include <QPushButton>
 #include <QScreen>
 #include <QTest>
@@ -327,6 +329,55 @@ TEST(Fields, EnteredNumbersAndDatesAreTypedOver) {
     EXPECT_EQ(year.value(), 82);
 }
 
+// What stood there before must not mix with what is typed, however it is written.
+TEST(Fields, ReplaceTheirValueByWhatIsTyped) {
+    QWidget window;
+    QLineEdit other(&window);
+    DateEdit date(&window);
+    TimeEdit length(false, &window), track(true, &window);
+    MaskedEdit worth(12, 0, true, &window);
+    window.show();
+    window.activateWindow();
+    letEventsThrough();
+    const QString soon = QString::number(QDate::currentDate().year() + 5);
+    const struct {
+        PlacesEdit *field;
+        QString typed, shown;
+    } cases[] = {{&date, "7/4/1999", "07-04-1999"},
+                 {&date, "070499", "07-04-1999"},
+                 {&date, "31.10." + soon.right(2), "31-10-" + soon},
+                 {&date, "31-02-2020", "31-02-2020"}, // no date, but not lost either
+                 {&length, "1:30:00", "01:30:00"},
+                 {&length, "1:30", "01:30:00"},
+                 {&length, "90", "01:30:00"},
+                 {&track, "3:45", "00:03:45"},
+                 {&track, "0345", "00:03:45"},
+                 {&track, "74.10", "01:14:10"},
+                 {&worth, "1.250", "1.250"},
+                 {&worth, "12,50", "13"}};
+    for (const auto &[field, typed, shown] : cases) {
+        date.setRawData("31121997");
+        length.setValue(45296);
+        track.setValue(45296);
+        worth.setValue(987654);
+        for (const bool pasted : {false, true}) {
+            other.setFocus();
+            field->setFocus(Qt::TabFocusReason);
+            QApplication::clipboard()->setText(typed);
+            if (pasted)
+                QTest::keyClick(field, Qt::Key_V, Qt::ControlModifier);
+            else
+                QTest::keyClicks(field, typed);
+            other.setFocus();
+            EXPECT_EQ(field->text(), shown) << typed.toStdString() << pasted;
+        }
+    }
+    EXPECT_EQ(worth.value(), 13);
+    date.setFocus(Qt::TabFocusReason);
+    QTest::keyClick(&date, Qt::Key_Delete);
+    EXPECT_EQ(date.rawData(), "");
+}
+
 TEST(DataCombo, TypingFindsTheVoiceInAnOpenOrClosedList) {
     QWidget window;
     DataCombo combo(&window);
@@ -347,9 +398,12 @@ TEST(DataCombo, TypingFindsTheVoiceInAnOpenOrClosedList) {
     QTest::keyClick(combo.view(), Qt::Key_Escape);
     EXPECT_FALSE(combo.droppedDown());
     EXPECT_EQ(combo.value(), 0);
-    QTest::keyClick(&combo, Qt::Key_PageDown); // shows the voices first
-    EXPECT_TRUE(combo.droppedDown());
-    EXPECT_EQ(combo.value(), 0);
+    for (const auto modifiers : {Qt::ControlModifier, Qt::NoModifier}) {
+        combo.hidePopup();
+        QTest::keyClick(&combo, Qt::Key_PageDown, modifiers); // shows the voices first
+        EXPECT_TRUE(combo.droppedDown());
+        EXPECT_EQ(combo.value(), 0);
+    }
     QTest::keyClicks(combo.view(), "l");
     QTest::keyClick(combo.view(), Qt::Key_Return);
     EXPECT_FALSE(combo.droppedDown());

@@ -91,10 +91,16 @@ bool Proofing::isElision(const QString &part) const {
 
 // Whether an apostrophe behind the word stands for an accent, as in "citta'", and does not end a quotation.
 bool Proofing::lacksAccent(const QString &word) const {
-    if (!isVowel(word.back())) return false;
+    return !accented(word).isEmpty();
+}
+
+QStringList Proofing::accented(const QString &word) const {
+    QStringList known;
+    if (word.isEmpty() || !isVowel(word.back())) return known;
     for (char16_t accent : {0x300, 0x301}) // grave, acute
-        if (accepts((word + QChar(accent)).normalized(QString::NormalizationForm_C))) return true;
-    return false;
+        if (QString text = (word + QChar(accent)).normalized(QString::NormalizationForm_C); accepts(text))
+            known += text;
+    return known;
 }
 
 // A word that is unknown as a whole may be made of known ones; else its first unknown part is found.
@@ -124,7 +130,9 @@ Proofing::Finding Proofing::find(const QString &text) const {
         // After an opening quote it closes the quotation.
         bool accented =
             end < text.size() && isApostrophe(text[end]) && !(start > 0 && isApostrophe(text[start - 1]));
-        Finding found = findInWord(text.mid(start, end - start), accented);
+        const bool code =
+            (start > 0 && text[start - 1].isDigit()) || (end < text.size() && text[end].isDigit());
+        Finding found = code ? Finding{} : findInWord(text.mid(start, end - start), accented);
         // Learnt words may hold digits and full stops: "MP3", "s.r.l."
         if (found.length && !inAddress(text, start, end) && !accepts(runAround(text, start, end, [](QChar c) {
                 return isLetter(c) || c.isDigit() || c == u'.';
@@ -137,11 +145,15 @@ Proofing::Finding Proofing::find(const QString &text) const {
 
 QStringList Proofing::suggestions(const QString &word) const {
     QString plain = plainApostrophes(word);
-    // Without its apostrophe the word is nearest to the accented one.
-    if (plain.size() > 1 && plain.endsWith('\'') && isVowel(plain[plain.size() - 2])) plain.chop(1);
+    // Without its apostrophe the word is nearest to the accented one, which Hunspell misses in capitals.
     QStringList words;
+    if (plain.size() > 1 && plain.endsWith('\'') && isVowel(plain[plain.size() - 2])) {
+        plain.chop(1);
+        words = accented(plain);
+    }
     for (const std::string &suggestion : hunspell_->suggest(plain.toStdString()))
-        if (QString text = QString::fromStdString(suggestion); text != word) words += text;
+        if (QString text = QString::fromStdString(suggestion); text != word && !words.contains(text))
+            words += text;
     return words;
 }
 

@@ -30,7 +30,7 @@ public:
 
     // The first unknown word. Letters make a word, with apostrophes and hyphens between them: of "dell'acqau"
     // only "acqau" is found, while "perche'", whose apostrophe stands for an accent, is found with it. Web
-    // and mail addresses are passed over.
+    // and mail addresses, and letters that stand at a digit as in "A4" and in codes, are passed over.
     Finding find(const QString &text) const;
 
     // Whether find() would pass over the whole text.
@@ -52,6 +52,7 @@ private:
     bool accepts(const QString &word) const;
     bool isElision(const QString &part) const;
     bool lacksAccent(const QString &word) const;
+    QStringList accented(const QString &word) const; // the known words that it is with an accent at its end
     Finding findInWord(const QString &word, bool accented) const;
 
     std::string affixFile_, wordFile_;

@@ -47,6 +47,7 @@ TEST_F(ProofingTest, SplitsItalianWords) {
         {"italo-francese, e-mail, nord-ovset", {"ovset"}},
         {"10:30 (3ª) 1° 2024-12-24 § -- '' -", {}},
         {"www.aaab.it aaab@bbbc.it http://bbbc.dd/xxyx?k=1 C:\\dddf aaab", {"aaab"}},
+        {"RSSMRA80A01H501U, l'xw4, 12xkg, xkg", {"xkg"}},
         {"", {}},
     };
     for (const auto &c : cases)
@@ -62,6 +63,7 @@ TEST_F(ProofingTest, SplitsItalianWords) {
 TEST_F(ProofingTest, Suggests) {
     EXPECT_EQ(proofing->suggestions("perche'").value(0), "perché");
     EXPECT_EQ(proofing->suggestions("citta'").value(0), "città");
+    EXPECT_EQ(proofing->suggestions("FORLI'").value(0), "FORLÌ");
     EXPECT_TRUE(proofing->suggestions("aqua").contains("acqua"));
     EXPECT_FALSE(proofing->suggestions("casa").contains("casa"));
 }

@@ -215,8 +215,12 @@ Layout::Lines Layout::linesOf(int record, QList<Mark::Sums> &sums) {
     }
     if (report_.card) return lines;
     for (int level = levels - 1; level >= ending; --level)
-        if (sums[level + 1].count > 1)
-            addTotals(lines, " " + textOf(report_.groups[level], record), sums[level + 1]);
+        if (sums[level + 1].count > 1) {
+            const QString group = textOf(report_.groups[level], record);
+            const QString title = report_.groups[level].title.toLower();
+            const QString none = title.isEmpty() ? "-" : "senza " + title; // the whole report's has no name
+            addTotals(lines, ' ' + (group.isEmpty() ? none : group), sums[level + 1]);
+        }
     if (record + 1 == records_) addTotals(lines, {}, sums[0]);
     return lines;
 }

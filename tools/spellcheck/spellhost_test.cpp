@@ -362,6 +362,16 @@ TEST_F(DictionariesTest, NewEmptiesAnOldFileOnlyWhenConfirmed) {
     EXPECT_EQ(userPath, path("old.upr"));
 }
 
+TEST_F(DictionariesTest, AnotherKindsFileIsNoUserDictionary) {
+    const auto refused = expectMessage("Inserisci un nome di file valido per il Dizionario utente.");
+    write("altro.mpr", "[Dizionario]\n");
+    User user{name("altro.mpr"), click(1025),    refused, call("accept"), refused,
+              name("nuovo.mth"), call("accept"), refused, call("reject")};
+    EXPECT_EQ(choose(), 0);
+    EXPECT_EQ(read("altro.mpr"), "[Dizionario]\n");
+    EXPECT_EQ(read("nuovo.mth"), "(none)");
+}
+
 TEST_F(DictionariesTest, RemovesOrEditsTheUserDictionary) {
     {
         User user{click(1001), type(205, "Pwkw"), click(203), click(1)};
@@ -420,6 +430,11 @@ TEST_F(SpellHostTest, Thesaurus) {
                   for (auto key : {Qt::Key_Tab, Qt::Key_Tab, Qt::Key_Return})
                       QTest::keyClick(meanings, key);
               },
+              [](QWidget *dialog) { QTest::keyClick(dialog->focusWidget(), Qt::Key_Return); },
+              expectText(106, "costruzione:"),
+              [](QWidget *dialog) { QTest::keyClicks(dialog->focusWidget(), "gatto"); },
+              expectText(103, "gatto"),
+              type(103, "costruzione"),
               click(102)};
     EXPECT_EQ(host.function<decltype(WordFinderDialog)>("WordFinderDialog")("casa", 4, result, &length, 0, 0,
                                                                             0, 0, 0),
