@@ -190,10 +190,7 @@ bool SegnalaCampoNonValido(const FormContext &form, bool onlyIfLeft) {
                                 fields[i].caption),
                        0);
         }
-        if (!window) return true;
-        VaiAlCampo(form, i, Qt::OtherFocusReason);
-        // What is typed next replaces it.
-        if (auto *edit = qobject_cast<QLineEdit *>(form.field(i)->widget())) edit->selectAll();
+        if (window) VaiAlCampo(form, i, Qt::OtherFocusReason);
         return true;
     }
     return false;

@@ -154,7 +154,7 @@ struct Canvas::State {
 
     // Where a unit is a broken number of dots, edges lie on whole dots and all lines of one width look alike.
     QRectF onDots(const QRectF &r) {
-        const double dots = paper ? 1 : image.devicePixelRatio();
+        const double dots = paged() ? 1 : paper ? unit : image.devicePixelRatio();
         if (dots == std::floor(dots)) return r;
         const QTransform map = toCanvas();
         const QRectF place = map.mapRect(r);
@@ -206,9 +206,9 @@ Canvas::Canvas(QSize size, double scale) : d(std::make_unique<State>(*this)) {
     resize(size, scale);
 }
 
-Canvas::Canvas(QPaintDevice &paper) : d(std::make_unique<State>(*this)) {
+Canvas::Canvas(QPaintDevice &paper, double zoom) : d(std::make_unique<State>(*this)) {
     d->paper = &paper;
-    if (d->paged()) d->unit = paper.logicalDpiX() / 72.0;
+    d->unit = d->paged() ? paper.logicalDpiX() / 72.0 * zoom : zoom;
 }
 
 Canvas::~Canvas() = default;

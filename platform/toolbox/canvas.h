@@ -112,7 +112,8 @@ public:
     explicit Canvas(QSize size, double scale = 1);
     // A printer, PDF writer, QPicture or anything else that Qt paints on. The device must outlive the canvas;
     // the drawing is complete when the canvas is gone.
-    explicit Canvas(QPaintDevice &paper);
+    // `zoom`: where 1 makes a unit 1/72 inch of paper, or a dot of anything else.
+    explicit Canvas(QPaintDevice &paper, double zoom = 1);
     ~Canvas();
     Canvas(const Canvas &) = delete;
     Canvas &operator=(const Canvas &) = delete;

@@ -293,6 +293,8 @@ public:
     void QTEUpdate(); // background, text, selection and caret in the bounds, within the port's clip
     // Only the text, within the rectangle. `clipToView`: also within the view.
     void QTEDraw(const Rect16 &rect, bool clipToView, Canvas &canvas) const;
+    // These lines alone, from 0, not even hidden ones beside them; `to` is the first left out. For paper.
+    void QTEDrawLines(int from, int to, Canvas &canvas) const;
 
     // Scrolling. Positive amounts move the text down. The callbacks are told. Like all drawing it stays
     // within the port's clip: a scroll bar takes its own off before.
@@ -312,6 +314,7 @@ public:
     void QTERecalBounds(bool noWrap, bool shrink);
     int QTENumLines() const;
     int QTEGetBaseline(int line) const;                         // from 0; vertical position, as if unturned
+    std::pair<int, int> QTEGetLineBand(int line) const;         // its top and bottom, likewise
     int QTEGetWidth(int end = EndOfText, int start = 0) const;  // of the widest line
     int QTEGetHeight(int end = EndOfText, int start = 0) const; // of all lines that hold the range
     bool wrapsWords() const;                                    // some line ends without a return

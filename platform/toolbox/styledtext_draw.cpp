@@ -327,6 +327,16 @@ void EditRecord::QTEDraw(const Rect16 &rect, bool clipToView, Canvas &canvas) co
     d->drawText(canvas);
 }
 
+void EditRecord::QTEDrawLines(int from, int to, Canvas &canvas) const {
+    d->calculate();
+    const Saver saver(canvas);
+    canvas.turn(d->rotation, d->frame);
+    canvas.textMode(Mode::Or);
+    const int right = canvas.clip().boundingRect().right(), count = int(d->layout.lines().size());
+    for (int line = std::max(0, from); line < std::min(to, count); ++line)
+        d->drawLine(canvas, line, d->textTop(), right);
+}
+
 void EditRecord::State::scrollTo(int value) {
     scrolled = std::clamp(value, 0, furthestScroll());
 }
@@ -415,6 +425,12 @@ int EditRecord::QTEGetBaseline(int line) const {
     d->calculate();
     const Line &found = d->layout.lines().at(size_t(line));
     return d->textTop() + found.top + found.ascent;
+}
+
+std::pair<int, int> EditRecord::QTEGetLineBand(int line) const {
+    d->calculate();
+    const Line &found = d->layout.lines().at(size_t(line));
+    return {d->textTop() + found.top, d->textTop() + found.top + found.height};
 }
 
 int EditRecord::QTEGetWidth(int end, int start) const {

@@ -35,10 +35,7 @@ bool isThere(uint32_t needs, const CommandCall &call) {
              lacks(Needs::Selection, edited && (!ActiveEdit::text() || ActiveEdit::text()->QTEIsSelected())) ||
              lacks(Needs::EditRecords, document.may(PrivilegeEditRecords)) ||
              lacks(Needs::CreateRecords, document.may(PrivilegeCreateRecords)) ||
-             lacks(Needs::DeleteRecords, document.may(PrivilegeDeleteRecords)) ||
-             lacks(Needs::Print, document.may(PrivilegePrint)) ||
-             lacks(Needs::Export, document.may(PrivilegeExport)) ||
-             lacks(Needs::Layout, document.may(PrivilegeDesignLayouts)));
+             lacks(Needs::DeleteRecords, document.may(PrivilegeDeleteRecords)));
 }
 
 // What scripts and the password leave to the person at the screen.
@@ -83,10 +80,10 @@ bool isEnabled(Command command, const CommandCall &call) {
 }
 
 Failure perform(Command command, CommandCall &call) {
-    if (!isEnabled(command, call)) return Fail::NotAvailable;
+    if (!isEnabled(command, call)) return {3, {}, {}};
     const CommandRow &row = *findCommand(command);
     if (call.item == 0) call.item = command.item;
-    if (row.leave && ActiveEdit::isActive() && !ActiveEdit::leave(*row.leave)) return Fail::Stopped;
+    if (row.leave && ActiveEdit::isActive() && !ActiveEdit::leave(*row.leave)) return {1, {}, {}};
     return row.run(call);
 }
 

@@ -144,7 +144,7 @@ Answer<Item> readItem(Document &document, ItemStore store, const Bytes &key) {
     ItemHeader header;
     Item item;
     if (!readHeader(slot, store, key, header)) return {};
-    if (!readParts(slot, store, key, header, item)) return Fail::NoSolution;
+    if (!readParts(slot, store, key, header, item)) return Failure{807, {}, {}};
     return item;
 }
 
@@ -165,7 +165,7 @@ std::vector<Bytes> itemKeys(Document &document, ItemStore store) {
 }
 
 Answer<Bytes> addItem(Document &document, ItemStore store, const Item &item) {
-    if (item.empty() || item.size() > ItemHeader::MaxParts) return Fail::CannotOpenFile;
+    if (item.empty() || item.size() > ItemHeader::MaxParts) return Failure{802, {}, {}};
     FileSlot slot = document.write(), place;
     ItemHeader header = headerOf(item);
     if (mayBeShared(store, item)) {
@@ -210,27 +210,6 @@ Answer<Bytes> copyItem(Document &from, ItemStore store, const Bytes &key, Docume
     Answer<Item> item = readItem(from, store, key);
     if (!item) return item.failure();
     return addItem(to, store, *item);
-}
-
-static bool copyGraphic(FileSlot &from, FileSlot &to, const Bytes &key) {
-    constexpr ItemStore store = ItemStore::LayoutGraphics;
-    ItemHeader header;
-    if (!readHeader(from, store, key, header)) return false;
-    if (header.layoutReferences <= 0) return true;
-    header.references = header.layoutReferences;
-    const Bytes place = itemKey(store, key);
-    return DBMakeCopy(from, place, to, place, true) && DBPutRecord(to, place + HeaderKey, header) &&
-           DBPutKey(to, checksumKey(store, header.checksum) + key);
-}
-
-bool copyItems(FileSlot &from, FileSlot &to, ItemStore store) {
-    const Bytes root = storeKey(store), counter = root + Key({SerialCounter});
-    if (root != storeKey(ItemStore::LayoutGraphics)) return DBCopyRange(from, to, root);
-    FileSlot items;
-    if (!DBFindPtr(from, root + Key({5}), items)) return true;
-    for (Bytes key; DBNextKey(items, key);)
-        if (!copyGraphic(from, to, key)) return false;
-    return !DBKeyExists(from, counter) || DBMakeCopy(from, counter, to, counter, true); // new ones get new keys
 }
 
 int compareItems(Document &first, const Bytes &key, Document &second, const Bytes &otherKey) {

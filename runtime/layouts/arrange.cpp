@@ -9,7 +9,7 @@ namespace layouts {
 namespace {
 
 constexpr uint8_t Removed = 0x80; // an object, waiting for undo
-constexpr uint16_t RemovedPart = 0x0020, Slides = 0x0080;
+constexpr uint16_t RemovedPart = 0x0020;
 constexpr uint16_t DerivedOptions = NotOverlapped | OnWhite | Opaque | DependsOnFormat;
 
 bool hasPen(const GraphicAttributes &look) {

@@ -60,11 +60,14 @@ bool Painter::setPen(int pattern, int width, Colour colour) {
 void Painter::part(int index, Source &source) {
     const LayoutPart &part = m_layout.parts[size_t(index)];
     Saver saver(m_canvas);
-    m_seen = m_canvas.clip().boundingRect();
+    m_settings.at.v -= slice ? slice->top : 0;
+    m_top = m_settings.at.v;
+    if (slice) m_canvas.addClip(QRect(-WidestPart, m_top + slice->top, 3 * WidestPart, slice->height()));
+    m_seen = seen();
     if (part.fillPattern > 1 && part.fillColour != White) {
         const Ink ink = inkOf(part.fillPattern, part.fillColour);
         SetDrawColor(m_canvas, ink.colour, part.fillPattern);
-        m_canvas.fillRect(units({0, 0, WidestPart, part.height}), ink.pattern);
+        m_canvas.fillRect(units({0, 0, WidestPart, int16_t(closed ? closed->height : part.height)}), ink.pattern);
     }
     if (!part.breakField.empty()) m_break = SplitCatalogKey(part.breakField);
     m_settings.at.v -= toUnits(part.top, m_settings.zoom);
@@ -78,24 +81,30 @@ void Painter::object(int index, Source *source, Source &base, int portal, int ro
     const LayoutObject &stored = m_layout.objects[size_t(index)];
     if (stored.kind == LayoutObject::GroupBegin || stored.kind == LayoutObject::GroupEnd) return;
     if (m_settings.printing && stored.options & NotPrinted) return;
-    const Rect16 rect = units(stored.rect);
-    const int around = penWidth(2); // lines may be one unit wide where their rectangle has none
-    if (!m_seen.intersects(toQRect(insetRect(rect, -around, -around)))) return;
+    if (measure && measure->slidingOnly && portal < 0 && !(stored.options & (SlidesUp | SlidesLeft))) return;
     const Bytes *relationship = portal < 0 ? nullptr : &m_layout.objects[size_t(portal)].relationship;
     Object o{index, stored, m_layout.objects[size_t(index)].data, source, &base, relationship, row};
+    if (closed && portal < 0 && !move(o)) return;
+    const Rect16 rect = units(o.object.rect);
+    const int around = penWidth(2); // lines may be one unit wide where their rectangle has none
+    if (!m_seen.intersects(toQRect(insetRect(rect, -around, -around)))) return;
     if (!turned(stored)) return content(o);
 
+    if (!isHere(rect)) return;
     Saver saver(m_canvas);
-    const QRect seen = m_seen;
+    const QRect before = m_seen;
+    const bool inOne = std::exchange(m_inOne, true);
     m_canvas.turn(stored.rotation, rect);
-    m_seen = m_canvas.clip().boundingRect();
+    m_seen = seen();
     o.object.rotation = 0;
     if (stored.rotation % 1800 != 0) {
-        o.object.rect.right = int16_t(stored.rect.left + stored.rect.height());
-        o.object.rect.bottom = int16_t(stored.rect.top + stored.rect.width());
+        const Rect16 turned = o.object.rect;
+        o.object.rect.right = int16_t(turned.left + turned.height());
+        o.object.rect.bottom = int16_t(turned.top + turned.width());
     }
     content(o);
-    m_seen = seen;
+    m_seen = before;
+    m_inOne = inOne;
 }
 
 void Painter::content(const Object &o) {
@@ -187,7 +196,7 @@ void Painter::graphic(const Object &o) {
 
 void Painter::portal(const Object &o) {
     const PortalFormat &format = o.data.portal;
-    const PortalRows rows = portalRows(m_layout, o.index);
+    const PortalRows rows = rowsOf(o.object, format);
     const int first = m_settings.firstRow ? std::max(1, m_settings.firstRow(o.index)) : 1;
     const int pen = std::max(1, std::abs(int(format.rows.penWidth)));
     Rect16 around = o.object.rect;
@@ -218,9 +227,12 @@ void Painter::portal(const Object &o) {
     const int last = finding ? 1 : records + more;
     const Place corner = m_settings.at;
     const QRect seen = m_seen;
+    const bool inOne = m_inOne;
+    const Rect16 &stored = m_layout.objects[size_t(o.index)].rect; // where its fields count from
     for (int i = 0; i < rows.count && first + i <= last; ++i) {
         const Rect16 area = units(offsetRect(rows.first, 0, i * rows.step));
-        if (!seen.intersects(toQRect(area))) continue;
+        if (!seen.intersects(toQRect(area)) || !isHere(area)) continue;
+        m_inOne = true;
         const bool isEmpty = finding || first + i > records;
         const std::unique_ptr<Source> row =
             isEmpty ? nullptr : o.source->row(o.object.relationship, first + i);
@@ -228,14 +240,16 @@ void Painter::portal(const Object &o) {
         Saver saver(m_canvas);
         m_canvas.addClip(toQRect(area));
         m_seen = seen & toQRect(area);
-        m_settings.at.v = corner.v + toUnits(i * rows.step, m_settings.zoom);
+        m_settings.at.h = corner.h + toUnits(o.object.rect.left - stored.left, m_settings.zoom);
+        m_settings.at.v = corner.v + toUnits(o.object.rect.top - stored.top + i * rows.step, m_settings.zoom);
         for (const int member : m_layout.derived.ofPortal[size_t(o.index)])
             object(member, finding ? o.source : row.get(), *o.base, finding ? -1 : o.index, first + i);
         m_settings.at = corner;
+        m_inOne = inOne;
     }
     m_seen = seen;
 
-    if (!rows.scrollBar.isEmpty())
+    if (!rows.scrollBar.isEmpty() && !m_settings.printing)
         scrollBar(units(rows.scrollBar), format.rows, double(first - 1) / std::max(1, records),
                   double(first - 1 + rows.count) / std::max(1, records));
     if (setPen(format.rows.penPattern, format.rows.penWidth, format.rows.penColour))

@@ -105,7 +105,7 @@ void Painter::fieldBox(const Object &o, const Rect16 &rect, bool enterable) {
         SetDrawColor(m_canvas, ink.colour, format.box.fillPattern);
         m_canvas.fillRect(rect, ink.pattern);
     }
-    if (o.object.displayStyle == ScrollingBox && shownRepetitions(o.object) == 1 &&
+    if (!m_settings.printing && o.object.displayStyle == ScrollingBox && shownRepetitions(o.object) == 1 &&
         (enterable || format.borders & RightLine)) {
         Rect16 strip = rect;
         strip.left = int16_t(strip.right - toUnits(ScrollBarWidth, m_settings.zoom));
@@ -161,12 +161,12 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
     Answer<FieldValue> value = valueOf(o, keyOf(object, number));
     if (value) value->type = DataType(definition.dataType);
     if (definition.dataType == ContainerType) {
-        if (value) container(o, box, *value);
+        if (value) container(o, number, box, *value);
         return;
     }
     if (object.displayStyle == PopupMenu) menuBox(o, box);
     if (object.displayStyle == CheckBoxes || object.displayStyle == RadioButtons)
-        return choices(o, box, value ? value->text.text : Text());
+        return choices(o, number, box, value ? value->text.text : Text());
     if (object.displayStyle == SelectList) return;
 
     TextLook look = fieldLook(o.data, document, m_settings.zoom);
@@ -198,7 +198,7 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
     }
     Saver saver(m_canvas);
     m_canvas.addClip(toQRect(box));
-    drawText(m_canvas, box, shown.text, look);
+    putText(o, number, box, shown.text, look);
 }
 
 void Painter::menuBox(const Object &o, Rect16 &box) {
@@ -258,7 +258,9 @@ std::vector<ChoicePlace> choicePlaces(const std::vector<Choice> &choices, const 
     return places;
 }
 
-void Painter::choices(const Object &o, const Rect16 &box, const Text &value) {
+void Painter::choices(const Object &o, int repetition, const Rect16 &box, const Text &value) {
+    note(o, repetition, {0, 0}, {});
+    if (!isHere(box)) return;
     const FieldFormat &format = o.data.field;
     const Answer<std::vector<Choice>> list = o.base->choices(format.valueList, o.object);
     std::vector<Choice> choices = list.valueOr({});
@@ -313,10 +315,16 @@ void Painter::drawMark(const Object &o, const Rect16 &rect, bool on, Colour ink)
     m_canvas.lineTo(inside.left, inside.bottom - pen);
 }
 
-void Painter::container(const Object &o, const Rect16 &box, const FieldValue &value) {
+void Painter::container(const Object &o, int repetition, const Rect16 &box, const FieldValue &value) {
     Document *home = value.home ? value.home : o.base->document();
     if (!home || value.isEmpty()) return;
-    drawPicture(*home, ItemStore::ContainerValues, value.text.text, box, o.data.field.pictureFormat);
+    const uint16_t options = o.data.field.pictureFormat;
+    const Rect16 to = placeOfPicture(*home, ItemStore::ContainerValues, value.text.text, box, options);
+    if (to.isEmpty()) return;
+    // Only what stands at the top left leaves room behind it.
+    const QSize free(options & 0x08 ? box.right - to.right : 0, options & 0x10 ? box.bottom - to.bottom : 0);
+    note(o, repetition, free, {});
+    drawPicture(*home, ItemStore::ContainerValues, value.text.text, box, options);
 }
 
 } // namespace layouts

@@ -90,14 +90,24 @@ static void drawLine(Canvas &canvas, const Rect16 &box, const Text &text, const 
     canvas.drawString(text);
 }
 
-// The area of the lines that are seen whole; the first one always is.
-static Rect16 wholeLines(const EditRecord &record, const Rect16 &box, const TextStyle &style) {
+// How many lines are seen whole; the first one always is.
+static int wholeLines(const EditRecord &record, const Rect16 &box, const TextStyle &style) {
     const int descent = fontInfo(style).descent, lines = record.QTENumLines();
     int line = 1;
     while (line < lines && record.QTEGetBaseline(line) + descent <= box.bottom + 1)
         ++line;
-    if (line == lines) return box;
-    return {box.left, box.top, box.right, int16_t(record.QTEGetBaseline(line - 1) + descent + 1)};
+    return line;
+}
+
+// As much of it as the box could show, were all its letters narrow: the rest need not be laid out.
+static StyledText partFor(const Rect16 &box, StyledText text, const TextLook &look) {
+    int size = look.style.text.size;
+    for (const StyleRun &run : text.styles)
+        size = std::min<int>(size, run.style.text.size);
+    size = std::max(1, size);
+    const size_t lines = size_t(box.height() / size + 2), inLine = size_t(8 * box.width() / size + 8);
+    if (text.text.size() > lines * inLine) text.text.resize(lines * inLine);
+    return text;
 }
 
 static StyledText firstLine(const StyledText &text, const TextLook &look, int width) {
@@ -131,14 +141,29 @@ void drawText(Canvas &canvas, const Rect16 &box, const StyledText &text, const T
         const double width = textWidth(look.style.text, text.text);
         if (width <= box.width() || !look.wraps) return drawLine(canvas, box, text.text, look, width);
     }
-    EditSetup setup = setupOf(box, text, look);
-    if (setup.text.text.size() > 5000) setup.text.text.resize(5000); // more than any box shows
+    const bool fromTop = look.vertical == 0;
     EditRecord record(box);
-    record.QTESetRecord(std::move(setup));
+    record.QTESetRecord(setupOf(box, fromTop ? partFor(box, text, look) : text, look));
     if (!look.cuts) return record.QTEDraw(box, false, canvas);
-    Saver saver(canvas);
-    canvas.addClip(toQRect(wholeLines(record, box, look.style.text)));
-    record.QTEDraw(box, false, canvas);
+    record.QTEDrawLines(0, wholeLines(record, box, look.style.text), canvas);
+}
+
+void drawLines(Canvas &canvas, const Rect16 &box, const StyledText &text, const TextLook &look,
+               const std::function<bool(int top, int bottom)> &draws) {
+    if (text.text.empty() || box.isEmpty()) return;
+    EditRecord record(box);
+    record.QTESetRecord(setupOf(box, text, look));
+    const int count = look.cuts ? wholeLines(record, box, look.style.text) : record.QTENumLines();
+    for (int line = 0; line < count; ++line) {
+        const auto [top, bottom] = record.QTEGetLineBand(line);
+        if (draws(top, bottom)) record.QTEDrawLines(line, line + 1, canvas);
+    }
+}
+
+QSize textSize(const Rect16 &box, const StyledText &text, const TextLook &look) {
+    EditRecord record(box);
+    record.QTESetRecord(setupOf(box, text, look));
+    return {record.QTEGetWidth(), record.QTEGetHeight()};
 }
 
 // ---- Text objects
@@ -153,8 +178,8 @@ StyledText Painter::mergedText(const Object &o, const CharStyle &style) {
     return merged(stored, [&](const Symbol &symbol) -> StyledText {
         const auto plain = [](const Text &text) { return StyledText{text, {}, {}}; };
         const auto clock = [&](DataType type) {
-            const IntlFormats &formats = formatsOf(document);
-            const FieldValue now{type, plain(CurrentDateTimeText(type, formats)), 0, document};
+            const int64_t at = m_settings.clock < 0 ? GetDateTime() : m_settings.clock;
+            const FieldValue now{type, plain(SecondsToTypedText(type, at, formatsOf(document))), 0, document};
             return show(now, format, document, 1).text;
         };
         switch (symbol.code) {
@@ -202,7 +227,7 @@ void Painter::text(const Object &o) {
     // Other texts may need a little more room than they have: they were measured with other fonts.
     Saver saver(m_canvas);
     if (merges) m_canvas.addClip(toQRect(box));
-    drawText(m_canvas, box, text, look);
+    putText(o, 1, box, text, look);
 }
 
 } // namespace layouts

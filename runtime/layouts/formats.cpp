@@ -22,15 +22,6 @@ enum NumberFlag : uint16_t {
     ColourNegative = 0x1000,
     HideZero = 0x2000
 };
-enum TimeFlag : uint16_t {
-    Hours = 1,
-    Minutes = 2,
-    Seconds = 4,
-    TimeAsEntered = 8,
-    Clock24 = 16,
-    Suffix24First = 32,
-    HalfDayFirst = 64
-};
 constexpr int NumberTexts = 401; // 2 percent, 3 minus, 4 and 5 brackets, 6 behind a negative number
 
 char characterOr(uint16_t stored, char otherwise) {

@@ -48,8 +48,11 @@ int shownRepetitions(const LayoutObject &object) {
 }
 
 PortalRows portalRows(const Layout &layout, int portal) {
-    const LayoutObject &object = layout.objects[size_t(portal)];
-    const int pen = std::max(1, std::abs(int(layout.objects[size_t(portal)].data.portal.rows.penWidth)));
+    return rowsOf(layout.objects[size_t(portal)], layout.objects[size_t(portal)].data.portal);
+}
+
+PortalRows rowsOf(const LayoutObject &object, const PortalFormat &format) {
+    const int pen = std::max(1, std::abs(int(format.rows.penWidth)));
     const Rect16 inside = insetRect(object.rect, pen, pen);
     PortalRows rows;
     // A damaged count would give rows without a height.

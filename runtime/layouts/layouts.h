@@ -20,7 +20,24 @@ using namespace records;
 
 // ---- The model
 
-enum HeaderFlag : uint16_t { Unchangeable = 0x0001, ListView = 0x0200, ShowsRuler = 0x1000, NotInMenu = 0x2000 };
+enum HeaderFlag : uint16_t {
+    Unchangeable = 0x0001,
+    FixedMargins = 0x0040, // on paper: the layout's own
+    FacingPages = 0x0080,  // left and right margins change places on even pages
+    ColumnsDown = 0x0100,  // one column after the other, else row by row
+    ListView = 0x0200,
+    InColumns = 0x0400, // on paper
+    ShowsRuler = 0x1000,
+    NotInMenu = 0x2000
+};
+enum PartFlag : uint16_t { // on paper
+    BreaksBefore = 0x0001,
+    BreaksAfter = 0x0002, // every `everyCount` times
+    RestartsNumbers = 0x0004,
+    MaySplit = 0x0040,
+    Slides = 0x0080, // some object does; worked out by arrange()
+    DropsRest = 0x0100
+};
 enum ObjectOption : uint16_t {
     Locked = 0x0002,
     NotOverlapped = 0x0004, // these four are worked out by arrange()
@@ -29,6 +46,7 @@ enum ObjectOption : uint16_t {
     DependsOnFormat = 0x0800,
     SlidesUp = 0x0010, // when printing
     SlidesLeft = 0x0020,
+    ShrinksPart = 0x0040, // with it, when it slides up
     NotPrinted = 0x0200
 };
 enum TextFlag : uint16_t {
@@ -57,6 +75,24 @@ enum Border : uint8_t {
     RightLine = 8,
     Box = 15,
     BetweenRepetitions = 16
+};
+enum TimeFlag : uint16_t {
+    Hours = 1,
+    Minutes = 2,
+    Seconds = 4,
+    TimeAsEntered = 8,
+    Clock24 = 16,
+    Suffix24First = 32,
+    HalfDayFirst = 64
+};
+enum PictureFlag : uint16_t { // how it is fitted into its frame; in the middle where no side is said
+    Reduces = 1,
+    Enlarges = 2,
+    KeepsShape = 4,
+    AtLeft = 0x08,
+    AtTop = 0x10,
+    AtRight = 0x20,
+    AtBottom = 0x80
 };
 enum PartKind : uint8_t {
     TitleHeader,
@@ -214,6 +250,7 @@ struct DrawSettings {
     bool findMode = false;
     bool outlines = false; // show where something can be typed
     int page = 0;          // when printing
+    int64_t clock = -1;    // the job's date and time in seconds, see GetDateTime(); negative: now
     int leaveOut = -1;     // the object that is being edited, drawn by its editor...
     int leaveOutRow = 1, leaveOutRepetition = 1;
     std::function<int(int portal)> firstRow; // how far a portal is scrolled: its first row shown, from 1

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/resources/resources.h"
-#include "runtime/layouts/layouts.h"
+#include "runtime/layouts/paper.h"
 
 namespace layouts {
 using namespace resources;
@@ -14,6 +14,8 @@ bool isComparable(const FieldDefinition &definition);
 
 Rect16 repetitionBox(const LayoutObject &object, const FieldFormat &format, int repetition,
                      bool whole = false);
+
+PortalRows rowsOf(const LayoutObject &portal, const PortalFormat &format);
 
 // A stored pattern in its colour. Patterns of single dots become even tints: dots are too small to be seen
 // today.
@@ -43,6 +45,10 @@ struct TextSize {
 };
 TextSize measureText(const Rect16 &view, const StyledText &text, const TextLook &look, bool wraps);
 void drawText(Canvas &canvas, const Rect16 &box, const StyledText &text, const TextLook &look);
+// The lines that are asked for alone.
+void drawLines(Canvas &canvas, const Rect16 &box, const StyledText &text, const TextLook &look,
+               const std::function<bool(int top, int bottom)> &draws);
+QSize textSize(const Rect16 &box, const StyledText &text, const TextLook &look); // of its lines
 
 // The picture of an item; null when there is none that can be shown. With a size: made smaller for so many
 // dots.
@@ -50,12 +56,31 @@ QImage pictureOf(Document &document, ItemStore store, const Bytes &item, QSize d
 // Options as stored: bit 0 reduce, 1 enlarge, 2 keep proportions, 3 left, 4 top, 5 right, 7 bottom.
 Rect16 fitPicture(QSize picture, const Rect16 &frame, uint16_t options);
 
+// Notes what would be drawn where, in place of drawing it.
+struct Measure {
+    struct Content { // of a field's repetition, or a merging text
+        int object, repetition;
+        int freeWidth, freeHeight; // that it leaves at its right and bottom
+    };
+    struct Band {
+        int top, bottom;
+    };
+    bool slidingOnly = true;
+    std::vector<Content> contents;
+    std::vector<Band> lines; // and whatever else is not to be cut
+};
+
 class Painter {
 public:
     Painter(Canvas &canvas, const Layout &layout, const DrawSettings &settings)
         : m_canvas(canvas), m_layout(layout), m_settings(settings) {}
 
     void part(int index, Source &source); // its top at settings.at
+
+    // For paper.
+    Measure *measure = nullptr;
+    const PartShape *closed = nullptr;
+    const PartSlice *slice = nullptr;
 
 private:
     struct Object { // as it is drawn: upright, where the canvas is turned for it
@@ -67,6 +92,12 @@ private:
         const Bytes *relationship; // of the portal
         int row = 1;
     };
+    // What measuring notes and slices leave to other pages; false for what is not to be drawn here.
+    bool isHere(const Rect16 &rect); // of what is not to be cut
+    void putText(const Object &o, int repetition, const Rect16 &box, const StyledText &text, const TextLook &look);
+    void note(const Object &o, int repetition, QSize free, const TextLook &look);
+    bool move(Object &o) const; // false: closed up altogether
+    QRect seen() const;
     void object(int index, Source *source, Source &base, int portal, int row);
     void content(const Object &o);
     void line(const Object &o);
@@ -78,9 +109,11 @@ private:
     void betweenRepetitions(const Object &o, bool enterable);
     void repetition(const Object &o, const FieldDefinition &definition, int number);
     void menuBox(const Object &o, Rect16 &box);
-    void choices(const Object &o, const Rect16 &box, const Text &value);
+    void choices(const Object &o, int repetition, const Rect16 &box, const Text &value);
     void drawMark(const Object &o, const Rect16 &rect, bool on, Colour ink);
-    void container(const Object &o, const Rect16 &box, const FieldValue &value);
+    void container(const Object &o, int repetition, const Rect16 &box, const FieldValue &value);
+    Rect16 placeOfPicture(Document &document, ItemStore store, const Bytes &item, const Rect16 &frame,
+                          uint16_t options) const;
     void drawPicture(Document &document, ItemStore store, const Bytes &item, const Rect16 &frame,
                      uint16_t options);
     void portal(const Object &o);
@@ -97,6 +130,8 @@ private:
     const Layout &m_layout;
     DrawSettings m_settings; // at: the layout's corner
     QRect m_seen;
+    int m_top = 0;        // of the part, on the canvas
+    bool m_inOne = false; // within something that is not to be cut: a row, or a turned object
     CatalogKey m_break; // of the part: its summaries are over one group
 };
 

@@ -83,12 +83,17 @@ Rect16 fitPicture(QSize picture, const Rect16 &frame, uint16_t options) {
     return toRect16({left, top, picture.width(), picture.height()});
 }
 
+Rect16 Painter::placeOfPicture(Document &document, ItemStore store, const Bytes &item, const Rect16 &frame,
+                               uint16_t options) const {
+    const QSize size = pictureOf(document, store, item).size();
+    if (size.isEmpty() || frame.isEmpty()) return {};
+    return fitPicture((QSizeF(size) * m_settings.zoom).toSize().expandedTo({1, 1}), frame, options);
+}
+
 void Painter::drawPicture(Document &document, ItemStore store, const Bytes &item, const Rect16 &frame,
                           uint16_t options) {
-    const QSize size = pictureOf(document, store, item).size();
-    if (size.isEmpty() || frame.isEmpty()) return;
-    const QSize natural = (QSizeF(size) * m_settings.zoom).toSize().expandedTo({1, 1});
-    const Rect16 to = fitPicture(natural, frame, options);
+    const Rect16 to = placeOfPicture(document, store, item, frame, options);
+    if (to.isEmpty() || !isHere(to) || measure) return;
     // Paper takes all there is.
     const double dots = m_canvas.isPaper() ? 0 : m_canvas.painter().device()->devicePixelRatioF();
     Saver saver(m_canvas);

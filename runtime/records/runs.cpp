@@ -27,14 +27,14 @@ Answer<int> forEachRecord(Document &document, const Bytes &list, Progress &progr
             if (stopped) break;
             cursor.place(all[at]);
             const Failure failure = runOne(cursor, use);
-            stopped = failure.code == Fail::Stopped;
+            stopped = failure.code == 1;
             if (failure)
                 last = failure;
             else
                 ++done;
         }
         if (Failure failure = action.commit()) return failure;
-        if (stopped) return Fail::Stopped;
+        if (stopped) return Failure{1, {}, {}};
     }
     return last ? Answer<int>(last) : Answer<int>(done);
 }

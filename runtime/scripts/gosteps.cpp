@@ -1,15 +1,17 @@
 // Steps that go to layouts, records and fields.
 #include "platform/toolbox/bytes.h"
-#include "runtime/scripts/ownsteps.h"
+#include "runtime/scripts/steps.h"
 
 #include <algorithm>
 
 namespace scripts {
 namespace {
 
+const Failure Stopped{1, {}, {}}, NotNow{3, {}, {}}, NoRecord{101, {}, {}}, NoField{102, {}, {}},
+    NoLayout{105, {}, {}};
 
 Failure shownAgain(StepCall &call) {
-    if (call.has(Step::Refreshes)) call.engine.showNow(*call.window);
+    if (call.has(Refresh)) call.engine.showNow(*call.window);
     return {};
 }
 
@@ -26,7 +28,7 @@ Answer<int> askNumber(StepCall &call, int stored, int count) {
         int item = 0;
         while (item != 1 && item != 2)
             item = dialog.next();
-        if (item == 2) return Fail::Stopped;
+        if (item == 2) return Stopped;
         number = dialog.number(3);
     }
     if (number > count) dialogs::noteError(101);
@@ -36,13 +38,13 @@ Answer<int> askNumber(StepCall &call, int stored, int count) {
 // Where a step leads that names a record: first, last, previous, next, or by number.
 Answer<int> targetOf(StepCall &call, int current, int count) {
     const auto end = [&]() -> Answer<int> {
-        if (call.has(Step::ExitsLoop)) call.engine.leaveLoop();
-        return Fail::NoRecord;
+        if (call.has(ExitsLoop)) call.engine.leaveLoop();
+        return NoRecord;
     };
     if (count < 1) return end();
     if (call.has(Step::InField)) {
         const Answer<int> number = numberInField(call);
-        return !number || (*number >= 1 && *number <= count) ? number : Fail::NoRecord;
+        return !number || (*number >= 1 && *number <= count) ? number : NoRecord;
     }
     switch (call.choice()) {
     case 1:
@@ -83,18 +85,18 @@ int rowInUse(const StepCall &call, const Bytes &relationship) {
 }
 
 Failure goToLayoutStep(StepCall &call) {
-    if (!ActiveEdit::leave()) return Fail::Stopped;
+    if (!ActiveEdit::leave()) return Stopped;
     Bytes key = call.step.name;
     if (call.has(Step::InField)) {
         const Answer<int> number = numberInField(call);
         if (!number) return number.failure();
         const std::vector<LayoutName> all = layoutNames(call.document);
-        if (*number < 1 || size_t(*number) > all.size()) return Fail::NoLayout;
+        if (*number < 1 || size_t(*number) > all.size()) return NoLayout;
         key = all[size_t(*number - 1)].key;
     } else if (key.empty() && call.engine.state() == State::Running) {
         key = call.engine.current()->startLayout;
     }
-    if (key.empty() || !call.window->goToLayout(key)) return Fail::NoLayout;
+    if (key.empty() || !call.window->goToLayout(key)) return NoLayout;
     return shownAgain(call);
 }
 
@@ -102,41 +104,41 @@ Failure goToRecordStep(StepCall &call) {
     RecordCursor &cursor = call.window->cursor();
     const Answer<int> target = targetOf(call, cursor.number(), cursor.count());
     if (!target) return target.failure();
-    if (*target != cursor.number() && !call.window->goToRecord(*target)) return Fail::Stopped;
+    if (*target != cursor.number() && !call.window->goToRecord(*target)) return Stopped;
     return shownAgain(call);
 }
 
 Failure goToFieldStep(StepCall &call) {
     const CatalogKey field = call.has(Step::InField) ? SplitCatalogKey(call.step.name) : CatalogKey();
-    if (field.field.empty()) return ActiveEdit::leave(Leave::Record) ? Failure() : Fail::Stopped;
+    if (field.field.empty()) return ActiveEdit::leave(Leave::Record) ? Failure() : Stopped;
     const FieldPlace place = placeOf(call, field);
     if (place.object < 0) {
         ActiveEdit::leave(Leave::Record);
-        return {Fail::NoField, field, fieldName(call.document, field)};
+        return {102, field, fieldName(call.document, field)};
     }
-    if (!ActiveEdit::enter(*call.window, place)) return Fail::Stopped;
+    if (!ActiveEdit::enter(*call.window, place)) return Stopped;
     if (call.has(Step::SelectsAll) && ActiveEdit::text()) ActiveEdit::text()->QTESetSelect(0, EndOfText);
     return shownAgain(call);
 }
 
 Failure goToRelatedStep(StepCall &call) {
     DocumentWindow &window = *call.window;
-    if (call.step.name.empty() || window.mode() != windows::Browse) return Fail::NotAvailable;
+    if (call.step.name.empty() || window.mode() != windows::Browse) return NotNow;
     const int row = rowInUse(call, call.step.name);
-    if (!ActiveEdit::leave()) return Fail::NotAvailable;
+    if (!ActiveEdit::leave()) return NotNow;
     const Answer<RecordCursor> related = RecordCursor::related(window.cursor(), call.step.name, row);
-    if (!related) return related.failed() ? related.failure() : Fail::NoRecord;
+    if (!related) return related.failed() ? related.failure() : NoRecord;
     Document &file = *related->document();
     const Bytes record = related->record();
     DocumentWindow &other = showDocument(file, false);
-    if (!other.setMode(windows::Browse)) return Fail::Stopped;
+    if (!other.setMode(windows::Browse)) return Stopped;
     // Where the record is not among those shown, all are.
     RecordCursor shown(file, shownList(file));
     const bool hidden = !shown.goTo(record);
-    if (call.has(Step::Refreshes) || hidden) {
+    if (call.has(Refresh) || hidden) {
         Action action;
         Failure failure;
-        if (call.has(Step::Refreshes)) {
+        if (call.has(Refresh)) {
             std::vector<Bytes> all;
             RecordCursor each = *related;
             for (bool more = each.goTo(1); more; more = each.step(1))
@@ -149,7 +151,7 @@ Failure goToRelatedStep(StepCall &call) {
         if (failure) return failure;
         other.recordsChanged();
     }
-    if (other.cursor().record() != record && !other.goToRecord(record)) return Fail::NoRecord;
+    if (other.cursor().record() != record && !other.goToRecord(record)) return NoRecord;
     if (call.engine.state() == State::Running)
         call.engine.shown = file.id();
     else
@@ -161,14 +163,14 @@ Failure goToRelatedStep(StepCall &call) {
 Failure goToRowStep(StepCall &call) {
     DocumentWindow &window = *call.window;
     const Layout &layout = window.layout();
-    if (window.mode() != windows::Browse) return Fail::NotAvailable;
+    if (window.mode() != windows::Browse) return NotNow;
     FieldPlace place = ActiveEdit::host() == &window ? ActiveEdit::place() : FieldPlace();
     const auto source = recordSource(window.cursor());
     for (const TabPlace &tab : layout.derived.tabOrder) {
         if (place.object >= 0) break;
         if (isEnterable(*source, layout.objects[size_t(tab.object)], false)) place = {tab.object, 1, 1};
     }
-    if (place.object < 0) return Fail::NotAvailable;
+    if (place.object < 0) return NotNow;
     const int portal = layout.objects[size_t(place.object)].portal;
     if (portal < 0) return goToRecordStep(call);
     const Bytes &relationship = layout.objects[size_t(portal)].relationship;
@@ -177,18 +179,21 @@ Failure goToRowStep(StepCall &call) {
     if (!target) return target.failure();
     place.row = *target;
     call.engine.row = {relationship, *target};
-    if (!ActiveEdit::enter(window, place)) return Fail::Stopped;
+    if (!ActiveEdit::enter(window, place)) return Stopped;
     return shownAgain(call);
 }
 
 Failure omitStep(StepCall &call) {
-    return performCommand(call, call.window->mode() == Find ? Do::ToggleOmit : Do::Omit);
+    return performCommand(call, call.window->mode() == Find ? Command{9, 16} : Command{5, 6});
 }
 
 Failure performFindStep(StepCall &call) {
     if (call.engine.state() == State::Idle && call.window->mode() != Find)
-        return performCommand(call, Do::FindMode);
-    return performCommand(call, Do::PerformFind);
+        return performCommand(call, {4, 2});
+    if (call.has(Step::RestoresSettings)) {
+        if (Failure failure = restoreSettings(call, FindRequests)) return failure;
+    }
+    return performCommand(call, {5, 4});
 }
 
 } // namespace scripts

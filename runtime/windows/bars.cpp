@@ -139,16 +139,19 @@ void StatusArea::show(const Shown &shown) {
     const auto counted = [&](int item, int count) { return text(4, item) + ' ' + italian.toString(count); };
     m_shown = shown.number;
     const QSignalBlocker number(m_number), slider(m_slider);
-    m_number->setRange(shown.count > 0 ? 1 : 0, std::max(0, shown.count));
+    constexpr int Any = 99'999'999;
+    m_number->setRange(shown.count > 0 ? 1 : 0, shown.isWhole ? std::max(0, shown.count) : Any);
     m_number->setValue(shown.number);
     m_number->setEnabled(shown.count > 0);
     m_slider->setRange(1, std::max(1, shown.count));
     m_slider->setValue(shown.number);
     m_slider->setVisible(shown.count > 1);
     m_previous->setEnabled(shown.number > 1);
-    m_next->setEnabled(shown.number < shown.count);
+    m_next->setEnabled(shown.number < shown.count || !shown.isWhole);
 
-    m_count->setText(shown.mode == Find ? counted(2, shown.count) : counted(1, shown.total));
+    m_count->setText(shown.mode == Find      ? counted(2, shown.count)
+                     : shown.mode == Preview ? counted(9, shown.count) + (shown.isWhole ? "" : "+")
+                                             : counted(1, shown.total));
     m_found->setText(counted(4, shown.count));
     m_found->setVisible(shown.mode == Browse && shown.isFoundSet);
     m_sorted->setText(text(4, 5 + std::clamp(shown.sortState, 0, 2)));

@@ -25,6 +25,7 @@ public:
     struct Shown {
         WindowMode mode = Browse;
         int number = 0, count = 0; // of what is stepped through
+        bool isWhole = true;       // false: there may be more
         int total = 0;             // records in the file
         bool isFoundSet = false;
         int sortState = 0;

@@ -12,11 +12,6 @@ struct Extent { // in units of the canvas
     int step = 24;             // up and down, of one key or click
 };
 
-// What the book of the status area turns.
-struct Book {
-    int number = 0, count = 0;
-};
-
 class ContentHandler {
 public:
     explicit ContentHandler(DocumentWindow &window) : m_window(window) {}
@@ -32,6 +27,8 @@ public:
     virtual bool turnTo(int number) { return m_window.goToRecord(number); }
     virtual QWidget *tools() { return nullptr; } // below the book; new, for the status area to keep
 
+    virtual void changed() {} // values, records, their order or the page setup
+    virtual void idle() {}    // about twice a second; may ask
     virtual void arrived() {}    // on another record
     virtual void showRecord() {} // scrolls to where it is seen
     // For the field that is edited: how the current record is drawn.
@@ -52,6 +49,8 @@ protected:
 // Records through the layout, in browse and find mode: as a list where the window shows one, else one at a time.
 std::unique_ptr<ContentHandler> makeRecords(DocumentWindow &window);
 
-void drawMessage(Canvas &canvas, int text); // in place of records
+std::unique_ptr<ContentHandler> makePages(DocumentWindow &window); // in preview
+
+void drawMessage(Canvas &canvas, const QString &text); // in place of records
 
 } // namespace windows

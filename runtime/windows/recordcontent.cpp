@@ -1,6 +1,7 @@
 #include "runtime/windows/recordcontent.h"
 
-#include "platform/toolbox/fonts.h"
+#include <QGuiApplication>
+#include <QPainter>
 
 namespace windows {
 
@@ -8,23 +9,26 @@ std::unique_ptr<ContentHandler> makeRecords(DocumentWindow &window) {
     return window.isList() ? makeList(window) : makeForm(window);
 }
 
-void drawMessage(Canvas &canvas, int text) {
-    canvas.textStyle(TextStyle{SystemFont, 14, Face::Plain});
-    canvas.foreColor(0x707070);
-    canvas.moveTo(24, 40);
-    canvas.drawString(GetIndString(3001, text));
-    canvas.foreColor(Black);
+void drawMessage(Canvas &canvas, const QString &text) {
+    constexpr int Edge = 24, Size = 14;
+    const QRect area = toQRect(canvas.bounds()).adjusted(Edge, Edge, -Edge, 0);
+    QPainter &painter = canvas.painter();
+    QFont font = QGuiApplication::font();
+    font.setPixelSize(Size);
+    painter.setFont(font);
+    painter.setPen(QColor(0x70, 0x70, 0x70));
+    painter.drawText(area, Qt::TextWordWrap, text);
 }
 
 void RecordContent::drawEmpty(Canvas &canvas) {
-    drawMessage(canvas, m_window.document().readOnly() || m_window.cursor().list() != AllRecords ? 11 : 10);
+    const bool noneHere = m_window.document().readOnly() || m_window.cursor().list() != AllRecords;
+    drawMessage(canvas, toQString(GetIndString(3001, noneHere ? 11 : 10)));
 }
 
 DrawSettings RecordContent::settings() const {
     DrawSettings settings = ContentHandler::drawing();
     settings.findMode = m_window.findMode();
-    settings.printing = m_window.mode() == Preview;
-    settings.outlines = !settings.printing;
+    settings.outlines = true;
     settings.firstRow = [this](int portal) {
         const auto first = m_firstRows.find(portal);
         return first == m_firstRows.end() ? 1 : first->second;
@@ -45,7 +49,6 @@ bool RecordContent::leave(Leave how) {
 }
 
 void RecordContent::press(const MousePress &press) {
-    if (m_window.mode() == Preview) return;
     if (press.modifiers & RightButton) return showContextMenu(press);
     if (ActiveEdit::host() == &m_window && ActiveEdit::contains(press.at)) {
         ActiveEdit::click(press);
@@ -103,22 +106,20 @@ void RecordContent::pressInPortal(const Hit &hit) {
 
 bool RecordContent::key(const KeyPress &key) {
     const bool editing = ActiveEdit::host() == &m_window;
-    if (m_window.mode() != Preview) {
-        const bool plain = !(key.modifiers & (CommandKey | OptionKey));
-        if (plain && (key.key == Qt::Key_Tab || key.key == Qt::Key_Backtab)) {
-            ActiveEdit::enterNext(m_window, key.key == Qt::Key_Tab && !(key.modifiers & ShiftKey));
-            return true;
-        }
-        if (editing && ActiveEdit::isChoosing() && ActiveEdit::key(key)) return true;
-        if (plain && (key.key == Qt::Key_Enter || (key.key == Qt::Key_Return && m_window.findMode()))) {
-            if (const Frame &frame = *Frame::current(); m_window.findMode() && frame.command)
-                frame.command({5, 4});
-            else if (editing)
-                ActiveEdit::leave(Leave::Record);
-            return true;
-        }
-        if (editing && ActiveEdit::key(key)) return true;
+    const bool plain = !(key.modifiers & (CommandKey | OptionKey));
+    if (plain && (key.key == Qt::Key_Tab || key.key == Qt::Key_Backtab)) {
+        ActiveEdit::enterNext(m_window, key.key == Qt::Key_Tab && !(key.modifiers & ShiftKey));
+        return true;
     }
+    if (editing && ActiveEdit::isChoosing() && ActiveEdit::key(key)) return true;
+    if (plain && (key.key == Qt::Key_Enter || (key.key == Qt::Key_Return && m_window.findMode()))) {
+        if (const Frame &frame = *Frame::current(); m_window.findMode() && frame.command)
+            frame.command({5, 4});
+        else if (editing)
+            ActiveEdit::leave(Leave::Record);
+        return true;
+    }
+    if (editing && ActiveEdit::key(key)) return true;
     return !editing && recordKey(key);
 }
 

@@ -152,7 +152,9 @@ void View::adoptLayout(Layout layout) {
 
 // A script that a button runs may change mode and layout: whoever calls the handler holds it.
 void View::makeContent() {
-    m_content = m_mode == LayoutMode ? m_frame.layoutMode(*this) : makeRecords(*this);
+    m_content = m_mode == LayoutMode ? m_frame.layoutMode(*this)
+                : m_mode == Preview  ? makePages(*this)
+                                     : makeRecords(*this);
     m_status->setTools(m_content->tools());
 }
 
@@ -187,6 +189,7 @@ void View::showAsList(bool list) {
 bool View::setMode(WindowMode mode) {
     if ((mode == LayoutMode && !m_frame.layoutMode) || !leave()) return false;
     if (mode == m_mode) return true;
+    if ((mode == Preview) != (m_mode == Preview)) std::swap(m_zoom, m_previewZoom);
     m_mode = mode;
     if (mode == Find && m_requests.number() == 0) m_requests.goTo(1);
     makeContent();
@@ -229,6 +232,7 @@ void View::recordsChanged() {
     const Bytes list = shownList(m_document), record = m_records.record();
     if (list != m_records.list()) m_records = RecordCursor(m_document, list);
     if (record.empty() || !m_records.goTo(record)) m_records.goTo(1);
+    m_content->changed();
     setExtent();
     m_content->showRecord();
     showStatus();
@@ -250,13 +254,14 @@ void View::changed(const std::vector<Change> &changes) {
         m_triedMissed = false;
         setExtent();
     }
+    m_content->changed();
     if (counts || requests) showStatus();
     refresh(); // another file's record may be shown through a relationship
 }
 
 void View::showStatus() {
     const Book book = m_content->book();
-    StatusArea::Shown shown{.mode = m_mode, .number = book.number, .count = book.count};
+    StatusArea::Shown shown{.mode = m_mode, .number = book.number, .count = book.count, .isWhole = book.isWhole};
     shown.total = RecordCursor(m_document, AllRecords).count();
     shown.isFoundSet = m_records.list() != AllRecords;
     shown.sortState = int(sortState(m_document));
@@ -286,6 +291,7 @@ void View::idle() {
         Answer<Layout> layout = loadLayout(m_document, m_layout.key);
         if (layout) adoptLayout(std::move(*layout));
     }
+    content()->idle();
     if (!m_missed || m_triedMissed) return;
     // What drawing left out is fetched once: it may open a file, or ask for its password.
     m_triedMissed = true;
@@ -419,6 +425,12 @@ void View::scrollToEnd(bool bottom) {
     m_vertical->setValue(bottom ? m_vertical->maximum() : 0);
 }
 
+void View::contentChanged() {
+    setExtent();
+    showStatus();
+    refresh();
+}
+
 void View::refresh() {
     m_window->port().invalRect(m_window->port().bounds());
 }
@@ -434,7 +446,7 @@ void View::draw() {
         const Quiet quiet;
         if (m_access == NoAccess) {
             m_window->port().eraseRect(m_window->port().bounds());
-            drawMessage(m_window->port(), 13);
+            drawMessage(m_window->port(), toQString(GetIndString(3001, 13)));
         } else {
             m_content->draw(m_window->port());
         }

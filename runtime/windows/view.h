@@ -50,6 +50,8 @@ public:
     bool goToRecord(int number) override;
     bool goToRecord(const Bytes &record) override;
     void recordsChanged() override;
+    Book pages() override { return m_mode == Preview ? m_content->book() : Book(); }
+    bool goToPage(int number) override { return m_mode == Preview && content()->turnTo(number); }
     int zoom() override { return m_zoom; }
     void setZoom(int percent) override;
     void stepZoom(bool in) override;
@@ -61,6 +63,7 @@ public:
     void scrollBy(int h, int v) override;
     void scrollPage(bool down) override;
     void scrollToEnd(bool bottom) override;
+    void contentChanged() override;
     void refresh() override;
     void updateNow() override;
     void showPaused(std::function<void()> goOn, std::function<void()> cancel) override;
@@ -95,7 +98,7 @@ private:
     bool m_follows = false; // is about to
 
     WindowMode m_mode = Browse;
-    int m_zoom = 100, m_otherZoom = 100;
+    int m_zoom = 100, m_otherZoom = 100, m_previewZoom = 100;
     Layout m_layout;
     Access m_access = FullAccess;
     std::shared_ptr<ContentHandler> m_content;

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "runtime/fields/fields.h"
-#include "runtime/windows/menucommands.h"
 
 #include <QMainWindow>
 
@@ -10,6 +9,11 @@ namespace windows {
 using namespace fields;
 
 enum WindowMode : uint8_t { Browse = 0, Find = 1, LayoutMode = 2, Preview = 3 };
+// What the book of the status area turns: records, requests or pages.
+struct Book {
+    int number = 0, count = 0;
+    bool isWhole = true; // false: there may be more, not counted yet
+};
 constexpr int ZoomSteps[] = {25, 50, 75, 100, 150, 200, 300, 400}; // percent
 
 // One file on the screen: its records through its layouts, with status area, scroll bars and zoom.
@@ -31,6 +35,8 @@ public:
     // refused, or the list is empty.
     virtual bool goToRecord(int number) = 0;
     virtual bool goToRecord(const Bytes &record) = 0; // false too when it is not shown
+    virtual Book pages() = 0;             // in preview; elsewhere there are none
+    virtual bool goToPage(int number) = 0; // false when it has to stay at the last one, or is not in preview
     // After another list or order: stays on its record where that is still there.
     virtual void recordsChanged() = 0;
 
@@ -46,7 +52,8 @@ public:
     virtual void scrollPage(bool down) = 0;
     virtual void scrollToEnd(bool bottom) = 0; // or to the top
 
-    virtual void refresh() = 0;   // soon
+    virtual void contentChanged() = 0; // another extent or count
+    virtual void refresh() = 0;        // soon
     virtual void updateNow() = 0; // during a script
     // What its status area offers while a script waits for the user. Null functions: nothing waits.
     virtual void showPaused(std::function<void()> goOn, std::function<void()> cancel) = 0;

@@ -32,8 +32,7 @@ public:
         for (const LayoutName &known : layoutNames(m_document)) {
             if (known.name == m_layout.name) m_layout.key = known.key;
         }
-        if (words.take("list")) m_layout.header.flags |= ListView;
-        if (words.take("hidden")) m_layout.header.flags |= NotInMenu;
+        while (readOption(words)) {}
         words.end();
     }
 
@@ -45,6 +44,50 @@ public:
     }
 
 private:
+    bool readOption(Words &words) {
+        LayoutHeader &header = m_layout.header;
+        if (words.take("list"))
+            header.flags |= ListView;
+        else if (words.take("hidden"))
+            header.flags |= NotInMenu;
+        else if (words.take("facing pages"))
+            header.flags |= FacingPages;
+        else if (words.take("margins")) {
+            header.flags |= FixedMargins;
+            header.margins = readMargins(words);
+        } else if (words.take("columns")) {
+            header.flags |= InColumns;
+            header.columns = int16_t(words.number("how many columns"));
+        } else if (words.take("column width"))
+            header.columnWidth = int16_t(words.number("the columns' width in points"));
+        else if (words.take("down"))
+            header.flags |= ColumnsDown;
+        else
+            return false;
+        return true;
+    }
+
+    // What becomes of a part at the end of a page.
+    static bool readOption(Words &words, LayoutPart &part) {
+        if (words.take("fill")) {
+            part.fillPattern = 2;
+            part.fillColour = colour(words);
+        } else if (words.take("new page before"))
+            part.flags |= BreaksBefore;
+        else if (words.take("new page after")) {
+            part.flags |= BreaksAfter;
+            part.everyCount = int16_t(words.number("how many of them stand on a page"));
+        } else if (words.take("restart page numbers"))
+            part.flags |= RestartsNumbers;
+        else if (words.take("may split"))
+            part.flags |= MaySplit;
+        else if (words.take("drop the rest"))
+            part.flags |= DropsRest;
+        else
+            return false;
+        return true;
+    }
+
     // Parts stand in the source as on the paper: each object's place counts from its part.
     void addPart(const Line &line) {
         Words words(line);
@@ -62,9 +105,9 @@ private:
         std::string by;
         if (words.take("by")) by = words.name("the field that groups the records");
         const int height = words.number("the part's height in points");
-        const Colour fill = words.take("fill") ? colour(words) : White;
+        const int index = layouts::addPart(m_layout, part->kind, height);
+        while (readOption(words, m_layout.parts[size_t(index)])) {}
         words.end();
-        const int index = layouts::addPart(m_layout, part->kind, height, fill);
         if (!by.empty())
             m_layout.parts[size_t(index)].breakField = MakeCatalogKey(fieldNamed(m_place, line, by));
         for (const Line &object : line.below)

@@ -109,6 +109,22 @@ void setRepetitions(Styled &it, Words &words) {
 void sideBySide(Styled &it, Words &) {
     it.object().repetitions = int16_t(-std::abs(it.object().repetitions));
 }
+template <uint16_t flags> void formatTime(Styled &it, Words &) {
+    it.field().time.flags = flags;
+}
+void turn(Styled &it, Words &words) {
+    const int degrees = words.number("by how many degrees: 90, 180 or 270");
+    if (degrees % 90 != 0) words.mistake("an object turns by 90, 180 or 270 degrees.");
+    it.object().rotation = int16_t(degrees * 10);
+}
+void setTabPlace(Styled &it, Words &words) {
+    it.data().tabOrder = {uint16_t(words.number("its place in the tab order, 0 for none"))};
+}
+// How a picture is fitted into its frame.
+template <uint16_t set, uint16_t clear> void fitPicture(Styled &it, Words &) {
+    uint16_t &options = it.object().kind == LayoutObject::Graphic ? it.object().pictureFormat : it.field().pictureFormat;
+    options = uint16_t((options & ~clear) | set);
+}
 void noEntry(Styled &it, Words &) {
     it.object().fieldOptions |= NoEntry;
 }
@@ -160,8 +176,21 @@ const Option Options[] = {
     {"month name", formatDate<3>},
     {"alternate", alternate},
     {"may delete", mayDelete},
+    {"hours and minutes", formatTime<Hours | Minutes | Clock24>},
+    {"hours", formatTime<Hours | Clock24>},
+    {"whole time", formatTime<Hours | Minutes | Seconds | Clock24>},
+    {"turned", turn},
+    {"tab", setTabPlace},
+    {"fitted", fitPicture<Reduces | Enlarges | KeepsShape, 0>},
+    {"stretched", fitPicture<Reduces | Enlarges, KeepsShape>},
+    {"real size", fitPicture<0, Reduces | Enlarges>},
+    {"picture left", fitPicture<AtLeft, AtRight>},
+    {"picture right", fitPicture<AtRight, AtLeft>},
+    {"picture top", fitPicture<AtTop, AtBottom>},
+    {"picture bottom", fitPicture<AtBottom, AtTop>},
     {"slides up", setOption<SlidesUp>},
     {"slides left", setOption<SlidesLeft>},
+    {"shrinks part", setOption<ShrinksPart>},
     {"not printed", setOption<NotPrinted>},
 };
 

@@ -77,6 +77,7 @@ const Statement Statements[] = {
     {"script", 6, completeScript},
     {"open with", 6, makeStart},
     {"close with script", 6, makeEnd},
+    {"paper", 6, makePaper},
     {"global values", 7, makeGlobals},
     {"record", 7, makeRecord},
     {"records", 7, makeRecords},

@@ -52,6 +52,8 @@ void makeGroup(Place &place, const Line &line);
 void makePassword(Place &place, const Line &line);
 void makeLayout(Place &place, const Line &line);
 void completeLayout(Place &place, const Line &line);
+Rect16 readMargins(Words &words);
+void makePaper(Place &place, const Line &line); // how the file is printed
 // A picture file beside the source. Drawings (SVG) become pictures of dots, fine enough for paper.
 Bytes readPicture(Place &place, const Line &line, const std::string &name);
 

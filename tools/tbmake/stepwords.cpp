@@ -197,6 +197,15 @@ void find(Reader &it) {
     }
 }
 
+void paper(Reader &it) {
+    pages::Setup setup = it.settings.paper.value_or(pages::Setup());
+    bool says = false;
+    while (readPaper(it.words, setup)) says = true;
+    if (!says) return;
+    it.settings.paper = setup;
+    it.step.options |= Step::RestoresSettings;
+}
+
 void onOff(Reader &it) {
     choose(it, {{"on", 0x80000}, {"off"}});
 }
@@ -340,8 +349,8 @@ const Known Steps[] = {
     {"change password", 19, plain},
     {"quit", 38, plain},
     {"preview", 12, plain},
-    {"printer", 13, plain},
-    {"print", 14, plain},
+    {"printer", 13, paper},
+    {"print", 14, paper},
     {"import", 35, anyFile},
     {"export", 36, anyFile},
     {"send message", 57, plain},
@@ -395,7 +404,7 @@ Step readStep(Place &place, const Line &line) {
     KeptSettings settings;
     Step step = readStep(place, line, settings);
     const bool stores = !step.name.empty() + !step.parameters.empty() + !step.file.empty() > 1 ||
-                        !settings.sortOrder.empty() || !settings.requests.empty();
+                        !settings.sortOrder.empty() || !settings.requests.empty() || settings.paper;
     if (stores || step.name.size() > 5)
         throw Mistake(line, "a button cannot keep all that: let it perform a script.");
     return step;
@@ -406,6 +415,7 @@ void keepSettings(Place &place, const Bytes &script, const KeptSettings &setting
     FileSlot slot = place.document.write();
     if (!settings.sortOrder.empty())
         demand(writeSortOrder(slot, own + Key({SortSpecification}), settings.sortOrder), line);
+    if (settings.paper) demand(pages::writeSetup(slot, own + pages::SetupKey, *settings.paper), line);
     if (settings.requests.empty()) return;
     demand(writeRequests(place.document, settings.requests), line);
     FileSlot lists = place.document.lists();

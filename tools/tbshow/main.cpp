@@ -1,10 +1,13 @@
-// tbshow FILE LAYOUT RECORD OUT.png|OUT.pdf [--zoom 2] [--dots 2] [--outlines]
+// tbshow FILE LAYOUT RECORD OUT.png [--zoom 2] [--dots 2] [--outlines]
 // Draws a record through a layout, as a window would; a list from that record on. LAYOUT is a name, or a
 // number of the layouts menu; "form" and "list" are the layouts that a new file would get.
-#include "runtime/layouts/layouts.h"
+//
+// tbshow FILE LAYOUT RECORD|all|empty OUT.pdf [--sort FIELD,FIELD] [--from 2] [--to 3]
+// Prints it to a file, as the file's page setup wants it.
+#include "runtime/pages/output.h"
+#include "runtime/pages/setup.h"
 
 #include <QGuiApplication>
-#include <QPdfWriter>
 #include <cstdio>
 
 using namespace layouts;
@@ -41,6 +44,29 @@ static void drawList(Canvas &canvas, const Layout &layout, RecordCursor cursor, 
     if (footer >= 0) drawPart(canvas, layout, footer, cursor, settings);
 }
 
+static bool printTo(const std::string &path, Document &document, const Layout &layout, const QString &record,
+                    const QStringList &sort, const pages::Range &range) {
+    SortOrder order;
+    for (const QString &name : sort) {
+        const Answer<CatalogKey> field = findFieldByName(document, toText(name));
+        if (!field) return std::printf("There is no field %s.\n", qPrintable(name)), false;
+        SortField by;
+        by.field = *field;
+        order.push_back(by);
+    }
+    if (!order.empty())
+        if (const Failure failure = sortRecords(document, order)) return std::printf("%d\n", failure.code), false;
+    const pages::Setup setup = pages::setupOf(document);
+    pages::Options options = setup.options();
+    options.kind = record == "all" ? pages::FoundRecords : record == "empty" ? pages::EmptyForm : pages::CurrentRecord;
+    options.current = RecordCursor(document, AllRecords);
+    options.current.goTo(record.toInt());
+    pages::Pages all(document, layout, options);
+    const Failure failure = print(all, *pages::toPdf(path), layout.name, options, range);
+    if (failure) std::printf("It cannot be printed (%d).\n", failure.code);
+    return !failure;
+}
+
 int main(int argc, char **argv) {
     if (qEnvironmentVariableIsEmpty("DISPLAY")) qputenv("QT_QPA_PLATFORM", "offscreen");
     QGuiApplication application(argc, argv);
@@ -55,6 +81,14 @@ int main(int argc, char **argv) {
     DrawSettings settings;
     settings.zoom = option("--zoom", 1);
     const double dots = option("--dots", 1);
+    pages::Range range;
+    range.first = int(option("--from", 1));
+    range.last = int(option("--to", INT_MAX));
+    QStringList sort;
+    if (const qsizetype at = arguments.indexOf("--sort"); at > 0 && at + 1 < arguments.size()) {
+        sort = arguments[at + 1].split(',');
+        arguments.remove(at, 2);
+    }
     settings.outlines = arguments.removeAll("--outlines") > 0;
     if (arguments.size() != 5) {
         std::puts("tbshow FILE LAYOUT RECORD OUT.png [--zoom 2] [--dots 2] [--outlines]");
@@ -77,16 +111,12 @@ int main(int argc, char **argv) {
                             toUnits(height, settings.zoom)),
                       dots);
         if (arguments[4].endsWith(".pdf")) {
-            settings.printing = true;
-            settings.zoom = settings.page = 1;
-            QPdfWriter paper(arguments[4]);
-            Canvas page(paper);
-            drawRecord(page, *layout, cursor, settings);
-        } else if (layout->isList())
-            drawList(canvas, *layout, cursor, settings);
-        else
-            drawRecord(canvas, *layout, cursor, settings);
-        result = arguments[4].endsWith(".pdf") || canvas.image().save(arguments[4]) ? 0 : 1;
+            result = !printTo(arguments[4].toStdString(), document, *layout, arguments[3], sort, range);
+        } else {
+            layout->isList() ? drawList(canvas, *layout, cursor, settings)
+                             : drawRecord(canvas, *layout, cursor, settings);
+            result = !canvas.image().save(arguments[4]);
+        }
     } else {
         std::puts("There is no such layout. The file has:");
         for (const LayoutName &name : layoutNames(document))

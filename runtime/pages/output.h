@@ -1,0 +1,33 @@
+// Where pages go: a printer, or a PDF file.
+#pragma once
+
+#include "runtime/pages/pages.h"
+
+#include <climits>
+
+namespace pages {
+
+// Without end() nothing is printed: what was sent so far is taken back.
+class Output {
+public:
+    virtual ~Output() = default;
+    // Failures: 809 the disk is full, 2010 no such printer, 800 and so on for the file.
+    virtual Failure begin(const Text &title, const Sheet &sheet, int scale) = 0;
+    virtual Canvas *page() = 0; // a new one; null when it failed
+    virtual Failure end() = 0;
+    virtual Failure failure() const = 0;
+};
+std::unique_ptr<Output> toPdf(const std::string &path);
+std::unique_ptr<Output> toPrinter(const Text &name); // empty: the computer's own choice
+bool hasPrinter(const Text &name);
+
+struct Range {
+    int first = 1, last = INT_MAX;
+    int copies = 1;
+    bool collated = true;
+};
+// Failures: those of the pages and of the output; 1 when it was stopped; 604 when the range holds no page.
+Failure print(Pages &pages, Output &output, const Text &title, const Options &options, const Range &range,
+              Progress *progress = nullptr);
+
+} // namespace pages

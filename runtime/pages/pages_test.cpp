@@ -1,0 +1,300 @@
+#include "runtime/pages/output.h"
+#include "runtime/pages/words_test.h"
+#include "tools/tbmake/maker.h"
+
+#include <QPdfWriter>
+#include <QTemporaryDir>
+#include <gtest/gtest.h>
+#include <csignal>
+#include <sys/resource.h>
+
+namespace pages {
+namespace {
+
+class Solution {
+public:
+    explicit Solution(const std::string &source) {
+        const std::string path = folder.filePath("Prova.TB3").toStdString();
+        EXPECT_EQ(maker::make(source, path), "");
+        const Answer<Document *> opened = openDocument(path);
+        EXPECT_TRUE(opened);
+        document = *opened;
+    }
+    ~Solution() { closeDocument(*document); }
+
+    Solution &sortBy(const std::vector<const char *> &fields) {
+        SortOrder order;
+        for (const char *name : fields) {
+            SortField by;
+            by.field = *findFieldByName(*document, name);
+            by.isSummary = resolveField(*document, by.field)->definition.storageKind == FieldDefinition::Summary;
+            order.push_back(by);
+        }
+        EXPECT_FALSE(sortRecords(*document, order));
+        return *this;
+    }
+    Layout layout(size_t index = 0) { return *loadLayout(*document, layoutNames(*document)[index].key); }
+    Pages pages(Options options = {}) {
+        options.sheet = sheet;
+        return Pages(*document, layout(), options);
+    }
+    // What stands on each page.
+    std::vector<std::string> texts(const Options &options = {}) {
+        Pages all = pages(options);
+        std::vector<std::string> texts;
+        while (all.next()) texts.push_back(textOf(all, all.count()));
+        return texts;
+    }
+    static std::string textOf(const Pages &pages, int page) {
+        Words words;
+        {
+            Canvas canvas(words);
+            pages.draw(canvas, page);
+        }
+        return words.text();
+    }
+
+    Answers answers;
+    QTemporaryDir folder;
+    Document *document = nullptr;
+    Sheet sheet{200, 100, {0, 0, 0, 0}};
+};
+
+using Texts = std::vector<std::string>;
+
+// ---- Which parts stand where
+
+struct Case {
+    const char *what, *layout;
+    std::vector<const char *> sort;
+    Texts pages;
+};
+
+constexpr const char *Sales = R"(
+field Mese text
+field Nome text
+field Euro number
+field Somma summary total Euro
+table Mese | Nome | Euro
+  gen | a | 1
+  gen | b | 2
+  feb | c | 4
+  mar | d | 8
+)";
+
+TEST(Pages, PartsFollowTheRecordsAndTheirGroups) {
+    const Case cases[] = {
+        {"a header and a footer on each page, other ones on the first", R"(
+layout L
+  title header 20
+    text "Titolo" 0 0 90 14
+  header 20
+    text "Segue" 0 0 90 14
+  body 20
+    field Nome 0 0 40 14
+  footer 20
+    text "Pag. ##" 0 0 90 14
+)", {}, {"Titolo\na\nb\nc\nPag. 1", "Segue\nd\nPag. 2"}},
+        {"sub-totals where a sorted field changes, a total at the end", R"(
+layout L
+  leading summary by Mese 12
+    field Mese 0 0 60 12
+  body 12
+    field Nome 0 0 60 12
+  trailing summary by Mese 12
+    field Somma 0 0 60 12 left
+  trailing grand summary 14
+    field Somma 0 0 60 12 left
+)", {"Mese"}, {"feb\nc\n4\ngen\na\nb\n3", "mar\nd\n8\n15"}},
+        {"groups in the order of their sums", R"(
+layout L
+  body 12
+    field Nome 0 0 60 12
+  trailing summary by Mese 12
+    field Somma 0 0 60 12 left
+)", {"Mese", "Somma"}, {"a\nb\n3\nc\n4\nd\n8"}},
+        {"without that order there are no groups", R"(
+layout L
+  leading summary by Mese 20
+    field Mese 0 0 60 14
+  body 20
+    field Nome 0 0 60 14
+)", {"Nome"}, {"a\nb\nc\nd"}},
+        {"each group on pages of its own, with their own numbers", R"(
+layout L
+  body 20
+    field Nome 0 0 60 14
+  trailing summary by Mese 10 new page after 1 restart page numbers
+  footer 40
+    text "## @@" 0 0 60 14
+)", {"Mese"}, {"c\n1 1", "a\nb\n1 3", "d\n1 4"}},
+        {"a new page before each group but the first", R"(
+layout L
+  leading summary by Mese 20 new page before
+    field Mese 0 0 60 14
+  body 20
+    field Nome 0 0 60 14
+)", {"Mese"}, {"feb\nc", "gen\na\nb", "mar\nd"}},
+        {"the head of a group does not stay behind alone", R"(
+layout L
+  leading summary by Mese 20
+    field Mese 0 0 60 14
+  body 35
+    field Nome 0 0 60 14
+)", {"Mese"}, {"feb\nc", "gen\na\nb", "mar\nd"}},
+        {"columns, row by row", R"(
+layout L columns 2
+  body 50
+    field Nome 0 0 60 14
+)", {}, {"a|b\nc|d"}},
+        {"columns, one after the other", R"(
+layout L columns 2 down
+  body 50
+    field Nome 0 0 60 14
+)", {}, {"a|c\nb|d"}},
+    };
+    for (const Case &each : cases) {
+        SCOPED_TRACE(each.what);
+        Solution solution(std::string(Sales) + each.layout);
+        if (!each.sort.empty()) solution.sortBy(each.sort);
+        EXPECT_EQ(solution.texts(), each.pages);
+    }
+}
+
+TEST(Pages, APartThatMaySplitKeepsItsLinesWhole) {
+    std::string lines;
+    for (int i = 1; i <= 30; ++i) lines += (i > 1 ? "\\n" : "") + std::to_string(i);
+    Solution solution("field Testo text\nlayout L\n  body 500 may split\n    field Testo 0 3 100 480\n"
+                      "    text \"Etichetta\" 110 96 80 14\nrecord\n  Testo: " + lines + "\n");
+    std::string all;
+    for (const std::string &page : solution.texts()) all += page + '\n';
+    for (int i = 1; i <= 30; ++i) {
+        const std::string line = '\n' + std::to_string(i) + '\n';
+        const size_t at = ('\n' + all).find(line);
+        EXPECT_NE(at, all.npos) << i;
+        EXPECT_EQ(('\n' + all).find(line, at + 1), all.npos) << i << " is printed twice";
+    }
+    EXPECT_EQ(all.find("Etichetta"), all.rfind("Etichetta"));
+}
+
+TEST(Pages, WhatSlidesClosesUp) {
+    Solution solution(R"(
+field Nome text
+field Via text
+field Note text
+layout L
+  body 56
+    field Nome 0 0 90 16 slides up shrinks part
+    field Via 0 20 90 16 slides up shrinks part
+    field Note 0 40 90 16 slides up shrinks part
+table Nome | Via | Note
+  a | Via Roma | sì
+  b | | no
+  c | | no
+)");
+    // The second record needs a line less, so that a part of the third fits too.
+    EXPECT_EQ(solution.texts(), (Texts{"a\nVia Roma\nsì\nb\nno", "c\nno"}));
+}
+
+TEST(Pages, ARecordByItselfAndAnEmptyForm) {
+    Solution solution(std::string(Sales) + "layout L\n  body 20\n    text \"Nome\" 0 0 40 14\n    field Nome 50 0 60 14\n");
+    RecordCursor current(*solution.document, AllRecords);
+    current.goTo(3);
+    EXPECT_EQ(solution.texts({.kind = CurrentRecord, .current = current}), Texts{"Nome|c"});
+    EXPECT_EQ(solution.texts({.kind = EmptyForm}), Texts{"Nome"});
+}
+
+TEST(Pages, TellsWhyNothingCanBePrinted) {
+    Solution solution(std::string(Sales) + "layout L\n  header 85\n  body 20\n");
+    EXPECT_EQ(solution.pages().failure().code, 601);
+    ASSERT_FALSE(showFoundSet(*solution.document, {}));
+    EXPECT_EQ(solution.pages().failure().code, 203);
+}
+
+// ---- Paper
+
+TEST(Paper, PagesAreTheSameAloneAndAmongAll) {
+    Solution solution(std::string(Sales) + R"(
+records 200
+  Nome: {n}
+layout L
+  body 20
+    field Nome 0 0 60 14
+  footer 20
+    text "##" 0 0 60 14
+)");
+    const Texts all = solution.texts();
+    ASSERT_EQ(all.size(), 51u);
+    Pages pages = solution.pages();
+    while (pages.count() < 30) ASSERT_TRUE(pages.next());
+    EXPECT_EQ(Solution::textOf(pages, 30), all[29]);
+    EXPECT_EQ(Solution::textOf(pages, 3), all[2]) << "and back";
+}
+
+// Notes which pages were printed.
+class Noted : public Output {
+public:
+    Failure begin(const Text &, const Sheet &, int) override { return {}; }
+    Canvas *page() override {
+        m_words.push_back(std::make_unique<Words>());
+        m_canvas = std::make_unique<Canvas>(*m_words.back());
+        return m_canvas.get();
+    }
+    Failure end() override {
+        m_canvas.reset();
+        for (const auto &words : m_words) printed += words->text() + ' ';
+        return {};
+    }
+    Failure failure() const override { return {}; }
+    std::string printed;
+
+private:
+    std::vector<std::unique_ptr<Words>> m_words;
+    std::unique_ptr<Canvas> m_canvas;
+};
+
+TEST(Paper, RangesAndCopies) {
+    Solution solution(std::string(Sales) + "layout L\n  body 100\n    field Nome 0 0 60 14\n");
+    const std::pair<Range, std::string> cases[] = {
+        {{}, "a b c d "},
+        {{.first = 2, .last = 3}, "b c "},
+        {{.first = 3, .last = 99, .copies = 2}, "c d c d "},
+        {{.last = 2, .copies = 2, .collated = false}, "a a b b "},
+    };
+    for (const auto &[range, expected] : cases) {
+        Pages pages = solution.pages();
+        Noted output;
+        EXPECT_FALSE(print(pages, output, "Prova", {}, range));
+        EXPECT_EQ(output.printed, expected);
+    }
+    for (const Range &wrong : {Range{.first = 5}, Range{.first = 3, .last = 2}}) {
+        Pages pages = solution.pages();
+        Noted output;
+        EXPECT_EQ(print(pages, output, "Prova", {}, wrong).code, 604);
+    }
+}
+
+TEST(Paper, AFullDiskLeavesTheFormerFile) {
+    Solution solution(std::string(Sales) + "records 500\n  Nome: {n}\nlayout L\n  body 100\n    field Nome 0 0 60 14\n");
+    const QString path = solution.folder.filePath("carta.pdf");
+    const auto write = [&] {
+        Pages pages = solution.pages();
+        return print(pages, *toPdf(path.toStdString()), "Prova", {}, {});
+    };
+    ASSERT_FALSE(write());
+    const qint64 size = QFile(path).size();
+    EXPECT_GT(size, 10000);
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small{4096, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    const Failure failure = write();
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_EQ(failure.code, 809);
+    EXPECT_EQ(QFile(path).size(), size);
+    EXPECT_EQ(QDir(solution.folder.path()).entryList({"*.pdf*"}, QDir::Files | QDir::Hidden).size(), 1);
+}
+
+} // namespace
+} // namespace pages

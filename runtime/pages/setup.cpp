@@ -1,0 +1,108 @@
+#include "runtime/pages/setup.h"
+
+#include <QLocale>
+
+namespace pages {
+namespace {
+
+constexpr std::string_view OurMark = "VPG1"; // other device settings are a driver's, of another computer
+
+Bytes toDevice(const Setup &setup) {
+    ByteWriter out;
+    out.raw(OurMark).u16(uint16_t(setup.width)).u16(uint16_t(setup.height));
+    for (const int16_t margin : {setup.margins.left, setup.margins.top, setup.margins.right, setup.margins.bottom})
+        out.u16(uint16_t(margin));
+    out.pstr(setup.printer).u16(uint16_t(std::min<size_t>(setup.pdf.size(), 4096))).raw(setup.pdf.substr(0, 4096));
+    return out.bytes();
+}
+
+void fromDevice(std::string_view device, Setup &setup) {
+    if (!device.starts_with(OurMark)) return;
+    ByteReader in(device);
+    Setup read;
+    in.skip(OurMark.size());
+    read.width = in.u16();
+    read.height = in.u16();
+    for (int16_t *margin : {&read.margins.left, &read.margins.top, &read.margins.right, &read.margins.bottom})
+        *margin = in.i16();
+    read.printer = in.pstr();
+    read.pdf = Bytes(in.raw(in.u16()));
+    const bool sound = in.ok() && read.width >= 72 && read.height >= 72 && read.margins.left >= 0 &&
+                       read.margins.top >= 0 && read.margins.right >= 0 && read.margins.bottom >= 0 &&
+                       read.margins.left + read.margins.right < read.width &&
+                       read.margins.top + read.margins.bottom < read.height;
+    if (!sound) return;
+    read.print = setup.print;
+    setup = read;
+}
+
+Setup defaults() {
+    Setup setup;
+    if (QLocale::system().measurementSystem() == QLocale::ImperialUSSystem) setup.width = 612, setup.height = 792;
+    return setup;
+}
+
+} // namespace
+
+Sheet Setup::sheet() const {
+    if (print.portrait) return {width, height, margins};
+    return {height, width, margins};
+}
+
+Options Setup::options() const {
+    return {.emptyFields = EmptyFields(std::clamp<int>(print.blankStyle, AsShown, WithBaselines)),
+            .sheet = sheet(),
+            .scale = print.scale,
+            .firstNumber = print.firstPageNumber + 1};
+}
+
+bool Setup::operator==(const Setup &other) const {
+    const auto stored = [](const Setup &setup) {
+        const PrintSettings &p = setup.print;
+        return std::tuple(toDevice(setup), p.firstPageNumber, p.printKind, p.blankStyle, p.firstPage, p.lastPage,
+                          p.copies, p.scale, p.portrait, p.allPages, p.toFile, p.collate);
+    };
+    return stored(*this) == stored(other);
+}
+
+Answer<Setup> readSetup(FileSlot slot, const Bytes &key) {
+    PageSetup stored;
+    if (!DBGetPageSetup(slot, key, stored)) return {};
+    Setup setup = defaults();
+    setup.print = stored.settings;
+    fromDevice(stored.device, setup);
+    setup.print.scale = int16_t(std::clamp<int>(setup.print.scale, 10, 400));
+    setup.print.copies = std::max<int16_t>(1, setup.print.copies);
+    return setup;
+}
+
+Failure writeSetup(FileSlot slot, const Bytes &key, const Setup &setup) {
+    PageSetup stored;
+    DBGetPageSetup(slot, key, stored);
+    stored.settings = setup.print;
+    const Sheet sheet = setup.sheet();
+    stored.printable = {0, 0, int16_t(sheet.width - sheet.margins.left - sheet.margins.right),
+                        int16_t(sheet.height - sheet.margins.top - sheet.margins.bottom)};
+    stored.device = toDevice(setup);
+    return failureUnless(bool(DBPutPageSetup(slot, key, stored)));
+}
+
+Setup setupOf(Document &document) {
+    return readSetup(document.lists(), SetupKey).valueOr(defaults());
+}
+
+Failure setSetup(Document &document, const Setup &setup) {
+    if (setup == setupOf(document)) return {};
+    Action action;
+    if (const Failure failed = writeSetup(document.lists(), SetupKey, setup)) return failed;
+    return action.commit();
+}
+
+Kind possibleKind(Document &document, int kind) {
+    const bool records = RecordCursor(document, AllRecords).count() > 0;
+    if (kind == EmptyForm) return EmptyForm;
+    if (!records) return EmptyForm;
+    return kind == CurrentRecord ? CurrentRecord : FoundRecords;
+}
+
+} // namespace pages

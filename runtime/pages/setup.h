@@ -1,0 +1,32 @@
+// How a file's layouts are printed: what Page setup and Print have been told last.
+#pragma once
+
+#include "runtime/pages/pages.h"
+
+namespace pages {
+
+inline const Bytes SetupKey = Key({FileInformation, 2}); // in the file, and behind the key of a script
+
+struct Setup {
+    PrintSettings print;         // what, which pages, copies, scale, which way round
+    int width = 595, height = 842; // of the paper upright, in points; the locale's paper when nothing is stored
+    Rect16 margins{36, 36, 36, 36}; // left, top, right, bottom, whichever way round
+    Text printer;                // its name; empty: the computer's
+    Bytes pdf;                   // the file that was printed to last
+
+    Sheet sheet() const; // turned as it is printed
+    Options options() const; // for all found records
+    bool operator==(const Setup &) const;
+};
+
+Setup setupOf(Document &document);
+// Kept with the file, unless that is read-only. Makes an action of its own.
+Failure setSetup(Document &document, const Setup &setup);
+// Stored under any key, as scripts keep it; absent when there is none.
+Answer<Setup> readSetup(FileSlot slot, const Bytes &key);
+Failure writeSetup(FileSlot slot, const Bytes &key, const Setup &setup); // in an Action
+
+// What can be printed: the kind that was chosen, else the first that is possible.
+Kind possibleKind(Document &document, int kind);
+
+} // namespace pages

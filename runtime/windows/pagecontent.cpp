@@ -1,0 +1,200 @@
+#include "runtime/pages/setup.h"
+#include "runtime/windows/contents.h"
+
+#include <QElapsedTimer>
+#include <QPointer>
+#include <QTimer>
+#include <cmath>
+
+namespace windows {
+namespace {
+
+using pages::Pages;
+
+constexpr int Around = 12;              // of the paper, in points
+constexpr Colour Desk = 0xCFCBC8, Shadow = 0xA8A29E;
+constexpr double MostDots = 24e6;       // of a page's picture: beyond, it is enlarged
+constexpr int IdleTime = 150;           // milliseconds
+constexpr int LastPage = 1 << 30, PagesProgress = 294;
+
+// The pages that a printer would get, one at a time.
+class PageContent : public ContentHandler {
+public:
+    explicit PageContent(DocumentWindow &window) : ContentHandler(window) { changed(); }
+
+    Extent extent() override {
+        const QSize paper = size();
+        return {paper.width() + 2 * units(Around), paper.height() + 2 * units(Around),
+                m_window.window().port().bounds()};
+    }
+
+    void draw(Canvas &canvas) override;
+    void press(const MousePress &) override {}
+    bool key(const KeyPress &key) override;
+    bool wheel(int distance) override;
+
+    Book book() override {
+        const int count = m_pages ? m_pages->count() : 0;
+        return {count ? m_page : 0, count, !m_pages || m_pages->isWhole()};
+    }
+    bool turnTo(int page) override;
+
+    // Values, records and their order may be others: all is laid out anew, when there is time.
+    void changed() override {
+        m_setup = pages::setupOf(m_window.document());
+        m_pages.reset();
+        m_picture = {};
+        prepareSoon();
+    }
+    void idle() override;
+
+private:
+    QSize size() const {
+        const pages::Sheet sheet = m_setup.sheet();
+        return {units(sheet.width), units(sheet.height)};
+    }
+    void prepareSoon();
+    void prepare();
+    bool layOutTo(int page);
+    void paint();
+    bool turnBy(int pages, bool toEnd);
+
+    pages::Setup m_setup;
+    std::unique_ptr<Pages> m_pages;
+    int m_page = 1;
+    QImage m_picture; // of the page, at the zoom
+    int m_pictured = 0, m_picturedZoom = 0;
+    bool m_soon = false;
+    std::shared_ptr<bool> m_lives = std::make_shared<bool>(true);
+};
+
+void PageContent::draw(Canvas &canvas) {
+    const Rect16 seen = canvas.bounds();
+    if (m_pages && m_pages->failure()) {
+        canvas.eraseRect(seen);
+        const DialogTemplate *why = GetError(m_pages->failure().code);
+        const bool noRecords = m_pages->failure().code == 203 || !why;
+        return drawMessage(canvas, noRecords ? toQString(GetIndString(3001, 11)) : why->items.at(0).text);
+    }
+    canvas.foreColor(Desk);
+    canvas.penNormal();
+    canvas.paintRect(seen);
+    const QSize paper = size();
+    const auto beside = [](int room, int length, int scrolled, int around) {
+        return length + 2 * around < room ? (room - length) / 2 : around - scrolled;
+    };
+    const int left = beside(seen.width(), paper.width(), m_window.scrolled().h, units(Around));
+    const int top = beside(seen.height(), paper.height(), m_window.scrolled().v, units(Around));
+    const Rect16 sheet = toRect16({left, top, paper.width(), paper.height()});
+    canvas.foreColor(Shadow);
+    canvas.paintRect(offsetRect(sheet, 2, 2));
+    canvas.foreColor(Black);
+    canvas.eraseRect(sheet);
+    if (m_pictured == m_page && m_picturedZoom == m_window.zoom())
+        canvas.drawImage(m_picture, sheet);
+    else
+        prepareSoon(); // painting itself may open no file
+}
+
+void PageContent::prepareSoon() {
+    if (std::exchange(m_soon, true)) return;
+    QTimer::singleShot(0, m_window.widget(), [this, lives = std::weak_ptr(m_lives)] {
+        if (lives.expired()) return;
+        m_soon = false;
+        if (!Action::current() && !dialogs::isDialogUp()) prepare();
+    });
+}
+
+void PageContent::prepare() {
+    const auto lives = std::weak_ptr(m_lives); // a password dialog may end the preview
+    if (!layOutTo(m_page) || lives.expired()) return;
+    paint();
+    if (lives.expired()) return;
+    m_window.contentChanged();
+}
+
+// False when it was stopped.
+bool PageContent::layOutTo(int page) {
+    if (!m_pages) {
+        m_pages = std::make_unique<Pages>(m_window.document(), m_window.layout(), m_setup.options());
+    }
+    std::unique_ptr<Progress> progress;
+    while (m_pages->count() < page && m_pages->next()) {
+        const int count = m_pages->count();
+        if (!progress && count < page && count == 20) progress = questions().progress(PagesProgress, 0, true);
+        if (progress && !progress->step(count)) break;
+    }
+    m_page = std::clamp(m_page, 1, std::max(1, m_pages->count()));
+    return true;
+}
+
+void PageContent::paint() {
+    if (m_pages->failure() || m_page > m_pages->count()) return;
+    // Dot by dot as it comes on the screen.
+    QSizeF dots = QSizeF(size()) * m_window.widget()->devicePixelRatioF();
+    dots *= std::min(1.0, std::sqrt(MostDots / std::max(1.0, dots.width() * dots.height())));
+    m_picture = QImage(dots.toSize().expandedTo({1, 1}), QImage::Format_RGB32);
+    m_picture.fill(Qt::white);
+    Canvas canvas(m_picture, double(m_picture.width()) / m_pages->size().width());
+    m_pages->draw(canvas, m_page);
+    m_pictured = m_page;
+    m_picturedZoom = m_window.zoom();
+}
+
+bool PageContent::turnTo(int page) {
+    if (page < 1) return false;
+    const int before = m_page;
+    layOutTo(page);
+    m_page = std::clamp(page, 1, std::max(1, m_pages->count()));
+    if (m_page != before) m_window.scrollBy(0, -m_window.scrolled().v);
+    m_window.contentChanged();
+    return m_page == page;
+}
+
+// Through the page first, then on to the next one.
+bool PageContent::turnBy(int by, bool toEnd) {
+    const Extent all = extent();
+    const int scrolled = m_window.scrolled().v, end = all.height - all.area.height();
+    if (by > 0 ? scrolled < end : scrolled > 0) return false;
+    if (m_page + by < 1 || !turnTo(m_page + by)) return true;
+    if (toEnd && by < 0) m_window.scrollBy(0, end);
+    return true;
+}
+
+bool PageContent::key(const KeyPress &key) {
+    switch (key.key) {
+    case Qt::Key_PageUp:
+    case Qt::Key_Up:
+        return turnBy(-1, true);
+    case Qt::Key_PageDown:
+    case Qt::Key_Down:
+        return turnBy(1, true);
+    case Qt::Key_Home:
+        return turnTo(1), true;
+    case Qt::Key_End:
+        return turnTo(LastPage), true;
+    default:
+        return false;
+    }
+}
+
+bool PageContent::wheel(int distance) {
+    return turnBy(distance < 0 ? 1 : -1, true);
+}
+
+// Until all pages are counted.
+void PageContent::idle() {
+    if (!m_pages || m_pages->isWhole()) return;
+    QElapsedTimer time;
+    time.start();
+    while (time.elapsed() < IdleTime && m_pages->next()) {}
+    m_window.contentChanged();
+}
+
+} // namespace
+
+std::unique_ptr<ContentHandler> makePages(DocumentWindow &window) {
+    return std::make_unique<PageContent>(window);
+}
+
+} // namespace windows

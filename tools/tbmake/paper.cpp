@@ -1,0 +1,66 @@
+#include "runtime/pages/setup.h"
+#include "tools/tbmake/steps.h"
+
+#include <QPageSize>
+
+namespace maker {
+
+Rect16 readMargins(Words &words) {
+    const int left = words.number("the left margin in points"), top = words.number("the top margin"),
+              right = words.number("the right margin"), bottom = words.number("the bottom margin");
+    return {int16_t(left), int16_t(top), int16_t(right), int16_t(bottom)};
+}
+
+bool readPaper(Words &words, pages::Setup &setup) {
+    constexpr std::pair<const char *, QPageSize::PageSizeId> Sizes[] = {{"A3", QPageSize::A3},
+                                                                        {"A4", QPageSize::A4},
+                                                                        {"A5", QPageSize::A5},
+                                                                        {"letter", QPageSize::Letter},
+                                                                        {"legal", QPageSize::Legal}};
+    constexpr std::pair<const char *, pages::Kind> Kinds[] = {{"found records", pages::FoundRecords},
+                                                              {"current record", pages::CurrentRecord},
+                                                              {"empty form", pages::EmptyForm}};
+    for (const auto &[name, size] : Sizes) {
+        if (!words.take(name)) continue;
+        const QSize points = QPageSize::sizePoints(size);
+        setup.width = points.width();
+        setup.height = points.height();
+        return true;
+    }
+    PrintSettings &print = setup.print;
+    for (const auto &[name, kind] : Kinds) {
+        if (!words.take(name)) continue;
+        print.printKind = kind;
+        return true;
+    }
+    if (words.take("landscape"))
+        print.portrait = false;
+    else if (words.take("scale"))
+        print.scale = int16_t(words.number("the scale in percent"));
+    else if (words.take("margins"))
+        setup.margins = readMargins(words);
+    else if (words.take("first number"))
+        print.firstPageNumber = words.number("the first page's number") - 1;
+    else if (words.take("copies"))
+        print.copies = int16_t(words.number("how many copies"));
+    else if (words.take("pages")) {
+        print.allPages = false;
+        print.firstPage = int16_t(words.number("the first page to print"));
+        print.lastPage = int16_t(words.number("the last page to print"));
+    } else
+        return false;
+    return true;
+}
+
+void makePaper(Place &place, const Line &line) {
+    pages::Setup setup;
+    Words words(line);
+    words.take("paper");
+    while (readPaper(words, setup)) {}
+    if (!words.atEnd())
+        words.mistake("\"" + words.rest() + "\" says nothing of paper. There are: A3, A4, A5, letter, legal, landscape, "
+                      "scale, margins, first number, copies, pages, found records, current record, empty form.");
+    demand(pages::setSetup(place.document, setup), line);
+}
+
+} // namespace maker
