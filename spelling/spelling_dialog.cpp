@@ -99,6 +99,7 @@ public:
         build();
         setStrip(record->showContext);
         showCounts(0);
+        place();
         qApp->installEventFilter(this);
     }
 
@@ -107,7 +108,6 @@ protected:
         QDialog::showEvent(event);
         if (started_) return;
         started_ = true;
-        place();
         QTimer::singleShot(0, this, [this] { next(); }); // the host shows each word in its own window
     }
 
@@ -224,8 +224,11 @@ private:
         connect(list_, &QListWidget::itemDoubleClicked, this, [this] { replace(); });
     }
 
+    // Before the window is shown: only then does its place include the title bar, as the saved one does.
     void place() {
-        QRect area = screen()->availableGeometry(), frame = frameGeometry();
+        adjustSize();
+        QRect area = screen()->availableGeometry(), frame = geometry();
+        frame.setHeight(frame.height() + style()->pixelMetric(QStyle::PM_TitleBarHeight));
         SPRect saved = record_->savedRectangle;
         QPoint corner(area.center().x() - frame.width() / 2, area.bottom() - gapBelow - frame.height());
         if (record_->positionMode == customPosition && saved.left != -1) corner = {saved.left, saved.top};

@@ -71,6 +71,14 @@ TEST_F(SpellingTest, FindsWordsInLongTexts) {
     EXPECT_EQ(SP_FindBadWord("nerro", -1, &words, &start, &length, nullptr), 0);
 }
 
+TEST_F(SpellingTest, KnowsWhatBusinessLettersAreFullOf) {
+    const QByteArray text = "Spett.le ditta, Dott. Rossi e Sig.ra Neri, tel. 0543 12345, pag. 3: IBAN "
+                            "IT60X0542811101000000123456, cod. fisc. RSSMRA80A01H501U, file.pdf";
+    int32_t words = 0, start = 0, length = 0;
+    SP_FindBadWord(text, int32_t(text.size()), &words, &start, &length, nullptr);
+    EXPECT_EQ(text.mid(start, length), "");
+}
+
 // The text grows letter by letter; the words reported are those completed since.
 TEST_F(SpellingTest, ChecksWhileTyping) {
     struct {

@@ -400,8 +400,7 @@ TEST_F(Program, WhatIsNoDateIsNeitherStoredNorLost) {
     EXPECT_EQ(window->list()->row(), 0);
     key(Qt::Key_F12);
     refused();
-    key(Qt::Key_Home);
-    type("28");
+    type("28/2/2020");
     key(Qt::Key_Tab);
     window->list()->moveNext();
     EXPECT_EQ(sql(stored), QString::number(archive::daysFromDate({2020, 2, 28})));

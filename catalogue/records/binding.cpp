@@ -190,7 +190,10 @@ bool SegnalaCampoNonValido(const FormContext &form, bool onlyIfLeft) {
                                 fields[i].caption),
                        0);
         }
-        if (window) VaiAlCampo(form, i, Qt::OtherFocusReason);
+        if (!window) return true;
+        VaiAlCampo(form, i, Qt::OtherFocusReason);
+        // What is typed next replaces it.
+        if (auto *edit = qobject_cast<QLineEdit *>(form.field(i)->widget())) edit->selectAll();
         return true;
     }
     return false;

@@ -103,6 +103,7 @@ TEST_F(Reports, GroupsHaveHeadingsAndTotals) {
     const QString text = pages.join('\n');
     EXPECT_EQ(all(text, "(?m)^ *Genere: (\\S+)$"), (QStringList{"-", "Libri", "Quadri", "Vini"}));
     EXPECT_EQ(all(text, "Totale Libri - Cose: 100 +([\\d.]+)"), QStringList{"19.900"});
+    EXPECT_EQ(all(text, "(Totale senza genere) - Cose: 100 "), QStringList{"Totale senza genere"});
     EXPECT_EQ(all(text, "Totale Vini - Cose: 100 +([\\d.]+)"), QStringList{"20.100"});
     EXPECT_EQ(all(text, "Totale - Cose: 400 +([\\d.]+)"), QStringList{"80.200"});
     EXPECT_TRUE(pages[1].contains("(segue)"));

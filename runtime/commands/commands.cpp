@@ -35,7 +35,10 @@ bool isThere(uint32_t needs, const CommandCall &call) {
              lacks(Needs::Selection, edited && (!ActiveEdit::text() || ActiveEdit::text()->QTEIsSelected())) ||
              lacks(Needs::EditRecords, document.may(PrivilegeEditRecords)) ||
              lacks(Needs::CreateRecords, document.may(PrivilegeCreateRecords)) ||
-             lacks(Needs::DeleteRecords, document.may(PrivilegeDeleteRecords)));
+             lacks(Needs::DeleteRecords, document.may(PrivilegeDeleteRecords)) ||
+             lacks(Needs::Print, document.may(PrivilegePrint)) ||
+             lacks(Needs::Export, document.may(PrivilegeExport)) ||
+             lacks(Needs::Layout, document.may(PrivilegeDesignLayouts)));
 }
 
 // What scripts and the password leave to the person at the screen.
@@ -80,10 +83,10 @@ bool isEnabled(Command command, const CommandCall &call) {
 }
 
 Failure perform(Command command, CommandCall &call) {
-    if (!isEnabled(command, call)) return {3, {}, {}};
+    if (!isEnabled(command, call)) return Fail::NotAvailable;
     const CommandRow &row = *findCommand(command);
     if (call.item == 0) call.item = command.item;
-    if (row.leave && ActiveEdit::isActive() && !ActiveEdit::leave(*row.leave)) return {1, {}, {}};
+    if (row.leave && ActiveEdit::isActive() && !ActiveEdit::leave(*row.leave)) return Fail::Stopped;
     return row.run(call);
 }
 

@@ -17,6 +17,7 @@ using namespace windows;
 struct CommandCall {
     DocumentWindow *window = nullptr; // the front one, or the script's
     bool ask = true;                  // dialogs and confirmations; scripts may switch them off
+    int step = 0;                     // Step::Code of the step that it stands for; 0: none
     uint32_t options = 0;             // of the step
     Bytes settings;                   // stored with the step: a sort order, find requests, a formula
     std::string file;                 // named by the step
@@ -36,7 +37,10 @@ enum : uint32_t {
     Selection = 128,
     EditRecords = 256, // the password's rights
     CreateRecords = 512,
-    DeleteRecords = 1024
+    DeleteRecords = 1024,
+    Print = 2048,
+    Export = 4096,
+    Layout = 8192 // changing it
 };
 }
 

@@ -9,11 +9,9 @@
 namespace commands {
 namespace {
 
-constexpr int16_t NothingThere = 3000;
-
 // Nothing to copy or paste is no mistake to be told.
 Failure told(int16_t code) {
-    return {code == NothingThere ? int16_t(0) : code, {}, {}};
+    return {code == Fail::NothingThere ? int16_t(0) : code, {}, {}};
 }
 
 Failure undo(CommandCall &) {
@@ -118,18 +116,18 @@ void addEditCommands() {
     using namespace Needs;
     constexpr uint32_t Shown = Needs::Window, InField = Shown | Field, Both = Shown | Needs::Browse | Needs::Find;
     static const CommandRow rows[] = {
-        {{3, 1}, InField, {}, canUndo, undo, nullptr},
-        {{3, 3}, InField | Selection, {}, canChange, cut, nullptr},
-        {{3, 4}, Both | Record, {}, nullptr, copy, nullptr},
-        {{3, 17}, Both | Record, Leave::Field, nullptr, copyAll, nullptr},
-        {{3, 5}, InField, {}, canPaste, paste, nullptr},
-        {{3, 18}, InField, {}, canPaste, pastePlain, nullptr},
-        {{3, 7}, InField | Selection, {}, canChange, clear, nullptr},
-        {{3, 9}, InField | Needs::Text, {}, nullptr, selectAll, nullptr},
-        {{3, 16}, InField | Needs::Text, {}, nullptr, selectAll, nullptr},
-        {{10, 4}, InField, {}, canChange, insertDate, nullptr},
-        {{10, 5}, InField, {}, canChange, insertTime, nullptr},
-        {{10, 6}, InField, {}, canChange, insertUser, nullptr},
+        {Do::Undo, InField, {}, canUndo, undo, nullptr},
+        {Do::Cut, InField | Selection, {}, canChange, cut, nullptr},
+        {Do::Copy, Both | Record, {}, nullptr, copy, nullptr},
+        {Do::CopyAllRecords, Both | Record, Leave::Field, nullptr, copyAll, nullptr},
+        {Do::Paste, InField, {}, canPaste, paste, nullptr},
+        {Do::PastePlain, InField, {}, canPaste, pastePlain, nullptr},
+        {Do::Clear, InField | Selection, {}, canChange, clear, nullptr},
+        {Do::SelectAll, InField | Needs::Text, {}, nullptr, selectAll, nullptr},
+        {Do::SelectWholeText, InField | Needs::Text, {}, nullptr, selectAll, nullptr},
+        {Do::InsertDate, InField, {}, canChange, insertDate, nullptr},
+        {Do::InsertTime, InField, {}, canChange, insertTime, nullptr},
+        {Do::InsertUser, InField, {}, canChange, insertUser, nullptr},
     };
     addCommands(rows);
 }

@@ -58,7 +58,7 @@ Bytes FileChoices::relationship(int choice) const {
 Document *FileChoices::document(int choice) const {
     if (choice <= 1) return &m_document;
     const Answer<Document *> other = relatedDocument(m_document, relationship(choice));
-    if (!other) questions().report(other.failed() ? other.failure() : Failure{100, {}, m_related[size_t(choice - 2)].name});
+    if (!other) questions().report(other.failed() ? other.failure() : Failure(Fail::NoFile, {}, m_related[size_t(choice - 2)].name));
     return other.valueOr(nullptr);
 }
 

@@ -8,7 +8,6 @@ namespace {
 
 constexpr int OmitDialog = 515;
 
-const Failure Stopped{1, {}, {}};
 
 Failure inAction(const std::function<Failure()> &change) {
     Action action;
@@ -27,7 +26,7 @@ Failure showing(CommandCall &call, const std::function<Failure()> &change) {
 
 // Where people were typing, or the first field.
 Failure enterRequests(DocumentWindow &window, const FieldPlace &place) {
-    if (!window.setMode(Find)) return Stopped;
+    if (!window.setMode(Find)) return Fail::Stopped;
     window.recordsChanged();
     if (place.object < 0 || !ActiveEdit::enter(window, place)) ActiveEdit::enterNext(window, true);
     return {};
@@ -40,7 +39,7 @@ FieldPlace placeIn(const DocumentWindow &window) {
 Failure findMode(CommandCall &call) {
     DocumentWindow &window = *call.window;
     const FieldPlace place = placeIn(window);
-    if (!ActiveEdit::leave()) return Stopped;
+    if (!ActiveEdit::leave()) return Fail::Stopped;
     // A script may have put its own requests there.
     if (!(call.options & Step::RestoresSettings))
         if (Failure failure = inAction([&] { return resetRequests(window.document()); })) return failure;
@@ -54,7 +53,7 @@ bool hasRequests(const CommandCall &call) {
 
 Failure modifyLastFind(CommandCall &call) {
     const FieldPlace place = placeIn(*call.window);
-    return ActiveEdit::leave() ? enterRequests(*call.window, place) : Stopped;
+    return ActiveEdit::leave() ? enterRequests(*call.window, place) : Fail::Stopped;
 }
 
 bool isFindMode(const CommandCall &call) {
@@ -69,34 +68,34 @@ Failure findFailed(CommandCall &call, int16_t code) {
     const dialogs::FindFailed answer = dialogs::askFindFailed(code);
     if (answer != dialogs::FindFailed::Continue) {
         if (Failure failure = inAction([&] { return showAllRecords(window.document()); })) return failure;
-    } else if (code == 401) { // a script that goes on sees that there are none
+    } else if (code == Fail::NothingFound) { // a script that goes on sees that there are none
         if (Failure failure = inAction([&] { return showFoundSet(window.document(), {}); })) return failure;
     }
     if (answer == dialogs::FindFailed::Change) return enterRequests(window, {});
-    return window.setMode(windows::Browse) ? Failure() : Stopped;
+    return window.setMode(windows::Browse) ? Failure() : Fail::Stopped;
 }
 
 Failure performFind(CommandCall &call) {
     DocumentWindow &window = *call.window;
     Document &document = window.document();
-    if (document.recordCount() == 0) return window.setMode(windows::Browse) ? Failure() : Stopped;
+    if (document.recordCount() == 0) return window.setMode(windows::Browse) ? Failure() : Fail::Stopped;
     const Answer<std::vector<Bytes>> found = findRecords(document, requestsOf(document));
     if (!found) {
         const int16_t code = found.failure().code;
-        if (code == 400) return findFailed(call, code);
+        if (code == Fail::NoCriteria) return findFailed(call, code);
         enterRequests(window, {}); // what was typed is still there to be corrected
         return found.failure();
     }
     if (found->empty()) return findFailed(call, 401);
     if (Failure failure = inAction([&] { return showFoundSet(document, *found); })) return failure;
-    if (!window.setMode(windows::Browse)) return Stopped;
+    if (!window.setMode(windows::Browse)) return Fail::Stopped;
     window.recordsChanged();
     window.goToRecord(1);
     return {};
 }
 
 Failure findAll(CommandCall &call) {
-    if (!call.window->setMode(windows::Browse)) return Stopped;
+    if (!call.window->setMode(windows::Browse)) return Fail::Stopped;
     return showing(call, [&] { return showAllRecords(call.window->document()); });
 }
 
@@ -123,10 +122,10 @@ Failure omitSeveral(CommandCall &call) {
             dialog.selectText(3);
             int item = 0;
             while (item != 1 && item != 2) item = dialog.next();
-            if (item == 2) return Stopped;
+            if (item == 2) return Fail::Stopped;
             count = dialog.number(3);
             if (count <= most) break;
-            questions().report({405, {}, std::to_string(most)});
+            questions().report({Fail::NotSoManyRecords, {}, std::to_string(most)});
             dialog.setNumber(3, most);
         }
     }
@@ -149,14 +148,14 @@ void addFindCommands() {
     using namespace Needs;
     constexpr uint32_t Shown = Needs::Window, Records = Shown | Needs::Browse;
     static const CommandRow rows[] = {
-        {{4, 2}, Shown, {}, nullptr, findMode, isFindMode},
-        {{5, 1}, Shown, Leave::Record, nullptr, findAll, nullptr},
-        {{5, 2}, Records, Leave::Record, nullptr, findOmitted, nullptr},
-        {{5, 3}, Shown, {}, hasRequests, modifyLastFind, nullptr},
-        {{5, 4}, Shown, Leave::Record, nullptr, performFind, nullptr},
-        {{5, 6}, Records | Record, Leave::Record, nullptr, omit, nullptr},
-        {{5, 7}, Records | Record, Leave::Record, nullptr, omitSeveral, nullptr},
-        {{9, 16}, Shown | Needs::Find, Leave::Stay, nullptr, toggleOmit, isOmitting},
+        {Do::FindMode, Shown, {}, nullptr, findMode, isFindMode},
+        {Do::FindAll, Shown, Leave::Record, nullptr, findAll, nullptr},
+        {Do::FindOmitted, Records, Leave::Record, nullptr, findOmitted, nullptr},
+        {Do::ModifyLastFind, Shown, {}, hasRequests, modifyLastFind, nullptr},
+        {Do::PerformFind, Shown, Leave::Record, nullptr, performFind, nullptr},
+        {Do::Omit, Records | Record, Leave::Record, nullptr, omit, nullptr},
+        {Do::OmitSeveral, Records | Record, Leave::Record, nullptr, omitSeveral, nullptr},
+        {Do::ToggleOmit, Shown | Needs::Find, Leave::Stay, nullptr, toggleOmit, isOmitting},
     };
     addCommands(rows);
 }

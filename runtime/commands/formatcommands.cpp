@@ -9,8 +9,6 @@
 namespace commands {
 namespace {
 
-constexpr int FontMenu = 11, OtherSize = 13, LastSize = 14;
-
 bool canFormat(const CommandCall &call) {
     return ActiveEdit::host() == call.window && ActiveEdit::canFormat();
 }
@@ -28,7 +26,7 @@ CharStyle current(int mask, int &same) {
 // ---- Fonts, sizes and colours
 
 int16_t fontOf(int item) {
-    const Menu *menu = Menus::GetMHandle(FontMenu);
+    const Menu *menu = Menus::GetMHandle(Do::FontMenu);
     return menu ? fontNumber(menu->itemText(item).replace("&&", "&")) : int16_t(ApplicationFont);
 }
 
@@ -58,17 +56,17 @@ int sizeNow() {
 Failure setSize(CommandCall &call) {
     if (call.item >= 1 && call.item <= int(std::size(Sizes))) return applySize(Sizes[call.item - 1]);
     const std::optional<int> size = sizeDialog(std::max(1, sizeNow()));
-    if (!size) return {1, {}, {}};
+    if (!size) return Fail::Stopped;
     // The size typed last stays in the menu.
-    if (Menu *menu = Menus::GetMHandle(13)) {
-        menu->setItemText(LastSize, QString::number(*size));
-        menu->hideItem(LastSize, false);
+    if (Menu *menu = Menus::GetMHandle(Do::SizeMenu)) {
+        menu->setItemText(Do::LastSize.item, QString::number(*size));
+        menu->hideItem(Do::LastSize.item, false);
     }
     return applySize(*size);
 }
 Failure setLastSize(CommandCall &) {
-    const Menu *menu = Menus::GetMHandle(13);
-    return applySize(std::clamp(menu ? menu->itemText(LastSize).toInt() : 12, 1, 500));
+    const Menu *menu = Menus::GetMHandle(Do::SizeMenu);
+    return applySize(std::clamp(menu ? menu->itemText(Do::LastSize.item).toInt() : 12, 1, 500));
 }
 bool isSize(const CommandCall &call) {
     return call.item >= 1 && call.item <= int(std::size(Sizes)) && Sizes[call.item - 1] == sizeNow();
@@ -150,24 +148,24 @@ template <bool (*dialog)()> Failure run(CommandCall &) {
 void addFormatCommands() {
     constexpr uint32_t InText = Needs::Window | Needs::Field | Needs::Text;
     static const CommandRow rows[] = {
-        {{11, 0}, InText, {}, canFormat, setFont, isFont},
-        {{13, 0}, InText, {}, canFormat, setSize, isSize},
-        {{13, OtherSize}, InText, {}, canFormat, setSize, nullptr},
-        {{13, LastSize}, InText, {}, canFormat, setLastSize, nullptr},
-        {{14, 0}, InText, {}, canFormat, setFace, isFace},
-        {{18, 0}, InText, {}, canFormat, setColour, nullptr},
-        {{19, 1}, InText, {}, canFormat, setSpacing<1>, isSpacing<SpacingSingle>},
-        {{19, 2}, InText, {}, canFormat, setSpacing<2>, isSpacing<SpacingDouble>},
-        {{19, 4}, InText, {}, canFormat, run<paragraphDialog>, nullptr},
-        {{6, 8}, InText, {}, canFormat, run<textDialog>, nullptr},
-        {{9, 11}, InText, {}, canFormat, addSize<1>, nullptr},
-        {{9, 12}, InText, {}, canFormat, addSize<-1>, nullptr},
-        {{9, 13}, InText, {}, canFormat, nextSize<true>, nullptr},
-        {{9, 14}, InText, {}, canFormat, nextSize<false>, nullptr},
+        {{Do::FontMenu, 0}, InText, {}, canFormat, setFont, isFont},
+        {{Do::SizeMenu, 0}, InText, {}, canFormat, setSize, isSize},
+        {Do::OtherSize, InText, {}, canFormat, setSize, nullptr},
+        {Do::LastSize, InText, {}, canFormat, setLastSize, nullptr},
+        {{Do::StyleMenu, 0}, InText, {}, canFormat, setFace, isFace},
+        {{Do::ColourMenu, 0}, InText, {}, canFormat, setColour, nullptr},
+        {Do::SingleSpacing, InText, {}, canFormat, setSpacing<1>, isSpacing<SpacingSingle>},
+        {Do::DoubleSpacing, InText, {}, canFormat, setSpacing<2>, isSpacing<SpacingDouble>},
+        {Do::ParagraphFormat, InText, {}, canFormat, run<paragraphDialog>, nullptr},
+        {Do::TextFormat, InText, {}, canFormat, run<textDialog>, nullptr},
+        {Do::TextLarger, InText, {}, canFormat, addSize<1>, nullptr},
+        {Do::TextSmaller, InText, {}, canFormat, addSize<-1>, nullptr},
+        {Do::NextLargerSize, InText, {}, canFormat, nextSize<true>, nullptr},
+        {Do::NextSmallerSize, InText, {}, canFormat, nextSize<false>, nullptr},
     };
     addCommands(rows);
     for (const int item : {1, 2, 3, 4, 9, 10, 11, 12}) {
-        const CommandRow row{{15, item}, InText, {}, canFormat, setAlignment, isAlignment};
+        const CommandRow row{{Do::AlignmentMenu, item}, InText, {}, canFormat, setAlignment, isAlignment};
         addCommands({&row, 1});
     }
 }

@@ -245,13 +245,13 @@ public:
                 apply();
                 break;
             case AddTab:
-                tabAt(typed().position) < 0 ? add() : questions().report({3603, {}, {}});
+                tabAt(typed().position) < 0 ? add() : questions().report(Fail::TabInUse);
                 break;
             case ChangeTab:
                 if (const int at = tabAt(typed().position); at < 0 || at == selected())
                     change();
                 else
-                    questions().report({3603, {}, {}});
+                    questions().report(Fail::TabInUse);
                 break;
             case ClearTab:
                 QTERemoveTab(selected(), m_style);

@@ -70,7 +70,7 @@ Failure insertFromIndex(CommandCall &call) {
             return {ActiveEdit::insert({TextType, {text, {}, {}}, 0, &document}), {}, {}};
         }
         case CancelButton:
-            return {1, {}, {}};
+            return Fail::Stopped;
         }
     }
 }
@@ -104,9 +104,9 @@ void addInsertCommands() {
     using namespace Needs;
     constexpr uint32_t Edited = Needs::Window | Needs::Browse | Needs::Find | Field;
     static const CommandRow rows[] = {
-        {{10, 1}, Edited | Needs::Text, {}, nullptr, insertFromIndex, nullptr},
-        {{10, 2}, Edited, {}, nullptr, insertFromLast<false>, nullptr},
-        {{10, 7}, Edited, {}, nullptr, insertFromLast<true>, nullptr},
+        {Do::InsertFromIndex, Edited | Needs::Text, {}, nullptr, insertFromIndex, nullptr},
+        {Do::InsertFromLast, Edited, {}, nullptr, insertFromLast<false>, nullptr},
+        {Do::InsertFromLastAndGoOn, Edited, {}, nullptr, insertFromLast<true>, nullptr},
     };
     addCommands(rows);
 }

@@ -6,8 +6,6 @@ namespace {
 
 constexpr int AskFound = 3300, AskAll = 3301, AskRecord = 3302, AskRelated = 3303, AskLookup = 3305, AskRevert = 3309;
 constexpr int WhichRecord = 1601, LookupProgress = 287, DeleteProgress = 282;
-constexpr int16_t NoAccess = 200, NoKeyField = 402;
-const Failure Stopped{1, {}, {}};
 
 Failure inAction(const std::function<Failure()> &change) {
     Failure failure;
@@ -35,9 +33,9 @@ Failure addTo(CommandCall &call, bool copy) {
     DocumentWindow &window = *call.window;
     const FieldPlace place =
         window.mode() == Find && ActiveEdit::host() == &window ? ActiveEdit::place() : FieldPlace();
-    if (!ActiveEdit::leave()) return Stopped;
+    if (!ActiveEdit::leave()) return Fail::Stopped;
     RecordCursor &cursor = window.cursor();
-    if (copy && cursor.number() < 1) return {101, {}, {}};
+    if (copy && cursor.number() < 1) return Fail::NoRecord;
     const Failure failure = inAction([&] {
         const Failure made = copy ? duplicateRecord(cursor) : addRecord(cursor);
         return made ? made : saveEdit(cursor);
@@ -53,7 +51,7 @@ Failure duplicateRow(CommandCall &call) {
     const Answer<Relationship> through = relationship(window.document(), ActiveEdit::record()->relationship());
     if (!through || !(through->options & Relationship::CreatesRelated)) return {};
     RecordCursor copy = *ActiveEdit::record();
-    if (!ActiveEdit::leave()) return Stopped;
+    if (!ActiveEdit::leave()) return Fail::Stopped;
     const Failure failure = inAction([&] {
         const Failure made = duplicateRecord(copy);
         return made ? made : endEdit(copy, {false, {}});
@@ -82,7 +80,7 @@ Failure duplicate(CommandCall &call) {
 
 Failure deleteShown(CommandCall &call) {
     DocumentWindow &window = *call.window;
-    if (call.ask && window.mode() != Find && !questions().confirm(AskRecord)) return Stopped;
+    if (call.ask && window.mode() != Find && !questions().confirm(AskRecord)) return Fail::Stopped;
     const Bytes record = window.cursor().record();
     const int number = window.cursor().number();
     ActiveEdit::leaveSilently();
@@ -100,14 +98,14 @@ Failure deleteRow(CommandCall &call) {
     const Layout &layout = window.layout();
     const FieldPlace place = ActiveEdit::place();
     const int portal = ActiveEdit::isRow() ? place.object : layout.objects[size_t(place.object)].portal;
-    if (!(layout.objects[size_t(portal)].portalFlags & MayDelete)) return {3, {}, {}};
+    if (!(layout.objects[size_t(portal)].portalFlags & MayDelete)) return Fail::NotAvailable;
     RecordCursor row = *ActiveEdit::record();
     if (row.record().empty()) { // the empty one
         ActiveEdit::leaveSilently();
         return {};
     }
-    if (!row.document()->may(PrivilegeDeleteRecords) || row.document()->readOnly()) return {NoAccess, {}, {}};
-    if (call.ask && !questions().confirm(AskRelated)) return Stopped;
+    if (!row.document()->may(PrivilegeDeleteRecords) || row.document()->readOnly()) return {Fail::NoAccess, {}, {}};
+    if (call.ask && !questions().confirm(AskRelated)) return Fail::Stopped;
     ActiveEdit::leaveSilently();
     const Failure failure = inAction([&] { return row.number() > 0 ? deleteRecord(row) : Failure(); });
     window.refresh();
@@ -126,7 +124,7 @@ Failure deleteOne(CommandCall &call) {
                      related.document()->may(PrivilegeDeleteRecords) && !related.document()->readOnly();
     if (!may || !call.ask) return deleteShown(call);
     const int chosen = questions().choose(WhichRecord);
-    if (chosen != 1 && chosen != 3) return Stopped;
+    if (chosen != 1 && chosen != 3) return Fail::Stopped;
     call.ask = false;
     return chosen == 1 ? deleteRow(call) : deleteShown(call);
 }
@@ -142,7 +140,7 @@ Failure deleteAll(CommandCall &call) {
     const Bytes list = shownList(document);
     const bool found = list == FoundSetList;
     const Text count = std::to_string(RecordCursor(document, list).count());
-    if (call.ask && !questions().confirm(found ? AskFound : AskAll, {count})) return Stopped;
+    if (call.ask && !questions().confirm(found ? AskFound : AskAll, {count})) return Fail::Stopped;
     const Failure failure = inAction([&]() -> Failure {
         const std::unique_ptr<Progress> progress = questions().progress(DeleteProgress, std::stoll(count), true);
         const Answer<int> deleted = deleteRecords(document, list, *progress);
@@ -159,7 +157,7 @@ Failure revert(CommandCall &call) {
     constexpr int Words = 0, RecordWord = 14, RequestWord = 15;
     DocumentWindow &window = *call.window;
     const Text word = GetIndString(Words, window.mode() == Find ? RequestWord : RecordWord);
-    if (call.ask && !questions().confirm(AskRevert, {word})) return Stopped;
+    if (call.ask && !questions().confirm(AskRevert, {word})) return Fail::Stopped;
     const FieldPlace place = ActiveEdit::place();
     const bool isField = ActiveEdit::isInField(&window);
     ActiveEdit::revert();
@@ -191,11 +189,11 @@ Failure lookUp(CommandCall &call) {
     const CatalogKey field = ActiveEdit::field();
     const FieldPlace place = ActiveEdit::place();
     const Text name = fieldName(document, field);
-    if (!isLookedUpBy(document, field.field)) return {NoKeyField, field, name};
+    if (!isLookedUpBy(document, field.field)) return {Fail::NoKeyField, field, name};
     const Bytes list = &document == &window.document() ? shownList(document) : AllRecords;
     const int count = RecordCursor(document, list).count();
-    if (call.ask && !questions().confirm(AskLookup, {name, {}, std::to_string(count)})) return Stopped;
-    if (!ActiveEdit::leave()) return Stopped;
+    if (call.ask && !questions().confirm(AskLookup, {name, {}, std::to_string(count)})) return Fail::Stopped;
+    if (!ActiveEdit::leave()) return Fail::Stopped;
     const std::unique_ptr<Progress> progress = questions().progress(LookupProgress, count, true);
     const Answer<int> done = forEachRecord(document, list, *progress,
                                            [&](RecordCursor &cursor) { return lookUpAgain(cursor, field.field); });
@@ -207,7 +205,7 @@ Failure lookUp(CommandCall &call) {
 // In find mode the same commands are about requests.
 void nameCommands() {
     constexpr int Words = 0;
-    Menu *menu = Menus::GetMHandle(4);
+    Menu *menu = Menus::GetMHandle(Do::ModeMenu);
     if (!menu) return;
     DocumentWindow *window = frontWindow();
     const int first = window && window->mode() == Find ? 2 : 6;
@@ -221,14 +219,14 @@ void addRecordCommands() {
     using namespace Needs;
     constexpr uint32_t Shown = Needs::Window, Records = Shown | Needs::Browse, Both = Records | Needs::Find;
     static const CommandRow rows[] = {
-        {{4, 5}, Both, {}, nullptr, newRecord, nullptr},
-        {{4, 16}, Both, {}, nullptr, newRecord, nullptr},
-        {{4, 6}, Both | Record, {}, nullptr, duplicate, nullptr},
-        {{4, 7}, Both | Record, {}, nullptr, deleteOne, nullptr},
-        {{4, 15}, Both | Record, {}, nullptr, deleteSilently, nullptr},
-        {{4, 8}, Records | Record | Writable | DeleteRecords, Leave::Record, nullptr, deleteAll, nullptr},
-        {{4, 12}, Records | Record | Writable | EditRecords | Field, {}, nullptr, lookUp, nullptr},
-        {{4, 14}, Both | Record, {}, canRevert, revert, nullptr},
+        {Do::NewRecord, Both, {}, nullptr, newRecord, nullptr},
+        {Do::NewWithoutAsking, Both, {}, nullptr, newRecord, nullptr},
+        {Do::DuplicateRecord, Both | Record, {}, nullptr, duplicate, nullptr},
+        {Do::DeleteRecord, Both | Record, {}, nullptr, deleteOne, nullptr},
+        {Do::DeleteWithoutAsking, Both | Record, {}, nullptr, deleteSilently, nullptr},
+        {Do::DeleteAllRecords, Records | Record | Writable | DeleteRecords, Leave::Record, nullptr, deleteAll, nullptr},
+        {Do::LookUpAgain, Records | Record | Writable | EditRecords | Field, {}, nullptr, lookUp, nullptr},
+        {Do::RevertRecord, Both | Record, {}, canRevert, revert, nullptr},
     };
     addCommands(rows);
     onAdjust(nameCommands);

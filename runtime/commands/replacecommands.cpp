@@ -41,7 +41,7 @@ Answer<Target> targetOf(DocumentWindow &window) {
     const LayoutObject &object = window.layout().objects[size_t(ActiveEdit::place().object)];
     const CatalogKey key{object.relationship, object.field, ActiveEdit::place().repetition};
     const Answer<FieldRef> field = resolveField(window.document(), key);
-    if (!field) return field.failed() ? field.failure() : Failure{102, key, {}};
+    if (!field) return field.failed() ? field.failure() : Failure(Fail::NoField, key);
     return Target{*field, autoEnterOf(*field->document, key.field)};
 }
 
@@ -157,9 +157,9 @@ Failure replaceAll(const Run &run, const Target &target, const Replacement &repl
         if (failure) return failure;
     }
     if (done) return {};
-    if (done.failure().code == 1 && changed > 0)
+    if (done.failure().code == Fail::Stopped && changed > 0)
         questions().choose(StoppedAlert, {std::to_string(changed)});
-    else if (done.failure().code == 301)
+    else if (done.failure().code == Fail::RecordInUse)
         dialogs::countBeforeNextReport(LockedAlert, total - changed);
     return done.failure();
 }
@@ -174,7 +174,7 @@ Failure replaceIn(CommandCall &call, const Target &target) {
     const bool stored = !call.settings.empty() && fromStored(call.settings, replacement);
     if (showsDialog(call)) {
         if (replacement.asField) takeSerials(target, replacement);
-        if (!askReplacement(window, target, contents.valueOr({}), replacement)) return {1, {}, {}};
+        if (!askReplacement(window, target, contents.valueOr({}), replacement)) return Fail::Stopped;
     } else if (!stored) {
         return {WrongReplacement, {}, {}};
     }
@@ -196,7 +196,7 @@ Failure replaceCommand(CommandCall &call) {
     const FieldPlace place = ActiveEdit::place();
     const Answer<Target> target = targetOf(*call.window);
     if (!target) return target.failure();
-    if (!ActiveEdit::leave()) return {1, {}, {}};
+    if (!ActiveEdit::leave()) return Fail::Stopped;
     const Failure failure = replaceIn(call, *target);
     ActiveEdit::enter(*call.window, place);
     return failure;
@@ -238,7 +238,7 @@ bool fromStored(std::string_view stored, Replacement &replacement) {
 void addReplaceCommands() {
     using namespace Needs;
     static const CommandRow rows[] = {
-        {{4, 11}, Needs::Window | Needs::Browse | Record | Writable | Field | EditRecords, {}, nullptr, replaceCommand, nullptr}};
+        {Do::Replace, Needs::Window | Needs::Browse | Record | Writable | Field | EditRecords, {}, nullptr, replaceCommand, nullptr}};
     addCommands(rows);
 }
 

@@ -1,6 +1,7 @@
 // Sorting the records of a window, and the dialog that asks how.
 #include "runtime/commands/commands.h"
 #include "runtime/commands/fieldrows.h"
+#include "runtime/documents/scripts.h"
 #include "runtime/records/sorting.h"
 
 #include <algorithm>
@@ -23,7 +24,7 @@ enum Item {
     SummaryBox = 14,
     ValueListMenu = 15
 };
-constexpr int UnsortStep = 21, SortTemplate = 5022, MoveTexts = 12, FirstOrderPicture = 560;
+constexpr int SortTemplate = 5022, MoveTexts = 12, FirstOrderPicture = 560;
 
 class SortDialog {
 public:
@@ -215,7 +216,7 @@ Failure keep(Document &document, const SortOrder &order) {
 Failure sortCommand(CommandCall &call) {
     Document &document = call.window->document();
     SortOrder order = sortOrder(document);
-    int chosen = dialogs::scriptErrors().step == UnsortStep ? UnsortButton : SortButton;
+    int chosen = call.step == Step::Unsort ? UnsortButton : SortButton;
     if (showsDialog(call)) {
         if (const Failure failure = checkSortOrder(document, order)) questions().report(failure);
         chosen = SortDialog(document, order).run();
@@ -237,7 +238,7 @@ bool showsRecords(const CommandCall &call) {
 } // namespace
 
 void addSortCommands() {
-    static const CommandRow rows[] = {{{4, 10}, Needs::Window, Leave::Record, showsRecords, sortCommand, nullptr}};
+    static const CommandRow rows[] = {{Do::Sort, Needs::Window, Leave::Record, showsRecords, sortCommand, nullptr}};
     addCommands(rows);
 }
 

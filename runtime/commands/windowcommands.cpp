@@ -29,7 +29,7 @@ template <bool list> bool isView(const CommandCall &call) {
 
 template <int by> Failure stepRecord(CommandCall &call) {
     const int number = call.window->cursor().number() + by;
-    if (number < 1 || number > call.window->cursor().count()) return {101, {}, {}};
+    if (number < 1 || number > call.window->cursor().count()) return Fail::NoRecord;
     return modeChanged(call.window->goToRecord(number));
 }
 
@@ -85,7 +85,7 @@ std::vector<Document *> shownDocuments() { // others are open for relationships 
 Failure toWindow(CommandCall &call) {
     const std::vector<Document *> shown = shownDocuments();
     const size_t index = size_t(call.item - FirstFile);
-    if (call.item < FirstFile || index >= shown.size()) return {3, {}, {}};
+    if (call.item < FirstFile || index >= shown.size()) return Fail::NotAvailable;
     showDocument(*shown[index]);
     return {};
 }
@@ -97,7 +97,7 @@ bool isFront(const CommandCall &call) {
 }
 
 void listWindows() {
-    Menu *menu = Menus::GetMHandle(8);
+    Menu *menu = Menus::GetMHandle(Do::WindowMenu);
     if (!menu) return;
     for (const int item : menu->items())
         if (item >= FirstFile) menu->removeItem(item);
@@ -112,24 +112,24 @@ void addWindowCommands() {
     using namespace Needs;
     constexpr auto Shown = Needs::Window;
     static const CommandRow rows[] = {
-        {{4, 1}, Shown, Leave::Record, nullptr, setMode<windows::Browse>, isMode<windows::Browse>},
-        {{4, 3}, Shown, Leave::Record, nullptr, setMode<Preview>, isMode<Preview>},
-        {{5, 9}, Shown | Needs::Browse | Needs::Find, Leave::Record, nullptr, view<false>, isView<false>},
-        {{5, 10}, Shown | Needs::Browse | Needs::Find, Leave::Record, nullptr, view<true>, isView<true>},
-        {{6, 10}, Shown | Needs::Browse | Needs::Find, {}, nullptr, toggleTextRuler, isTextRulerShown},
-        {{8, 1}, Shown, Leave::Record, nullptr, tile, nullptr},
-        {{8, 2}, Shown, Leave::Record, nullptr, cascade, nullptr},
-        {{8, 4}, Shown, {}, nullptr, enlargeWindow, isSingle},
-        {{8, 0}, Shown, Leave::Record, nullptr, toWindow, isFront},
-        {{9, 1}, Shown, {}, nullptr, enlargeWindow, nullptr},
-        {{9, 2}, Shown, {}, nullptr, toggleStatusArea, nullptr},
-        {{9, 3}, Shown | Record, {}, nullptr, stepRecord<1>, nullptr},
-        {{9, 4}, Shown | Record, {}, nullptr, stepRecord<1>, nullptr},
-        {{9, 5}, Shown | Record, {}, nullptr, stepRecord<-1>, nullptr},
-        {{9, 6}, Shown | Record, {}, nullptr, stepRecord<-1>, nullptr},
-        {{9, 7}, Shown | Record, {}, nullptr, stepRecord<-1>, nullptr},
-        {{9, 8}, Shown | Record, {}, nullptr, stepRecord<1>, nullptr},
-        {{9, 9}, Shown | Record, {}, nullptr, stepRecord<-1>, nullptr},
+        {Do::BrowseMode, Shown, Leave::Record, nullptr, setMode<windows::Browse>, isMode<windows::Browse>},
+        {Do::PreviewMode, Shown, Leave::Record, nullptr, setMode<Preview>, isMode<Preview>},
+        {Do::ViewAsForm, Shown | Needs::Browse | Needs::Find, Leave::Record, nullptr, view<false>, isView<false>},
+        {Do::ViewAsList, Shown | Needs::Browse | Needs::Find, Leave::Record, nullptr, view<true>, isView<true>},
+        {Do::ShowTextRuler, Shown | Needs::Browse | Needs::Find, {}, nullptr, toggleTextRuler, isTextRulerShown},
+        {Do::TileWindows, Shown, Leave::Record, nullptr, tile, nullptr},
+        {Do::CascadeWindows, Shown, Leave::Record, nullptr, cascade, nullptr},
+        {Do::OneWindowAtATime, Shown, {}, nullptr, enlargeWindow, isSingle},
+        {{Do::WindowMenu, 0}, Shown, Leave::Record, nullptr, toWindow, isFront},
+        {Do::EnlargeWindow, Shown, {}, nullptr, enlargeWindow, nullptr},
+        {Do::ShowStatusArea, Shown, {}, nullptr, toggleStatusArea, nullptr},
+        {Do::NextPage, Shown | Record, {}, nullptr, stepRecord<1>, nullptr},
+        {Do::NextPageByKey, Shown | Record, {}, nullptr, stepRecord<1>, nullptr},
+        {Do::PreviousPage, Shown | Record, {}, nullptr, stepRecord<-1>, nullptr},
+        {Do::PreviousPageByKey, Shown | Record, {}, nullptr, stepRecord<-1>, nullptr},
+        {Do::PreviousPageByShift, Shown | Record, {}, nullptr, stepRecord<-1>, nullptr},
+        {Do::NextRecord, Shown | Record, {}, nullptr, stepRecord<1>, nullptr},
+        {Do::PreviousRecord, Shown | Record, {}, nullptr, stepRecord<-1>, nullptr},
     };
     addCommands(rows);
     onAdjust(listWindows);

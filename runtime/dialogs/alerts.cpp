@@ -15,27 +15,26 @@ std::function<void()> quitAfterFailure;
 
 namespace {
 
-constexpr int WithoutDialog = 0x20; // option of a step
-constexpr int ExportRecords = 36;   // a step
 int countAlert = 0, countShown = 0;
 int16_t lastRepeated = 0;
+
+// Shown unless the step runs without its dialog; then the script sees them instead.
+bool belongsToDialog(int code) {
+    return code == Fail::SortFieldHidden || code == Fail::MayNotCreate || code == Fail::NothingToImport ||
+           code == Fail::NothingToExport || (code != 0 && code == scriptErrors().alwaysTold);
+}
 
 // Codes that are shown although a script captures errors.
 bool isShownAlways(int code) {
     static constexpr int shown[] = {2,   305, 800, 801, 802,  804,  805,  806,  807,  808,  811,  812,
                                     814, 816, 817, 903, 2000, 2001, 2003, 2004, 2006, 2011, 2014, 2015};
-    const bool asks = !(scriptErrors().options & WithoutDialog);
-    if (code == 200) return asks && scriptErrors().step == ExportRecords;
-    if (code == 204 || code == 205 || code == 409 || code == 410) return asks;
+    if (belongsToDialog(code)) return scriptErrors().asks;
     return code >= 3000 || std::ranges::count(shown, code) > 0;
 }
 
 // What was told to the user of a running script is no error for the script.
 bool isRecorded(int code) {
-    const ScriptErrors &script = scriptErrors();
-    if (code == 200) return script.step != ExportRecords || script.options & WithoutDialog;
-    if (code == 204 || code == 205 || code == 409 || code == 410) return script.options & WithoutDialog;
-    return code < 3000;
+    return belongsToDialog(code) ? !scriptErrors().asks : code < 3000;
 }
 
 int show(const DialogTemplate *source, const std::vector<Text> &texts) {
@@ -46,7 +45,7 @@ int show(const DialogTemplate *source, const std::vector<Text> &texts) {
 }
 
 bool isSilent(int code) {
-    if (code == 404 && scriptErrors().running) return true;
+    if (code == Fail::WrongSortOrder && scriptErrors().running) return true;
     if (code < 4154 || code > 4156) return false;
     return std::exchange(lastRepeated, int16_t(code)) == code; // each drawing would tell it again
 }
@@ -89,7 +88,7 @@ ScriptErrors &scriptErrors() {
 
 void noteError(int code) {
     ScriptErrors &script = scriptErrors();
-    if (!script.running || (code == 1 && script.captured && script.last != 0)) return;
+    if (!script.running || (code == Fail::Stopped && script.captured && script.last != 0)) return;
     script.last = errorForScripts(code);
 }
 
@@ -117,7 +116,7 @@ void People::report(const Failure &failure) {
             outsideActions([number = countAlert, count = std::to_string(std::exchange(countShown, 0))] {
                 alert(number, {count});
             });
-        } else if (code != 1 && !isSilent(code)) {
+        } else if (code != Fail::Stopped && !isSilent(code)) {
             outsideActions([code, about = failure.about] { show(GetError(code), {about}); });
         }
     }
@@ -168,7 +167,7 @@ FindFailed askFindFailed(int code) {
     SysBeep();
     switch (dialog.next()) {
     case 1:
-        if (script.running) script.last = 3001; // the step runs again
+        if (script.running) script.last = Fail::FindAgain; // the step runs again
         return FindFailed::Change;
     case 3:
         noteError(code);

@@ -126,8 +126,9 @@ struct ScriptErrors {
     bool running = false;
     bool captured = false; // only what nobody may miss is shown
     bool mayStop = true;   // Escape ends long work
-    int step = 0;          // code of the present step
-    uint32_t options = 0;  // of that step
+    int step = 0;          // code of the present one; 0 outside scripts
+    bool asks = true;      // the step shows its dialog
+    int16_t alwaysTold = 0; // a failure of this step that is shown as long as it asks
     int16_t last = 0;      // in the numbers that scripts see
     bool ended = false;    // the person wants no more of the script
 };

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "platform/toolbox/texts.h"
+#include "runtime/documents/failures.h"
 #include "runtime/documents/keys.h"
 
 #include <optional>
@@ -17,7 +18,11 @@ using namespace toolbox;
 
 // Why something did not work. The codes are those that alerts have texts for; a script sees them too.
 struct Failure {
-    int16_t code = 0; // 0: all went well. 1: the user stopped it
+    Failure() = default;
+    Failure(int16_t code, CatalogKey field = {}, Text about = {})
+        : code(code), field(std::move(field)), about(std::move(about)) {}
+
+    int16_t code = 0; // see failures.h; 0: all went well
     CatalogKey field; // that it is about, if any
     Text about;       // a name for the message: of a file, a field, a value
 
@@ -35,6 +40,7 @@ public:
     Answer() = default; // absent
     Answer(T value) : m_value(std::move(value)) {}
     Answer(Failure failure) : m_failure(std::move(failure)) {}
+    Answer(Fail::Number failure) : m_failure(failure) {} // never a value, whatever T is
 
     explicit operator bool() const { return m_value.has_value(); } // found
     bool failed() const { return bool(m_failure); }

@@ -554,7 +554,7 @@ Failure setNextSerial(Document &document, const Bytes &field, const Text &text) 
 Failure markIndexed(Document &document, const Bytes &field) {
     FileSlot slot = document.write();
     FieldDefinition definition;
-    if (!DBGetRecord(slot, at(field, DefinitionElement), definition)) return {3153, {{}, field}, {}};
+    if (!DBGetRecord(slot, at(field, DefinitionElement), definition)) return {Fail::CannotBeIndexed, {{}, field}};
     definition.indexFlags |= 1;
     document.state<Definitions>().forget(field);
     return failureUnless(DBPutRecord(slot, at(field, DefinitionElement), definition));

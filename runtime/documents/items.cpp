@@ -144,7 +144,7 @@ Answer<Item> readItem(Document &document, ItemStore store, const Bytes &key) {
     ItemHeader header;
     Item item;
     if (!readHeader(slot, store, key, header)) return {};
-    if (!readParts(slot, store, key, header, item)) return Failure{807, {}, {}};
+    if (!readParts(slot, store, key, header, item)) return Fail::NoSolution;
     return item;
 }
 
@@ -165,7 +165,7 @@ std::vector<Bytes> itemKeys(Document &document, ItemStore store) {
 }
 
 Answer<Bytes> addItem(Document &document, ItemStore store, const Item &item) {
-    if (item.empty() || item.size() > ItemHeader::MaxParts) return Failure{802, {}, {}};
+    if (item.empty() || item.size() > ItemHeader::MaxParts) return Fail::CannotOpenFile;
     FileSlot slot = document.write(), place;
     ItemHeader header = headerOf(item);
     if (mayBeShared(store, item)) {

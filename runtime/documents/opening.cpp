@@ -59,14 +59,14 @@ Failure checkVersion(DocumentData &data) {
     if (!DBGet(data.file, VersionKey, version)) DBGet(data.file, CreatorVersionKey, version);
     const bool current = version.starts_with("Rud") && version.find(' ') != Text::npos &&
                          version.find('.') != Text::npos && version[version.find('.') - 1] == '3';
-    return current ? Failure() : Failure{806, {}, titleOf(data.path)};
+    return current ? Failure() : Failure(Fail::UnknownVersion, {}, titleOf(data.path));
 }
 
 Failure checkFlags(DocumentData &data) {
     constexpr uint32_t MustNotOpen = 0x80000000;
     WindowStateRecord window;
     const bool refused = DBGetRecord(data.file, WindowStateKey, window) && window.flags & MustNotOpen;
-    return refused ? Failure{2015, {}, titleOf(data.path)} : Failure();
+    return refused ? Failure(Fail::FileOfOthers, {}, titleOf(data.path)) : Failure();
 }
 
 int countRecords(FileSlot file) {
@@ -99,7 +99,7 @@ Failure check(DocumentData &data) {
     if (Failure failure = checkVersion(data)) return failure;
     if (Failure failure = checkFlags(data)) return failure;
     if (Failure failure = checkClosing(data)) return failure;
-    return passwordsAreIntact(data.file) ? Failure() : Failure{808, {}, titleOf(data.path)};
+    return passwordsAreIntact(data.file) ? Failure() : Failure(Fail::RightsDamaged, {}, titleOf(data.path));
 }
 
 Failure openFile(DocumentData &data, bool readOnly) {
@@ -112,7 +112,7 @@ Failure openFile(DocumentData &data, bool readOnly) {
 
 Failure readFormats(DocumentData &data) {
     if (!DBGetRecord(data.file, FormatsKey, data.formats)) {
-        if (data.readOnly) return {804, {}, titleOf(data.path)};
+        if (data.readOnly) return {Fail::NotReadOnly, {}, titleOf(data.path)};
         data.formats = SystemFormats();
         data.formats.fileCopy = true;
     }

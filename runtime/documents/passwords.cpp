@@ -178,16 +178,16 @@ Failure enterPassword(DocumentData &data, const OpenOptions &options) {
         const auto own = std::ranges::find(all, defaultPassword(data.file), &StoredPassword::key);
         if (own != all.end() && suffices(&*own)) return takeRights(data, *own, {}), Failure();
     }
-    if (Action::current()) return {3306, {}, titleOf(data.path)};
+    if (Action::current()) return {Fail::WrongPassword, {}, titleOf(data.path)};
     const Text title = titleOf(data.path);
     for (;;) {
         // The dialog shows its second text, which says that the password may be left out.
         const Text hint = suffices(nobody) ? resources::GetString(5230) : Text();
         const std::optional<Text> typed = questions().ask(523, {}, {title, hint});
-        if (!typed) return {1, {}, title};
+        if (!typed) return {Fail::Stopped, {}, title};
         const StoredPassword *found = findPassword(all, *typed);
         if (suffices(found)) return takeRights(data, *found, *typed), Failure();
-        if (!questions().confirm(found ? 3307 : 3306)) return {1, {}, title};
+        if (!questions().confirm(found ? 3307 : 3306)) return {Fail::Stopped, {}, title};
     }
 }
 

@@ -51,14 +51,14 @@ Item itemOf(const Relationship &relationship) {
 // The file was not found, or does not open: the user may show where it is, and it is known from then on.
 Answer<Document *> askForFile(Document &document, const Bytes &reference, const Text &name, Failure failure) {
     const int id = document.id();
-    if (failure.code != 100) questions().report(failure);
+    if (failure.code != Fail::NoFile) questions().report(failure);
     Text title = resources::GetString(5170);
     ReplaceAll(title, "^0", name);
     for (;;) {
         const std::string path = questions().openFile(title, resources::GetString(5171));
         if (path.empty() || documentById(id) != &document) return {};
         const Answer<Document *> file = openDocument(path, {.origin = &document});
-        if (file.failed() && file.failure().code != 1) questions().report(file.failure());
+        if (file.failed() && file.failure().code != Fail::Stopped) questions().report(file.failure());
         if (!file) continue;
         if (!document.readOnly()) {
             Action action;
@@ -77,7 +77,7 @@ Answer<Document *> openRelated(Document &document, const Bytes &reference) {
         ~Deeper() { --depth; }
     };
     const Text name = fileReferenceName(document, reference);
-    if (depth >= MostNested) return Failure{815, {}, name};
+    if (depth >= MostNested) return Failure(Fail::TooManyRelated, {}, name);
     const Deeper deeper;
     const Answer<std::string> path = resolveFileReference(document, reference);
     if (path.failed()) return path.failure();
@@ -87,7 +87,7 @@ Answer<Document *> openRelated(Document &document, const Bytes &reference) {
         if (file) return file;
         if (file.failed()) failure = file.failure();
     }
-    if (failure.code == 1 || failure.code == 814 || Action::current()) return failure;
+    if (failure.code == Fail::Stopped || failure.code == Fail::TooManyFiles || Action::current()) return failure;
     return askForFile(document, reference, name, failure);
 }
 
@@ -108,7 +108,7 @@ Answer<Relationship> relationship(Document &document, const Bytes &key) {
     RelationshipHead head;
     for (const auto &[type, data] : *item) {
         if (type == "SORT") relationship.sort = data;
-        if (type == "TBRL" && !fromStored(data, head)) return Failure{807, {}, relationship.name};
+        if (type == "TBRL" && !fromStored(data, head)) return Failure(Fail::NoSolution, {}, relationship.name);
     }
     relationship.masterField = head.matchField;
     relationship.relatedField = head.relatedMatchField;
@@ -147,7 +147,7 @@ Answer<Document *> relatedDocument(Document &document, const Bytes &key, bool op
     if (key.empty()) return &document;
     const Answer<Relationship> through = relationship(document, key);
     if (through.failed()) return through.failure();
-    if (!through) return Failure{103, {key, {}}, {}};
+    if (!through) return Failure(Fail::NoRelationship, {key, {}});
     return relatedDocument(document, *through, open);
 }
 

@@ -74,8 +74,8 @@ Answer<Bytes> addPassword(Document &document, const Text &password, uint16_t pri
     const std::vector<StoredPassword> all = storedPasswords(file);
     const bool someoneHasAll = std::ranges::any_of(
         all, [](const StoredPassword &one) { return one.privileges & PrivilegeFullAccess; });
-    if (!someoneHasAll && !(privileges & PrivilegeFullAccess)) return Failure{3450, {}, {}};
-    if (password.size() > LongestPassword || findPassword(all, password)) return Failure{3851, {}, {}};
+    if (!someoneHasAll && !(privileges & PrivilegeFullAccess)) return Fail::NoFullPassword;
+    if (password.size() > LongestPassword || findPassword(all, password)) return Fail::PasswordsDiffer;
     FileSlot entries;
     Bytes key;
     bool good = DBFindOrPutPtr(file, PasswordEntries, entries) && DBNewSerialKey(entries, key) &&
@@ -99,8 +99,8 @@ Failure usePassword(Document &document, const Text &password) {
     const std::vector<StoredPassword> all = storedPasswords(file);
     if (all.empty()) return {};
     const StoredPassword *found = findPassword(all, password);
-    if (!found) return {3306, {}, {}};
-    if (!(found->privileges & (PrivilegeOpen | PrivilegeFullAccess))) return {3307, {}, {}};
+    if (!found) return Fail::WrongPassword;
+    if (!(found->privileges & (PrivilegeOpen | PrivilegeFullAccess))) return Fail::PasswordNotEnough;
     takeRights(OpenFiles::data(document), *found, password);
     applyFieldRules(document);
     return {};
@@ -111,7 +111,7 @@ Failure changePassword(Document &document, const Text &old, const Text &replacem
     FileSlot file = document.read();
     const std::vector<StoredPassword> all = storedPasswords(file);
     const auto own = std::ranges::find(all, user.passwordKey, &StoredPassword::key);
-    const Failure refused{3851, {}, {}};
+    const Failure refused{Fail::PasswordsDiffer};
     if (own == all.end() || replacement.empty() || replacement.size() > LongestPassword) return refused;
     if (findPassword(all, old) != &*own) return refused;
     if (const StoredPassword *other = findPassword(all, replacement); other && other != &*own) return refused;

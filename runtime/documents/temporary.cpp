@@ -11,7 +11,7 @@ Failure createTemporary(DocumentData &data) {
     std::error_code error;
     const std::string usual = std::filesystem::temp_directory_path(error);
     if (!error && DBCreateTemporary(data.temporary, usual)) return {};
-    return {801, {}, titleOf(data.path)};
+    return {Fail::NoTemporaryFile, {}, titleOf(data.path)};
 }
 
 } // namespace documents

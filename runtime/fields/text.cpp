@@ -87,7 +87,7 @@ void setCallbacks() {
         if (edit().host) edit().host->selectionChanged();
     };
     e.text->callbacks.error = [](EditError error) {
-        if (error != EditError::None) questions().report({2011, {}, {}});
+        if (error != EditError::None) questions().report(Fail::TextTooLong);
     };
 }
 

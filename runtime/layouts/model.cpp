@@ -287,7 +287,7 @@ Failure saveLayout(Document &document, Layout &layout) {
         if (Failure failure = create(root, layout)) return failure;
     }
     if (!DBFindPtr(root, Trees + layout.key, tree)) {
-        if (!isNew && !DBKeyExists(root, Trees + layout.key)) return {101, {}, layout.name};
+        if (!isNew && !DBKeyExists(root, Trees + layout.key)) return {Fail::NoRecord, {}, layout.name};
         if (!DBFindOrPutPtr(root, Trees + layout.key, tree)) return {EngineError(), {}, layout.name};
     }
     const std::map<Bytes, int> before = picturesOf(readObjects(tree));

@@ -50,7 +50,7 @@ Answer<FieldValue> ownValue(const FieldValue &value, Document &target, DataType 
     if (type == ContainerType && !value.isEmpty()) {
         if (value.home && value.home != &target) {
             const Answer<Bytes> copy = copyItem(*value.home, Contents, value.text.text, target);
-            if (!copy) return copy.failed() ? copy.failure() : Failure{2, {}, {}};
+            if (!copy) return copy.failed() ? copy.failure() : Failure(Fail::NoMemory);
             own.text.text = *copy;
         } else if (Failure failure = retainItem(target, Contents, value.text.text)) {
             return failure;

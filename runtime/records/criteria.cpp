@@ -169,13 +169,13 @@ Bound days(int32_t first, int32_t next) {
 // Absent: nothing that anybody could have.
 Answer<Bound> dateBound(const Text &text, const IntlFormats &formats) {
     if (text.starts_with("//")) {
-        if (text.size() > 2 && !isBlank(uint8_t(text[2]))) return Failure{508, {}, {}};
+        if (text.size() > 2 && !isBlank(uint8_t(text[2]))) return Fail::WrongCriterion;
         const int32_t today = SecondsToTypedValue(DateType, GetDateTime());
         return days(today, today + 1);
     }
     DateRec date = Intl_DateStrToDRec(text, formats);
     if (date.status == DateRec::None) return {};
-    if (date.status == DateRec::Invalid) return Failure{500, {}, {}};
+    if (date.status == DateRec::Invalid) return Fail::NoDate;
     DateRec next = date;
     if (date.status != DateRec::Partial) {
         ++next.day;
@@ -198,14 +198,14 @@ Answer<Bound> boundOf(TypedView typed, DataType type, const IntlFormats &formats
     case TimeType: {
         const TimeRec time = Intl_TimeStrToTRec(text, formats);
         if (time.status == TimeRec::None) return {};
-        if (time.status == TimeRec::Invalid) return Failure{501, {}, {}};
+        if (time.status == TimeRec::Invalid) return Fail::NoTime;
         entry = orderedNumber(Intl_TRecToSeconds(time));
         break;
     }
     case NumberType: {
         const NumberRec record = Intl_NumStrToNRec(text, formats);
         double number = 0;
-        if (record.status > NumberRec::None && record.text.empty()) return Failure{502, {}, {}};
+        if (record.status > NumberRec::None && record.text.empty()) return Fail::NoNumber;
         if (record.status == NumberRec::None || !TextToNumber(text, number, formats)) return {};
         entry = orderedNumber(number);
         break;

@@ -69,7 +69,7 @@ Answer<RecordCursor> RecordCursor::related(const RecordCursor &master, const Byt
     Document *file = master.document();
     if (!file) return {};
     const auto &known = stateOf(*file).definitions().relationships;
-    if (!known.contains(relationship)) return Failure{103, {}, {}};
+    if (!known.contains(relationship)) return Fail::NoRelationship;
     const Answer<Document *> other = reach(*file, relationship);
     if (!other) return other.failure();
 

@@ -76,7 +76,7 @@ Failure addRelated(Doomed &doomed, Document &document, const std::set<Bytes> &ma
     for (const auto &[key, relationship] : stateOf(document).definitions().relationships) {
         if (!(relationship.options & 1)) continue;
         const Answer<Document *> related = relatedDocument(document, key);
-        if (!related) return {411, {}, relationship.name};
+        if (!related) return {Fail::RelatedNotDeleted, {}, relationship.name};
         std::set<Bytes> more;
         for (const Bytes &record : masters) {
             RecordCursor master(document, AllRecords);
@@ -90,14 +90,14 @@ Failure addRelated(Doomed &doomed, Document &document, const std::set<Bytes> &ma
         }
         if (more.empty()) continue;
         if ((*related)->readOnly() || !(*related)->may(PrivilegeDeleteRecords))
-            return {200, {}, (*related)->title()};
+            return {Fail::NoAccess, {}, (*related)->title()};
         added.push_back({*related, std::move(more)});
     }
     return {};
 }
 
 Failure deleteWithRelated(Document &document, const std::vector<Bytes> &records, Progress *progress) {
-    if (document.readOnly() || !document.may(PrivilegeDeleteRecords)) return {200, {}, {}};
+    if (document.readOnly() || !document.may(PrivilegeDeleteRecords)) return Fail::NoAccess;
     Doomed doomed;
     doomed[&document].insert(records.begin(), records.end());
     // Records may lead to each other in long chains.
@@ -116,7 +116,7 @@ Failure deleteWithRelated(Document &document, const std::vector<Bytes> &records,
             stateOf(*file).forgetSummaries();
         }
         for (const Bytes &record : keys) {
-            if (progress && !progress->step(++done)) return {1, {}, {}};
+            if (progress && !progress->step(++done)) return Fail::Stopped;
             if (Failure failure = removeOne(*file, record)) return failure;
         }
     }
@@ -157,7 +157,7 @@ Failure removeRecord(RecordCursor &cursor) {
 
 Failure deleteRecord(RecordCursor &cursor) {
     Document *document = cursor.document();
-    if (!document || cursor.record().empty()) return {101, {}, {}};
+    if (!document || cursor.record().empty()) return Fail::NoRecord;
     if (cursor.isRequest()) return removeRecord(cursor);
     const int number = cursor.number();
     if (Failure failure = deleteWithRelated(*document, {cursor.record()}, nullptr)) return failure;

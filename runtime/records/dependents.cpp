@@ -60,7 +60,7 @@ Answer<RecordCursor> lookedUp(const Held &held, const Lookup &lookup) {
     Document &document = held.document();
     const auto &known = stateOf(document).definitions().relationships;
     const auto at = known.find(lookup.relationship);
-    const Failure undefined{407, {lookup.relationship, lookup.field}, {}};
+    const Failure undefined{Fail::WrongRelationship, {lookup.relationship, lookup.field}};
     if (at == known.end()) return undefined;
     const Answer<Held> master = holderOf(held.cursor, {{}, at->second.masterField, held.field.repetition});
     if (!master) return undefined;
@@ -95,9 +95,9 @@ Entered lookUp(const Held &held) {
         return textValue(held, container ? Text() : lookup.otherwise);
     }
     const Answer<Held> source = holderOf(*from, {{}, lookup.field, held.field.repetition});
-    if (!source) return Failure{407, {lookup.relationship, lookup.field}, {}};
+    if (!source) return Failure(Fail::WrongRelationship, {lookup.relationship, lookup.field});
     if ((source->info->definition.dataType == ContainerType) != container)
-        return Failure{102, held.field, {}};
+        return Failure(Fail::NoField, held.field);
     Entered value = getValue(source->cursor, source->field);
     if (value && value->isEmpty() && !(lookup.options & EmptyToo)) return {};
     return value;
@@ -188,7 +188,7 @@ Failure workOutAgain(RecordCursor &cursor, const std::vector<Dependent> &depende
 
 Failure lookUpAgain(RecordCursor &cursor, const Bytes &field) {
     const Answer<Held> held = holderOf(cursor, {{}, field});
-    if (!held) return {101, {{}, field}, {}};
+    if (!held) return {Fail::NoRecord, {{}, field}};
     const std::vector<Dependent> lookups = held->info->dependents; // definitions may be read anew meanwhile
     return workOutAgain(cursor, lookups);
 }
@@ -210,7 +210,7 @@ Answer<Text> advanceSerial(const Text &text, int64_t by) {
     const size_t length = digits.size();
     for (size_t at = digits.size(); by != 0;) {
         if (at == 0) {
-            if (by < 0) return Failure{502, {}, text}; // below zero
+            if (by < 0) return Failure(Fail::NoNumber, {}, text); // below zero
             digits.insert(digits.begin(), '0');
             at = 1;
         }
@@ -224,7 +224,7 @@ Answer<Text> advanceSerial(const Text &text, int64_t by) {
     const size_t zeros = std::min(digits.find_first_not_of('0'), digits.size() - 1);
     if (digits.size() > length) digits.erase(0, std::min(zeros, digits.size() - length));
     Text advanced = text.substr(0, start) + digits + text.substr(end);
-    if (advanced.size() > 255) return Failure{502, {}, text};
+    if (advanced.size() > 255) return Failure(Fail::NoNumber, {}, text);
     return advanced;
 }
 

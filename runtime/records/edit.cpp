@@ -140,7 +140,7 @@ Failure addToList(Document &document, const Bytes &list, const Bytes &record) {
 }
 
 Answer<Bytes> makeRecord(Document &document, const Bytes &list) {
-    if (document.readOnly() || !document.may(PrivilegeCreateRecords)) return Failure{200, {}, {}};
+    if (document.readOnly() || !document.may(PrivilegeCreateRecords)) return Fail::NoAccess;
     FileSlot slot = document.write();
     Bytes record;
     if (!DBNewSerialKey(slot, record)) return engineFailure();
@@ -184,7 +184,7 @@ Failure copyValues(const RecordCursor &from, const RecordCursor &to) {
 
 Failure newRecord(RecordCursor &cursor, const RecordCursor *source) {
     Document *document = cursor.document();
-    if (!document) return {101, {}, {}};
+    if (!document) return Fail::NoRecord;
     const bool request = cursor.isRequest();
     const Answer<Bytes> record =
         request ? makeRequest(*document, cursor.list()) : makeRecord(*document, cursor.list());
@@ -211,12 +211,12 @@ Failure makeRelated(RecordCursor &cursor) {
     const Relationship relationship = stateOf(home).definitions().relationships.at(cursor.relationship());
     const FieldInfo *related = stateOf(document).definitions().field(relationship.relatedField);
     if (!related || !related->is(FieldDefinition::Data))
-        return {407, {relationship.key, relationship.relatedField}, {}};
+        return {Fail::WrongRelationship, {relationship.key, relationship.relatedField}};
 
     const Answer<Held> held = holderOf(master, {{}, relationship.masterField});
-    if (!held) return held.failed() ? held.failure() : Failure{407, {{}, relationship.masterField}, {}};
+    if (!held) return held.failed() ? held.failure() : Failure(Fail::WrongRelationship, {{}, relationship.masterField});
     const Answer<FieldValue> value = valueOf(*held);
-    const Failure unmatched{510, {{}, relationship.masterField}, {}};
+    const Failure unmatched{Fail::MasterFieldEmpty, {{}, relationship.masterField}};
     if (!value) return unmatched;
     const bool fromRelated =
         value->isEmpty(); // a serial number of the new record then becomes the master's value
@@ -280,14 +280,14 @@ bool isNewRecord(const RecordCursor &cursor) {
 Failure beginEdit(RecordCursor &cursor) {
     Document *document = cursor.document();
     if (document && makesRelated(cursor)) return makeRelated(cursor);
-    if (!document || cursor.record().empty()) return {101, {}, {}};
+    if (!document || cursor.record().empty()) return Fail::NoRecord;
     const Bytes place = placeOf(cursor);
     if (stateOf(*document).edit(place)) {
         setDepth(*document, place, 1);
         return {};
     }
     FileSlot slot = slotOf(*document, place, false);
-    if (!DBKeyExists(slot, place)) return {101, {}, {}};
+    if (!DBKeyExists(slot, place)) return Fail::NoRecord;
     startEdit(*document, place, false);
     stateOf(*document).edit(place)->mayChange = mayEdit(cursor);
     return {};
@@ -295,7 +295,7 @@ Failure beginEdit(RecordCursor &cursor) {
 
 Failure endEdit(RecordCursor &cursor, const Check &check) {
     Document *document = cursor.document();
-    if (!document) return {101, {}, {}};
+    if (!document) return Fail::NoRecord;
     const Bytes place = placeOf(cursor);
     const Edit *edit = stateOf(*document).edit(place);
     if (!edit) return {};
@@ -325,7 +325,7 @@ Failure saveEdit(RecordCursor &cursor) {
 
 Failure revertEdit(RecordCursor &cursor) {
     Document *document = cursor.document();
-    if (!document) return {101, {}, {}};
+    if (!document) return Fail::NoRecord;
     const Bytes place = placeOf(cursor);
     const Edit *edit = stateOf(*document).edit(place);
     if (!edit) return {};
@@ -342,7 +342,7 @@ Failure addRecord(RecordCursor &cursor) {
 }
 
 Failure duplicateRecord(RecordCursor &cursor) {
-    if (cursor.record().empty()) return {101, {}, {}};
+    if (cursor.record().empty()) return Fail::NoRecord;
     const RecordCursor source = cursor;
     return newRecord(cursor, &source);
 }

@@ -107,8 +107,8 @@ Found without(const Found &all, const Found &some) {
 
 Answer<Found> Search::own(Document &document, const Bytes &field, const Criterion &criterion) {
     const FieldInfo *info = stateOf(document).definitions().field(field);
-    if (!info || info->definition.storageKind == 0) return Failure{102, {{}, field}, {}};
-    if (info->definition.state == 0) return Failure{202, {{}, field}, {}};
+    if (!info || info->definition.storageKind == 0) return Failure(Fail::NoField, {{}, field});
+    if (info->definition.state == 0) return Failure(Fail::FieldHidden, {{}, field});
     const DataType type = DataType(info->definition.dataType);
     const bool mayBuild = !(info->definition.indexFlags & 2);
     if (!isIndexable(*info) || !(isIndexed(document, field) || mayBuild))
@@ -117,7 +117,7 @@ Answer<Found> Search::own(Document &document, const Bytes &field, const Criterio
 
     std::optional<Found> found;
     for (const Piece &piece : criterion) {
-        if (!goesOn()) return Failure{1, {}, {}};
+        if (!goesOn()) return Fail::Stopped;
         if (!narrows(piece)) continue;
         Answer<Found> some = findInIndex(document, field, piece);
         if (!some) return some;
@@ -136,7 +136,7 @@ Answer<Found> Search::own(Document &document, const Bytes &field, const Criterio
                 stopped = stopped || !goesOn();
                 return stopped || !holds(piece, storedValues(document, slot, record, field, *info), type);
             });
-            if (stopped) return Failure{1, {}, {}};
+            if (stopped) return Fail::Stopped;
         }
     }
     return std::move(*found);
@@ -145,12 +145,12 @@ Answer<Found> Search::own(Document &document, const Bytes &field, const Criterio
 // The values of every record, calculated if need be.
 Answer<Found> Search::scan(Document &document, const Bytes &field, DataType type,
                            const Criterion &criterion) {
-    if (hasDuplicate(criterion)) return Failure{400, {{}, field}, {}};
+    if (hasDuplicate(criterion)) return Failure(Fail::NoCriteria, {{}, field});
     const int repetitions = stateOf(document).definitions().field(field)->repetitions();
     RecordCursor cursor(document, AllRecords);
     Found found;
     for (const Bytes &record : recordsByKey(document)) {
-        if (!goesOn()) return Failure{1, {}, {}};
+        if (!goesOn()) return Fail::Stopped;
         cursor.place(record);
         std::vector<FieldValue> values;
         for (int repetition = 1; repetition <= repetitions; ++repetition) {
@@ -167,9 +167,9 @@ Answer<Found> Search::scan(Document &document, const Bytes &field, DataType type
 
 Answer<Found> Search::related(const CatalogKey &field, const Criterion &criterion) {
     const Answer<Relationship> relationship = documents::relationship(m_document, field.relationship);
-    if (!relationship) return relationship.failed() ? relationship.failure() : Failure{407, field, {}};
+    if (!relationship) return relationship.failed() ? relationship.failure() : Failure(Fail::WrongRelationship, field);
     const Answer<Document *> other = relatedDocument(m_document, field.relationship);
-    if (!other) return other.failed() ? other.failure() : Failure{100, field, relationship->name};
+    if (!other) return other.failed() ? other.failure() : Failure(Fail::NoFile, field, relationship->name);
     const Answer<Found> there = own(**other, field.field, criterion);
     return there ? joined(*relationship, **other, *there) : there;
 }
@@ -177,12 +177,12 @@ Answer<Found> Search::related(const CatalogKey &field, const Criterion &criterio
 // The records here that belong to some there.
 Answer<Found> Search::joined(const Relationship &relationship, Document &other, const Found &there) {
     const FieldInfo *match = stateOf(m_document).definitions().field(relationship.masterField);
-    if (!match) return Failure{407, {{}, relationship.masterField}, {}};
+    if (!match) return Failure(Fail::WrongRelationship, {{}, relationship.masterField});
     Found found;
     if (!isIndexable(*match)) { // its values are not kept: every record has to be asked
         RecordCursor cursor(m_document, AllRecords);
         for (const Bytes &record : recordsByKey(m_document)) {
-            if (!goesOn()) return Failure{1, {}, {}};
+            if (!goesOn()) return Fail::Stopped;
             cursor.place(record);
             const Answer<Records> rows = relatedRecords(cursor, relationship.key);
             if (rows.failed()) return rows.failure();
@@ -195,7 +195,7 @@ Answer<Found> Search::joined(const Relationship &relationship, Document &other, 
     }
     RecordCursor cursor(other, AllRecords);
     for (const Bytes &record : there) {
-        if (!goesOn()) return Failure{1, {}, {}};
+        if (!goesOn()) return Fail::Stopped;
         cursor.place(record);
         const Answer<FieldValue> value = getValue(cursor, {{}, relationship.relatedField});
         if (value.failed()) return value.failure();
@@ -213,7 +213,7 @@ Answer<Found> Search::run(const Request &request) {
     std::optional<Found> found;
     for (const auto &[field, text] : request.wishes) {
         const Answer<FieldRef> known = resolveField(m_document, field);
-        if (!known) return known.failed() ? known.failure() : Failure{102, field, {}};
+        if (!known) return known.failed() ? known.failure() : Failure(Fail::NoField, field);
         const DataType type = DataType(known->definition.dataType);
         const Answer<Criterion> criterion = parseCriterion(text, type, m_document.formats());
         if (!criterion) return Failure{criterion.failure().code, field, text};
@@ -253,7 +253,7 @@ Answer<std::vector<Bytes>> findRecords(Document &document, const std::vector<Req
             result =
                 request.omits ? without(*result, *found) : combined(*result, *found, std::ranges::set_union);
     }
-    return asked ? Answer<Found>(std::move(*result)) : Answer<Found>(Failure{400, {}, {}});
+    return asked ? Answer<Found>(std::move(*result)) : Answer<Found>(Failure(Fail::NoCriteria));
 }
 
 // ---- Requests, as they are stored: [6][5][request][field]
@@ -305,7 +305,7 @@ bool omits(const RecordCursor &request) {
 }
 
 Failure setOmits(const RecordCursor &request, bool on) {
-    if (!request.document() || !request.isRequest() || request.record().empty()) return {101, {}, {}};
+    if (!request.document() || !request.isRequest() || request.record().empty()) return Fail::NoRecord;
     if (omits(request) == on) return {};
     FileSlot slot = request.document()->lists();
     const Bytes key = placeOf(request) + OmitMark;

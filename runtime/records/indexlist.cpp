@@ -16,7 +16,7 @@ Answer<std::vector<IndexedText>> indexedTexts(Document &document, const Bytes &f
     FileSlot entries = indexOf(document, field), holders;
     int64_t done = 0;
     for (Bytes entry, record; texts.size() < most && DBNextKey(entries, entry);) {
-        if (progress && !progress->step(++done)) return Failure{1, {}, {}};
+        if (progress && !progress->step(++done)) return Fail::Stopped;
         if (!DBSetPtr(entries, holders)) continue;
         for (Text datum; DBNext(holders, record, datum);) {
             if (!(entryKind(datum) & wanted)) continue;

@@ -126,9 +126,9 @@ Failure showOmitted(Document &document) {
 
 Failure omitRecords(RecordCursor &cursor, int count) {
     Document *document = cursor.document();
-    if (!document) return {101, {}, {}};
+    if (!document) return Fail::NoRecord;
     int at = cursor.number() - 1;
-    if (at < 0) return {101, {}, {}};
+    if (at < 0) return Fail::NoRecord;
     std::vector<Bytes> left = recordsOf(*document, cursor.list());
     const SortState sorted = sortState(*document);
     if (Failure failure = writeSortedOrder(*document)) return failure;

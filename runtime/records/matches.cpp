@@ -195,7 +195,7 @@ bool isIndexed(Document &document, const Bytes &field) {
 Failure makeIndex(Document &document, const Bytes &field) {
     State &state = stateOf(document);
     const FieldInfo *info = state.definitions().field(field);
-    if (!info || !isIndexable(*info)) return {3153, {{}, field}, {}};
+    if (!info || !isIndexable(*info)) return {Fail::CannotBeIndexed, {{}, field}};
     if (isIndexed(document, field)) return {};
 
     const std::vector<Bytes> all = recordsOf(document, AllRecords);
@@ -207,7 +207,7 @@ Failure makeIndex(Document &document, const Bytes &field) {
     IndexBatch batch(slot, field);
     int64_t done = 0;
     for (const Bytes &record : all) {
-        if (progress && !progress->step(++done)) return {1, {}, {}};
+        if (progress && !progress->step(++done)) return Fail::Stopped;
         if (Failure failure = batch.add(record, readEntries(document, source, record, field, *info)))
             return failure;
     }

@@ -77,7 +77,7 @@ Failure reshapeRecords(Document &document, const std::vector<Reshape> &fields,
     RecordCursor cursor(document, AllRecords);
     int64_t done = 0;
     for (const Bytes &record : recordsOf(document, AllRecords)) {
-        if (!progress.step(++done)) return {1, {}, {}};
+        if (!progress.step(++done)) return Fail::Stopped;
         if (Failure failure = reshape(document, document.write(), Key({RecordData}) + record, fields, false))
             return failure;
         if (dependents.empty()) continue;

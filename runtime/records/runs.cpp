@@ -27,14 +27,14 @@ Answer<int> forEachRecord(Document &document, const Bytes &list, Progress &progr
             if (stopped) break;
             cursor.place(all[at]);
             const Failure failure = runOne(cursor, use);
-            stopped = failure.code == 1;
+            stopped = failure.code == Fail::Stopped;
             if (failure)
                 last = failure;
             else
                 ++done;
         }
         if (Failure failure = action.commit()) return failure;
-        if (stopped) return Failure{1, {}, {}};
+        if (stopped) return Fail::Stopped;
     }
     return last ? Answer<int>(last) : Answer<int>(done);
 }

@@ -140,14 +140,14 @@ Answer<Table> sortedTable(Document &document, std::vector<Bytes> records, const 
     for (const SortField &field : order) {
         const Answer<FieldRef> known = resolveField(document, field.field);
         if (field.isSummary || !known || !isSortable(*known)) continue;
-        if (known->definition.state == 0) return Failure{202, field.field, {}};
+        if (known->definition.state == 0) return Failure(Fail::FieldHidden, field.field);
         columns.emplace_back(document, field);
         table.keys.emplace_back(table.records.size());
     }
-    if (columns.empty()) return Failure{404, {}, {}};
+    if (columns.empty()) return Fail::WrongSortOrder;
     bool readsThrough = true;
     for (size_t at = 0; at < table.records.size(); ++at) {
-        if (progress && !progress->step(int64_t(at * columns.size()))) return Failure{1, {}, {}};
+        if (progress && !progress->step(int64_t(at * columns.size()))) return Fail::Stopped;
         if (readsThrough && at % AtOnce == 0) readsThrough = readThrough(document, columns, table, at);
         for (size_t column = 0; column < columns.size(); ++column) {
             Bytes &known = table.keys[column][at];
@@ -279,17 +279,17 @@ Failure checkSortOrder(Document &document, SortOrder &order) {
         if (field.isSummary && field.order == SortField::ByList) field.order = SortField::Up;
         summaries += field.isSummary;
     }
-    if (summaries > 1) return {4050, {}, {}};
-    if (summaries > 0 && order.size() == size_t(summaries)) return {4053, {}, {}};
+    if (summaries > 1) return Fail::SecondSummary;
+    if (summaries > 0 && order.size() == size_t(summaries)) return Fail::OnlySummary;
     return {int16_t(gone ? 404 : 0), {}, {}};
 }
 
 Failure checkSortField(Document &document, const SortOrder &order, const CatalogKey &field) {
     const Answer<FieldRef> known = resolveField(document, field);
-    if (!known) return {102, field, {}};
-    if (!isSortable(*known)) return {4051, field, {}};
-    if (known->definition.state == 0) return {200, field, {}};
-    if (std::ranges::count(order, field, &SortField::field)) return {4052, field, {}};
+    if (!known) return {Fail::NoField, field};
+    if (!isSortable(*known)) return {Fail::NotSortable, field};
+    if (known->definition.state == 0) return {Fail::NoAccess, field};
+    if (std::ranges::count(order, field, &SortField::field)) return {Fail::SortedByAlready, field};
     const bool summary = known->definition.storageKind == FieldDefinition::Summary;
     return {int16_t(summary && std::ranges::count(order, true, &SortField::isSummary) ? 4050 : 0), field, {}};
 }

@@ -57,7 +57,7 @@ Answer<FieldValue> SortKeys::value(const Bytes &record) {
 
 Answer<Bytes> SortKeys::of(const Bytes &record) {
     const Answer<FieldValue> found = value(record);
-    if (found.failed() && found.failure().code != 101) return found.failure();
+    if (found.failed() && found.failure().code != Fail::NoRecord) return found.failure();
     return inOrder(found ? sortKey(*found, m_type) : Bytes(2, '\0'));
 }
 

@@ -21,7 +21,7 @@ bool mayInsist(const Held &held, int16_t code) {
     const FieldDefinition &definition = held.info->definition;
     const bool unreadable = definition.dataType == DateType || definition.dataType == TimeType;
     return held.document().may(PrivilegeValidationOverride) && !(definition.validation & ValidStrict) &&
-           !(unreadable && (code == 500 || code == 501));
+           !(unreadable && (code == Fail::NoDate || code == Fail::NoTime));
 }
 
 Failure refuse(const Held &held, int16_t code, const Check &check) {

@@ -113,7 +113,7 @@ Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relation
     if (!home) return {};
     const auto &known = stateOf(*home).definitions().relationships;
     const auto found = known.find(relationship);
-    if (found == known.end()) return Failure{103, {}, {}};
+    if (found == known.end()) return Fail::NoRelationship;
     const Relationship &through = found->second;
     const Answer<Document *> other = reach(*home, relationship);
     if (!other) return other.failure();
@@ -161,7 +161,7 @@ Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool 
         return Held{cursor, {{}, field.field, repetition}, info};
     }
     const auto &relationships = state.definitions().relationships;
-    if (!relationships.contains(field.relationship)) return Failure{103, field, {}};
+    if (!relationships.contains(field.relationship)) return Failure(Fail::NoRelationship, field);
     const Answer<Document *> other = reach(*document, field.relationship);
     if (!other) return other.failure();
     const FieldInfo *info = stateOf(**other).definitions().field(field.field);
@@ -195,7 +195,7 @@ namespace {
 Answer<FieldValue> evaluateFor(const RecordCursor &cursor, const CatalogKey &field, const FieldInfo &info,
                                std::string_view code) {
     static int depth = 0;
-    if (depth >= DeepestCalculation) return Failure{2, field, {}};
+    if (depth >= DeepestCalculation) return Failure(Fail::NoMemory, field);
     struct Deeper {
         Deeper() { ++depth; }
         ~Deeper() { --depth; }
@@ -240,7 +240,7 @@ Answer<FieldValue> valueOf(const Held &held) {
 Answer<FieldValue> getValue(const RecordCursor &cursor, const CatalogKey &field) {
     const Answer<Held> held = holderOf(cursor, field);
     if (!held) return held.failure();
-    if (!mayRead(held->document(), *held->info)) return Failure{202, field, {}};
+    if (!mayRead(held->document(), *held->info)) return Failure(Fail::FieldHidden, field);
     if (live && live->holds(held->cursor, held->field)) return live->value();
     return valueOf(*held);
 }
@@ -314,7 +314,7 @@ Failure refusal(const Held &held, const CatalogKey &field) {
     const FieldDefinition &definition = held.info->definition;
     const bool global = held.info->is(FieldDefinition::Global);
     const bool container = definition.dataType == ContainerType;
-    const Failure unchangeable{201, field, {}};
+    const Failure unchangeable{Fail::FieldNotWritable, field};
     if (held.cursor.isRequest() && !global) {
         const bool searched = !container && !held.info->is(FieldDefinition::Summary) && definition.state != 0;
         return searched ? Failure() : unchangeable;
@@ -350,10 +350,10 @@ bool leadsToValues(const Held &held) {
 
 Failure mayChange(const RecordCursor &cursor, const CatalogKey &field) {
     const Answer<Held> held = holderOf(cursor, field, true);
-    if (!held) return held.failed() ? held.failure() : Failure{202, field, {}};
+    if (!held) return held.failed() ? held.failure() : Failure(Fail::FieldHidden, field);
     if (Failure failure = refusal(*held, field)) return failure;
     const bool record = !held->info->is(FieldDefinition::Global) && !held->cursor.isRequest();
-    return record && !mayEdit(held->cursor) ? Failure{200, field, {}} : Failure();
+    return record && !mayEdit(held->cursor) ? Failure(Fail::NoAccess, field) : Failure();
 }
 
 Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue &value, const Check &check) {
@@ -365,7 +365,7 @@ Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue
     if (live && live->holds(held->cursor, held->field)) return live->replace(value);
 
     const DataType type = DataType(held->info->definition.dataType);
-    if ((value.type == ContainerType) != (type == ContainerType) && !value.isEmpty()) return {102, field, {}};
+    if ((value.type == ContainerType) != (type == ContainerType) && !value.isEmpty()) return {Fail::NoField, field};
     FieldValue stored = value;
     stored.type = type;
     if (type != ContainerType)
@@ -383,7 +383,7 @@ Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue
         if (Failure failure = beginEdit(held->cursor)) return failure;
         if (!stateOf(held->document()).edit(placeOf(held->cursor))->mayChange) {
             endEdit(held->cursor, {false, {}});
-            return {200, field, {}};
+            return {Fail::NoAccess, field};
         }
     }
     if (Failure failure = storeValue(*held, stored, check)) return failure;

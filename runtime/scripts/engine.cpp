@@ -1,7 +1,7 @@
 #include "runtime/scripts/engine.h"
 
 #include "platform/toolbox/cursors.h"
-#include "runtime/scripts/steps.h"
+#include "runtime/scripts/ownsteps.h"
 
 #include <QApplication>
 #include <QKeyEvent>
@@ -13,13 +13,14 @@ namespace {
 constexpr uint32_t SliceTicks = 9; // between two looks at the windows and at Escape
 constexpr size_t MostCalls = 5000; // a script that calls itself without end
 constexpr size_t MostLoops = 1000; // within each other: more come from damaged steps only
-constexpr int16_t FindAgain = 3001;
 
 // What tells the person of a step's error, after the error's own text; 0 nothing.
 int alertAfter(int16_t error) {
-    constexpr int16_t failures[] = {2, 4, 100, 104, 204, 300, 600, 700, 809, 810, 814, 2013};
-    if (error == 1) return 1514;
-    if (error == 404 || error == 406) return 1517;
+    using namespace Fail;
+    constexpr int16_t failures[] = {NoMemory,   UnknownStep,     NoFile,   NoScript,       SortFieldHidden, FileInUse,
+                                    PrintFailed, WrongImportData, DiskFull, WriteProtected, TooManyFiles,    NoPrinter};
+    if (error == Fail::Stopped) return 1514;
+    if (error == WrongSortOrder || error == WrongReplacement) return 1517;
     return std::ranges::count(failures, error) ? 1516 : 0;
 }
 
@@ -57,17 +58,17 @@ Engine::Engine() {
 Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
     Answer<Script> script = loadScript(document, key);
     if (script.failed()) return script.failure();
-    if (!script) return {104, {}, {}};
-    if (m_calls.size() >= MostCalls) return {2, {}, {}};
-    const uint32_t waiting = how.options & HaltPaused;
+    if (!script) return Fail::NoScript;
+    if (m_calls.size() >= MostCalls) return Fail::NoMemory;
+    const uint32_t waiting = how.options & Step::HaltsPaused;
     bool wasPaused = false;
     if (m_state == State::Paused) {
-        if (waiting == HaltPaused)
+        if (waiting == Step::HaltsPaused)
             halt();
-        else if (waiting == ReplacePaused)
+        else if (waiting == Step::ReplacesPaused)
             m_calls.pop_back();
         else
-            wasPaused = waiting != ResumePaused;
+            wasPaused = waiting != Step::ResumesPaused;
     }
     if (m_state == State::Idle) {
         m_capturesErrors = false;
@@ -117,6 +118,8 @@ void Engine::setState(State state) {
         m_frozen = false;
         holdWindows(false);
         showFront();
+        errors.asks = true;
+        errors.alwaysTold = Fail::None;
     }
     adjustMenus();
 }
@@ -147,6 +150,7 @@ void Engine::halt() {
     m_capturesErrors = false;
     row = {};
     setState(State::Idle);
+    forgetSteps();
     if (std::exchange(quitsAfterwards, false) && Frame::current())
         QTimer::singleShot(0, Frame::current(), [] { Frame::current()->close(); });
 }
@@ -199,7 +203,7 @@ bool Engine::heedError() {
         halt();
         return false;
     }
-    if (lastError == FindAgain) again();
+    if (lastError == Fail::FindAgain) again();
     const int alert = alertAfter(lastError);
     if (alert != 0 && m_mayStop && !m_capturesErrors) {
         const int step = dialogs::scriptErrors().step;
@@ -241,16 +245,16 @@ void Engine::run(const Step &step) {
     Document *document = documentById(m_calls.back().document);
     DocumentWindow *window = windowOf(*document);
     if (!window && Frame::current()) window = &showDocument(*document, false);
-    constexpr uint8_t control[] = {69, 70, 73, 89};
+    constexpr uint8_t control[] = {Step::Else, Step::EndIf, Step::EndLoop, Step::Remark};
     if (!std::ranges::count(control, step.code)) shown = document->id();
     StepCall call{*document, window, step, *this};
     const Failure failure = performStep(call);
     // The person corrects the requests and goes on: then the step finds again.
-    if (dialogs::scriptErrors().last == FindAgain) pause();
+    if (dialogs::scriptErrors().last == Fail::FindAgain) pause();
     if (!failure) return;
     // The end of the records is what scripts look for.
-    if (failure.code == 101)
-        dialogs::noteError(101);
+    if (failure.code == Fail::NoRecord)
+        dialogs::noteError(Fail::NoRecord);
     else
         questions().report(failure);
 }

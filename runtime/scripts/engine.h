@@ -21,19 +21,12 @@ struct ScriptCall {   // a script that has not ended yet
     std::vector<size_t> loops = {}; // where the open ones end
 };
 
-// What happens to a script that waits when another one starts: step options.
-enum PausedOption : uint32_t {
-    ReplacePaused = 0x08000000,
-    ResumePaused = 0x10000000,
-    HaltPaused = 0x18000000
-};
-
 class Engine : public QObject, Observer {
 public:
     static Engine &one();
 
     struct Start {
-        uint32_t options = 0; // PausedOption
+        uint32_t options = 0; // Step::HaltsPaused and the like
         bool mayCall = true, closesFile = false;
     };
     Failure start(Document &document, const Bytes &key, const Start &how);

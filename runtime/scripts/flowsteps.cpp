@@ -1,12 +1,11 @@
 // Steps that decide what runs next.
-#include "runtime/scripts/steps.h"
+#include "runtime/scripts/ownsteps.h"
 
 #include "platform/toolbox/bytes.h"
 
 namespace scripts {
 namespace {
 
-const Failure NoParameter{5, {}, {}}, NoMemory{2, {}, {}};
 
 Answer<bool> isConditionTrue(StepCall &call) {
     const Answer<FieldValue> value = workOutStep(call, NumberType);
@@ -17,9 +16,9 @@ Answer<bool> isConditionTrue(StepCall &call) {
 // "1:30" in the formats of the field's file, or seconds.
 Answer<int> secondsInField(StepCall &call, const Bytes &key) {
     const CatalogKey field = SplitCatalogKey(key);
-    if (!call.window || field.field.empty()) return Failure{102, field, {}};
+    if (!call.window || field.field.empty()) return Failure(Fail::NoField, field);
     const Answer<FieldValue> value = getValue(call.window->cursor(), field);
-    if (!value) return value.failed() ? value.failure() : Failure{102, field, {}};
+    if (!value) return value.failed() ? value.failure() : Failure(Fail::NoField, field);
     const IntlFormats &formats = value->home ? value->home->formats() : call.document.formats();
     int32_t seconds = 0;
     Intl_StrToInt(TimeType, value->text.text, formats, seconds);
@@ -34,14 +33,14 @@ Failure performScriptStep(StepCall &call) {
     Document *target = &call.document;
     if (call.has(Step::HasFile)) {
         const Answer<std::string> path = resolveFileReference(call.document, call.step.file);
-        if (!path) return {100, {}, fileReferenceName(call.document, call.step.file)};
+        if (!path) return {Fail::NoFile, {}, fileReferenceName(call.document, call.step.file)};
         const Answer<Document *> opened = openDocument(*path, {.origin = &call.document});
-        if (!opened) return opened.failed() ? opened.failure() : Failure{1, {}, {}};
+        if (!opened) return opened.failed() ? opened.failure() : Failure(Fail::Stopped);
         target = *opened;
         if (Frame::current()) showDocument(*target, false);
     }
     return call.engine.start(*target, call.step.name,
-                             {.options = call.step.options, .mayCall = call.has(MayCallScripts) || !running});
+                             {.options = call.step.options, .mayCall = call.has(Step::PerformsOthers) || !running});
 }
 
 // Stored: what kind, the field's key, the time as three numbers.
@@ -61,7 +60,7 @@ Failure pauseStep(StepCall &call) {
     Failure failure;
     if (!in.ok()) {
         seconds = 0;
-        if (!call.step.parameters.empty()) failure = NoParameter;
+        if (!call.step.parameters.empty()) failure = Fail::NoParameter;
     }
     if (in.ok() && kind == 1) {
         const Answer<int> read = secondsInField(call, field);
@@ -85,7 +84,7 @@ Failure elseStep(StepCall &call) { // behind the branch that ran
 }
 
 Failure loopStep(StepCall &call) {
-    return call.engine.enterLoop(call.step.name) ? Failure() : NoMemory;
+    return call.engine.enterLoop(call.step.name) ? Failure() : Fail::NoMemory;
 }
 
 Failure exitLoopStep(StepCall &call) {
@@ -110,12 +109,12 @@ Failure exitScriptStep(StepCall &call) {
 }
 
 Failure allowStopStep(StepCall &call) {
-    call.engine.setMayStop(call.has(SwitchedOn));
+    call.engine.setMayStop(call.has(Step::SwitchedOn));
     return {};
 }
 
 Failure captureErrorsStep(StepCall &call) {
-    call.engine.setCapturesErrors(call.has(SwitchedOn));
+    call.engine.setCapturesErrors(call.has(Step::SwitchedOn));
     return {};
 }
 

@@ -1,17 +1,15 @@
 // Steps that go to layouts, records and fields.
 #include "platform/toolbox/bytes.h"
-#include "runtime/scripts/steps.h"
+#include "runtime/scripts/ownsteps.h"
 
 #include <algorithm>
 
 namespace scripts {
 namespace {
 
-const Failure Stopped{1, {}, {}}, NotNow{3, {}, {}}, NoRecord{101, {}, {}}, NoField{102, {}, {}},
-    NoLayout{105, {}, {}};
 
 Failure shownAgain(StepCall &call) {
-    if (call.has(Refresh)) call.engine.showNow(*call.window);
+    if (call.has(Step::Refreshes)) call.engine.showNow(*call.window);
     return {};
 }
 
@@ -28,7 +26,7 @@ Answer<int> askNumber(StepCall &call, int stored, int count) {
         int item = 0;
         while (item != 1 && item != 2)
             item = dialog.next();
-        if (item == 2) return Stopped;
+        if (item == 2) return Fail::Stopped;
         number = dialog.number(3);
     }
     if (number > count) dialogs::noteError(101);
@@ -38,13 +36,13 @@ Answer<int> askNumber(StepCall &call, int stored, int count) {
 // Where a step leads that names a record: first, last, previous, next, or by number.
 Answer<int> targetOf(StepCall &call, int current, int count) {
     const auto end = [&]() -> Answer<int> {
-        if (call.has(ExitsLoop)) call.engine.leaveLoop();
-        return NoRecord;
+        if (call.has(Step::ExitsLoop)) call.engine.leaveLoop();
+        return Fail::NoRecord;
     };
     if (count < 1) return end();
     if (call.has(Step::InField)) {
         const Answer<int> number = numberInField(call);
-        return !number || (*number >= 1 && *number <= count) ? number : NoRecord;
+        return !number || (*number >= 1 && *number <= count) ? number : Fail::NoRecord;
     }
     switch (call.choice()) {
     case 1:
@@ -85,18 +83,18 @@ int rowInUse(const StepCall &call, const Bytes &relationship) {
 }
 
 Failure goToLayoutStep(StepCall &call) {
-    if (!ActiveEdit::leave()) return Stopped;
+    if (!ActiveEdit::leave()) return Fail::Stopped;
     Bytes key = call.step.name;
     if (call.has(Step::InField)) {
         const Answer<int> number = numberInField(call);
         if (!number) return number.failure();
         const std::vector<LayoutName> all = layoutNames(call.document);
-        if (*number < 1 || size_t(*number) > all.size()) return NoLayout;
+        if (*number < 1 || size_t(*number) > all.size()) return Fail::NoLayout;
         key = all[size_t(*number - 1)].key;
     } else if (key.empty() && call.engine.state() == State::Running) {
         key = call.engine.current()->startLayout;
     }
-    if (key.empty() || !call.window->goToLayout(key)) return NoLayout;
+    if (key.empty() || !call.window->goToLayout(key)) return Fail::NoLayout;
     return shownAgain(call);
 }
 
@@ -104,41 +102,41 @@ Failure goToRecordStep(StepCall &call) {
     RecordCursor &cursor = call.window->cursor();
     const Answer<int> target = targetOf(call, cursor.number(), cursor.count());
     if (!target) return target.failure();
-    if (*target != cursor.number() && !call.window->goToRecord(*target)) return Stopped;
+    if (*target != cursor.number() && !call.window->goToRecord(*target)) return Fail::Stopped;
     return shownAgain(call);
 }
 
 Failure goToFieldStep(StepCall &call) {
     const CatalogKey field = call.has(Step::InField) ? SplitCatalogKey(call.step.name) : CatalogKey();
-    if (field.field.empty()) return ActiveEdit::leave(Leave::Record) ? Failure() : Stopped;
+    if (field.field.empty()) return ActiveEdit::leave(Leave::Record) ? Failure() : Fail::Stopped;
     const FieldPlace place = placeOf(call, field);
     if (place.object < 0) {
         ActiveEdit::leave(Leave::Record);
-        return {102, field, fieldName(call.document, field)};
+        return {Fail::NoField, field, fieldName(call.document, field)};
     }
-    if (!ActiveEdit::enter(*call.window, place)) return Stopped;
+    if (!ActiveEdit::enter(*call.window, place)) return Fail::Stopped;
     if (call.has(Step::SelectsAll) && ActiveEdit::text()) ActiveEdit::text()->QTESetSelect(0, EndOfText);
     return shownAgain(call);
 }
 
 Failure goToRelatedStep(StepCall &call) {
     DocumentWindow &window = *call.window;
-    if (call.step.name.empty() || window.mode() != windows::Browse) return NotNow;
+    if (call.step.name.empty() || window.mode() != windows::Browse) return Fail::NotAvailable;
     const int row = rowInUse(call, call.step.name);
-    if (!ActiveEdit::leave()) return NotNow;
+    if (!ActiveEdit::leave()) return Fail::NotAvailable;
     const Answer<RecordCursor> related = RecordCursor::related(window.cursor(), call.step.name, row);
-    if (!related) return related.failed() ? related.failure() : NoRecord;
+    if (!related) return related.failed() ? related.failure() : Fail::NoRecord;
     Document &file = *related->document();
     const Bytes record = related->record();
     DocumentWindow &other = showDocument(file, false);
-    if (!other.setMode(windows::Browse)) return Stopped;
+    if (!other.setMode(windows::Browse)) return Fail::Stopped;
     // Where the record is not among those shown, all are.
     RecordCursor shown(file, shownList(file));
     const bool hidden = !shown.goTo(record);
-    if (call.has(Refresh) || hidden) {
+    if (call.has(Step::Refreshes) || hidden) {
         Action action;
         Failure failure;
-        if (call.has(Refresh)) {
+        if (call.has(Step::Refreshes)) {
             std::vector<Bytes> all;
             RecordCursor each = *related;
             for (bool more = each.goTo(1); more; more = each.step(1))
@@ -151,7 +149,7 @@ Failure goToRelatedStep(StepCall &call) {
         if (failure) return failure;
         other.recordsChanged();
     }
-    if (other.cursor().record() != record && !other.goToRecord(record)) return NoRecord;
+    if (other.cursor().record() != record && !other.goToRecord(record)) return Fail::NoRecord;
     if (call.engine.state() == State::Running)
         call.engine.shown = file.id();
     else
@@ -163,14 +161,14 @@ Failure goToRelatedStep(StepCall &call) {
 Failure goToRowStep(StepCall &call) {
     DocumentWindow &window = *call.window;
     const Layout &layout = window.layout();
-    if (window.mode() != windows::Browse) return NotNow;
+    if (window.mode() != windows::Browse) return Fail::NotAvailable;
     FieldPlace place = ActiveEdit::host() == &window ? ActiveEdit::place() : FieldPlace();
     const auto source = recordSource(window.cursor());
     for (const TabPlace &tab : layout.derived.tabOrder) {
         if (place.object >= 0) break;
         if (isEnterable(*source, layout.objects[size_t(tab.object)], false)) place = {tab.object, 1, 1};
     }
-    if (place.object < 0) return NotNow;
+    if (place.object < 0) return Fail::NotAvailable;
     const int portal = layout.objects[size_t(place.object)].portal;
     if (portal < 0) return goToRecordStep(call);
     const Bytes &relationship = layout.objects[size_t(portal)].relationship;
@@ -179,21 +177,18 @@ Failure goToRowStep(StepCall &call) {
     if (!target) return target.failure();
     place.row = *target;
     call.engine.row = {relationship, *target};
-    if (!ActiveEdit::enter(window, place)) return Stopped;
+    if (!ActiveEdit::enter(window, place)) return Fail::Stopped;
     return shownAgain(call);
 }
 
 Failure omitStep(StepCall &call) {
-    return performCommand(call, call.window->mode() == Find ? Command{9, 16} : Command{5, 6});
+    return performCommand(call, call.window->mode() == Find ? Do::ToggleOmit : Do::Omit);
 }
 
 Failure performFindStep(StepCall &call) {
     if (call.engine.state() == State::Idle && call.window->mode() != Find)
-        return performCommand(call, {4, 2});
-    if (call.has(Step::RestoresSettings)) {
-        if (Failure failure = restoreSettings(call, FindRequests)) return failure;
-    }
-    return performCommand(call, {5, 4});
+        return performCommand(call, Do::FindMode);
+    return performCommand(call, Do::PerformFind);
 }
 
 } // namespace scripts

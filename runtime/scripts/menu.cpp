@@ -1,14 +1,12 @@
 // Where scripts start: their menu and its keys, buttons, files that open and close.
 #include "runtime/scripts/status.h"
-#include "runtime/scripts/steps.h"
+#include "runtime/scripts/ownsteps.h"
 
 #include <QAction>
 #include <QMenu>
 
 namespace scripts {
 namespace {
-
-constexpr int ScriptsMenu = 7;
 
 std::vector<ScriptName> listed(Document &document) {
     std::vector<ScriptName> names = scriptNames(document);
@@ -19,7 +17,7 @@ std::vector<ScriptName> listed(Document &document) {
 // The menu has the scripts of the file in front; Ctrl with a digit performs one of the first ten.
 void listScripts() {
     static std::pair<int, std::vector<Text>> shown;
-    Menu *menu = Menus::GetMHandle(ScriptsMenu);
+    Menu *menu = Menus::GetMHandle(Do::ScriptsMenu);
     if (!menu) return;
     DocumentWindow *window = frontWindow();
     std::vector<ScriptName> scripts;
@@ -51,7 +49,7 @@ void listScripts() {
 Failure chosen(CommandCall &call) {
     Document &document = call.window->document();
     const std::vector<ScriptName> scripts = listed(document);
-    if (call.item < 1 || size_t(call.item) > scripts.size()) return {104, {}, {}};
+    if (call.item < 1 || size_t(call.item) > scripts.size()) return Fail::NoScript;
     return startScript(document, scripts[size_t(call.item - 1)].key);
 }
 
@@ -91,11 +89,12 @@ Failure closeCommand(CommandCall &call) {
 
 void install(Frame &frame) {
     static const CommandRow rows[] = {
-        {{ScriptsMenu, 0}, Needs::Window, Leave::Stay, isUserFree, chosen, nullptr},
-        {{9, 15}, Needs::Nothing, {}, isPaused, cancelPaused, nullptr},
-        {{2, 23}, Needs::Window, Leave::Record, nullptr, closeCommand, nullptr},
+        {{Do::ScriptsMenu, 0}, Needs::Window, Leave::Stay, isUserFree, chosen, nullptr},
+        {Do::CancelPausedScript, Needs::Nothing, {}, isPaused, cancelPaused, nullptr},
+        {Do::Close, Needs::Window, Leave::Record, nullptr, closeCommand, nullptr},
     };
     addCommands(rows);
+    addOwnSteps();
     addStatusFunctions();
     onAdjust(listScripts);
     // After the click that it came by: the step may close the window.
@@ -118,21 +117,20 @@ Failure pressButton(DocumentWindow &window, int object, int row) {
     step.options = button.stepOptions;
     step.parameters = layout.objects[size_t(object)].data.stepParameters;
     step.name = button.dataKey;
-    constexpr int GoToField = 17, Copy = 47;
-    if (!ActiveEdit::isInField(&window) && step.code != GoToField && step.code != Copy &&
+    if (!ActiveEdit::isInField(&window) && step.code != Step::GoToField && step.code != Step::Copy &&
         !(step.options & Step::InField) && stepCommand(step.code).inField)
-        return {4100, {}, {}};
+        return Fail::NeedsActiveField;
     Engine &engine = Engine::one();
     engine.row = {};
     if (button.portal >= 0) engine.row = {layout.objects[size_t(button.portal)].relationship, row};
     StepCall call{window.document(), &window, step, engine};
     const Failure failure = performStep(call);
     dialogs::scriptErrors().step = 0;
-    if (failure.code == 3) {
+    if (failure.code == Fail::NotAvailable) {
         dialogs::alert(1518, {stepName(step.code)});
         return {};
     }
-    return failure.code == 101 ? Failure() : failure;
+    return failure.code == Fail::NoRecord ? Failure() : failure;
 }
 
 DocumentWindow &present(Document &document) {

@@ -1,6 +1,6 @@
 #include "runtime/dialogs/user_test.h"
 #include "runtime/scripts/engine.h"
-#include "runtime/scripts/steps.h"
+#include "runtime/scripts/ownsteps.h"
 #include "runtime/scripts/test_solution.h"
 
 #include <QTest>
@@ -421,6 +421,44 @@ script Pronto
         const bool exists = stepCommand(code).command.menu != 0 || findStep(code);
         EXPECT_TRUE(!exists || seen.contains(code)) << code << ' ' << stepName(code);
     }
+}
+
+// Folders above bring their own steps.
+TEST(Scripts, NewStepsGetTheScriptsSettingsAndTellTheirErrors) {
+    Solution solution(std::string(People) + "script Esporta\n  export records\n");
+    static int16_t answer;
+    static Text found;
+    static int ended;
+    answer = 0;
+    ended = 0;
+    static const StepRow rows[] = {{.code = Step::ExportRecords,
+                                    .run = [](StepCall &call) -> Failure {
+                                        FileSlot slot = call.document.lists();
+                                        found = "none";
+                                        DBGet(slot, Key({ExportOrder, 1}), found);
+                                        return answer;
+                                    },
+                                    .restores = Setting::ExportOrder,
+                                    .alwaysTold = Fail::NoAccess}};
+    addSteps(rows);
+    onScriptEnd([] { ++ended; });
+    const Bytes key = scriptByName(solution.document(), "Esporta");
+    {
+        Action action;
+        Script script = *loadScript(solution.document(), key);
+        script.steps[0].options |= Step::RestoresSettings;
+        ASSERT_FALSE(saveScript(solution.document(), script));
+        FileSlot slot = solution.document().write();
+        ASSERT_TRUE(DBPut(slot, Key({ScriptKeys, 5}) + key + Key({ExportOrder, 1}), "its own"));
+        ASSERT_FALSE(action.commit());
+    }
+    solution.run("Esporta");
+    EXPECT_EQ(found, "its own");
+    EXPECT_EQ(ended, 1);
+    answer = Fail::NoAccess;
+    solution.run("Esporta");
+    ASSERT_EQ(solution.answers.reports.size(), 1u);
+    EXPECT_EQ(solution.answers.reports[0].code, Fail::NoAccess);
 }
 
 } // namespace

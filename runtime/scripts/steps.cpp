@@ -1,28 +1,20 @@
-#include "runtime/scripts/steps.h"
-
 #include "platform/toolbox/bytes.h"
+#include "runtime/scripts/ownsteps.h"
 
-#include <algorithm>
+#include <map>
 
 namespace scripts {
 namespace {
 
-enum Code {
-    GoToField = 17,
-    DeleteRecord = 9,
-    Unsort = 21,
-    OmitSeveral = 26,
-    StatusArea = 29,
-    Sort = 39,
-    TextRuler = 40,
-    SystemFormats = 41,
-    Copy = 47,
-    Paste = 48,
-    BrowseMode = 5,
-    PreviewMode = 12,
-    FindMode = 22,
-    NeverThere = 32
-};
+std::map<int, StepRow> &table() {
+    static std::map<int, StepRow> rows;
+    return rows;
+}
+
+std::vector<std::function<void()>> &enders() {
+    static std::vector<std::function<void()>> all;
+    return all;
+}
 
 Failure nothing(StepCall &) {
     return {};
@@ -30,77 +22,86 @@ Failure nothing(StepCall &) {
 
 // Reaches for other programs or for objects that no part of the program knows yet.
 Failure notAvailable(StepCall &) {
-    return {3, {}, {}};
+    return Fail::NotAvailable;
 }
-
-const StepRow Steps[] = {
-    {1, false, performScriptStep}, {6, true, goToLayoutStep},
-    {16, true, goToRecordStep},    {GoToField, true, goToFieldStep},
-    {25, true, omitStep},          {28, true, performFindStep},
-    {30, true, viewAsListStep},    {31, true, adjustWindowStep},
-    {57, false, notAvailable}, // messages to other programs
-    {61, true, insertTextStep},    {62, false, pauseStep},
-    {63, false, notAvailable}, // mail
-    {64, false, notAvailable}, // data exchange
-    {65, false, notAvailable}, // dialling
-    {66, false, notAvailable},     {67, false, notAvailable},
-    {68, false, ifStep},           {69, false, elseStep},
-    {70, false, nothing}, // where a condition ends
-    {71, false, loopStep},         {72, false, exitLoopStep},
-    {73, false, endLoopStep},      {74, true, goToRelatedStep},
-    {75, true, goToFieldStep},     {76, true, setFieldStep},
-    {77, true, insertResultStep},  {79, true, freezeStep},
-    {80, true, refreshStep},       {81, true, scrollStep},
-    {85, false, allowStopStep},    {86, false, captureErrorsStep},
-    {87, false, messageStep},      {88, false, notAvailable},
-    {89, false, nothing}, // a remark
-    {90, false, haltStep},         {93, false, beepStep},
-    {96, true, notAvailable}, // links of embedded objects
-    {97, true, zoomStep},          {98, true, copyAllStep},
-    {99, true, goToRowStep},       {101, true, copyRecordStep},
-    {102, false, flushStep},       {103, false, exitScriptStep},
-    {104, true, deleteRecordStep}, {110, false, messageStep},
-    {111, false, notAvailable}, // addresses
-};
 
 // What a command takes from the step that it stands for.
 CommandCall callFor(StepCall &call) {
     const Step &step = call.step;
     CommandCall made;
     made.window = call.window;
-    made.ask = !call.has(Step::WithoutDialog) && step.code != Unsort;
+    made.ask = !call.has(Step::WithoutDialog) && step.code != Step::Unsort;
+    made.step = step.code;
     made.options = step.options;
     made.settings = step.parameters;
-    if (step.code == OmitSeveral && step.name.size() > 1) made.settings = step.name.substr(1);
+    if (step.code == Step::OmitSeveral && step.name.size() > 1) made.settings = step.name.substr(1);
     if (call.has(Step::HasFile))
         if (const Answer<std::string> file = resolveFileReference(call.document, step.file))
             made.file = *file;
     return made;
 }
 
-Failure restoreFor(StepCall &call) {
-    if (!call.has(Step::RestoresSettings)) return {};
-    if (call.step.code == Sort) return restoreSettings(call, SortSpecification);
-    if (call.step.code == FindMode) return restoreSettings(call, FindRequests);
-    return {};
-}
-
 // Commands switch these over; a step may say how it wants them. True: they are so already.
 bool isAsWanted(StepCall &call, Command command) {
-    const bool formats = call.step.code == SystemFormats;
-    if (call.step.code != StatusArea && call.step.code != TextRuler && !formats) return false;
-    if (!call.has(formats ? SaysWhichFormats : FirstChoice)) return false;
-    const bool wanted = call.has(formats ? SwitchedOn : SecondChoice);
-    if (call.step.code == StatusArea) return call.window->statusAreaShown() == wanted;
+    const int code = call.step.code;
+    const bool formats = code == Step::UseSystemFormats;
+    if (code != Step::ShowStatusArea && code != Step::ShowTextRuler && !formats) return false;
+    if (!call.has(formats ? Step::SaysWhichFormats : Step::FirstChoice)) return false;
+    const bool wanted = call.has(formats ? Step::SwitchedOn : Step::SecondChoice);
+    if (code == Step::ShowStatusArea) return call.window->statusAreaShown() == wanted;
     const CommandRow *row = findCommand(command);
     return row && row->checked && row->checked(callFor(call)) == wanted;
 }
 
+bool changesMode(int code) {
+    return code == Step::BrowseMode || code == Step::FindMode || code == Step::PreviewMode;
+}
+
+// The menu's command that a step stands for, in the field that the step names.
+Failure runCommand(StepCall &call, Command command) {
+    const int code = call.step.code;
+    if (code == Step::NeverThere) return Fail::NotAvailable;
+    if (code == Step::Paste && call.has(Step::PastesPlain)) command = Do::PastePlain;
+    if (code == Step::DeleteRecord && call.has(Step::WithoutDialog)) command = Do::DeleteWithoutAsking;
+    if (call.has(Step::InField)) {
+        if (Failure failure = goToFieldStep(call)) return failure;
+    } else if (call.has(Step::SelectsAll) && ActiveEdit::text()) {
+        ActiveEdit::text()->QTESetSelect(0, EndOfText);
+    }
+    if (isAsWanted(call, command)) return {};
+    const Failure failure = performCommand(call, command);
+    if (changesMode(code) && call.has(Step::WithoutDialog)) call.engine.pause();
+    return failure;
+}
+
+Failure run(StepCall &call, const StepRow *row) {
+    const Command command = stepCommand(call.step.code).command;
+    if (command.menu == 0 && (!row || !row->run)) return Fail::UnknownStep;
+    if (!call.window && (!row || row->needsWindow)) return Fail::NotAvailable;
+    if (row && call.has(Step::RestoresSettings))
+        if (Failure failure = restoreSetting(call, row->restores)) return failure;
+    return row && row->run ? row->run(call) : runCommand(call, command);
+}
+
 } // namespace
 
+void addSteps(std::span<const StepRow> rows) {
+    for (const StepRow &row : rows)
+        table()[row.code] = row;
+}
+
+void onScriptEnd(std::function<void()> end) {
+    enders().push_back(std::move(end));
+}
+
+void forgetSteps() {
+    for (const auto &end : enders())
+        end();
+}
+
 const StepRow *findStep(int code) {
-    const auto found = std::ranges::find(Steps, code, &StepRow::code);
-    return found == std::end(Steps) ? nullptr : &*found;
+    const auto found = table().find(code);
+    return found == table().end() ? nullptr : &found->second;
 }
 
 StepCommand stepCommand(int code) {
@@ -121,34 +122,79 @@ Failure performCommand(StepCall &call, Command command) {
 }
 
 Failure performStep(StepCall &call) {
+    const StepRow *row = findStep(call.step.code);
     dialogs::ScriptErrors &errors = dialogs::scriptErrors();
     errors.step = call.step.code;
-    errors.options = call.step.options;
-    const auto done = [&](Failure failure) {
-        errors.options = 0; // the code stays for the alert that tells of an error
-        return failure;
+    errors.asks = !call.has(Step::WithoutDialog);
+    errors.alwaysTold = row ? row->alwaysTold : int16_t(Fail::None);
+    return run(call, row);
+}
+
+void addOwnSteps() {
+    static const StepRow rows[] = {
+        // What runs next
+        {.code = Step::PerformScript, .run = performScriptStep, .needsWindow = false},
+        {.code = Step::Pause, .run = pauseStep, .needsWindow = false},
+        {.code = Step::If, .run = ifStep, .needsWindow = false},
+        {.code = Step::Else, .run = elseStep, .needsWindow = false},
+        {.code = Step::EndIf, .run = nothing, .needsWindow = false},
+        {.code = Step::Loop, .run = loopStep, .needsWindow = false},
+        {.code = Step::ExitLoopIf, .run = exitLoopStep, .needsWindow = false},
+        {.code = Step::EndLoop, .run = endLoopStep, .needsWindow = false},
+        {.code = Step::Remark, .run = nothing, .needsWindow = false},
+        {.code = Step::HaltScript, .run = haltStep, .needsWindow = false},
+        {.code = Step::ExitScript, .run = exitScriptStep, .needsWindow = false},
+        {.code = Step::AllowStop, .run = allowStopStep, .needsWindow = false},
+        {.code = Step::CaptureErrors, .run = captureErrorsStep, .needsWindow = false},
+        // Layouts, records, fields
+        {.code = Step::GoToLayout, .run = goToLayoutStep},
+        {.code = Step::GoToRecord, .run = goToRecordStep},
+        {.code = Step::GoToField, .run = goToFieldStep},
+        {.code = Step::GoToFieldToo, .run = goToFieldStep},
+        {.code = Step::GoToRelated, .run = goToRelatedStep},
+        {.code = Step::GoToRow, .run = goToRowStep},
+        {.code = Step::Omit, .run = omitStep},
+        {.code = Step::PerformFind, .run = performFindStep, .restores = Setting::Requests},
+        // Contents
+        {.code = Step::InsertText, .run = insertTextStep},
+        {.code = Step::SetField, .run = setFieldStep},
+        {.code = Step::InsertResult, .run = insertResultStep},
+        {.code = Step::CopyAllRecords, .run = copyAllStep},
+        {.code = Step::CopyRecord, .run = copyRecordStep},
+        {.code = Step::DeleteThisRecord, .run = deleteRecordStep},
+        {.code = Step::WriteToDisk, .run = flushStep, .needsWindow = false},
+        // Windows and messages
+        {.code = Step::ViewAsList, .run = viewAsListStep},
+        {.code = Step::AdjustWindow, .run = adjustWindowStep},
+        {.code = Step::FreezeWindow, .run = freezeStep},
+        {.code = Step::RefreshWindow, .run = refreshStep},
+        {.code = Step::ScrollWindow, .run = scrollStep},
+        {.code = Step::SetZoom, .run = zoomStep},
+        {.code = Step::ShowMessage, .run = messageStep, .needsWindow = false},
+        {.code = Step::ShowMessageToo, .run = messageStep, .needsWindow = false},
+        {.code = Step::Beep, .run = beepStep, .needsWindow = false},
+        // Commands with settings of the script's own
+        {.code = Step::Sort, .restores = Setting::SortOrder},
+        {.code = Step::FindMode, .restores = Setting::Requests},
+        {.code = Step::PageSetup, .restores = Setting::PageSetup},
+        {.code = Step::Print, .restores = Setting::PageSetup},
+        {.code = Step::ImportRecords, .restores = Setting::ImportOrder},
+        {.code = Step::ExportRecords, .restores = Setting::ExportOrder, .alwaysTold = Fail::NoAccess},
+        // Former codes, which files may still have
+        {.code = Step::Code(66), .run = notAvailable, .needsWindow = false},
+        {.code = Step::Code(67), .run = notAvailable, .needsWindow = false},
+        {.code = Step::Code(88), .run = notAvailable, .needsWindow = false},
+        // Other programs, until a folder above knows them
+        {.code = Step::SendMessage, .run = notAvailable, .needsWindow = false},
+        {.code = Step::SendMail, .run = notAvailable, .needsWindow = false},
+        {.code = Step::ExchangeData, .run = notAvailable, .needsWindow = false},
+        {.code = Step::DialPhone, .run = notAvailable, .needsWindow = false},
+        {.code = Step::UpdateLink, .run = notAvailable},
+        {.code = Step::OpenAddress, .run = notAvailable, .needsWindow = false},
     };
-    const int code = call.step.code;
-    Command command = stepCommand(code).command;
-    if (command.menu == 0) {
-        const StepRow *row = findStep(code);
-        if (!row) return done({4, {}, {}});
-        return done(row->needsWindow && !call.window ? Failure{3, {}, {}} : row->run(call));
-    }
-    if (code == NeverThere || !call.window) return done({3, {}, {}});
-    if (code == Paste && call.has(Alternative)) command.item = 18;
-    if (code == DeleteRecord && call.has(Step::WithoutDialog)) command.item = 15;
-    if (call.has(Step::InField)) {
-        if (Failure failure = goToFieldStep(call)) return done(failure);
-    } else if (call.has(Step::SelectsAll) && ActiveEdit::text()) {
-        ActiveEdit::text()->QTESetSelect(0, EndOfText);
-    }
-    if (isAsWanted(call, command)) return done({});
-    if (Failure failure = restoreFor(call)) return done(failure);
-    const Failure failure = performCommand(call, command);
-    const bool changesMode = code == BrowseMode || code == FindMode || code == PreviewMode;
-    if (changesMode && call.has(Step::WithoutDialog)) call.engine.pause();
-    return done(failure);
+    table().clear(); // of a frame before this one
+    enders().clear();
+    addSteps(rows);
 }
 
 } // namespace scripts

@@ -1,9 +1,22 @@
-// What each step does. Private to this folder.
+// What each step of a script does: one table, to which folders above this one add their rows.
+//
+//     static const StepRow rows[] = {
+//         {.code = Step::SendMail, .run = sendMail},
+//         {.code = Step::Print, .restores = Setting::PageSetup}, // performs the menu's command
+//     };
+//     addSteps(rows);
+//
+// Which steps stand for a command of a menu is told in platform/resources/steps.txt. A command sees its step's
+// options, name and parameters in its CommandCall.
 #pragma once
 
-#include "runtime/scripts/engine.h"
+#include "runtime/commands/commands.h"
+#include "runtime/documents/scripts.h"
 
 namespace scripts {
+using namespace commands;
+
+class Engine;
 
 struct StepCall {
     Document &document;     // of the script, or of the button's window
@@ -15,56 +28,31 @@ struct StepCall {
     char choice() const { return step.name.empty() ? 0 : step.name[0]; }
 };
 
-// The options of the steps that the engine carries out itself; those of all steps stand in documents::Step.
-enum StepOption : uint32_t {
-    Refresh = 0x40, // also: bring to the front, only the related records
-    FirstChoice = 0x80,
-    Alternative = 0x100,
-    MayCallScripts = 0x200,
-    SecondChoice = 0x400,
-    ExitsLoop = 0x2000,
-    SaysWhichFormats = 0x20000,
-    SwitchedOn = 0x80000
-};
+// Settings of a file of which a script may keep its own copy. A step with Step::RestoresSettings puts that copy
+// over the file's before it runs.
+enum class Setting : uint8_t { None, SortOrder, Requests, PageSetup, ImportOrder, ExportOrder };
 
-// One row for each step that is no command of a menu.
 struct StepRow {
-    int code;
-    bool needsWindow;
-    Failure (*run)(StepCall &);
+    Step::Code code;
+    Failure (*run)(StepCall &) = nullptr; // null: its menu's command
+    bool needsWindow = true;
+    Setting restores = Setting::None;
+    // A failure that is told to the person even while the script captures errors, unless the step runs without
+    // its dialog; the script does not see it then.
+    int16_t alwaysTold = Fail::None;
 };
-const StepRow *findStep(int code);
+void addSteps(std::span<const StepRow> rows); // replaces those for the same codes
 
-struct StepCommand {      // from the table of steps.txt
-    Command command;      // menu 0: none
-    bool inField = false; // works on the active one
-};
-StepCommand stepCommand(int code);
+// Runs whenever no script is left, however they ended: what steps keep from one to the next goes then.
+void onScriptEnd(std::function<void()> end);
 
-Failure performStep(StepCall &call);
-// A menu's command, as the step wants it.
-Failure performCommand(StepCall &call, Command command);
+// ---- For the steps
 
-using Routine = Failure(StepCall &);
-// flowsteps.cpp: what runs next
-Routine performScriptStep, pauseStep, ifStep, elseStep, loopStep, exitLoopStep, endLoopStep, haltStep,
-    exitScriptStep, allowStopStep, captureErrorsStep;
-// gosteps.cpp: layouts, records, fields
-Routine goToLayoutStep, goToRecordStep, goToFieldStep, goToRelatedStep, goToRowStep, omitStep,
-    performFindStep;
-// fieldsteps.cpp: contents
-Routine insertTextStep, setFieldStep, insertResultStep, copyAllStep, copyRecordStep, deleteRecordStep,
-    flushStep;
-// windowsteps.cpp
-Routine viewAsListStep, adjustWindowStep, freezeStep, refreshStep, scrollStep, zoomStep, messageStep,
-    beepStep;
-
-// The record that formulas of the step see, and its value. 5: the step stores no formula.
+// The value of the formula that is stored with the step, for the record in use. Failed: Fail::NoParameter when
+// there is none.
 Answer<FieldValue> workOutStep(StepCall &call, DataType type);
-Answer<int> numberInField(StepCall &call);    // the field that the step names
-// Of the portal for a relationship: the one being edited, or whose button was pressed; else 1.
-int rowInUse(const StepCall &call, const Bytes &relationship);
-// Copies what is stored with the running script over the file's own: its sort order, its requests.
-Failure restoreSettings(StepCall &call, KeyCategory which);
+Answer<FieldValue> valueOfField(StepCall &call); // that the step names
+Answer<int> numberInField(StepCall &call);
+Failure performCommand(StepCall &call, Command command); // as the step wants it
 
 } // namespace scripts

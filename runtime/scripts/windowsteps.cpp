@@ -1,6 +1,6 @@
 // Steps that change windows or talk to the person.
 #include "platform/toolbox/bytes.h"
-#include "runtime/scripts/steps.h"
+#include "runtime/scripts/ownsteps.h"
 
 #include <QMdiArea>
 #include <QMdiSubWindow>
@@ -31,7 +31,7 @@ void fit(DocumentWindow &window, QMdiSubWindow &frame) {
 } // namespace
 
 Failure viewAsListStep(StepCall &call) {
-    const bool list = call.has(SecondChoice) ? false : call.has(FirstChoice) || !call.window->isList();
+    const bool list = call.has(Step::SecondChoice) ? false : call.has(Step::FirstChoice) || !call.window->isList();
     call.window->showAsList(list);
     return {};
 }
@@ -39,7 +39,7 @@ Failure viewAsListStep(StepCall &call) {
 // Files behind tabs fill the frame whatever is asked: there they only come to the front.
 Failure adjustWindowStep(StepCall &call) {
     QMdiSubWindow *frame = frameOf(*call.window);
-    const bool restore = call.has(FirstChoice), enlarge = call.has(SecondChoice);
+    const bool restore = call.has(Step::FirstChoice), enlarge = call.has(Step::SecondChoice);
     if (!frame || frame->mdiArea()->viewMode() == QMdiArea::TabbedView) {
         if (restore || enlarge) showDocument(call.document);
         return {};
@@ -63,9 +63,9 @@ Failure freezeStep(StepCall &call) {
 }
 
 Failure refreshStep(StepCall &call) {
-    if (call.has(Refresh)) {
+    if (call.has(Step::Refreshes)) {
         if (ActiveEdit::isActive() && ActiveEdit::host() != call.window && !ActiveEdit::leave())
-            return {1, {}, {}};
+            return Fail::Stopped;
         showDocument(call.document);
     }
     call.window->refresh();
@@ -109,7 +109,7 @@ Failure messageStep(StepCall &call) {
     std::array<Text, 3> titles;
     for (Text &title : titles)
         title = in.pstr(TitleWidth);
-    if (!in.ok()) return {5, {}, {}};
+    if (!in.ok()) return Fail::NoParameter;
     const Text message(in.raw(call.step.parameters.size() - titles.size() * TitleWidth));
     if (titles[0].empty() && titles[1].empty() && titles[2].empty()) titles[0] = "OK";
     dialogs::Dialog dialog(MessageDialog, {message});

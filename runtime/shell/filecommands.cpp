@@ -23,9 +23,9 @@ Failure changePasswordCommand(CommandCall &call) {
             failure = changePassword(*document, dialog.text(Old), dialog.text(New));
         if (!failure) return {};
         questions().report(failure);
-        dialog.selectText(failure.code == 3851 && dialog.text(New) != dialog.text(Again) ? New : Old);
+        dialog.selectText(failure.code == Fail::PasswordsDiffer && dialog.text(New) != dialog.text(Again) ? New : Old);
     }
-    return {1, {}, {}};
+    return Fail::Stopped;
 }
 
 Failure about(CommandCall &) {
@@ -39,8 +39,8 @@ Failure about(CommandCall &) {
 void addFileCommands() {
     using namespace Needs;
     static const CommandRow rows[] = {
-        {{2, 1}, Needs::Window | Writable, Leave::Stay, hasPassword, changePasswordCommand, nullptr},
-        {{36, 5}, Nothing, {}, nullptr, about, nullptr},
+        {Do::ChangePassword, Needs::Window | Writable, Leave::Stay, hasPassword, changePasswordCommand, nullptr},
+        {Do::About, Nothing, {}, nullptr, about, nullptr},
     };
     addCommands(rows);
 }

@@ -39,7 +39,7 @@ Failure applicationPreferences(CommandCall &) {
     DialingPages dialing(dialog);
     int hit = 0;
     while ((hit = dialog.next()) != OK) {
-        if (hit == 2) return {1, {}, {}};
+        if (hit == 2) return Fail::Stopped;
         dialog.enable(Choice, dialog.checked(Interval));
         dialing.hit(hit);
     }
@@ -72,7 +72,7 @@ Failure documentPreferences(CommandCall &call) {
     dialog.setChecked(Alerts + std::clamp(settings.alertMode - FirstAlert, 0, 2));
     dialog.setChecked(Placements + std::clamp(settings.placement - FirstPlacement, 0, 1));
     for (int hit = 0; (hit = dialog.next()) != OK;)
-        if (hit == 2) return {1, {}, {}};
+        if (hit == 2) return Fail::Stopped;
     settings.alertMode = int16_t(FirstAlert + dialog.radio(Alerts, LastAlert) - Alerts);
     settings.placement = int16_t(FirstPlacement + dialog.radio(Placements, LastPlacement) - Placements);
     Action action;
@@ -83,7 +83,6 @@ Failure documentPreferences(CommandCall &call) {
 
 // ---- Formats
 
-constexpr int SystemFormatsItem = 11;                        // in the Format menu
 constexpr uint32_t UsesSystemFormats = 1 << 18, MayAsk = 1 << 25; // in the file's window state
 
 bool usesSystemFormats(const Document &document) {
@@ -117,13 +116,13 @@ bool areFormatsOfSystem(const CommandCall &call) {
 
 // The item stands there only for files that give the choice.
 void showFormatsItem() {
-    Menu *menu = Menus::GetMHandle(6);
+    Menu *menu = Menus::GetMHandle(Do::FormatMenu);
     if (!menu) return;
     const std::vector<int> items = menu->items();
-    const bool shown = std::ranges::count(items, SystemFormatsItem);
+    const bool shown = std::ranges::count(items, Do::UseSystemFormats.item);
     const bool wanted = frontWindow() && frontWindow()->document().hasForeignFormats();
-    if (wanted && !shown) menu->append(toQString(GetIndString(0, 11)), SystemFormatsItem);
-    if (!wanted && shown) menu->removeItem(SystemFormatsItem);
+    if (wanted && !shown) menu->append(toQString(GetIndString(0, 11)), Do::UseSystemFormats.item);
+    if (!wanted && shown) menu->removeItem(Do::UseSystemFormats.item);
 }
 
 } // namespace
@@ -146,9 +145,9 @@ void loadPreferences() {
 void addPreferenceCommands() {
     using namespace Needs;
     static const CommandRow rows[] = {
-        {{29, 1}, Nothing, Leave::Stay, nullptr, applicationPreferences, nullptr},
-        {{29, 2}, Needs::Window | Writable, Leave::Stay, nullptr, documentPreferences, nullptr},
-        {{6, SystemFormatsItem}, Needs::Window, Leave::Record, hasChoice, toggleFormats, areFormatsOfSystem},
+        {Do::ProgramPreferences, Nothing, Leave::Stay, nullptr, applicationPreferences, nullptr},
+        {Do::DocumentPreferences, Needs::Window | Writable, Leave::Stay, nullptr, documentPreferences, nullptr},
+        {Do::UseSystemFormats, Needs::Window, Leave::Record, hasChoice, toggleFormats, areFormatsOfSystem},
     };
     addCommands(rows);
     onAdjust(showFormatsItem);

@@ -75,7 +75,7 @@ Failure openFile(const std::string &path) {
     if (!document) return document.failure();
     const int id = (*document)->id();
     followToday();
-    if (!documentById(id)) return {1, {}, {}};
+    if (!documentById(id)) return Fail::Stopped;
     if (!windowOf(**document)) askFormats(**document);
     scripts::present(**document);
     return {};
@@ -84,7 +84,7 @@ Failure openFile(const std::string &path) {
 Failure openCommand(CommandCall &call) {
     std::string path = call.file;
     if (path.empty()) path = questions().openFile(GetIndString(3001, 12), "*.TB3 *.tb3");
-    return path.empty() ? Failure{1, {}, {}} : openFile(path);
+    return path.empty() ? Failure(Fail::Stopped) : openFile(path);
 }
 
 } // namespace
@@ -117,8 +117,8 @@ Shell::Shell(bool kiosk) {
     addPreferenceCommands();
     transfer::addImportCommands();
     static const CommandRow rows[] = {
-        {{2, 9}, Needs::Nothing, {}, nullptr, quitCommand, nullptr},
-        {{2, 22}, Needs::Nothing, Leave::Record, nullptr, openCommand, nullptr},
+        {Do::Quit, Needs::Nothing, {}, nullptr, quitCommand, nullptr},
+        {Do::Open, Needs::Nothing, Leave::Record, nullptr, openCommand, nullptr},
     };
     addCommands(rows);
     scripts::install(*m_frame);

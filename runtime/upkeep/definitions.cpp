@@ -69,7 +69,7 @@ Failure checkDeleted(Document &document, const Changed &change) {
 Failure write(Document &document, const FieldChange &wanted, Changed &change) {
     if (!wanted.field.empty()) {
         const Answer<FieldEntry> before = readField(document, wanted.field);
-        if (!before) return before.failed() ? before.failure() : Failure{102, {{}, wanted.field}, {}};
+        if (!before) return before.failed() ? before.failure() : Failure(Fail::NoField, {{}, wanted.field});
         change.before = *before;
     }
     if (!wanted.entry) return deleteField(document, wanted.field);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "runtime/fields/fields.h"
+#include "runtime/windows/menucommands.h"
 
 #include <QMainWindow>
 

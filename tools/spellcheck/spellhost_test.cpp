@@ -1,5 +1,6 @@
 #include "tools/spellcheck/spellhost.h"
 
+#include "platform/profile/profile.h"
 #include "platform/proofing/proofing.h"
 #include "spelling/spelling.h"
 
@@ -154,6 +155,40 @@ TEST_F(SpellHostTest, CorrectsAText) {
                   .toStdString(),
               "Il gatto nero, Юрий: nero. Una casetina, perché Pwkw e la casetina di Zorbulo");
     EXPECT_EQ(read("io.upr"), "Zorbulo\nPwkw\n");
+}
+
+// A window that is placed when it shows already climbs by its title bar each time; there is none offscreen.
+class PlaceAtShow : public QObject {
+public:
+    PlaceAtShow() { qApp->installEventFilter(this); }
+    QPoint place;
+
+protected:
+    bool eventFilter(QObject *object, QEvent *event) override {
+        if (event->type() == QEvent::Show && object->objectName() == "SPELLINGDLG")
+            place = static_cast<QWidget *>(object)->pos();
+        return false;
+    }
+};
+
+TEST_F(SpellHostTest, TheDialogOpensWhereItWasLeft) {
+    SPRect place{120, 140, 0, 0};
+    PlaceAtShow shown;
+    for (int opening = 0; opening < 2; ++opening) {
+        SPDialogRecord *record = nullptr;
+        host.function<decltype(SP_OpenSpellDialog)>("SP_OpenSpellDialog")(&record, 0, 0, 0, &place);
+        User user{click(31)};
+        record->nextWord = [](char *word, char *, int32_t *, int32_t *, SPDialogRecord *) -> int16_t {
+            qstrncpy(word, "nerro", 256);
+            return 1;
+        };
+        host.function<decltype(SP_DoSpellDialog)>("SP_DoSpellDialog")(record, "", "", 2, 0, 0, 0, nullptr);
+        uint8_t strip = 0;
+        host.function<decltype(SP_CloseSpellDialog)>("SP_CloseSpellDialog")(record, &strip, &place);
+        EXPECT_EQ(shown.place, QPoint(120, 140));
+        EXPECT_EQ(place.left, 120);
+        EXPECT_EQ(place.top, 140);
+    }
 }
 
 TEST_F(SpellHostTest, AWordSkippedOnceIsPassedOverWhateverItsApostrophe) {
@@ -360,6 +395,19 @@ TEST_F(DictionariesTest, NewEmptiesAnOldFileOnlyWhenConfirmed) {
     }
     EXPECT_EQ(read("old.upr"), "");
     EXPECT_EQ(userPath, path("old.upr"));
+}
+
+TEST_F(DictionariesTest, ABareNameIsLookedForWhereTheLibraryFindsIt) {
+    qstrncpy(mainPath, "Italiano.mpr", sizeof mainPath);
+    *userPath = 0;
+    User user{[](QWidget *dialog) {
+                  EXPECT_EQ(static_cast<QFileDialog *>(dialog)->directory(), QDir(programFolder()));
+              },
+              call("reject")};
+    const QString former = QDir::currentPath();
+    QDir::setCurrent(folder.path());
+    EXPECT_EQ(choose(), 0);
+    QDir::setCurrent(former);
 }
 
 TEST_F(DictionariesTest, AnotherKindsFileIsNoUserDictionary) {

@@ -1,0 +1,40 @@
+// The steps that this folder carries out itself. Private to it.
+#pragma once
+
+#include "runtime/scripts/engine.h"
+#include "runtime/scripts/steps.h"
+
+namespace scripts {
+
+const StepRow *findStep(int code);
+void addOwnSteps();
+void forgetSteps(); // no script is left: see onScriptEnd()
+
+struct StepCommand {      // from the table of steps.txt
+    Command command;      // menu 0: none
+    bool inField = false; // works on the active one
+};
+StepCommand stepCommand(int code);
+
+Failure performStep(StepCall &call);
+
+using Routine = Failure(StepCall &);
+// flowsteps.cpp: what runs next
+Routine performScriptStep, pauseStep, ifStep, elseStep, loopStep, exitLoopStep, endLoopStep, haltStep,
+    exitScriptStep, allowStopStep, captureErrorsStep;
+// gosteps.cpp: layouts, records, fields
+Routine goToLayoutStep, goToRecordStep, goToFieldStep, goToRelatedStep, goToRowStep, omitStep,
+    performFindStep;
+// fieldsteps.cpp: contents
+Routine insertTextStep, setFieldStep, insertResultStep, copyAllStep, copyRecordStep, deleteRecordStep,
+    flushStep;
+// windowsteps.cpp
+Routine viewAsListStep, adjustWindowStep, freezeStep, refreshStep, scrollStep, zoomStep, messageStep,
+    beepStep;
+
+// Of the portal for a relationship: the one being edited, or whose button was pressed; else 1.
+int rowInUse(const StepCall &call, const Bytes &relationship);
+// Copies what is stored with the running script over the file's own.
+Failure restoreSetting(StepCall &call, Setting setting);
+
+} // namespace scripts
