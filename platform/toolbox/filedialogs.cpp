@@ -6,6 +6,8 @@
 #include <QFileDialog>
 #include <QGridLayout>
 #include <QLabel>
+#include <QLineEdit>
+#include <algorithm>
 #include <functional>
 
 namespace toolbox {
@@ -65,6 +67,8 @@ private:
         return first.contains('*') ? QString() : first;
     }
 
+    QString typedName() const { return findChild<QLineEdit *>("fileNameEdit")->text(); }
+
     void addExtras(const std::vector<FileRequest::Extra> &extras) {
         auto *grid = qobject_cast<QGridLayout *>(layout());
         for (const FileRequest::Extra &extra : extras) {
@@ -83,6 +87,11 @@ private:
             for (const QString &choice : extra.choices)
                 list->addItem(choice);
             list->setCurrentIndex(extra.value);
+            if (!extra.names.empty())
+                connect(list, &QComboBox::currentIndexChanged, this, [this, names = extra.names](int choice) {
+                    const bool proposed = std::ranges::count(names, typedName()) > 0;
+                    if (proposed) selectFile(names[size_t(choice)]);
+                });
             grid->addWidget(new QLabel(extra.label), row, 0);
             grid->addWidget(list, row, 1);
             values.push_back([list] { return list->currentIndex(); });

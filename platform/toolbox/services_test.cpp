@@ -225,6 +225,23 @@ TEST(FileDialog, TakesNameTypeAndExtras) {
     EXPECT_EQ(request.extras[0].value, 1);
     EXPECT_EQ(request.extras[1].value, 1);
 
+    // A choice proposes its own name, but keeps one that was typed.
+    request.path = "Soci copia";
+    request.extras[1].names = {"Soci copia", "Soci vuoto"};
+    request.extras[1].value = 0;
+    QTimer::singleShot(0, [] {
+        QWidget *dialog = QApplication::activeModalWidget();
+        auto *name = dialog->findChild<QLineEdit *>("fileNameEdit");
+        auto *kinds = dialog->findChild<QComboBox *>("item1138");
+        kinds->setCurrentIndex(1);
+        EXPECT_EQ(name->text(), "Soci vuoto");
+        name->setText("mio");
+        kinds->setCurrentIndex(0);
+        EXPECT_EQ(name->text(), "mio");
+        QTest::keyClick(dialog, Qt::Key_Escape);
+    });
+    EXPECT_FALSE(StdFile(request));
+
     const QString before = request.path;
     QTimer::singleShot(0, [] { QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape); });
     EXPECT_FALSE(StdFile(request));

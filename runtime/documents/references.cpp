@@ -124,6 +124,17 @@ Answer<std::string> resolveFileReference(Document &document, const Bytes &key) {
     return {};
 }
 
+Answer<std::string> placeOfFileReference(Document &document, const Bytes &key) {
+    const Answer<Reference> reference = readReference(document, key);
+    if (!reference) return reference.failure();
+    const QString name = toQString(reference->name);
+    const QString relative = reference->relative.empty() ? QString() : relativeFolder(folderOf(document), reference->relative);
+    for (const QString &folder : {relative, QString::fromStdString(reference->folder)})
+        if (folder.startsWith('/') && QFileInfo(folder).isDir() && !name.isEmpty() && !name.contains('/'))
+            return QDir(folder).filePath(name).toStdString();
+    return {};
+}
+
 Text fileReferenceName(Document &document, const Bytes &key) {
     return readReference(document, key).valueOr({}).name;
 }

@@ -13,6 +13,8 @@ Failure replaceFileReference(Document &document, const Bytes &key, const std::st
 // The file that it means: in the document's own folder, else where it lay as seen from the document, else in
 // its old place. Absent when there is none.
 Answer<std::string> resolveFileReference(Document &document, const Bytes &key);
+// Where a file that is still to be written belongs: there it is found afterwards. Absent: its folder is gone too.
+Answer<std::string> placeOfFileReference(Document &document, const Bytes &key);
 Text fileReferenceName(Document &document, const Bytes &key); // for messages; empty for an unknown reference
 
 } // namespace documents
