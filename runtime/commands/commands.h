@@ -19,8 +19,9 @@ struct CommandCall {
     bool ask = true;                  // dialogs and confirmations; scripts may switch them off
     int step = 0;                     // Step::Code of the step that it stands for; 0: none
     uint32_t options = 0;             // of the step
+    Text name;                        // the step's choice, as it is stored: the type of a file
     Bytes settings;                   // stored with the step: a sort order, find requests, a formula
-    std::string file;                 // named by the step
+    std::string file;                 // named by the step, whether it is there or not
     int item = 0;                     // for menus whose items are made at run time
 };
 

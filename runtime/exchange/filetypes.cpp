@@ -37,4 +37,9 @@ Text fileTypeName(const FileType &type) {
     return resources::GetIndString(TypeNames, int(&type - Types) + 1);
 }
 
+FileRequest::Type forDialog(const FileType &type) {
+    const QStringList endings = QString::fromUtf8(type.endings.data(), qsizetype(type.endings.size())).split(' ');
+    return {toQString(fileTypeName(type)), "*." + endings.join(" *.")};
+}
+
 } // namespace exchange

@@ -1,6 +1,7 @@
 // The types of files that records come from and go to, and the marks that texts of all types share.
 #pragma once
 
+#include "platform/toolbox/filedialogs.h"
 #include "platform/toolbox/texts.h"
 
 #include <span>
@@ -15,7 +16,8 @@ struct FileType {
 };
 std::span<const FileType> fileTypes(); // the program's own, in the order in which people choose
 const FileType *fileType(std::string_view code);
-Text fileTypeName(const FileType &type); // for people
+Text fileTypeName(const FileType &type);            // for people
+FileRequest::Type forDialog(const FileType &type); // that asks for a file
 
 constexpr std::string_view AnyType = "ALL ", SolutionType = "TBPR";
 

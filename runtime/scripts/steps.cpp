@@ -25,6 +25,11 @@ Failure notAvailable(StepCall &) {
     return Fail::NotAvailable;
 }
 
+Answer<std::string> fileOf(const StepCall &call) {
+    const Answer<std::string> file = resolveFileReference(call.document, call.step.file);
+    return file ? file : placeOfFileReference(call.document, call.step.file);
+}
+
 // What a command takes from the step that it stands for.
 CommandCall callFor(StepCall &call) {
     const Step &step = call.step;
@@ -33,11 +38,11 @@ CommandCall callFor(StepCall &call) {
     made.ask = !call.has(Step::WithoutDialog) && step.code != Step::Unsort;
     made.step = step.code;
     made.options = step.options;
+    made.name = step.name;
     made.settings = step.parameters;
     if (step.code == Step::OmitSeveral && step.name.size() > 1) made.settings = step.name.substr(1);
     if (call.has(Step::HasFile))
-        if (const Answer<std::string> file = resolveFileReference(call.document, step.file))
-            made.file = *file;
+        made.file = fileOf(call).valueOr({});
     return made;
 }
 

@@ -116,6 +116,8 @@ Shell::Shell(bool kiosk) {
     addFileCommands();
     addPreferenceCommands();
     transfer::addImportCommands();
+    transfer::addExportCommands();
+    transfer::addCopyCommands();
     static const CommandRow rows[] = {
         {Do::Quit, Needs::Nothing, {}, nullptr, quitCommand, nullptr},
         {Do::Open, Needs::Nothing, Leave::Record, nullptr, openCommand, nullptr},

@@ -50,11 +50,8 @@ QString patterns(const std::vector<std::string> &endings) {
 
 std::vector<OfferedType> offeredTypes() {
     std::vector<OfferedType> types;
-    for (const exchange::FileType &type : exchange::fileTypes()) {
-        const QStringList endings = QString::fromUtf8(type.endings.data(), qsizetype(type.endings.size())).split(' ');
-        if (type.canRead)
-            types.push_back({std::string(type.code), {toQString(exchange::fileTypeName(type)), "*." + endings.join(" *.")}});
-    }
+    for (const exchange::FileType &type : exchange::fileTypes())
+        if (type.canRead) types.push_back({std::string(type.code), exchange::forDialog(type)});
     for (const exchange::Translator &translator : exchange::translators())
         types.push_back({translator.code, {toQString(translator.name), patterns(translator.endings)}});
     QStringList all;
@@ -116,7 +113,7 @@ private:
         m_source.type = m_settings.type;
         if (!m_call.file.empty() && exists) {
             m_source.options.path = m_call.file;
-            m_source.type = m_call.settings.size() == 4 ? m_call.settings : Text(exchange::AnyType);
+            m_source.type = m_call.name.size() == 4 ? m_call.name : Text(exchange::AnyType);
         } else {
             const Text name = toText(QFileInfo(QString::fromStdString(m_call.file)).fileName());
             if (!m_call.file.empty()) questions().report({Missing, {}, name});

@@ -7,5 +7,7 @@ namespace transfer {
 using namespace scripts;
 
 void addImportCommands();
+void addExportCommands();
+void addCopyCommands();
 
 } // namespace transfer

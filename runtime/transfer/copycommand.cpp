@@ -1,0 +1,79 @@
+// File > Save a copy.
+#include "runtime/exchange/filetypes.h"
+#include "runtime/transfer/transfer.h"
+#include "runtime/upkeep/copies.h"
+
+#include <filesystem>
+
+namespace transfer {
+using upkeep::CopyKind;
+namespace {
+
+constexpr int Texts = 17, CloneSuffix = 4, Prompt = 5, CopySuffix = 6, FirstKindName = 2014;
+constexpr int KindMenu = 1138, LittleRoom = 6928;
+
+CopyKind lastKind = CopyKind::AsItIs;
+
+// "Bottega copia.TB3", beside the file; "Bottega copia 2.TB3" when there is one.
+QString freeName(const Document &document, int suffix) {
+    const std::filesystem::path path(document.path());
+    const std::string stem = path.stem().string() + toQString(GetIndString(Texts, suffix)).toStdString();
+    const auto named = [&](const std::string &name) {
+        return path.parent_path() / (name + path.extension().string());
+    };
+    std::filesystem::path free = named(stem);
+    for (int number = 2; std::filesystem::exists(free); ++number)
+        free = named(stem + ' ' + std::to_string(number));
+    return QString::fromStdString(free);
+}
+
+bool choose(const Document &document, std::string &path, CopyKind &kind) {
+    FileRequest request;
+    request.save = true;
+    request.prompt = toQString(GetIndString(Texts, Prompt));
+    request.types = {exchange::forDialog(*exchange::fileType(exchange::SolutionType))};
+    FileRequest::Extra kinds{KindMenu, toQString(GetIndString(Texts, 7)), {}, int(kind)};
+    for (int i = 0; i < 3; ++i) {
+        kinds.choices.push_back(toQString(GetString(FirstKindName + i)));
+        kinds.names.push_back(freeName(document, i == int(CopyKind::Clone) ? CloneSuffix : CopySuffix));
+    }
+    request.path = kinds.names[size_t(kind)];
+    request.extras = {kinds};
+    if (!questions().file(request)) return false;
+    path = request.path.toStdString();
+    kind = CopyKind(request.extras[0].value);
+    return true;
+}
+
+// The person may go on all the same; a script that captures errors may not.
+Failure checkRoom(const Document &document, const std::string &path, CopyKind kind) {
+    if (upkeep::hasRoomForCopy(document, path, kind)) return {};
+    const dialogs::ScriptErrors &script = dialogs::scriptErrors();
+    if (script.running && script.captured) return Fail::DiskFull;
+    return questions().choose(LittleRoom) == 1 ? Failure() : Fail::Stopped;
+}
+
+Failure saveCopyCommand(CommandCall &call) {
+    Document &document = call.window->document();
+    CopyKind kind = lastKind;
+    std::string path = call.file;
+    if (!path.empty()) {
+        kind = CopyKind(std::min<uint8_t>(call.name.empty() ? 0 : uint8_t(call.name[0]), 2));
+    } else if (!choose(document, path, kind)) {
+        return Fail::Stopped;
+    }
+    lastKind = kind;
+    if (Failure failure = checkRoom(document, path, kind)) return failure;
+    return upkeep::saveCopy(document, path, kind);
+}
+
+} // namespace
+
+void addCopyCommands() {
+    using namespace Needs;
+    static const CommandRow rows[] = {
+        {Do::SaveCopy, Needs::Window | Needs::Browse, Leave::Record, nullptr, saveCopyCommand, nullptr}};
+    addCommands(rows);
+}
+
+} // namespace transfer

@@ -1,0 +1,169 @@
+#include "runtime/dialogs/user_test.h"
+#include "runtime/exchange/export.h"
+#include "runtime/records/sorting.h"
+#include "runtime/scripts/test_solution.h"
+#include "runtime/transfer/transfer.h"
+
+#include <QComboBox>
+#include <QFile>
+#include <QTableView>
+
+namespace transfer {
+namespace {
+
+using dialogs::click;
+using dialogs::front;
+using dialogs::item;
+using dialogs::User;
+
+constexpr char Sales[] = R"(
+field Zona text
+field Importo number
+field Foto container
+field Totale summary total Importo
+layout Scheda
+  body 100
+    field Zona 10 10 200 18
+    field Importo 10 40 200 18 decimals 2
+table Zona | Importo
+  sud | 1
+  nord | 2,5
+  nord | 4
+script Esporta
+  go to record first
+)";
+
+Step stepOf(Step::Code code, uint32_t options, const Text &name = {}, const Bytes &file = {}) {
+    return {code, options, name, {}, file};
+}
+
+class Exporting : public scripts::Solution {
+public:
+    Exporting() : Solution(Sales) {
+        addExportCommands();
+        addCopyCommands();
+        window().recordsChanged();
+    }
+    std::string path(const char *name) const { return m_files.filePath(name).toStdString(); }
+    std::string content(const char *name) const {
+        QFile file(m_files.filePath(name));
+        return file.open(QFile::ReadOnly) ? file.readAll().replace("\r\n", "\n").toStdString() : "no file";
+    }
+    int exportTo(const char *name) {
+        answers.files = {path(name)};
+        CommandCall call = frontCall();
+        return perform(Do::ExportRecords, call).code;
+    }
+    CatalogKey field(const char *name) { return *findFieldByName(document(), name); }
+    void store(const exchange::ExportPlan &plan, const exchange::ExportSettings &settings = {}) {
+        Action action;
+        EXPECT_FALSE(writeExportOrder(document(), plan));
+        EXPECT_FALSE(writeExportSettings(document(), settings));
+        EXPECT_FALSE(action.commit());
+    }
+    // A step of its own in the script "Esporta".
+    int runStep(const Step &step) {
+        Action action;
+        Script script = *loadScript(document(), scriptByName(document(), "Esporta"));
+        script.steps = {step};
+        EXPECT_FALSE(saveScript(document(), script));
+        EXPECT_FALSE(action.commit());
+        run("Esporta");
+        return answers.reports.empty() ? 0 : answers.reports.back().code;
+    }
+    Bytes fileNamed(const char *name) {
+        Action action;
+        const Bytes key = *addFileReference(document(), path(name));
+        EXPECT_FALSE(action.commit());
+        return key;
+    }
+
+private:
+    QTemporaryDir m_files;
+};
+
+void choose(int list, int row) {
+    auto *table = qobject_cast<QTableView *>(item(list));
+    if (!table) table = item(list)->findChild<QTableView *>();
+    const QRect cell = table->visualRect(table->model()->index(row, 0)); // its mark, where there is one
+    QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, cell.center());
+}
+
+void shoot(const char *name) {
+    if (const QByteArray folder = qgetenv("SHOTS"); !folder.isEmpty())
+        front()->grab().save(folder + "/" + name + ".png");
+}
+
+TEST(Export, TheOrderIsChosenAndRemembered) {
+    Exporting solution;
+    {
+        User user({[] { choose(5, 1); },                // Importo
+                   [] { click(7); }, [] { click(10); }, // all others but the picture
+                   [] {
+                       shoot("export");
+                       EXPECT_TRUE(item(4)->isEnabled());
+                       click(4); // as on the layout
+                   },
+                   [] { click(1); }});
+        EXPECT_EQ(solution.exportTo("a.txt"), 0);
+    }
+    EXPECT_EQ(solution.content("a.txt"), "1,00\tsud\t7,5\n2,50\tnord\t7,5\n4,00\tnord\t7,5\n");
+    const exchange::ExportPlan order = exchange::exportOrder(solution.document());
+    ASSERT_EQ(order.fields.size(), 3u);
+    EXPECT_EQ(order.fields[0].field, solution.field("Importo"));
+    EXPECT_TRUE(exchange::exportSettings(solution.document()).formatted);
+
+    // Cancelled: neither the file nor the order changes.
+    User user({[] { click(12); }, [] { click(2); }});
+    EXPECT_EQ(solution.exportTo("a.txt"), 1);
+    EXPECT_EQ(exchange::exportOrder(solution.document()), order);
+    EXPECT_NE(solution.content("a.txt"), "");
+}
+
+TEST(Export, GroupsComeFromTheSortOrder) {
+    Exporting solution;
+    SortField byArea;
+    byArea.field = solution.field("Zona");
+    ASSERT_FALSE(sortRecords(solution.document(), {byArea}));
+    solution.window().recordsChanged();
+    solution.store({{{solution.field("Zona")}, {solution.field("Totale")}}, {}});
+    User user({[] { click(8); },
+               [] {
+                   shoot("groups");
+                   choose(3, 0);
+                   click(1);
+               },
+               [] {
+                   shoot("grouped");
+                   click(1);
+               }});
+    EXPECT_EQ(solution.exportTo("a.txt"), 0);
+    EXPECT_EQ(solution.content("a.txt"), "nord\t7,5\t6,5\nsud\t\t1\n");
+}
+
+TEST(Export, ScriptsNameFileAndType) {
+    Exporting solution;
+    solution.store({{{solution.field("Zona")}}, {}});
+    const uint32_t silently = Step::HasFile | Step::WithoutDialog;
+    const Step exports = stepOf(Step::ExportRecords, silently, "COMS", solution.fileNamed("a.csv"));
+    EXPECT_EQ(solution.runStep(exports), 0);
+    EXPECT_EQ(solution.content("a.csv"), "\"sud\"\n\"nord\"\n\"nord\"\n");
+
+    const Step copies = stepOf(Step::SaveCopy, silently, Text(1, '\2'), solution.fileNamed("Clone.TB3"));
+    EXPECT_EQ(solution.runStep(copies), 0);
+    const Answer<Document *> clone = openDocument(solution.path("Clone.TB3"));
+    ASSERT_TRUE(clone);
+    EXPECT_EQ((*clone)->recordCount(), 0);
+
+    {
+        Action action;
+        ASSERT_FALSE(showFoundSet(solution.document(), {}));
+        ASSERT_FALSE(action.commit());
+    }
+    solution.window().recordsChanged();
+    EXPECT_EQ(solution.runStep(exports), Fail::NothingFound);
+    EXPECT_EQ(solution.content("a.csv"), "\"sud\"\n\"nord\"\n\"nord\"\n");
+}
+
+} // namespace
+} // namespace transfer

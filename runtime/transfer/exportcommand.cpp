@@ -1,0 +1,107 @@
+// File > Export records, and the step of the same name.
+#include "runtime/documents/replacingfile.h"
+#include "runtime/exchange/filetypes.h"
+#include "runtime/transfer/exporting.h"
+#include "runtime/transfer/transfer.h"
+
+#include <algorithm>
+
+namespace transfer {
+using exchange::ExportField;
+using exchange::ExportPlan;
+using exchange::ExportRequest;
+
+namespace {
+
+constexpr int AskTitle = 3998, OneRepetition = 3901;
+
+// What the step names, else what the user chooses.
+bool chooseFile(const CommandCall &call, ExportRequest &request) {
+    exchange::ExportSettings &settings = request.settings;
+    if (!call.file.empty()) {
+        request.path = call.file;
+        if (!call.name.empty()) settings.type = call.name == "EDTN" ? "TABS" : call.name;
+        return true;
+    }
+    FileRequest asked;
+    asked.save = true;
+    asked.prompt = toQString(GetString(AskTitle));
+    std::vector<std::string_view> types;
+    for (const exchange::FileType &type : exchange::fileTypes()) {
+        if (!type.canWrite) continue;
+        if (type.code == settings.type) asked.type = int(types.size());
+        types.push_back(type.code);
+        asked.types.push_back(exchange::forDialog(type));
+    }
+    if (!questions().file(asked)) return false;
+    request.path = asked.path.toStdString();
+    settings.type = types[size_t(asked.type)];
+    return true;
+}
+
+// That it cannot be written is told before all the questions about its contents.
+Failure tryFile(const std::string &path) {
+    return ReplacingFile(path).begin();
+}
+
+// How the layout shows numbers, dates and times; of a field that stands there twice, the front one counts.
+void takeFormats(const Layout &layout, ExportRequest &request) {
+    for (const LaidObject &object : layout.objects) {
+        const bool typed = object.dataType >= NumberType && object.dataType <= TimeType;
+        if (object.kind == LayoutObject::Field && typed)
+            request.formats[MakeCatalogKey({object.relationship, object.field})] = object.data.field;
+    }
+}
+
+bool hasRepetitions(Document &document, const ExportPlan &plan) {
+    return std::ranges::any_of(plan.fields, [&](const ExportField &entry) {
+        const Answer<FieldRef> field = resolveField(document, entry.field);
+        return field && field->definition.options & Repeating && field->definition.repetitions > 1;
+    });
+}
+
+Failure keep(Document &document, const ExportRequest &request) {
+    Action action;
+    if (Failure failure = exchange::writeExportSettings(document, request.settings)) return failure;
+    if (Failure failure = exchange::writeExportOrder(document, request.order)) return failure;
+    return action.commit();
+}
+
+Failure exportCommand(CommandCall &call) {
+    Document &document = call.window->document();
+    if (call.window->cursor().count() == 0) return Fail::NothingFound;
+    ExportRequest request{
+        .path = {}, .settings = exchange::exportSettings(document), .order = exchange::exportOrder(document)};
+    if (!chooseFile(call, request)) return Fail::Stopped;
+    if (Failure failure = tryFile(request.path)) return failure;
+    if (showsDialog(call)) {
+        if (!askExportOrder(document, request.order, request.settings)) return Fail::Stopped;
+        if (Failure failure = keep(document, request)) return failure;
+        const bool takesOne = request.settings.type == "DBF " || request.settings.type == "WKS " ||
+                              request.settings.type == "SYLK";
+        if (takesOne && hasRepetitions(document, request.order)) questions().report(OneRepetition);
+    }
+    takeFormats(call.window->layout(), request);
+    std::vector<Failure> remarks;
+    const Failure failure = exchange::exportRecords(document, request, remarks);
+    if (!failure)
+        for (const Failure &remark : remarks)
+            questions().report(remark);
+    return failure;
+}
+
+// Scripts hear from the command itself that there is nothing to export.
+bool hasRecords(const CommandCall &call) {
+    return dialogs::scriptErrors().running || call.window->cursor().count() > 0;
+}
+
+} // namespace
+
+void addExportCommands() {
+    using namespace Needs;
+    static const CommandRow rows[] = {{Do::ExportRecords, Needs::Window | Needs::Browse | Needs::Export,
+                                       Leave::Record, hasRecords, exportCommand, nullptr}};
+    addCommands(rows);
+}
+
+} // namespace transfer
