@@ -103,6 +103,7 @@ private:
     mutable std::map<int, Row> seen;
 
     QVariant mark(const Row &shown, int role) const {
+        if (shown.markLocked && shown.key.empty()) return {}; // an empty place among others
         if (checkMarks && role == Qt::CheckStateRole) return shown.mark ? Qt::Checked : Qt::Unchecked;
         if (!checkMarks && role == Qt::DecorationRole && size_t(shown.mark) < marks.size())
             return QPixmap::fromImage(marks[size_t(shown.mark)]);
@@ -169,18 +170,19 @@ struct List::State : QTableView {
         QHeaderView *heads = horizontalHeader();
         const int first = model.hasMarks();
         bool titles = false;
-        heads->setMinimumSectionSize(8);
-        if (first == 1) heads->resizeSection(0, fontMetrics().height() + 8);
         int widest = int(model.columns.size()) - 1;
+        for (size_t i = 0; i < model.columns.size(); ++i)
+            if (model.columns[i].width == 0) widest = int(i);
+        heads->setMinimumSectionSize(8);
+        // One that stretches keeps its width whatever it is told.
+        for (int i = 0; i < model.columnCount({}); ++i)
+            heads->setSectionResizeMode(i, i == widest + first ? QHeaderView::Stretch : QHeaderView::Interactive);
+        if (first == 1) heads->resizeSection(0, fontMetrics().height() + 8);
         for (size_t i = 0; i < model.columns.size(); ++i) {
             const Column &column = model.columns[i];
             titles = titles || !column.title.empty();
-            if (column.width == 0) widest = int(i);
             heads->resizeSection(int(i) + first, fontMetrics().averageCharWidth() * column.width + 12);
         }
-        for (int i = 0; i < model.columnCount({}); ++i)
-            heads->setSectionResizeMode(i, i == widest + first ? QHeaderView::Stretch
-                                                               : QHeaderView::Interactive);
         heads->setVisible(titles);
     }
 

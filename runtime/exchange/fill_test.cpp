@@ -1,4 +1,4 @@
-#include "runtime/exchange/readers.h"
+#include "runtime/exchange/newsolution.h"
 #include "runtime/records/test_solution.h"
 
 #include <QFile>
@@ -158,6 +158,29 @@ TEST(Filling, OtherSolutionsGiveStylesRepetitionsAndWholeNumbers) {
     must(addRecords(*target.document, *splitRepetitions(*rows), targets, {}, filled));
     EXPECT_EQ(target.all(), "r1|||1,5|||nota\nr1|||1,5|||nota\nr2|||1,5|||nota\nr3|||1,5|||nota\n");
     EXPECT_EQ(openRows("TBPR", {.path = path, .target = source.document}).failure().code, 300);
+}
+
+TEST(Filling, MakesANewSolution) {
+    const TestDocument folder;
+    const std::string path = folder.path("Nuova.TB3"), source = folder.path("a.mer");
+    QFile file(QString::fromStdString(source));
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write("Nome,Prezzo (netto),,Nome\na,1.5,x\x1Dy,b,oltre\n");
+    file.close();
+    Filled filled;
+    must(makeSolution(*must(openRows("MRGE", {.path = source})), path, {}, filled));
+    EXPECT_EQ(filled.added, 1);
+    Document &document = *must(openDocument(path));
+    std::string all;
+    RecordCursor cursor(document, AllRecords);
+    cursor.goTo(1);
+    for (const Bytes &field : fieldsInOrder(document))
+        all += fieldName(document, {{}, field}) + "=" + must(getValue(cursor, {{}, field})).text.text + " ";
+    EXPECT_EQ(all, "Nome=a Prezzo _netto_=1.5 Campo 3=x Nom1=b Campo 5=oltre ");
+    EXPECT_EQ(must(getValue(cursor, {{}, fieldsInOrder(document)[2], 2})).text.text, "y");
+    EXPECT_EQ(makeSolution(*must(openRows("MRGE", {.path = source})), path, {}, filled).code,
+              800); // it is open
+    must(closeDocument(document));
 }
 
 } // namespace

@@ -29,7 +29,8 @@ struct ImportRow {
     bool operator==(const ImportRow &) const = default;
 };
 using ImportOrder = std::vector<ImportRow>;
-ImportOrder importOrder(Document &document); // all fields by name until one is stored
+bool hasImportOrder(Document &document);
+ImportOrder importOrder(Document &document);                     // all fields by name until one is stored
 Failure writeImportOrder(Document &document, ImportOrder order); // in an Action
 
 // ---- Pairing
@@ -37,9 +38,10 @@ Failure writeImportOrder(Document &document, ImportOrder order); // in an Action
 enum class Arrangement { MatchingNames = 1, LastOrder, Creation, Names, Types, Custom };
 // What can be imported into a field at all: contents of containers only from another solution.
 bool isImportable(Document &document, const Bytes &field, bool fromSolution);
-ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arrangement arrangement, bool fromSolution);
+ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arrangement arrangement,
+                     bool fromSolution);
 
-std::vector<Target> targetsOf(Document &document, const ImportOrder &order, const std::vector<Column> &columns,
-                              bool fromSolution);
+std::vector<Target> targetsOf(Document &document, const ImportOrder &order,
+                              const std::vector<Column> &columns, bool fromSolution);
 
 } // namespace exchange

@@ -24,7 +24,9 @@ template <class Value> std::vector<Bytes> fieldsBy(Document &document, Value val
 }
 
 std::vector<Bytes> fieldsByName(Document &document) {
-    return fieldsBy(document, [&](const Bytes &field) { return CollationKey(fieldName(document, {{}, field})); });
+    return fieldsBy(document, [&](const Bytes &field) {
+        return CollationKey(fieldName(document, {{}, field}));
+    });
 }
 
 DataType typeOf(Document &document, const Bytes &field) {
@@ -36,7 +38,8 @@ DataType typeOf(Document &document, const Bytes &field) {
 bool isCompatible(const Column &column, DataType target) {
     if (column.summary) return false;
     if (column.type == target) return true;
-    return (target == TextType && column.type != ContainerType) || (column.type == TextType && target != ContainerType);
+    return (target == TextType && column.type != ContainerType) ||
+           (column.type == TextType && target != ContainerType);
 }
 
 // Other programs have no blanks in their names.
@@ -59,12 +62,24 @@ ImportOrder byNames(Document &document, const std::vector<Column> &columns, bool
             order.push_back({});
             continue;
         }
-        const bool imports = isImportable(document, *found, fromSolution) && isCompatible(column, typeOf(document, *found));
+        const bool imports =
+            isImportable(document, *found, fromSolution) && isCompatible(column, typeOf(document, *found));
         order.push_back({*found, imports});
         left.erase(found);
     }
     for (const Bytes &field : left)
         order.push_back({field, false});
+    return order;
+}
+
+// A file that cannot be written has its own lists, which begin empty.
+ImportOrder storedOrder(Document &document) {
+    ImportOrder order;
+    FileSlot own = document.lists(), file = document.read(), list;
+    if (!DBFindPtr(own, OrderKey, list) && !DBFindPtr(file, OrderKey, list)) return order;
+    Text entry;
+    for (Bytes key; DBNext(list, key, entry);)
+        if (!entry.empty()) order.push_back({entry.substr(1), entry[0] != 0});
     return order;
 }
 
@@ -93,14 +108,12 @@ Failure writeImportSettings(Document &document, const ImportSettings &settings) 
     return failureUnless(DBPut(slot, SettingsKey, out.bytes()));
 }
 
+bool hasImportOrder(Document &document) {
+    return !storedOrder(document).empty();
+}
+
 ImportOrder importOrder(Document &document) {
-    ImportOrder order;
-    FileSlot own = document.lists(), file = document.read(), list;
-    Text entry;
-    if (DBFindPtr(own, OrderKey, list) || DBFindPtr(file, OrderKey, list)) {
-        for (Bytes key; DBNext(list, key, entry);)
-            if (!entry.empty()) order.push_back({entry.substr(1), entry[0] != 0});
-    }
+    ImportOrder order = storedOrder(document);
     return order.empty() ? everyField(document, fieldsByName(document), false) : order;
 }
 
@@ -120,21 +133,27 @@ Failure writeImportOrder(Document &document, ImportOrder order) {
 bool isImportable(Document &document, const Bytes &field, bool fromSolution) {
     FieldDefinition definition;
     if (!GetFieldDefinition(document, field, definition) || definition.state != FullAccess) return false;
-    const bool holds = definition.storageKind == FieldDefinition::Data || definition.storageKind == FieldDefinition::Global;
+    const bool holds =
+        definition.storageKind == FieldDefinition::Data || definition.storageKind == FieldDefinition::Global;
     return holds && (fromSolution || definition.dataType != ContainerType);
 }
 
-ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arrangement arrangement, bool fromSolution) {
+ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arrangement arrangement,
+                     bool fromSolution) {
     switch (arrangement) {
-    case Arrangement::MatchingNames: return byNames(document, columns, fromSolution);
-    case Arrangement::Creation: return everyField(document, fieldsInOrder(document), fromSolution);
-    case Arrangement::Names: return everyField(document, fieldsByName(document), fromSolution);
+    case Arrangement::MatchingNames:
+        return byNames(document, columns, fromSolution);
+    case Arrangement::Creation:
+        return everyField(document, fieldsInOrder(document), fromSolution);
+    case Arrangement::Names:
+        return everyField(document, fieldsByName(document), fromSolution);
     case Arrangement::Types: {
         std::vector<Bytes> fields = fieldsByName(document);
         std::ranges::stable_sort(fields, {}, [&](const Bytes &field) { return typeOf(document, field); });
         return everyField(document, std::move(fields), fromSolution);
     }
-    default: break;
+    default:
+        break;
     }
     ImportOrder order = importOrder(document);
     for (size_t row = 0; row < order.size(); ++row) {
@@ -145,12 +164,13 @@ ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arr
     return order;
 }
 
-std::vector<Target> targetsOf(Document &document, const ImportOrder &order, const std::vector<Column> &columns,
-                              bool fromSolution) {
+std::vector<Target> targetsOf(Document &document, const ImportOrder &order,
+                              const std::vector<Column> &columns, bool fromSolution) {
     std::vector<Target> targets(columns.size());
     for (size_t row = 0; row < std::min(order.size(), columns.size()); ++row) {
         const bool imports = order[row].imports && columns[row].readable;
-        if (imports && isImportable(document, order[row].field, fromSolution)) targets[row].field.field = order[row].field;
+        if (imports && isImportable(document, order[row].field, fromSolution))
+            targets[row].field.field = order[row].field;
     }
     return targets;
 }

@@ -1,9 +1,11 @@
 #include "runtime/exchange/infile.h"
 #include "runtime/exchange/readers.h"
+#include "runtime/exchange/translators.h"
 
 #include <QFile>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
+#include <random>
 
 namespace exchange {
 namespace {
@@ -261,6 +263,48 @@ TEST(Readers, RecogniseCharacters) {
     const QTemporaryDir folder;
     for (const auto &[content, usual, expected] : cases)
         EXPECT_EQ(recognizedCharacters(put(folder, "a", content), usual), expected) << content;
+}
+
+TEST(Readers, TranslatorsDescribeThemselves) {
+    const auto sheets = describedTranslator("Sheets; SHTS, abc,DE ");
+    ASSERT_TRUE(sheets);
+    EXPECT_EQ(sheets->name + "|" + sheets->code, "Sheets|SHTS");
+    EXPECT_EQ(sheets->endings, (std::vector<std::string>{"abc", "de"}));
+    EXPECT_TRUE(describedTranslator("Sheets;SHTS"));
+    EXPECT_FALSE(describedTranslator("Sheets"));
+    EXPECT_FALSE(describedTranslator("Sheets;SH"));
+}
+
+TEST(Readers, ATranslatorReadsTables) {
+    const std::string path = SOURCE_DIR "/fixtures/libreoffice.dbf";
+    EXPECT_EQ(recognizedType(path), "DBF ");
+    EXPECT_EQ(read("DBF ", path), "Città, perché?|d15/03/2024(2024-03-15)|n1,234(1.234)|/"
+                                  "Rossi \"il Grande\"|d29/02/2000(2000-02-29)|n-12,5(-12.500)|/"
+                                  "Ünïcødé|d31/12/1899(1899-12-31)|n1234567,891(1234567.891)|/");
+}
+
+// Whatever a file holds, reading it comes to an end, with rows or with a failure.
+TEST(Readers, StandForeignAndDamagedFiles) {
+    const QTemporaryDir folder;
+    std::vector<std::string> files;
+    for (const char *name :
+         {"libreoffice.csv", "libreoffice.dif", "libreoffice.slk", "gnumeric.slk", "libreoffice.dbf"}) {
+        QFile file(QString(SOURCE_DIR "/fixtures/") + name);
+        ASSERT_TRUE(file.open(QFile::ReadOnly));
+        files.push_back(file.readAll().toStdString());
+    }
+    files.push_back(sheet(record(14, place(0x02, 2, 3) + real(1)) + record(15, place(2, 3, 3) + "'abc")));
+    std::minstd_rand random(1);
+    for (int round = 0; round < 300; ++round) {
+        std::string bytes = files[size_t(round) % files.size()];
+        for (int change = round / int(files.size()); change > 0; --change)
+            bytes[random() % bytes.size()] =
+                char(random() % 4 ? random() : "\";,\n\0\x1B\x1D\xFF"[random() % 8]);
+        const std::string path = put(folder, "damaged", bytes);
+        recognizedType(path);
+        for (const char *type : {"TABS", "COMS", "MRGE", "SYLK", "DIF ", "WKS ", "DBF "})
+            read(type, path, CharacterSet(round % 5));
+    }
 }
 
 } // namespace

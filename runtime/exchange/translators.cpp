@@ -48,7 +48,7 @@ std::vector<Translator> findTranslators() {
 }
 
 Text ownText(const char *text, int64_t length) {
-    return text && length > 0 ? fromSet({text, size_t(length)}, Utf8Set) : Text();
+    return text && length > 0 ? toText(QString::fromUtf8(text, qsizetype(length))) : Text();
 }
 
 class TranslatedReader : public RowReader {

@@ -44,10 +44,12 @@ public:
     }
     std::string shown() {
         std::string all;
-        const CatalogKey name = *findFieldByName(document(), "Nome"), age = *findFieldByName(document(), "Anni");
+        const CatalogKey name = *findFieldByName(document(), "Nome"),
+                         age = *findFieldByName(document(), "Anni");
         RecordCursor cursor(document(), shownList(document()));
         for (bool more = cursor.goTo(1); more; more = cursor.step(1))
-            all += toQString(getValue(cursor, name)->text.text + " " + getValue(cursor, age)->text.text + "/").toStdString();
+            all += toQString(getValue(cursor, name)->text.text + " " + getValue(cursor, age)->text.text + "/")
+                       .toStdString();
         return all;
     }
     Failure failure;
@@ -56,13 +58,21 @@ private:
     QTemporaryDir m_files;
 };
 
+QTableView *table(int number) {
+    auto *inner = item(number)->findChild<QTableView *>();
+    return inner ? inner : qobject_cast<QTableView *>(item(number));
+}
+std::function<void()> press(Qt::Key key, Qt::KeyboardModifiers modifiers = {}) { // in the list of fields
+    return [=] { QTest::keyClick(table(4), key, modifiers); };
+}
+
 std::string rows(int number) {
-    const auto *table = item(number)->findChild<QTableView *>();
-    const QAbstractItemModel *model = (table ? table : qobject_cast<QTableView *>(item(number)))->model();
+    const QAbstractItemModel *model = table(number)->model();
     QString all;
     for (int row = 0; row < model->rowCount(); ++row)
         for (int column = 0; column < model->columnCount(); ++column)
-            if (const QVariant text = model->data(model->index(row, column)); text.canConvert<QString>()) all += text.toString() + "/";
+            if (const QVariant text = model->data(model->index(row, column)); text.canConvert<QString>())
+                all += text.toString() + "/";
     return all.toStdString();
 }
 
@@ -73,11 +83,7 @@ TEST(Import, PairsColumnsByNameAndRemembersIt) {
         std::string names, first, second, fields;
         User user({[&] {
                        names = rows(3);
-                       qobject_cast<QComboBox *>(item(16))->setCurrentIndex(0);
-                       emit qobject_cast<QComboBox *>(item(16))->activated(0);
-                   },
-                   [&] {
-                       fields = rows(4);
+                       fields = rows(4); // there is no last order yet
                        click(11);
                    },
                    [&] {
@@ -91,7 +97,7 @@ TEST(Import, PairsColumnsByNameAndRemembersIt) {
                        click(1);
                    }});
         solution.import(path);
-        EXPECT_EQ(names, "ANNI/Nome/Altro/");
+        EXPECT_EQ(names, "ANNI/Nome/Altro//");
         EXPECT_EQ(first, "41/Verdi/x//");
         EXPECT_EQ(second, "42/Neri/y//");
         EXPECT_EQ(fields, "Anni/Nome//Nascita/");
@@ -104,6 +110,67 @@ TEST(Import, PairsColumnsByNameAndRemembersIt) {
     ASSERT_EQ(order.size(), 4u);
     EXPECT_TRUE(order[0].imports);
     EXPECT_TRUE(order[2].field.empty());
+}
+
+TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
+    Importing solution;
+    const std::string path = solution.put("a.csv", "trenta,Neri\n41,Verdi\n42,Bruni\n");
+    solution.answers.choices = {1};
+    {
+        // The fields come by name: Anni, Nascita, Nome, which has no value beside it and so no mark.
+        User user({[] { click(8); }, press(Qt::Key_End), press(Qt::Key_Up, Qt::ControlModifier),
+                   press(Qt::Key_Space), [] { click(1); }});
+        solution.import(path);
+    }
+    EXPECT_EQ(solution.shown(), "Neri 30/Verdi 41/"); // the first age is no number
+    EXPECT_TRUE(exchange::importSettings(solution.document()).replaces);
+}
+
+TEST(Import, CancelledChangesNothing) {
+    Importing solution;
+    const std::string path = solution.put("a.csv", "x,1\n");
+    {
+        User user({[] { click(2); }});
+        solution.import(path);
+    }
+    EXPECT_EQ(solution.failure.code, 1);
+    EXPECT_EQ(solution.document().recordCount(), 2);
+    EXPECT_FALSE(exchange::hasImportOrder(solution.document()));
+    solution.import(""); // no file chosen
+    EXPECT_EQ(solution.failure.code, 1);
+    solution.import(solution.document().path()); // itself
+    EXPECT_EQ(solution.failure.code, 300);
+}
+
+TEST(Import, NeedsOneField) {
+    Importing solution;
+    {
+        User user({press(Qt::Key_Home), press(Qt::Key_Space), press(Qt::Key_Down), press(Qt::Key_Space),
+                   [] { click(1); }, [] { click(2); }});
+        solution.import(solution.put("a.csv", "x,1\n"));
+    }
+    ASSERT_EQ(solution.answers.reports.size(), 1u);
+    EXPECT_EQ(solution.answers.reports[0].code, 409);
+}
+
+TEST(Import, ScriptsTakeTheirFileWithoutQuestions) {
+    Importing solution(std::string(People) + R"(
+script Importa
+  import dati.tab without dialog
+script Manca
+  capture errors on
+  import manca.tab without dialog
+)");
+    const std::string beside = solution.document().path().substr(0, solution.document().path().rfind('/'));
+    QFile file(QString::fromStdString(beside + "/dati.tab"));
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write("50\t1/1/2000\tGialli\n");
+    file.close();
+    solution.run("Importa");
+    EXPECT_EQ(solution.shown(), "Gialli 50/");
+    EXPECT_EQ(solution.answers.asked, std::vector<int>());
+    solution.run("Manca");
+    EXPECT_EQ(solution.shown(), "Gialli 50/");
 }
 
 } // namespace

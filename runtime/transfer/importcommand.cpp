@@ -44,7 +44,8 @@ struct OfferedType {
 
 QString patterns(const std::vector<std::string> &endings) {
     QStringList all;
-    for (const std::string &ending : endings) all.append("*." + QString::fromStdString(ending));
+    for (const std::string &ending : endings)
+        all.append("*." + QString::fromStdString(ending));
     return all.join(' ');
 }
 
@@ -55,8 +56,10 @@ std::vector<OfferedType> offeredTypes() {
     for (const exchange::Translator &translator : exchange::translators())
         types.push_back({translator.code, {toQString(translator.name), patterns(translator.endings)}});
     QStringList all;
-    for (const OfferedType &type : types) all.append(type.shown.patterns);
-    types.insert(types.begin(), {std::string(exchange::AnyType), {toQString(GetIndString(ImportTexts, 1)), all.join(' ') + " *"}});
+    for (const OfferedType &type : types)
+        all.append(type.shown.patterns);
+    types.insert(types.begin(), {std::string(exchange::AnyType),
+                                 {toQString(GetIndString(ImportTexts, 1)), all.join(' ') + " *"}});
     return types;
 }
 
@@ -65,7 +68,8 @@ bool chooseFile(ImportSource &source) {
     const std::vector<OfferedType> types = offeredTypes();
     FileRequest request;
     request.prompt = toQString(GetIndString(ImportTexts, 2));
-    for (const OfferedType &type : types) request.types.push_back(type.shown);
+    for (const OfferedType &type : types)
+        request.types.push_back(type.shown);
     const auto usual = std::ranges::find(types, source.type, &OfferedType::code);
     request.type = usual == types.end() ? 0 : int(usual - types.begin());
     if (!questions().file(request)) return false;
@@ -95,7 +99,8 @@ Text samplesOf(Document &document, const exchange::Filled &filled) {
 class Import {
 public:
     Import(Document &document, CommandCall &call)
-        : m_document(document), m_call(call), m_asks(showsDialog(call)), m_settings(exchange::importSettings(document)) {}
+        : m_document(document), m_call(call), m_asks(showsDialog(call)),
+          m_settings(exchange::importSettings(document)) {}
 
     Failure run() {
         if (Failure failure = findFile()) return failure;
@@ -126,7 +131,9 @@ private:
         options.formats = m_document.formats();
         options.target = &m_document;
         const bool worksheet = m_source.type == "WKS ";
-        options.characters = worksheet ? exchange::WorksheetSet : exchange::recognizedCharacters(options.path, m_settings.characterSet);
+        options.characters = worksheet
+                                 ? exchange::WorksheetSet
+                                 : exchange::recognizedCharacters(options.path, m_settings.characterSet);
         return {};
     }
 
@@ -134,7 +141,8 @@ private:
     Failure choose() {
         const int id = m_document.id();
         if (m_document.recordCount() == 0) m_settings.replaces = false;
-        if (!m_document.may(PrivilegeCreateRecords) && m_asks && !m_settings.replaces) questions().report({MayNotCreate, {}, {}});
+        if (!m_document.may(PrivilegeCreateRecords) && m_asks && !m_settings.replaces)
+            questions().report({MayNotCreate, {}, {}});
         m_order = exchange::importOrder(m_document);
         if (m_asks && !askImportOrder(m_document, m_source, m_settings, m_order)) return {Cancelled, {}, {}};
         if (!documentById(id)) return {Cancelled, {}, {}};
@@ -153,13 +161,15 @@ private:
             hidden |= !columns()[i].readable || definition.state != FullAccess;
             otherTypes |= (columns()[i].type == ContainerType) != (definition.dataType == ContainerType);
         }
-        return (!otherTypes || questions().confirm(OtherTypes, {})) && (!hidden || questions().confirm(HiddenFields, {}));
+        return (!otherTypes || questions().confirm(OtherTypes, {})) &&
+               (!hidden || questions().confirm(HiddenFields, {}));
     }
 
     const std::vector<exchange::Column> &columns() const { return m_source.rows->columns(); }
 
     bool mayEnterValues() const {
-        constexpr int Automatic = EntersMoment | EntersSerial | EntersData | EntersFormula | EntersLastRecord | LooksUp;
+        constexpr int Automatic =
+            EntersMoment | EntersSerial | EntersData | EntersFormula | EntersLastRecord | LooksUp;
         return std::ranges::any_of(fieldsInOrder(m_document), [&](const Bytes &field) {
             FieldDefinition definition;
             return GetFieldDefinition(m_document, field, definition) && definition.options & Automatic;
@@ -168,7 +178,9 @@ private:
 
     bool askOptions() {
         const bool repeats = !m_settings.replaces && m_source.isSolution() &&
-                             std::ranges::any_of(columns(), [](const exchange::Column &column) { return column.repetitions > 1; });
+                             std::ranges::any_of(columns(), [](const exchange::Column &column) {
+                                 return column.repetitions > 1;
+                             });
         if (!repeats && !mayEnterValues()) return true;
         Dialog dialog(OptionsTemplate);
         dialog.setChecked(m_settings.splits && repeats ? SplitRadio : TogetherRadio);
@@ -176,7 +188,8 @@ private:
         dialog.enable(SplitRadio, repeats);
         dialog.setChecked(EntersBox, m_settings.automatic);
         int item = dialog.next();
-        while (item > 2) item = dialog.next();
+        while (item > 2)
+            item = dialog.next();
         if (item != 1) return false;
         if (repeats) m_settings.splits = dialog.checked(SplitRadio);
         m_settings.automatic = dialog.checked(EntersBox);
@@ -195,17 +208,19 @@ private:
         exchange::RowReader &rows = *m_source.rows;
         if (Failure failure = rows.rewind()) return failure;
         const auto targets = exchange::targetsOf(m_document, m_order, columns(), m_source.isSolution());
-        const auto progress = questions().progress(rows.count() > 0 ? WithCount : WithoutCount, exchange::ProgressSteps,
-                                                   dialogs::scriptErrors().mayStop);
+        const auto progress = questions().progress(rows.count() > 0 ? WithCount : WithoutCount,
+                                                   exchange::ProgressSteps, dialogs::scriptErrors().mayStop);
         const exchange::FillOptions options{m_settings.automatic, progress.get()};
         if (m_settings.replaces) {
             m_found = int(recordsOf(m_document, shownList(m_document)).size());
-            return exchange::replaceRecords(m_document, shownList(m_document), rows, targets, options, m_filled);
+            return exchange::replaceRecords(m_document, shownList(m_document), rows, targets, options,
+                                            m_filled);
         }
         const bool hadRecords = m_document.recordCount() > 0;
         const auto split = exchange::splitRepetitions(rows);
         const Failure failure =
-            exchange::addRecords(m_document, m_settings.splits && m_source.isSolution() ? *split : rows, targets, options, m_filled);
+            exchange::addRecords(m_document, m_settings.splits && m_source.isSolution() ? *split : rows,
+                                 targets, options, m_filled);
         const Failure shown = showNewRecords(hadRecords);
         return failure ? failure : shown;
     }
@@ -230,7 +245,8 @@ private:
             if (filled.refusedValues > 0) dialogs::noteError(refusalCode());
             return;
         }
-        Text text = m_settings.replaces ? line(41, std::to_string(filled.changed)) : line(40, std::to_string(filled.added));
+        Text text = m_settings.replaces ? line(41, std::to_string(filled.changed))
+                                        : line(40, std::to_string(filled.added));
         const auto add = [&](bool tells, int item, int count = 0) {
             if (tells) text += "\r\r" + line(item, std::to_string(count));
         };
@@ -272,7 +288,12 @@ Failure importRecords(CommandCall &call) {
 
 void addImportCommands() {
     static const CommandRow rows[] = {
-        {{20, 1}, Needs::Window | Needs::Browse | Needs::Writable, Leave::Record, isImportPossible, importRecords, nullptr},
+        {{20, 1},
+         Needs::Window | Needs::Browse | Needs::Writable,
+         Leave::Record,
+         isImportPossible,
+         importRecords,
+         nullptr},
     };
     addCommands(rows);
 }

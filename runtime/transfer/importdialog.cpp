@@ -1,4 +1,5 @@
-// The dialog that pairs the columns of a file with the fields of the solution, beside values that one can page through.
+// The dialog that pairs the columns of a file with the fields of the solution, beside values that one can
+// page through.
 #include "runtime/transfer/importing.h"
 
 #include <QAbstractScrollArea>
@@ -32,16 +33,20 @@ constexpr int16_t NothingChosen = 409;
 
 std::vector<Dialog::Choice> choicesOf(int list) {
     std::vector<Dialog::Choice> choices;
-    for (int item = 1; item <= CountIndStrings(list); ++item) choices.emplace_back(GetIndString(list, item));
+    for (int item = 1; item <= CountIndStrings(list); ++item)
+        choices.emplace_back(GetIndString(list, item));
     return choices;
 }
 
 class ImportDialog {
 public:
-    ImportDialog(Document &document, ImportSource &source, exchange::ImportSettings &settings, ImportOrder &order)
+    ImportDialog(Document &document, ImportSource &source, exchange::ImportSettings &settings,
+                 ImportOrder &order)
         : m_document(document), m_source(source), m_settings(settings), m_order(order),
-          m_dialog(Template, {toText(QFileInfo(QString::fromStdString(source.options.path)).fileName()), document.title()}) {
+          m_dialog(Template, {toText(QFileInfo(QString::fromStdString(source.options.path)).fileName()),
+                              document.title()}) {
         m_dialog.setCancelItem(CancelButton);
+        fields().setColumns({{}});
         fields().setCheckMarks();
         fields().setReorder(true, true);
         scrollTogether();
@@ -54,7 +59,8 @@ public:
         m_dialog.enable(AddRadio, document.may(PrivilegeCreateRecords));
         m_dialog.enable(ReplaceRadio, document.may(PrivilegeEditRecords) && document.recordCount() > 0);
         begin();
-        arrange(hasNames() && order.empty() ? Arrangement::MatchingNames : Arrangement::LastOrder);
+        arrange(hasNames() && !exchange::hasImportOrder(document) ? Arrangement::MatchingNames
+                                                                  : Arrangement::LastOrder);
     }
 
     bool run() {
@@ -71,7 +77,8 @@ private:
     List &fields() { return *m_dialog.list(FieldList); }
     const std::vector<exchange::Column> &columns() const { return m_source.rows->columns(); }
     bool hasNames() const {
-        return std::ranges::any_of(columns(), [](const exchange::Column &column) { return !column.name.empty(); });
+        return std::ranges::any_of(columns(),
+                                   [](const exchange::Column &column) { return !column.name.empty(); });
     }
 
     void scrollTogether() {
@@ -79,22 +86,30 @@ private:
         auto *right = qobject_cast<QAbstractScrollArea *>(fields().widget());
         if (!left || !right) return;
         for (const auto &[from, to] : {std::pair(left, right), std::pair(right, left)})
-            QObject::connect(from->verticalScrollBar(), &QScrollBar::valueChanged, to->verticalScrollBar(), &QScrollBar::setValue);
+            QObject::connect(from->verticalScrollBar(), &QScrollBar::valueChanged, to->verticalScrollBar(),
+                             &QScrollBar::setValue);
     }
 
     void handle(int item) {
         switch (item) {
-        case NextButton: show(m_shown + 1); break;
-        case PreviousButton: show(m_shown - 1); break;
+        case NextButton:
+            show(m_shown + 1);
+            break;
+        case PreviousButton:
+            show(m_shown - 1);
+            break;
         case FieldList:
             if (fields().lastAction() == List::Marked || fields().lastAction() == List::Moved)
                 m_dialog.setChoice(ArrangementMenu, int(Arrangement::Custom));
             values().select(fields().selected());
             break;
         case ArrangementMenu:
-            if (m_dialog.choice(item) != int(Arrangement::Custom)) arrange(Arrangement(m_dialog.choice(item)));
+            if (m_dialog.choice(item) != int(Arrangement::Custom))
+                arrange(Arrangement(m_dialog.choice(item)));
             break;
-        case CharacterMenu: readAnew(); break;
+        case CharacterMenu:
+            readAnew();
+            break;
         }
     }
 
@@ -126,8 +141,11 @@ private:
         if (!row) return;
         std::vector<Text> page;
         for (const std::vector<exchange::Cell> &column : *row) {
-            const bool container = !column.empty() && column[0].value.type == ContainerType && !column[0].isEmpty();
-            page.push_back(container ? GetIndString(ImportTexts, ContentText) : column.empty() ? Text() : column[0].shown);
+            const bool container =
+                !column.empty() && column[0].value.type == ContainerType && !column[0].isEmpty();
+            page.push_back(container        ? GetIndString(ImportTexts, ContentText)
+                           : column.empty() ? Text()
+                                            : column[0].shown);
         }
         for (size_t i = 0; i < std::min(page.size(), columns().size()); ++i)
             if (!columns()[i].readable) page[i] = m_pages[0][i];
@@ -135,7 +153,8 @@ private:
     }
 
     void show(int page) {
-        while (int(m_pages.size()) <= page && !m_atEnd) readPage();
+        while (int(m_pages.size()) <= page && !m_atEnd)
+            readPage();
         page = std::min(page, int(m_pages.size()) - 1);
         m_shown = page;
         std::vector<Row> rows;
@@ -169,8 +188,11 @@ private:
         m_order.resize(std::max(m_order.size(), columns().size()));
         std::vector<Row> rows;
         for (const exchange::ImportRow &row : m_order) {
-            const bool importable = !row.field.empty() && exchange::isImportable(m_document, row.field, m_source.isSolution());
-            Row shown{{row.field.empty() ? Text() : fieldName(m_document, {{}, row.field})}, row.field, row.imports};
+            const bool importable =
+                !row.field.empty() && exchange::isImportable(m_document, row.field, m_source.isSolution());
+            Row shown{{row.field.empty() ? Text() : fieldName(m_document, {{}, row.field})},
+                      row.field,
+                      row.imports};
             shown.markLocked = !importable;
             shown.italic = !importable;
             rows.push_back(std::move(shown));
@@ -187,7 +209,8 @@ private:
 
     bool finish() {
         m_order.clear();
-        for (const Row &row : fields().rows()) m_order.push_back({row.key, row.mark != 0});
+        for (const Row &row : fields().rows())
+            m_order.push_back({row.key, row.mark != 0});
         if (std::ranges::none_of(m_order, &exchange::ImportRow::imports)) {
             questions().report({NothingChosen, {}, {}});
             return false;
@@ -209,7 +232,8 @@ private:
 
 } // namespace
 
-bool askImportOrder(Document &document, ImportSource &source, exchange::ImportSettings &settings, ImportOrder &order) {
+bool askImportOrder(Document &document, ImportSource &source, exchange::ImportSettings &settings,
+                    ImportOrder &order) {
     return ImportDialog(document, source, settings, order).run();
 }
 

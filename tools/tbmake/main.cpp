@@ -1,4 +1,6 @@
 // tbmake SOURCE.txt FILE.TB3: makes a solution file, and the files that go with it.
+// tbmake people.mer FILE.TB3: one with the data of a file that can be imported.
+#include "runtime/exchange/newsolution.h"
 #include "tools/tbmake/maker.h"
 
 #include <QGuiApplication>
@@ -8,22 +10,40 @@
 #include <iostream>
 #include <sstream>
 
+namespace {
+
+std::string fromSource(const char *path, const char *solution) {
+    std::ifstream in(path, std::ios::binary);
+    std::stringstream source;
+    source << in.rdbuf();
+    if (!in) return "cannot be read";
+    const std::string folder = std::filesystem::path(path).parent_path();
+    return maker::make(source.str(), solution, folder.empty() ? "." : folder);
+}
+
+std::string fromData(const char *path, const char *solution) {
+    using namespace exchange;
+    const std::string type = recognizedType(path);
+    const CharacterSet characters = type == "WKS " ? WorksheetSet : recognizedCharacters(path, Utf8Set);
+    const auto rows = openRows(type, {.path = path, .characters = characters});
+    Filled filled;
+    const Failure failure = rows ? makeSolution(**rows, solution, {}, filled) : rows.failure();
+    if (failure) return "no solution came of it (error " + std::to_string(failure.code) + ")";
+    std::cout << filled.added << " records\n";
+    return {};
+}
+
+} // namespace
+
 int main(int count, char **arguments) {
     qputenv("QT_QPA_PLATFORM", "offscreen"); // layouts measure their texts
     QGuiApplication application(count, arguments);
     if (count != 3) {
-        std::cerr << "usage: tbmake SOURCE.txt FILE.TB3\n";
+        std::cerr << "usage: tbmake SOURCE FILE.TB3\n";
         return 2;
     }
-    std::ifstream in(arguments[1], std::ios::binary);
-    std::stringstream source;
-    source << in.rdbuf();
-    if (!in) {
-        std::cerr << "tbmake: cannot read " << arguments[1] << '\n';
-        return 1;
-    }
-    const std::string folder = std::filesystem::path(arguments[1]).parent_path();
-    const std::string mistake = maker::make(source.str(), arguments[2], folder.empty() ? "." : folder);
+    const bool isSource = std::filesystem::path(arguments[1]).extension() == ".txt";
+    const std::string mistake = (isSource ? fromSource : fromData)(arguments[1], arguments[2]);
     if (mistake.empty()) return 0;
     std::cerr << arguments[1] << ": " << mistake << '\n';
     return 1;

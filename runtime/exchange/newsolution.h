@@ -1,0 +1,11 @@
+// A new solution of whatever can be imported: a field for each column, a layout, and the records.
+#pragma once
+
+#include "runtime/exchange/readers.h"
+
+namespace exchange {
+
+// Fields have the columns' names, else numbers. What stood at `path` is replaced once the new file is whole.
+Failure makeSolution(RowReader &rows, const std::string &path, const FillOptions &options, Filled &filled);
+
+} // namespace exchange
