@@ -61,6 +61,7 @@ enum Number : int16_t {
 
     PrintFailed = 600,
     WrongImportData = 700,
+    NoTranslator = 711, // for a type of file
     CannotCreateFile = 800,
     NoTemporaryFile = 801,
     CannotOpenFile = 802,
@@ -74,6 +75,7 @@ enum Number : int16_t {
     WriteProtected = 810,
     TooManyFiles = 814,
     TooManyRelated = 815, // files that need each other
+    NoFieldsToImport = 2007,
     TextTooLong = 2011,
     NoPrinter = 2013,
     FileOfOthers = 2015,

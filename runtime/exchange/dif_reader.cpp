@@ -14,7 +14,7 @@ public:
     Failure open() {
         if (m_file.failure()) return m_file.failure();
         int64_t vectors = 0, tuples = 0;
-        if (!readHeader(vectors, tuples)) return {Unreadable, {}, {}};
+        if (!readHeader(vectors, tuples)) return Fail::WrongImportData;
         m_first = m_file.position();
         return measure(vectors, tuples);
     }

@@ -9,11 +9,9 @@ namespace {
 constexpr int AtOnce = 1000; // records in one action
 constexpr size_t Samples = 20;
 
-enum Refusal : int16_t { WrongType = 102, RecordRefused = 200, FieldRefused = 201, NoField = 202 };
-
 // The file cannot go on, whatever the values are.
 bool isFatal(const Failure &failure) {
-    return failure.code == 1 || failure.code == 100 || failure.code / 100 == 8 || failure.code >= 4000;
+    return failure.code == Fail::Stopped || failure.code == Fail::NoFile || failure.code / 100 == 8 || failure.code >= 4000;
 }
 
 // ---- One value
@@ -116,7 +114,7 @@ private:
     // What follows from the values may fail, as a lookup does without its file: then they come in without it.
     Failure store(const Row &row) {
         Failure failure = tryToStore(row);
-        if (failure && !isFatal(failure) && failure.code != RecordRefused) {
+        if (failure && !isFatal(failure) && failure.code != Fail::NoAccess) {
             const NoAutomatic off;
             failure = tryToStore(row);
         }
@@ -156,8 +154,8 @@ private:
         std::optional<FieldValue> value = converted(cell, column.type);
         if (value && value->isEmpty() && !m_replaces) return {}; // what new records begin with stays
         const Failure failure =
-            value ? setValue(cursor, field, *value, Unchecked) : Failure{WrongType, {}, {}};
-        if (failure.code != WrongType && failure.code != FieldRefused && failure.code != NoField)
+            value ? setValue(cursor, field, *value, Unchecked) : Failure(Fail::NoField);
+        if (failure.code != Fail::NoField && failure.code != Fail::FieldNotWritable && failure.code != Fail::FieldHidden)
             return failure;
         ++m_record.refusedValues;
         if (m_record.samples.size() < Samples) m_record.samples.emplace_back(field, cell.shown);

@@ -17,14 +17,14 @@ Failure openingFailure(const std::string &path, int error) {
     switch (error) {
     case ENOENT:
     case ENOTDIR:
-        return {100, {}, name};
+        return {Fail::NoFile, {}, name};
     case EMFILE:
     case ENFILE:
-        return {814, {}, name};
+        return {Fail::TooManyFiles, {}, name};
     case EACCES:
-        return {810, {}, name};
+        return {Fail::WriteProtected, {}, name};
     default:
-        return {300, {}, name};
+        return {Fail::FileInUse, {}, name};
     }
 }
 
@@ -53,7 +53,7 @@ bool InFile::refill() {
     m_at = 0;
     m_block.resize(wanted);
     m_block.resize(std::fread(m_block.data(), 1, wanted, m_file.get()));
-    if (m_block.size() < wanted) m_failure = {300, {}, {}}; // it was there when the file was opened
+    if (m_block.size() < wanted) m_failure = Fail::FileInUse; // it was there when the file was opened
     return !m_block.empty();
 }
 
@@ -88,7 +88,7 @@ void InFile::seek(int64_t position) {
     m_block.clear();
     m_at = 0;
     m_start = position;
-    if (m_file && std::fseek(m_file.get(), long(position), SEEK_SET) != 0) m_failure = {300, {}, {}};
+    if (m_file && std::fseek(m_file.get(), long(position), SEEK_SET) != 0) m_failure = Fail::FileInUse;
 }
 
 void InFile::endAt(int64_t size) {

@@ -87,6 +87,4 @@ int32_t secondsOf(double number);              // of the day
 using MakeReader = Answer<std::unique_ptr<RowReader>>(const ReaderOptions &options);
 MakeReader openTabbed, openCommas, openMerge, openSylk, openDif, openWorksheet, openSolution;
 
-constexpr int16_t Unreadable = 700;
-
 } // namespace exchange

@@ -9,8 +9,6 @@
 namespace exchange {
 namespace {
 
-constexpr int16_t NoTranslator = 711;
-
 const struct Format {
     std::string_view type;
     MakeReader *open;
@@ -82,7 +80,7 @@ Text typeOfText(const std::string &path) {
 
 Answer<std::unique_ptr<RowReader>> openRows(std::string_view type, const ReaderOptions &options) {
     const Text name = toText(QString::fromStdString(std::filesystem::path(options.path).filename()));
-    Answer<std::unique_ptr<RowReader>> reader = Failure{NoTranslator, {}, {}};
+    Answer<std::unique_ptr<RowReader>> reader = Failure(Fail::NoTranslator);
     const auto *format = std::ranges::find(Formats, type, &Format::type);
     const auto translator = std::ranges::find(translators(), type, &Translator::code);
     if (format != std::end(Formats))

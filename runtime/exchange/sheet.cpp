@@ -6,7 +6,7 @@
 namespace exchange {
 
 Failure SheetReader::open() {
-    if (!begin()) return {Unreadable, {}, {}};
+    if (!begin()) return Fail::WrongImportData;
     int64_t first = 0, last = 0, widest = 0, row = 0;
     bool inOrder = true;
     Answer<SheetCell> cell = nextCell();
@@ -34,7 +34,7 @@ Failure SheetReader::open() {
 Failure SheetReader::rewind() {
     m_row = m_rows.cbegin();
     if (!m_rows.empty()) return {};
-    if (!begin()) return {Unreadable, {}, {}};
+    if (!begin()) return Fail::WrongImportData;
     m_ahead = nextCell();
     return m_ahead.failure();
 }

@@ -12,18 +12,17 @@ public:
     }
 
     Failure open(const ReaderOptions &options) {
-        constexpr int16_t NotAllowed = 200, NoFields = 2007;
         const size_t before = openDocuments().size();
         const Answer<Document *> opened = openDocument(options.path, {.origin = options.target});
         if (!opened) return opened.failure();
         Document &document = **opened;
         m_opened = openDocuments().size() > before;
         m_document = document.id();
-        if (&document == options.target) return {300, {}, document.title()};
-        if (!document.may(PrivilegeExport)) return {NotAllowed, {}, document.title()};
+        if (&document == options.target) return {Fail::FileInUse, {}, document.title()};
+        if (!document.may(PrivilegeExport)) return {Fail::NoAccess, {}, document.title()};
         for (const Bytes &field : fieldsInOrder(document))
             addColumn(document, field);
-        if (m_fields.empty()) return {NoFields, {}, document.title()};
+        if (m_fields.empty()) return {Fail::NoFieldsToImport, {}, document.title()};
         m_wanted.assign(m_fields.size(), true);
         m_records = recordsOf(document, shownList(document));
         return {};
@@ -43,7 +42,7 @@ public:
 
     Answer<Row> next() override {
         Document *document = documentById(m_document);
-        if (!document) return Failure{100, {}, {}};
+        if (!document) return Fail::NoFile;
         if (m_next == m_records.size()) return {};
         RecordCursor cursor(*document, AllRecords);
         cursor.place(m_records[m_next++]);

@@ -10,8 +10,6 @@
 namespace exchange {
 namespace {
 
-constexpr int16_t NoTranslator = 711;
-
 std::string trimmed(std::string_view text) {
     const size_t first = text.find_first_not_of(" \t,");
     if (first == text.npos) return {};
@@ -61,7 +59,7 @@ public:
     }
 
     Failure open(const std::string &path) {
-        if (!m_entry || talking) return {NoTranslator, {}, {}};
+        if (!m_entry || talking) return Fail::NoTranslator;
         m_block.path = path.c_str();
         const int16_t status = send(TranslatorOpen);
         m_block.path = nullptr;
@@ -119,7 +117,7 @@ private:
 
     Failure failure() const {
         if (m_block.message) return {m_block.message, {}, {}};
-        return {m_block.fileError ? int16_t(300) : Unreadable, {}, {}};
+        return m_block.fileError ? Fail::FileInUse : Fail::WrongImportData;
     }
 
     void readColumns(int32_t announced) {

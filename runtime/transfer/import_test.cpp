@@ -40,7 +40,7 @@ public:
     void import(const std::string &path) {
         answers.files = {path};
         CommandCall call = frontCall();
-        failure = perform({20, 1}, call);
+        failure = perform(Do::ImportRecords, call);
     }
     std::string shown() {
         std::string all;

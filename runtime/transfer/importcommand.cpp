@@ -21,14 +21,7 @@ namespace {
 enum Template { OptionsTemplate = 518, ReportAlert = 1523, ImportTexts = 601 };
 enum OptionItem { TogetherRadio = 3, SplitRadio = 4, EntersBox = 6 };
 enum ProgressText { WithCount = 1300, WithoutCount = 1310 };
-enum Problem : int16_t {
-    Cancelled = 1,
-    Missing = 100,
-    MayNotCreate = 205,
-    MayNotChange = 714,
-    HiddenFields = 3350,
-    OtherTypes = 3351
-};
+enum Question { HiddenFields = 3350, OtherTypes = 3351 };
 
 bool mayImport(Document &document) {
     const bool mayReplace = document.may(PrivilegeEditRecords) && document.recordCount() > 0;
@@ -121,9 +114,9 @@ private:
             m_source.type = m_call.name.size() == 4 ? m_call.name : Text(exchange::AnyType);
         } else {
             const Text name = toText(QFileInfo(QString::fromStdString(m_call.file)).fileName());
-            if (!m_call.file.empty()) questions().report({Missing, {}, name});
-            if (dialogs::scriptErrors().captured && !m_call.file.empty()) return {Missing, {}, name};
-            if (!chooseFile(m_source)) return {Cancelled, {}, {}};
+            if (!m_call.file.empty()) questions().report({Fail::NoFile, {}, name});
+            if (dialogs::scriptErrors().captured && !m_call.file.empty()) return {Fail::NoFile, {}, name};
+            if (!chooseFile(m_source)) return Fail::Stopped;
         }
         m_settings.type = m_source.type;
         exchange::ReaderOptions &options = m_source.options;
@@ -142,13 +135,13 @@ private:
         const int id = m_document.id();
         if (m_document.recordCount() == 0) m_settings.replaces = false;
         if (!m_document.may(PrivilegeCreateRecords) && m_asks && !m_settings.replaces)
-            questions().report({MayNotCreate, {}, {}});
+            questions().report(Fail::MayNotCreate);
         m_order = exchange::importOrder(m_document);
-        if (m_asks && !askImportOrder(m_document, m_source, m_settings, m_order)) return {Cancelled, {}, {}};
-        if (!documentById(id)) return {Cancelled, {}, {}};
+        if (m_asks && !askImportOrder(m_document, m_source, m_settings, m_order)) return Fail::Stopped;
+        if (!documentById(id)) return Fail::Stopped;
         const Privilege needed = m_settings.replaces ? PrivilegeEditRecords : PrivilegeCreateRecords;
-        if (!m_document.may(needed)) return {MayNotChange, {}, {}};
-        if (m_asks && !(agreesToLosses() && askOptions())) return {Cancelled, {}, {}};
+        if (!m_document.may(needed)) return Fail::NoAccess;
+        if (m_asks && !(agreesToLosses() && askOptions())) return Fail::Stopped;
         return {};
     }
 
@@ -263,7 +256,7 @@ private:
     int refusalCode() const {
         FieldDefinition definition;
         GetFieldDefinition(m_document, m_filled.samples[0].first.field, definition);
-        return definition.dataType == DateType ? 500 : definition.dataType == TimeType ? 501 : 502;
+        return definition.dataType == DateType ? Fail::NoDate : definition.dataType == TimeType ? Fail::NoTime : Fail::NoNumber;
     }
 
     Document &m_document;

@@ -29,7 +29,6 @@ enum Item {
 };
 constexpr int Template = 5039, Arrangements = 10009, CharacterSets = 44;
 constexpr int ImportTexts = 601, ContentText = 9, NoAccessText = 10, NamesText = 27, CounterText = 28;
-constexpr int16_t NothingChosen = 409;
 
 std::vector<Dialog::Choice> choicesOf(int list) {
     std::vector<Dialog::Choice> choices;
@@ -212,7 +211,7 @@ private:
         for (const Row &row : fields().rows())
             m_order.push_back({row.key, row.mark != 0});
         if (std::ranges::none_of(m_order, &exchange::ImportRow::imports)) {
-            questions().report({NothingChosen, {}, {}});
+            questions().report(Fail::NothingToImport);
             return false;
         }
         m_settings.replaces = m_dialog.checked(ReplaceRadio);

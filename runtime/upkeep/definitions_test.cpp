@@ -101,6 +101,30 @@ TEST(Definitions, SummariesHaveTheTypeOfTheirField) {
     EXPECT_EQ(type("Quante"), NumberType);
 }
 
+TEST(Definitions, StoredImportsFollowTheFields) {
+    Made made("field A text\nfield B text\ntable A\n  1");
+    const Bytes list = Key({ImportOrder}), a = made.field("A"), b = made.field("B");
+    Action action;
+    FileSlot slot = made.document->write();
+    DBPut(slot, list + Bytes("\1\1"), '\1' + b);
+    DBPut(slot, list + Bytes("\1\2"), '\1' + a);
+    ASSERT_FALSE(action.commit());
+    FieldEntry entry;
+    entry.name = "C";
+    entry.definition.storageKind = FieldDefinition::Data;
+    entry.definition.dataType = TextType;
+    const auto keys = changeFields(*made.document, {{b, {}}, {{}, entry}});
+    ASSERT_TRUE(keys);
+    std::vector<Bytes> stored;
+    slot = made.document->read();
+    FileSlot entries;
+    ASSERT_TRUE(DBFindPtr(slot, list, entries));
+    Text datum;
+    for (Bytes key; DBNext(entries, key, datum);)
+        stored.push_back(datum);
+    EXPECT_EQ(stored, (std::vector<Bytes>{'\1' + a, '\1' + (*keys)[1]}));
+}
+
 TEST(Definitions, WhatIsNeededStays) {
     Made file(
         "field A number\nfield B number = A * 2\nfield C text\nrelationship R\n  match C = A\ntable A\n  1");

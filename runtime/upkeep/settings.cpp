@@ -46,7 +46,7 @@ bool removeFromImport(FileSlot &slot, const Bytes &root, const Bytes &field, boo
     const Bytes list = root + Key({ImportOrder});
     bool good = true;
     const auto leaveOut = [&](const Bytes &key, const Bytes &entry) {
-        if (entry.empty() || ByteReader(entry.substr(1)).pstr() != field) return false;
+        if (entry.empty() || entry.substr(1) != field) return false;
         if (!deleted) good = good && DBPut(slot, list + key, '\0' + entry.substr(1));
         return deleted;
     };
@@ -55,20 +55,46 @@ bool removeFromImport(FileSlot &slot, const Bytes &root, const Bytes &field, boo
 
 bool removeFromExport(FileSlot &slot, const Bytes &root, const Bytes &field) {
     return removeBelow(slot, root + Key({ExportOrder, 1}), [&](const Bytes &, const Bytes &entry) {
-        return !entry.empty() && entry[0] == '\0' &&
-               ByteReader(std::string_view(entry).substr(1)).pstr() == field;
+        return entry.starts_with('\0' + field); // behind it only what its summary is made by
     });
 }
 
-} // namespace
+// Only lists that somebody has stored: the others are made of all fields when they are needed.
+bool addToImport(FileSlot &slot, const Bytes &root, const Bytes &field, bool imports) {
+    FileSlot list;
+    Bytes last;
+    if (!DBFindPtr(slot, root + Key({ImportOrder}), list)) return true;
+    for (Bytes key; DBNextKey(list, key);)
+        last = key;
+    if (last.empty()) return true;
+    DBIncSerialNumber(last);
+    return DBPut(list, last, char(imports) + field);
+}
 
-Failure removeFromSettings(Document &document, const Bytes &field, bool deleted) {
-    FileSlot slot = document.write(), scripts;
-    std::vector<Bytes> places{{}, DocumentSettings};
+std::vector<Bytes> scriptPlaces(FileSlot &slot) {
+    std::vector<Bytes> places;
+    FileSlot scripts;
     if (DBFindPtr(slot, ScriptSettings, scripts)) {
         for (Bytes script; DBNextKey(scripts, script);)
             places.push_back(ScriptSettings + script);
     }
+    return places;
+}
+
+} // namespace
+
+Failure addToSettings(Document &document, const Bytes &field) {
+    FileSlot slot = document.write();
+    if (!addToImport(slot, {}, field, true)) return engineFailure();
+    for (const Bytes &place : scriptPlaces(slot))
+        if (!addToImport(slot, place, field, false)) return engineFailure();
+    return {};
+}
+
+Failure removeFromSettings(Document &document, const Bytes &field, bool deleted) {
+    FileSlot slot = document.write();
+    std::vector<Bytes> places = scriptPlaces(slot);
+    places.insert(places.end(), {{}, DocumentSettings});
     for (const Bytes &place : places) {
         const bool done = removeFromRequests(slot, place, field) && removeFromSort(slot, place, field) &&
                           removeFromImport(slot, place, field, deleted) &&
