@@ -1,11 +1,12 @@
 // What a container holds, as a value: a picture, sound, film, reference, embedded object.
 //
-//     Answer<Contents> contents = contentsOf(value);            // of a field
-//     Contents picture = Contents::picture(bytes);              // from a file's bytes
-//     if (Failure failure = storeContents(place, picture)) ...  // into a record that nobody may be editing
+//     Answer<Contents> contents = contentsOf(value);                        // of a field
+//     setValue(cursor, field, contentsValue(Contents::picture(bytes)));     // into a record that is being
+//     edited storeContents(place, contents);     // records.h: into a record whatever happens to it, in an
+//     editor's good time
 //
-// The file's item, with its counted references, is the value's own business: nobody pairs addItem() and
-// releaseItem() by hand. Layouts keep their pictures the same way.
+// A value needs no file and no Action. The items of files, with their counted references, are the business of
+// who stores values (records, layouts): nobody else pairs addItem() and releaseItem().
 #pragma once
 
 #include "runtime/documents/items.h"
@@ -17,23 +18,25 @@ struct Size16 {
     int width = 0, height = 0; // points; 0: not known
 };
 
-// One row for each kind of part that an item may hold, in the order of preference for showing it. Folders above
-// add rows: films, sounds, objects. Drawing and clipboard types join by the part's type in tables of their own.
+// One row for each kind of part that contents may have, in the order of preference for showing them. What
+// draws, plays or activates them, and their types on the clipboard, join by the part's type in tables of the
+// folders above.
 struct ContentKind {
-    Text part;        // as stored: "PICT", "PNGf", "EMBO"
-    Text name;        // for people
-    bool isReference = false; // the bytes lie elsewhere
-    bool isShared = true;     // records with the same bytes may share one item
+    const char *part;         // as stored
+    bool isReference = false; // the bytes lie in another file: see Contents::file()
+    bool isShared = true;     // values with the same bytes share one item; else each has its own, also copies
     Size16 (*naturalSize)(const Bytes &data) = nullptr; // from its header, without decoding
 };
-void addContentKinds(std::vector<ContentKind> kinds);
-const ContentKind *contentKind(std::string_view part);
+const std::vector<ContentKind> &contentKinds();
+const ContentKind *contentKind(std::string_view part); // null for other parts
 
 class Contents {
 public:
     Contents() = default; // empty
     explicit Contents(Item parts) : m_parts(std::move(parts)) {}
-    static Contents picture(const Bytes &file); // its kind told by its bytes; empty for what is no picture
+    static Contents picture(const Bytes &file); // of a picture file's bytes; empty without any
+    // A picture or film that stays in its own file: a part "PTFR" or "PATH", and the file's path in UTF-8.
+    static Contents reference(ItemPart part, const std::string &path);
 
     bool isEmpty() const { return m_parts.empty(); }
     const Item &parts() const { return m_parts; }
@@ -41,12 +44,25 @@ public:
     const ContentKind *kind() const;                // of the part by which it is shown
     Size16 naturalSize() const;
 
+    bool isReference() const; // film, picture
+    // The file that it refers to; empty when that is not found. `home`: the file that the contents were read
+    // from.
+    std::string file(const Document *home) const;
+    Text fileName() const; // for messages
+
+    // As another file keeps them: references lead to the same file from there.
+    Contents in(const Document &target, const Document *home) const;
+
 private:
     Item m_parts;
 };
 
-Answer<Contents> contentsOf(const FieldValue &value);                          // absent: an empty container
-Answer<FieldValue> contentsValue(Document &document, const Contents &contents); // to be stored; in an Action
+Answer<Contents> contentsOf(const FieldValue &value); // absent: an empty container
+FieldValue contentsValue(Contents contents);
+
+// Enters contents into a file, and what its references are for. For records and layouts, in an Action.
+Answer<Bytes> enterContents(Document &document, ItemStore store, const Contents &contents,
+                            const Document *home);
 
 // Where contents lie, for those that come back later: an editor's save, a link's update.
 struct ContentPlace {

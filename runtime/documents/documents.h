@@ -17,6 +17,7 @@
 //   valuelists.h
 //   rights.h     passwords, privileges and groups
 //   scripts.h    stored scripts
+//   contents.h   what containers and graphics hold, as values
 //   items.h      what a file keeps once and names by a key: contents of fields, graphics, references, definitions
 //
 // Nothing here knows a window.
@@ -24,6 +25,7 @@
 
 #include "runtime/documents/action.h"
 #include "runtime/documents/answer.h"
+#include "runtime/documents/contents.h"
 #include "runtime/documents/dependencies.h"
 #include "runtime/documents/document.h"
 #include "runtime/documents/fields.h"

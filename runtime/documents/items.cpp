@@ -1,5 +1,6 @@
 #include "runtime/documents/items.h"
 
+#include "runtime/documents/contents.h"
 #include "runtime/documents/records.h"
 
 #include <algorithm>
@@ -70,9 +71,11 @@ bool readParts(FileSlot &slot, ItemStore store, const Bytes &key, const ItemHead
     return true;
 }
 
-bool mayBeShared(ItemStore store, const Item &item) {
-    return !hasNames(store) &&
-           std::ranges::none_of(item, [](const ItemPart &part) { return part.type == "EMBO"; });
+bool mayBeShared(ItemStore store, const ItemHeader &header) {
+    return !hasNames(store) && std::ranges::none_of(header.parts, [](const ItemHeader::Part &part) {
+        const ContentKind *kind = contentKind(typeOf(part));
+        return kind && !kind->isShared;
+    });
 }
 
 // The key of a stored item with the same bytes; empty when there is none.
@@ -134,11 +137,6 @@ void noteItems(Document &document, ItemStore store, const Bytes &key) {
 
 } // namespace
 
-Item pictureItem(const Bytes &file) {
-    const char *type = file.starts_with("GIF8") ? "GIFf" : file.starts_with("\xFF\xD8") ? "JPEG" : "PICT";
-    return {{type, file}};
-}
-
 Answer<Item> readItem(Document &document, ItemStore store, const Bytes &key) {
     FileSlot slot = document.read();
     ItemHeader header;
@@ -168,7 +166,7 @@ Answer<Bytes> addItem(Document &document, ItemStore store, const Item &item) {
     if (item.empty() || item.size() > ItemHeader::MaxParts) return Fail::CannotOpenFile;
     FileSlot slot = document.write(), place;
     ItemHeader header = headerOf(item);
-    if (mayBeShared(store, item)) {
+    if (mayBeShared(store, header)) {
         const Bytes known = findEqual(slot, store, item, header);
         if (!known.empty()) {
             if (Failure failure = changeReferences(document, store, known, 1)) return failure;
@@ -198,18 +196,40 @@ Failure replaceItem(Document &document, ItemStore store, const Bytes &key, const
     return failureUnless(writeItem(slot, store, key, item, header));
 }
 
-Failure retainItem(Document &document, ItemStore store, const Bytes &key) {
-    return changeReferences(document, store, key, 1);
+Answer<Bytes> shareItem(Document &document, ItemStore store, const Bytes &key) {
+    FileSlot slot = document.write();
+    ItemHeader header;
+    if (readHeader(slot, store, key, header) && !mayBeShared(store, header)) {
+        const Answer<Item> item = readItem(document, store, key);
+        return item ? addItem(document, store, *item) : Answer<Bytes>(item.failure());
+    }
+    if (Failure failure = changeReferences(document, store, key, 1)) return failure;
+    return key;
 }
 
 Failure releaseItem(Document &document, ItemStore store, const Bytes &key) {
     return changeReferences(document, store, key, -1);
 }
 
-Answer<Bytes> copyItem(Document &from, ItemStore store, const Bytes &key, Document &to) {
-    Answer<Item> item = readItem(from, store, key);
-    if (!item) return item.failure();
-    return addItem(to, store, *item);
+static bool copyGraphic(FileSlot &from, FileSlot &to, const Bytes &key) {
+    constexpr ItemStore store = ItemStore::LayoutGraphics;
+    ItemHeader header;
+    if (!readHeader(from, store, key, header)) return false;
+    if (header.layoutReferences <= 0) return true;
+    header.references = header.layoutReferences;
+    const Bytes place = itemKey(store, key);
+    return DBMakeCopy(from, place, to, place, true) && DBPutRecord(to, place + HeaderKey, header) &&
+           DBPutKey(to, checksumKey(store, header.checksum) + key);
+}
+
+bool copyItems(FileSlot &from, FileSlot &to, ItemStore store) {
+    const Bytes root = storeKey(store), counter = root + Key({SerialCounter});
+    if (root != storeKey(ItemStore::LayoutGraphics)) return DBCopyRange(from, to, root);
+    FileSlot items;
+    if (!DBFindPtr(from, root + Key({5}), items)) return true;
+    for (Bytes key; DBNextKey(items, key);)
+        if (!copyGraphic(from, to, key)) return false;
+    return !DBKeyExists(from, counter) || DBMakeCopy(from, counter, to, counter, true); // new ones get new keys
 }
 
 int compareItems(Document &first, const Bytes &key, Document &second, const Bytes &otherKey) {
@@ -295,11 +315,9 @@ Failure deleteNamedItem(Document &document, ItemStore store, const Bytes &key) {
     FileSlot slot = document.write();
     const Bytes root = storeKey(store);
     ItemHeader header;
-    if (readHeader(slot, store, key, header) && !removeItem(slot, store, key, header))
-        return engineFailure();
+    if (readHeader(slot, store, key, header) && !removeItem(slot, store, key, header)) return engineFailure();
     for (const Placed &placed : order(slot, store)) {
-        if (placed.key == key && !DBDelete(slot, root + OrderKey + placed.position))
-            return engineFailure();
+        if (placed.key == key && !DBDelete(slot, root + OrderKey + placed.position)) return engineFailure();
     }
     noteItems(document, store, key);
     const Bytes name = root + NamesKey + key;

@@ -28,20 +28,19 @@ struct ItemPart {
 };
 using Item = std::vector<ItemPart>; // 1 to 12 parts
 
-Item pictureItem(const Bytes &file); // of a picture file: PNG, JPEG, GIF, BMP
-
 Answer<Item> readItem(Document &document, ItemStore store, const Bytes &key);
 Answer<Bytes> readItemPart(Document &document, ItemStore store, const Bytes &key, std::string_view type);
 std::vector<Bytes> itemKeys(Document &document, ItemStore store); // in the order of their creation
 
-// Its key, with one reference. Embedded objects ("EMBO") are never shared: each is edited on its own; nor are
-// the definitions, which have names.
+// Its key, with one reference. Embedded objects are never shared: each is edited on its own; nor are the
+// definitions, which have names.
 Answer<Bytes> addItem(Document &document, ItemStore store, const Item &item);
 Failure replaceItem(Document &document, ItemStore store, const Bytes &key,
                     const Item &item); // references stay
-Failure retainItem(Document &document, ItemStore store, const Bytes &key);
+// One reference more: the same key, or that of a copy where items are not shared. A missing one keeps its
+// key.
+Answer<Bytes> shareItem(Document &document, ItemStore store, const Bytes &key);
 Failure releaseItem(Document &document, ItemStore store, const Bytes &key); // a missing one is no failure
-Answer<Bytes> copyItem(Document &from, ItemStore store, const Bytes &key, Document &to);
 
 // 0 equal, 1 the first one is larger, -1 they differ otherwise, -2 one is missing. As formulas compare
 // containers.

@@ -12,6 +12,9 @@
 #include <QDir>
 #include <QFileInfo>
 
+#include <algorithm>
+#include <array>
+
 namespace documents {
 namespace {
 
@@ -21,20 +24,7 @@ QString folderOf(const Document &document) {
     return QFileInfo(QString::fromStdString(document.path())).path();
 }
 
-Item describe(const Document &document, const std::string &path) {
-    const QFileInfo file(QString::fromStdString(path));
-    const Text name = toText(file.fileName());
-    Item item;
-    QStringList steps = QDir(folderOf(document)).relativeFilePath(file.absoluteFilePath()).split('/');
-    if (steps.filter(QStringLiteral(":")).isEmpty()) {
-        const bool sameFolder = steps.size() == 1;
-        steps.replaceInStrings(QStringLiteral(".."), QString());
-        item.push_back({"RPTH", toText((sameFolder ? QString() : QStringLiteral(":")) + steps.join(':'))});
-    }
-    item.push_back({"NAME", ByteWriter().pstr(name).bytes()});
-    item.push_back({"WSPC", (file.absolutePath() + "/").toStdString() + '\0'});
-    return item;
-}
+constexpr std::array<std::string_view, 5> ReferenceParts = {"RPTH", "SRPT", "NAME", "MARI", "WSPC"};
 
 // The entry of a folder with this name; empty when there is none.
 QString entry(const QString &folder, const Text &name) {
@@ -61,11 +51,9 @@ struct Reference {
     std::string folder;
 };
 
-Answer<Reference> readReference(Document &document, const Bytes &key) {
-    const Answer<Item> item = readItem(document, ItemStore::FileReferences, key);
-    if (!item) return item.failure();
+Reference readReference(const Item &item) {
     Reference reference;
-    for (const auto &[type, data] : *item) {
+    for (const auto &[type, data] : item) {
         if (type == "NAME") reference.name = ByteReader(data).pstr();
         if (type == "MARI") reference.second = ByteReader(data).pstr();
         if (type == "RPTH") reference.relative = data;
@@ -102,41 +90,82 @@ QString relativeFolder(QString folder, Text path) {
 
 } // namespace
 
-Answer<Bytes> addFileReference(Document &document, const std::string &path) {
-    return addItem(document, ItemStore::FileReferences, describe(document, path));
+Item fileReference(const std::string &path, const Document *document) {
+    const QFileInfo file(QString::fromStdString(path));
+    Item item;
+    if (document) {
+        QStringList steps = QDir(folderOf(*document)).relativeFilePath(file.absoluteFilePath()).split('/');
+        if (steps.filter(QStringLiteral(":")).isEmpty()) {
+            const bool sameFolder = steps.size() == 1;
+            steps.replaceInStrings(QStringLiteral(".."), QString());
+            const Text relative = toText((sameFolder ? QString() : QStringLiteral(":")) + steps.join(':'));
+            item.push_back({"RPTH", relative});
+        }
+    }
+    item.push_back({"NAME", ByteWriter().pstr(toText(file.fileName())).bytes()});
+    item.push_back({"WSPC", (file.absolutePath() + "/").toStdString() + '\0'});
+    return item;
 }
 
-Failure replaceFileReference(Document &document, const Bytes &key, const std::string &path) {
-    return replaceItem(document, ItemStore::FileReferences, key, describe(document, path));
+bool isReferencePart(const ItemPart &part) {
+    return std::ranges::count(ReferenceParts, part.type) > 0;
 }
 
-Answer<std::string> resolveFileReference(Document &document, const Bytes &key) {
-    const Answer<Reference> reference = readReference(document, key);
-    if (!reference) return reference.failure();
-    const QString own = folderOf(document);
-    for (const QString &folder :
-         {own, relativeFolder(own, reference->relative), relativeFolder(own, reference->shortened),
-          QString::fromStdString(reference->folder)}) {
+std::string findFile(const Item &item, const Document *document, FirstPlace first) {
+    const Reference reference = readReference(item);
+    const QString old = QString::fromStdString(reference.folder);
+    std::vector<QString> folders;
+    if (document) {
+        const QString own = folderOf(*document);
+        for (const Text &path : {reference.relative, reference.shortened})
+            if (!path.empty()) folders.push_back(relativeFolder(own, path));
+        folders.push_back(first == FirstPlace::Own ? own : old);
+        folders.push_back(first == FirstPlace::Own ? old : own);
+    } else {
+        folders.push_back(old);
+    }
+    for (const QString &folder : folders) {
         if (!folder.startsWith('/')) continue; // a place of another system
-        if (const QString found = fileIn(folder, *reference); !found.isEmpty())
+        if (const QString found = fileIn(folder, reference); !found.isEmpty())
             return QFileInfo(found).canonicalFilePath().toStdString();
     }
     return {};
 }
 
+Text referenceName(const Item &item) {
+    return readReference(item).name;
+}
+
+Answer<Bytes> addFileReference(Document &document, const std::string &path) {
+    return addItem(document, ItemStore::FileReferences, fileReference(path, &document));
+}
+
+Failure replaceFileReference(Document &document, const Bytes &key, const std::string &path) {
+    return replaceItem(document, ItemStore::FileReferences, key, fileReference(path, &document));
+}
+
+Answer<std::string> resolveFileReference(Document &document, const Bytes &key) {
+    const Answer<Item> item = readItem(document, ItemStore::FileReferences, key);
+    if (!item) return item.failure();
+    const std::string path = findFile(*item, &document, FirstPlace::Own);
+    return path.empty() ? Answer<std::string>() : path;
+}
+
 Answer<std::string> placeOfFileReference(Document &document, const Bytes &key) {
-    const Answer<Reference> reference = readReference(document, key);
-    if (!reference) return reference.failure();
-    const QString name = toQString(reference->name);
-    const QString relative = reference->relative.empty() ? QString() : relativeFolder(folderOf(document), reference->relative);
-    for (const QString &folder : {relative, QString::fromStdString(reference->folder)})
+    const Answer<Item> item = readItem(document, ItemStore::FileReferences, key);
+    if (!item) return item.failure();
+    const Reference reference = readReference(*item);
+    const QString name = toQString(reference.name);
+    const QString relative =
+        reference.relative.empty() ? QString() : relativeFolder(folderOf(document), reference.relative);
+    for (const QString &folder : {relative, QString::fromStdString(reference.folder)})
         if (folder.startsWith('/') && QFileInfo(folder).isDir() && !name.isEmpty() && !name.contains('/'))
             return QDir(folder).filePath(name).toStdString();
     return {};
 }
 
 Text fileReferenceName(Document &document, const Bytes &key) {
-    return readReference(document, key).valueOr({}).name;
+    return referenceName(readItem(document, ItemStore::FileReferences, key).valueOr({}));
 }
 
 } // namespace documents

@@ -2,18 +2,32 @@
 // place. Related files, files that scripts open, and pictures that are not kept in the file are named so.
 #pragma once
 
-#include "runtime/documents/document.h"
+#include "runtime/documents/items.h"
 
 namespace documents {
 
-// Paths of this machine in UTF-8. A reference is an item: releaseItem() when nothing needs it any more.
+// ---- References as parts of an item; contents of containers hold them beside their own parts
+
+// To a path of this machine in UTF-8, also as seen from the document's folder. Without a document: from
+// nowhere yet.
+Item fileReference(const std::string &path, const Document *document);
+bool isReferencePart(const ItemPart &part);
+Text referenceName(const Item &item); // of the file, for messages
+
+// The file that it means: where it lay as seen from the document, else in the document's own folder or in its
+// old place. A solution that was copied takes the files beside it; of pictures many have the same names.
+// Empty when there is none.
+enum class FirstPlace { Own, Old };
+std::string findFile(const Item &reference, const Document *document, FirstPlace first);
+
+// ---- References of their own: related files and those of scripts. releaseItem() when nothing needs one any
+// more.
+
 Answer<Bytes> addFileReference(Document &document, const std::string &path); // its key; in an Action
 Failure replaceFileReference(Document &document, const Bytes &key, const std::string &path);
-
-// The file that it means: in the document's own folder, else where it lay as seen from the document, else in
-// its old place. Absent when there is none.
-Answer<std::string> resolveFileReference(Document &document, const Bytes &key);
-// Where a file that is still to be written belongs: there it is found afterwards. Absent: its folder is gone too.
+Answer<std::string> resolveFileReference(Document &document, const Bytes &key); // absent when there is none
+// Where a file that is still to be written belongs: there it is found afterwards. Absent: its folder is gone
+// too.
 Answer<std::string> placeOfFileReference(Document &document, const Bytes &key);
 Text fileReferenceName(Document &document, const Bytes &key); // for messages; empty for an unknown reference
 

@@ -7,12 +7,16 @@
 #include "runtime/documents/answer.h"
 #include "runtime/documents/slots.h"
 
+#include <memory>
+
 namespace documents {
 
+class Contents;
 class Document;
 
 // Always as its file stores it: numbers, dates and times in the file's formats, fonts by the file's numbers, sizes
-// in points. A container's text is the key of its item.
+// in points. A container's text is the key of its item,
+// or it has its contents with it, which whoever stores it enters into the file: see contents.h.
 struct FieldValue {
     DataType type = TextType;
     StyledText text;
@@ -20,8 +24,9 @@ struct FieldValue {
     // those of StyleMask, the high byte stands for paragraphs.
     uint16_t ownStyles = 0xFF0F;
     Document *home = nullptr; // whose formats, fonts and items these are; null: the program's own formats
+    std::shared_ptr<const Contents> contents = {}; // of a container, not in any file yet
 
-    bool isEmpty() const { return text.text.empty(); }
+    bool isEmpty() const { return text.text.empty() && !contents; }
 };
 
 // The value as another file stores it; fonts that are new there are entered, in an Action. Items are not copied: that needs an Action, see items.h.

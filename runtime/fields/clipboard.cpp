@@ -59,33 +59,24 @@ int16_t copyContents() {
     Edit &e = edit();
     const Answer<FieldValue> value = getValue(e.record(), e.field);
     if (!value || value->isEmpty()) return NothingThere;
-    const Answer<Item> item =
-        readItem(value->home ? *value->home : *e.home, ItemStore::ContainerValues, value->text.text);
-    if (!item) return item.failed() ? item.failure().code : NothingThere;
+    const Answer<Contents> contents = contentsOf(*value);
+    if (!contents) return contents.failed() ? contents.failure().code : NothingThere;
     Parts parts;
-    for (const ItemPart &part : *item) parts.put(part.type, part.data);
+    for (const ItemPart &part : contents->parts()) parts.put(part.type, part.data);
     PutScrap(parts);
     return 0;
 }
 
 // Empty parts: nothing is in it afterwards.
-int16_t setContents(const Item &item) {
+int16_t setContents(Contents contents) {
     Edit &e = edit();
     if (!e.writable) return NotWritable;
     Action action;
-    FieldValue value{ContainerType, {}, 0, e.home};
     Failure failure;
-    if (!item.empty()) {
-        const Answer<Bytes> key = addItem(*e.home, ItemStore::ContainerValues, item);
-        if (!key) return key.failure().code;
-        value.text.text = *key;
-    }
     RecordCursor record = e.record();
     const bool begins = record.record().empty() && record.master();
     if (begins) failure = beginEdit(record);
-    if (!failure) failure = setValue(record, e.field, value);
-    // The record has a reference of its own now.
-    if (!failure && !item.empty()) failure = releaseItem(*e.home, ItemStore::ContainerValues, value.text.text);
+    if (!failure) failure = setValue(record, e.field, contentsValue(std::move(contents)));
     if (!failure) failure = action.commit();
     if (failure) return failure.code;
     if (begins) e.records.back() = {record, true};
@@ -98,7 +89,7 @@ int16_t pasteContents(const Parts &parts) {
         const std::optional<Bytes> data = parts.get(type);
         if (!data || data->empty()) continue;
         const bool file = type == Pictures[3];
-        return setContents(file ? pictureItem(*data) : Item{{type, *data}});
+        return setContents(file ? Contents::picture(*data) : Contents({{type, *data}}));
     }
     return NothingThere;
 }

@@ -170,13 +170,13 @@ int addPortal(Layout &layout, const Bytes &relationship, const Rect16 &rect, int
     return add(layout, std::move(object), std::move(data));
 }
 
-int addPicture(Document &document, Layout &layout, const Rect16 &rect, const Bytes &file) {
+int addPicture(Layout &layout, const Rect16 &rect, const Bytes &file) {
     LayoutObject object = objectOf(LayoutObject::Graphic, rect);
     object.attributes = {1, 0, White, 1, 0, White};
     object.pictureFormat = 1 | 4; // made smaller, never distorted
-    if (Answer<Bytes> item = addItem(document, ItemStore::LayoutGraphics, pictureItem(file)))
-        object.dataKey = *item;
-    return add(layout, std::move(object));
+    ObjectData data;
+    data.picture = std::make_shared<const Contents>(Contents::picture(file));
+    return add(layout, std::move(object), std::move(data));
 }
 
 int addButton(Document &document, Layout &layout, const Text &text, const Rect16 &rect, uint16_t step,

@@ -8,7 +8,7 @@
 // in it are points of 1/72 inch; on the canvas they are units, `zoom` of them for each point.
 #pragma once
 
-#include "runtime/documents/items.h"
+#include "runtime/documents/contents.h"
 #include "runtime/documents/scripts.h"
 #include "runtime/records/records.h"
 
@@ -114,6 +114,8 @@ struct ObjectData {    // what is stored beside an object
     std::optional<ParaStyle> paragraph; // of fields
     Bytes stepParameters;               // of a button
     std::vector<uint16_t> tabOrder;     // for each repetition: from 1; 65535 by its place, 0 left out
+    // Of a graphic that the file may not have (any more): saveLayout() enters it. See holdPicture().
+    std::shared_ptr<const Contents> picture;
 };
 
 // An object with all that belongs to it. Its place among the others changes, its id stays while the layout is in
@@ -167,6 +169,8 @@ std::vector<LayoutName> layoutNames(Document &document); // all, in the order of
 
 Answer<Layout> loadLayout(Document &document, const Bytes &key);
 Failure saveLayout(Document &document, Layout &layout); // in an Action; gives a new one its key
+// Keeps a graphic's picture with the object: it can then come back after the layout was saved without it.
+Failure holdPicture(Document &document, LaidObject &object);
 Failure deleteLayout(Document &document, const Bytes &key);
 
 // The objects that show a field, merged into a text too. With an empty field: all of a relationship, portals
@@ -190,9 +194,8 @@ int addText(Document &document, Layout &layout, const Text &text, const Rect16 &
             const TextFormat &format);
 int addShape(Layout &layout, LayoutObject::Kind kind, const Rect16 &rect, const GraphicAttributes &look);
 int addPortal(Layout &layout, const Bytes &relationship, const Rect16 &rect,
-              int rows); // fields follow, in row 1
-int addPicture(Document &document, Layout &layout, const Rect16 &rect,
-               const Bytes &file); // PNG, JPEG, GIF, BMP
+              int rows);                                               // fields follow, in row 1
+int addPicture(Layout &layout, const Rect16 &rect, const Bytes &file); // PNG, JPEG, GIF, BMP
 // A text that performs a script step. The parameters are as scripts store them.
 int addButton(Document &document, Layout &layout, const Text &text, const Rect16 &rect, uint16_t step,
               uint32_t options = 0, const Bytes &parameters = {});

@@ -75,7 +75,7 @@ Layout everything(Document &document, const CatalogKey &name, const CatalogKey &
     addField(document, layout, picture, {230, 60, 290, 150});
     addPortal(layout, orders, {20, 160, 290, 260}, 4);
     addField(document, layout, {orders, name.field, 1}, {25, 164, 150, 180});
-    addPicture(document, layout, {20, 270, 60, 300}, png());
+    addPicture(layout, {20, 270, 60, 300}, png());
     addButton(document, layout, t("Più"), {70, 270, 130, 292}, 5, 1, "parametri");
     for (const int kind : {3, 4, 5, 6, 7, 10})
         addShape(layout, LayoutObject::Kind(kind),
@@ -149,6 +149,33 @@ TEST_F(FullLayout, ComesBackAsItWasStored) {
     for (DBSeekFirst(formats); DBNextKey(formats, each);)
         ++left;
     EXPECT_EQ(left, 2);
+}
+
+// An editor may take back what was saved meanwhile, and set one picture several times.
+TEST_F(FullLayout, PicturesComeBackWithTheirObjects) {
+    Action action;
+    const auto save = [&](Layout &saved) { EXPECT_FALSE(saveLayout(document, saved)); };
+    const auto stored = [&] { return itemKeys(document, ItemStore::LayoutGraphics).size(); };
+    Layout whole = *loadLayout(document, layout.key);
+    for (LaidObject &object : whole.objects)
+        EXPECT_FALSE(holdPicture(document, object));
+    Layout without = whole;
+    std::erase_if(without.objects, [](const LayoutObject &o) { return o.kind == LayoutObject::Graphic; });
+    save(without);
+    EXPECT_EQ(stored(), 0u);
+    save(whole);
+    EXPECT_EQ(stored(), 1u);
+
+    const auto picture = std::ranges::find(whole.objects, LayoutObject::Graphic, &LayoutObject::kind);
+    ASSERT_NE(picture, whole.objects.end());
+    Layout twice = whole;
+    twice.objects.emplace_back(LayoutObject(*picture));
+    save(twice);
+    save(whole);
+    EXPECT_EQ(stored(), 1u) << "the other object still shows it";
+    EXPECT_EQ(readItem(document, ItemStore::LayoutGraphics, picture->dataKey)->size(), 1u);
+    save(without);
+    EXPECT_EQ(stored(), 0u);
 }
 
 TEST_F(FullLayout, NamesFollowTheMenu) {
@@ -567,11 +594,13 @@ value list Clienti from Codice with Nome
     closeDocument(document);
 }
 
-// What painting lacks is there as soon as somebody has fetched it; a related file opens in the midst of a question.
+// What painting lacks is there as soon as somebody has fetched it; a related file opens in the midst of a
+// question.
 TEST(Choices, AreDrawnOnceTheirIndexIsMade) {
     QTemporaryDir folder;
     const std::string path = folder.filePath("Liste.TB3").toStdString();
-    ASSERT_EQ(maker::make("field Codice text\ntable Codice\n  a\n  b\nvalue list Codici from Codice\n", path), "");
+    ASSERT_EQ(maker::make("field Codice text\ntable Codice\n  a\n  b\nvalue list Codici from Codice\n", path),
+              "");
     Document &document = **openDocument(path);
     RecordCursor cursor(document, AllRecords);
     cursor.goTo(1);

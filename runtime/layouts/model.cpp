@@ -239,7 +239,50 @@ std::map<Bytes, int> picturesOf(const LayoutObjects &objects) {
     return pictures;
 }
 
+// Pictures that came with the layout become items of the file. Tells how many references each has got by
+// that.
+Answer<std::map<Bytes, int>> enterPictures(Document &document, Layout &layout) {
+    std::map<Bytes, int> entered;
+    for (LaidObject &object : layout.objects) {
+        const std::shared_ptr<const Contents> &picture = object.data.picture;
+        Bytes &key = object.dataKey;
+        if (!picture || picture->isEmpty()) continue;
+        const Answer<Item> stored = readItem(document, ItemStore::LayoutGraphics, key);
+        if (stored.failed()) return stored.failure();
+        if (stored && *stored == picture->parts()) continue;
+        const Answer<Bytes> item = enterContents(document, ItemStore::LayoutGraphics, *picture, &document);
+        if (!item) return item.failure();
+        key = *item;
+        ++entered[key];
+    }
+    return entered;
+}
+
+// As many references as there are objects that show the picture.
+Failure countPictures(Document &document, const std::map<Bytes, int> &before,
+                      const std::map<Bytes, int> &now) {
+    std::map<Bytes, int> more = now;
+    for (const auto &[picture, count] : before)
+        more[picture] -= count;
+    for (const auto &[picture, count] : more) {
+        Failure failure;
+        for (int i = 0; i < count && !failure; ++i)
+            failure = shareItem(document, ItemStore::LayoutGraphics, picture).failure();
+        for (int i = 0; i > count && !failure; --i)
+            failure = releaseItem(document, ItemStore::LayoutGraphics, picture);
+        if (failure) return failure;
+    }
+    return {};
+}
+
 } // namespace
+
+Failure holdPicture(Document &document, LaidObject &object) {
+    if (object.kind != LayoutObject::Graphic || object.data.picture) return {};
+    Answer<Item> item = readItem(document, ItemStore::LayoutGraphics, object.dataKey);
+    if (item) object.data.picture = std::make_shared<const Contents>(std::move(*item));
+    return item.failure();
+}
 
 std::vector<LayoutName> layoutNames(Document &document) {
     std::vector<LayoutName> names;
@@ -290,7 +333,11 @@ Failure saveLayout(Document &document, Layout &layout) {
         if (!isNew && !DBKeyExists(root, Trees + layout.key)) return {Fail::NoRecord, {}, layout.name};
         if (!DBFindOrPutPtr(root, Trees + layout.key, tree)) return {EngineError(), {}, layout.name};
     }
-    const std::map<Bytes, int> before = picturesOf(readObjects(tree));
+    std::map<Bytes, int> before = picturesOf(readObjects(tree));
+    const Answer<std::map<Bytes, int>> entered = enterPictures(document, layout);
+    if (!entered) return entered.failure();
+    for (const auto &[picture, count] : *entered)
+        before[picture] += count;
 
     Writer write;
     write.check(DBFindOrPutPtr(tree, Formats, formats) && DBFindOrPutPtr(tree, Values, values));
@@ -307,13 +354,7 @@ Failure saveLayout(Document &document, Layout &layout) {
     if (write.changed) writeName(write, root, layout);
     if (write.failure || !write.changed) return write.failure;
 
-    const std::map<Bytes, int> now = picturesOf(objects);
-    for (const auto &[picture, count] : before) {
-        const auto kept = now.find(picture);
-        for (int gone = count - (kept == now.end() ? 0 : kept->second); gone > 0; --gone) {
-            if (Failure failure = releaseItem(document, ItemStore::LayoutGraphics, picture)) return failure;
-        }
-    }
+    if (Failure failure = countPictures(document, before, picturesOf(objects))) return failure;
     if (Action *action = Action::current()) action->note({Change::Layout, document.id(), layout.key, {}});
     return {};
 }
@@ -321,11 +362,7 @@ Failure saveLayout(Document &document, Layout &layout) {
 Failure deleteLayout(Document &document, const Bytes &key) {
     FileSlot root = document.write(), tree, order;
     if (!DBFindPtr(root, Trees + key, tree)) return {};
-    for (const auto &[picture, count] : picturesOf(readObjects(tree))) {
-        for (int i = 0; i < count; ++i) {
-            if (Failure failure = releaseItem(document, ItemStore::LayoutGraphics, picture)) return failure;
-        }
-    }
+    if (Failure failure = countPictures(document, picturesOf(readObjects(tree)), {})) return failure;
     Writer write;
     write.remove(root, Trees + key);
     write.remove(root, Names + key);

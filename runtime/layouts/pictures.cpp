@@ -43,8 +43,9 @@ Pictures &pictures() {
 }
 
 QImage read(Document &document, ItemStore store, const Bytes &item) {
-    for (const char *type : {"PICT", "GIFf", "JPEG"}) {
-        const Answer<Bytes> part = readItemPart(document, store, item, type);
+    for (const ContentKind &kind : contentKinds()) {
+        if (!kind.naturalSize || kind.isReference) continue; // no picture
+        const Answer<Bytes> part = readItemPart(document, store, item, kind.part);
         if (!part) continue;
         const QImage image = QImage::fromData(QByteArrayView(part->data(), qsizetype(part->size())));
         if (!image.isNull()) return image;

@@ -1,4 +1,4 @@
-#include "runtime/documents/items.h"
+#include "runtime/documents/contents.h"
 #include "runtime/documents/references.h"
 #include "runtime/documents/valuelists.h"
 #include "runtime/records/matches.h"
@@ -9,52 +9,57 @@
 namespace records {
 namespace {
 
-constexpr ItemStore Contents = ItemStore::ContainerValues;
+constexpr ItemStore Store = ItemStore::ContainerValues;
 
 bool isContent(const Document &, const FieldInfo *info) {
     return info && info->definition.dataType == ContainerType;
 }
 
-// Calls `use` with each content of a record, as the file has it.
+// Calls `use` with each content of a record, as the file has it, and with its data key.
 template <class Use> Failure eachStored(Document &document, const Bytes &record, Use use) {
     const Definitions &definitions = stateOf(document).definitions();
     FileSlot slot = document.write();
     for (const Bytes &field : definitions.containers) {
         for (int repetition = 1; repetition <= definitions.field(field)->repetitions(); ++repetition) {
             const Bytes key = Key({RecordData}) + record + MakeCatalogKey({{}, field, repetition});
-            const Answer<FieldValue> value = readValue(document, slot, key, ContainerType);
+            Answer<FieldValue> value = readValue(document, slot, key, ContainerType);
             if (value.failed()) return value.failure();
             if (!value || value->isEmpty()) continue;
-            if (Failure failure = use(document, Contents, value->text.text)) return failure;
+            if (Failure failure = use(key, *value)) return failure;
         }
     }
     return {};
 }
 
-template <class Use> Failure eachEdited(Document &document, const Edit &edit, Use use) {
+template <class Use> Failure eachEdited(Document &document, Edit &edit, Use use) {
     const Definitions &definitions = stateOf(document).definitions();
-    for (const auto &[dataKey, value] : edit.values) {
+    for (auto &[dataKey, value] : edit.values) {
         if (value.isEmpty() || !isContent(document, definitions.field(SplitCatalogKey(dataKey).field)))
             continue;
-        if (Failure failure = use(document, Contents, value.text.text)) return failure;
+        if (Failure failure = use(value)) return failure;
     }
     return {};
 }
 
 } // namespace
 
+// An item of the target file with one reference more.
+Answer<Bytes> ownItem(const FieldValue &value, Document &target) {
+    if (!value.contents && (!value.home || value.home == &target))
+        return shareItem(target, Store, value.text.text);
+    const Answer<Contents> contents = contentsOf(value);
+    return contents ? enterContents(target, Store, *contents, value.home) : Answer<Bytes>(contents.failure());
+}
+
 Answer<FieldValue> ownValue(const FieldValue &value, Document &target, DataType type) {
     FieldValue typed = value;
     typed.type = type; // a number typed as a text is one all the same
     FieldValue own = inFile(typed, target);
     if (type == ContainerType && !value.isEmpty()) {
-        if (value.home && value.home != &target) {
-            const Answer<Bytes> copy = copyItem(*value.home, Contents, value.text.text, target);
-            if (!copy) return copy.failed() ? copy.failure() : Failure(Fail::NoMemory);
-            own.text.text = *copy;
-        } else if (Failure failure = retainItem(target, Contents, value.text.text)) {
-            return failure;
-        }
+        const Answer<Bytes> item = ownItem(value, target);
+        if (!item) return item.failed() ? item.failure() : Failure(Fail::NoMemory);
+        own.text.text = *item;
+        own.contents = nullptr;
     }
     own.type = type;
     own.home = &target;
@@ -63,25 +68,55 @@ Answer<FieldValue> ownValue(const FieldValue &value, Document &target, DataType 
 
 Failure releaseValue(Document &document, const FieldValue &value) {
     if (value.type != ContainerType || value.isEmpty()) return {};
-    return releaseItem(document, Contents, value.text.text);
+    return releaseItem(document, Store, value.text.text);
 }
 
-Failure retainItems(Document &document, const Bytes &record) {
+Failure shareItems(Document &document, const Bytes &record) {
     if (stateOf(document).definitions().containers.empty()) return {};
-    if (const Edit *edit = stateOf(document).edit(Key({RecordData}) + record)) {
-        if (Failure failure = eachEdited(document, *edit, retainItem)) return failure;
+    const auto share = [&](FieldValue &value) {
+        const Answer<Bytes> item = shareItem(document, Store, value.text.text);
+        if (item) value.text.text = *item;
+        return item.failure();
+    };
+    if (Edit *edit = stateOf(document).edit(Key({RecordData}) + record)) {
+        if (Failure failure = eachEdited(document, *edit, share)) return failure;
     }
-    return eachStored(document, record, retainItem);
+    FileSlot slot = document.write();
+    return eachStored(document, record, [&](const Bytes &place, FieldValue &value) {
+        const Bytes former = value.text.text;
+        const Failure failure = share(value);
+        return failure || value.text.text == former ? failure : writeValue(slot, place, value);
+    });
 }
 
 Failure releaseEdited(Document &document, const Bytes &place) {
-    const Edit *edit = stateOf(document).edit(place);
-    return edit ? eachEdited(document, *edit, releaseItem) : Failure();
+    Edit *edit = stateOf(document).edit(place);
+    return edit ? eachEdited(document, *edit,
+                             [&](const FieldValue &value) { return releaseValue(document, value); })
+                : Failure();
 }
 
 Failure releaseItems(Document &document, const Bytes &record) {
     if (stateOf(document).definitions().containers.empty()) return {};
-    return eachStored(document, record, releaseItem);
+    return eachStored(document, record,
+                      [&](const Bytes &, const FieldValue &value) { return releaseValue(document, value); });
+}
+
+Failure storeContents(const ContentPlace &place, const Contents &contents) {
+    const Failure gone{101, {{}, place.field, place.repetition}, {}};
+    Document *document = documentById(place.document);
+    if (!document) return gone;
+    RecordCursor cursor(*document, AllRecords);
+    if (!place.record.empty()) {
+        FileSlot slot = document->read();
+        if (!DBKeyExists(slot, Key({RecordData}) + place.record)) return gone;
+        cursor.place(place.record);
+    }
+    Action action;
+    const Check unchecked{false, {}}; // nobody is there who could answer
+    const CatalogKey field{{}, place.field, place.repetition};
+    if (Failure failure = setValue(cursor, field, contentsValue(contents), unchecked)) return failure;
+    return action.commit();
 }
 
 // ---- Value lists

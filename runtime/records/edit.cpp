@@ -178,7 +178,7 @@ Failure copyValues(const RecordCursor &from, const RecordCursor &to) {
     if (const Edit *edit = state.edit(source)) state.edits.at(target).values = edit->values;
     if (from.isRequest()) return {};
     DBDelete(slot, target + ModificationCount);
-    if (Failure failure = retainItems(document, to.record())) return failure;
+    if (Failure failure = shareItems(document, to.record())) return failure;
     return indexRecord(document, to.record());
 }
 

@@ -159,3 +159,36 @@ TEST(Containers, AreKeptAsLongAsAValueNamesThem) {
     EXPECT_FALSE(exists());
     EXPECT_EQ(file.set(copy, picture, "testo"), 102);
 }
+
+TEST(Containers, GiveEmbeddedObjectsToEachRecordOfItsOwn) {
+    Solution file, other("Altro.TB3");
+    const CatalogKey field = file.data("Oggetto", ContainerType, 0, 2),
+                     there = other.data("Oggetto", ContainerType);
+    const auto object = [](const char *bytes) { return Contents({{"EMBO", bytes}, {"META", "shown"}}); };
+    const auto bytes = [](const RecordCursor &cursor, const CatalogKey &field) {
+        const Answer<Contents> contents = contentsOf(must(getValue(cursor, field)));
+        return contents ? *contents->part("EMBO") : "none";
+    };
+    RecordCursor cursor = file.record(), copy = cursor, abroad = other.record();
+    const ContentPlace place{file->id(), cursor.record(), field.field, 2};
+    const CatalogKey second{{}, field.field, 2};
+    ASSERT_FALSE(storeContents(place, object("first")));
+    EXPECT_EQ(act([&] { return duplicateRecord(copy); }), 0);
+    EXPECT_EQ(act([&] { return setValue(abroad, there, must(getValue(cursor, second))); }), 0);
+    EXPECT_NE(file.get(copy, second), file.get(cursor, second));
+    EXPECT_EQ(itemKeys(*file, ItemStore::ContainerValues).size(), 2u);
+
+    // Whether the record is being edited or not.
+    ASSERT_FALSE(storeContents(place, object("second")));
+    ASSERT_FALSE(storeContents({file->id(), copy.record(), field.field, 2}, object("third")));
+    EXPECT_EQ(act([&] { return endEdit(copy); }), 0);
+    EXPECT_EQ(bytes(cursor, second), "second");
+    EXPECT_EQ(bytes(copy, second), "third");
+    EXPECT_EQ(bytes(abroad, there), "first");
+    EXPECT_EQ(itemKeys(*file, ItemStore::ContainerValues).size(), 2u);
+
+    EXPECT_EQ(act([&] { return deleteRecord(cursor); }), 0);
+    EXPECT_EQ(storeContents(place, object("late")).code, 101);
+    EXPECT_EQ(storeContents({-1, {}, field.field, 1}, object("late")).code, 101);
+    EXPECT_EQ(itemKeys(*file, ItemStore::ContainerValues).size(), 1u);
+}

@@ -13,6 +13,7 @@
 // indexes.
 #pragma once
 
+#include "runtime/documents/contents.h"
 #include "runtime/formulas/formulas.h"
 #include "runtime/records/cursor.h"
 #include "runtime/records/lists.h"
@@ -65,6 +66,10 @@ Answer<FieldValue> workOut(const RecordCursor &cursor, std::string_view code, Da
 // back.
 Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue &value,
                  const Check &check = {});
+
+// Stores contents that come back by themselves: from the program that a person edits them in, from a link. The record
+// may be shown, edited or neither; 101: it is gone. Not in an Action.
+Failure storeContents(const ContentPlace &place, const Contents &contents);
 
 // Whether the user may change a field here: 0, 200 not this record, 201 not this field, 202 there is none.
 Failure mayChange(const RecordCursor &cursor, const CatalogKey &field);

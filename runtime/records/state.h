@@ -166,7 +166,7 @@ Answer<FieldValue> storedValue(const Held &held); // of a data field, a stored c
 Answer<FieldValue> ownValue(const FieldValue &value, Document &target, DataType type);
 Failure releaseValue(Document &document, const FieldValue &value);
 // References of a record's contents: for a copy of it, for an edit that is given up, for a record that goes.
-Failure retainItems(Document &document, const Bytes &record);
+Failure shareItems(Document &document, const Bytes &record);
 Failure releaseEdited(Document &document, const Bytes &place);
 Failure releaseItems(Document &document, const Bytes &record);
 // Into the record's edit, without checks and without what follows from it.

@@ -164,7 +164,7 @@ private:
     }
     int picture(Words &words, Point16 from) {
         const Bytes file = readPicture(m_place, words.line(), words.name("the picture's file"));
-        return addPicture(m_document, m_layout, rect(words, from), file);
+        return addPicture(m_layout, rect(words, from), file);
     }
     void button(Words &words, Point16 from) {
         const Line &line = words.line();

@@ -31,22 +31,16 @@ Entry readEntry(Place &place, const Line &line) {
             std::string(trimmed(line.text.substr(colon + 1))), &line};
 }
 
-// A container's value names an item that the file keeps.
-Text contentOf(Place &place, const Entry &entry) {
-    const Item picture = pictureItem(readPicture(place, *entry.line, entry.value));
-    return demand(addItem(place.document, ItemStore::ContainerValues, picture), *entry.line, "");
-}
-
 // The record layer fills in whatever follows from the values.
 void store(Place &place, RecordCursor &cursor, const std::vector<Entry> &entries) {
     for (const Entry &entry : entries) {
         if (entry.value.empty()) continue; // what new records begin with stays
         const auto type = DataType(entry.field.definition.dataType);
-        const Text text = type == ContainerType ? contentOf(place, entry) : toText(entry.value);
-        const FieldValue value{type, {text, {}, {}}, 0, &place.document};
+        const FieldValue value =
+            type == ContainerType
+                ? contentsValue(Contents::picture(readPicture(place, *entry.line, entry.value)))
+                : FieldValue{type, {toText(entry.value), {}, {}}, 0, &place.document};
         demand(setValue(cursor, entry.field.key, value), *entry.line);
-        if (type == ContainerType) // the value holds a reference of its own now
-            demand(releaseItem(place.document, ItemStore::ContainerValues, text), *entry.line);
     }
 }
 
@@ -144,12 +138,13 @@ std::string shown(const RecordCursor &cursor, const CatalogKey &field, char end)
     if (value.failed()) return "<error " + std::to_string(value.failure().code) + '>';
     if (!value || value->isEmpty()) return {};
     if (value->type != ContainerType) return fromText(value->text.text, end);
-    const Answer<Item> item = readItem(*cursor.document(), ItemStore::ContainerValues, value->text.text);
+    const Answer<Contents> contents = contentsOf(*value);
+    if (!contents) return "<missing>";
     std::string parts;
-    for (const ItemPart &part : item ? *item : Item()) {
+    for (const ItemPart &part : contents->parts()) {
         parts += (parts.empty() ? "<" : ", ") + part.type + ' ' + std::to_string(part.data.size()) + " bytes";
     }
-    return item ? parts + '>' : "<missing>";
+    return parts + '>';
 }
 
 } // namespace

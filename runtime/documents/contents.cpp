@@ -1,0 +1,140 @@
+#include "runtime/documents/contents.h"
+
+#include "runtime/documents/references.h"
+
+#include <QBuffer>
+#include <QImageReader>
+
+#include <algorithm>
+
+namespace documents {
+namespace {
+
+// Big-endian numbers: top, left, bottom, right.
+Size16 frameAt(const Bytes &data, size_t place) {
+    ByteReader reader(data);
+    reader.skip(place);
+    const int top = reader.i16(), left = reader.i16(), bottom = reader.i16(), right = reader.i16();
+    return reader.ok() && bottom > top && right > left ? Size16{right - left, bottom - top} : Size16();
+}
+
+Size16 frameFirst(const Bytes &data) {
+    return frameAt(data, 0);
+}
+
+// Of a picture file. One that was taken with the camera turned is shown upright.
+Size16 fileSize(const Bytes &data) {
+    QByteArray bytes = QByteArray::fromRawData(data.data(), qsizetype(data.size()));
+    QBuffer buffer(&bytes);
+    QImageReader reader(&buffer);
+    QSize size = reader.size();
+    if (reader.transformation() & QImageIOHandler::TransformationRotate90) size.transpose();
+    return size.isEmpty() ? Size16() : Size16{size.width(), size.height()};
+}
+
+// The part "PICT" holds a picture of the former system, or any picture file of today.
+Size16 pictureSize(const Bytes &data) {
+    const Size16 size = fileSize(data);
+    return size.width ? size : frameAt(data, 2);
+}
+
+} // namespace
+
+const std::vector<ContentKind> &contentKinds() {
+    static const std::vector<ContentKind> kinds = {
+        {.part = "META", .naturalSize = frameFirst},
+        {.part = "PICT", .naturalSize = pictureSize},
+        {.part = "GIFf", .naturalSize = fileSize},
+        {.part = "JPEG", .naturalSize = fileSize},
+        {.part = "PTFR", .isReference = true, .naturalSize = frameFirst},
+        {.part = "snd "},
+        {.part = "PATH", .isReference = true},
+        {.part = "moov"},
+        {.part = "EPS "},
+        {.part = "EMBO", .isShared = false},
+    };
+    return kinds;
+}
+
+const ContentKind *contentKind(std::string_view part) {
+    const auto found =
+        std::ranges::find_if(contentKinds(), [&](const ContentKind &kind) { return kind.part == part; });
+    return found == contentKinds().end() ? nullptr : &*found;
+}
+
+Contents Contents::picture(const Bytes &file) {
+    if (file.empty()) return {};
+    const char *type = file.starts_with("GIF8") ? "GIFf" : file.starts_with("\xFF\xD8") ? "JPEG" : "PICT";
+    return Contents({{type, file}});
+}
+
+Contents Contents::reference(ItemPart part, const std::string &path) {
+    Item parts = fileReference(path, nullptr);
+    parts.insert(parts.begin(), std::move(part));
+    return Contents(std::move(parts));
+}
+
+const Bytes *Contents::part(std::string_view type) const {
+    const auto found = std::ranges::find(m_parts, type, &ItemPart::type);
+    return found == m_parts.end() ? nullptr : &found->data;
+}
+
+const ContentKind *Contents::kind() const {
+    const auto found =
+        std::ranges::find_if(contentKinds(), [&](const ContentKind &kind) { return part(kind.part); });
+    return found == contentKinds().end() ? nullptr : &*found;
+}
+
+Size16 Contents::naturalSize() const {
+    const ContentKind *shown = kind();
+    return shown && shown->naturalSize ? shown->naturalSize(*part(shown->part)) : Size16();
+}
+
+bool Contents::isReference() const {
+    return std::ranges::any_of(m_parts, [](const ItemPart &part) {
+        const ContentKind *kind = contentKind(part.type);
+        return kind && kind->isReference;
+    });
+}
+
+std::string Contents::file(const Document *home) const {
+    return isReference() ? findFile(m_parts, home, FirstPlace::Old) : std::string();
+}
+
+Text Contents::fileName() const {
+    return referenceName(m_parts);
+}
+
+Contents Contents::in(const Document &target, const Document *home) const {
+    if (!isReference() || home == &target) return *this;
+    const std::string path = file(home);
+    Item parts;
+    std::ranges::copy_if(m_parts, std::back_inserter(parts), [&](const ItemPart &part) {
+        // One that is not found now may be later, in its old place; not where it lay as seen from the old
+        // file.
+        return !isReferencePart(part) || (path.empty() && part.type != "RPTH" && part.type != "SRPT");
+    });
+    if (!path.empty()) std::ranges::move(fileReference(path, &target), std::back_inserter(parts));
+    return Contents(std::move(parts));
+}
+
+Answer<Contents> contentsOf(const FieldValue &value) {
+    if (value.contents) return *value.contents;
+    if (value.isEmpty() || !value.home) return {};
+    Answer<Item> item = readItem(*value.home, ItemStore::ContainerValues, value.text.text);
+    if (!item) return item.failure();
+    return Contents(std::move(*item));
+}
+
+FieldValue contentsValue(Contents contents) {
+    FieldValue value{ContainerType, {}, 0, nullptr};
+    if (!contents.isEmpty()) value.contents = std::make_shared<const Contents>(std::move(contents));
+    return value;
+}
+
+Answer<Bytes> enterContents(Document &document, ItemStore store, const Contents &contents,
+                            const Document *home) {
+    return addItem(document, store, contents.in(document, home).parts());
+}
+
+} // namespace documents
