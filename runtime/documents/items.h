@@ -42,6 +42,10 @@ Failure replaceItem(Document &document, ItemStore store, const Bytes &key,
 Answer<Bytes> shareItem(Document &document, ItemStore store, const Bytes &key);
 Failure releaseItem(Document &document, ItemStore store, const Bytes &key); // a missing one is no failure
 
+// A whole store, from file to file, for a copy without records: contents of fields stay behind, and graphics are
+// counted as often as layouts show them.
+bool copyItems(FileSlot &from, FileSlot &to, ItemStore store);
+
 // 0 equal, 1 the first one is larger, -1 they differ otherwise, -2 one is missing. As formulas compare
 // containers.
 int compareItems(Document &first, const Bytes &key, Document &second, const Bytes &otherKey);

@@ -1,0 +1,140 @@
+#include "runtime/upkeep/copies.h"
+
+#include "runtime/documents/replacingfile.h"
+
+#include <filesystem>
+#include <fstream>
+
+namespace upkeep {
+namespace fs = std::filesystem;
+namespace {
+
+constexpr int CopyTitle = 5038, DiskFull = 809, Stopped = 1;
+constexpr int64_t BlockSize = 4096, StepsAtTheEnd = 5;
+constexpr uint32_t WasMoved = 1 << 28; // of the window's flags: its place is not for the copy
+const Bytes RecordCountKey = Key({FileInformation, 4}), WindowStateKey = Key({FileInformation, 6}),
+            FileInfoKey = Key({FileInformation, 252});
+
+int64_t sizeOf(const std::string &path) {
+    std::error_code error;
+    const auto size = fs::file_size(path, error);
+    return error ? 0 : int64_t(size);
+}
+
+Failure copyBlocks(const std::string &from, const std::string &to, Progress &progress) {
+    std::ifstream source(from, std::ios::binary);
+    std::ofstream target(to, std::ios::binary);
+    std::vector<char> block(BlockSize);
+    int64_t done = 0;
+    while (source && target) {
+        source.read(block.data(), BlockSize);
+        target.write(block.data(), source.gcount());
+        if (!progress.step(++done)) return {Stopped, {}, {}};
+    }
+    target.close();
+    if (!source.eof()) return {802, {}, toText(QString::fromStdString(from))};
+    return target ? Failure() : Failure{DiskFull, {}, {}};
+}
+
+// A file that is open does not tell how many records it has.
+bool countRecords(const Document &document, FileSlot &copy) {
+    return DBPutLongValue(copy, RecordCountKey, uint32_t(document.recordCount()));
+}
+
+// Closes it too: only then is it known whether the disk took it all.
+Failure finish(FileSlot &copy, bool written) {
+    if (!written) return engineFailure();
+    return failureUnless(engine::flush(copy.cursor) == engine::kOk);
+}
+
+// With all that every file has.
+Failure createEmpty(const std::string &path, FileSlot &file) {
+    const Answer<Document *> made = createDocument(path);
+    if (!made) return made.failure();
+    if (Failure failure = closeDocument(**made)) return failure;
+    return failureUnless(DBOpenFile(file, path, false));
+}
+
+Failure copyAsItIs(Document &document, const std::string &path) {
+    const auto progress =
+        questions().progress(CopyTitle, sizeOf(document.path()) / BlockSize + StepsAtTheEnd, true);
+    if (Failure failure = copyBlocks(document.path(), path, *progress)) return failure;
+    FileSlot copy;
+    if (!DBOpenFile(copy, path, false)) return engineFailure();
+    return finish(copy, countRecords(document, copy) && DBCompress(copy));
+}
+
+Failure copyCompacted(Document &document, const std::string &path) {
+    const auto progress = questions().progress(CopyTitle, 0, true);
+    FileSlot source = document.read(), copy;
+    if (Failure failure = createEmpty(path, copy)) return failure;
+    const auto step = [&](int64_t done, int64_t) { return progress->step(done); };
+    if (!DBCopyNode(source, copy, step)) return engineFailure();
+    WindowStateRecord window = windowState(document);
+    window.flags &= ~WasMoved;
+    return finish(copy, DBPutRecord(copy, WindowStateKey, window) && countRecords(document, copy));
+}
+
+// Begins a life of its own: what the file counted about its use is forgotten.
+bool writeFileInfo(FileSlot &copy) {
+    constexpr size_t Counters = 10, Generation = 10, Made = 12, OldestSystem = 13;
+    FileInfoRecord info;
+    if (!DBGetRecord(copy, FileInfoKey, info))
+        info.values[OldestSystem] = info.values[OldestSystem + 2] = INT32_MAX;
+    std::fill_n(info.values.begin(), Counters, 0);
+    ++info.values[Generation];
+    info.values[Made] = int32_t(GetDateTime());
+    return DBPutRecord(copy, FileInfoKey, info);
+}
+
+bool copyDesign(Document &document, FileSlot &copy) {
+    constexpr KeyCategory Copied[] = {FileInformation,  FieldCatalogue,    LayoutKeys,
+                                      FindRequests,     ImportOrder,       ExportOrder,
+                                      ScriptKeys,       FieldDependencies, ValidationDependencies,
+                                      AccessPrivileges, FontTable,         KeyCategory(26)};
+    FileSlot source = document.read();
+    for (const KeyCategory category : Copied) {
+        const Bytes key = Key({category});
+        if (DBKeyExists(source, key) && !DBMakeCopy(source, key, copy, key, true)) return false;
+    }
+    for (const ItemStore store : {ItemStore::LayoutGraphics, ItemStore::FileReferences,
+                                  ItemStore::Relationships, ItemStore::ValueLists})
+        if (!copyItems(source, copy, store)) return false;
+    return true;
+}
+
+Failure clone(Document &document, const std::string &path) {
+    FileSlot copy;
+    if (Failure failure = createEmpty(path, copy)) return failure;
+    WindowStateRecord window = windowState(document);
+    window.flags &= ~WasMoved;
+    window.sortState = 0;
+    bool good =
+        copyDesign(document, copy) && DBPutRecord(copy, WindowStateKey, window) && writeFileInfo(copy);
+    // Formats are those of the program that opens it; global values are values.
+    for (const Bytes &key :
+         {Key({FileInformation, 13}), Key({FileInformation, 16}), Key({FieldCatalogue, 8})})
+        good = good && !DBDelete(copy, key).failed();
+    return finish(copy, good && DBPutLongValue(copy, RecordCountKey, 0));
+}
+
+} // namespace
+
+bool hasRoomForCopy(const Document &document, const std::string &path, CopyKind kind) {
+    std::error_code error;
+    const fs::space_info space = fs::space(fs::path(path).parent_path(), error);
+    return error || kind == CopyKind::Clone || int64_t(space.available) >= sizeOf(document.path());
+}
+
+Failure saveCopy(Document &document, const std::string &path, CopyKind kind) {
+    ReplacingFile file(path);
+    if (Failure failure = file.begin()) return failure;
+    if (!DBFlushBuffers()) return engineFailure(document.title());
+    const auto copy = kind == CopyKind::AsItIs      ? copyAsItIs
+                      : kind == CopyKind::Compacted ? copyCompacted
+                                                    : clone;
+    if (Failure failure = copy(document, file.path())) return failure;
+    return file.commit();
+}
+
+} // namespace upkeep

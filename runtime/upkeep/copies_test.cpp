@@ -1,0 +1,130 @@
+#include "runtime/upkeep/copies.h"
+
+#include "runtime/documents/questions.h"
+#include "runtime/records/records.h"
+#include "tools/tbmake/maker.h"
+
+#include <QFile>
+#include <QTemporaryDir>
+#include <gtest/gtest.h>
+
+namespace upkeep {
+namespace {
+
+const std::string Design = R"(
+    value list Stati
+      Nuovo
+    field Nome text
+      indexed
+    field Foto container
+    field Sconto global number
+    field Somma number = Sconto + 1
+    relationship Amici
+      match Nome = Nome
+    layout Scheda
+      body 100
+        picture logo.png 10 10 20 20
+        field Nome 50 10 100 20
+        portal Amici 10 40 200 50 rows 2
+          field Amici::Nome 12 42 90 18
+    script Avanti
+      go to record next or exit loop
+    password capo full access default
+)",
+                  Records = R"(
+    global values
+      Sconto: 10
+    table Nome
+      Anna
+      Bruno
+      Carla
+    record
+      Nome: Dario
+      Foto: logo.png
+)";
+
+struct Copies : testing::Test {
+    Copies() {
+        documentSettings().passwordRounds = 10;
+        QImage logo(8, 8, QImage::Format_RGB32);
+        logo.fill(Qt::red);
+        logo.save(folder.filePath("logo.png"));
+        document = make("Prova.TB3", Design + Records);
+    }
+    ~Copies() override {
+        while (!openDocuments().empty())
+            closeDocument(*openDocuments().back());
+    }
+    std::string path(const char *name) const { return folder.filePath(name).toStdString(); }
+    Document *make(const char *name, const std::string &source) const {
+        EXPECT_EQ(maker::make(source, path(name), folder.path().toStdString()), "");
+        return openDocument(path(name)).valueOr(nullptr);
+    }
+    std::string described(const char *name) const {
+        const Answer<Document *> file = openDocument(path(name));
+        return file ? maker::describe(**file) : "does not open";
+    }
+
+    QTemporaryDir folder;
+    Answers answers;
+    Document *document;
+};
+
+TEST_F(Copies, HoldTheFileAsItIsNow) {
+    records::RecordCursor cursor(*document, records::AllRecords);
+    ASSERT_TRUE(cursor.goTo(2));
+    {
+        Action action; // the disk has not seen this yet
+        ASSERT_FALSE(setValue(cursor, {{}, fieldKeyByName(*document, "Nome")},
+                              {TextType, {"Berta", {}, {}}, 0, document}));
+        ASSERT_FALSE(action.commit());
+    }
+    const std::string text = maker::describe(*document);
+    ASSERT_NE(text.find("Berta"), text.npos);
+    for (const CopyKind kind : {CopyKind::AsItIs, CopyKind::Compacted}) {
+        ASSERT_FALSE(saveCopy(*document, path("Copia.TB3"), kind));
+        EXPECT_EQ(described("Copia.TB3"), text) << int(kind);
+        Document &copy = *documentAt(path("Copia.TB3"));
+        EXPECT_EQ(copy.recordCount(), 4);
+        closeDocument(copy);
+    }
+}
+
+TEST_F(Copies, AClonesRecordsAreItsOwn) {
+    ASSERT_FALSE(saveCopy(*document, path("Clone.TB3"), CopyKind::Clone));
+    make("Vuoto.TB3", Design);
+    EXPECT_EQ(described("Clone.TB3"), described("Vuoto.TB3"));
+
+    Document &clone = *documentAt(path("Clone.TB3"));
+    EXPECT_EQ(clone.recordCount(), 0);
+    EXPECT_EQ(itemKeys(clone, ItemStore::LayoutGraphics).size(), 1u); // the layout's picture
+    const records::CatalogKey name{{}, fieldKeyByName(clone, "Nome")};
+    Action action;
+    records::RecordCursor cursor(clone, records::AllRecords);
+    ASSERT_FALSE(addRecord(cursor));
+    ASSERT_FALSE(setValue(cursor, name, {TextType, {"Zoe", {}, {}}, 0, &clone}));
+    ASSERT_FALSE(endEdit(cursor));
+    ASSERT_FALSE(action.commit());
+    const Answer<records::RecordCursor> friends =
+        records::RecordCursor::related(cursor, relationships(clone)[0].key);
+    ASSERT_TRUE(friends); // by an index that the clone makes for itself
+    EXPECT_EQ(friends->count(), 1);
+}
+
+TEST_F(Copies, WhatStandsThereStaysUntilTheCopyIsWhole) {
+    QFile old(folder.filePath("Altro.TB3"));
+    ASSERT_TRUE(old.open(QFile::WriteOnly));
+    old.write("vecchio");
+    old.close();
+    const QStringList files = QDir(folder.path()).entryList(QDir::Files | QDir::Hidden);
+    answers.stopAt = 2;
+    EXPECT_EQ(saveCopy(*document, path("Altro.TB3"), CopyKind::AsItIs).code, 1);
+    EXPECT_EQ(saveCopy(*document, path("Prova.TB3"), CopyKind::Clone).code, 800);
+    EXPECT_NE(saveCopy(*document, path("niente/Altro.TB3"), CopyKind::Clone).code, 0);
+    ASSERT_TRUE(old.open(QFile::ReadOnly));
+    EXPECT_EQ(old.readAll(), "vecchio");
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden), files);
+}
+
+} // namespace
+} // namespace upkeep
