@@ -27,13 +27,24 @@ Answer<FieldValue> workOutStep(StepCall &call, DataType type) {
 }
 
 Answer<FieldValue> valueOfField(StepCall &call) {
-    const CatalogKey field = SplitCatalogKey(call.step.name);
+    return valueOfField(call, call.step.name);
+}
+
+Answer<FieldValue> valueOfField(StepCall &call, const Bytes &key) {
+    CatalogKey field = SplitCatalogKey(key);
     const Answer<FieldRef> known =
         field.field.empty() ? Answer<FieldRef>() : resolveField(call.document, field);
     if (!known) return known.failed() ? known.failure() : Failure(Fail::NoField, field);
     if (known->definition.dataType == ContainerType)
         return Failure(Fail::WrongType, field, fieldName(call.document, field));
-    const Answer<FieldValue> value = getValue(call.window->cursor(), field);
+    RecordCursor record = call.window->cursor();
+    if (const int row = rowInUse(call, field.relationship); known->isRelated() && row > 1) {
+        const Answer<RecordCursor> related = RecordCursor::related(record, field.relationship, row);
+        if (!related) return related.failed() ? related.failure() : Failure(Fail::NoRecord);
+        record = *related;
+        field.relationship.clear();
+    }
+    const Answer<FieldValue> value = getValue(record, field);
     if (!value && !value.failed()) return Failure(Fail::NoField, field);
     return value;
 }

@@ -52,6 +52,8 @@ void onScriptEnd(std::function<void()> end);
 // there is none.
 Answer<FieldValue> workOutStep(StepCall &call, DataType type);
 Answer<FieldValue> valueOfField(StepCall &call); // that the step names
+// Of any field, by its key; of a portal's the one in the row that is in use.
+Answer<FieldValue> valueOfField(StepCall &call, const Bytes &key);
 Answer<int> numberInField(StepCall &call);
 Failure performCommand(StepCall &call, Command command); // as the step wants it
 

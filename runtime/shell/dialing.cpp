@@ -1,27 +1,21 @@
 #include "runtime/shell/dialing.h"
 
-#include "platform/profile/profile.h"
 #include "runtime/shell/preferences.h"
 
 namespace shell {
 namespace {
 
-enum Item { FirstText = 28, LastText = 30, Port, Speed, Defaults, LocationChoice = 48, FirstEntry, Note = 57 };
-enum Setting { TextSettings = 10017, PortSetting = 10020, SpeedSetting, LocationSettings, LocationName = 10034 };
-constexpr int Initial = 707, LocationNames = 708, Speeds = 10004, Ports = 10006; // lists
-constexpr int TextLength = 40, EntryLength = 50, Entries = 4;
+using dialogs::Dialog;
+using services::dialSetting, services::initialDialSetting, services::storeDialSetting;
+namespace DialSetting = services::DialSetting;
+
+enum Item { UsesModem = 27, FirstText, LastText = 30, Port, Speed, Defaults, LocationChoice = 48, FirstEntry, Note = 57 };
+constexpr int LocationNames = 708, Speeds = 10004, Ports = 10006; // lists
+constexpr int TextLength = 40, EntryLength = 50, Entries = services::LocationPrefixes;
 constexpr int UsualLocation = 1;
 
 QString text(int list, int item) {
     return toQString(GetIndString(list, item));
-}
-
-QString stored(int setting, const QString &fallback = {}) {
-    return Profile::varelo().text(settingsSection(), toQString(GetString(setting)), fallback);
-}
-
-bool store(int setting, const QString &value) {
-    return Profile::varelo().write(settingsSection(), toQString(GetString(setting)), value);
 }
 
 std::vector<Dialog::Choice> choices(int list) {
@@ -44,37 +38,30 @@ int speedChoice(const QString &speed) {
     return choice;
 }
 
-QString initialText(int item) {
-    return text(Initial, item - FirstText + 1);
+int textSetting(int item) {
+    return DialSetting::Setup + item - FirstText;
 }
 
 QString storedText(int item) {
-    return stored(TextSettings + item - FirstText, initialText(item)).left(TextLength);
-}
-
-QString storedSpeed() {
-    return stored(SpeedSetting, text(Initial, 4));
-}
-
-QString storedPort() {
-    return stored(PortSetting, text(Initial, 5));
+    return dialSetting(textSetting(item)).left(TextLength);
 }
 
 } // namespace
 
 DialingPages::DialingPages(Dialog &dialog) : m_dialog(dialog) {
+    dialog.setChecked(UsesModem, !services::dialsWithDesktop());
     for (int item = FirstText; item <= LastText; ++item) {
         dialog.setMaxLength(item, TextLength);
         dialog.setText(item, toText(storedText(item)));
     }
-    dialog.setChoices(Port, choices(Ports), portChoice(storedPort()));
-    dialog.setChoices(Speed, choices(Speeds), speedChoice(storedSpeed()));
+    dialog.setChoices(Port, choices(Ports), portChoice(dialSetting(DialSetting::Port)));
+    dialog.setChoices(Speed, choices(Speeds), speedChoice(dialSetting(DialSetting::Speed)));
 
     m_location = UsualLocation;
-    const QString name = stored(LocationName);
+    const QString name = dialSetting(DialSetting::Location);
     for (int i = 0; i < Locations; ++i) {
         if (text(LocationNames, i + 1) == name) m_location = i;
-        for (int part = 0; part < Parts; ++part) m_locations[i][part] = stored(LocationSettings + Parts * i + part);
+        for (int part = 0; part < Parts; ++part) m_locations[i][part] = dialSetting(DialSetting::Locations + Parts * i + part);
     }
     dialog.setChoices(LocationChoice, choices(LocationNames), m_location + 1);
     for (int item = FirstEntry; item <= Note; ++item) dialog.setMaxLength(item, EntryLength);
@@ -103,9 +90,9 @@ void DialingPages::takeLocation() {
 
 void DialingPages::hit(int item) {
     if (item == Defaults) {
-        for (int i = FirstText; i <= LastText; ++i) m_dialog.setText(i, toText(initialText(i)));
-        m_dialog.setChoice(Speed, speedChoice(text(Initial, 4)));
-        m_dialog.setChoice(Port, portChoice(text(Initial, 5)));
+        for (int i = FirstText; i <= LastText; ++i) m_dialog.setText(i, toText(initialDialSetting(textSetting(i))));
+        m_dialog.setChoice(Speed, speedChoice(initialDialSetting(DialSetting::Speed)));
+        m_dialog.setChoice(Port, portChoice(initialDialSetting(DialSetting::Port)));
     }
     if (item < LocationChoice || item > Note) return;
     m_hasLocation = true;
@@ -116,20 +103,22 @@ void DialingPages::hit(int item) {
 
 bool DialingPages::save() {
     bool written = true;
+    if (const bool uses = m_dialog.checked(UsesModem); uses == services::dialsWithDesktop())
+        written = storeDialSetting(DialSetting::UsesModem, uses ? "1" : "0");
     for (int item = FirstText; item <= LastText; ++item) {
         const QString typed = toQString(m_dialog.text(item));
-        if (typed != storedText(item)) written &= store(TextSettings + item - FirstText, typed);
+        if (typed != storedText(item)) written &= storeDialSetting(textSetting(item), typed);
     }
     const int port = m_dialog.choice(Port), speed = m_dialog.choice(Speed);
-    if (port != portChoice(storedPort())) written &= store(PortSetting, text(Ports, port));
-    if (speed != speedChoice(storedSpeed())) written &= store(SpeedSetting, text(Speeds, speed));
+    if (port != portChoice(dialSetting(DialSetting::Port))) written &= storeDialSetting(DialSetting::Port, text(Ports, port));
+    if (speed != speedChoice(dialSetting(DialSetting::Speed))) written &= storeDialSetting(DialSetting::Speed, text(Speeds, speed));
     if (!m_hasLocation) return written;
     for (int i = 0; i < Locations; ++i)
         for (int part = 0; part < Parts; ++part) {
-            const int setting = LocationSettings + Parts * i + part;
-            if (m_locations[i][part] != stored(setting)) written &= store(setting, m_locations[i][part]);
+            const int setting = DialSetting::Locations + Parts * i + part;
+            if (m_locations[i][part] != dialSetting(setting)) written &= storeDialSetting(setting, m_locations[i][part]);
         }
-    return store(LocationName, text(LocationNames, m_location + 1)) && written;
+    return storeDialSetting(DialSetting::Location, text(LocationNames, m_location + 1)) && written;
 }
 
 } // namespace shell

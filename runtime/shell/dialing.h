@@ -1,7 +1,8 @@
 // The pages of the program's preferences that tell how a modem dials.
 #pragma once
 
-#include "runtime/commands/commands.h"
+#include "runtime/services/dialsettings.h"
+#include "runtime/services/services.h"
 
 namespace shell {
 
@@ -12,7 +13,7 @@ public:
     bool save();                                    // only what was changed; false: it could not be written
 
 private:
-    static constexpr int Locations = 4, Parts = 3; // a location's beginnings, their replacements, a note
+    static constexpr int Locations = services::DialLocations, Parts = services::LocationParts; // a location's beginnings, their replacements, a note
 
     void showLocation();
     void takeLocation();

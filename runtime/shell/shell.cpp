@@ -2,6 +2,7 @@
 
 #include "platform/profile/profile.h"
 #include "runtime/scripts/scripts.h"
+#include "runtime/services/services.h"
 #include "runtime/shell/preferences.h"
 #include "runtime/transfer/transfer.h"
 
@@ -124,6 +125,7 @@ Shell::Shell(bool kiosk) {
     };
     addCommands(rows);
     scripts::install(*m_frame);
+    services::addServiceSteps();
     m_frame->quit = [this] { return quit(); };
     m_frame->idle = [this] {
         DBIdleFlush();

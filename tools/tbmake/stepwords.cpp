@@ -1,4 +1,5 @@
 // Each step as people write it, and what it stores.
+#include "runtime/documents/stepparameters.h"
 #include "runtime/layouts/layouts.h"
 #include "tools/tbmake/steps.h"
 
@@ -258,6 +259,73 @@ void remark(Reader &it) {
     it.words.rest();
 }
 
+// What other programs get: "TEXT", or "by FIELD".
+StepText given(Reader &it, const char *what, size_t longest = 255) {
+    if (it.words.take("by")) return {true, fieldKey(it, what)};
+    const Text text = it.words.text(what);
+    if (text.size() > longest) it.words.mistake("this text is too long for a step.");
+    return {false, {}, text};
+}
+
+void address(Reader &it) {
+    it.step.parameters = toParameters(AddressParameters{given(it, "the address, or: by FIELD")});
+}
+
+void dial(Reader &it) {
+    DialParameters step{given(it, "the number, or: by FIELD")};
+    step.usesPrefixes = it.words.take("with prefixes");
+    it.step.parameters = toParameters(step);
+}
+
+// "send message "nota fattura.txt"", "send message file Listino.pdf print"
+void sendMessage(Reader &it) {
+    MessageParameters step;
+    if (it.words.take("file")) {
+        file(it);
+    } else {
+        const StepText command = given(it, "a program or document, or: by FIELD, file NAME", 514);
+        step.source = command.fromField ? MessageParameters::Field : MessageParameters::Own;
+        step.field = command.field;
+        step.command = command.text;
+    }
+    step.prints = it.words.take("print");
+    it.step.parameters = toParameters(step);
+}
+
+// "send mail to by Email cc "capo@esempio.it" subject "Fattura" text by Lettera file Fattura.pdf"
+void sendMail(Reader &it) {
+    MailParameters step;
+    const auto recipients = [&](const char *word, MailParameters::Recipients &who) {
+        if (!it.words.take(word)) return;
+        who.ofAllRecords = it.words.take("all");
+        static_cast<StepText &>(who) =
+            who.ofAllRecords ? StepText{true, fieldKey(it, "the field with the addresses")}
+                             : given(it, "an address, or: by FIELD, all FIELD");
+    };
+    recipients("to", step.to);
+    recipients("cc", step.cc);
+    if (it.words.take("subject")) step.subject = given(it, "the subject, or: by FIELD");
+    if (it.words.take("text")) step.message = given(it, "the message, or: by FIELD", 0x7FFF);
+    step.attachesFile = it.words.take("file");
+    if (step.attachesFile) file(it);
+    it.step.parameters = toParameters(step);
+}
+
+void sendCommand(Reader &it) {
+    constexpr size_t Longest = 127;
+    ExchangeParameters step;
+    step.command = given(it, "the command, or: by FIELD", 0xFFFF);
+    if (!it.words.take("to")) it.words.mistake("write: send command TEXT to SERVICE about TOPIC");
+    step.service = given(it, "the service", Longest);
+    if (!it.words.take("about")) it.words.mistake("write: send command TEXT to SERVICE about TOPIC");
+    step.topicIsFile = it.words.take("file");
+    if (step.topicIsFile)
+        file(it);
+    else
+        step.topic = given(it, "the topic, or: by FIELD, file NAME", Longest);
+    it.step.parameters = toParameters(step);
+}
+
 struct Known {
     const char *words;
     uint8_t code;
@@ -340,7 +408,7 @@ const Known Steps[] = {
     {"help", 100, plain},
     // Files, paper, other programs
     {"open from host", 82, plain},
-    {"open address", 111, plain},
+    {"open address", 111, address},
     {"open", 33, anyFile},
     {"close", 34, anyFile},
     {"save copy", 37, anyFile},
@@ -353,17 +421,17 @@ const Known Steps[] = {
     {"print", 14, paper},
     {"import", 35, anyFile},
     {"export", 36, anyFile},
-    {"send message", 57, plain},
-    {"send mail", 63, plain},
-    {"send command", 64, plain},
-    {"dial", 65, plain},
+    {"send message", 57, sendMessage},
+    {"send mail", 63, sendMail},
+    {"send command", 64, sendCommand},
+    {"dial", 65, dial},
 };
 
 } // namespace
 
 Bytes readFormula(Place &place, Words &words) {
     const formulas::Formula formula = compiled(place, words);
-    return toParameters({uint8_t(TextType), formula.text, formula.code});
+    return toParameters(StepFormula{uint8_t(TextType), formula.text, formula.code});
 }
 
 Bytes readLayout(Place &place, Words &words) {

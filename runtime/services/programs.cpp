@@ -1,0 +1,99 @@
+#include "runtime/services/programs.h"
+
+#include <QFileInfo>
+#include <QProcess>
+#include <QRegularExpression>
+#include <QStandardPaths>
+#include <QUrl>
+#include <unistd.h>
+
+namespace services {
+namespace {
+
+constexpr int PrintProgress = 8110, AskAddress = 8121;
+
+// It may outlive this program, so it has no owner and no terminal of ours.
+QProcess *makeProcess() {
+    auto *process = new QProcess;
+    process->setChildProcessModifier([] { setsid(); });
+    process->setStandardOutputFile(QProcess::nullDevice());
+    process->setStandardErrorFile(QProcess::nullDevice());
+    QObject::connect(process, &QProcess::finished, process, &QObject::deleteLater);
+    return process;
+}
+
+bool start(QProcess &process, const QString &program, const QStringList &arguments) {
+    const QString path = QStandardPaths::findExecutable(program);
+    if (!path.isEmpty()) {
+        process.start(path, arguments);
+        if (process.waitForStarted()) return true;
+    }
+    process.deleteLater();
+    return false;
+}
+
+bool isDone(const QProcess &process) {
+    return process.state() == QProcess::NotRunning;
+}
+
+} // namespace
+
+Answer<int> runProgram(const QString &program, const QStringList &arguments, const QByteArray &input, int progress) {
+    QProcess *process = makeProcess();
+    if (!start(*process, program, arguments)) return {};
+    process->write(input);
+    process->closeWriteChannel();
+    const std::unique_ptr<Progress> shown = questions().progress(progress, 0, true);
+    while (!process->waitForFinished(50) && !isDone(*process)) {
+        if (shown->step(0)) continue;
+        process->terminate();
+        return Fail::Stopped;
+    }
+    if (process->exitStatus() != QProcess::NormalExit) return {};
+    return process->exitCode();
+}
+
+Failure openWithDesktop(const QString &pathOrAddress) {
+    // Some desktops answer only when the program that shows it is closed.
+    constexpr int Patience = 2000;
+    QProcess *process = makeProcess();
+    process->setStandardInputFile(QProcess::nullDevice());
+    if (!start(*process, "xdg-open", {pathOrAddress})) return Fail::NotAvailable;
+    if (!process->waitForFinished(Patience) && !isDone(*process)) return {};
+    const bool opened = process->exitStatus() == QProcess::NormalExit && process->exitCode() == 0;
+    return opened ? Failure() : Fail::NotAvailable;
+}
+
+Failure startProgram(const QString &path, const QStringList &arguments) {
+    QProcess process;
+    process.setProgram(path);
+    process.setArguments(arguments);
+    process.setWorkingDirectory(QFileInfo(path).absolutePath());
+    return process.startDetached() ? Failure() : Fail::NotAvailable;
+}
+
+Failure printFile(const QString &path) {
+    const Answer<int> code = runProgram("lp", {"--", path}, {}, PrintProgress);
+    if (code.failed()) return code.failure();
+    return code && *code == 0 ? Failure() : Fail::NotAvailable;
+}
+
+bool hasKnownScheme(const QString &address) {
+    static const QRegularExpression known("^(https?|ftp|mailto|tel):", QRegularExpression::CaseInsensitiveOption);
+    return known.match(address).hasMatch();
+}
+
+Failure openAddress(const QString &address, bool fromRecord) {
+    static const QRegularExpression anyScheme("^[A-Za-z][A-Za-z0-9+.-]*:(?![0-9]+(/|$))"); // no port
+    QString whole = address.trimmed();
+    if (whole.isEmpty()) return Fail::NoParameter;
+    if (!anyScheme.match(whole).hasMatch())
+        whole.prepend(whole.contains('@') && !whole.contains('/') ? "mailto:" : "http://");
+    if (fromRecord && !hasKnownScheme(whole) && !questions().confirm(AskAddress, {toText(whole)}))
+        return Fail::Stopped;
+    const QUrl url(whole);
+    const QString encoded = url.isValid() ? QString::fromLatin1(url.toEncoded()) : whole;
+    return openWithDesktop(encoded) ? Fail::NoParameter : Fail::None;
+}
+
+} // namespace services

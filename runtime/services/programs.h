@@ -1,0 +1,25 @@
+// Other programs on this computer. What they are given may lie anywhere: paths are absolute.
+#pragma once
+
+#include "runtime/scripts/steps.h"
+
+#include <QStringList>
+
+namespace services {
+using namespace scripts;
+
+// Waits for it, showing a progress dialog with this number after a moment, and gives its exit code; Stopped when
+// the person does not want to wait. Absent: there is no such program, or it crashed.
+Answer<int> runProgram(const QString &program, const QStringList &arguments, const QByteArray &input, int progress);
+
+// With the program that the desktop has for it, an address too. Fail::NotAvailable: there is none.
+Failure openWithDesktop(const QString &pathOrAddress);
+// Starts a program, in its own folder; it goes on when this one ends.
+Failure startProgram(const QString &path, const QStringList &arguments);
+Failure printFile(const QString &path);
+
+// Addresses need no scheme ("www.esempio.it", "anna@esempio.it").
+bool hasKnownScheme(const QString &address); // one that browsers, mail and telephone programs take
+Failure openAddress(const QString &address, bool fromRecord);
+
+} // namespace services

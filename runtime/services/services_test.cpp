@@ -1,0 +1,306 @@
+#include "runtime/dialogs/user_test.h"
+#include "runtime/scripts/test_solution.h"
+#include "runtime/services/mail.h"
+#include "runtime/services/phone.h"
+#include "runtime/services/services.h"
+
+#include <QLocalServer>
+#include <QLocalSocket>
+#include <QProcess>
+#include <QThread>
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace services {
+namespace {
+
+using scripts::Solution;
+
+// Programs that only note what they were given, first on the path.
+struct OtherPrograms {
+    QTemporaryDir folder;
+    QByteArray path = qgetenv("PATH");
+
+    OtherPrograms() {
+        for (const char *name : {"xdg-open", "xdg-email", "sendmail", "lp", "nota"}) make(name, "exit 0");
+        qputenv("PATH", folder.path().toLocal8Bit() + ':' + path);
+        qputenv("XDG_RUNTIME_DIR", folder.path().toLocal8Bit());
+    }
+    ~OtherPrograms() { qputenv("PATH", path); }
+
+    QString file(const QString &name) const { return folder.filePath(name); }
+    void make(const QString &name, const char *end) {
+        write(name, "#!/bin/sh\n[ $# = 0 ] || printf '[%s]' \"$@\" > \"$0.got.new\"\n"
+                    "[ $(basename $0) != sendmail ] || cat > \"$0.mail\"\nmv \"$0.got.new\" \"$0.got\"\n" +
+                        QByteArray(end));
+        QFile::setPermissions(file(name), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    }
+    void write(const QString &name, const QByteArray &text) const {
+        QFile made(file(name));
+        EXPECT_TRUE(made.open(QFile::WriteOnly));
+        made.write(text);
+    }
+    // What it was given, each argument in brackets; once.
+    std::string got(const QString &program) const {
+        QFile noted(file(program + ".got"));
+        for (int i = 0; i < 100 && !noted.exists(); ++i) QThread::msleep(10); // it may run on its own
+        const std::string text = noted.open(QFile::ReadOnly) ? noted.readAll().toStdString() : "nothing";
+        noted.remove();
+        return text;
+    }
+};
+
+struct Services : testing::Test {
+    OtherPrograms others;
+
+    // Runs it, and tells what went wrong.
+    static int16_t failureOf(Solution &solution, const char *script) {
+        solution.answers.reports.clear();
+        solution.run(script);
+        return solution.answers.reports.empty() ? int16_t(0) : solution.answers.reports.back().code;
+    }
+    static void give(Solution &solution, const char *field, const QString &text) {
+        Action action;
+        RecordCursor record = solution.window().cursor();
+        const CatalogKey key = findFieldByName(solution.document(), field).valueOr({});
+        EXPECT_FALSE(setValue(record, key, {TextType, {toText(text), {}, {}}, 0, nullptr}));
+        EXPECT_FALSE(action.commit());
+    }
+};
+
+TEST_F(Services, OpenDocumentsAndStartProgramsButAskBeforeARecordDoes) {
+    Solution solution(R"(
+field Comando text
+layout Scheda
+  body 100
+script Programma
+  send message "nota /p \"due parole\""
+script Manca
+  send message "nonesiste x"
+script Apri
+  send message by Comando
+script Stampa
+  send message by Comando print
+script Sito
+  open address by Comando without dialog
+record
+  Comando: x
+)");
+    addServiceSteps();
+    EXPECT_EQ(failureOf(solution, "Programma"), 0);
+    EXPECT_EQ(others.got("nota"), "[/p][due parole]");
+    EXPECT_EQ(failureOf(solution, "Manca"), Fail::NoFile);
+
+    const QString document = others.file("due parole; rm x.txt");
+    others.write("due parole; rm x.txt", "");
+    const struct {
+        const char *script;
+        QString text;
+        int16_t code;
+        const char *program;
+        QString got;
+        bool asks = true;
+    } cases[] = {
+        {"Apri", document, 0, "xdg-open", document},
+        {"Stampa", document, 0, "lp", "--][" + document},
+        {"Apri", others.file("nota") + " a 'b'; c", 0, "nota", "a]['b';][c"},
+        {"Apri", "nota a", Fail::NoFile, "", "", false}, // not from the path
+        {"Apri", QString(515, 'a'), Fail::NoParameter, "", "", false},
+        {"Sito", "www.esempio.it/citt\u00e0", 0, "xdg-open", "http://www.esempio.it/citt%C3%A0", false},
+        {"Sito", "anna@esempio.it", 0, "xdg-open", "mailto:anna@esempio.it", false},
+        {"Sito", "file:///etc/passwd", 0, "xdg-open", "file:///etc/passwd"},
+        {"Sito", "", Fail::NoParameter, "", "", false},
+    };
+    for (const auto &each : cases) {
+        SCOPED_TRACE(each.text.toStdString());
+        give(solution, "Comando", each.text);
+        solution.answers.asked.clear();
+        EXPECT_EQ(failureOf(solution, each.script), each.code);
+        EXPECT_EQ(!solution.answers.asked.empty(), each.asks);
+        const std::string expected = '[' + each.got.toStdString() + ']';
+        EXPECT_TRUE(!*each.program || others.got(each.program) == expected) << expected;
+        if (!each.asks) continue;
+        solution.answers.choices = {2}; // no
+        EXPECT_EQ(failureOf(solution, each.script), Fail::Stopped);
+        EXPECT_FALSE(QFile::exists(others.file(QString(each.program) + ".got")));
+    }
+    others.make("xdg-open", "exit 3");
+    give(solution, "Comando", document);
+    EXPECT_EQ(failureOf(solution, "Apri"), Fail::NotAvailable);
+}
+
+// As another program reads it: what stands in each part, one a line.
+std::string readMail(const QString &path) {
+    QProcess python;
+    python.start("python3", {"-c", R"(
+import email, email.policy, sys
+mail = email.message_from_binary_file(open(sys.argv[1], 'rb'), policy=email.policy.default)
+for head in ('To', 'Cc', 'Subject'):
+    print(mail[head])
+print(repr(mail.get_body().get_content()))
+for part in mail.iter_attachments():
+    print(part.get_filename(), len(part.get_content()), part.get_content_type())
+print(mail.defects + [each for part in mail.walk() for each in part.defects])
+)",
+                              path});
+    EXPECT_TRUE(python.waitForFinished());
+    EXPECT_EQ(python.readAllStandardError().toStdString(), "");
+    return python.readAllStandardOutput().toStdString();
+}
+
+TEST_F(Services, SendMailThatArrivesWhole) {
+    Solution solution(R"(
+field Email text
+  repeats 2
+field Oggetto text
+layout Scheda
+  body 100
+script Tutti
+  send mail to all Email cc "Rossi, Anna <anna@esempio.it>;Niccolò <n@esempio.it>" subject by Oggetto text "Città\n.\nfine" without dialog
+script Mostra
+  send mail to "a@b.it;c@d.it" subject "Uno & due" text "Più\nrighe"
+script Nessuno
+  send mail to " ; " text "Uno" without dialog
+record
+  Email: uno@esempio.it
+  Email-2: due@esempio.it
+record
+  Email: tre@esempio.it
+)");
+    addServiceSteps();
+    const QString subject = QString("Perché la fattura è già scaduta? ").repeated(4).trimmed();
+    solution.window().goToRecord(1);
+    give(solution, "Oggetto", subject + "\nBcc: spia@esempio.it");
+    EXPECT_EQ(failureOf(solution, "Tutti"), 0);
+    EXPECT_EQ(others.got("sendmail"), "[-t][-i]");
+    EXPECT_EQ(readMail(others.file("sendmail.mail")),
+              "uno@esempio.it, due@esempio.it, tre@esempio.it\n"
+              "\"Rossi, Anna\" <anna@esempio.it>, Niccolò <n@esempio.it>\n" +
+                  subject.toStdString() + " Bcc: spia@esempio.it\n'Città\\r\\n.\\r\\nfine'\n[]\n");
+
+    EXPECT_EQ(failureOf(solution, "Mostra"), 0);
+    EXPECT_EQ(others.got("xdg-email"), "[mailto:a@b.it,c@d.it?subject=Uno%20%26%20due&body=Pi%C3%B9%0D%0Arighe]");
+    EXPECT_EQ(failureOf(solution, "Nessuno"), Fail::NoParameter);
+
+    QDir(outbox()).removeRecursively();
+    others.make("sendmail", "exit 75"); // it waits where the person finds it
+    EXPECT_EQ(failureOf(solution, "Tutti"), Fail::NotAvailable);
+    const QStringList waiting = QDir(outbox()).entryList({"*.eml"});
+    ASSERT_EQ(waiting.size(), 1);
+    EXPECT_NE(readMail(outbox() + '/' + waiting[0]).find("fine"), std::string::npos);
+    QDir(outbox()).removeRecursively();
+}
+
+TEST_F(Services, AttachAFileUnderItsName) {
+    const QString path = others.file("Città \"due\".pdf");
+    others.write("Città \"due\".pdf", QByteArray(100'000, '\x80'));
+    const Answer<QByteArray> message = composed({{"a@b.it"}, {}, "", "Uno", path});
+    ASSERT_TRUE(message);
+    others.write("mail", *message);
+    EXPECT_EQ(readMail(others.file("mail")),
+              "a@b.it\nNone\nNone\n'Uno'\nCittà \"due\".pdf 100000 application/pdf\n[]\n");
+    EXPECT_EQ(composed({{"a@b.it"}, {}, "", "", others.file("manca")}).failure().code, Fail::CannotOpenFile);
+}
+
+TEST(Phone, DialsWhatPeopleWrite) {
+    EXPECT_EQ(dialled("(02) PI-ZA 1;\r", false), "027421");
+    EXPECT_EQ(dialled("+39 02/55", true), "+390255");
+    const std::vector<DialPrefix> abroad{{"0", ""}, {"00", "+"}, {"", "9"}, {"02", "1"}, {"02", "3"}};
+    EXPECT_EQ(withPrefixes("004112", abroad, true), "+4112");
+    EXPECT_EQ(withPrefixes("0255", abroad, true), "355");
+    EXPECT_EQ(withPrefixes("112", abroad, true), "9112");
+    EXPECT_EQ(withPrefixes("112", {{"", ""}, {"1123", "4"}}, true), "112");
+}
+
+constexpr const char *Telephone = R"(
+field Telefono text
+relationship Altri
+  match Telefono = Telefono
+layout Scheda
+  body 100
+    field Telefono 10 10 200 18
+script Chiama
+  dial by Telefono without dialog
+script Chiedi
+  dial "1"
+record
+  Telefono: 02 555-ALT
+)";
+
+TEST_F(Services, DialByTheDesktopOrByAModem) {
+    Solution solution(Telephone);
+    addServiceSteps();
+    storeDialSetting(DialSetting::UsesModem, "0");
+    EXPECT_EQ(failureOf(solution, "Chiama"), 0);
+    EXPECT_EQ(others.got("xdg-open"), "[tel:02555258]");
+
+    storeDialSetting(DialSetting::UsesModem, "1");
+    storeDialSetting(DialSetting::Port, others.file("nota")); // no line
+    EXPECT_EQ(failureOf(solution, "Chiama"), Fail::NotAvailable);
+    const int modem = posix_openpt(O_RDWR | O_NOCTTY);
+    ASSERT_TRUE(modem >= 0 && grantpt(modem) == 0 && unlockpt(modem) == 0);
+    storeDialSetting(DialSetting::Port, ptsname(modem));
+    const dialogs::User user({[] { dialogs::click(1); }}); // has lifted the receiver
+    EXPECT_EQ(failureOf(solution, "Chiama"), 0);
+    std::string heard;
+    for (char byte; read(modem, &byte, 1) == 1;) heard += byte; // until the line is closed
+    EXPECT_EQ(heard, "ATQ0V1E1S0=0DT02555258\rATH0\r");
+    close(modem);
+    storeDialSetting(DialSetting::UsesModem, "0");
+}
+
+TEST_F(Services, AskForTheNumberAndItsField) {
+    Solution solution(Telephone);
+    addServiceSteps();
+    const auto click = [](int item) { return [item] { dialogs::click(item); }; };
+    {
+        const dialogs::User user({click(3), click(1), click(1)});
+        EXPECT_EQ(failureOf(solution, "Chiedi"), 0);
+        EXPECT_EQ(others.got("xdg-open"), "[tel:02555258]");
+    }
+    const dialogs::User user({click(2)});
+    EXPECT_EQ(failureOf(solution, "Chiedi"), Fail::Stopped);
+}
+
+TEST_F(Services, TalkToAnotherProgramUntilTheScriptEnds) {
+    Solution solution(R"(
+field Nome text
+layout Scheda
+  body 100
+script Comandi
+  send command "[Aggiorna]" to "Foglio 1" about "Fatture.ods"
+  send command "[Stampa\nora]" to "foglio 1" about "fatture.ods"
+  send command "[No]" to "Foglio 1" about "Altro.ods"
+script Solo
+  send command "[Aggiorna]" to Nessuno about "Fatture.ods"
+record
+  Nome: Anna
+)");
+    addServiceSteps();
+    std::string heard;
+    const std::unique_ptr<QThread> program(QThread::create([&heard, path = others.file("varelo-foglio_1")] {
+        QLocalServer server;
+        if (!server.listen(path)) return;
+        for (int talks = 0; talks < 2 && server.waitForNewConnection(20'000); ++talks) {
+            const std::unique_ptr<QLocalSocket> socket(server.nextPendingConnection());
+            while (socket->canReadLine() || socket->waitForReadyRead(20'000)) {
+                const QByteArray line = socket->readLine();
+                heard += line.toStdString();
+                socket->write(line.contains("[No]") ? "NO\n" : "OK\n");
+                socket->waitForBytesWritten();
+            }
+            heard += "end\n";
+        }
+    }));
+    program->start();
+    while (!QFile::exists(others.file("varelo-foglio_1"))) QThread::msleep(5);
+    EXPECT_EQ(failureOf(solution, "Comandi"), Fail::NotAvailable); // the last one
+    EXPECT_EQ(solution.answers.reports.size(), 1u);
+    ASSERT_TRUE(program->wait(20'000)); // both talks have ended
+    EXPECT_EQ(heard, "TOPIC Fatture.ods\nEXECUTE [Aggiorna]\nEXECUTE [Stampaora]\nend\n"
+                     "TOPIC Altro.ods\nEXECUTE [No]\nend\n");
+    EXPECT_EQ(failureOf(solution, "Solo"), Fail::NotAvailable);
+}
+
+} // namespace
+} // namespace services
