@@ -86,6 +86,14 @@ bool Cursor::next(Bytes &key, Datum *datum) {
     return true;
 }
 
+namespace {
+
+Bytes behindAll(std::string_view base) {
+    return base.empty() ? Bytes(256, '\xFF') : behind(base);
+}
+
+} // namespace
+
 void Cursor::walk(std::string_view from, const Use &use) const {
     if (!hasFile()) return;
     if (!validKey(from)) {
@@ -95,12 +103,34 @@ void Cursor::walk(std::string_view from, const Use &use) const {
     Bytes first = base_, key;
     appendPath(first, from);
     if (from.empty()) first += '\0'; // not the sub-tree's own record
-    file_->walk(first, [&](const Row &row) {
-        if (!row.path.starts_with(base_)) return false;
+    file_->scan(first, behindAll(base_), [&](const Row &row) {
         key.clear();
         for (size_t at = base_.size(); at < row.path.size(); at = elementEnd(row.path, at))
             if (!appendElement(key, row.path, at)) return fail(kDamaged, "a broken record key") == kOk;
         return use(key, row.datum);
+    });
+}
+
+void Cursor::columns(const std::vector<Bytes> &keys, const UseColumn &use) const {
+    if (!hasFile()) return;
+    std::vector<Bytes> ends(keys.size());
+    for (size_t at = 0; at < keys.size(); ++at) {
+        appendPath(ends[at], keys[at]);
+        if (ends[at].size() < 3) return; // the sub-tree itself
+    }
+    if (!file_->isOnDisk()) file_->flush(); // which pays for so much reading
+    Bytes first = base_ + '\0', record;
+    file_->scan(first, behindAll(base_), [&](const Row &row) {
+        for (size_t at = 0; at < ends.size(); ++at) {
+            const size_t end = row.path.size() - ends[at].size();
+            // Their last character, before the two that close each element, tells most of them apart.
+            if (end >= row.path.size() || row.path[row.path.size() - 3] != ends[at][ends[at].size() - 3]) continue;
+            if (!row.path.ends_with(ends[at]) || end <= base_.size() || elementEnd(row.path, base_.size()) != end) continue;
+            record.clear();
+            if (!appendElement(record, row.path, base_.size())) return fail(kDamaged, "a broken record key") == kOk;
+            return use(record, at, row.kind == kLarge ? std::nullopt : std::optional(row.datum));
+        }
+        return true;
     });
 }
 

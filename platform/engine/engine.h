@@ -19,6 +19,7 @@
 #include <functional>
 #include <initializer_list>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -91,6 +92,11 @@ public:
     // answers false, which must not use the file meanwhile. Does not move the cursor.
     using Use = std::function<bool(std::string_view key, std::string_view datum)>;
     void walk(std::string_view from, const Use &use) const;
+    // Of each record below the cursor's sub-tree, in order, what lies under one of the keys: the fastest way through
+    // many records. Without a datum it is a large one. Ends and counts as walk() does; flushes first.
+    using UseColumn =
+        std::function<bool(std::string_view record, size_t key, std::optional<std::string_view> datum)>;
+    void columns(const std::vector<Bytes> &keys, const UseColumn &use) const;
     // Stands on [0], the serial counter, so that next() gives the first record behind it.
     void seekFirst();
 

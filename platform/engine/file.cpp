@@ -39,8 +39,6 @@ constexpr const char *kScanSql[] = {
     "SELECT path, kind, CASE kind WHEN 2 THEN NULL ELSE datum END FROM tree WHERE path >= ?1 ORDER BY path",
 };
 
-constexpr size_t kMostWaiting = 64 << 20; // bytes written before a flush comes by itself
-
 Error lastError_ = kOk;
 std::string lastMessage_;
 uint32_t failures_ = 0;
@@ -221,6 +219,10 @@ void File::closeTree() {
     for (auto &scans : scans_)
         for (Scan &scan : scans)
             sqlite3_finalize(std::exchange(scan, {}).statement);
+    for (auto &depth : savepoints_)
+        for (sqlite3_stmt *statement : depth)
+            sqlite3_finalize(statement);
+    savepoints_.clear();
     activeScans_ = 0;
     knownParent_.clear();
     waiting_ = 0;
@@ -251,6 +253,16 @@ Error File::run(const char *sql) {
                : fail(errorOf(sqlite3_extended_errcode(db_)), path_ + ": " + sqlite3_errmsg(db_));
 }
 
+// Every change of a record has one: reading its text each time would take as long as the change.
+Error File::run(Savepoint what, int depth) {
+    static constexpr const char *texts[] = {"SAVEPOINT t", "ROLLBACK TO t", "RELEASE t"};
+    if (int(savepoints_.size()) < depth) savepoints_.resize(size_t(depth), {});
+    sqlite3_stmt *&statement = savepoints_[size_t(depth) - 1][what];
+    const std::string text = texts[what] + std::to_string(depth);
+    if (!statement) sqlite3_prepare_v3(db_, text.c_str(), -1, SQLITE_PREPARE_PERSISTENT, &statement, nullptr);
+    return execute(statement) ? kOk : run(text.c_str()); // which tells what is wrong
+}
+
 sqlite3_stmt *File::statement(Sql sql) {
     sqlite3_stmt *&statement = statements_[sql];
     if (!statement) sqlite3_prepare_v3(db_, kSql[sql], -1, SQLITE_PREPARE_PERSISTENT, &statement, nullptr);
@@ -277,6 +289,7 @@ bool File::get(std::string_view path, Datum *datum) {
     }
     bool good = result == SQLITE_ROW || result == SQLITE_DONE || failed();
     sqlite3_reset(get);
+    if (!datum && result == SQLITE_ROW) knownParent_.assign(path); // whoever asks for that goes on to write below it
     return good && result == SQLITE_ROW;
 }
 
@@ -296,17 +309,6 @@ bool File::writable() {
     if (broken_) fail(kInputOutput, path_ + ": the transaction was taken back");
     resetScans();
     return !readOnly_ && !broken_;
-}
-
-bool File::changed(size_t bytes) {
-    if (waiting_ == 0) waitingSince_ = std::chrono::steady_clock::now();
-    waiting_ += bytes + 1;
-    return waiting_ <= kMostWaiting || depth_ > 0 || flushKeeping();
-}
-
-// A full disk is no failure of the write that was to be flushed: it waits. Only a lost one is.
-bool File::flushKeeping() {
-    return flush() == kOk || waiting_ > 0;
 }
 
 bool File::putParents(std::string_view path) {
@@ -435,70 +437,6 @@ void File::resetScans() {
             scan.used = 0;
             --activeScans_;
         }
-}
-
-// Transactions and flushes. SQLite always has one transaction open; a flush ends it and begins the next.
-
-int File::begin() {
-    if (!ready_) broken_ = reopenTree() != kOk;
-    ++depth_;
-    if (!broken_) run(("SAVEPOINT t" + std::to_string(depth_)).c_str());
-    return depth_;
-}
-
-bool File::end(int depth, bool commit) {
-    const bool good = endSavepoint(depth, commit);
-    return settle() && good;
-}
-
-bool File::endSavepoint(int depth, bool commit) {
-    if (depth != depth_) {
-        std::fprintf(stderr, "%s: a transaction ended before the one inside it\n", path_.c_str());
-        std::abort();
-    }
-    resetScans();
-    std::string name = "t" + std::to_string(depth);
-    bool good = !broken_;
-    if (good && !commit) {
-        good = run(("ROLLBACK TO " + name).c_str()) == kOk;
-        knownParent_.clear();
-    }
-    if (good) good = run(("RELEASE " + name).c_str()) == kOk;
-    depth_ = depth - 1;
-    broken_ = broken_ && depth_ > 0;
-    return good;
-}
-
-bool File::settle() {
-    return depth_ > 0 || !(flushWanted_ || waiting_ > kMostWaiting) || flushKeeping();
-}
-
-Error File::reserve() {
-    if (temporary_) return kOk;
-    if (!writeJournal(db_)) return fail(kDiskFull, path_ + ": no room for the journal");
-    off_t size = kHeadSize + number("PRAGMA page_count") * kPageSize;
-    struct stat info;
-    if (fstat(fd_, &info) != 0 || size <= info.st_size) return kOk;
-    int result = fallocate(fd_, 0, info.st_size, size - info.st_size);
-    // File systems that cannot reserve room: the commit will tell.
-    return result == 0 || errno == EOPNOTSUPP || errno == ENOSYS ? kOk : fileError(errno, path_);
-}
-
-Error File::flush() {
-    flushWanted_ = depth_ > 0;
-    if (waiting_ == 0 || depth_ > 0) return kOk;
-    resetScans();
-    if (Error error = reserve()) return error;
-    Error error = run("COMMIT");
-    if (error && !sqlite3_get_autocommit(db_)) return error; // the changes still wait
-    waiting_ = 0;
-    knownParent_.clear();
-    Error begun = run("BEGIN");
-    return error ? fail(error, path_ + ": the last changes could not be written") : begun;
-}
-
-bool File::waitedLong() const {
-    return waiting_ > 0 && std::chrono::steady_clock::now() - waitingSince_ > std::chrono::seconds(3);
 }
 
 } // namespace engine

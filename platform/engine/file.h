@@ -67,6 +67,10 @@ public:
     // All rows from `from` on, until `use` answers false; it must not use the file.
     void walk(std::string_view from, const std::function<bool(const Row &)> &use);
 
+    // The same up to another path, much faster where all that was written is in the file. Large data are empty here.
+    void scan(std::string_view from, std::string_view until, const std::function<bool(const Row &)> &use);
+    bool isOnDisk() const;
+
     Error flush();
     Error compress();
     Error verify(const Progress &progress);
@@ -117,6 +121,8 @@ private:
     bool read(Scan &scan, Row &row);
     bool inOrder(bool good);
     void resetScans();
+    enum Savepoint { kBegin, kTakeBack, kRelease, kSavepointCount };
+    Error run(Savepoint what, int depth);
     int64_t number(const char *pragma); // its answer; 0 for a failure
 
     std::string path_;
@@ -129,6 +135,7 @@ private:
     std::array<sqlite3_stmt *, kSqlCount> statements_ = {};
     std::array<std::array<Scan, 4>, 2> scans_; // backward, forward
     uint64_t scanClock_ = 0;
+    std::vector<std::array<sqlite3_stmt *, kSavepointCount>> savepoints_; // of each depth
     int activeScans_ = 0;
     Bytes knownParent_;        // a record that exists, with all above it
     int depth_ = 0;            // of transactions

@@ -131,6 +131,7 @@ protected:
     void keyed(Cursor &cursor, ModelCursor &twin);
     void step(Cursor &cursor, ModelCursor &twin, bool forward);
     void walk(const Cursor &cursor, const ModelCursor &twin);
+    void columns(const Cursor &cursor, const ModelCursor &twin);
     void subTree(Cursor &cursor, ModelCursor &twin);
     void copyNode(Cursor &cursor, ModelCursor &twin);
 };
@@ -225,6 +226,22 @@ void RandomTest::walk(const Cursor &cursor, const ModelCursor &twin) {
     EXPECT_TRUE(most <= 0 || expected == nodes.end() || !Model::below(expected->first, twin.base));
 }
 
+void RandomTest::columns(const Cursor &cursor, const ModelCursor &twin) {
+    const std::vector<Path> keys{{anyElement() + "\7"}, {any(2) ? "\1" : "\5"}};
+    std::string found, expected;
+    cursor.columns({stored(keys[0]), stored(keys[1])}, [&](std::string_view record, size_t key, std::optional<std::string_view> datum) {
+        found += keyText(record) + std::to_string(key) + std::string(datum.value_or("large")) + ";";
+        return true;
+    });
+    for (const auto &[path, node] : models[twin.file].nodes) {
+        if (path.size() != twin.base.size() + 2 || !Model::below(path, twin.base)) continue;
+        const size_t key = path.back() == keys[0][0] ? 0 : 1;
+        if (path.back() != keys[key][0]) continue;
+        expected += keyText(element(path[path.size() - 2])) + std::to_string(key) + (node.large ? "large" : node.datum) + ";";
+    }
+    EXPECT_EQ(found, expected);
+}
+
 void RandomTest::subTree(Cursor &cursor, ModelCursor &twin) {
     size_t other = size_t(any(int(cursors.size())));
     Path key = anyKey();
@@ -309,7 +326,8 @@ TEST_F(RandomTest, AgreesWithAPlainModel) {
         if (what < 420) {
             keyed(cursor, twin);
         } else if (what < 440) {
-            walk(cursor, twin);
+            if (any(2)) flush(cursor); // then it is read from the disk
+            any(4) ? walk(cursor, twin) : columns(cursor, twin);
         } else if (what < 860) {
             for (int steps = 1 + any(5), forward = any(3); steps > 0 && !HasFatalFailure(); --steps)
                 step(cursor, twin, forward != 0);

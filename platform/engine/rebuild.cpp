@@ -2,8 +2,7 @@
 // first down from the root of the tree, then, when something was broken there, each page that was not reached
 // and is not known to be free.
 
-#include "platform/engine/file.h"
-#include "platform/engine/vfs.h"
+#include "platform/engine/pages.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -16,40 +15,6 @@
 namespace engine {
 
 namespace {
-
-constexpr uint32_t kRoot = 2; // the only table's first page
-constexpr uint8_t kInner = 2, kLeaf = 10;
-constexpr size_t kMostLocal = (kPageSize - 12) * 64 / 255 - 23,
-                 kLeastLocal = (kPageSize - 12) * 32 / 255 - 23;
-
-struct Broken {};
-
-// Big-endian numbers of a page or a record. Reading past the end throws Broken.
-struct Reader {
-    std::string_view bytes;
-    size_t at = 0;
-
-    std::string_view take(uint64_t count) {
-        if (at > bytes.size() || count > bytes.size() - at) throw Broken();
-        at += count;
-        return bytes.substr(at - count, count);
-    }
-    uint32_t number(int size) {
-        uint32_t value = 0;
-        for (char c : take(size))
-            value = value << 8 | uint8_t(c);
-        return value;
-    }
-    uint64_t varint() {
-        uint64_t value = 0;
-        for (int i = 0; i < 8; ++i) {
-            uint8_t byte = uint8_t(take(1)[0]);
-            value = value << 7 | (byte & 0x7F);
-            if (byte < 0x80) return value;
-        }
-        return value << 8 | uint8_t(take(1)[0]);
-    }
-};
 
 class Salvage {
 public:
@@ -73,15 +38,9 @@ public:
     }
 
 private:
-    // Shorter than a page where the file was cut.
     Bytes page(uint32_t number) {
-        if (number == 0 || number > pages_) throw Broken();
-        Bytes bytes(kPageSize, '\0');
-        off_t at = kHeadSize + off_t(number - 1) * kPageSize;
-        ssize_t size = pread(fd_, bytes.data(), bytes.size(), at);
-        if (size <= 0) throw Broken();
-        bytes.resize(size_t(size));
-        return bytes;
+        if (number > pages_) throw Broken();
+        return engine::readPage(fd_, number);
     }
 
     // A page number that comes twice is a broken one: no page belongs to two places.
@@ -151,50 +110,18 @@ private:
                     uint32_t child = cell.number(4);
                     if (below) below->push_back(child);
                 }
-                readRecord(payload(cell));
+                readRecord(cell);
             });
         }
     }
 
-    // What does not fit into the page goes on in a chain of others.
-    Bytes payload(Reader &cell) {
-        uint64_t size = cell.varint(), local = size;
-        if (size > uint64_t(pages_) * kPageSize) throw Broken();
-        if (size > kMostLocal) {
-            local = kLeastLocal + (size - kLeastLocal) % (kPageSize - 4);
-            if (local > kMostLocal) local = kLeastLocal;
-        }
-        Bytes bytes(cell.take(local));
-        uint32_t next = local < size ? cell.number(4) : 0;
-        while (bytes.size() < size) {
-            Bytes more = newPage(next);
-            Reader reader{more};
-            next = reader.number(4);
-            bytes.append(reader.take(std::min<size_t>(size - bytes.size(), kPageSize - 4)));
-        }
-        if (next != 0) throw Broken(); // the last page names no other
-        return bytes;
-    }
-
-    void readRecord(const Bytes &bytes) {
-        Reader head{bytes}, body{bytes};
-        uint64_t headSize = head.varint(), types[3];
-        body.at = headSize;
-        for (uint64_t &type : types)
-            type = head.varint();
-        if (head.at != headSize) throw Broken();
-        auto blob = [&](uint64_t type) {
-            if (type != 0 && (type < 12 || type % 2 != 0)) throw Broken();
-            return type == 0 ? std::string_view() : body.take((type - 12) / 2);
-        };
-        Row row;
-        row.path = blob(types[0]);
-        if (types[1] != 1 && types[1] != 8 && types[1] != 9) throw Broken();
-        row.kind = Kind(types[1] == 1 ? body.number(1) : types[1] - 8);
-        row.datum = blob(types[2]);
+    void readRecord(Reader &cell) {
+        if (Reader(cell).varint() > uint64_t(pages_) * kPageSize) throw Broken();
+        Bytes whole;
+        const Row row = readRow(payload(cell, whole, [this](uint32_t number) { return newPage(number); }));
         bool sound = validPath(row.path) && row.kind <= kLarge &&
                      (row.kind == kLarge || row.datum.size() <= kMaxDatum);
-        if (!sound || body.at != bytes.size()) throw Broken();
+        if (!sound) throw Broken();
         // An empty one may only have been made as the parent of another: its own may still come.
         Datum known;
         if (target_.get(row.path, &known) && (!known.bytes.empty() || known.large)) return;

@@ -314,6 +314,11 @@ bool writeJournal(sqlite3 *db) {
     return !journal || journal->writeWaiting();
 }
 
+int64_t changedPages(sqlite3 *db) {
+    const Journal *journal = journalOf(db); // it has each of them as it was
+    return journal ? journal->size() / kPageSize : 0;
+}
+
 std::string commonFileOf(std::string_view journal) {
     const size_t around = journalEnd({}).size();
     if (journal.size() < around) return {};

@@ -19,6 +19,9 @@ const char *vfsName();
 // it: then nothing is lost yet, while a COMMIT that fails would take all changes back.
 bool writeJournal(sqlite3 *db);
 
+// How many pages of the database were changed since the last COMMIT.
+int64_t changedPages(sqlite3 *db);
+
 // Between these two calls the journal of this database names a common file, and stays in force after a
 // COMMIT. As long as the common file exists, the next open after a crash takes the COMMIT back.
 void bindJournal(sqlite3 *db, const std::string &common);

@@ -237,6 +237,13 @@ Found DBWalk(const FileSlot &slot, std::string_view from, const engine::Cursor::
     return engine::failures() == failures ? Found(true) : Found::failure(engine::lastError());
 }
 
+Found DBColumns(const FileSlot &slot, const std::vector<Bytes> &keys, const engine::Cursor::UseColumn &use) {
+    DBIdleTick();
+    const uint32_t failures = engine::failures();
+    slot.cursor.columns(keys, use);
+    return engine::failures() == failures ? Found(true) : Found::failure(engine::lastError());
+}
+
 // Sub-trees ------------------------------------------------------------------------------------------------
 
 Found DBFindPtr(FileSlot &slot, std::string_view key, FileSlot &target) {

@@ -133,6 +133,7 @@ Found DBPrevKey(FileSlot &slot, Bytes &key);
 
 // All records below the slot's sub-tree, see engine::Cursor::walk(); fails on files of other machines.
 Found DBWalk(const FileSlot &slot, std::string_view from, const engine::Cursor::Use &use);
+Found DBColumns(const FileSlot &slot, const std::vector<Bytes> &keys, const engine::Cursor::UseColumn &use); // see there
 
 // Sub-trees. `target` comes to stand in front of the first record below the key; else it stays where it is.
 Found DBGetPtr(FileSlot &slot, std::string_view key, FileSlot &target);  // one that must be there: reports

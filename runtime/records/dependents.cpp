@@ -73,7 +73,7 @@ Answer<RecordCursor> lookedUp(const Held &held, const Lookup &lookup) {
     const Answer<Document *> other = relatedDocument(document, lookup.relationship);
     if (!other) return other.failure();
     const FieldInfo *match = stateOf(**other).definitions().field(at->second.relatedField);
-    if (match && !mayRead(**other, *match)) return Failure{202, {lookup.relationship, at->second.relatedField}, {}};
+    if (match && !mayRead(**other, *match)) return Failure{Fail::FieldHidden, {lookup.relationship, at->second.relatedField}};
     const Nearest nearest = lookup.options & 1   ? Nearest::Lower
                             : lookup.options & 2 ? Nearest::Higher
                                                  : Nearest::No;

@@ -89,11 +89,6 @@ IndexEntries entriesOf(const std::vector<FieldValue> &values, DataType type) {
     return entries;
 }
 
-uint8_t entryKind(std::string_view datum) {
-    if (datum.empty()) return IndexEntry::Word | IndexEntry::Value;
-    return datum[0] == 'W' ? IndexEntry::Word : datum[0] == 'V' ? IndexEntry::Value : IndexEntry::Mark;
-}
-
 bool isMeant(const Piece &piece, const IndexEntry &entry) {
     switch (piece.kind) {
     case Piece::Empty:

@@ -1,6 +1,7 @@
 #include "runtime/records/finding.h"
 
 #include "runtime/records/indexes.h"
+#include "runtime/records/postings.h"
 
 #include <algorithm>
 
@@ -71,13 +72,14 @@ Answer<Found> findInIndex(Document &document, const Bytes &field, const Piece &p
         entry = found.size();
     };
     const auto add = [&](std::string_view key, std::string_view datum) {
-        const std::string_view text = engine::firstElement(key), record = key.substr(text.size());
-        if (record.empty()) {
+        const std::string_view text = engine::firstElement(key);
+        if (text.size() == key.size()) {
             endEntry();
-            return range.until.empty() || text.substr(1) < range.until;
+            if (!range.until.empty() && text.substr(1) >= range.until) return false;
         }
-        const uint8_t kind = entryKind(datum);
-        if (range.kinds ? kind & range.kinds : kind == IndexEntry::Mark) found.emplace_back(record);
+        for (PostingReader postings(datum); postings.next();)
+            if (range.kinds ? postings.kind() & range.kinds : postings.kind() == IndexEntry::Mark)
+                found.push_back(postings.record());
         return true;
     };
     if (!DBWalk(indexOf(document, field), engine::element(range.from), add)) return engineFailure();

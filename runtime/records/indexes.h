@@ -1,8 +1,7 @@
 // Keeping the value indexes. Private to this folder.
 //
-// [1][field][entry][record]: the record's datum tells what the entry is of it: "W" a word of a text, "V" a
-// whole value or a whole line of a text, nothing: both; "N" for the entries below. They stand before all
-// others.
+// [1][field][entry]: the records that have the entry, see postings.h, each with what it is of them: a word, a whole
+// value or line, or both. Entries for records without a value, or without a readable one, stand before all others.
 #pragma once
 
 #include "runtime/records/criteria.h"
@@ -14,6 +13,8 @@ namespace records {
 inline const Bytes NoValue("\0", 1);      // records without one
 inline const Bytes OtherValue("\0\0", 2); // something that is no number, date or time
 
+inline const Text PackedIndex = "2"; // below [1][field]: the index is of this kind
+
 struct IndexEntry {
     enum Kind : uint8_t { Mark = 0, Word = 1, Value = 2 };
     Bytes text;       // an element without its length byte
@@ -24,7 +25,6 @@ using IndexEntries = std::vector<IndexEntry>; // in the index's order, each text
 
 Bytes orderedNumber(double number); // its bytes compare as numbers do
 IndexEntries entriesOf(const std::vector<FieldValue> &values, DataType type);
-uint8_t entryKind(std::string_view datum);
 // Whether an entry is what a criterion asks for; not for patterns.
 bool isMeant(const Piece &piece, const IndexEntry &entry);
 

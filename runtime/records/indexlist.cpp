@@ -1,6 +1,7 @@
 #include "runtime/records/indexlist.h"
 
 #include "runtime/records/indexes.h"
+#include "runtime/records/postings.h"
 
 namespace records {
 
@@ -13,16 +14,14 @@ Answer<std::vector<IndexedText>> indexedTexts(Document &document, const Bytes &f
     const std::unique_ptr<Progress> progress = Quiet::isOn() ? nullptr : questions().progress(284, 0, true);
     const uint8_t wanted = words ? IndexEntry::Word : IndexEntry::Value;
     std::vector<IndexedText> texts;
-    FileSlot entries = indexOf(document, field), holders;
+    FileSlot entries = indexOf(document, field);
     int64_t done = 0;
-    for (Bytes entry, record; texts.size() < most && DBNextKey(entries, entry);) {
+    for (Bytes entry; texts.size() < most && DBNextKey(entries, entry);) {
         if (progress && !progress->step(++done)) return Fail::Stopped;
-        if (!DBSetPtr(entries, holders)) continue;
-        for (Text datum; DBNext(holders, record, datum);) {
-            if (!(entryKind(datum) & wanted)) continue;
-            texts.push_back({entry, record});
-            break;
-        }
+        eachPosting(entries, entry, [&](const Bytes &record, uint8_t kind) {
+            if (kind & wanted) texts.push_back({entry, record});
+            return !(kind & wanted);
+        });
     }
     return texts;
 }

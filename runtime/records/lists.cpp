@@ -31,12 +31,16 @@ std::shared_ptr<Order> readSorted(Document &document) {
 }
 
 std::shared_ptr<Order> readByKey(Document &document, const Bytes &list) {
+    constexpr int Many = 20000; // are read so much faster from the disk that a flush is worth it
     FileSlot slot = listSlot(document, list, false), records;
     if (!DBFindPtr(slot, list, records)) return nullptr;
+    if (document.recordCount() > Many) engine::flush(slot.cursor);
     auto order = std::make_shared<Order>();
+    if (list == AllRecords) order->records.reserve(size_t(std::max(0, document.recordCount())) + 10000); // and some new ones
+    const Bytes counter = Key({SerialCounter});
     DBWalk(records, {}, [&](std::string_view key, std::string_view) {
         // Requests have their criteria below them.
-        if (engine::firstElement(key) == key && key > Key({SerialCounter})) order->records.emplace_back(key);
+        if (engine::firstElement(key).size() == key.size() && key != counter) order->records.emplace_back(key);
         return true;
     });
     return order;

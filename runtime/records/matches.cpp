@@ -1,6 +1,7 @@
 #include "runtime/records/matches.h"
 
 #include "runtime/records/indexes.h"
+#include "runtime/records/postings.h"
 
 #include <algorithm>
 
@@ -13,33 +14,25 @@ const std::vector<Bytes> &indexedFields(State &state) {
         for (FileSlot slot : {state.document.read(), state.document.temporary()}) {
             FileSlot fields;
             if (!DBFindPtr(slot, Key({IndexKeys}), fields)) continue;
-            for (Bytes field; DBNextKey(fields, field);)
-                state.indexed->push_back(field);
+            Text kind; // older ones are made anew when they are needed
+            for (Bytes field; DBNext(fields, field, kind);)
+                if (kind == PackedIndex) state.indexed->push_back(field);
         }
     }
     return *state.indexed;
 }
 
-const char *datumOf(const IndexEntry &entry) {
-    static constexpr const char *data[] = {"N", "W", "V", ""};
-    return data[entry.kind];
-}
-
 Failure putEntries(FileSlot &slot, const Bytes &field, const Bytes &record, const IndexEntries &entries) {
     for (const IndexEntry &entry : entries) {
-        if (!DBPut(slot, indexKey(field) + engine::element(entry.text) + record, datumOf(entry)))
-            return engineFailure();
+        if (Failure failure = putPosting(slot, indexKey(field) + engine::element(entry.text), record, entry.kind))
+            return failure;
     }
     return {};
 }
 
 Failure removeEntries(FileSlot &slot, const Bytes &field, const Bytes &record, const IndexEntries &entries) {
     for (const IndexEntry &entry : entries) {
-        const Bytes key = indexKey(field) + engine::element(entry.text);
-        if (!DBDelete(slot, key + record)) continue;
-        FileSlot others;
-        Bytes other;
-        if (!DBFindPtr(slot, key, others) || !DBNextKey(others, other)) DBDelete(slot, key);
+        if (Failure failure = removePosting(slot, indexKey(field) + engine::element(entry.text), record)) return failure;
     }
     return {};
 }
@@ -49,47 +42,13 @@ IndexEntries readEntries(Document &document, FileSlot &slot, const Bytes &record
     return entriesOf(storedValues(document, slot, record, field, info), DataType(info.definition.dataType));
 }
 
-// Entries of many records, written in the order of the index: that takes a third of the time.
-class IndexBatch {
-public:
-    IndexBatch(FileSlot &slot, const Bytes &field) : m_slot(slot), m_key(indexKey(field)) {}
-
-    Failure add(const Bytes &record, IndexEntries entries) {
-        for (IndexEntry &entry : entries)
-            m_entries.push_back({std::move(entry), record});
-        return m_entries.size() < AtOnce ? Failure() : write();
-    }
-    Failure write() {
-        std::ranges::stable_sort(m_entries, {},
-                                 [](const Entry &one) -> const Bytes & { return one.entry.text; });
-        for (const auto &[entry, record] : m_entries) {
-            if (!DBPut(m_slot, m_key + engine::element(entry.text) + record, datumOf(entry)))
-                return engineFailure();
-        }
-        m_entries.clear();
-        return {};
-    }
-
-private:
-    static constexpr size_t AtOnce = 1'000'000;
-    struct Entry {
-        IndexEntry entry;
-        Bytes record;
-    };
-    FileSlot &m_slot;
-    Bytes m_key;
-    std::vector<Entry> m_entries;
-};
-
 // Whole values, not words.
 std::vector<Bytes> readRecords(FileSlot entries, const Bytes &entry) {
     std::vector<Bytes> found;
-    FileSlot records;
-    if (DBFindPtr(entries, entry, records)) {
-        Text datum;
-        for (Bytes record; DBNext(records, record, datum);)
-            if (entryKind(datum) & IndexEntry::Value) found.push_back(record);
-    }
+    eachPosting(std::move(entries), entry, [&](const Bytes &record, uint8_t kind) {
+        if (kind & IndexEntry::Value) found.push_back(record);
+        return true;
+    });
     return found;
 }
 
@@ -190,31 +149,6 @@ Failure IndexUpdate::finish() {
 
 bool isIndexed(Document &document, const Bytes &field) {
     return std::ranges::count(indexedFields(stateOf(document)), field) > 0;
-}
-
-Failure makeIndex(Document &document, const Bytes &field) {
-    State &state = stateOf(document);
-    const FieldInfo *info = state.definitions().field(field);
-    if (!info || !isIndexable(*info)) return {Fail::CannotBeIndexed, {{}, field}};
-    if (isIndexed(document, field)) return {};
-
-    const std::vector<Bytes> all = recordsOf(document, AllRecords);
-    const std::unique_ptr<Progress> progress = questions().progress(285, int64_t(all.size()), true);
-    Action action;
-    FileSlot slot = document.lists(), source = document.read(), entries;
-    if (!DBPutPtr(slot, indexKey(field), entries)) return engineFailure();
-    if (Failure failure = document.readOnly() ? Failure() : markIndexed(document, field)) return failure;
-    IndexBatch batch(slot, field);
-    int64_t done = 0;
-    for (const Bytes &record : all) {
-        if (progress && !progress->step(++done)) return Fail::Stopped;
-        if (Failure failure = batch.add(record, readEntries(document, source, record, field, *info)))
-            return failure;
-    }
-    if (Failure failure = batch.write()) return failure;
-    if (Failure failure = action.commit()) return failure;
-    state.indexed.reset();
-    return {};
 }
 
 Answer<std::vector<Bytes>> matches(Document &document, const Bytes &field, const FieldValue &value) {

@@ -1,5 +1,6 @@
 #include "runtime/records/sorting.h"
 
+#include "runtime/records/column.h"
 #include "runtime/records/sortkeys.h"
 
 #include <algorithm>
@@ -105,30 +106,20 @@ bool isSortable(const FieldRef &field) {
     return kind != 0 && kind != FieldDefinition::Global && type != ContainerType;
 }
 
-constexpr size_t AtOnce = 5000; // records that are read through without asking whether to go on
-
-// Reading through small records is much quicker than looking up each value. Fills in the keys that it comes by, of
-// some records from `first` on; the others stay empty. False when too much else lies between the values.
-bool readThrough(Document &document, const std::vector<SortKeys> &columns, Table &table, size_t first) {
-    constexpr int MostPassed = 4; // for each value
-    int passes = 50;
-    size_t at = first;
-    const size_t end = std::min(first + AtOnce, table.records.size());
-    FileSlot slot = document.read(), data;
-    if (!DBFindPtr(slot, Key({RecordData}), data)) return false;
-    const auto use = [&](std::string_view key, std::string_view datum) {
-        const std::string_view record = engine::firstElement(key), field = key.substr(record.size());
-        while (at < end && KeyOrder()(table.records[at], record)) ++at;
-        if (at == end || --passes < 0) return false;
-        if (datum.empty() || table.records[at] != record) return true; // large ones are empty here
-        for (size_t column = 0; column < columns.size(); ++column) {
-            if (!columns[column].isStoredAt(field)) continue;
-            table.keys[column][at] = columns[column].ofText(datum);
-            passes += MostPassed;
-        }
-        return true;
-    };
-    return DBWalk(data, table.records[first], use) && passes >= 0;
+// The keys of all fields that lie in the records themselves.
+Failure readStored(Document &document, const std::vector<SortKeys> &columns, Table &table, Progress *progress) {
+    std::vector<Bytes> fields;
+    std::vector<size_t> places; // of their columns
+    for (size_t column = 0; column < columns.size(); ++column) {
+        if (!columns[column].isStored()) continue;
+        fields.push_back(columns[column].field());
+        places.push_back(column);
+        std::ranges::fill(table.keys[column], columns[column].ofText({}));
+    }
+    if (fields.empty()) return {};
+    return readColumns(document, fields, &table.records, [&](size_t record, size_t field, std::string_view text) {
+        table.keys[places[field]][record] = columns[places[field]].ofText(text);
+    }, progress);
 }
 
 Answer<Table> sortedTable(Document &document, std::vector<Bytes> records, const SortOrder &order,
@@ -145,16 +136,16 @@ Answer<Table> sortedTable(Document &document, std::vector<Bytes> records, const 
         table.keys.emplace_back(table.records.size());
     }
     if (columns.empty()) return Fail::WrongSortOrder;
-    bool readsThrough = true;
-    for (size_t at = 0; at < table.records.size(); ++at) {
-        if (progress && !progress->step(int64_t(at * columns.size()))) return Fail::Stopped;
-        if (readsThrough && at % AtOnce == 0) readsThrough = readThrough(document, columns, table, at);
-        for (size_t column = 0; column < columns.size(); ++column) {
-            Bytes &known = table.keys[column][at];
-            if (!known.empty()) continue;
+    if (Failure failure = readStored(document, columns, table, progress)) return failure;
+    for (size_t column = 0; column < columns.size(); ++column) {
+        if (columns[column].isStored()) continue;
+        const Answer<bool> done = columns[column].ofRelated(table.records, table.keys[column], progress);
+        if (!done) return done.failure();
+        for (size_t at = 0; at < table.records.size() && !*done; ++at) {
+            if (progress && !progress->step(int64_t(at * columns.size()))) return Fail::Stopped;
             Answer<Bytes> key = columns[column].of(table.records[at]);
             if (!key) return key.failure();
-            known = std::move(*key);
+            table.keys[column][at] = std::move(*key);
         }
     }
     sortTable(table);

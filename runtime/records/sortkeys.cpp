@@ -29,7 +29,7 @@ Bytes downwards(Bytes key, DataType type) {
 }
 
 SortKeys::SortKeys(Document &document, const SortField &field)
-    : m_document(document), m_field(field), m_slot(document.read()), m_cursor(document, AllRecords) {
+    : m_document(document), m_field(field), m_cursor(document, AllRecords) {
     const Answer<FieldRef> known = resolveField(document, field.field);
     if (!known) return;
     m_type = DataType(known->definition.dataType);
@@ -48,21 +48,15 @@ void SortKeys::readList(Document &home) {
         m_places.try_emplace(sortKey(line, m_type), ++place);
 }
 
-Answer<FieldValue> SortKeys::value(const Bytes &record) {
-    if (m_isStored)
-        return readValue(m_document, m_slot, Key({RecordData}) + record + m_field.field.field, m_type);
-    m_cursor.place(record);
-    return getValue(m_cursor, m_field.field);
-}
-
 Answer<Bytes> SortKeys::of(const Bytes &record) {
-    const Answer<FieldValue> found = value(record);
-    if (found.failed() && found.failure().code != Fail::NoRecord) return found.failure();
+    m_cursor.place(record);
+    const Answer<FieldValue> found = getValue(m_cursor, m_field.field);
+    if (found.failed() && found.failure().code != 101) return found.failure();
     return inOrder(found ? sortKey(*found, m_type) : Bytes(2, '\0'));
 }
 
-Bytes SortKeys::ofText(std::string_view text) const {
-    return inOrder(sortKey({m_type, {Text(text), {}, {}}, 0, &m_document}, m_type));
+Bytes SortKeys::ofText(std::string_view text, Document &home) const {
+    return inOrder(sortKey({m_type, {Text(text), {}, {}}, 0, &home}, m_type));
 }
 
 Bytes SortKeys::inOrder(Bytes key) const {

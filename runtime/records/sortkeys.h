@@ -17,20 +17,22 @@ class SortKeys {
 public:
     SortKeys(Document &document, const SortField &field);
     Answer<Bytes> of(const Bytes &record); // never begins with 0xFF
-    // The same from a short text that was read below the record.
-    bool isStoredAt(std::string_view field) const { return m_isStored && field == m_field.field.field; }
-    Bytes ofText(std::string_view text) const;
+    // Fields that lie in the record itself may be read in another way: the same from their text.
+    bool isStored() const { return m_isStored; }
+    const Bytes &field() const { return m_field.field.field; }
+    Bytes ofText(std::string_view text) const { return ofText(text, m_document); }
+    Bytes ofText(std::string_view text, Document &home) const;
+    // Of a related field for many records by key, much faster than one by one. False when it has to be so all the same.
+    Answer<bool> ofRelated(const std::vector<Bytes> &records, std::vector<Bytes> &keys, Progress *progress);
 
 private:
     void readList(Document &home);
     Bytes inOrder(Bytes key) const; // as the field is to be sorted
-    Answer<FieldValue> value(const Bytes &record);
 
     Document &m_document;
     SortField m_field;
     DataType m_type = TextType;
     bool m_isStored = false; // in the record itself
-    FileSlot m_slot;
     RecordCursor m_cursor;
     std::map<Bytes, uint32_t> m_places; // of the values in the list
 };

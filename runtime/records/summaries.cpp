@@ -1,5 +1,6 @@
 #include "runtime/records/summaries.h"
 
+#include "runtime/records/column.h"
 #include "runtime/records/sorting.h"
 
 namespace records {
@@ -8,21 +9,24 @@ namespace {
 enum Kind : uint8_t { Total = 1, Average, Count, Minimum, Maximum, Deviation, Fraction };
 
 // A number for each value that a summary can work with.
-Answer<double> numberOf(const FieldValue &value, DataType type) {
-    const IntlFormats &formats = value.home ? value.home->formats() : SystemFormats();
+std::optional<double> numberOf(std::string_view text, DataType type, const IntlFormats &formats) {
     double number = 0;
     int32_t whole = 0;
-    if (value.isEmpty()) return {};
+    if (text.empty()) return {};
     switch (type) {
     case NumberType:
-        return TextToNumber(value.text.text, number, formats) ? Answer<double>(number) : Answer<double>();
+        return TextToNumber(text, number, formats) ? std::optional(number) : std::nullopt;
     case DateType:
-        return TextToDate(value.text.text, whole, formats) ? Answer<double>(whole) : Answer<double>();
+        return TextToDate(text, whole, formats) ? std::optional<double>(whole) : std::nullopt;
     case TimeType:
-        return TextToTime(value.text.text, whole, formats) ? Answer<double>(whole) : Answer<double>();
+        return TextToTime(text, whole, formats) ? std::optional<double>(whole) : std::nullopt;
     default:
-        return 1.0;
+        return 1;
     }
+}
+std::optional<double> numberOf(const Answer<FieldValue> &value, DataType type) {
+    if (!value) return {};
+    return numberOf(value->text.text, type, value->home ? value->home->formats() : SystemFormats());
 }
 
 // For painting there is time to sum up a few records only.
@@ -61,6 +65,8 @@ public:
         const Definitions &definitions = stateOf(document).definitions();
         m_source = definitions.field(options.field.field);
         m_weight = weighs() ? definitions.field(options.second.field) : nullptr;
+        if (m_source && !m_weight && options.field.relationship.empty() && Column::suits(*m_source))
+            m_column.emplace(document, options.field.field);
     }
 
     bool canBeComputed() const {
@@ -83,12 +89,16 @@ public:
 
     // Calls `use` with each number of a record and its weight.
     template <class Use> Failure read(const RecordCursor &cursor, Use use) const {
+        if (m_column) {
+            if (const auto number = numberOf(m_column->at(cursor.record()), type(), m_document.formats())) use(*number, 0.0);
+            return m_column->failure();
+        }
         const int last = m_source->repetitions();
         for (int at = last > 1 ? 1 : source.repetition; at <= std::max(last, source.repetition); ++at) {
             const Answer<FieldValue> value =
                 getValue(cursor, {options.field.relationship, options.field.field, at});
             if (value.failed()) return value.failure();
-            const Answer<double> number = value ? numberOf(*value, type()) : Answer<double>();
+            const auto number = numberOf(value, type());
             if (!weighs()) {
                 if (number) use(*number, 0.0);
                 continue;
@@ -96,11 +106,22 @@ public:
             // A weight without a value counts for nothing added.
             const Answer<FieldValue> weight = getValue(cursor, {{}, options.second.field, at});
             if (weight.failed()) return weight.failure();
-            const auto size =
-                weight ? numberOf(*weight, DataType(m_weight->definition.dataType)) : Answer<double>();
-            if (size) use(*size, number.valueOr(0));
+            const auto size = numberOf(weight, DataType(m_weight->definition.dataType));
+            if (size) use(*size, number.value_or(0));
         }
         return {};
+    }
+
+    bool isColumn() const { return m_column.has_value(); } // then there is a quicker way to read all
+    template <class Use> Failure readAll(const Order &order, Use use) const {
+        std::vector<Bytes> found;
+        const bool all = shownList(m_document) == AllRecords;
+        if (!all && !order.byKey) sortByKey(found = order.records);
+        const IntlFormats &formats = m_document.formats();
+        const auto add = [&](size_t, size_t, std::string_view text) {
+            if (const auto number = numberOf(text, type(), formats)) use(*number, 0.0);
+        };
+        return readColumns(m_document, {options.field.field}, all ? nullptr : order.byKey ? &order.records : &found, add);
     }
 
     FieldValue result(const Sums &sums, double total) const {
@@ -156,6 +177,7 @@ private:
 
     Document &m_document;
     const FieldInfo *m_source = nullptr, *m_weight = nullptr;
+    mutable std::optional<Column> m_column;
 };
 
 Summaries::Summaries(Document &document) : m_changes(State::changes) {
@@ -248,11 +270,15 @@ Answer<Sums> Summaries::sumsOf(Document &document, const Field &field, const Ord
     if (mustWait(range.last - range.first)) return {};
     const int misses = Quiet::misses();
     Known known{field.source, whole, {}};
-    RecordCursor cursor(document, AllRecords);
-    for (int place = range.first; place < range.last; ++place) {
-        cursor.place(order.records[place]);
-        if (Failure failure = field.read(cursor, [&](double value, double weight) { known.sums.add(value, weight); }))
-            return failure;
+    const auto add = [&](double value, double weight) { known.sums.add(value, weight); };
+    if (whole && field.isColumn()) {
+        if (Failure failure = field.readAll(order, add)) return failure;
+    } else {
+        RecordCursor cursor(document, AllRecords);
+        for (int place = range.first; place < range.last; ++place) {
+            cursor.place(order.records[place]);
+            if (Failure failure = field.read(cursor, add)) return failure;
+        }
     }
     const Sums sums = known.sums;
     if (misses == Quiet::misses()) m_known.insert_or_assign(name, std::move(known)); // else a value could not be reached yet
@@ -347,7 +373,7 @@ Answer<FieldValue> summaryOf(const Held &held, const CatalogKey &breakField) {
 Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &field, const CatalogKey &breakField) {
     const Answer<Held> held = holderOf(cursor, field);
     if (!held) return held.failure();
-    if (!mayRead(held->document(), *held->info)) return Failure{202, field, {}};
+    if (!mayRead(held->document(), *held->info)) return Failure{Fail::FieldHidden, field};
     return summaryOf(*held, breakField);
 }
 

@@ -118,7 +118,7 @@ Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relation
     const Answer<Document *> other = reach(*home, relationship);
     if (!other) return other.failure();
     const FieldInfo *matching = stateOf(**other).definitions().field(through.relatedField);
-    if (matching && !mayRead(**other, *matching)) return Failure{202, {relationship, through.relatedField}, {}};
+    if (matching && !mayRead(**other, *matching)) return Failure{Fail::FieldHidden, {relationship, through.relatedField}};
     const Answer<FieldValue> value = getValue(master, {{}, through.masterField});
     if (!value) return value.failure();
     if (value->isEmpty()) return Records(std::make_shared<Order>());

@@ -38,7 +38,7 @@ Answer<std::vector<Group>> groupsOf(Document &document, const Order &order, cons
     for (int at = 0; at < int(order.records.size()); at = groups.back().last) {
         cursor.place(order.records[at]);
         const Answer<Held> held = holderOf(cursor, by.field);
-        if (!held || !held->info->is(FieldDefinition::Summary)) return Failure{404, by.field, {}};
+        if (!held || !held->info->is(FieldDefinition::Summary)) return Failure{Fail::WrongSortOrder, by.field};
         const Answer<FieldValue> value = summaries.get(*held, breakField, order, at);
         if (!value) return value.failure();
         if (value->text.text == "?") return {};
@@ -146,7 +146,7 @@ int Walk::group() const {
 Answer<FieldValue> Walk::summary(const CatalogKey &field, const CatalogKey &breakField) const {
     const Answer<Held> held = holderOf(m_cursor, field);
     if (!held) return held.failure();
-    if (!mayRead(held->document(), *held->info)) return Failure{202, field, {}};
+    if (!mayRead(held->document(), *held->info)) return Failure{Fail::FieldHidden, field};
     const bool own = &held->document() == m_cursor.document(); // else it sums up what that file shows
     if (!own) return summaryOf(*held, breakField);
     return m_order->summaries->get(*held, breakField, *m_order->records, m_position - 1);

@@ -1,0 +1,98 @@
+// Transactions and flushes. SQLite always has one transaction open; a flush ends it and begins the next.
+
+#include "platform/engine/file.h"
+#include "platform/engine/vfs.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+
+namespace engine {
+
+namespace {
+
+// What was written before a flush comes by itself: bytes, and pages that were changed. These stay in the cache until
+// then, and take the room from those that are read.
+constexpr size_t kMostWaiting = 32 << 20, kFewWaiting = 1 << 18;
+constexpr int64_t kMostPages = 6000;
+
+} // namespace
+
+bool File::changed(size_t bytes) {
+    if (waiting_ == 0) waitingSince_ = std::chrono::steady_clock::now();
+    waiting_ += bytes + 1;
+    return settle();
+}
+
+// A full disk is no failure of the write that was to be flushed: it waits. Only a lost one is.
+bool File::flushKeeping() {
+    return flush() == kOk || waiting_ > 0;
+}
+
+int File::begin() {
+    if (!ready_) broken_ = reopenTree() != kOk;
+    ++depth_;
+    if (!broken_) run(kBegin, depth_);
+    return depth_;
+}
+
+bool File::end(int depth, bool commit) {
+    const bool good = endSavepoint(depth, commit);
+    return settle() && good;
+}
+
+bool File::endSavepoint(int depth, bool commit) {
+    if (depth != depth_) {
+        std::fprintf(stderr, "%s: a transaction ended before the one inside it\n", path_.c_str());
+        std::abort();
+    }
+    resetScans();
+    bool good = !broken_;
+    if (good && !commit) {
+        good = run(kTakeBack, depth) == kOk;
+        knownParent_.clear();
+    }
+    if (good) good = run(kRelease, depth) == kOk;
+    depth_ = depth - 1;
+    broken_ = broken_ && depth_ > 0;
+    return good;
+}
+
+bool File::settle() {
+    if (depth_ > 0) return true;
+    const bool full = waiting_ > kMostWaiting || (waiting_ > kFewWaiting && changedPages(db_) > kMostPages);
+    return !(flushWanted_ || full) || flushKeeping();
+}
+
+Error File::reserve() {
+    if (temporary_) return kOk;
+    if (!writeJournal(db_)) return fail(kDiskFull, path_ + ": no room for the journal");
+    off_t size = kHeadSize + number("PRAGMA page_count") * kPageSize;
+    struct stat info;
+    if (fstat(fd_, &info) != 0 || size <= info.st_size) return kOk;
+    int result = fallocate(fd_, 0, info.st_size, size - info.st_size);
+    // File systems that cannot reserve room: the commit will tell.
+    return result == 0 || errno == EOPNOTSUPP || errno == ENOSYS ? kOk : fileError(errno, path_);
+}
+
+Error File::flush() {
+    flushWanted_ = depth_ > 0;
+    if (waiting_ == 0 || depth_ > 0) return kOk;
+    resetScans();
+    if (Error error = reserve()) return error;
+    Error error = run("COMMIT");
+    if (error && !sqlite3_get_autocommit(db_)) return error; // the changes still wait
+    waiting_ = 0;
+    knownParent_.clear();
+    Error begun = run("BEGIN");
+    return error ? fail(error, path_ + ": the last changes could not be written") : begun;
+}
+
+bool File::waitedLong() const {
+    return waiting_ > 0 && std::chrono::steady_clock::now() - waitingSince_ > std::chrono::seconds(3);
+}
+
+} // namespace engine
