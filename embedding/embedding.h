@@ -153,7 +153,7 @@ struct TbOlePersistData { // stored beside an object's bytes, least significant 
     int32_t width, height; // in hundredths of a millimetre
 };
 
-// Two values of the host's own go with it. `silent`: it tells the host nothing.
+// Two values of the host's own go with it. `silent`: it tells neither the host nor the user anything.
 TBOLE_EXPORT TbOleObject *TbOleNewObject(TbOleDoc *document, void *refCon, void *userData, int32_t silent);
 TBOLE_EXPORT int32_t TbOleDeleteObject(TbOleObject *object);                    // without saving; gives 0
 TBOLE_EXPORT int32_t TbOleInsertObjectDlg(void *, TbOleInsertRequest *request); // 0: cancelled
@@ -228,6 +228,7 @@ enum TbOlePaste : int32_t { TbOlePasteChoice = 2, TbOlePasteLinkChoice = 4, TbOl
 struct TbOlePasteRequest {
     int32_t flags;    // TbOlePaste: what is chosen at first; afterwards, what was
     int32_t onlyLink; // nothing but a link may be chosen
+    int32_t entry;    // of TbOleSetupPasteFmts
     const char *format;
     int32_t link, asIcon;
 };

@@ -46,10 +46,18 @@ QImage readPicture(QByteArray bytes) {
     return image;
 }
 
+// Pages have an edge: they mostly lie on white.
+QImage withEdge(QImage page) {
+    QPainter painter(&page);
+    painter.setPen(QPen(Qt::lightGray, Sharpness));
+    painter.drawRect(page.rect().adjusted(0, 0, -1, -1));
+    return page;
+}
+
 QImage readThumbnail(const QByteArray &bytes) {
     for (const char *name : {"Thumbnails/thumbnail.png", "docProps/thumbnail.jpeg"}) {
         const QImage image = readPicture(zipMember(bytes, name, LargestThumbnail));
-        if (!image.isNull()) return image;
+        if (!image.isNull()) return withEdge(image.convertToFormat(QImage::Format_ARGB32_Premultiplied));
     }
     return {};
 }
@@ -65,7 +73,8 @@ QImage drawFirstLines(const QByteArray &bytes) {
     painter.setFont(font);
     painter.setClipRect(margin, margin, LineWidth, LinesShown * line);
     painter.drawText(QRect(margin, margin, LineWidth, LinesShown * line), Qt::TextWrapAnywhere, text);
-    return image;
+    painter.end();
+    return withEdge(image);
 }
 
 const QStringList documentTypes = {"application/pdf",

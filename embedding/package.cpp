@@ -7,6 +7,7 @@
 
 #include "platform/profile/profile.h"
 
+#include <QDir>
 #include <QFile>
 #include <QPainter>
 #include <QtEndian>
@@ -157,10 +158,13 @@ private:
         if (folder.isEmpty()) return false;
         m_path = folder + '/' + m_file.name;
         QFile file(m_path);
-        if (!file.open(QIODevice::WriteOnly | QIODevice::NewOnly) ||
-            file.write(m_file.bytes) != m_file.bytes.size() || !file.flush())
-            return false;
+        const bool whole = file.open(QIODevice::WriteOnly | QIODevice::NewOnly) &&
+                           file.write(m_file.bytes) == m_file.bytes.size() && file.flush();
         file.close();
+        if (!whole) { // a full disk
+            QDir(folder).removeRecursively();
+            return false;
+        }
         m_watch = std::make_unique<FileWatch>(m_path, [this] { written(); });
         m_site.shown(true, folder);
         return true;

@@ -122,6 +122,7 @@ int32_t TbOlePasteSpecial(TbOleDoc *document, TbOlePasteRequest *request) {
     const PasteFormat *chosen = dialog.exec() == QDialog::Accepted ? dialog.chosen() : nullptr;
     *request = {};
     if (!chosen) return 0;
+    request->entry = int32_t(chosen - formats.data());
     request->format = chosen->format; // as long as the table stays
     request->link = chosen->link;
     request->asIcon = dialog.asIcon();

@@ -102,6 +102,7 @@ bool askToOpen(QWidget *owner, const QString &name) {
 }
 
 void report(Error error, TbOleObject *object, bool offerConvert) {
+    if (object->silent) return;
     QWidget *owner = object->window();
     const QString &name = application().name;
     const QString title = object->server ? object->server->title() : QString();

@@ -3,10 +3,8 @@
 #include "embedding/object.h"
 
 #include <QBuffer>
-#include <QGuiApplication>
 #include <QMimeDatabase>
 #include <QPainter>
-#include <QScreen>
 
 using namespace embedding;
 
@@ -14,10 +12,10 @@ namespace {
 
 constexpr double UnitsPerInch = 2540;
 
+// Layouts are drawn alike on all screens.
 double dotsPerInch(const QPainter *painter, bool across) {
-    if (painter) return across ? painter->device()->logicalDpiX() : painter->device()->logicalDpiY();
-    const QScreen *screen = QGuiApplication::primaryScreen();
-    return !screen ? 96 : across ? screen->logicalDotsPerInchX() : screen->logicalDotsPerInchY();
+    if (!painter) return 96;
+    return across ? painter->device()->logicalDpiX() : painter->device()->logicalDpiY();
 }
 
 int32_t toDots(const QPainter *painter, int32_t units, bool across) {

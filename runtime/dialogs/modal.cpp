@@ -32,7 +32,7 @@ Up::~Up() {
 }
 
 bool isDialogUp() {
-    return count > 0 || IsStdFileUp();
+    return count > 0 || IsStdFileUp() || QApplication::activeModalWidget(); // of a library
 }
 
 } // namespace dialogs

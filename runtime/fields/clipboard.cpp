@@ -67,37 +67,41 @@ int16_t copyContents() {
     return 0;
 }
 
-// Empty parts: nothing is in it afterwards.
-int16_t setContents(Contents contents) {
-    Edit &e = edit();
-    if (!e.writable) return NotWritable;
-    Action action;
-    Failure failure;
-    RecordCursor record = e.record();
-    const bool begins = record.record().empty() && record.master();
-    if (begins) failure = beginEdit(record);
-    if (!failure) failure = setValue(record, e.field, contentsValue(std::move(contents)));
-    if (!failure) failure = action.commit();
-    if (failure) return failure.code;
-    if (begins) e.records.back() = {record, true};
-    e.host->redraw(e.host->area());
-    return 0;
-}
+// Embedded objects go with what belongs to them.
+constexpr const char *ObjectParts[] = {"OLER", "EMBO", "OLEP", "PICT"};
 
 int16_t pasteContents(const Parts &parts) {
+    if (parts.has("EMBO")) {
+        Item item;
+        for (const char *type : ObjectParts)
+            if (std::optional<Bytes> data = parts.get(type)) item.push_back({type, std::move(*data)});
+        return ActiveEdit::setContents(Contents(std::move(item)));
+    }
     for (const char *type : Pictures) {
         const std::optional<Bytes> data = parts.get(type);
         if (!data || data->empty()) continue;
         const bool file = type == Pictures[3];
-        return setContents(file ? Contents::picture(*data) : Contents({{type, *data}}));
+        return ActiveEdit::setContents(file ? Contents::picture(*data) : Contents({{type, *data}}));
     }
     return NothingThere;
 }
 
 } // namespace
 
-int16_t clearContainer() {
-    return setContents({});
+int16_t ActiveEdit::setContents(const Contents &contents) {
+    Edit &e = edit();
+    if (e.kind != Edit::Container || !e.writable) return NotWritable;
+    Action action;
+    Failure failure;
+    RecordCursor record = e.record();
+    const bool begins = record.record().empty() && record.master();
+    if (begins) failure = beginEdit(record);
+    if (!failure) failure = setValue(record, e.field, contentsValue(contents));
+    if (!failure) failure = action.commit();
+    if (failure) return failure.code;
+    if (begins) e.records.back() = {record, true};
+    e.host->redraw(e.host->area());
+    return 0;
 }
 
 int16_t ActiveEdit::copy() {
@@ -110,7 +114,7 @@ int16_t ActiveEdit::cut() {
     Edit &e = edit();
     if (!isWritable()) return NotWritable;
     if (const int16_t code = copy()) return code;
-    if (e.kind == Edit::Container) return clearContainer();
+    if (e.kind == Edit::Container) return setContents({});
     changeSelection(Undo::Cut, [&] { e.text->QTEDelete(false); });
     return 0;
 }

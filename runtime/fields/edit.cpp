@@ -112,6 +112,10 @@ void closeField() {
     Edit &e = edit();
     closeList();
     setLiveField(nullptr);
+    if (e.kind == Edit::Container) {
+        for (const ContainerTools &tools : containerTools())
+            if (tools.closed) tools.closed();
+    }
     if (e.host && e.kind != Edit::Nothing) e.host->redraw(e.host->area());
     e.text.reset();
     e.kind = Edit::Nothing;
@@ -236,6 +240,9 @@ Failure Edit::replace(const FieldValue &value) {
 
 bool storeTyped(bool endsUndo) {
     Edit &e = edit();
+    if (e.kind == Edit::Container) {
+        return std::ranges::all_of(containerTools(), [](const ContainerTools &t) { return !t.store || t.store(); });
+    }
     if (!e.text || !e.modified) return true;
     FieldValue typed = e.value();
     if (typed.isEmpty() && e.wasEmpty) {

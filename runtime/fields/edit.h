@@ -90,7 +90,10 @@ void changed();
 void changeSelection(Undo kind, const std::function<void()> &change);
 void drawText();
 void drawRow();
-int16_t clearContainer();
+
+// ---- Containers (containertools.cpp)
+std::vector<ContainerTools> &containerTools();
+void openContents();
 
 // The bar at the right edge of a scrolling field, see EditCallbacks::control.
 bool hasScrollBar();

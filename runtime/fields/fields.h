@@ -6,6 +6,7 @@
 
 #include "platform/toolbox/windows.h"
 #include "runtime/dialogs/dialogs.h"
+#include "runtime/documents/contents.h"
 #include "runtime/documents/rights.h"
 #include "runtime/layouts/layouts.h"
 
@@ -87,6 +88,7 @@ public:
     // Changes by commands and scripts, as if typed; one undo step each. The code is an alert's, 0 when done.
     static int16_t insert(const FieldValue &value);
     static int16_t clearSelection();
+    static int16_t setContents(const Contents &contents); // of a container; empty: nothing is in it afterwards
     static void selectAll();
     static bool canUndo();
     static void undo(); // and again: does it again
@@ -106,5 +108,14 @@ public:
     static int paragraph(int mask, ParaStyle &style);
     static int width(); // of the text's lines
 };
+
+// What the folders above do with the contents of the container in edit: they play, open or edit them.
+struct ContainerTools {
+    std::function<bool(const Contents &)> open; // a double click; false: not of their kind
+    std::function<bool()> store;                // before the field is left, or a command runs; false: the user stays
+    std::function<void()> closed;               // it is left, stored or not
+    std::function<void()> drawn;                // what is shown over it may have to move
+};
+void addContainerTools(ContainerTools tools);   // any may be missing
 
 } // namespace fields

@@ -261,7 +261,7 @@ int16_t ActiveEdit::insert(const FieldValue &value) {
 int16_t ActiveEdit::clearSelection() {
     Edit &e = edit();
     if (!isWritable()) return NotWritable;
-    if (e.kind == Edit::Container) return clearContainer();
+    if (e.kind == Edit::Container) return setContents({});
     changeSelection(Undo::Clearing, [&] { e.text->QTEDelete(false); });
     return 0;
 }
@@ -332,6 +332,7 @@ void ActiveEdit::click(const MousePress &press) {
     closeList();
     if (e.kind == Edit::Buttons) return clickChoice(press);
     if (e.kind == Edit::Menu) return openMenu();
+    if (e.kind == Edit::Container && press.clicks == 2 && !e.host->findMode()) return openContents();
     if (e.kind != Edit::Typed) return;
     e.text->QTEClick(press.at, press.modifiers & ShiftKey);
     e.undo.clicked = true;
@@ -368,6 +369,10 @@ void ActiveEdit::draw() {
     canvas.foreColor(FrameColour);
     canvas.penNormal();
     canvas.frameRect(insetRect(box, -1, -1));
+    if (e.kind == Edit::Container) {
+        for (const ContainerTools &tools : containerTools())
+            if (tools.drawn) tools.drawn();
+    }
     if (e.kind == Edit::Buttons) drawChoice();
     canvas.foreColor(Black);
 }

@@ -1,6 +1,7 @@
 #include "runtime/shell/shell.h"
 
 #include "platform/profile/profile.h"
+#include "runtime/objects/objects.h"
 #include "runtime/scripts/scripts.h"
 #include "runtime/services/services.h"
 #include "runtime/shell/preferences.h"
@@ -126,11 +127,13 @@ Shell::Shell(bool kiosk) {
     addCommands(rows);
     scripts::install(*m_frame);
     services::addServiceSteps();
+    objects::install(*m_frame);
     m_frame->quit = [this] { return quit(); };
     m_frame->idle = [this] {
         DBIdleFlush();
         openWaiting();
         followToday();
+        objects::idle();
         // With its last file the program ends.
         const auto isShown = [](const Document *document) { return windowOf(*document) != nullptr; };
         if (m_hasOpened && std::ranges::none_of(openDocuments(), isShown)) m_frame->close();
@@ -148,6 +151,7 @@ Shell::Shell(bool kiosk) {
 
 Shell::~Shell() {
     quit(true);
+    objects::uninstall();
     running = nullptr;
     dialogs::quitAfterFailure = nullptr;
 }

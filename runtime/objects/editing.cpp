@@ -1,0 +1,171 @@
+// The object of the container that is being edited: opened by a double click or its verbs, stored when it is
+// left.
+#include "platform/toolbox/menus.h"
+#include "runtime/objects/live.h"
+
+#include <QMenu>
+#include <QMenuBar>
+#include <QTimer>
+
+namespace objects {
+namespace {
+
+constexpr int FileMenu = 2, WindowMenu = 8;
+constexpr int16_t ReadOnly = 201, Unstored = 4201;
+
+LiveObject *active = nullptr;
+
+TbOleRect toFrame(const Rect16 &r) {
+    return {r.left, r.top, r.right, r.bottom};
+}
+
+int positionOf(QMenuBar *bar, int id) {
+    const Menu *menu = Menus::GetMHandle(id);
+    return menu ? int(bar->actions().indexOf(menu->widget()->menuAction())) : -1;
+}
+
+void giveWindowContext(TbOleMessage &message) {
+    FieldHost *host = ActiveEdit::host();
+    if (!host) return;
+    message.position = toFrame(host->placeOf(ActiveEdit::place()));
+    message.clip = toFrame(host->area());
+}
+
+// Soon, once for all that happens until then.
+void storeSoon(LiveObject &live) {
+    live.isWaiting = true;
+    QTimer::singleShot(0, Frame::current(), idle);
+}
+
+// What cannot be stored any more is told, and stays where it is.
+int32_t putHeard(LiveObject &live) {
+    if (live.isLost) return 0;
+    if (!live.writable) {
+        questions().report({ReadOnly, {}, {}});
+        return 0;
+    }
+    if (isBusy()) {
+        live.isWaiting = true;
+        return 0;
+    }
+    const Failure failure = live.put();
+    live.isWaiting = false;
+    if (!failure) return 1;
+    live.isLost = failure.code == 101;
+    const Text name = toText(QString::fromStdString(live.folder));
+    questions().report(live.isLost && !live.folder.empty() ? Failure{Unstored, {}, name} : failure);
+    return 0;
+}
+
+// An object that is open elsewhere stays loaded; so does one that could not be stored.
+void closeActive() {
+    LiveObject *live = std::exchange(active, nullptr);
+    if (live && !live->isOpen && !live->isWaiting) forget(live);
+}
+
+} // namespace
+
+std::optional<ContentPlace> placeInEdit() {
+    if (!ActiveEdit::isContainer() || ActiveEdit::host()->findMode()) return {};
+    const CatalogKey field = ActiveEdit::field();
+    const Answer<FieldRef> home = resolveField(*ActiveEdit::record()->document(), field);
+    if (!home) return {};
+    const bool global = home->definition.storageKind == FieldDefinition::Global;
+    return ContentPlace{home->document->id(), global ? Bytes() : ActiveEdit::record()->record(),
+                        home->key.field, field.repetition};
+}
+
+LiveObject *activeObject() {
+    return active;
+}
+
+void setActiveObject(LiveObject *live) {
+    active = live;
+}
+
+bool openActive(int verb) {
+    const std::optional<ContentPlace> place = placeInEdit();
+    if (!place) return false;
+    FieldHost &host = *ActiveEdit::host();
+    if (!active) active = loadAt(*place, host.window().widget());
+    if (!active) return false;
+    active->writable = ActiveEdit::isWritable();
+    QMenuBar *bar = Frame::current()->menuBar();
+    TbOleSetFrameIPVars(bar, positionOf(bar, FileMenu), positionOf(bar, WindowMenu));
+    const TbOleRect frame = toFrame(host.placeOf(ActiveEdit::place()));
+    if (!TbOleDoVerb(active->object, verb, nullptr, &frame, 1, 1)) return false;
+    // A file can be looked at in its program; what is edited here could not be stored.
+    if (active->writable || (active->isOpen && !active->folder.empty()) || TbOleIsLink(active->object))
+        return true;
+    TbOleClose(active->object);
+    questions().report({ReadOnly, {}, {}});
+    return false;
+}
+
+bool leaveActive() {
+    LiveObject *live = active;
+    if (!live) return true;
+    TbOleUIDeactivate(live->object, 1);
+    const bool stored = !live->writable || live->store();
+    if (!stored && !live->isLost && !live->isWaiting) return false;
+    closeActive();
+    return true;
+}
+
+int32_t heard(TbOleMessage &message) {
+    if (isLinksDialogUp()) {
+        if (const int32_t answer = heardByLinks(message)) return answer;
+    }
+    auto *live = static_cast<LiveObject *>(TbOleGetRefCon(message.object));
+    if (!live) return 0;
+    switch (message.message) {
+    case TbOleMsgObjectSaved:
+        return putHeard(*live);
+    case TbOleMsgObjectChanged:
+        if (message.needsStore && !TbOleIsInPlaceActive(live->object)) storeSoon(*live);
+        return 0;
+    case TbOleMsgLinkState: // nothing of the object itself has changed, so that nothing else stores it
+        if (live->reachable != bool(message.value)) putHeard(*live);
+        return 0;
+    case TbOleMsgGetWindowContext:
+        giveWindowContext(message);
+        return 0;
+    case TbOleMsgPosRectChanged: // it stays in its field
+        giveWindowContext(message);
+        return 0;
+    case TbOleMsgShowWindow:
+        live->isOpen = message.value;
+        if (message.value && *message.text) noteFolder(*live, message.text);
+        if (!message.value) removeFolder(*live);
+        return 0;
+    case TbOleMsgShowLinks:
+        QTimer::singleShot(0, Frame::current(), [] { choose({21, 1}); });
+        return 0;
+    default:
+        return 0;
+    }
+}
+
+void addEditing() {
+    addContainerTools({
+        .open =
+            [](const Contents &contents) {
+                if (!isObject(contents)) return false;
+                if (!openActive(TbOlePrimary) && active && !active->isOpen) leaveActive();
+                return true;
+            },
+        .store = leaveActive,
+        .closed = closeActive,
+        .drawn =
+            [] {
+                // A widget cannot be moved while what is below it is drawn.
+                if (active && TbOleIsInPlaceActive(active->object))
+                    QTimer::singleShot(0, Frame::current(), [] { TbOleUpdateIPObjectRects(); });
+            },
+    });
+    onAdjust([] {
+        if (active) TbOleOnIPDocWindowActivate(active->object, ActiveEdit::host() == frontWindow());
+    });
+}
+
+} // namespace objects

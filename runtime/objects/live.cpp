@@ -1,0 +1,151 @@
+#include "runtime/objects/live.h"
+
+#include "runtime/documents/records.h"
+
+#include <algorithm>
+
+namespace objects {
+namespace {
+
+Bytes bytesOf(const TbOleBlock &block) {
+    const Bytes bytes(reinterpret_cast<const char *>(block.data), block.size);
+    free(block.data);
+    return bytes;
+}
+
+// The library's record beside the bytes, least significant bytes first.
+Bytes toPart(const TbOlePersistData &persist) {
+    ByteWriter writer;
+    for (const int32_t value : {persist.size, persist.pendingExtent, persist.width, persist.height})
+        for (int shift = 0; shift < 32; shift += 8)
+            writer.u8(uint8_t(uint32_t(value) >> shift));
+    return writer.bytes();
+}
+
+TbOlePersistData fromPart(const Bytes &part) {
+    int32_t values[4] = {};
+    for (size_t i = 0; i < std::min<size_t>(part.size(), 16); ++i)
+        values[i / 4] = int32_t(uint32_t(values[i / 4]) | uint32_t(uint8_t(part[i])) << (i % 4 * 8));
+    return {values[0], values[1], values[2], values[3]};
+}
+
+OleRefRecord reference(const Bytes *part) {
+    OleRefRecord record;
+    if (part) fromStored(*part, record);
+    return record;
+}
+
+} // namespace
+
+bool isObject(const Contents &contents) {
+    return contents.part("EMBO");
+}
+
+Found findAt(const ContentPlace &place) {
+    const Answer<FieldValue> value = valueAt(place);
+    if (!value || value->isEmpty() || !value->home) return Found::Nothing;
+    const Answer<Bytes> part =
+        readItemPart(*value->home, ItemStore::ContainerValues, value->text.text, "OLER");
+    return !part ? Found::Nothing : reference(&*part).link ? Found::Link : Found::Object;
+}
+
+bool isBusy() {
+    return Action::current() || dialogs::isDialogUp() || isPolling();
+}
+
+Answer<FieldValue> valueAt(const ContentPlace &place) {
+    Document *document = documentById(place.document);
+    if (!document) return {};
+    RecordCursor cursor(*document, AllRecords);
+    if (!place.record.empty()) cursor.place(place.record);
+    return getValue(cursor, {{}, place.field, place.repetition});
+}
+
+LiveObject::LiveObject(ContentPlace where, QWidget *window, bool silent) : place(std::move(where)) {
+    const Document *file = home();
+    document = TbOleNewDoc(window, file ? file->path().c_str() : "");
+    object = TbOleNewObject(document, this, nullptr, silent);
+}
+
+LiveObject::~LiveObject() {
+    TbOleDeleteObject(object);
+    TbOleDeleteDoc(document);
+}
+
+bool LiveObject::load(const Contents &contents) {
+    const Bytes *bytes = contents.part("EMBO"), *size = contents.part("OLEP");
+    if (!bytes) return false;
+    const TbOlePersistData persist = size ? fromPart(*size) : TbOlePersistData{};
+    const OleRefRecord record = reference(contents.part("OLER"));
+    reachable = !record.link || record.linkAvailable;
+    return TbOleLoadFromMemory(object, reinterpret_cast<const uint8_t *>(bytes->data()), bytes->size(),
+                               &persist, record.aspect);
+}
+
+Contents LiveObject::contents() {
+    TbOleBlock bytes, picture;
+    TbOlePersistData persist;
+    if (!TbOleGetObjectInMem(object, &bytes) || !TbOleGetPersistData(object, &persist)) return {};
+    OleRefRecord record;
+    record.aspect = TbOleGetDrawAspect(object);
+    record.link = TbOleIsLink(object);
+    record.linkAvailable = TbOleCanUpdateLink(object);
+    Item parts = {{"OLER", toStored(record)}, {"EMBO", bytesOf(bytes)}, {"OLEP", toPart(persist)}};
+    if (TbOleCopyData(object, "image/png", nullptr, &picture)) parts.push_back({"PICT", bytesOf(picture)});
+    return Contents(std::move(parts));
+}
+
+Failure LiveObject::put() {
+    const Contents now = contents();
+    if (now.isEmpty()) return {2, {}, {}};
+    Failure failure;
+    if (activeObject() == this && placeInEdit()) {
+        // A new row begins with it.
+        failure = {ActiveEdit::setContents(now), {}, {}};
+        if (!failure) place = *placeInEdit();
+    } else {
+        const Answer<FieldValue> value = valueAt(place);
+        if (!value || std::ranges::find(known, value->text.text) == known.end())
+            return value.failed() ? value.failure() : Failure{101, {}, {}};
+        failure = storeContents(place, now);
+    }
+    if (failure) return failure;
+    DBFlushBuffers(); // its own program has called it saved
+    reachable = !TbOleIsLink(object) || TbOleCanUpdateLink(object);
+    if (const Answer<FieldValue> value = valueAt(place)) known.push_back(value->text.text);
+    return {};
+}
+
+std::vector<std::unique_ptr<LiveObject>> &liveObjects() {
+    static std::vector<std::unique_ptr<LiveObject>> all;
+    return all;
+}
+
+LiveObject *loadedAt(const ContentPlace &place, const Bytes &value) {
+    for (const auto &live : liveObjects()) {
+        const ContentPlace &at = live->place;
+        if (at.document == place.document && at.record == place.record && at.field == place.field &&
+            at.repetition == place.repetition && std::ranges::count(live->known, value))
+            return live.get();
+    }
+    return nullptr;
+}
+
+LiveObject *loadAt(const ContentPlace &place, QWidget *window) {
+    const Answer<FieldValue> value = valueAt(place);
+    const Answer<Contents> contents = value ? contentsOf(*value) : Answer<Contents>();
+    if (!contents || !isObject(*contents)) return nullptr;
+    if (LiveObject *live = loadedAt(place, value->text.text)) return live;
+    auto live = std::make_unique<LiveObject>(place, window);
+    live->known = {value->text.text};
+    if (!live->load(*contents)) return nullptr;
+    liveObjects().push_back(std::move(live));
+    return liveObjects().back().get();
+}
+
+void forget(LiveObject *live) {
+    if (activeObject() == live) setActiveObject(nullptr);
+    std::erase_if(liveObjects(), [&](const auto &held) { return held.get() == live; });
+}
+
+} // namespace objects

@@ -1,0 +1,72 @@
+#include "runtime/objects/objects.h"
+
+#include "runtime/objects/live.h"
+
+#include <set>
+
+namespace objects {
+namespace {
+
+// With its file an object ends. What its program saves later is offered when the file is opened again.
+class Closing : public Observer {
+public:
+    std::set<int> offered; // files whose leftovers have been looked at
+
+    void closing(Document &document) override {
+        offered.erase(document.id());
+        std::erase_if(liveObjects(), [&](const std::unique_ptr<LiveObject> &live) {
+            if (live->place.document != document.id()) return false;
+            if (activeObject() == live.get()) setActiveObject(nullptr);
+            if (!live->isLost && live->writable) live->store();
+            return true;
+        });
+    }
+};
+std::unique_ptr<Closing> closing;
+
+} // namespace
+
+void install(Frame &frame) {
+    const TbOleHost host{[](TbOleMessage *message) { return heard(*message); }, nullptr};
+    const Text name = GetString(10000);
+    const TbOleRect space{0, 255, 0, 0};
+    if (!TbOleInitialize(toQString(name).toUtf8(), folderForFiles().c_str(), &host) ||
+        !TbOleInitFrame(&frame, nullptr, nullptr, &space, "Oggetti"))
+        return;
+    closing = std::make_unique<Closing>();
+    addEditing();
+    addInsertCommand();
+    addLinkCommands();
+    addPasteCommand();
+    addVerbs();
+}
+
+void uninstall() {
+    closing = nullptr;
+    setActiveObject(nullptr);
+    liveObjects().clear();
+    TbOleUnInitialize();
+}
+
+void idle() {
+    if (!closing || isBusy()) return;
+    // Storing may tell something, and the list change meanwhile.
+    std::vector<TbOleObject *> waiting;
+    for (const auto &live : liveObjects()) {
+        if (live->isWaiting && !live->isLost) waiting.push_back(live->object);
+    }
+    for (TbOleObject *object : waiting) {
+        const auto found = std::ranges::find(liveObjects(), object, &LiveObject::object);
+        if (found != liveObjects().end()) (*found)->store();
+    }
+    std::erase_if(liveObjects(), [](const auto &live) {
+        return live.get() != activeObject() && !live->isOpen && !live->isWaiting;
+    });
+    followLinks();
+    for (Document *document : openDocuments()) {
+        if (!windowOf(*document) || !closing->offered.insert(document->id()).second) continue;
+        return offerLeftovers(*document); // the next file in the next round
+    }
+}
+
+} // namespace objects
