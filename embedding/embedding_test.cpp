@@ -15,7 +15,7 @@ class EmbeddingTest : public HostTest {};
 TEST_F(EmbeddingTest, OffersAllItsFunctions) {
     const QString header = read(SOURCE_DIR "/embedding.h");
     QRegularExpressionMatchIterator names =
-        QRegularExpression("^TBOLE_EXPORT .*?(TbOle\\w+)\\(", QRegularExpression::MultilineOption)
+        QRegularExpression("^TBOLE_EXPORT [^(]*?(TbOle\\w+)\\(", QRegularExpression::MultilineOption)
             .globalMatch(header);
     int count = 0;
     for (; names.hasNext(); ++count) {
