@@ -56,6 +56,17 @@ const std::vector<ContentKind> &contentKinds() {
     return kinds;
 }
 
+// Four numbers, least significant bytes first; the last two are width and height in hundredths of a millimetre.
+Size16 objectSize(const Bytes &data) {
+    if (data.size() < 16) return {};
+    const auto points = [&](size_t place) {
+        int64_t value = 0;
+        for (size_t i = 4; i-- > 0;) value = value << 8 | uint8_t(data[place + i]);
+        return value > 0 && value < 1'000'000 ? int(value * 96 / 2540) : 0;
+    };
+    return {points(8), points(12)};
+}
+
 const ContentKind *contentKind(std::string_view part) {
     const auto found =
         std::ranges::find_if(contentKinds(), [&](const ContentKind &kind) { return kind.part == part; });
@@ -86,6 +97,7 @@ const ContentKind *Contents::kind() const {
 }
 
 Size16 Contents::naturalSize() const {
+    if (const Bytes *object = part("OLEP")) return objectSize(*object);
     const ContentKind *shown = kind();
     return shown && shown->naturalSize ? shown->naturalSize(*part(shown->part)) : Size16();
 }

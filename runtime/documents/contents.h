@@ -29,6 +29,8 @@ struct ContentKind {
 };
 const std::vector<ContentKind> &contentKinds();
 const ContentKind *contentKind(std::string_view part); // null for other parts
+// Of an embedded object, by its part "OLEP": its picture may have more dots than that.
+Size16 objectSize(const Bytes &data);
 
 class Contents {
 public:

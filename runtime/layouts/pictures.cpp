@@ -47,8 +47,11 @@ QImage read(Document &document, ItemStore store, const Bytes &item) {
         if (!kind.naturalSize || kind.isReference) continue; // no picture
         const Answer<Bytes> part = readItemPart(document, store, item, kind.part);
         if (!part) continue;
-        const QImage image = QImage::fromData(QByteArrayView(part->data(), qsizetype(part->size())));
-        if (!image.isNull()) return image;
+        QImage image = QImage::fromData(QByteArrayView(part->data(), qsizetype(part->size())));
+        if (image.isNull()) continue;
+        const Size16 size = objectSize(readItemPart(document, store, item, "OLEP").valueOr({}));
+        if (size.width > 0) image.setDevicePixelRatio(double(image.width()) / size.width);
+        return image;
     }
     return {};
 }
@@ -86,9 +89,9 @@ Rect16 fitPicture(QSize picture, const Rect16 &frame, uint16_t options) {
 
 Rect16 Painter::placeOfPicture(Document &document, ItemStore store, const Bytes &item, const Rect16 &frame,
                                uint16_t options) const {
-    const QSize size = pictureOf(document, store, item).size();
+    const QSizeF size = pictureOf(document, store, item).deviceIndependentSize();
     if (size.isEmpty() || frame.isEmpty()) return {};
-    return fitPicture((QSizeF(size) * m_settings.zoom).toSize().expandedTo({1, 1}), frame, options);
+    return fitPicture((size * m_settings.zoom).toSize().expandedTo({1, 1}), frame, options);
 }
 
 void Painter::drawPicture(Document &document, ItemStore store, const Bytes &item, const Rect16 &frame,
