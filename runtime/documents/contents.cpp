@@ -80,7 +80,7 @@ Contents Contents::picture(const Bytes &file) {
 }
 
 Contents Contents::reference(ItemPart part, const std::string &path) {
-    Item parts = fileReference(path, nullptr);
+    Item parts = fileReference(path);
     parts.insert(parts.begin(), std::move(part));
     return Contents(std::move(parts));
 }
@@ -126,7 +126,7 @@ Contents Contents::in(const Document &target, const Document *home) const {
         // file.
         return !isReferencePart(part) || (path.empty() && part.type != "RPTH" && part.type != "SRPT");
     });
-    if (!path.empty()) std::ranges::move(fileReference(path, &target), std::back_inserter(parts));
+    if (!path.empty()) std::ranges::move(fileReference(path, folderOf(target)), std::back_inserter(parts));
     return Contents(std::move(parts));
 }
 

@@ -9,6 +9,7 @@ struct DocumentData {
     int id = 0;
     std::string path;
     bool readOnly = false;
+    bool onlyReads = false; // as asked for; the files that it needs are only read too
     FileSlot file, temporary;
     IntlFormats formats;
     IntlNames names;

@@ -102,8 +102,9 @@ Failure check(DocumentData &data) {
     return passwordsAreIntact(data.file) ? Failure() : Failure(Fail::RightsDamaged, {}, titleOf(data.path));
 }
 
-Failure openFile(DocumentData &data, bool readOnly) {
-    data.readOnly = readOnly;
+Failure openFile(DocumentData &data, const OpenOptions &options) {
+    const bool readOnly = options.readOnly || (options.origin && OpenFiles::data(*options.origin).onlyReads);
+    data.readOnly = data.onlyReads = readOnly;
     if (DBOpenFile(data.file, data.path, readOnly)) return {};
     const Failure failure = engineFailure(titleOf(data.path));
     data.readOnly = true;
@@ -205,7 +206,7 @@ Answer<Document *> openDocument(const std::string &path, const OpenOptions &opti
     auto data = std::make_unique<DocumentData>();
     data->path = uniquePath(path);
     if (Document *open = documentAt(data->path)) return open;
-    if (Failure failure = openFile(*data, options.readOnly)) return failure;
+    if (Failure failure = openFile(*data, options)) return failure;
     if (Failure failure = check(*data)) return failure;
     if (Failure failure = readFormats(*data)) return failure;
     if (Failure failure = enterPassword(*data, options)) return failure;

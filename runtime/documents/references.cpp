@@ -20,10 +20,6 @@ namespace {
 
 const QString DefaultExtension = QStringLiteral(".TB3");
 
-QString folderOf(const Document &document) {
-    return QFileInfo(QString::fromStdString(document.path())).path();
-}
-
 constexpr std::array<std::string_view, 5> ReferenceParts = {"RPTH", "SRPT", "NAME", "MARI", "WSPC"};
 
 // The entry of a folder with this name; empty when there is none.
@@ -90,11 +86,16 @@ QString relativeFolder(QString folder, Text path) {
 
 } // namespace
 
-Item fileReference(const std::string &path, const Document *document) {
+std::string folderOf(const Document &document) {
+    return QFileInfo(QString::fromStdString(document.path())).path().toStdString();
+}
+
+Item fileReference(const std::string &path, const std::string &folder) {
     const QFileInfo file(QString::fromStdString(path));
     Item item;
-    if (document) {
-        QStringList steps = QDir(folderOf(*document)).relativeFilePath(file.absoluteFilePath()).split('/');
+    if (!folder.empty()) {
+        QStringList steps =
+            QDir(QString::fromStdString(folder)).relativeFilePath(file.absoluteFilePath()).split('/');
         if (steps.filter(QStringLiteral(":")).isEmpty()) {
             const bool sameFolder = steps.size() == 1;
             steps.replaceInStrings(QStringLiteral(".."), QString());
@@ -116,7 +117,7 @@ std::string findFile(const Item &item, const Document *document, FirstPlace firs
     const QString old = QString::fromStdString(reference.folder);
     std::vector<QString> folders;
     if (document) {
-        const QString own = folderOf(*document);
+        const QString own = QString::fromStdString(folderOf(*document));
         for (const Text &path : {reference.relative, reference.shortened})
             if (!path.empty()) folders.push_back(relativeFolder(own, path));
         folders.push_back(first == FirstPlace::Own ? own : old);
@@ -132,16 +133,21 @@ std::string findFile(const Item &item, const Document *document, FirstPlace firs
     return {};
 }
 
+std::string placeNamedBy(const Item &item) {
+    const Reference reference = readReference(item);
+    return reference.folder + toQString(reference.name).toStdString();
+}
+
 Text referenceName(const Item &item) {
     return readReference(item).name;
 }
 
 Answer<Bytes> addFileReference(Document &document, const std::string &path) {
-    return addItem(document, ItemStore::FileReferences, fileReference(path, &document));
+    return addItem(document, ItemStore::FileReferences, fileReference(path, folderOf(document)));
 }
 
 Failure replaceFileReference(Document &document, const Bytes &key, const std::string &path) {
-    return replaceItem(document, ItemStore::FileReferences, key, fileReference(path, &document));
+    return replaceItem(document, ItemStore::FileReferences, key, fileReference(path, folderOf(document)));
 }
 
 Answer<std::string> resolveFileReference(Document &document, const Bytes &key) {
@@ -157,7 +163,9 @@ Answer<std::string> placeOfFileReference(Document &document, const Bytes &key) {
     const Reference reference = readReference(*item);
     const QString name = toQString(reference.name);
     const QString relative =
-        reference.relative.empty() ? QString() : relativeFolder(folderOf(document), reference.relative);
+        reference.relative.empty()
+            ? QString()
+            : relativeFolder(QString::fromStdString(folderOf(document)), reference.relative);
     for (const QString &folder : {relative, QString::fromStdString(reference.folder)})
         if (folder.startsWith('/') && QFileInfo(folder).isDir() && !name.isEmpty() && !name.contains('/'))
             return QDir(folder).filePath(name).toStdString();

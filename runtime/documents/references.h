@@ -8,11 +8,13 @@ namespace documents {
 
 // ---- References as parts of an item; contents of containers hold them beside their own parts
 
-// To a path of this machine in UTF-8, also as seen from the document's folder. Without a document: from
-// nowhere yet.
-Item fileReference(const std::string &path, const Document *document);
+// To a path of this machine in UTF-8, also as seen from the folder of the file that keeps it. Without a
+// folder: from nowhere yet.
+Item fileReference(const std::string &path, const std::string &folder = {});
+std::string folderOf(const Document &document);
 bool isReferencePart(const ItemPart &part);
-Text referenceName(const Item &item); // of the file, for messages
+Text referenceName(const Item &item);       // of the file, for messages
+std::string placeNamedBy(const Item &item); // the path that it was made for, whether there is a file or not
 
 // The file that it means: where it lay as seen from the document, else in the document's own folder or in its
 // old place. A solution that was copied takes the files beside it; of pictures many have the same names.

@@ -79,7 +79,7 @@ struct OpenFile { // read only, with the files that it opens
     }
     ~OpenFile() {
         while (!documents::openDocuments().empty())
-            documents::closeDocument(*documents::openDocuments().back());
+            documents::closeDocument(*documents::openDocuments().back(), true);
     }
     documents::Document *document = nullptr;
 };

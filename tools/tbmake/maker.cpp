@@ -6,6 +6,7 @@
 #include <filesystem>
 
 namespace maker {
+namespace fs = std::filesystem;
 
 void demand(const Failure &failure, const Line &line) {
     if (!failure) return;
@@ -26,8 +27,10 @@ CatalogKey fieldNamed(Place &place, const Line &line, const std::string &name) {
     return demand(findFieldByName(place.document, toText(name)), line, "there is no field \"" + name + "\".");
 }
 
+// While they are made, the source's files lie in a folder of their own, inside that of the others.
 std::string besideFile(const Place &place, const std::string &name) {
-    return std::filesystem::path(place.document.path()).replace_filename(name);
+    const fs::path own = fs::path(place.document.path()).parent_path();
+    return fs::exists(own / name) ? own / name : own.parent_path() / name;
 }
 
 Bytes valueListNamed(Place &place, Words &words) {
@@ -88,9 +91,24 @@ const Statement Statements[] = {
 constexpr int DefinitionsKnown = 4, LastStep = 9;
 
 struct File {
-    std::string path;
+    explicit File(const std::string &path) : target(path), replacing(path) {}
+
+    std::string target;
+    ReplacingFile replacing;
     Document *document = nullptr;
+    std::string path; // while it is made
 };
+
+// References lead to where the files will lie, seen from there.
+void moveReferences(Document &document, const std::string &folder) {
+    constexpr auto Store = ItemStore::FileReferences;
+    for (const Bytes &key : itemKeys(document, Store)) {
+        const fs::path path = placeNamedBy(readItem(document, Store, key).valueOr({}));
+        const bool moves = path.parent_path() == folderOf(document);
+        const std::string place = moves ? fs::path(folder) / path.filename() : path;
+        demand(replaceItem(document, Store, key, fileReference(place, folder)), Line());
+    }
+}
 
 void checkStatement(const Line &line) {
     std::string known = "file, words, look";
@@ -103,10 +121,10 @@ void checkStatement(const Line &line) {
 
 class Solution {
 public:
-    Solution(const std::string &path, const std::string &folder) : m_folder(folder), m_files{{path}} {}
-    ~Solution() {
-        if (!m_done) discard();
+    Solution(const std::string &path, const std::string &pictures) : m_pictures(pictures) {
+        m_files.push_back(std::make_unique<File>(fs::absolute(path)));
     }
+    ~Solution() { discard(); }
 
     void read(const Line &source) {
         size_t file = 0;
@@ -130,61 +148,76 @@ public:
     }
 
     void make() {
-        const Line nowhere;
-        for (File &file : m_files) {
-            std::filesystem::remove(file.path);
-            file.document = demand(createDocument(file.path), nowhere, "");
+        for (const auto &file : m_files)
+            demand(file->replacing.begin(), Line());
+        makeFolder();
+        for (const auto &file : m_files) {
+            file->path = m_made / fs::path(file->target).filename();
+            file->document = demand(createDocument(file->path), Line(), "");
         }
         for (int step = 1; step <= LastStep; ++step)
             makeStep(step);
-        for (File &file : m_files) {
-            Document &document = *std::exchange(file.document, nullptr);
-            demand(closeDocument(document), nowhere);
+        for (const auto &file : m_files) {
+            Document &document = *std::exchange(file->document, nullptr);
+            demand(closeDocument(document), Line());
         }
-        m_done = true;
+        for (const auto &file : m_files) {
+            fs::rename(file->path, file->replacing.path());
+            demand(file->replacing.commit(), Line());
+        }
     }
 
 private:
     size_t fileNamed(const std::string &name) { // a new one, or one that the source comes back to
-        const std::string path = std::filesystem::path(m_files[0].path).replace_filename(name);
-        const auto known = std::ranges::find(m_files, path, &File::path);
+        const std::string path = fs::path(m_files[0]->target).replace_filename(name);
+        const auto known = std::ranges::find(m_files, path, [](const auto &file) { return file->target; });
         const size_t index = size_t(known - m_files.begin());
-        if (known == m_files.end()) m_files.push_back({path});
+        if (known == m_files.end()) m_files.push_back(std::make_unique<File>(path));
         return index;
+    }
+
+    void makeFolder() {
+        std::string pattern = fs::path(m_files[0]->target).replace_filename(".tbmake-XXXXXX");
+        if (!mkdtemp(pattern.data())) throw std::runtime_error("the folder cannot be written.");
+        m_made = fs::canonical(pattern);
     }
 
     void makeStep(int step) {
         Action action;
         for (const auto &[file, line] : m_lines) {
-            Place place{*m_files[file].document, m_folder, m_words, m_looks};
+            Place place{*m_files[file]->document, m_pictures, m_words, m_looks};
             for (const Statement &statement : Statements) {
                 if (statement.step == step && Words(*line).take(statement.word)) statement.make(place, *line);
             }
         }
         if (step == DefinitionsKnown) {
-            for (const File &file : m_files)
-                demand(rebuildDependencies(*file.document), Line());
+            for (const auto &file : m_files)
+                demand(rebuildDependencies(*file->document), Line());
         }
-        for (const File &file : m_files)
-            action.note({Change::Items, file.document->id(), {}, {}});
+        if (step == LastStep) {
+            for (const auto &file : m_files)
+                moveReferences(*file->document, m_made.parent_path());
+        }
+        for (const auto &file : m_files)
+            action.note({Change::Items, file->document->id(), {}, {}});
         demand(action.commit(), Line());
     }
 
     void discard() {
-        for (File &file : m_files) {
-            if (!file.document) continue;
-            closeDocument(*file.document);
-            std::error_code ignored;
-            std::filesystem::remove(file.path, ignored);
-        }
+        const std::vector<Document *> open = openDocuments(); // files beside them that these needed, too
+        for (Document *document : open)
+            if (!std::ranges::count(m_openBefore, document)) closeDocument(*document, true);
+        std::error_code ignored;
+        if (!m_made.empty()) fs::remove_all(m_made, ignored);
     }
 
-    std::string m_folder;
-    std::vector<File> m_files;
+    const std::vector<Document *> m_openBefore = openDocuments();
+    std::string m_pictures; // the folder that they are read from
+    std::vector<std::unique_ptr<File>> m_files;
+    fs::path m_made;                                      // the folder that the files are made in
     std::vector<std::pair<size_t, const Line *>> m_lines; // with the file that they belong to
     std::map<std::string, std::vector<Text>> m_words;
     std::map<std::string, std::string> m_looks;
-    bool m_done = false;
 };
 
 } // namespace

@@ -18,7 +18,8 @@
 namespace maker {
 
 // What is wrong, with its line and what to write instead; empty when all went well. Then `path` is a new
-// file, and so is every further file of the source, beside it. After a mistake none of them is left.
+// file, and so is every further file of the source, beside it. After a mistake
+// all that was there before is still there.
 // `folder`: where the source names pictures from.
 std::string make(std::string_view source, const std::string &path, const std::string &folder = ".");
 

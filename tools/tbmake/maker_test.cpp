@@ -89,6 +89,39 @@ TEST(Maker, MakesFieldsWithTheirOptions) {
     EXPECT_EQ(file.dependents("Quantit\x88"), (std::vector<Text>{"Totale", "Doppio", "Somma"}));
 }
 
+// A mistyped word must not cost the records of a solution, nor an odd path a device.
+TEST(Maker, LeavesWhatIsThereUntilTheNewFilesAreWhole) {
+    const QTemporaryDir folder;
+    const std::string path = folder.filePath("a.TB3").toStdString(),
+                      other = folder.filePath("b.TB3").toStdString();
+    const auto contents = [](const std::string &file) {
+        QFile read(QString::fromStdString(file));
+        return read.open(QIODevice::ReadOnly) ? read.readAll() : QByteArray();
+    };
+    const char *both =
+        "field Nome text\nrelationship R\n  file b.TB3\n  match Nome = Nome\nfile b.TB3\nfield Nome text\n";
+    ASSERT_EQ(maker::make(both, path), "");
+    const QByteArray first = contents(path), second = contents(other);
+    EXPECT_NE(maker::make(std::string(both) + "field Anni nummber\n", path), "");
+    EXPECT_EQ(contents(path), first);
+    EXPECT_EQ(contents(other), second);
+    EXPECT_NE(maker::make(both, "/dev/null"), "");
+    EXPECT_TRUE(std::filesystem::is_character_file("/dev/null"));
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path().toStdString()), {}), 2);
+
+    // References are those of the place where the files lie in the end, also when only one is moved.
+    std::filesystem::rename(path, folder.filePath("c").toStdString());
+    std::filesystem::create_directory(folder.filePath("d").toStdString());
+    std::filesystem::rename(folder.filePath("c").toStdString(), folder.filePath("d/a.TB3").toStdString());
+    Document *moved = openDocument(folder.filePath("d/a.TB3").toStdString()).valueOr(nullptr);
+    ASSERT_TRUE(moved);
+    const Answer<Document *> related = relatedDocument(*moved, relationships(*moved).at(0).key);
+    ASSERT_TRUE(related);
+    EXPECT_EQ((*related)->path(), other);
+    while (!openDocuments().empty())
+        closeDocument(*openDocuments().back());
+}
+
 TEST(Maker, RelatesFilesOfOneSource) {
     Made file(R"(
         field Numero number

@@ -174,6 +174,7 @@ int main(int count, char **arguments) {
         if (result == 0) result = option->run(**document, argument);
     }
     if (result == 0) result = showFound(**document);
-    const Failure failure = closeDocument(**document);
-    return failure ? fail(failure) : result;
+    while (!openDocuments().empty()) // those that it needed too
+        if (const Failure failure = closeDocument(*openDocuments().back(), true)) result = fail(failure);
+    return result;
 }
