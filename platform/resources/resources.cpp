@@ -71,11 +71,17 @@ const DialogTemplate *GetError(int code) {
     return find(Store::get().errors, code);
 }
 
+static bool designs = false;
+void showDesignItems() {
+    designs = true;
+}
+
 std::unique_ptr<Menu> GetMenu(int id) {
     const MenuTemplate *source = find(Store::get().menus, id);
     if (!source) return nullptr;
     auto menu = std::make_unique<Menu>(id, source->title);
     for (const MenuEntry &entry : source->items) {
+        if (entry.designs && !designs) continue;
         if (entry.number == 0) {
             menu->appendSeparator();
             continue;

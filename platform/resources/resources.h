@@ -56,6 +56,8 @@ const std::vector<Accelerator> &GetAccelerators(const std::string &table); // "B
 
 // A new menu as its file has it; none when there is none. Its submenus come by GetMHandle when it opens.
 std::unique_ptr<Menu> GetMenu(int id);
+// Menus read from now on have the items for designing solutions too.
+void showDesignItems();
 
 // ---- Pictures. scale: real pixels for each unit; the size in units stays. Null when there is none.
 QImage GetPicture(int id, double scale = 1);

@@ -254,6 +254,7 @@ private:
                 if (option("opens")) item.submenu = integer();
                 if (option("picture")) item.picture = integer();
                 item.hidden = option("hidden");
+                item.designs = option("design");
                 item.enabled = !option("disabled");
                 for (const MenuEntry &other : menu.items)
                     if (other.number == item.number) wrong("this item number is taken");

@@ -14,6 +14,7 @@ struct MenuEntry {
     QString text;
     int submenu = 0, picture = 0; // 0: none
     bool enabled = true, hidden = false;
+    bool designs = false; // only where solutions are designed
 };
 struct MenuTemplate {
     QString title;

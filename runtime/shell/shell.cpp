@@ -26,7 +26,7 @@ namespace {
 // In the user's own runtime folder, which no other user can enter.
 QString socketName() {
     QString folder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
-    return folder + "/tbpro40r";
+    return folder + '/' + QCoreApplication::applicationName().toLower();
 }
 
 // The solution beside the program, with or without its extension.

@@ -1,0 +1,39 @@
+#include "runtime/design/design.h"
+
+#include "runtime/documents/replacingfile.h"
+#include "runtime/scripts/scripts.h"
+
+namespace design {
+namespace {
+
+Failure newSolution(CommandCall &call) {
+    std::string path = call.file;
+    if (path.empty()) path = questions().saveFile(GetIndString(3001, 12), "", "*.TB3");
+    return path.empty() ? Failure(Fail::Stopped) : makeSolution(path);
+}
+
+} // namespace
+
+Failure makeSolution(const std::string &path) {
+    // Made whole beside its name first: a file that is there stays until then.
+    ReplacingFile file(path);
+    if (Failure failure = file.begin()) return failure;
+    const Answer<Document *> made = createDocument(file.path());
+    if (!made) return made.failure();
+    if (Failure failure = closeDocument(**made)) return failure;
+    if (Failure failure = file.commit()) return failure;
+    const Answer<Document *> document = openDocument(path);
+    if (!document) return document.failure();
+    scripts::present(**document);
+    return {};
+}
+
+void install(Frame &) {
+    static const CommandRow rows[] = {
+        {Do::NewSolution, Needs::Nothing, Leave::Record, nullptr, newSolution, nullptr},
+    };
+    addCommands(rows);
+    adjustMenus();
+}
+
+} // namespace design

@@ -1,0 +1,18 @@
+// Designing solutions: what the program tbdesign has beyond the runtime.
+//
+//     design::install(shell.frame());   // after the shell has made its menus
+//
+// The runtime knows nothing of it. Items of menus that only belong here are marked "design" in their resources.
+#pragma once
+
+#include "runtime/shell/shell.h"
+
+namespace design {
+using namespace commands;
+
+void install(Frame &frame);
+
+// Shows a new solution without fields, ready for their definition. Asks before it replaces a file.
+Failure makeSolution(const std::string &path);
+
+} // namespace design
