@@ -110,6 +110,11 @@ Failure ReplacingFile::begin() {
     return {};
 }
 
+Failure ReplacingFile::named(Failure failure) const {
+    if (failure.about == titleOf(m_path)) failure.about = titleOf(m_target);
+    return failure;
+}
+
 Failure ReplacingFile::commit() {
     if (Failure failure = checkTarget()) return failure;
     chmod(m_path.c_str(), modeOf(m_target));

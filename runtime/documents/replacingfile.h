@@ -29,6 +29,7 @@ public:
     const std::string &path() const { return m_path; } // of the new file
     // Its bytes are on the disk then, under the target's name. Fails also when somebody opened the target
     // meanwhile.
+    Failure named(Failure failure) const; // of the new file: as one of the target, whose name people know
     Failure commit();
 
 private:

@@ -211,7 +211,7 @@ Failure exportRecords(Document &document, const ExportRequest &request, std::vec
     if (Failure failure = run.prepare()) return failure;
     ReplacingFile file(request.path);
     if (Failure failure = file.begin()) return failure;
-    if (Failure failure = run.write(file.path(), remarks)) return failure;
+    if (const Failure failure = run.write(file.path(), remarks)) return file.named(failure);
     return file.commit();
 }
 

@@ -242,10 +242,12 @@ TEST_F(Exporting, OrderAndSettingsAreKeptAsFilesHaveThem) {
     const CatalogKey client = field(document, "Cliente"), amount = field(document, "Righe::Importo");
     const ExportPlan plan{{{amount}, {client, client}, {client}}, {client}};
     const ExportSettings settings{true, "DBF ", DosSet};
-    Action action;
-    ASSERT_FALSE(writeExportOrder(document, plan));
-    ASSERT_FALSE(writeExportSettings(document, settings));
-    ASSERT_FALSE(action.commit());
+    {
+        Action action;
+        ASSERT_FALSE(writeExportOrder(document, plan));
+        ASSERT_FALSE(writeExportSettings(document, settings));
+        ASSERT_FALSE(action.commit());
+    }
     EXPECT_EQ(exportOrder(document), plan);
     EXPECT_EQ(exportSettings(document), settings);
 
@@ -260,6 +262,26 @@ TEST_F(Exporting, OrderAndSettingsAreKeptAsFilesHaveThem) {
         EXPECT_TRUE(DBGet(slot, key, found)) << engine::keyText(key);
         EXPECT_EQ(found, bytes) << engine::keyText(key);
     }
+
+    // A file that cannot be written shows what it has, and keeps changes for itself.
+    const std::string file = document.path();
+    slot = FileSlot();
+    closeDocument(document);
+    Document &fixed = **openDocument(file, {.readOnly = true});
+    EXPECT_EQ(exportOrder(fixed), plan);
+    EXPECT_EQ(exportSettings(fixed), settings);
+    const ExportPlan other{{{client}}, {}};
+    Action change;
+    ASSERT_FALSE(writeExportOrder(fixed, other));
+    ASSERT_FALSE(change.commit());
+    EXPECT_EQ(exportOrder(fixed), other);
+}
+
+TEST_F(Exporting, WhatAPasswordHidesStaysEmpty) {
+    Document &document =
+        make("Prova.TB3", "field Nome text\nfield Paga number\ntable Nome | Paga\n  Anna | 1\n");
+    setFieldAccess(document, field(document, "Paga").field, NoAccess);
+    EXPECT_EQ(exported(document, request(document, path("a.txt"), "COMS")), "\"Anna\",\"\"\n");
 }
 
 } // namespace

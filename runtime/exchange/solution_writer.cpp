@@ -7,7 +7,7 @@
 namespace exchange {
 namespace {
 
-constexpr int AtOnce = 200; // records
+constexpr size_t AtOnce = 1000; // records
 constexpr size_t LongestName = 60;
 constexpr int Misread = 3201; // by formulas; the name does all the same
 
@@ -15,7 +15,6 @@ class SolutionWriter : public RowWriter {
 public:
     explicit SolutionWriter(const WriterOptions &options) : m_options(options) {}
     ~SolutionWriter() override {
-        m_action.reset();
         if (Document *document = documentById(m_document)) closeDocument(*document, true);
     }
 
@@ -38,8 +37,30 @@ public:
         return {};
     }
 
+    // In batches: whatever changes anywhere, summaries of the records that are read have to be worked out
+    // anew.
     Failure write(const Row &row) override {
-        if (!m_action) m_action.emplace();
+        m_waiting.push_back(row);
+        return m_waiting.size() < AtOnce ? Failure() : store();
+    }
+
+    Failure finish() override {
+        if (Failure failure = store()) return failure;
+        m_cursor = RecordCursor();
+        Document *document = documentById(m_document);
+        return document ? closeDocument(*document) : Failure(Fail::NoFile);
+    }
+
+private:
+    Failure store() {
+        Action action;
+        for (const Row &row : m_waiting)
+            if (Failure failure = store(row)) return failure;
+        m_waiting.clear();
+        return action.commit();
+    }
+
+    Failure store(const Row &row) {
         if (Failure failure = addRecord(m_cursor)) return failure;
         for (size_t i = 0; i < row.size(); ++i) {
             CatalogKey field{{}, m_fields[i].key};
@@ -50,22 +71,7 @@ public:
                 ++field.repetition;
             }
         }
-        if (Failure failure = endEdit(m_cursor, {false, {}})) return failure;
-        return ++m_rows % AtOnce == 0 ? commit() : Failure();
-    }
-
-    Failure finish() override {
-        if (Failure failure = commit()) return failure;
-        m_cursor = RecordCursor();
-        Document *document = documentById(m_document);
-        return document ? closeDocument(*document) : Failure{100, {}, {}};
-    }
-
-private:
-    Failure commit() {
-        const Failure failure = m_action ? m_action->commit() : Failure();
-        m_action.reset();
-        return failure;
+        return endEdit(m_cursor, {false, {}});
     }
 
     Failure addColumn(Document &document, const Column &column, bool global) {
@@ -107,8 +113,7 @@ private:
     std::vector<Target> m_fields;
     int m_document = 0;
     RecordCursor m_cursor;
-    std::optional<Action> m_action;
-    int64_t m_rows = 0;
+    std::vector<Row> m_waiting;
 };
 
 } // namespace

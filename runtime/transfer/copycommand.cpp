@@ -24,7 +24,7 @@ QString freeName(const Document &document, int suffix) {
     std::filesystem::path free = named(stem);
     for (int number = 2; std::filesystem::exists(free); ++number)
         free = named(stem + ' ' + std::to_string(number));
-    return QString::fromStdString(free);
+    return QString::fromStdString(free.filename());
 }
 
 bool choose(const Document &document, std::string &path, CopyKind &kind) {
@@ -37,7 +37,8 @@ bool choose(const Document &document, std::string &path, CopyKind &kind) {
         kinds.choices.push_back(toQString(GetString(FirstKindName + i)));
         kinds.names.push_back(freeName(document, i == int(CopyKind::Clone) ? CloneSuffix : CopySuffix));
     }
-    request.path = kinds.names[size_t(kind)];
+    request.path = QString::fromStdString(std::filesystem::path(document.path()).parent_path()) + '/' +
+                   kinds.names[size_t(kind)];
     request.extras = {kinds};
     if (!questions().file(request)) return false;
     path = request.path.toStdString();

@@ -16,7 +16,7 @@ namespace {
 constexpr int AskTitle = 3998, OneRepetition = 3901;
 
 // What the step names, else what the user chooses.
-bool chooseFile(const CommandCall &call, ExportRequest &request) {
+bool chooseFile(const Document &document, const CommandCall &call, ExportRequest &request) {
     exchange::ExportSettings &settings = request.settings;
     if (!call.file.empty()) {
         request.path = call.file;
@@ -25,6 +25,7 @@ bool chooseFile(const CommandCall &call, ExportRequest &request) {
     }
     FileRequest asked;
     asked.save = true;
+    asked.path = QString::fromStdString(document.path().substr(0, document.path().rfind('/') + 1));
     asked.prompt = toQString(GetString(AskTitle));
     std::vector<std::string_view> types;
     for (const exchange::FileType &type : exchange::fileTypes()) {
@@ -72,7 +73,7 @@ Failure exportCommand(CommandCall &call) {
     if (call.window->cursor().count() == 0) return Fail::NothingFound;
     ExportRequest request{
         .path = {}, .settings = exchange::exportSettings(document), .order = exchange::exportOrder(document)};
-    if (!chooseFile(call, request)) return Fail::Stopped;
+    if (!chooseFile(document, call, request)) return Fail::Stopped;
     if (Failure failure = tryFile(request.path)) return failure;
     if (showsDialog(call)) {
         if (!askExportOrder(document, request.order, request.settings)) return Fail::Stopped;

@@ -133,7 +133,7 @@ Failure saveCopy(Document &document, const std::string &path, CopyKind kind) {
     const auto copy = kind == CopyKind::AsItIs      ? copyAsItIs
                       : kind == CopyKind::Compacted ? copyCompacted
                                                     : clone;
-    if (Failure failure = copy(document, file.path())) return failure;
+    if (const Failure failure = copy(document, file.path())) return file.named(failure);
     return file.commit();
 }
 
