@@ -117,6 +117,12 @@ private:
 // While the program is made to end: dialogs answer cancel without being shown.
 extern bool nobodyThere;
 bool isDialogUp(); // also file dialogs and alerts: commands and outside requests have to wait
+struct Up {        // counts as a dialog while it lives: for those of other libraries
+    Up();
+    ~Up();
+    Up(const Up &) = delete;
+    Up &operator=(const Up &) = delete;
+};
 
 // The button chosen, from 1; Escape chooses the cancel button, else the first. 0: there is no such alert.
 int alert(int number, const std::vector<Text> &texts = {});

@@ -1,6 +1,8 @@
 // What all modal things of this folder share.
 #pragma once
 
+#include "runtime/dialogs/dialogs.h"
+
 class QWidget;
 
 namespace dialogs {
@@ -11,13 +13,5 @@ void refuseInAction();
 
 // The window in front, that a new one belongs to.
 QWidget *frontWidget();
-
-// Counts as a dialog while it lives.
-struct Up {
-    Up();
-    ~Up();
-    Up(const Up &) = delete;
-    Up &operator=(const Up &) = delete;
-};
 
 } // namespace dialogs

@@ -244,6 +244,7 @@ bool storeTyped(bool endsUndo) {
         return std::ranges::all_of(containerTools(), [](const ContainerTools &t) { return !t.store || t.store(); });
     }
     if (!e.text || !e.modified) return true;
+    tellTyping(Typing::Left);
     FieldValue typed = e.value();
     if (typed.isEmpty() && e.wasEmpty) {
         e.modified = false;

@@ -78,6 +78,7 @@ void startEditing(const MousePress *press); // once the place is known
 void load(); // the stored value, into the text
 // Keeps the text for undo(). Typing goes on as one step until something else happens.
 void noteUndo(Undo kind);
+void tellTyping(Typing what); // to whoever follows it
 // Of what is measured in the text.
 inline auto zoomedBy(double zoom) {
     return [zoom](Fixed value) { return Fixed(std::llround(value * zoom)); };

@@ -48,6 +48,12 @@ public:
     virtual Access access() { return FullAccess; } // of the user to the layout: else no field is entered, but for finding
 };
 
+enum class Typing {
+    Typed, // a character, behind the others
+    Moved, // the person types elsewhere now, or the text was changed in another way
+    Left   // a changed text is about to be stored
+};
+
 class ActiveEdit {
 public:
     // Leaves what was edited before. False: the user stays there, or the place cannot be entered. A field that may
@@ -84,6 +90,7 @@ public:
     static bool wheel(Point16 at, int distance); // false: not over a text that scrolls
     static void draw(); // over the record that the window has just drawn
     static void idle();
+    static void onTyping(std::function<void(Typing)> follow); // in texts; one listens
 
     // Changes by commands and scripts, as if typed; one undo step each. The code is an alert's, 0 when done.
     static int16_t insert(const FieldValue &value);

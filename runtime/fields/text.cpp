@@ -15,6 +15,8 @@ constexpr uint16_t SelectOnEntry = 0x0002; // of a field's options
 constexpr int SpacingBits = 0x18, MiddleBit = 0x80, BottomBit = 0x100;
 constexpr Colour FrameColour = 0xB06A2C;
 
+std::function<void(Typing)> typingFollower;
+
 bool covers(const Rect16 &outer, const Rect16 &inner) {
     return outer.left <= inner.left && outer.top <= inner.top && outer.right >= inner.right &&
            outer.bottom >= inner.bottom;
@@ -137,6 +139,7 @@ void startEditing(const MousePress *press) {
         if (press) e.text->QTEClick(press->at, press->modifiers & ShiftKey);
         if (!e.text) return; // while the mouse was followed
         selectOnEntry(press);
+        tellTyping(Typing::Moved);
         e.pending = e.object().displayStyle == PopupList && e.writable;
     } else {
         loadChoices();
@@ -180,6 +183,14 @@ void load() {
         setCallbacks();
     }
     e.text->QTESetEditDraw(typed);
+}
+
+void tellTyping(Typing what) {
+    if (typingFollower && edit().kind == Edit::Typed) typingFollower(what);
+}
+
+void ActiveEdit::onTyping(std::function<void(Typing)> follow) {
+    typingFollower = std::move(follow);
 }
 
 // ---- Undoing
@@ -236,6 +247,7 @@ void changed() {
     if (e.kind == Edit::Typed) {
         const Clipped clipped;
         drawText();
+        tellTyping(Typing::Moved);
     } else {
         storeTyped(false);
         e.host->redraw(e.host->area());
@@ -293,6 +305,7 @@ bool ActiveEdit::key(const KeyPress &key) {
         const bool whole = modifiers & CommandKey;
         const uint8_t arrow = whole ? (key.key == Qt::Key_Home ? 0x1E : 0x1F) : codes.at(key.key);
         changeText([&] { e.text->QTEKey(arrow, modifiers | CommandKey); });
+        tellTyping(Typing::Moved);
         return true;
     }
     const auto code = codes.find(key.key);
@@ -304,6 +317,7 @@ bool ActiveEdit::key(const KeyPress &key) {
         // Ctrl goes by words and paragraphs here.
         if (modifiers & CommandKey) modifiers = (modifiers & ~CommandKey) | OptionKey;
         changeText([&] { e.text->QTEKey(character, modifiers); });
+        tellTyping(Typing::Moved);
         return true;
     }
     if (!e.writable) {
@@ -317,6 +331,7 @@ bool ActiveEdit::key(const KeyPress &key) {
     noteUndo(character == 8 || character == 0x7F ? Undo::Deleting : Undo::Typing);
     changeText([&] { e.text->QTEKey(character, modifiers); });
     e.modified = true;
+    tellTyping(character == 8 || character == 0x7F ? Typing::Moved : Typing::Typed);
     followTyping();
     return true;
 }
@@ -336,6 +351,7 @@ void ActiveEdit::click(const MousePress &press) {
     if (e.kind != Edit::Typed) return;
     e.text->QTEClick(press.at, press.modifiers & ShiftKey);
     e.undo.clicked = true;
+    tellTyping(Typing::Moved);
 }
 
 // ---- Drawing

@@ -2,6 +2,7 @@
 
 #include "platform/profile/profile.h"
 #include "runtime/shell/dialing.h"
+#include "runtime/spelling/spelling.h"
 
 #include <QApplication>
 
@@ -59,15 +60,11 @@ Failure applicationPreferences(CommandCall &) {
 }
 
 constexpr int FirstAlert = 6, FirstPlacement = 9; // as stored
-const Bytes SpellingSettings = Key({FileInformation, 11});
 
 Failure documentPreferences(CommandCall &call) {
     enum { OK = 1, Alerts = 9, LastAlert = 11, Placements = 16, LastPlacement = 17 };
     Document &document = call.window->document();
-    StoredDictionarySettings settings;
-    FileSlot slot = document.read();
-    DBGetRecord(slot, SpellingSettings, settings);
-    slot = {};
+    StoredDictionarySettings settings = spelling::settingsOf(document);
     Dialog dialog(720, {document.title()});
     dialog.setChecked(Alerts + std::clamp(settings.alertMode - FirstAlert, 0, 2));
     dialog.setChecked(Placements + std::clamp(settings.placement - FirstPlacement, 0, 1));
@@ -75,10 +72,7 @@ Failure documentPreferences(CommandCall &call) {
         if (hit == 2) return Fail::Stopped;
     settings.alertMode = int16_t(FirstAlert + dialog.radio(Alerts, LastAlert) - Alerts);
     settings.placement = int16_t(FirstPlacement + dialog.radio(Placements, LastPlacement) - Placements);
-    Action action;
-    slot = document.write();
-    if (!DBPutRecord(slot, SpellingSettings, settings)) return engineFailure();
-    return action.commit();
+    return spelling::writeSettings(document, settings);
 }
 
 // ---- Formats

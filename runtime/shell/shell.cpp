@@ -5,6 +5,7 @@
 #include "runtime/scripts/scripts.h"
 #include "runtime/services/services.h"
 #include "runtime/shell/preferences.h"
+#include "runtime/spelling/spelling.h"
 #include "runtime/transfer/transfer.h"
 
 #include <QApplication>
@@ -128,6 +129,7 @@ Shell::Shell(bool kiosk) {
     scripts::install(*m_frame);
     services::addServiceSteps();
     objects::install(*m_frame);
+    spelling::addSpellingCommands();
     m_frame->quit = [this] { return quit(); };
     m_frame->idle = [this] {
         DBIdleFlush();

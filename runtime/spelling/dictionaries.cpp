@@ -1,0 +1,215 @@
+#include "runtime/spelling/dictionaries.h"
+
+#include "platform/profile/profile.h"
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <dlfcn.h>
+
+namespace spelling {
+namespace {
+
+constexpr int LibraryName = 2055, ProfileSection = 2075, MainSetting = 10045, UserSetting = 10046;
+constexpr int UsualNames = 25100, MainName = 1, UserName = 2;
+constexpr int AskUserDictionary = 25007;
+const Bytes SettingsKey = Key({FileInformation, 11});
+
+std::optional<Library> load() {
+    const QString name = QCoreApplication::applicationDirPath() + '/' + toQString(GetString(LibraryName));
+    void *module = dlopen(QFile::encodeName(name).constData(), RTLD_NOW | RTLD_LOCAL); // for good
+    if (!module) return {};
+    bool whole = true;
+    const auto find = [&]<class F>(F *&function, const char *name) {
+        function = reinterpret_cast<F *>(dlsym(module, name));
+        whole = whole && function;
+    };
+    Library found{};
+    find(found.init, "SPInitSpeller");
+    find(found.load, "SP_LoadSpell");
+    find(found.unload, "SP_UnloadSpell");
+    find(found.findBadWord, "SP_FindBadWord");
+    find(found.findLastWord, "SP_FindLastWord");
+    find(found.spellLastWord, "SP_SpellLastWord");
+    find(found.openDialog, "SP_OpenSpellDialog");
+    find(found.doDialog, "SP_DoSpellDialog");
+    find(found.closeDialog, "SP_CloseSpellDialog");
+    find(found.chooseDictionaries, "SP_InstallDictionariesFull");
+    find(found.editUserDictionary, "SP_EditUserDictionary");
+    return whole && found.init() ? std::optional(found) : std::nullopt;
+}
+
+// ---- Which ones
+
+using File = StoredDictionarySettings::File;
+
+QString pathOf(const File &file) {
+    return file.name.empty() ? QString() : QDir(toQString(file.folder)).filePath(toQString(file.name));
+}
+
+// Names are kept in the file's character set; one that it lacks would lead nowhere.
+File fileAt(const QString &path) {
+    const QFileInfo info(path);
+    File file{toText(info.absolutePath()), toText(info.fileName())};
+    return !path.isEmpty() && pathOf(file) == info.absoluteFilePath() ? file : File();
+}
+
+QStringList knownFolders() {
+    const Profile profile = Profile::varelo();
+    QStringList folders{profile.text("Varelo", "Varelo Directory", {}), profile.text("Varelo", "User Directory", {}),
+                        programFolder(), QCoreApplication::applicationDirPath()};
+    for (const int setting : {MainSetting, UserSetting}) {
+        const QString chosen = profile.text(toQString(GetString(ProfileSection)), toQString(GetString(setting)), {});
+        if (!chosen.isEmpty()) folders += QFileInfo(chosen).absolutePath();
+    }
+    folders.removeAll({});
+    return folders;
+}
+
+// What this computer uses where a file says nothing.
+QString usual(int setting, int name) {
+    const QString chosen =
+        Profile::varelo().text(toQString(GetString(ProfileSection)), toQString(GetString(setting)), {});
+    if (QFileInfo(chosen).isFile()) return QFileInfo(chosen).absoluteFilePath();
+    for (const QString &folder : knownFolders()) {
+        const QString path = QDir(folder).filePath(toQString(GetIndString(UsualNames, name)));
+        if (QFileInfo(path).isFile()) return path;
+    }
+    return {};
+}
+
+// Those of a former kind count as missing.
+bool isThere(const File &file, const char *formerKind) {
+    const QString path = pathOf(file);
+    return !path.isEmpty() && !path.contains(formerKind, Qt::CaseInsensitive) && QFileInfo(path).isFile();
+}
+
+struct DocumentSpelling { // what is known of an open file
+    explicit DocumentSpelling(Document &document) { read(document); }
+    void read(Document &document) {
+        FileSlot slot = document.read();
+        settings = {};
+        const bool isOwn = bool(DBGetRecord(slot, SettingsKey, settings));
+        if (!isThere(settings.main, ".msp")) settings.main = fileAt(usual(MainSetting, MainName));
+        const bool wantsNone = isOwn && settings.user.name.empty();
+        if (!wantsNone && !isThere(settings.user, ".usp")) settings.user = fileAt(usual(UserSetting, UserName));
+    }
+
+    StoredDictionarySettings settings;
+    QString trusted, refused; // user dictionaries that the person was asked about
+};
+
+DocumentSpelling &spellingOf(Document &document) {
+    return document.state<DocumentSpelling>();
+}
+
+// Words would be written into it.
+QString allowedUserDictionary(Document &document, bool mayAsk) {
+    DocumentSpelling &known = spellingOf(document);
+    const QString path = pathOf(known.settings.user);
+    if (path.isEmpty() || path == known.trusted) return path;
+    const QString folder = QFileInfo(path).canonicalPath();
+    for (const QString &each : knownFolders())
+        if (QFileInfo(each).canonicalFilePath() == folder) return path;
+    if (!mayAsk || path == known.refused) return {};
+    const bool agreed = questions().confirm(AskUserDictionary, {document.title(), toText(path)});
+    (agreed ? known.trusted : known.refused) = path;
+    return agreed ? path : QString();
+}
+
+// ---- The pair in use
+
+struct Pair {
+    QString main, user;
+    bool operator==(const Pair &) const = default;
+};
+std::optional<Pair> inUse;
+
+void unload() {
+    uint8_t mainOpen = 0, userOpen = 0;
+    if (std::exchange(inUse, std::nullopt)) library()->unload(&mainOpen, &userOpen);
+}
+
+struct Paths { // to be rewritten by the library
+    char main[SPPathSize] = {}, user[SPPathSize] = {};
+
+    explicit Paths(const Pair &pair) {
+        qstrncpy(main, QFile::encodeName(pair.main).constData(), sizeof main);
+        qstrncpy(user, QFile::encodeName(pair.user).constData(), sizeof user);
+    }
+};
+
+} // namespace
+
+const Library *library() {
+    static const std::optional<Library> one = load();
+    return one ? &*one : nullptr;
+}
+
+bool hasMainDictionary(Document &document) {
+    return library() && !spellingOf(document).settings.main.name.empty();
+}
+
+bool hasUserDictionary(Document &document) {
+    return hasMainDictionary(document) && !spellingOf(document).settings.user.name.empty();
+}
+
+bool useDictionaries(Document &document, bool mayAsk) {
+    if (!hasMainDictionary(document)) return false;
+    const Pair wanted{pathOf(spellingOf(document).settings.main), allowedUserDictionary(document, mayAsk)};
+    if (inUse == wanted) return true;
+    unload();
+    const Paths paths(wanted);
+    uint8_t mainOpen = 1, userOpen = !wanted.user.isEmpty();
+    const dialogs::Up messages;
+    if (library()->load(paths.main, paths.user, 0, 0, &mainOpen, &userOpen, nullptr) != 0) return false;
+    inUse = wanted;
+    return true;
+}
+
+StoredDictionarySettings settingsOf(Document &document) {
+    return spellingOf(document).settings;
+}
+
+Failure writeSettings(Document &document, const StoredDictionarySettings &settings) {
+    Action action;
+    FileSlot slot = document.write();
+    if (!DBPutRecord(slot, SettingsKey, settings)) return engineFailure();
+    if (Failure failure = action.commit()) return failure;
+    slot = {};
+    spellingOf(document).read(document);
+    return {};
+}
+
+Failure chooseDictionaries(CommandCall &call) {
+    Document &document = call.window->document();
+    StoredDictionarySettings settings = settingsOf(document);
+    unload();
+    Paths paths({pathOf(settings.main), pathOf(settings.user)});
+    const std::string before = std::string(paths.main) + '\n' + paths.user;
+    {
+        const dialogs::Up dialog;
+        int16_t mainValue = 0, userValue = 0;
+        library()->chooseDictionaries(paths.main, paths.user, &mainValue, &userValue, false, nullptr);
+    }
+    if (std::string(paths.main) + '\n' + paths.user == before) return {};
+    settings.main = fileAt(QFile::decodeName(paths.main));
+    settings.user = fileAt(QFile::decodeName(paths.user));
+    spellingOf(document).trusted = pathOf(settings.user); // chosen by the person
+    return writeSettings(document, settings);
+}
+
+Failure editUserDictionary(CommandCall &call) {
+    Document &document = call.window->document();
+    const QString user = allowedUserDictionary(document, true);
+    if (user.isEmpty()) return Fail::Stopped;
+    unload();
+    const Paths paths({pathOf(settingsOf(document).main), user});
+    uint8_t mainOpen = 1, userOpen = 1;
+    const dialogs::Up dialog;
+    library()->editUserDictionary(paths.main, paths.user, 0, 0, &mainOpen, &userOpen, true, nullptr);
+    return {};
+}
+
+} // namespace spelling

@@ -1,0 +1,37 @@
+// The library with its dictionaries, of which it can use one pair at a time. Private to this folder.
+#pragma once
+
+#include "runtime/spelling/spelling.h"
+#include "spelling/spelling.h"
+
+namespace spelling {
+
+// As as-you-type alerts and places of the dialog are stored.
+enum { AlertSound = 6, AlertVisible = 7, AlertOff = 8, PlaceAutomatic = 9, PlaceStored = 10 };
+
+struct Library {
+    decltype(&SPInitSpeller) init;
+    decltype(&SP_LoadSpell) load;
+    decltype(&SP_UnloadSpell) unload;
+    decltype(&SP_FindBadWord) findBadWord;
+    decltype(&SP_FindLastWord) findLastWord;
+    decltype(&SP_SpellLastWord) spellLastWord;
+    decltype(&SP_OpenSpellDialog) openDialog;
+    decltype(&SP_DoSpellDialog) doDialog;
+    decltype(&SP_CloseSpellDialog) closeDialog;
+    decltype(&SP_InstallDictionariesFull) chooseDictionaries;
+    decltype(&SP_EditUserDictionary) editUserDictionary;
+};
+const Library *library(); // null: it is not there, or of another kind
+
+bool hasMainDictionary(Document &document);
+bool hasUserDictionary(Document &document);
+
+// Loads the document's dictionaries in place of another's. A user dictionary that the file names and that lies where
+// this computer keeps none is used only when the person agrees; without `mayAsk` it is left out until then.
+bool useDictionaries(Document &document, bool mayAsk = true);
+
+Failure chooseDictionaries(CommandCall &call);
+Failure editUserDictionary(CommandCall &call);
+
+} // namespace spelling

@@ -1,0 +1,39 @@
+// The texts of records, field by field as their layout has them. Private to this folder.
+#pragma once
+
+#include "runtime/spelling/spelling.h"
+
+namespace spelling {
+
+class FieldWalk {
+public:
+    // The record shown, or all that are. What is edited has to be left before.
+    FieldWalk(DocumentWindow &window, bool allRecords);
+
+    bool next(); // on to the next text; false: that was the last one, or the person has stopped
+    const Text &text() const { return m_text; }
+    void show(); // goes to the text in the window, and edits it where that is possible
+    void pause() { m_progress = nullptr; } // a person looks at a text meanwhile
+
+private:
+    struct Target { // a field that the layout shows
+        int object;
+        CatalogKey field;
+        bool inPortal;
+        int repetitions;
+    };
+    bool nextPlace();
+    bool nextRecord();
+    Answer<RecordCursor> home(const Target &target) const; // the record that holds the value
+
+    DocumentWindow &m_window;
+    std::vector<Target> m_targets;
+    RecordCursor m_record;
+    bool m_allRecords;
+    size_t m_target = 0;
+    FieldPlace m_place{-1, 1, 0};
+    Text m_text;
+    std::unique_ptr<Progress> m_progress;
+};
+
+} // namespace spelling

@@ -1,0 +1,166 @@
+#include "runtime/spelling/spelling.h"
+
+#include "runtime/dialogs/user_test.h"
+#include "runtime/scripts/test_solution.h"
+
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPushButton>
+
+namespace spelling {
+namespace {
+
+using scripts::Solution;
+
+constexpr const char *Letters = R"(
+field Titolo text
+field Nota text
+relationship Righe
+  match Titolo = Titolo
+layout Scheda
+  body 300
+    field Titolo 10 10 200 18
+    field Nota 10 40 200 18
+layout Righe
+  body 300
+    field Titolo 10 10 200 18
+    portal Righe 10 40 300 60 rows 3
+      field Righe::Nota 4 2 200 16
+)";
+
+// In the library's dialog: 21 replace, 22 go on, 31 cancel.
+std::function<void()> press(int item) {
+    return [item] { dialogs::front()->findChild<QPushButton *>(QString::number(item))->click(); };
+}
+std::function<void()> correct(const char *word, const char *by) {
+    return [=] {
+        auto *edit = dialogs::front()->findChild<QLineEdit *>("11");
+        EXPECT_EQ(edit->text().toStdString(), word);
+        dialogs::front()->findChild<QListWidget *>("10")->clearSelection();
+        edit->setText(by);
+        press(21)();
+    };
+}
+
+int16_t choose(Solution &solution, Command command) {
+    CommandCall call;
+    call.window = &solution.window();
+    return perform(command, call).code;
+}
+
+std::string edited() {
+    return toQString(ActiveEdit::text()->QTEGetText()).toStdString();
+}
+
+void type(Solution &solution, const char *text) {
+    for (const char *at = text; *at; ++at) QTest::keyClick(solution.window().window().widget(), *at);
+}
+
+TEST(Spelling, ChecksAllRecordsAndShowsOnlyThoseWithAFinding) {
+    std::string source = Letters;
+    source += "table Titolo | Nota\n";
+    for (int i = 0; i < 300; ++i) source += i == 150 ? "  La casa | Il nerro gatto\n" : "  La casa | Il gatto dorme.\n";
+    std::string longText;
+    while (longText.size() < 63'000) longText += "Il gatto dorme. ";
+    source += "  La csaa | " + longText + "fnie\n";
+    Solution solution(source);
+    addSpellingCommands();
+    std::vector<int> shown;
+    const auto seen = [&](const std::function<void()> &doing) {
+        return [&shown, &solution, doing] {
+            shown.push_back(solution.window().cursor().number());
+            doing();
+        };
+    };
+    {
+        const dialogs::User user({seen(correct("nerro", "nero")), seen(correct("csaa", "casa")),
+                                  seen(correct("fnie", "fine, è")), press(21)});
+        EXPECT_EQ(choose(solution, Do::CheckAllRecords), 0);
+    }
+    EXPECT_EQ(shown, (std::vector<int>{151, 301, 301}));
+    EXPECT_EQ(solution.value("Titolo"), "La casa");
+    EXPECT_EQ(solution.value("Nota"), longText + "fine, è");
+    solution.window().goToRecord(151);
+    EXPECT_EQ(solution.value("Nota"), "Il nero gatto");
+    const dialogs::User user({press(21)}); // nothing is left
+    EXPECT_EQ(choose(solution, Do::CheckAllRecords), 0);
+}
+
+TEST(Spelling, CorrectsRowsOfPortalsAndTheSelection) {
+    Solution solution(std::string(Letters) + R"(
+open with layout Righe
+table Titolo | Nota
+  Uno | casa
+  Uno | gatto
+  Uno | canne e canni
+)");
+    addSpellingCommands();
+    {
+        const dialogs::User user({correct("canni", "cani"), press(21)});
+        EXPECT_EQ(choose(solution, Do::CheckRecord), 0);
+    }
+    solution.window().goToRecord(3);
+    EXPECT_EQ(solution.value("Nota"), "canne e cani");
+
+    ASSERT_TRUE(ActiveEdit::enter(solution.window(), {0, 1, 1}));
+    ActiveEdit::selectAll();
+    ActiveEdit::insert({TextType, {"xcasa xgatto xcane", {}, {}}, 0, nullptr});
+    ActiveEdit::text()->QTESetSelect(6, 12);
+    const dialogs::User user({correct("xgatto", "gatti"), press(21)});
+    EXPECT_EQ(choose(solution, Do::CheckSelection), 0);
+    EXPECT_EQ(edited(), "xcasa gatti xcane");
+    EXPECT_EQ(ActiveEdit::text()->QTEGetSelRange(), std::pair(6, 11));
+}
+
+TEST(Spelling, SignalsTypedWordsAndCorrectsTheLastOne) {
+    Solution solution(std::string(Letters) + "record\n");
+    addSpellingCommands();
+    StoredDictionarySettings settings = settingsOf(solution.document());
+    CommandCall call;
+    call.window = &solution.window();
+    for (const bool on : {false, true}) {
+        settings.alertMode = on ? 7 : 8;
+        ASSERT_FALSE(writeSettings(solution.document(), settings));
+        ASSERT_TRUE(ActiveEdit::enter(solution.window(), {1, 1, 1}));
+        ActiveEdit::selectAll();
+        type(solution, "la csaa");
+        EXPECT_FALSE(isEnabled(Do::CorrectWord, call)); // it may go on
+        type(solution, " e");
+        EXPECT_EQ(isEnabled(Do::CorrectWord, call), on);
+    }
+    const dialogs::User user({correct("csaa", "casa")});
+    EXPECT_EQ(choose(solution, Do::CorrectWord), 0);
+    EXPECT_EQ(edited(), "la casa e");
+    EXPECT_EQ(ActiveEdit::text()->QTEGetSelStart(), 8);
+    EXPECT_FALSE(isEnabled(Do::CorrectWord, call));
+}
+
+TEST(Spelling, AsksBeforeItWritesIntoADictionaryThatAFileNames) {
+    Solution solution(std::string(Letters) + "record\n  Titolo: zorbulo\n");
+    addSpellingCommands();
+    const StoredDictionarySettings usual = settingsOf(solution.document());
+    EXPECT_EQ(usual.main.name, "Italiano.mpr");
+    EXPECT_EQ(usual.user.name, "Utente.upr");
+    QTemporaryDir folder;
+    QFile words(folder.filePath("altro.upr"));
+    ASSERT_TRUE(words.open(QFile::WriteOnly));
+    words.write("Zorbulo\n");
+    words.close();
+    StoredDictionarySettings named = usual;
+    named.user = {toText(folder.path()), "altro.upr"};
+    ASSERT_FALSE(writeSettings(solution.document(), named));
+    solution.answers.choices = {2};
+    {
+        const dialogs::User user({press(22), press(21)}); // without its words
+        EXPECT_EQ(choose(solution, Do::CheckRecord), 0);
+    }
+    EXPECT_EQ(solution.answers.asked.size(), 1u);
+    ASSERT_FALSE(writeSettings(solution.document(), usual));
+    named.main = {"/nonce", "via.mpr"};
+    named.user = {"/nonce", "via.upr"};
+    ASSERT_FALSE(writeSettings(solution.document(), named));
+    EXPECT_EQ(settingsOf(solution.document()).user.name, "Utente.upr"); // those of this computer
+}
+
+} // namespace
+} // namespace spelling
