@@ -60,6 +60,9 @@ enum Number : int16_t {
     MasterFieldEmpty = 510,
 
     PrintFailed = 600,
+    NoRoomOnPage = 601, // between header and footer
+    ColumnsTooShort = 602,
+    NoSuchPage = 604,
     WrongImportData = 700,
     NoTranslator = 711, // for a type of file
     CannotCreateFile = 800,
@@ -76,6 +79,7 @@ enum Number : int16_t {
     TooManyFiles = 814,
     TooManyRelated = 815, // files that need each other
     NoFieldsToImport = 2007,
+    PrinterMissing = 2010,
     TextTooLong = 2011,
     NoPrinter = 2013,
     FileOfOthers = 2015,

@@ -9,8 +9,6 @@
 namespace pages {
 namespace {
 
-constexpr int16_t DiskFull = 809, NoPrinter = 2010, PrinterFailed = 600, NoSuchPage = 604, Stopped = 1;
-
 QPageLayout layoutOf(const Sheet &sheet) {
     const bool upright = sheet.width <= sheet.height;
     const QSizeF size(std::min(sheet.width, sheet.height), std::max(sheet.width, sheet.height));
@@ -31,7 +29,7 @@ public:
             m_canvas->painter(); // opens the device
         }
         check();
-        if (!done && !m_failure) m_failure = {PrinterFailed, {}, {}};
+        if (!done && !m_failure) m_failure = Fail::PrintFailed;
         return m_failure ? nullptr : m_canvas.get();
     }
     Failure failure() const override { return m_failure; }
@@ -53,7 +51,7 @@ public:
     Failure begin(const Text &title, const Sheet &sheet, int scale) override {
         if (m_failure = m_target.begin(); m_failure) return m_failure;
         m_file.setFileName(QString::fromStdString(m_target.path()));
-        if (!m_file.open(QIODevice::WriteOnly)) return m_failure = {800, {}, {}};
+        if (!m_file.open(QIODevice::WriteOnly)) return m_failure = Fail::CannotCreateFile;
         m_writer.emplace(&m_file);
         m_writer->setTitle(toQString(title));
         m_writer->setPageLayout(layoutOf(sheet));
@@ -72,7 +70,7 @@ public:
 private:
     QPaintDevice &device() override { return *m_writer; }
     void check() override {
-        if (m_file.error() != QFileDevice::NoError && !m_failure) m_failure = {DiskFull, {}, {}};
+        if (m_file.error() != QFileDevice::NoError && !m_failure) m_failure = Fail::DiskFull;
     }
 
     ReplacingFile m_target;
@@ -90,7 +88,7 @@ public:
     }
 
     Failure begin(const Text &title, const Sheet &sheet, int scale) override {
-        if (!hasPrinter(m_name)) return m_failure = {NoPrinter, {}, {}};
+        if (!hasPrinter(m_name)) return m_failure = Fail::PrinterMissing;
         m_printer.emplace(QPrinter::HighResolution);
         if (!m_name.empty()) m_printer->setPrinterName(toQString(m_name));
         m_printer->setPageLayout(layoutOf(sheet));
@@ -108,7 +106,7 @@ public:
 private:
     QPaintDevice &device() override { return *m_printer; }
     void check() override {
-        if (m_printer->printerState() == QPrinter::Error && !m_failure) m_failure = {PrinterFailed, {}, {}};
+        if (m_printer->printerState() == QPrinter::Error && !m_failure) m_failure = Fail::PrintFailed;
     }
 
     Text m_name;
@@ -133,14 +131,14 @@ bool hasPrinter(const Text &name) {
 Failure print(Pages &pages, Output &output, const Text &title, const Options &options, const Range &range,
               Progress *progress) {
     if (pages.failure()) return pages.failure();
-    if (range.first > range.last) return {NoSuchPage, {}, {}};
+    if (range.first > range.last) return Fail::NoSuchPage;
     while (pages.count() < range.first && pages.next())
-        if (progress && !progress->step(pages.count())) return {Stopped, {}, {}};
-    if (pages.count() < range.first) return {NoSuchPage, {}, std::to_string(pages.count())};
+        if (progress && !progress->step(pages.count())) return Fail::Stopped;
+    if (pages.count() < range.first) return {Fail::NoSuchPage, {}, std::to_string(pages.count())};
     if (const Failure failure = output.begin(title, options.sheet, options.scale)) return failure;
 
     const auto put = [&](int page) -> Failure {
-        if (progress && !progress->step(page)) return {Stopped, {}, {}};
+        if (progress && !progress->step(page)) return Fail::Stopped;
         Canvas *canvas = output.page();
         if (!canvas) return output.failure();
         pages.draw(*canvas, page);

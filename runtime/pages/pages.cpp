@@ -109,10 +109,10 @@ Pages::State::State(Document &document, const Layout &shown, const Options &opti
 Failure Pages::State::check() const {
     const bool none = options.kind == Nothing || (walk && walk->count() == 0) ||
                       (options.kind == CurrentRecord && options.current.record().empty());
-    if (none) return {203, {}, {}};
+    if (none) return Fail::MayNotPrint;
     const Area later = bodyArea(false);
-    if (has(InColumns) && later.height() < heightOf(partOfKind(layout, Body))) return {602, {}, {}};
-    if (later.height() <= LeastRoom) return {601, {}, {}};
+    if (has(InColumns) && later.height() < heightOf(partOfKind(layout, Body))) return Fail::ColumnsTooShort;
+    if (later.height() <= LeastRoom) return Fail::NoRoomOnPage;
     return {};
 }
 

@@ -5,6 +5,7 @@
 namespace pages {
 namespace {
 
+const Bytes LastPdf = Key({FileInformation, 25, 71}); // apart: a script's own setup leaves it alone
 constexpr std::string_view OurMark = "VPG1"; // other device settings are a driver's, of another computer
 
 Bytes toDevice(const Setup &setup) {
@@ -12,7 +13,7 @@ Bytes toDevice(const Setup &setup) {
     out.raw(OurMark).u16(uint16_t(setup.width)).u16(uint16_t(setup.height));
     for (const int16_t margin : {setup.margins.left, setup.margins.top, setup.margins.right, setup.margins.bottom})
         out.u16(uint16_t(margin));
-    out.pstr(setup.printer).u16(uint16_t(std::min<size_t>(setup.pdf.size(), 4096))).raw(setup.pdf.substr(0, 4096));
+    out.pstr(setup.printer);
     return out.bytes();
 }
 
@@ -26,7 +27,6 @@ void fromDevice(std::string_view device, Setup &setup) {
     for (int16_t *margin : {&read.margins.left, &read.margins.top, &read.margins.right, &read.margins.bottom})
         *margin = in.i16();
     read.printer = in.pstr();
-    read.pdf = Bytes(in.raw(in.u16()));
     const bool sound = in.ok() && read.width >= 72 && read.height >= 72 && read.margins.left >= 0 &&
                        read.margins.top >= 0 && read.margins.right >= 0 && read.margins.bottom >= 0 &&
                        read.margins.left + read.margins.right < read.width &&
@@ -88,13 +88,19 @@ Failure writeSetup(FileSlot slot, const Bytes &key, const Setup &setup) {
 }
 
 Setup setupOf(Document &document) {
-    return readSetup(document.lists(), SetupKey).valueOr(defaults());
+    Setup setup = readSetup(document.lists(), SetupKey).valueOr(defaults());
+    FileSlot slot = document.lists();
+    DBBigGet(slot, LastPdf, setup.pdf);
+    return setup;
 }
 
 Failure setSetup(Document &document, const Setup &setup) {
-    if (setup == setupOf(document)) return {};
+    const Setup before = setupOf(document);
+    if (setup == before && setup.pdf == before.pdf) return {};
     Action action;
-    if (const Failure failed = writeSetup(document.lists(), SetupKey, setup)) return failed;
+    FileSlot slot = document.lists();
+    if (const Failure failed = writeSetup(slot, SetupKey, setup)) return failed;
+    if (!setup.pdf.empty() && !DBBigPut(slot, LastPdf, setup.pdf)) return engineFailure();
     return action.commit();
 }
 

@@ -12,7 +12,7 @@ struct Setup {
     int width = 595, height = 842; // of the paper upright, in points; the locale's paper when nothing is stored
     Rect16 margins{36, 36, 36, 36}; // left, top, right, bottom, whichever way round
     Text printer;                // its name; empty: the computer's
-    Bytes pdf;                   // the file that was printed to last
+    Bytes pdf;                   // the file that was printed to last; not kept by scripts
 
     Sheet sheet() const; // turned as it is printed
     Options options() const; // for all found records

@@ -1,4 +1,4 @@
-// TBPRO40R [FILE...]   shows solutions; without a file the one that lies beside the program
+// TBPRO40R [/p] [FILE...]   shows solutions; without a file the one that lies beside the program. /p prints them
 #include "runtime/shell/shell.h"
 
 #include <QApplication>

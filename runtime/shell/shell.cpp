@@ -2,6 +2,7 @@
 
 #include "platform/profile/profile.h"
 #include "runtime/objects/objects.h"
+#include "runtime/printing/printing.h"
 #include "runtime/scripts/scripts.h"
 #include "runtime/services/services.h"
 #include "runtime/shell/preferences.h"
@@ -84,6 +85,19 @@ Failure openFile(const std::string &path) {
     return {};
 }
 
+// Without its opening script; one that was not open before is closed again.
+Failure printFile(const std::string &path) {
+    const bool wasOpen = documentAt(path) != nullptr;
+    OpenOptions options;
+    options.needs = PrivilegePrint;
+    const Answer<Document *> document = openDocument(path, options);
+    if (!document) return document.failure();
+    const int id = (*document)->id();
+    const Failure failure = printing::printFile(**document);
+    if (Document *still = documentById(id); still && !wasOpen) closeDocument(*still);
+    return failure;
+}
+
 Failure openCommand(CommandCall &call) {
     std::string path = call.file;
     if (path.empty()) path = questions().openFile(GetIndString(3001, 12), "*.TB3 *.tb3");
@@ -121,6 +135,7 @@ Shell::Shell(bool kiosk) {
     transfer::addImportCommands();
     transfer::addExportCommands();
     transfer::addCopyCommands();
+    printing::install();
     static const CommandRow rows[] = {
         {Do::Quit, Needs::Nothing, {}, nullptr, quitCommand, nullptr},
         {Do::Open, Needs::Nothing, Leave::Record, nullptr, openCommand, nullptr},
@@ -159,9 +174,13 @@ Shell::~Shell() {
 }
 
 void Shell::open(const QStringList &files) {
-    const QStringList wanted = files.isEmpty() ? QStringList{solution()} : files;
-    for (const QString &file : wanted)
-        if (const Failure failure = openFile(QFile::encodeName(file).toStdString())) questions().report(failure);
+    QStringList wanted = files;
+    const bool prints = wanted.removeAll("/p") > 0;
+    if (wanted.isEmpty()) wanted = {solution()};
+    for (const QString &file : wanted) {
+        const std::string path = QFile::encodeName(file).toStdString();
+        if (const Failure failure = prints ? printFile(path) : openFile(path)) questions().report(failure);
+    }
     // Late, so that it runs while everything that files need is still there.
     if (!std::exchange(m_hasOpened, true)) std::atexit(closeAtExit);
     running = this;

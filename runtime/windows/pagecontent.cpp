@@ -73,7 +73,7 @@ void PageContent::draw(Canvas &canvas) {
     if (m_pages && m_pages->failure()) {
         canvas.eraseRect(seen);
         const DialogTemplate *why = GetError(m_pages->failure().code);
-        const bool noRecords = m_pages->failure().code == 203 || !why;
+        const bool noRecords = m_pages->failure().code == Fail::MayNotPrint || !why;
         return drawMessage(canvas, noRecords ? toQString(GetIndString(3001, 11)) : why->items.at(0).text);
     }
     canvas.foreColor(Desk);

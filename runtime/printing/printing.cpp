@@ -1,0 +1,82 @@
+#include "runtime/printing/printing.h"
+
+#include "runtime/printing/printdialogs.h"
+#include "runtime/windows/menucommands.h"
+
+namespace printing {
+namespace {
+
+constexpr int PrintProgress = 622;
+
+Failure setupCommand(CommandCall &call) {
+    Document &document = call.window->document();
+    Setup setup = pages::setupOf(document);
+    if (showsDialog(call)) {
+        if (!askPaper(setup)) return Fail::Stopped;
+        if (const Failure failure = pages::setSetup(document, setup)) return failure;
+    }
+    call.window->recordsChanged(); // in preview the pages are others
+    return {};
+}
+
+Failure printNow(DocumentWindow &window, const Setup &setup) {
+    Document &document = window.document();
+    const PrintSettings &print = setup.print;
+    const bool printer = !print.toFile && pages::hasPrinter(setup.printer);
+    if (!printer && setup.pdf.empty()) return Fail::PrinterMissing;
+
+    pages::Options options = setup.options();
+    options.kind = pages::possibleKind(document, print.printKind);
+    options.current = window.cursor();
+    pages::Range range{.copies = print.copies, .collated = print.collate};
+    if (!print.allPages) {
+        range.first = print.firstPage;
+        range.last = print.lastPage;
+    }
+    const std::unique_ptr<Progress> progress = questions().progress(PrintProgress, 0, true);
+    pages::Pages pages(document, window.layout(), options);
+    const auto output = printer ? pages::toPrinter(setup.printer) : pages::toPdf(setup.pdf);
+    return pages::print(pages, *output, document.title(), options, range, progress.get());
+}
+
+Failure printCommand(CommandCall &call) {
+    Document &document = call.window->document();
+    Setup setup = pages::setupOf(document);
+    if (call.item != Do::PrintAtOnce.item && showsDialog(call)) {
+        if (!askPrint(*call.window, setup)) return Fail::Stopped;
+        if (call.item == Do::Print.item)
+            if (const Failure failure = pages::setSetup(document, setup)) return failure;
+    }
+    return printNow(*call.window, setup);
+}
+
+bool canPrint(const CommandCall &call) {
+    return call.window->mode() != Find && call.window->access() != NoAccess;
+}
+
+} // namespace
+
+Failure printFile(Document &document) {
+    DocumentWindow &window = showDocument(document);
+    Setup setup = pages::setupOf(document);
+    return askPrint(window, setup) ? printNow(window, setup) : Failure(Fail::Stopped);
+}
+
+void install() {
+    using namespace Needs;
+    constexpr uint32_t Paper = Needs::Window | Needs::Print;
+    static const CommandRow rows[] = {
+        {Do::PageSetup, Needs::Window, Leave::Record, nullptr, setupCommand, nullptr},
+        {Do::Print, Paper, Leave::Record, canPrint, printCommand, nullptr},
+        {Do::PrintAtOnce, Paper, Leave::Record, canPrint, printCommand, nullptr},
+        {Do::PrintOnce, Paper, Leave::Record, canPrint, printCommand, nullptr},
+    };
+    addCommands(rows);
+    static const StepRow steps[] = {
+        {.code = Step::PageSetup, .restores = Setting::PageSetup},
+        {.code = Step::Print, .restores = Setting::PageSetup},
+    };
+    addSteps(steps);
+}
+
+} // namespace printing

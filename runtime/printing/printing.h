@@ -1,0 +1,18 @@
+// Page setup and Print: their commands, steps and dialogs.
+#pragma once
+
+#include "runtime/pages/output.h"
+#include "runtime/pages/setup.h"
+#include "runtime/scripts/scripts.h"
+#include "runtime/scripts/steps.h"
+
+namespace printing {
+using namespace scripts;
+using pages::Setup;
+
+void install(); // behind the menus and the scripts
+
+// As the Print command does, with its dialog; for files that are opened only to be printed. Stores nothing.
+Failure printFile(Document &document);
+
+} // namespace printing
