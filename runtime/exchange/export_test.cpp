@@ -2,6 +2,7 @@
 
 #include "runtime/exchange/filetypes.h"
 #include "runtime/exchange/readers.h"
+#include "runtime/layouts/layouts.h"
 #include "runtime/records/sorting.h"
 #include "tools/tbmake/maker.h"
 
@@ -74,7 +75,7 @@ struct Limit {
 constexpr Limit Limits[] = {
     {"TABS", true, true, true},          {"COMS", true, true, true},  {"BASC", false, false, true},
     {"MRGE", true, true, true},          {"DIF ", false, true, true}, {"SYLK", true, false, false},
-    {"WKS ", true, false, false, false}, {"TBPR", true, true, true},
+    {"WKS ", true, false, false, false}, {"TBPR", true, true, true},  {"DBF ", true, true, false},
 };
 
 std::string within(const Limit &limit, std::string rows) {
@@ -95,15 +96,15 @@ std::string within(const Limit &limit, std::string rows) {
 TEST_F(Exporting, WhatGoesOutComesBack) {
     Document &source = make("Prova.TB3", std::string(Fields) + Rows);
     for (const FileType &type : fileTypes()) {
-        if (!type.canRead || !type.canWrite) continue;
+        if (!type.canWrite || type.code == "HTML") continue; // which nothing reads
         const auto *limit = std::ranges::find(Limits, type.code, &Limit::type);
         ASSERT_NE(limit, std::end(Limits)) << type.code;
         ExportRequest wanted = request(source, path("uscita"), type.code);
-        if (type.code == "WKS ") wanted.settings.characterSet = WorksheetSet;
         ASSERT_FALSE(exportRecords(source, wanted, remarks)) << type.code;
 
         Document &target = make("Altra.TB3", Fields);
-        auto rows = openRows(type.code, {.path = wanted.path, .characters = wanted.settings.characterSet});
+        auto rows = openRows(
+            type.code, {.path = wanted.path, .characters = type.code == "WKS " ? WorksheetSet : Utf8Set});
         ASSERT_TRUE(rows) << type.code;
         std::vector<Target> targets;
         for (const Bytes &key : fieldsInOrder(target))
@@ -148,7 +149,10 @@ TEST_F(Exporting, EachRelatedRecordHasARow) {
                     .starts_with("ID;PTabulo Rud\nB;Y00000004;X2\n"));
     ASSERT_FALSE(exportRecords(
         document, request(document, path("a.TB3"), "TBPR", {"Cliente", "Righe::Importo"}), remarks));
-    const std::string text = maker::describe(**openDocument(path("a.TB3")));
+    Document &made = **openDocument(path("a.TB3"));
+    EXPECT_EQ(layouts::loadLayout(made, layouts::layoutNames(made)[0].key)->objects[0].data.text.text,
+              "Clienti");
+    const std::string text = maker::describe(made);
     EXPECT_NE(text.find("Righe:Importo"), text.npos);
     EXPECT_NE(text.find("  Anna | 10\n   | 20\n  Bruno | \n  Carla | 5\n"), text.npos) << text;
 }

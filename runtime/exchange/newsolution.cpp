@@ -6,6 +6,7 @@
 #include "runtime/exchange/writers.h"
 
 #include <algorithm>
+#include <filesystem>
 
 namespace exchange {
 namespace {
@@ -40,6 +41,10 @@ Answer<std::vector<Column>> fieldsFor(RowReader &rows) {
     return fields;
 }
 
+Text titleOf(const std::string &path) {
+    return toText(QString::fromStdString(std::filesystem::path(path).stem()));
+}
+
 Failure fill(Document &document, RowReader &rows, const FillOptions &options, Filled &filled) {
     std::vector<Target> targets;
     for (const Bytes &field : fieldsInOrder(document))
@@ -55,7 +60,8 @@ Failure makeSolution(RowReader &rows, const std::string &path, const FillOptions
     if (Failure failure = rows.rewind()) return failure;
     ReplacingFile file(path);
     if (Failure failure = file.begin()) return failure;
-    const std::unique_ptr<RowWriter> empty = newWriter(SolutionType, {.path = file.path()});
+    const std::unique_ptr<RowWriter> empty =
+        newWriter(SolutionType, {.path = file.path(), .title = titleOf(path)});
     if (Failure failure = empty->begin(*fields, 0)) return failure;
     if (Failure failure = empty->finish()) return failure;
 

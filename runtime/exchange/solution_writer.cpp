@@ -29,7 +29,7 @@ public:
                     addColumn(document, columns[i], i < m_options.looks.size() && m_options.looks[i].global))
                 return failure;
         if (Failure failure = rebuildDependencies(document)) return failure;
-        layouts::Layout layout = layouts::defaultLayout(document, {}, true);
+        layouts::Layout layout = layouts::defaultLayout(document, {}, true, m_options.title);
         if (Failure failure = layouts::saveLayout(document, layout)) return failure;
         action.note({Change::Items, m_document, {}, {}});
         if (Failure failure = action.commit()) return failure;

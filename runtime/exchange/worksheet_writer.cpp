@@ -104,8 +104,12 @@ std::vector<Setting> settings() {
 }
 
 class WorksheetWriter : public FileWriter {
-    using FileWriter::FileWriter;
+public:
+    explicit WorksheetWriter(const WriterOptions &options) : FileWriter(options) {
+        if (options.characterSet == Utf8Set) m_options.characterSet = WorksheetSet; // these sheets are older
+    }
 
+private:
     OutFile &record(int opcode, size_t length) { return m_out.word(opcode).word(int(length)); }
 
     void header() override {

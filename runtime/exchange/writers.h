@@ -21,7 +21,7 @@ struct ColumnLook {
 struct WriterOptions {
     std::string path = {}; // of an empty file
     CharacterSet characterSet = Utf8Set;
-    Text title = {};                    // of what is exported
+    Text title = {};                    // of what is exported: heads pages and layouts
     bool formatted = false;             // write what people see, `shown`, not the values
     std::vector<ColumnLook> looks = {}; // by column; may be shorter
 };

@@ -255,7 +255,8 @@ std::vector<Column> columnsOf(Document &document) {
 
 class Designer {
 public:
-    Designer(Document &document, Layout &layout) : m_document(document), m_layout(layout) {
+    Designer(Document &document, Layout &layout, const Text &heading)
+        : m_document(document), m_layout(layout), m_heading(heading.empty() ? document.title() : heading) {
         m_text = defaultFormats(document).text;
         m_text.colour = Ink1;
         m_height = m_text.lineHeight + 6;
@@ -269,7 +270,7 @@ public:
     }
     void title(int height) {
         addPart(m_layout, Header, height, Band);
-        const int title = addText(m_document, m_layout, m_document.title(), {16, 8, 403, int16_t(height - 8)},
+        const int title = addText(m_document, m_layout, m_heading, {16, 8, 403, int16_t(height - 8)},
                                   text(m_text.size + 5, Face::Bold, Ink1));
         m_layout.objects[size_t(title)].textFlags &= uint16_t(~Merges); // a name is a name
     }
@@ -353,18 +354,19 @@ public:
 private:
     Document &m_document;
     Layout &m_layout;
+    Text m_heading;
     TextFormat m_text;
     int m_height;
 };
 
 } // namespace
 
-Layout defaultLayout(Document &document, const Text &name, bool form) {
+Layout defaultLayout(Document &document, const Text &name, bool form, const Text &heading) {
     Layout layout;
     layout.name = name;
     if (name.empty())
         layout.name = GetIndString(ObjectTexts, 3) + std::to_string(layoutNames(document).size() + 1);
-    Designer designer(document, layout);
+    Designer designer(document, layout, heading);
     form ? designer.form() : designer.list();
     arrange(layout);
     return layout;

@@ -203,8 +203,9 @@ int addButton(Document &document, Layout &layout, const Text &text, const Rect16
 // A text object takes the room that its text needs; one that wraps keeps its width.
 void fitText(Document &document, Layout &layout, int object);
 
-// A layout for a file that has none: `form` one field below the other, else a list.
-Layout defaultLayout(Document &document, const Text &name, bool form);
+// A layout for a file that has none: `form` one field below the other, else a list. `heading`: above them, else the
+// file's title.
+Layout defaultLayout(Document &document, const Text &name, bool form, const Text &heading = {});
 // Text objects that show a field's name follow it, and so on: for whoever changes definitions. In an Action.
 struct FieldChange {
     enum Kind { Deleted, Renamed, TypeChanged, RepetitionsChanged } kind = Deleted;
