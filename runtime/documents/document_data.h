@@ -2,6 +2,9 @@
 #pragma once
 
 #include "runtime/documents/document.h"
+#include "runtime/documents/items.h"
+
+#include <map>
 
 namespace documents {
 
@@ -32,6 +35,17 @@ Failure createTemporary(DocumentData &data);
 
 // The generation of files that this program writes: "Rud", and the digit before the point.
 inline constexpr char ProgramVersion[] = "Rud 3.0";
+
+// What every file has from the beginning; what is there already stays.
+bool writeStructure(FileSlot &file, const IntlFormats &formats, const IntlNames &names);
+
+// Makes a store of items agree with itself: items without all their parts go, names and order are those of
+// the items there are. With `uses`, counted by key, references are set and what nobody uses goes too. `lost`
+// counts those that were used.
+struct ItemUses {
+    std::map<Bytes, int> values, graphics;
+};
+bool mendItems(FileSlot &file, ItemStore store, const ItemUses *uses, const Text &newName, int &lost);
 
 Text titleOf(const std::string &path); // without folder and extension
 

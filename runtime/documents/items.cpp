@@ -1,6 +1,7 @@
 #include "runtime/documents/items.h"
 
 #include "runtime/documents/contents.h"
+#include "runtime/documents/document_data.h"
 #include "runtime/documents/records.h"
 
 #include <algorithm>
@@ -229,7 +230,8 @@ bool copyItems(FileSlot &from, FileSlot &to, ItemStore store) {
     if (!DBFindPtr(from, root + Key({5}), items)) return true;
     for (Bytes key; DBNextKey(items, key);)
         if (!copyGraphic(from, to, key)) return false;
-    return !DBKeyExists(from, counter) || DBMakeCopy(from, counter, to, counter, true); // new ones get new keys
+    return !DBKeyExists(from, counter) ||
+           DBMakeCopy(from, counter, to, counter, true); // new ones get new keys
 }
 
 int compareItems(Document &first, const Bytes &key, Document &second, const Bytes &otherKey) {
@@ -322,6 +324,81 @@ Failure deleteNamedItem(Document &document, ItemStore store, const Bytes &key) {
     noteItems(document, store, key);
     const Bytes name = root + NamesKey + key;
     return failureUnless(!DBKeyExists(slot, name) || DBDelete(slot, name));
+}
+
+// Mending --------------------------------------------------------------------------------------------------
+
+namespace {
+
+bool isWhole(FileSlot &file, ItemStore store, const Bytes &key, ItemHeader &header) {
+    if (!IsValidKey(key) || !readHeader(file, store, key, header)) return false;
+    return std::ranges::all_of(header.parts, [&](const ItemHeader::Part &part) {
+        return bool(DBKeyExists(file, itemKey(store, key) + partKey(typeOf(part))));
+    });
+}
+
+int countOf(const std::map<Bytes, int> &uses, const Bytes &key) {
+    const auto found = uses.find(key);
+    return found == uses.end() ? 0 : found->second;
+}
+
+bool mendNames(FileSlot &file, ItemStore store, const std::vector<Bytes> &items, const Text &newName) {
+    const Bytes root = storeKey(store);
+    bool good = true;
+    std::vector<Bytes> listed;
+    uint32_t next = 0;
+    for (const Placed &placed : order(file, store)) {
+        next = std::max(next, uint32_t(NumberKeyToReal(placed.position)) + 1);
+        if (std::ranges::count(items, placed.key) && !std::ranges::count(listed, placed.key))
+            listed.push_back(placed.key);
+        else
+            good = good && DBDelete(file, root + OrderKey + placed.position);
+    }
+    int unnamed = 0;
+    for (const Bytes &item : items) {
+        if (!std::ranges::count(listed, item))
+            good = good && DBPut(file, root + OrderKey + MakeLongKey(next++), item);
+        Text name;
+        if (!DBGet(file, root + NamesKey + item, name) || name.empty())
+            good = good && DBPut(file, root + NamesKey + item, newName + ' ' + std::to_string(++unnamed));
+    }
+    return good;
+}
+
+} // namespace
+
+bool mendItems(FileSlot &file, ItemStore store, const ItemUses *uses, const Text &newName, int &lost) {
+    const Bytes root = storeKey(store), checksums = root + Key({1});
+    std::vector<Bytes> keys, kept;
+    FileSlot items;
+    if (DBFindPtr(file, root + Key({5}), items)) {
+        DBSeekFirst(items);
+        for (Bytes key; DBNextKey(items, key);)
+            keys.push_back(key);
+    }
+    bool good = !DBDelete(file, checksums).failed();
+    for (const Bytes &key : keys) {
+        ItemHeader header;
+        const bool whole = isWhole(file, store, key, header);
+        const int graphics = uses ? countOf(uses->graphics, key) : 0;
+        const int count = uses ? countOf(uses->values, key) + graphics : std::max(1, header.references);
+        lost += !whole && count;
+        if (!whole || !count) {
+            good = good && DBDelete(file, itemKey(store, key));
+            continue;
+        }
+        header.references = count;
+        header.layoutReferences = graphics;
+        good = good && DBPutRecord(file, itemKey(store, key) + HeaderKey, header) &&
+               DBPutKey(file, checksumKey(store, header.checksum) + key);
+        kept.push_back(key);
+    }
+    Text last;
+    const Bytes counter = root + Key({SerialCounter});
+    const bool behind =
+        !keys.empty() && (!DBGet(file, counter, last) || last.substr(1) < keys.back().substr(1));
+    if (behind) good = good && DBPut(file, counter, keys.back());
+    return good && (!hasNames(store) || mendNames(file, store, kept, newName));
 }
 
 } // namespace documents

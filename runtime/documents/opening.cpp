@@ -5,6 +5,7 @@
 #include "runtime/documents/passwords.h"
 #include "runtime/documents/questions.h"
 #include "runtime/documents/records.h"
+#include "runtime/documents/schema.h"
 
 #include <QFileInfo>
 
@@ -23,24 +24,6 @@ std::string uniquePath(const std::string &path) {
     if (const QString known = info.canonicalFilePath(); !known.isEmpty()) return known.toStdString();
     const QString folder = QFileInfo(info.absolutePath()).canonicalFilePath();
     return (folder.isEmpty() ? info.absoluteFilePath() : folder + "/" + info.fileName()).toStdString();
-}
-
-// What every file has from the beginning. [k][] makes an empty sub-tree.
-bool writeStructure(FileSlot &file, const IntlFormats &formats, const IntlNames &names) {
-    const Bytes empty(1, '\0');
-    bool good = DBPutKey(file, RootMarkerKey);
-    for (const auto &key :
-         {Key({LayoutKeys, 5}), Key({IndexKeys}), Key({RecordData}), Key({FieldCatalogue, 5}),
-          Key({FieldCatalogue, 1}), Key({FindRequests, 5}), Key({SortSpecification}), Key({ImportOrder}),
-          Key({ExportOrder, 1}), Key({ScriptKeys, 3}), Key({ScriptKeys, 5}), Key({AccessPrivileges, 5, 5})})
-        good = good && DBPutKey(file, key + empty);
-    return good && DBPut(file, Key({FileInformation, 1}), Key({0})) &&
-           DBPutLongValue(file, RecordCountKey, 0) && DBPut(file, CreatorVersionKey, ProgramVersion) &&
-           DBPutRecord(file, WindowStateKey, WindowStateRecord()) &&
-           DBPutRecord(file, Key({FileInformation, 24}), DocumentPrefs()) &&
-           DBPutRecord(file, FormatsKey, formats) && DBPutRecord(file, NamesKey, names) &&
-           DBPut(file, Key({FileInformation, 253}), CurrentDateTimeText(DateType, formats)) &&
-           storeCheckValue(file);
 }
 
 Failure writeNewFile(DocumentData &data) {
@@ -154,7 +137,7 @@ private:
     DocumentData &m_data;
 };
 
-Answer<Document *> announce(std::unique_ptr<DocumentData> data) {
+Answer<Document *> announce(std::unique_ptr<DocumentData> data, bool tells = true) {
     Document &document = OpenFiles::add(std::move(data));
     document.state<Counter>();
     if (Failure failure = document.readOnly() ? Failure() : beginWriting(document)) {
@@ -162,7 +145,7 @@ Answer<Document *> announce(std::unique_ptr<DocumentData> data) {
         return failure;
     }
     applyFieldRules(document);
-    tellOpened(document);
+    if (tells) tellOpened(document);
     return &document;
 }
 
@@ -188,6 +171,35 @@ Failure finishWriting(Document &document) {
 
 } // namespace
 
+// [k][] makes an empty sub-tree.
+bool writeStructure(FileSlot &file, const IntlFormats &formats, const IntlNames &names) {
+    bool good = true;
+    const auto unlessThere = [&](const Bytes &key, auto write) {
+        if (good && !DBKeyExists(file, key)) good = write(key);
+    };
+    unlessThere(RootMarkerKey, [&](const Bytes &key) { return DBPutKey(file, key); });
+    for (const auto &tree :
+         {Key({LayoutKeys, 5}), Key({IndexKeys}), Key({RecordData}), Key({FieldCatalogue, 5}),
+          Key({FieldCatalogue, 1}), Key({FindRequests, 5}), Key({SortSpecification}), Key({ImportOrder}),
+          Key({ExportOrder, 1}), Key({ScriptKeys, 3}), Key({ScriptKeys, 5}), Key({AccessPrivileges, 5, 5})})
+        unlessThere(tree, [&](const Bytes &key) { return DBPutKey(file, key + Bytes(1, '\0')); });
+    const auto record = [&](const Bytes &place, const auto &value) {
+        unlessThere(place, [&](const Bytes &key) { return DBPutRecord(file, key, value); });
+    };
+    const auto text = [&](const Bytes &place, const Bytes &value) {
+        unlessThere(place, [&](const Bytes &key) { return DBPut(file, key, value); });
+    };
+    text(Key({FileInformation, 1}), Key({0}));
+    unlessThere(RecordCountKey, [&](const Bytes &key) { return DBPutLongValue(file, key, 0); });
+    text(CreatorVersionKey, ProgramVersion);
+    record(WindowStateKey, WindowStateRecord());
+    record(Key({FileInformation, 24}), DocumentPrefs());
+    record(FormatsKey, formats);
+    record(NamesKey, names);
+    text(Key({FileInformation, 253}), CurrentDateTimeText(DateType, formats));
+    return good && (DBKeyExists(file, PasswordCheck) || storeCheckValue(file));
+}
+
 Answer<Document *> createDocument(const std::string &path) {
     auto data = std::make_unique<DocumentData>();
     data->path = uniquePath(path);
@@ -212,6 +224,16 @@ Answer<Document *> openDocument(const std::string &path, const OpenOptions &opti
     if (Failure failure = enterPassword(*data, options)) return failure;
     if (Failure failure = createTemporary(*data)) return failure;
     return announce(std::move(data));
+}
+
+Answer<Document *> openUnasked(const std::string &path) {
+    auto data = std::make_unique<DocumentData>();
+    data->path = uniquePath(path);
+    if (Failure failure = openFile(*data, {})) return failure;
+    if (Failure failure = readFormats(*data)) return failure;
+    data->recordCount = countRecords(data->file);
+    if (Failure failure = createTemporary(*data)) return failure;
+    return announce(std::move(data), false);
 }
 
 Failure closeDocument(Document &document, bool anyway) {

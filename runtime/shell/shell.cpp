@@ -136,6 +136,7 @@ Shell::Shell(bool kiosk) {
     transfer::addExportCommands();
     transfer::addCopyCommands();
     printing::install();
+    transfer::addRecoverCommand();
     static const CommandRow rows[] = {
         {Do::Quit, Needs::Nothing, {}, nullptr, quitCommand, nullptr},
         {Do::Open, Needs::Nothing, Leave::Record, nullptr, openCommand, nullptr},

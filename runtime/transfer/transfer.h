@@ -1,4 +1,4 @@
-// What people and scripts do with files of other kinds: File > Import records, Export records, Save a copy.
+// What people and scripts do with files of other kinds: File > Import records, Export records, Save a copy, Recover.
 #pragma once
 
 #include "runtime/scripts/scripts.h"
@@ -9,5 +9,6 @@ using namespace scripts;
 void addImportCommands();
 void addExportCommands();
 void addCopyCommands();
+void addRecoverCommand();
 
 } // namespace transfer

@@ -1,0 +1,235 @@
+// A file that was rebuilt from what its pages still gave: single records of it may be missing, and others may
+// have come back that were deleted. What names them has to agree again.
+#include "runtime/documents/document_data.h"
+#include "runtime/documents/fields.h"
+#include "runtime/documents/items.h"
+#include "runtime/documents/passwords.h"
+#include "runtime/documents/records.h"
+#include "runtime/documents/schema.h"
+
+#include "platform/resources/resources.h"
+
+#include <algorithm>
+#include <set>
+
+namespace documents {
+namespace {
+
+constexpr int Texts = 517; // notes, and names for what has lost its own
+enum { FieldMade = 1, FieldNamed, PasswordsChanged, ItemsLost, NewFieldName, NewItemName };
+constexpr size_t MostNotes = 200, LongestName = 60, ObjectSize = 50;
+
+const Bytes FieldEntries = Key({FieldCatalogue, 5}), FieldNames = Key({FieldCatalogue, 1}),
+            GlobalValues = Key({FieldCatalogue, 8}), AllRecords = Key({RecordLists}),
+            LayoutTrees = Key({LayoutKeys, 5}), NameElement = Key({1}), DefinitionElement = Key({2}),
+            ObjectsElement = Key({4}), Modifications = Key({252});
+
+std::vector<Bytes> keysBelow(FileSlot &file, const Bytes &place) {
+    std::vector<Bytes> keys;
+    FileSlot tree;
+    if (!DBFindPtr(file, place, tree)) return keys;
+    DBSeekFirst(tree);
+    for (Bytes key; DBNextKey(tree, key);)
+        keys.push_back(key);
+    return keys;
+}
+
+class Mending {
+public:
+    Mending(FileSlot &file, Mended &mended) : m_file(file), m_mended(mended) {}
+
+    bool run() {
+        dropUnsound();
+        const std::vector<Bytes> listed = keysBelow(m_file, AllRecords);
+        for (const StoredPlace &place : storedPlaces())
+            if (const Bytes key = keyOf(place); place.kind != StoredPlace::Kept && !key.empty()) remove(key);
+        check(writeStructure(m_file, SystemFormats(), SystemNames()));
+        mendFields();
+        mendRecords({listed.begin(), listed.end()});
+        countGraphics();
+        mendStores();
+        mendRights();
+        return m_good;
+    }
+
+private:
+    void check(bool good) { m_good = m_good && good; }
+    void remove(const Bytes &key) { check(!DBDelete(m_file, key).failed()); }
+    void note(int text, const Text &about) {
+        if (m_mended.notes.size() >= MostNotes) return;
+        Text line = resources::GetIndString(Texts, text);
+        ReplaceAll(line, "^0", about);
+        m_mended.notes.push_back(std::move(line));
+    }
+
+    // All but the records, whose values may be anything.
+    void dropUnsound() {
+        std::vector<Bytes> unsound;
+        for (const Bytes &category : keysBelow(m_file, {})) {
+            FileSlot tree;
+            if (category == Key({RecordData}) || !DBFindPtr(m_file, category, tree)) continue;
+            DBWalk(tree, {}, [&](std::string_view key, std::string_view datum) {
+                const StoredPlace *place = datum.empty() ? nullptr : placeOf(category + Bytes(key));
+                if (place && place->isSound && !place->isSound(datum))
+                    unsound.push_back(category + Bytes(key));
+                return true;
+            });
+        }
+        for (const Bytes &key : unsound)
+            remove(key);
+        m_mended.entries += int(unsound.size());
+    }
+
+    // New keys come behind all that there are.
+    void raiseCounter(const Bytes &tree, const Bytes &last) {
+        const Bytes counter = tree + Key({SerialCounter});
+        Text now;
+        DBGet(m_file, counter, now);
+        const auto value = [](std::string_view key) { return key.substr(std::min<size_t>(1, key.size())); };
+        if (!last.empty() && value(now) < value(last)) check(DBPut(m_file, counter, last));
+    }
+
+    void mendFields() {
+        const std::vector<Bytes> fields = keysBelow(m_file, FieldEntries);
+        for (const Bytes &field : fields)
+            IsValidKey(field) ? mendField(field) : remove(FieldEntries + field);
+        if (!m_fields.empty()) raiseCounter(Key({FieldCatalogue}), m_fields.rbegin()->first);
+    }
+
+    void mendField(const Bytes &field) {
+        const Bytes entry = FieldEntries + field;
+        FieldDefinition definition;
+        if (!DBGetRecord(m_file, entry + DefinitionElement, definition))
+            check(DBPutRecord(m_file, entry + DefinitionElement, definition = {}));
+        m_fields[field] = definition;
+        Text name;
+        const bool named = DBGet(m_file, entry + NameElement, name) && !name.empty();
+        if (!named) name = resources::GetIndString(Texts, NewFieldName);
+        const Text wanted = name.substr(0, LongestName);
+        name = wanted;
+        for (int number = 2; m_names.contains(NormalizeNameKey(name)); ++number) {
+            const Text end = ' ' + std::to_string(number);
+            name = wanted.substr(0, LongestName - end.size()) + end;
+        }
+        m_names.insert(NormalizeNameKey(name));
+        if (!named || name != wanted) note(FieldNamed, name);
+        check(DBPut(m_file, entry + NameElement, name) &&
+              DBPut(m_file, FieldNames + engine::element(NormalizeNameKey(name)), field));
+    }
+
+    // ---- Records
+
+    // Whether a value may stay. `key`: its field with the repetition.
+    bool isValue(const Bytes &key, std::string_view datum) {
+        if (key == Modifications) return true;
+        Bytes field = key;
+        ShortenKey(field);
+        if (!IsValidKey(field) || key.size() > field.size() + 2) return false;
+        const auto known = m_fields.find(field);
+        if (known == m_fields.end())
+            m_unknown.insert(field);
+        else if (known->second.dataType == ContainerType && !datum.empty())
+            ++m_uses.values[Bytes(datum)];
+        return true;
+    }
+
+    void mendRecords(const std::set<Bytes> &listed) {
+        std::vector<Bytes> wrong, records;
+        const auto readValues = [&](const Bytes &place, size_t depth) {
+            FileSlot tree;
+            if (!DBFindPtr(m_file, place, tree)) return;
+            DBWalk(tree, {}, [&](std::string_view key, std::string_view datum) {
+                const Bytes first(engine::firstElement(key));
+                if (first.size() == 1) return true; // the mark of the tree itself
+                std::string_view rest = key.substr(first.size());
+                if (depth == 2 && rest.empty()) {
+                    if (first == Key({SerialCounter})) return true;
+                    IsValidKey(first) ? records.push_back(first) : wrong.push_back(place + first);
+                    m_mended.records += !IsValidKey(first);
+                    return true;
+                }
+                if (depth == 1) rest = key;
+                const Bytes value(engine::firstElement(rest));
+                if (value.size() == rest.size() && !isValue(value, datum)) { // else a style below it
+                    wrong.push_back(place + Bytes(key));
+                    ++m_mended.values;
+                }
+                return true;
+            });
+        };
+        readValues(Key({RecordData}), 2);
+        readValues(GlobalValues, 1);
+        for (const Bytes &key : wrong)
+            remove(key);
+        for (const Bytes &field : m_unknown) {
+            mendField(field);
+            note(FieldMade, resources::GetIndString(Texts, NewFieldName));
+        }
+        if (!m_unknown.empty()) raiseCounter(Key({FieldCatalogue}), m_fields.rbegin()->first);
+        FileSlot list;
+        check(DBPutPtr(m_file, AllRecords, list));
+        for (const Bytes &record : records) {
+            check(DBPutKey(m_file, AllRecords + record));
+            m_mended.doubtful += !listed.empty() && !listed.contains(record);
+        }
+        if (!records.empty()) raiseCounter({}, records.back());
+        check(DBPutLongValue(m_file, Key({FileInformation, 4}), uint32_t(records.size())));
+    }
+
+    // ---- What records and layouts name
+
+    void countGraphics() {
+        for (const Bytes &layout : keysBelow(m_file, LayoutTrees)) {
+            Bytes objects;
+            DBBigGet(m_file, LayoutTrees + layout + ObjectsElement, objects);
+            for (size_t at = 0; at + ObjectSize <= objects.size(); at += ObjectSize) {
+                LayoutObjects one;
+                if (!fromStored(std::string_view(objects).substr(at, ObjectSize), one) || one.empty())
+                    continue;
+                if (one[0].kind == LayoutObject::Graphic) ++m_uses.graphics[one[0].dataKey];
+            }
+        }
+    }
+
+    void mendStores() {
+        int lost = 0;
+        for (const ItemStore store : {ItemStore::ContainerValues, ItemStore::FileReferences,
+                                      ItemStore::Relationships, ItemStore::ValueLists}) {
+            const ItemUses *uses = store == ItemStore::ContainerValues ? &m_uses : nullptr;
+            check(mendItems(m_file, store, uses, resources::GetIndString(Texts, NewItemName), lost));
+        }
+        if (lost) note(ItemsLost, std::to_string(lost));
+    }
+
+    // Whoever has a password that can be read keeps it, with its rights.
+    void mendRights() {
+        if (passwordsAreIntact(m_file)) return;
+        for (const Bytes &key : keysBelow(m_file, Key({AccessPrivileges})))
+            if (key != Key({5}) && key != Key({14})) remove(Key({AccessPrivileges}) + key);
+        for (const Bytes &key : keysBelow(m_file, PasswordEntries)) {
+            PasswordEntry entry;
+            if (!DBGetRecord(m_file, PasswordEntries + key + Key({1}), entry)) remove(PasswordEntries + key);
+        }
+        note(PasswordsChanged, {});
+        check(storeCheckValue(m_file));
+    }
+
+    FileSlot &m_file;
+    Mended &m_mended;
+    bool m_good = true;
+    std::map<Bytes, FieldDefinition> m_fields;
+    std::set<Text> m_names;
+    std::set<Bytes> m_unknown;
+    ItemUses m_uses;
+};
+
+} // namespace
+
+Failure mendFile(const std::string &path, Mended &mended) {
+    FileSlot file;
+    if (!DBOpenFile(file, path, false)) return engineFailure(titleOf(path));
+    if (!Mending(file, mended).run()) return engineFailure(titleOf(path));
+    return failureUnless(engine::flush(file.cursor) == engine::kOk);
+}
+
+} // namespace documents

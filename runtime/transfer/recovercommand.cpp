@@ -1,0 +1,51 @@
+// File > Recover.
+#include "runtime/exchange/filetypes.h"
+#include "runtime/transfer/transfer.h"
+#include "runtime/upkeep/recovery.h"
+
+#include <filesystem>
+
+namespace transfer {
+namespace {
+
+constexpr int Texts = 517, Prompt = 30, Report = 517;
+
+std::string chooseDamaged() {
+    FileRequest request;
+    request.prompt = toQString(GetIndString(Texts, Prompt));
+    request.types = {exchange::forDialog(*exchange::fileType(exchange::SolutionType))};
+    return questions().file(request) ? request.path.toStdString() : std::string();
+}
+
+Text nameOf(const std::string &path) {
+    return toText(QString::fromStdString(std::filesystem::path(path).filename()));
+}
+
+Failure recover(const std::string &path, bool tells) {
+    const Answer<upkeep::Recovered> recovered = upkeep::recoverFile(path);
+    if (!recovered) return recovered.failure();
+    if (tells)
+        questions().choose(Report, {nameOf(path), nameOf(recovered->damaged), upkeep::reportOf(*recovered)});
+    return {};
+}
+
+// Without a solution in front there is nothing to go back to: the next file is asked for, until there is none.
+Failure recoverCommand(CommandCall &call) {
+    const bool script = dialogs::scriptErrors().running;
+    for (;;) {
+        const std::string path = call.file.empty() ? chooseDamaged() : call.file;
+        if (path.empty()) return Fail::Stopped;
+        const Failure failure = recover(path, call.ask);
+        if (script || call.window || failure.code == Fail::Stopped) return failure;
+        if (failure) questions().report(failure);
+    }
+}
+
+} // namespace
+
+void addRecoverCommand() {
+    static const CommandRow rows[] = {{Do::Recover, Needs::Nothing, Leave::Record, nullptr, recoverCommand, nullptr}};
+    addCommands(rows);
+}
+
+} // namespace transfer

@@ -1,0 +1,231 @@
+#include "runtime/upkeep/mending.h"
+
+#include "platform/resources/resources.h"
+#include "runtime/documents/fields.h"
+#include "runtime/documents/relationships.h"
+#include "runtime/documents/scripts.h"
+#include "runtime/formulas/formulas.h"
+#include "runtime/layouts/layouts.h"
+
+#include <algorithm>
+#include <set>
+
+namespace upkeep {
+namespace {
+
+constexpr int Texts = 517;
+enum {
+    FormulaLost = 20,
+    ObjectsLost,
+    LayoutMade,
+    ScriptLost,
+    NewLayoutName,
+    NewScriptName,
+    RelationshipLost
+};
+
+const Bytes FieldEntries = Key({FieldCatalogue, 5}), LayoutTrees = Key({LayoutKeys, 5}),
+            LayoutOrder = Key({LayoutKeys, 3}), ScriptTrees = Key({ScriptKeys, 5}),
+            ScriptOrder = Key({ScriptKeys, 3}), ScriptMenu = Key({ScriptKeys, 1});
+
+class Mending {
+public:
+    Mending(Document &document, Mended &mended) : m_document(document), m_mended(mended) {}
+
+    Failure run() {
+        using Step = Failure (Mending::*)();
+        for (const Step step : {&Mending::mendFormulas, &Mending::mendRelationships, &Mending::mendLayouts,
+                                &Mending::mendScripts}) {
+            Action action;
+            if (Failure failure = (this->*step)()) return failure;
+            action.note({Change::Items, m_document.id(), {}, {}});
+            if (Failure failure = action.commit()) return failure;
+        }
+        Action action;
+        if (Failure failure = rebuildDependencies(m_document)) return failure;
+        return action.commit();
+    }
+
+private:
+    void note(int text, const Text &about) {
+        Text line = resources::GetIndString(Texts, text);
+        ReplaceAll(line, "^0", about);
+        m_mended.notes.push_back(std::move(line));
+    }
+
+    std::vector<Bytes> keysBelow(const Bytes &place) {
+        std::vector<Bytes> keys;
+        FileSlot slot = m_document.read(), tree;
+        if (!DBFindPtr(slot, place, tree)) return keys;
+        DBSeekFirst(tree);
+        for (Bytes key; DBNextKey(tree, key);)
+            keys.push_back(key);
+        return keys;
+    }
+
+    // Entries of an order whose items are gone. Answers those that stand in it.
+    std::set<Bytes> mendOrder(const Bytes &order, const Bytes &trees) {
+        std::set<Bytes> listed;
+        FileSlot slot = m_document.write();
+        for (const Bytes &position : keysBelow(order)) {
+            Text key;
+            const bool stays = DBGet(slot, order + position, key) && IsValidKey(key) &&
+                               DBKeyExists(slot, trees + key) && listed.insert(key).second;
+            if (!stays) DBDelete(slot, order + position);
+        }
+        return listed;
+    }
+
+    // ---- Fields
+
+    // A formula is compiled again from its text. Without that the field keeps the values that it has.
+    Failure mendFormulas() {
+        FileSlot slot = m_document.write();
+        for (const Bytes &field : fieldsInOrder(m_document)) {
+            FieldDefinition definition;
+            if (!GetFieldDefinition(m_document, field, definition)) continue;
+            const bool calculates = definition.isCalculation() || definition.options & EntersFormula;
+            const bool worksOut = !calculates || compileAgain(slot, field, Key({5}), Key({6}));
+            const bool checks =
+                !(definition.validation & ValidFormula) || compileAgain(slot, field, Key({25}), Key({26}));
+            if (worksOut && checks) continue;
+            if (!worksOut && definition.isCalculation()) definition.storageKind = FieldDefinition::Data;
+            if (!worksOut) definition.options &= uint16_t(~EntersFormula);
+            if (!checks) definition.validation &= uint16_t(~ValidFormula);
+            note(FormulaLost, fieldName(m_document, {{}, field}));
+            if (!DBPutRecord(slot, FieldEntries + field + Key({2}), definition)) return engineFailure();
+        }
+        return {};
+    }
+
+    bool compileAgain(FileSlot &slot, const Bytes &field, const Bytes &text, const Bytes &code) {
+        const Bytes entry = FieldEntries + field;
+        Bytes stored, compiled;
+        if (DBBigGet(slot, entry + code, compiled) && !compiled.empty()) return true;
+        formulas::Formula formula;
+        if (!DBBigGet(slot, entry + text, stored) ||
+            formulas::compile(m_document, formulas::formulaText(m_document, stored), formula))
+            return false;
+        return DBBigPut(slot, entry + code, formula.code);
+    }
+
+    Failure mendRelationships() {
+        for (const Bytes &key : itemKeys(m_document, ItemStore::Relationships)) {
+            const Answer<Relationship> found = relationship(m_document, key);
+            FieldDefinition match;
+            if (found && GetFieldDefinition(m_document, found->masterField, match)) continue;
+            note(RelationshipLost, itemName(m_document, ItemStore::Relationships, key));
+            if (Failure failure = deleteNamedItem(m_document, ItemStore::Relationships, key)) return failure;
+        }
+        return {};
+    }
+
+    // ---- Layouts
+
+    bool isKnown(const Bytes &relationship) {
+        return relationship.empty() || documents::relationship(m_document, relationship);
+    }
+
+    bool isUseful(const layouts::LaidObject &object) {
+        FieldDefinition definition;
+        switch (object.kind) {
+        case LayoutObject::Field:
+            if (!object.relationship.empty()) return IsValidKey(object.field) && isKnown(object.relationship);
+            return GetFieldDefinition(m_document, object.field, definition);
+        case LayoutObject::TextObject:
+            return !object.data.text.text.empty();
+        case LayoutObject::Graphic:
+            return bool(readItem(m_document, ItemStore::LayoutGraphics, object.dataKey));
+        case LayoutObject::Portal:
+            return isKnown(object.relationship);
+        default:
+            return true;
+        }
+    }
+
+    static bool isBracket(const layouts::LaidObject &object) {
+        return object.kind == LayoutObject::GroupBegin || object.kind == LayoutObject::GroupEnd;
+    }
+    static bool isNested(const std::vector<layouts::LaidObject> &objects) {
+        int depth = 0;
+        for (const layouts::LaidObject &object : objects) {
+            depth += (object.kind == LayoutObject::GroupBegin) - (object.kind == LayoutObject::GroupEnd);
+            if (depth < 0) return false;
+        }
+        return depth == 0;
+    }
+
+    Failure mendLayouts() {
+        FileSlot slot = m_document.write();
+        const std::set<Bytes> listed = mendOrder(LayoutOrder, LayoutTrees);
+        const std::vector<Bytes> positions = keysBelow(LayoutOrder);
+        uint16_t next = positions.empty() ? uint16_t(1) : uint16_t(NumberKeyToReal(positions.back()) + 1);
+        int whole = 0;
+        for (const Bytes &key : keysBelow(LayoutTrees)) {
+            Answer<layouts::Layout> layout;
+            if (IsValidKey(key)) layout = layouts::loadLayout(m_document, key);
+            if (!layout) {
+                if (DBDelete(slot, LayoutTrees + key).failed()) return engineFailure();
+                continue;
+            }
+            if (!listed.contains(key) && !DBPut(slot, LayoutOrder + IdKey(next++), key))
+                return engineFailure();
+            if (Failure failure = mendLayout(*layout, ++whole)) return failure;
+        }
+        if (whole) return {};
+        layouts::Layout made =
+            layouts::defaultLayout(m_document, resources::GetIndString(Texts, NewLayoutName) + " 1", true);
+        note(LayoutMade, made.name);
+        return layouts::saveLayout(m_document, made);
+    }
+
+    Failure mendLayout(layouts::Layout &layout, int number) {
+        if (layout.name.empty())
+            layout.name = resources::GetIndString(Texts, NewLayoutName) + ' ' + std::to_string(number);
+        size_t lost = std::erase_if(layout.objects, [&](const auto &object) { return !isUseful(object); });
+        if (!isNested(layout.objects)) lost += std::erase_if(layout.objects, isBracket);
+        if (lost) note(ObjectsLost, layout.name);
+        return layouts::saveLayout(m_document, layout);
+    }
+
+    // ---- Scripts
+
+    Failure mendScripts() {
+        mendOrder(ScriptOrder, ScriptTrees);
+        FileSlot slot = m_document.write();
+        if (DBDelete(slot, ScriptMenu).failed()) return engineFailure();
+        int number = 0;
+        for (const Bytes &key : keysBelow(ScriptTrees)) {
+            Answer<Script> script;
+            if (IsValidKey(key)) script = loadScript(m_document, key);
+            if (script) {
+                ++number;
+                if (script->name.empty())
+                    script->name =
+                        resources::GetIndString(Texts, NewScriptName) + ' ' + std::to_string(number);
+                if (Failure failure = saveScript(m_document, *script)) return failure;
+                continue;
+            }
+            Text name;
+            DBGet(slot, ScriptTrees + key + Key({1}), name);
+            note(ScriptLost, name);
+            if (DBDelete(slot, ScriptTrees + key).failed()) return engineFailure();
+        }
+        return {};
+    }
+
+    Document &m_document;
+    Mended &m_mended;
+};
+
+} // namespace
+
+Failure mendDefinitions(const std::string &path, Mended &mended) {
+    const Answer<Document *> document = openUnasked(path);
+    if (!document) return document.failure();
+    const Failure failure = Mending(**document, mended).run();
+    const Failure closing = closeDocument(**document, true);
+    return failure ? failure : closing;
+}
+
+} // namespace upkeep

@@ -1,0 +1,114 @@
+#include "runtime/upkeep/recovery.h"
+
+#include "platform/resources/resources.h"
+#include "runtime/documents/questions.h"
+#include "runtime/documents/replacingfile.h"
+#include "runtime/upkeep/mending.h"
+
+#include <unistd.h>
+
+#include <filesystem>
+
+namespace upkeep {
+namespace fs = std::filesystem;
+namespace {
+
+constexpr int ProgressTitle = 517, Texts = 517, DamagedSuffix = 10;
+constexpr int64_t Parts = 100;
+
+// "Bottega danneggiato.TB3"
+std::string nameForDamaged(const std::string &path) {
+    const fs::path file(path);
+    const std::string stem =
+        file.stem().string() + toQString(resources::GetIndString(Texts, DamagedSuffix)).toStdString();
+    fs::path free = file.parent_path() / (stem + file.extension().string());
+    std::error_code error;
+    for (int number = 2; fs::exists(fs::symlink_status(free, error)); ++number)
+        free = file.parent_path() / (stem + ' ' + std::to_string(number) + file.extension().string());
+    return free;
+}
+
+// Its second name comes before it loses the first one. What it did not finish to write goes with it, and must
+// not be played into the new file.
+bool setAside(const std::string &path, const std::string &damaged) {
+    if (link(path.c_str(), damaged.c_str()) != 0 && std::rename(path.c_str(), damaged.c_str()) != 0)
+        return false;
+    const std::string journal = path + "-journal";
+    return std::rename(journal.c_str(), (damaged + "-journal").c_str()) == 0 || errno == ENOENT;
+}
+
+void putBack(const std::string &path, const std::string &damaged) {
+    std::rename((damaged + "-journal").c_str(), (path + "-journal").c_str());
+    std::error_code error;
+    if (fs::exists(path, error))
+        unlink(damaged.c_str());
+    else
+        std::rename(damaged.c_str(), path.c_str());
+}
+
+} // namespace
+
+Answer<Recovered> recoverFile(const std::string &given) {
+    std::error_code error;
+    const std::string path = fs::canonical(given, error);
+    const Text title = toText(QString::fromStdString(fs::path(given).stem()));
+    if (error) return Failure(Fail::NoFile, {}, title);
+    ReplacingFile file(path);
+    if (Failure failure = file.begin()) return failure;
+
+    const std::unique_ptr<Progress> progress = questions().progress(ProgressTitle, Parts, true);
+    const auto step = [&](int64_t done, int64_t total) {
+        return progress->step(total > 0 ? done * Parts / total : 0);
+    };
+    Recovered recovered;
+    engine::Saved saved;
+    if (engine::rebuild(path, file.path(), "Rud 3.0", saved, step) != engine::kOk)
+        return engineFailure(title);
+    recovered.unreadable = saved.damaged;
+    if (saved.records == 0) return Failure(Fail::NoSolution, {}, title);
+    if (Failure failure = mendFile(file.path(), recovered.mended)) return failure;
+    if (Failure failure = mendDefinitions(file.path(), recovered.mended)) return failure;
+    if (!progress->step(Parts)) return Failure(Fail::Stopped);
+
+    recovered.damaged = nameForDamaged(path);
+    if (!setAside(path, recovered.damaged)) {
+        putBack(path, recovered.damaged);
+        return Failure(Fail::CannotCreateFile, {}, title);
+    }
+    if (Failure failure = file.commit()) {
+        putBack(path, recovered.damaged);
+        return failure;
+    }
+    return recovered;
+}
+
+Text reportOf(const Recovered &recovered) {
+    constexpr size_t MostLines = 12;
+    enum { Unreadable = 11, Records, Values, Entries, Doubtful, AllWell, More };
+    const Mended &mended = recovered.mended;
+    const std::pair<int, int64_t> counts[] = {{Unreadable, recovered.unreadable},
+                                              {Records, mended.records},
+                                              {Values, mended.values},
+                                              {Entries, mended.entries},
+                                              {Doubtful, mended.doubtful}};
+    std::vector<Text> lines;
+    for (const auto &[text, count] : counts) {
+        if (count == 0) continue;
+        lines.push_back(resources::GetIndString(Texts, text));
+        ReplaceAll(lines.back(), "^0", std::to_string(count));
+    }
+    lines.insert(lines.end(), mended.notes.begin(), mended.notes.end());
+    if (lines.empty()) lines.push_back(resources::GetIndString(Texts, AllWell));
+    if (lines.size() > MostLines) {
+        const Text rest = std::to_string(lines.size() - MostLines);
+        lines.resize(MostLines);
+        lines.push_back(resources::GetIndString(Texts, More));
+        ReplaceAll(lines.back(), "^0", rest);
+    }
+    Text report;
+    for (const Text &line : lines)
+        report += (report.empty() ? "" : "\r") + line;
+    return report;
+}
+
+} // namespace upkeep

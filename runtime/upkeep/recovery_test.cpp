@@ -1,0 +1,182 @@
+#include "runtime/upkeep/recovery.h"
+
+#include "runtime/documents/questions.h"
+#include "runtime/documents/rights.h"
+#include "runtime/documents/scripts.h"
+#include "runtime/records/records.h"
+#include "tools/tbmake/maker.h"
+
+#include <QTemporaryDir>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <random>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace upkeep {
+namespace fs = std::filesystem;
+namespace {
+
+const char *const Design = R"(
+    value list Stati
+      Nuovo
+      Pagato
+    field Nome text
+    field Importo number
+    field Doppio number = Importo * 2
+    field Foto container
+    field Sconto global number
+    field Somma summary total Importo
+    relationship Altri
+      match Nome = Nome
+    layout Scheda
+      body 100
+        text "Scheda di <<Nome>>" 10 4 200 18
+        field Nome 50 20 100 40
+        portal Altri 10 40 200 90 rows 2
+          field Altri::Importo 12 42 90 58
+    layout Elenco
+      body 20
+        field Nome 1 1 100 18
+    script Avanti
+      go to record next or exit loop
+    script Indietro
+      go to record previous or exit loop
+    global values
+      Sconto: 10
+    records 2000
+      Nome: Persona {n} con un nome piuttosto lungo
+      Importo: {n}
+)";
+
+class Recovery : public testing::Test {
+protected:
+    Recovery() {
+        documentSettings().passwordRounds = 10;
+        m_mistake = maker::make(Design, path("Prova.TB3"));
+    }
+    ~Recovery() override {
+        while (!openDocuments().empty()) closeDocument(*openDocuments().back(), true);
+    }
+    std::string path(const char *name) const { return folder.filePath(name).toStdString(); }
+    static std::string described(const std::string &file) {
+        Document *document = openDocument(file).valueOr(nullptr);
+        if (!document) return "does not open";
+        const std::string text = maker::describe(*document);
+        closeDocument(*document);
+        return text;
+    }
+    static Bytes read(const std::string &file) {
+        std::ifstream in(file, std::ios::binary);
+        return {std::istreambuf_iterator<char>(in), {}};
+    }
+    static void write(const std::string &file, const Bytes &bytes) {
+        std::ofstream(file, std::ios::binary) << bytes;
+    }
+
+    QTemporaryDir folder;
+    std::string m_mistake;
+};
+
+TEST_F(Recovery, GivesBackAWholeFileAsItWas) {
+    ASSERT_EQ(m_mistake, "");
+    const Bytes before = read(path("Prova.TB3"));
+    const std::string whole = described(path("Prova.TB3"));
+    const Answer<Recovered> recovered = recoverFile(path("Prova.TB3"));
+    ASSERT_TRUE(recovered) << recovered.failure().code;
+    EXPECT_EQ(toQString(reportOf(*recovered)).toStdString(), "Non mancava niente.");
+    EXPECT_TRUE(described(path("Prova.TB3")) == whole);
+    EXPECT_EQ(recovered->damaged, path("Prova danneggiato.TB3"));
+    EXPECT_TRUE(described(recovered->damaged) == whole);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path().toStdString()), {}), 2);
+}
+
+// All that is asked for: it ends, the result opens and agrees with itself, and holds the records of all other pages.
+TEST_F(Recovery, SavesTheRecordsOfAllOtherPages) {
+    ASSERT_EQ(m_mistake, "");
+    constexpr size_t Page = 4096;
+    constexpr int Total = 2000, MostOnAPage = 100;
+    const Bytes whole = read(path("Prova.TB3"));
+    std::mt19937 random(7);
+    const auto below = [&](size_t limit) { return size_t(random()) % limit; };
+    for (int round = 0; round < 40; ++round) {
+        Bytes bytes = whole;
+        int pages = 1 + int(below(3));
+        for (int i = 0; i < pages; ++i) {
+            const size_t page = (1 + below(bytes.size() / Page - 1)) * Page;
+            if (round % 3 == 0)
+                std::generate_n(bytes.begin() + long(page), Page, [&] { return char(random()); });
+            else if (round % 3 == 1)
+                bytes[page + below(Page)] ^= char(1 << below(8));
+            else
+                bytes.replace(page, Page, Page, '\0');
+        }
+        if (round % 10 == 9) bytes.resize(bytes.size() - below(3 * Page)), pages += 3;
+        const std::string file = path("Danno.TB3");
+        write(file, bytes);
+        const Answer<Recovered> recovered = recoverFile(file);
+        ASSERT_TRUE(recovered) << "round " << round << ": " << recovered.failure().code;
+        EXPECT_TRUE(read(recovered->damaged) == bytes);
+        Document *document = openDocument(file).valueOr(nullptr);
+        ASSERT_TRUE(document) << "round " << round;
+        {
+            FileSlot slot = document->read();
+            EXPECT_TRUE(DBVerify(slot));
+        }
+        EXPECT_GE(document->recordCount(), Total - pages * MostOnAPage) << "round " << round;
+        const std::vector<Bytes> all = records::recordsOf(*document, records::AllRecords);
+        EXPECT_EQ(int(all.size()), document->recordCount());
+        EXPECT_FALSE(fieldsInOrder(*document).empty());
+        closeDocument(*document);
+        fs::remove(recovered->damaged);
+        Mended again; // what was mended once needs no mending
+        ASSERT_FALSE(mendFile(file, again));
+        EXPECT_EQ(again.records + again.values + again.entries + int(again.notes.size()), 0)
+            << "round " << round << ": " << (again.notes.empty() ? "" : again.notes[0]);
+    }
+}
+
+TEST_F(Recovery, LeavesWhatItCannotSave) {
+    write(path("Testo.TB3"), "Non è una soluzione.");
+    const Bytes before = read(path("Testo.TB3"));
+    EXPECT_TRUE(recoverFile(path("Testo.TB3")).failed());
+    EXPECT_EQ(read(path("Testo.TB3")), before);
+    EXPECT_EQ(recoverFile(path("Niente.TB3")).failure().code, Fail::NoFile);
+    Document *open = openDocument(path("Prova.TB3")).valueOr(nullptr);
+    ASSERT_TRUE(open);
+    EXPECT_EQ(recoverFile(path("Prova.TB3")).failure().code, Fail::CannotCreateFile);
+    closeDocument(*open);
+
+    Answers stops;
+    stops.stopAt = 0;
+    const QuestionsScope scope(stops);
+    EXPECT_EQ(recoverFile(path("Prova.TB3")).failure().code, Fail::Stopped);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path().toStdString()), {}), 2);
+}
+
+// Killed anywhere: the file under its name is the damaged one or the whole new one, and nothing is lost.
+TEST_F(Recovery, MayBeKilled) {
+    ASSERT_EQ(m_mistake, "");
+    const Bytes whole = read(path("Prova.TB3"));
+    for (int milliseconds = 5; milliseconds < 700; milliseconds = milliseconds * 3 / 2 + 3) {
+        const pid_t child = fork();
+        if (child == 0) {
+            recoverFile(path("Prova.TB3"));
+            _exit(0);
+        }
+        usleep(useconds_t(milliseconds) * 1000);
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+        const Bytes now = read(path("Prova.TB3"));
+        if (now == whole) continue;
+        EXPECT_TRUE(read(path("Prova danneggiato.TB3")) == whole);
+        EXPECT_NE(described(path("Prova.TB3")), "does not open");
+        fs::remove(path("Prova danneggiato.TB3"));
+        write(path("Prova.TB3"), whole);
+    }
+}
+
+} // namespace
+} // namespace upkeep
