@@ -214,6 +214,7 @@ struct ItemHeader { // 17 bytes and 8 for each part
 struct WindowStateRecord { // 33 bytes
     uint8_t sortState = 0, fieldOrder = 0, unused = 0;
     Rect16 window, window2;
+    static constexpr uint32_t ObjectFrames = 1 << 24; // embedded objects are framed
     uint32_t flags = 0x02010283;
     uint8_t units = 0, secondSetting = 2;
     int16_t gridSpacing = 6;

@@ -325,6 +325,20 @@ void Painter::container(const Object &o, int repetition, const Rect16 &box, cons
     const QSize free(options & 0x08 ? box.right - to.right : 0, options & 0x10 ? box.bottom - to.bottom : 0);
     note(o, repetition, free, {});
     drawPicture(*home, ItemStore::ContainerValues, value.text.text, box, options);
+    if (m_settings.objectFrames) frameObject(*home, value.text.text, to);
+}
+
+// Links have a pattern; those whose source was not to be reached are grey.
+void Painter::frameObject(Document &home, const Bytes &item, const Rect16 &rect) {
+    const Answer<Bytes> part = readItemPart(home, ItemStore::ContainerValues, item, "OLER");
+    OleRefRecord object;
+    if (!part || !fromStored(*part, object) || measure) return;
+    m_canvas.penNormal();
+    m_canvas.foreColor(object.link && !object.linkAvailable ? Colour(0x808080) : Black);
+    if (object.link) m_canvas.penPat(GetIndPattern(128, 49));
+    m_canvas.frameRect(insetRect(rect, -1, -1));
+    m_canvas.penNormal();
+    m_canvas.foreColor(Black);
 }
 
 } // namespace layouts

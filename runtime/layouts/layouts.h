@@ -253,6 +253,7 @@ struct DrawSettings {
     bool printing = false; // or in preview
     bool findMode = false;
     bool outlines = false; // show where something can be typed
+    bool objectFrames = false; // around embedded objects
     int page = 0;          // when printing
     int64_t clock = -1;    // the job's date and time in seconds, see GetDateTime(); negative: now
     int leaveOut = -1;     // the object that is being edited, drawn by its editor...

@@ -114,6 +114,7 @@ private:
     void container(const Object &o, int repetition, const Rect16 &box, const FieldValue &value);
     Rect16 placeOfPicture(Document &document, ItemStore store, const Bytes &item, const Rect16 &frame,
                           uint16_t options) const;
+    void frameObject(Document &home, const Bytes &item, const Rect16 &rect);
     void drawPicture(Document &document, ItemStore store, const Bytes &item, const Rect16 &frame,
                      uint16_t options);
     void portal(const Object &o);

@@ -67,6 +67,7 @@ QImage pictureOf(Document &document, ItemStore store, const Bytes &item, QSize d
         image = read(document, store, item);
     } else {
         image = pictureOf(document, store, item);
+        image.setDevicePixelRatio(1); // scaled() minds it
         // Made smaller in one good step; made larger when drawn.
         if (!image.isNull() && (dots.width() < image.width() || dots.height() < image.height()))
             image = image.scaled(dots, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);

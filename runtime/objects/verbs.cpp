@@ -1,5 +1,6 @@
 // The Object menu offers what the object in edit can do: "Apri File".
 #include "platform/toolbox/menus.h"
+#include "runtime/documents/records.h"
 #include "runtime/objects/live.h"
 
 namespace objects {
@@ -57,6 +58,20 @@ Failure doVerb(CommandCall &call) {
     return {};
 }
 
+bool framesShown(const CommandCall &call) {
+    return windowState(call.window->document()).flags & WindowStateRecord::ObjectFrames;
+}
+
+Failure toggleFrames(CommandCall &call) {
+    Document &document = call.window->document();
+    WindowStateRecord state = windowState(document);
+    state.flags ^= WindowStateRecord::ObjectFrames;
+    Action action;
+    if (const Failure failure = writeWindowState(document, state)) return failure;
+    call.window->refresh();
+    return action.commit();
+}
+
 } // namespace
 
 void addVerbs() {
@@ -67,6 +82,7 @@ void addVerbs() {
          [](const CommandCall &call) { return call.item > LastOwnItem && placeInEdit(); },
          doVerb,
          nullptr},
+        {{ObjectMenu, 3}, Needs::Window | Needs::Writable, {}, nullptr, toggleFrames, framesShown},
     };
     addCommands(rows);
     onAdjust(adjust);

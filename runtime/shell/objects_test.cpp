@@ -146,6 +146,20 @@ TEST_F(ObjectsTest, OtherProgramsChangeTheRecord) {
     EXPECT_EQ(text("Allegato"), "Infine");
 }
 
+// However many dots there are: the field shows all of it.
+TEST_F(ObjectsTest, PicturesFillTheirField) {
+    QImage picture(1500, 1500, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    ASSERT_TRUE(picture.save(path("rosso.png")));
+    insert("Altro", "rosso.png");
+    ActiveEdit::leave();
+    program->window().updateNow();
+    const Rect16 box = program->window().placeOf({program->object("Altro"), 1, 1});
+    const QImage shown = program->window().window().widget()->grab().toImage();
+    for (const int inset : {6, 100})
+        EXPECT_EQ(shown.pixelColor(box.left + inset, box.top + inset), QColor(Qt::red)) << inset;
+}
+
 // A copy of the record shares the object until one of them changes.
 TEST_F(ObjectsTest, CopiesOfARecordHaveObjectsOfTheirOwn) {
     insert("Allegato", "lettera.txt");

@@ -29,6 +29,7 @@ DrawSettings RecordContent::settings() const {
     DrawSettings settings = ContentHandler::drawing();
     settings.findMode = m_window.findMode();
     settings.outlines = true;
+    settings.objectFrames = windowState(m_window.document()).flags & WindowStateRecord::ObjectFrames;
     settings.firstRow = [this](int portal) {
         const auto first = m_firstRows.find(portal);
         return first == m_firstRows.end() ? 1 : first->second;
