@@ -12,8 +12,7 @@ namespace exchange {
 namespace {
 
 constexpr int WritingTitle = 1400, MeasuringTitle = 1410;
-constexpr int Stopped = 1, NoField = 102, NoAccess = 202, NoRecords = 401, NoColumns = 410,
-              NoTranslator = 711, NoContainers = 3900, TooManyRows = 3907;
+constexpr int16_t NoTranslator = 711, NoContainers = 3900, TooManyRows = 3907;
 constexpr std::string_view Solution = "TBPR", Worksheet = "WKS ";
 
 struct Source { // of a column
@@ -32,7 +31,7 @@ public:
     Run(Document &document, const ExportRequest &request) : m_document(document), m_request(request) {}
 
     Failure prepare() {
-        if (m_request.order.fields.empty()) return {NoColumns, {}, {}};
+        if (m_request.order.fields.empty()) return Fail::NothingToExport;
         for (const CatalogKey &field : m_request.order.groupsBy)
             m_groupLevel = std::max(m_groupLevel, groupLevel(m_document, field));
         for (const ExportField &field : m_request.order.fields)
@@ -44,7 +43,7 @@ public:
         const WriterOptions options{path, m_request.settings.characterSet, m_document.title(),
                                     m_request.settings.formatted, m_looks};
         const std::unique_ptr<RowWriter> writer = newWriter(m_request.settings.type, options);
-        if (!writer) return {NoTranslator, {}, {}};
+        if (!writer) return NoTranslator;
         if (writer->measures()) {
             const auto measure = [&](const Row &row) { return writer->measure(row), Failure(); };
             if (Failure failure = eachRow(MeasuringTitle, measure)) return failure;
@@ -54,7 +53,7 @@ public:
         const auto use = [&](const Row &row) { return ++rows, writer->write(row); };
         if (!failure) failure = eachRow(WritingTitle, use);
         if (failure.code == TooManyRows) remarks.push_back(std::exchange(failure, {}));
-        if (!failure && rows == 0) failure = {NoRecords, {}, {}};
+        if (!failure && rows == 0) failure = Fail::NothingFound;
         if (!failure) failure = writer->finish();
         std::ranges::copy(writer->remarks(), std::back_inserter(remarks));
         return failure;
@@ -64,7 +63,7 @@ private:
     Failure addColumn(const ExportField &wanted) {
         const Text name = fieldName(m_document, wanted.field);
         const Answer<FieldRef> field = resolveField(m_document, wanted.field);
-        if (!field) return field.failed() ? field.failure() : Failure{NoField, wanted.field, name};
+        if (!field) return field.failed() ? field.failure() : Failure{Fail::NoField, wanted.field, name};
         const FieldDefinition &definition = field->definition;
         const bool toSolution = m_request.settings.type == Solution;
         if (definition.dataType == ContainerType && !toSolution) return {NoContainers, wanted.field, name};
@@ -113,7 +112,7 @@ private:
         const auto progress = questions().progress(title, walk.count(), true);
         Row row(m_sources.size());
         while (walk.next()) {
-            if (!progress->step(walk.position())) return {Stopped, {}, {}};
+            if (!progress->step(walk.position())) return Fail::Stopped;
             if (Failure failure =
                     m_groupLevel > 0 ? groupRow(walk, row, use) : recordRows(walk.cursor(), row, use))
                 return failure;
@@ -174,7 +173,7 @@ private:
     }
 
     Failure add(std::vector<Cell> &cells, const Source &source, Answer<FieldValue> value) {
-        if (value.failed() && value.failure().code != NoAccess) return value.failure();
+        if (value.failed() && value.failure().code != Fail::FieldHidden) return value.failure();
         Cell &cell = cells.emplace_back();
         if (!value) return {};
         cell.value = std::move(*value);
@@ -206,7 +205,7 @@ int groupLevel(Document &document, const CatalogKey &field) {
 }
 
 Failure exportRecords(Document &document, const ExportRequest &request, std::vector<Failure> &remarks) {
-    if (RecordCursor(document, shownList(document)).count() == 0) return {NoRecords, {}, {}};
+    if (RecordCursor(document, shownList(document)).count() == 0) return Fail::NothingFound;
     Run run(document, request);
     if (Failure failure = run.prepare()) return failure;
     ReplacingFile file(request.path);

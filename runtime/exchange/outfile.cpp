@@ -6,7 +6,7 @@
 namespace exchange {
 namespace {
 
-constexpr int DiskFull = 809, TooLong = 3908;
+constexpr int TooLong = 3908;
 
 std::string littleEndian(uint64_t value, int width) {
     std::string bytes;
@@ -22,7 +22,7 @@ OutFile::OutFile(const std::string &path) : m_file(std::fopen(path.c_str(), "r+b
 }
 
 void OutFile::check(bool done) {
-    if (!done && !m_failure) m_failure = {DiskFull, {}, {}};
+    if (!done && !m_failure) m_failure = Fail::DiskFull;
 }
 
 OutFile &OutFile::operator<<(std::string_view bytes) {

@@ -56,6 +56,7 @@ Failure checkRoom(const Document &document, const std::string &path, CopyKind ki
 
 Failure saveCopyCommand(CommandCall &call) {
     Document &document = call.window->document();
+    if (call.options & Step::HasFile && call.file.empty()) return Fail::NoFile; // nor its folder
     CopyKind kind = lastKind;
     std::string path = call.file;
     if (!path.empty()) {

@@ -155,6 +155,9 @@ TEST(Export, ScriptsNameFileAndType) {
     ASSERT_TRUE(clone);
     EXPECT_EQ((*clone)->recordCount(), 0);
 
+    const Bytes nowhere = solution.fileNamed("gone/a.csv");
+    for (const Step::Code code : {Step::ExportRecords, Step::SaveCopy})
+        EXPECT_EQ(solution.runStep(stepOf(code, silently, "COMS", nowhere)), Fail::NoFile);
     {
         Action action;
         ASSERT_FALSE(showFoundSet(solution.document(), {}));

@@ -71,6 +71,7 @@ Failure keep(Document &document, const ExportRequest &request) {
 Failure exportCommand(CommandCall &call) {
     Document &document = call.window->document();
     if (call.window->cursor().count() == 0) return Fail::NothingFound;
+    if (call.options & Step::HasFile && call.file.empty()) return Fail::NoFile; // nor its folder
     ExportRequest request{
         .path = {}, .settings = exchange::exportSettings(document), .order = exchange::exportOrder(document)};
     if (!chooseFile(document, call, request)) return Fail::Stopped;

@@ -9,7 +9,7 @@ namespace upkeep {
 namespace fs = std::filesystem;
 namespace {
 
-constexpr int CopyTitle = 5038, DiskFull = 809, Stopped = 1;
+constexpr int CopyTitle = 5038;
 constexpr int64_t BlockSize = 4096, StepsAtTheEnd = 5;
 constexpr uint32_t WasMoved = 1 << 28; // of the window's flags: its place is not for the copy
 const Bytes RecordCountKey = Key({FileInformation, 4}), WindowStateKey = Key({FileInformation, 6}),
@@ -29,11 +29,11 @@ Failure copyBlocks(const std::string &from, const std::string &to, Progress &pro
     while (source && target) {
         source.read(block.data(), BlockSize);
         target.write(block.data(), source.gcount());
-        if (!progress.step(++done)) return {Stopped, {}, {}};
+        if (!progress.step(++done)) return Fail::Stopped;
     }
     target.close();
-    if (!source.eof()) return {802, {}, toText(QString::fromStdString(from))};
-    return target ? Failure() : Failure{DiskFull, {}, {}};
+    if (!target) return Fail::DiskFull;
+    return source.eof() ? Failure() : Failure(Fail::FileDamaged, {}, toText(QString::fromStdString(from)));
 }
 
 // A file that is open does not tell how many records it has.
