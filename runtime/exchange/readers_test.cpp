@@ -153,6 +153,8 @@ TEST(Readers, Sylk) {
          "a|n1/b|n2/"}, // by columns
         {"SYLK", "ID;P\nC;Y1;X1;K\"say \"hi\"\";G\nC;X2;K\"due\nrighe\"\nC;X999999999;K1\n",
          "say \"hi\"|due\nrighe/"},
+        {"SYLK", "ID;P\nC;Y1;X1;K39988.879999999999999\nC;X2;K1234567890123456.78\n",
+         "n39988,88|n1234567890123456,78/"},
         {"SYLK", "IX;P\nC;Y1;X1;K1", "failure 700"},
     };
     for (const Case &each : cases)

@@ -100,21 +100,31 @@ private:
         if (const Field *picture = field('P')) m_pictures.push_back(picture->text);
     }
 
+    // "39988.879999999999999": how some programs write 39988.88.
+    static Text withoutNoise(const Text &text) {
+        constexpr size_t SureDigits = 15;
+        if (text.size() <= SureDigits + 1 || text.find('.') == text.npos) return text;
+        char digits[40];
+        std::snprintf(digits, sizeof digits, "%.15g", std::strtod(text.c_str(), nullptr));
+        return std::strtod(digits, nullptr) == std::strtod(text.c_str(), nullptr) ? Text(digits) : text;
+    }
+
     Cell cell(const Field &value, int format) const {
         if (value.quoted) return textCell(value.text);
-        std::optional<Cell> number = numberCell(value.text);
+        const Text text = withoutNoise(value.text);
+        std::optional<Cell> number = numberCell(text);
         if (!number) return textCell(value.text);
         const bool known = format >= 0 && size_t(format) < m_pictures.size();
         const std::string_view picture =
             known ? std::string_view(m_pictures[size_t(format)]) : std::string_view();
-        const double days = std::strtod(value.text.c_str(), nullptr);
+        const double days = std::strtod(text.c_str(), nullptr);
         const DataType type = isDay(days) ? pictureType(picture) : TextType;
         if (type == DateType) {
             const int32_t day = calculatedDate().value_or(dayOf(days));
             return typedCell(DateType, day, showDate(day, picture));
         }
         if (type == TimeType) return typedCell(TimeType, secondsOf(days), showTime(secondsOf(days), picture));
-        if (value.text.find_first_of("eE") != value.text.npos)
+        if (text.find_first_of("eE") != text.npos)
             number->shown =
                 Intl_XlatString(NumberType, SystemFormats(), m_options.formats, number->value.text.text);
         else
