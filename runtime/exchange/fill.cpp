@@ -84,6 +84,8 @@ public:
             if (Failure failure = batch(more)) return failure;
             if (Failure failure = action.commit()) return failure;
             join(m_filled, m_batch);
+            // What a full disk does not take waits in memory: no more of it.
+            if (!DBFlushBuffers()) return Fail::DiskFull;
         }
         return {};
     }

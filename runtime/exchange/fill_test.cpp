@@ -2,7 +2,10 @@
 #include "runtime/records/test_solution.h"
 
 #include <QFile>
+#include <csignal>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
 
 namespace exchange {
 namespace {
@@ -132,6 +135,52 @@ TEST(Filling, StopsBetweenRecords) {
     EXPECT_EQ(filled.refusedValues, 1500);
     EXPECT_EQ(filled.records.size(), 1500u);
     EXPECT_EQ(people.document->recordCount(), 1500);
+}
+
+struct Killing : Progress {
+    explicit Killing(int at) : at(at) {}
+    bool step(int64_t) override {
+        if (--at == 0) raise(SIGKILL);
+        return true;
+    }
+    int at;
+};
+
+// What a child process has done to the file when it is killed, or when the disk takes no more.
+TEST(Filling, LeavesWholeRecordsWhateverHappens) {
+    std::string lines;
+    for (int i = 0; i < 20000; ++i)
+        lines += "Nome " + std::to_string(i) + "\t\t\t" + std::to_string(i) + "\n";
+    for (const bool diskFull : {false, true}) {
+        People people;
+        const std::string path = people.put("a.tab", lines), file = people.document->path();
+        must(closeDocument(*people.document));
+        const pid_t child = fork();
+        if (child == 0) {
+            const rlimit most = {1 << 20, 1 << 20};
+            signal(SIGXFSZ, SIG_IGN);
+            if (diskFull) setrlimit(RLIMIT_FSIZE, &most);
+            Document &document = *must(openDocument(file));
+            Filled filled;
+            Killing progress(diskFull ? 0 : 2500);
+            const FillOptions options{.progress = &progress};
+            const bool failed =
+                bool(addRecords(document, *must(openRows("TABS", {.path = path})), people.targets(), options, filled));
+            _exit(failed ? 3 : 0);
+        }
+        int status = 0;
+        waitpid(child, &status, 0);
+        EXPECT_TRUE(diskFull ? WIFEXITED(status) && WEXITSTATUS(status) == 3 : WIFSIGNALED(status));
+        people.document = must(openDocument(file));
+        people.id = people.document->id();
+        const int count = people.document->recordCount();
+        EXPECT_LT(count, 20000);
+        RecordCursor cursor(*people.document, AllRecords);
+        if (count == 0) continue;
+        ASSERT_TRUE(cursor.goTo(count));
+        EXPECT_EQ(people.get(cursor, people.fields[0]), "Nome " + std::to_string(count - 1));
+        EXPECT_EQ(people.get(cursor, people.fields[3]), std::to_string(count - 1));
+    }
 }
 
 TEST(Filling, OtherSolutionsGiveStylesRepetitionsAndWholeNumbers) {

@@ -54,9 +54,11 @@ public:
         m_dialog.setVisible(CharacterMenu, !source.isSolution());
         const bool fixed = source.type == "DBF " || source.type == "XLS ";
         m_dialog.enable(CharacterMenu, !fixed);
-        m_dialog.setChecked(settings.replaces ? ReplaceRadio : AddRadio);
-        m_dialog.enable(AddRadio, document.may(PrivilegeCreateRecords));
-        m_dialog.enable(ReplaceRadio, document.may(PrivilegeEditRecords) && document.recordCount() > 0);
+        const bool mayAdd = document.may(PrivilegeCreateRecords);
+        const bool mayReplace = document.may(PrivilegeEditRecords) && document.recordCount() > 0;
+        m_dialog.setChecked(mayReplace && (settings.replaces || !mayAdd) ? ReplaceRadio : AddRadio);
+        m_dialog.enable(AddRadio, mayAdd);
+        m_dialog.enable(ReplaceRadio, mayReplace);
         begin();
         arrange(hasNames() && !exchange::hasImportOrder(document) ? Arrangement::MatchingNames
                                                                   : Arrangement::LastOrder);
