@@ -28,6 +28,8 @@ template <bool list> bool isView(const CommandCall &call) {
 }
 
 template <int by> Failure stepRecord(CommandCall &call) {
+    if (const Book pages = call.window->pages(); pages.number > 0)
+        return call.window->goToPage(pages.number + by) ? Failure() : Failure(Fail::NoRecord);
     const int number = call.window->cursor().number() + by;
     if (number < 1 || number > call.window->cursor().count()) return Fail::NoRecord;
     return modeChanged(call.window->goToRecord(number));

@@ -146,7 +146,7 @@ int addText(Document &document, Layout &layout, const Text &text, const Rect16 &
     data.field.time = formats.time;
     data.text = withMergedKeys(document, {text, {}, {}});
     const Text &stored = data.text.text;
-    const bool symbols = stored.find("##") != Text::npos || stored.find("@@") != Text::npos ||
+    const bool symbols = stored.find("##") != Text::npos || stored.find("||") != Text::npos || stored.find("@@") != Text::npos ||
                          stored.find("//") != Text::npos || stored.find("::") != Text::npos;
     if (symbols || !mergedFields(stored).empty()) object.textFlags |= Merges;
     if (stored.find('\t') != Text::npos) object.textFlags |= HasTab;

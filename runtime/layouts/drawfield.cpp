@@ -193,8 +193,18 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
         // A number that does not fit must not be taken for another one.
         const bool oneLine = box.height() < 2 * line;
         look.wraps = !oneLine;
-        if (value->type == NumberType && oneLine && textWidth(look.style.text, shown.text.text) > box.width())
-            shown.text.text = "?";
+        const auto fits = [&] { return textWidth(look.style.text, shown.text.text) <= box.width(); };
+        if (value->type == NumberType && oneLine && !fits()) {
+            // Digits behind the comma may go where the format asks for none.
+            constexpr uint16_t AsEntered = 1, Fixed = 8;
+            const bool mayRound = !(used.number.flags & Fixed);
+            used.number.flags = uint16_t((used.number.flags & ~AsEntered) | Fixed);
+            for (int decimals = 15; mayRound && decimals >= 0 && !fits(); --decimals) {
+                used.number.decimals = int16_t(decimals);
+                shown = show(*value, used, document, m_settings.zoom);
+            }
+            if (!fits()) shown.text.text = "?";
+        }
     }
     Saver saver(m_canvas);
     m_canvas.addClip(toQRect(box));

@@ -1,8 +1,10 @@
 // Pictures of items, kept ready in the size in which they were drawn last.
+#include "platform/toolbox/postscript.h"
 #include "runtime/layouts/painter.h"
 
 #include <QCache>
 #include <QPainter>
+#include <cmath>
 
 namespace layouts {
 namespace {
@@ -56,6 +58,20 @@ QImage read(Document &document, ItemStore store, const Bytes &item) {
     return {};
 }
 
+constexpr int MostSharp = 600, MostSharpDots = 16'000'000; // dots an inch of paper, and in all
+
+// As its program draws it: for paper, where dots of a preview would show. Null without one.
+QImage sharpPicture(Document &document, ItemStore store, const Bytes &item, const Rect16 &to) {
+    QSizeF dots = QSizeF(to.width(), to.height()) * (MostSharp / 72.0);
+    dots *= std::min(1.0, std::sqrt(MostSharpDots / (dots.width() * dots.height())));
+    const PictureKey key{document.id(), store, item + "EPS ", dots.toSize()};
+    if (const QImage *known = pictures().cache.object(key)) return *known;
+    const Answer<Bytes> program = readItemPart(document, store, item, "EPS ");
+    const QImage drawn = program ? DrawPostScript(*program, dots.toSize()) : QImage();
+    pictures().cache.insert(key, new QImage(drawn), std::max<int>(1, int(drawn.sizeInBytes() / 1024)));
+    return drawn;
+}
+
 } // namespace
 
 QImage pictureOf(Document &document, ItemStore store, const Bytes &item, QSize dots) {
@@ -103,6 +119,9 @@ void Painter::drawPicture(Document &document, ItemStore store, const Bytes &item
     const double dots = m_canvas.isPaper() ? 0 : m_canvas.painter().device()->devicePixelRatioF();
     Saver saver(m_canvas);
     m_canvas.addClip(toQRect(frame));
+    if (m_canvas.isPaper())
+        if (const QImage sharp = sharpPicture(document, store, item, to); !sharp.isNull())
+            return m_canvas.drawImage(sharp, to);
     m_canvas.drawImage(pictureOf(document, store, item, (QSizeF(to.width(), to.height()) * dots).toSize()),
                        to);
 }

@@ -204,6 +204,24 @@ TEST(Pages, ARecordByItselfAndAnEmptyForm) {
     EXPECT_EQ(solution.texts({.kind = EmptyForm}), Texts{"Nome"});
 }
 
+TEST(Pages, ANumberLosesDecimalsBeforeItIsHidden) {
+    Solution solution(R"(
+field Terzo number
+layout L
+  body 100
+    field Terzo 0 0 60 14
+    field Terzo 0 20 60 14 decimals 2
+    field Terzo 0 40 27 14
+    field Terzo 0 60 14 14
+    field Terzo 0 80 30 14 decimals 2
+record
+  Terzo: 333,3333333333333
+)");
+    const std::string text = solution.texts()[0];
+    EXPECT_TRUE(text.starts_with("333,33333")) << text;
+    EXPECT_TRUE(text.ends_with("\n333,33\n333\n?\n?")) << text << ": the format asks for two decimals";
+}
+
 TEST(Pages, TellsWhyNothingCanBePrinted) {
     Solution solution(std::string(Sales) + "layout L\n  header 85\n  body 20\n");
     EXPECT_EQ(solution.pages().failure().code, 601);

@@ -98,7 +98,18 @@ Failure goToLayoutStep(StepCall &call) {
     return shownAgain(call);
 }
 
+// In preview pages take the place of records.
+static Failure goToPage(StepCall &call) {
+    constexpr int Last = 1 << 30;
+    const int before = call.window->pages().number;
+    if (!call.window->pages().isWhole) call.window->goToPage(Last); // counts them
+    const Answer<int> target = targetOf(call, before, call.window->pages().count);
+    call.window->goToPage(target ? *target : before);
+    return target ? shownAgain(call) : target.failure();
+}
+
 Failure goToRecordStep(StepCall &call) {
+    if (call.window->mode() == Preview) return goToPage(call);
     RecordCursor &cursor = call.window->cursor();
     const Answer<int> target = targetOf(call, cursor.number(), cursor.count());
     if (!target) return target.failure();

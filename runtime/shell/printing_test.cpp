@@ -70,6 +70,8 @@ TEST(Printing, PagesTurnByKeysWheelAndBookAndComeAnewAfterAChange) {
     EXPECT_TRUE(window.goToPage(5));
     EXPECT_FALSE(window.goToPage(9));
     EXPECT_EQ(window.pages().number, 5) << "there is no more";
+    program.choose(9, 5);
+    EXPECT_EQ(window.pages().number, 4) << "the command for the record before turns a page";
     program.key(Qt::Key_Home);
     EXPECT_EQ(window.pages().number, 1);
     EXPECT_EQ(window.cursor().number(), 1) << "the record stays";

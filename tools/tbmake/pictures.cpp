@@ -8,7 +8,7 @@
 namespace maker {
 namespace {
 
-constexpr int DotsForAPoint = 2;
+constexpr int DotsForAPoint = 4;
 
 QByteArray drawn(const QByteArray &drawing) {
     QSvgRenderer renderer(drawing);
