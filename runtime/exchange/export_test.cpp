@@ -7,6 +7,7 @@
 #include "tools/tbmake/maker.h"
 
 #include <QFile>
+#include <QImage>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
 
@@ -36,7 +37,7 @@ struct Exporting : testing::Test {
     }
     std::string path(const char *name) const { return folder.filePath(name).toStdString(); }
     Document &make(const char *name, const std::string &source) const {
-        EXPECT_EQ(maker::make(source, path(name)), "");
+        EXPECT_EQ(maker::make(source, path(name), folder.path().toStdString()), "");
         return **openDocument(path(name));
     }
     static CatalogKey field(Document &document, const char *name) {
@@ -279,6 +280,50 @@ TEST_F(Exporting, OrderAndSettingsAreKeptAsFilesHaveThem) {
     ASSERT_FALSE(writeExportOrder(fixed, other));
     ASSERT_FALSE(change.commit());
     EXPECT_EQ(exportOrder(fixed), other);
+}
+
+TEST_F(Exporting, ANewSolutionHasPicturesStylesAndRepetitions) {
+    QImage logo(8, 8, QImage::Format_RGB32);
+    logo.fill(Qt::red);
+    logo.save(folder.filePath("logo.png"));
+    Document &document = make("Prova.TB3", R"(
+        field Foto container
+          repeats 2
+        field Anno global number
+        field Doppio number = Anno * 2
+        field "Doppio:1" text
+        global values
+          Anno: 7
+        record
+          Foto-2: logo.png
+    )");
+    RecordCursor cursor(document, AllRecords);
+    ASSERT_TRUE(cursor.goTo(1));
+    StyledText bold{"grasso", {}, {}};
+    bold.styles.push_back({});
+    bold.styles[0].style.text.face = Face::Bold;
+    {
+        Action action;
+        ASSERT_FALSE(setValue(cursor, field(document, "Doppio:1"), {TextType, bold, StyleFace, &document}));
+        ASSERT_FALSE(action.commit());
+    }
+    ASSERT_FALSE(exportRecords(document, request(document, path("Nuova.TB3"), "TBPR"), remarks));
+    Document &made = **openDocument(path("Nuova.TB3"));
+    RecordCursor copy(made, AllRecords);
+    ASSERT_TRUE(copy.goTo(1));
+    CatalogKey photo = field(made, "Foto");
+    EXPECT_TRUE(getValue(copy, photo)->isEmpty());
+    photo.repetition = 2;
+    const Answer<Item> picture = readItem(made, ItemStore::ContainerValues, getValue(copy, photo)->text.text);
+    ASSERT_TRUE(picture);
+    EXPECT_TRUE((*picture)[0].data.starts_with("\x89PNG"));
+    EXPECT_EQ(getValue(copy, field(made, "Anno"))->text.text, "7");
+    EXPECT_EQ(resolveField(made, field(made, "Anno"))->definition.storageKind, FieldDefinition::Global);
+    EXPECT_EQ(getValue(copy, field(made, "Doppio"))->text.text, "14");
+    EXPECT_EQ(resolveField(made, field(made, "Doppio"))->definition.storageKind, FieldDefinition::Data);
+    const FieldValue text = *getValue(copy, field(made, "Doppio:1"));
+    ASSERT_FALSE(text.text.styles.empty());
+    EXPECT_EQ(text.text.styles[0].style.text.face, Face::Bold);
 }
 
 TEST_F(Exporting, WhatAPasswordHidesStaysEmpty) {
