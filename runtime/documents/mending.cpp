@@ -172,6 +172,9 @@ private:
             check(DBPutKey(m_file, AllRecords + record));
             m_mended.doubtful += !listed.empty() && !listed.contains(record);
         }
+        const std::set<Bytes> found(records.begin(), records.end());
+        m_mended.lost =
+            int(std::ranges::count_if(listed, [&](const Bytes &key) { return !found.contains(key); }));
         if (!records.empty()) raiseCounter({}, records.back());
         check(DBPutLongValue(m_file, Key({FileInformation, 4}), uint32_t(records.size())));
     }

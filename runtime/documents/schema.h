@@ -40,6 +40,7 @@ std::vector<FieldUse> fieldUses(Document &document, const Bytes &field);
 
 struct Mended {
     int records = 0, values = 0, entries = 0; // taken out, since they could not be read
+    int lost = 0;                             // records that are known of, and were not found
     int doubtful = 0;                         // records that were in no list: perhaps deleted ones
     std::vector<Text> notes;                  // for people: what is as it was not before, by name
 };

@@ -8,7 +8,7 @@
 namespace transfer {
 namespace {
 
-constexpr int Texts = 517, Prompt = 30, Report = 517;
+constexpr int Texts = 517, Prompt = 30, Report = 29;
 
 std::string chooseDamaged() {
     FileRequest request;

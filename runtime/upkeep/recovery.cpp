@@ -84,13 +84,12 @@ Answer<Recovered> recoverFile(const std::string &given) {
 
 Text reportOf(const Recovered &recovered) {
     constexpr size_t MostLines = 12;
-    enum { Unreadable = 11, Records, Values, Entries, Doubtful, AllWell, More };
+    enum { Unreadable = 11, Records, Values, Entries, Doubtful, AllWell, More, Lost };
     const Mended &mended = recovered.mended;
-    const std::pair<int, int64_t> counts[] = {{Unreadable, recovered.unreadable},
-                                              {Records, mended.records},
-                                              {Values, mended.values},
-                                              {Entries, mended.entries},
-                                              {Doubtful, mended.doubtful}};
+    const std::pair<int, int64_t> counts[] = {
+        {Unreadable, recovered.unreadable}, {Lost, mended.lost},
+        {Records, mended.records},          {Values, mended.values},
+        {Entries, mended.entries},          {Doubtful, mended.doubtful}};
     std::vector<Text> lines;
     for (const auto &[text, count] : counts) {
         if (count == 0) continue;
