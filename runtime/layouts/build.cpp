@@ -2,6 +2,7 @@
 #include "platform/toolbox/fonts.h"
 #include "platform/toolbox/numbers.h"
 #include "runtime/layouts/merging.h"
+#include "runtime/layouts/newfields.h"
 #include "runtime/layouts/painter.h"
 #include "runtime/layouts/shown.h"
 
@@ -286,35 +287,64 @@ public:
         return index;
     }
 
+    // With its name in front; answers where the next one goes.
+    int row(const Column &column, int top) {
+        constexpr int left = 150;
+        const int repetitions = std::clamp<int>(column.definition.repetitions, 1, 100);
+        const int one = repetitions > 1                            ? 73
+                        : column.isLong() || column.isPicture()    ? 253
+                        : column.definition.dataType == NumberType ? 101
+                                                                   : 121;
+        const int width = std::min(one * repetitions, Widest - left);
+        const int label = addText(m_document, m_layout, column.name,
+                                  {12, int16_t(top), left - 10, int16_t(top + m_height)},
+                                  text(std::max(9, m_text.size - 1), Face::Plain, Ink2, JustRight));
+        m_layout.objects[size_t(label)].textFlags &= uint16_t(~Merges);
+        const int bottom = top + heightOf(column);
+        const int box = field(column, {left, int16_t(top), int16_t(left + width), int16_t(bottom)}, true);
+        if (repetitions > 1) {
+            m_layout.objects[size_t(box)].repetitions = int16_t(-(width / one));
+            m_layout.objects[size_t(box)].data.field.borders |= BetweenRepetitions;
+        }
+        return bottom + Gap;
+    }
+
     void form() {
         title(44);
-        const std::vector<Column> columns = columnsOf(m_document);
-        int top = m_layout.parts.back().height + 16;
-        const int from = top - 16;
-        constexpr int left = 150;
-        for (const Column &column : columns) {
-            const int repetitions = std::clamp<int>(column.definition.repetitions, 1, 100);
-            const int one = repetitions > 1                            ? 73
-                            : column.isLong() || column.isPicture()    ? 253
-                            : column.definition.dataType == NumberType ? 101
-                                                                       : 121;
-            const int width = std::min(one * repetitions, Widest - left),
-                      height = column.isPicture() ? 125 : m_height;
-            if (top + height + 34 > Highest) break;
-            const int label = addText(m_document, m_layout, column.name,
-                                      {12, int16_t(top), left - 10, int16_t(top + m_height)},
-                                      text(std::max(9, m_text.size - 1), Face::Plain, Ink2, JustRight));
-            m_layout.objects[size_t(label)].textFlags &= uint16_t(~Merges);
-            const int box =
-                field(column, {left, int16_t(top), int16_t(left + width), int16_t(top + height)}, true);
-            if (repetitions > 1) {
-                m_layout.objects[size_t(box)].repetitions = int16_t(-(width / one));
-                m_layout.objects[size_t(box)].data.field.borders |= BetweenRepetitions;
-            }
-            top += height + 7;
+        const int from = m_layout.parts.back().height;
+        int top = from + 16;
+        for (const Column &column : columnsOf(m_document)) {
+            if (top + heightOf(column) + 34 > Highest) break;
+            top = row(column, top);
         }
         addPart(m_layout, Body, std::max(234, top + 9 - from));
         addPart(m_layout, Footer, 18);
+    }
+
+    // Below the lowest object of the body, which grows as far as it may.
+    int append(const std::vector<Bytes> &fields) {
+        const int body = partOfKind(m_layout, Body);
+        if (body < 0) return 0;
+        LayoutPart &part = m_layout.parts[size_t(body)];
+        const int end = part.top + part.height;
+        int top = part.top;
+        for (const LayoutObject &object : m_layout.objects)
+            if (object.rect.bottom <= end) top = std::max<int>(top, object.rect.bottom);
+        std::vector<Column> columns;
+        int needed = top += Gap;
+        for (const Column &column : columnsOf(m_document)) {
+            if (!std::ranges::count(fields, column.field.field)) continue;
+            if (m_layout.height() + std::max(0, needed + heightOf(column) + Gap - end) > Highest) break;
+            needed += heightOf(column) + Gap;
+            columns.push_back(column);
+        }
+        if (const int growth = needed - end; growth > 0) {
+            part.height = int16_t(part.height + growth);
+            for (LayoutObject &object : m_layout.objects)
+                if (object.rect.top >= end) object.rect = offsetRect(object.rect, 0, growth);
+        }
+        for (const Column &column : columns) top = row(column, top);
+        return int(columns.size());
     }
 
     void list() {
@@ -352,6 +382,9 @@ public:
     }
 
 private:
+    static constexpr int Gap = 7;
+    int heightOf(const Column &column) const { return column.isPicture() ? 125 : m_height; }
+
     Document &m_document;
     Layout &m_layout;
     Text m_heading;
@@ -370,6 +403,12 @@ Layout defaultLayout(Document &document, const Text &name, bool form, const Text
     form ? designer.form() : designer.list();
     arrange(layout);
     return layout;
+}
+
+int appendFields(Document &document, Layout &layout, const std::vector<Bytes> &fields) {
+    const int placed = Designer(document, layout, {}).append(fields);
+    arrange(layout);
+    return placed;
 }
 
 } // namespace layouts

@@ -1,3 +1,4 @@
+#include "runtime/layouts/newfields.h"
 #include "runtime/documents/test_document.h"
 #include "runtime/layouts/sample_record.h"
 #include "runtime/layouts/shown.h"
@@ -629,6 +630,28 @@ TEST(Defaults, ShowEveryFieldWithinTheLayout) {
             EXPECT_GE(partAt(layout, object.rect.bottom - 1), 0);
         EXPECT_EQ(layout.isList(), !form);
     }
+}
+
+TEST(Defaults, NewFieldsJoinALayoutBelowTheOthers) {
+    TestDocument file;
+    Document &document = *file;
+    Action action;
+    makeField(document, "Nome", TextType, 1);
+    Layout layout = defaultLayout(document, {}, true);
+    const int height = layout.height(), footer = layout.parts.back().height;
+    std::vector<Bytes> added;
+    for (int i = 0; i < 400; ++i)
+        added.push_back(makeField(document, ("Campo " + std::to_string(i)).c_str(), TextType, 1).field);
+    EXPECT_EQ(appendFields(document, layout, {added[0]}), 1);
+    EXPECT_EQ(layout.height(), height); // there was room
+    const int placed = appendFields(document, layout, added);
+    EXPECT_GT(placed, 100);
+    EXPECT_LT(placed, 400);
+    EXPECT_LE(layout.height(), 8000);
+    EXPECT_EQ(layout.parts.back().height, footer);
+    const LayoutObject &last = layout.objects[layout.objects.size() - 1];
+    EXPECT_EQ(partAt(layout, last.rect.top), partOfKind(layout, Body));
+    EXPECT_EQ(partAt(layout, last.rect.bottom - 1), partOfKind(layout, Body));
 }
 
 } // namespace

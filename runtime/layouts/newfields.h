@@ -1,0 +1,11 @@
+// For whoever defines fields: the new ones can join the layout that is shown.
+#pragma once
+
+#include "runtime/layouts/layouts.h"
+
+namespace layouts {
+
+// Below the lowest object of the body, each with its name. Answers how many there was room for.
+int appendFields(Document &document, Layout &layout, const std::vector<Bytes> &fields);
+
+} // namespace layouts
