@@ -43,6 +43,17 @@ std::vector<Row> fieldRows(Document &document, const std::function<bool(const Fi
     return rows;
 }
 
+Failure arrangeFields(Document &document, const std::vector<Bytes> &fields) {
+    FileSlot slot = document.write(), order;
+    bool done = DBPutPtr(slot, CustomOrder, order);
+    uint16_t place = 0;
+    for (const Bytes &field : fields) {
+        ++place;
+        done = done && DBPut(order, IdKey(place), field);
+    }
+    return failureUnless(done);
+}
+
 FileChoices::FileChoices(Document &document) : m_document(document), m_related(relationships(document)) {}
 
 std::vector<Dialog::Choice> FileChoices::names() const {

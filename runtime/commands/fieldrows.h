@@ -12,6 +12,9 @@ using namespace dialogs;
 // One for each field, in the order that the file wants for its lists; with its key.
 std::vector<Row> fieldRows(Document &document, const std::function<bool(const FieldDefinition &)> &isOffered);
 
+// The author's own order, for files whose lists show that one. In an Action.
+Failure arrangeFields(Document &document, const std::vector<Bytes> &fields);
+
 // A menu that tells whose fields a list shows: choice 1 is the file itself, the others its relationships.
 class FileChoices {
 public:

@@ -33,6 +33,7 @@ void install(Frame &) {
         {Do::NewSolution, Needs::Nothing, Leave::Record, nullptr, newSolution, nullptr},
     };
     addCommands(rows);
+    addFieldCommands();
     adjustMenus();
 }
 

@@ -12,6 +12,9 @@ using namespace commands;
 
 void install(Frame &frame);
 
+// Each file's own rows of the table of commands.
+void addFieldCommands();
+
 // Shows a new solution without fields, ready for their definition. Asks before it replaces a file.
 Failure makeSolution(const std::string &path);
 

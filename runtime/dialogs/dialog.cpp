@@ -303,9 +303,22 @@ void Dialog::selectText(int item, int start, int end) {
     }
 }
 
-void Dialog::insertText(int item, const Text &text) {
-    if (auto *line = d->widget<QLineEdit>(item)) line->insert(toQString(text));
-    if (auto *lines = d->widget<QPlainTextEdit>(item)) lines->insertPlainText(toQString(text));
+void Dialog::insertText(int item, const Text &text, int from, int to) {
+    const int back = from < 0 ? 0 : int(text.size()) - from;
+    if (auto *line = d->widget<QLineEdit>(item)) {
+        line->insert(toQString(text));
+        if (from >= 0) line->setSelection(line->cursorPosition() - back, to - from);
+    }
+    if (auto *lines = d->widget<QPlainTextEdit>(item)) {
+        lines->insertPlainText(toQString(text));
+        QTextCursor cursor = lines->textCursor();
+        const int end = cursor.position();
+        if (from >= 0) {
+            cursor.setPosition(end - back);
+            cursor.setPosition(end - back + to - from, QTextCursor::KeepAnchor);
+            lines->setTextCursor(cursor);
+        }
+    }
     focus(item);
 }
 

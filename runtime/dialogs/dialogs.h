@@ -50,7 +50,8 @@ public:
     void setText(int item, const Text &text);
     void selectText(int item); // gives it the keys too
     void selectText(int item, int start, int end);
-    void insertText(int item, const Text &text); // in place of what is selected
+    // In place of what is selected. With a range, that part of the new text is selected then, else none.
+    void insertText(int item, const Text &text, int from = -1, int to = -1);
     void setMaxLength(int item, int characters);
     void setReadOnly(int item, bool readOnly);
     bool changed(int item) const; // by the user, since it was set

@@ -1,0 +1,289 @@
+// Defining the fields of a file. Every button changes the file at once: formulas need the keys of new fields.
+#include "runtime/commands/fieldrows.h"
+#include "runtime/design/design.h"
+#include "runtime/design/fieldoptions.h"
+#include "runtime/dialogs/names.h"
+#include "runtime/upkeep/definitions.h"
+
+namespace design {
+namespace {
+
+enum Item {
+    Create = 1,
+    Done = 2,
+    Delete = 3,
+    Options = 4,
+    Save = 5,
+    Duplicate = 6,
+    Fields = 7,
+    Name = 9,
+    FirstType = 10,
+    CalculationType = 15,
+    SummaryType = 16,
+    GlobalType = 17,
+    OrderMenu = 29
+};
+constexpr int FieldTemplate = 6000, Texts = 8112, TypeNames = 2;
+constexpr int LongestName = 60, CustomOrder = 3, ConfirmDelete = 3200, SaveChanges = 3501;
+
+struct Type {
+    uint8_t kind, dataType;
+};
+// What a radio button stands for; calculations and globals choose the type of their values among their options.
+Type typeOf(int radio) {
+    switch (radio) {
+    case CalculationType:
+        return {FieldDefinition::StoredCalculation, NumberType};
+    case SummaryType:
+        return {FieldDefinition::Summary, NumberType};
+    case GlobalType:
+        return {FieldDefinition::Global, TextType};
+    default:
+        return {FieldDefinition::Data, uint8_t(radio - FirstType + TextType)};
+    }
+}
+int radioOf(const FieldDefinition &definition) {
+    if (definition.isCalculation()) return CalculationType;
+    if (definition.storageKind == FieldDefinition::Summary) return SummaryType;
+    if (definition.storageKind == FieldDefinition::Global) return GlobalType;
+    return FirstType + definition.dataType - TextType;
+}
+
+Text typeText(const FieldDefinition &definition) {
+    const Text type = GetIndString(TypeNames, definition.dataType);
+    const int kind = definition.isCalculation() ? 6 : definition.storageKind == FieldDefinition::Summary ? 7 : definition.storageKind == FieldDefinition::Global ? 9 : 0;
+    return kind ? GetIndString(TypeNames, kind) + " (" + type + ')' : type;
+}
+
+Text optionText(Document &document, const Bytes &field, const FieldDefinition &definition) {
+    Text text;
+    const auto add = [&](const Text &phrase) { text += (text.empty() ? "" : ", ") + phrase; };
+    if (definition.isCalculation()) add("= " + formulas::formulaText(document, formulaOf(document, field).text));
+    if (definition.storageKind == FieldDefinition::Summary) {
+        const SummaryOptions summary = summaryOf(document, field);
+        add(GetIndString(8113, summary.kind) + ' ' + fieldName(document, summary.field));
+    }
+    if (definition.options & (EntersMoment | EntersSerial | EntersData | EntersFormula | EntersLastRecord | LooksUp) && !definition.isCalculation())
+        add(GetIndString(Texts, 9));
+    if (definition.validation) add(GetIndString(Texts, 10));
+    if (definition.indexFlags & 1) add(GetIndString(Texts, 8));
+    if (definition.options & Repeating) {
+        Text phrase = GetIndString(Texts, 11);
+        phrase.replace(phrase.find("^0"), 2, std::to_string(definition.repetitions));
+        add(phrase);
+    }
+    std::ranges::replace(text, '\r', ' ');
+    return text;
+}
+
+class FieldDialog {
+public:
+    explicit FieldDialog(Document &document) : m_document(document), m_dialog(FieldTemplate) {
+        std::vector<dialogs::Dialog::Choice> orders;
+        for (int i = 1; i <= 4; ++i) orders.emplace_back(GetIndString(Texts, i));
+        m_dialog.setChoices(OrderMenu, orders, std::min<int>(windowState(document).fieldOrder, CustomOrder) + 1);
+        list().setColumns({{GetIndString(Texts, 5), 24}, {GetIndString(Texts, 6), 20}, {GetIndString(Texts, 7), 0}});
+        list().setDoubleClickItem(Options);
+        list().setDeleteItem(Delete);
+        m_dialog.setMaxLength(Name, LongestName);
+        m_dialog.setChecked(FirstType);
+        m_dialog.setCancelItem(Done);
+        showFields({});
+        m_dialog.focus(Name);
+    }
+
+    void run() {
+        for (;;) {
+            update();
+            const int item = m_dialog.next();
+            if (item == Done) {
+                if (leaveField()) return;
+                continue;
+            }
+            handle(item);
+        }
+    }
+
+private:
+    List &list() { return *m_dialog.list(Fields); }
+    Text typedName() const { return m_dialog.text(Name); }
+    int typedRadio() const { return m_dialog.radio(FirstType, GlobalType); }
+    bool isChanged() const {
+        return !m_field.empty() && (typedName() != m_entry.name || typedRadio() != radioOf(m_entry.definition));
+    }
+
+    void update() {
+        const bool chosen = !m_field.empty(), named = !typedName().empty(), changed = isChanged();
+        const bool isNew = named && (!chosen || typedName() != m_entry.name);
+        m_dialog.enable(Create, isNew);
+        m_dialog.enable(Save, changed && named);
+        for (const Item item : {Options, Duplicate, Delete}) m_dialog.enable(item, chosen);
+        m_dialog.setDefault(isNew && !chosen ? Create : changed && named ? Save : chosen ? Options : Done);
+        list().setReorder(m_dialog.choice(OrderMenu) == CustomOrder + 1);
+    }
+
+    void handle(int item) {
+        switch (item) {
+        case Create:
+            return create(typedName());
+        case Duplicate:
+            return duplicate();
+        case Delete:
+            return remove();
+        case Options:
+            return askOptions();
+        case Save:
+            save();
+            return;
+        case OrderMenu:
+            return setOrder();
+        case Fields:
+            if (list().lastAction() == List::Moved) return storeOrder();
+            if (list().selectedKey() == m_field) return;
+            const Bytes next = list().selectedKey();
+            if (leaveField()) showField(next);
+            list().select(list().find(m_field));
+            return;
+        }
+    }
+
+    // Another field, or none: what was typed for this one is saved, given up, or goes on. False: it goes on.
+    bool leaveField() {
+        if (!isChanged()) return true;
+        const int choice = currentModifiers() ? 1 : questions().choose(SaveChanges, {{}, m_entry.name});
+        return choice == 2 || (choice == 1 && save());
+    }
+
+    void showFields(const Bytes &chosen) {
+        std::vector<Row> rows = fieldRows(m_document, [](const FieldDefinition &) { return true; });
+        for (Row &row : rows) {
+            FieldDefinition definition;
+            GetFieldDefinition(m_document, row.key, definition);
+            row.cells.push_back({typeText(definition)});
+            row.cells.push_back({optionText(m_document, row.key, definition)});
+        }
+        list().setRows(std::move(rows));
+        showField(chosen);
+    }
+
+    void showField(const Bytes &field) {
+        const Answer<FieldEntry> entry = field.empty() ? Answer<FieldEntry>() : readField(m_document, field);
+        m_field = entry ? field : Bytes();
+        m_entry = entry.valueOr({});
+        list().select(list().find(m_field));
+        m_dialog.setText(Name, m_entry.name);
+        if (entry) m_dialog.setChecked(radioOf(m_entry.definition));
+        m_dialog.selectText(Name);
+    }
+
+    // All of a change, or nothing. The layouts follow.
+    bool change(const upkeep::FieldChange &change) {
+        const Answer<std::vector<Bytes>> done = upkeep::changeFields(m_document, {change});
+        if (!done) {
+            if (done.failure().code != Fail::Stopped) questions().report(done.failure());
+            return false;
+        }
+        showFields(change.entry ? done->front() : Bytes());
+        return true;
+    }
+
+    bool isGoodName(const Text &name, const Bytes &own) {
+        const int16_t code = checkFieldName(m_document, name, own);
+        if (code) questions().report({code, {}, name});
+        if (code) m_dialog.selectText(Name);
+        return !code;
+    }
+
+    void create(const Text &name) {
+        if (!isGoodName(name, {})) return;
+        const Type type = typeOf(typedRadio());
+        FieldEntry entry;
+        entry.name = name;
+        entry.definition.storageKind = type.kind;
+        entry.definition.dataType = type.dataType;
+        entry.definition.indexLanguage = m_document.formats().language;
+        // A calculation or summary is nothing without what it works out.
+        if (type.kind != FieldDefinition::Data && !askFieldOptions(m_document, {}, entry)) return;
+        if (!change({{}, entry})) return;
+        showField({}); // ready for the next one
+        list().select(list().count() - 1);
+        list().select(-1);
+    }
+
+    bool save() {
+        if (!isGoodName(typedName(), m_field)) return false;
+        FieldEntry entry = m_entry;
+        entry.name = typedName();
+        const Type type = typeOf(typedRadio());
+        if (typedRadio() != radioOf(m_entry.definition)) {
+            entry.definition.storageKind = type.kind;
+            entry.definition.dataType = type.dataType;
+            const bool needsOptions = type.kind == FieldDefinition::StoredCalculation || type.kind == FieldDefinition::Summary;
+            if (needsOptions && !askFieldOptions(m_document, m_field, entry)) return false;
+        }
+        return change({m_field, entry});
+    }
+
+    void askOptions() {
+        if (!leaveField()) return;
+        FieldEntry entry = m_entry;
+        if (askFieldOptions(m_document, m_field, entry)) change({m_field, entry});
+    }
+
+    void duplicate() {
+        FieldEntry entry = m_entry;
+        entry.name = dialogs::uniqueName(entry.name, LongestName, [&](const Text &name) { return checkFieldName(m_document, name) != 0; });
+        change({{}, entry});
+    }
+
+    void remove() {
+        if (m_field.empty() || !questions().confirm(ConfirmDelete, {m_entry.name})) return;
+        const int row = list().selected();
+        if (change({m_field, {}})) showField(list().count() ? list().row(std::min(row, list().count() - 1)).key : Bytes());
+    }
+
+    void setOrder() {
+        Action action;
+        WindowStateRecord state = windowState(m_document);
+        state.fieldOrder = uint8_t(m_dialog.choice(OrderMenu) - 1);
+        Failure failure = writeWindowState(m_document, state);
+        if (!failure) failure = action.commit();
+        if (failure) questions().report(failure);
+        showFields(m_field);
+    }
+
+    void storeOrder() { // as its author has moved the rows
+        std::vector<Bytes> fields;
+        for (const Row &row : list().rows()) fields.push_back(row.key);
+        Action action;
+        Failure failure = arrangeFields(m_document, fields);
+        if (!failure) failure = action.commit();
+        if (failure) questions().report(failure);
+    }
+
+    Document &m_document;
+    dialogs::Dialog m_dialog;
+    Bytes m_field; // the one that name and type belong to; empty: a new one
+    FieldEntry m_entry;
+};
+
+Failure defineFields(CommandCall &call) {
+    FieldDialog(call.window->document()).run();
+    call.window->refresh();
+    return {};
+}
+
+bool mayDefine(const CommandCall &call) {
+    return call.window->document().may(PrivilegeFullAccess);
+}
+
+} // namespace
+
+void addFieldCommands() {
+    static const CommandRow rows[] = {
+        {Do::DefineFields, Needs::Window | Needs::Writable, Leave::Record, mayDefine, defineFields, nullptr},
+    };
+    addCommands(rows);
+}
+
+} // namespace design

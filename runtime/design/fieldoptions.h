@@ -1,0 +1,21 @@
+// The dialogs in which a field's options are chosen. Each changes the entry only when the person confirms; nothing is
+// written to the file.
+#pragma once
+
+#include "runtime/commands/commands.h"
+
+namespace design {
+using namespace commands;
+
+// By the field's kind. `field` is its key, empty for one that is still to be made. False: given up.
+bool askFieldOptions(Document &document, const Bytes &field, FieldEntry &entry);
+
+// ---- Its parts
+bool askEntryOptions(Document &document, const Bytes &field, FieldEntry &entry);
+bool askCalculation(Document &document, const Bytes &field, FieldEntry &entry);
+bool askSummary(Document &document, FieldEntry &entry);
+bool askGlobalOptions(FieldEntry &entry);
+bool askLookup(Document &document, FieldEntry &entry);
+bool askStorage(FieldEntry &entry, bool mustBeUnstored = false); // of a calculation, or of any other field
+
+} // namespace design
