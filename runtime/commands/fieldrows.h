@@ -5,6 +5,7 @@
 #include "runtime/documents/fields.h"
 #include "runtime/documents/relationships.h"
 #include "runtime/documents/valuelists.h"
+#include "runtime/records/sorting.h"
 
 namespace commands {
 using namespace dialogs;
@@ -14,6 +15,9 @@ std::vector<Row> fieldRows(Document &document, const std::function<bool(const Fi
 
 // The author's own order, for files whose lists show that one. In an Action.
 Failure arrangeFields(Document &document, const std::vector<Bytes> &fields);
+
+// The dialog in which an order is put together; empty: none is wanted. False: given up.
+bool askSortOrder(Document &document, records::SortOrder &order);
 
 // A menu that tells whose fields a list shows: choice 1 is the file itself, the others its relationships.
 class FileChoices {

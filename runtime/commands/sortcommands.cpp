@@ -231,6 +231,18 @@ Failure sortCommand(CommandCall &call) {
     return failure;
 }
 
+} // namespace
+
+bool askSortOrder(Document &document, SortOrder &order) {
+    SortOrder changed = order;
+    const int chosen = SortDialog(document, changed).run();
+    if (chosen == CloseButton) return false;
+    order = chosen == SortButton ? changed : SortOrder();
+    return true;
+}
+
+namespace {
+
 bool showsRecords(const CommandCall &call) {
     return call.window->mode() != Find;
 }

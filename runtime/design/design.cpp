@@ -34,6 +34,8 @@ void install(Frame &) {
     };
     addCommands(rows);
     addFieldCommands();
+    addRelationshipCommands();
+    addValueListCommands();
     adjustMenus();
 }
 

@@ -14,6 +14,8 @@ void install(Frame &frame);
 
 // Each file's own rows of the table of commands.
 void addFieldCommands();
+void addRelationshipCommands();
+void addValueListCommands();
 
 // Shows a new solution without fields, ready for their definition. Asks before it replaces a file.
 Failure makeSolution(const std::string &path);

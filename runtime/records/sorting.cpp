@@ -230,22 +230,34 @@ SortOrder relatedOrder(std::string_view stored) {
     return order;
 }
 
+static Bytes storedField(const SortField &field) {
+    const unsigned flags = field.order | (field.isSummary ? SummaryBit : 0) | (field.language ? LanguageBit : 0);
+    return ByteWriter()
+        .u8(field.language.value_or(0))
+        .u8(flags)
+        .pstr(field.field.field, 6)
+        .pstr(field.field.relationship, 6)
+        .pstr(field.order == SortField::ByList ? field.valueList : Bytes())
+        .bytes();
+}
+
+Bytes storedRelatedOrder(const SortOrder &order) {
+    constexpr size_t EntrySize = 20;
+    Bytes stored;
+    for (const SortField &field : order) {
+        Bytes entry = storedField(field);
+        entry.resize(EntrySize);
+        stored += entry;
+    }
+    return stored;
+}
+
 Failure writeSortOrder(FileSlot slot, const Bytes &key, const SortOrder &order) {
     FileSlot entries;
     if (!DBPutPtr(slot, key, entries)) return engineFailure();
     uint16_t number = 0;
-    for (const SortField &field : order) {
-        const unsigned flags =
-            field.order | (field.isSummary ? SummaryBit : 0) | (field.language ? LanguageBit : 0);
-        const Bytes entry = ByteWriter()
-                                .u8(field.language.value_or(0))
-                                .u8(flags)
-                                .pstr(field.field.field, 6)
-                                .pstr(field.field.relationship, 6)
-                                .pstr(field.order == SortField::ByList ? field.valueList : Bytes())
-                                .bytes();
-        if (!DBPut(entries, IdKey(++number), entry)) return engineFailure();
-    }
+    for (const SortField &field : order)
+        if (!DBPut(entries, IdKey(++number), storedField(field))) return engineFailure();
     return {};
 }
 

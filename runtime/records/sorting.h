@@ -20,6 +20,7 @@ using SortOrder = std::vector<SortField>;
 // As stored: entries of 15 bytes and more below numbers. Writing is part of an action.
 SortOrder readSortOrder(FileSlot slot, const Bytes &key);
 SortOrder relatedOrder(std::string_view stored); // of a relationship: entries of 20 bytes
+Bytes storedRelatedOrder(const SortOrder &order);
 Failure writeSortOrder(FileSlot slot, const Bytes &key, const SortOrder &order);
 SortOrder sortOrder(Document &document); // of the window
 Failure setSortOrder(Document &document, const SortOrder &order);

@@ -10,7 +10,7 @@
 namespace services {
 namespace {
 
-constexpr int PrintProgress = 8120, AskAddress = 8121;
+constexpr int PrintProgress = 8119, AskAddress = 8121;
 
 // It may outlive this program, so it has no owner and no terminal of ours.
 QProcess *makeProcess() {

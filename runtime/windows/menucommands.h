@@ -35,7 +35,8 @@ enum MenuNumber {
 inline constexpr Command ChangePassword{FileMenu, 1}, PageSetup{FileMenu, 3}, Print{FileMenu, 4},
     SaveCopy{FileMenu, 7}, Quit{FileMenu, 9}, PrintAtOnce{FileMenu, 10}, PrintOnce{FileMenu, 11},
     NewSolution{FileMenu, 21}, Open{FileMenu, 22}, Close{FileMenu, 23}, Recover{FileMenu, 27}, OpenFromHost{FileMenu, 28};
-inline constexpr Command DefineFields{DefineMenu, 1};
+inline constexpr Command DefineFields{DefineMenu, 1}, DefineRelationships{DefineMenu, 2},
+    DefineValueLists{DefineMenu, 3};
 inline constexpr Command ImportRecords{ExchangeMenu, 1}, InsertPicture{ExchangeMenu, 2},
     InsertFilm{ExchangeMenu, 3}, ExportRecords{ExchangeMenu, 4};
 

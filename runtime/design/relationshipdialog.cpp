@@ -1,0 +1,196 @@
+// Defining how records of other files belong to those of this one.
+#include "runtime/commands/fieldrows.h"
+#include "runtime/design/design.h"
+#include "runtime/design/nameddialog.h"
+#include "runtime/dialogs/names.h"
+#include "runtime/documents/references.h"
+
+namespace design {
+namespace {
+
+enum Item { Ok = 1, Cancel = 2, Name = 4, Files = 5, Own = 6, Related = 7, Order = 8, DeletesBox = 13, CreatesBox = 15, SortsBox = 17 };
+constexpr int Template = 8009, Texts = 8005;
+constexpr size_t LongestName = 60;
+constexpr int16_t WrongName = 3150, NameInUse = 3156, TypesDiffer = 3207, AlreadyThere = 3210;
+
+bool canMatch(const FieldDefinition &field) {
+    return field.dataType != ContainerType && field.storageKind != FieldDefinition::Summary;
+}
+bool canBeMatched(const FieldDefinition &field) { // it needs an index
+    return canMatch(field) && (field.storageKind == FieldDefinition::Data || field.storageKind == FieldDefinition::StoredCalculation);
+}
+
+class RelationshipDialog {
+public:
+    RelationshipDialog(Document &document, const Relationship &through)
+        : m_document(document), m_through(through), m_files(document, through.file), m_order(relatedOrder(through.sort)),
+          m_dialog(Template, {document.title()}) {
+        m_dialog.setMaxLength(Name, LongestName);
+        m_dialog.setText(Name, through.name);
+        m_dialog.setChoices(Files, m_files.names(), m_files.choice());
+        m_dialog.setChecked(DeletesBox, through.options & Relationship::DeletesRelated);
+        m_dialog.setChecked(CreatesBox, through.options & Relationship::CreatesRelated);
+        m_dialog.setChecked(SortsBox, through.options & Relationship::Sorted);
+        own().setRows(fieldRows(document, canMatch));
+        own().select(own().find(through.masterField));
+        showRelated(through.relatedField);
+    }
+
+    bool run() {
+        for (;;) {
+            m_dialog.enable(Ok, own().selected() >= 0 && related().selected() >= 0);
+            m_dialog.enable(Order, m_dialog.checked(SortsBox));
+            switch (m_dialog.next()) {
+            case Ok:
+                if (isGood() && store()) return true;
+                break;
+            case Cancel:
+                return false;
+            case Files:
+                if (m_files.choose(m_dialog.choice(Files))) showRelated({});
+                m_dialog.setChoices(Files, m_files.names(), m_files.choice());
+                break;
+            case SortsBox:
+                if (m_dialog.checked(SortsBox) && m_order.empty()) askOrder();
+                break;
+            case Order:
+                askOrder();
+                break;
+            }
+        }
+    }
+
+private:
+    List &own() { return *m_dialog.list(Own); }
+    List &related() { return *m_dialog.list(Related); }
+
+    void showRelated(const Bytes &chosen) {
+        Document *file = m_files.document();
+        related().setRows(file ? fieldRows(*file, canBeMatched) : std::vector<Row>());
+        related().select(related().find(chosen));
+        if (m_dialog.text(Name).empty() && file) m_dialog.setText(Name, file->title());
+    }
+
+    void askOrder() {
+        Document *file = m_files.document();
+        if (file) askSortOrder(*file, m_order);
+        m_dialog.setChecked(SortsBox, !m_order.empty());
+    }
+
+    bool isGood() {
+        const Text name = m_dialog.text(Name);
+        const Bytes named = itemByName(m_document, ItemStore::Relationships, name);
+        const int16_t wrong = name.empty() || name.size() > LongestName || name.find(':') != Text::npos ? WrongName
+                              : !named.empty() && named != m_through.key                                ? NameInUse
+                                                                                                        : int16_t(Fail::None);
+        if (wrong) {
+            questions().report({wrong, {}, name});
+            m_dialog.selectText(Name);
+            return false;
+        }
+        Document *file = m_files.document();
+        if (!file) return false;
+        FieldDefinition master, other;
+        GetFieldDefinition(m_document, own().selectedKey(), master);
+        GetFieldDefinition(*file, related().selectedKey(), other);
+        if (master.dataType != other.dataType && !questions().confirm(TypesDiffer)) return false;
+        for (const Relationship &one : relationships(m_document)) {
+            const bool same = one.key != m_through.key && one.masterField == own().selectedKey() && one.relatedField == related().selectedKey() &&
+                              relatedDocument(m_document, one, false).valueOr(nullptr) == file;
+            if (same) return questions().confirm(AlreadyThere, {{}, one.name});
+        }
+        return true;
+    }
+
+    bool store() {
+        Relationship through = m_through;
+        through.name = m_dialog.text(Name);
+        through.masterField = own().selectedKey();
+        through.relatedField = related().selectedKey();
+        const bool sorts = m_dialog.checked(SortsBox) && !m_order.empty();
+        through.options = uint16_t((m_dialog.checked(DeletesBox) ? Relationship::DeletesRelated : 0) |
+                                   (m_dialog.checked(CreatesBox) ? Relationship::CreatesRelated : 0) | (sorts ? Relationship::Sorted : 0));
+        through.sort = sorts ? storedRelatedOrder(m_order) : Bytes();
+        const Failure failure = write(through);
+        if (failure) questions().report(failure);
+        return !failure;
+    }
+
+    Failure write(Relationship &through) {
+        Action action;
+        const Answer<Bytes> file = m_files.reference();
+        if (file.failed()) return file.failure();
+        if (!m_through.file.empty())
+            if (Failure failure = releaseItem(m_document, ItemStore::FileReferences, m_through.file)) return failure;
+        through.file = *file;
+        if (through.key.empty()) {
+            const Answer<Bytes> key = addRelationship(m_document, through);
+            if (!key) return key.failure();
+        } else if (Failure failure = writeRelationship(m_document, through)) {
+            return failure;
+        }
+        if (Failure failure = settle(m_document)) return failure;
+        return action.commit();
+    }
+
+    Document &m_document;
+    Relationship m_through;
+    HomeFiles m_files;
+    SortOrder m_order;
+    dialogs::Dialog m_dialog;
+};
+
+std::vector<Row> relationshipRows(Document &document) {
+    std::vector<Row> rows;
+    for (const Relationship &one : relationships(document)) {
+        const Answer<Document *> file = relatedDocument(document, one);
+        const Text other = relatedTitle(document, one.key) + "::" + (file ? fieldName(**file, {{}, one.relatedField}) : Text("?"));
+        rows.push_back({{one.name, fieldName(document, {{}, one.masterField}), other}, one.key});
+    }
+    return rows;
+}
+
+Failure duplicate(Document &document, const Bytes &key) {
+    Answer<Relationship> copy = relationship(document, key);
+    if (!copy) return copy.failure();
+    copy->name = dialogs::uniqueName(copy->name, LongestName, [&](const Text &name) {
+        return !itemByName(document, ItemStore::Relationships, name).empty();
+    });
+    copy->key.clear();
+    const Answer<Bytes> file = sameFile(document, copy->file);
+    if (!file) return file.failure();
+    copy->file = *file;
+    const Answer<Bytes> made = addRelationship(document, *copy);
+    return made ? settle(document) : made.failure();
+}
+
+Failure define(CommandCall &call) {
+    Document &document = call.window->document();
+    NamedThings things;
+    things.dialog = 8005;
+    things.store = ItemStore::Relationships;
+    things.columns = {{GetIndString(Texts, 1), 22}, {GetIndString(Texts, 2), 24}, {GetIndString(Texts, 3), 0}};
+    things.rows = [&] { return relationshipRows(document); };
+    things.edit = [&](const Bytes &key) {
+        const Answer<Relationship> old = key.empty() ? Answer<Relationship>(Relationship()) : relationship(document, key);
+        return old && RelationshipDialog(document, *old).run();
+    };
+    things.duplicate = [&](const Bytes &key) { return duplicate(document, key); };
+    defineNamed(document, things);
+    call.window->refresh();
+    return {};
+}
+
+bool mayDefine(const CommandCall &call) {
+    return call.window->document().may(PrivilegeFullAccess);
+}
+
+} // namespace
+
+void addRelationshipCommands() {
+    static const CommandRow rows[] = {
+        {Do::DefineRelationships, Needs::Window | Needs::Writable, Leave::Record, mayDefine, define, nullptr}};
+    addCommands(rows);
+}
+
+} // namespace design
