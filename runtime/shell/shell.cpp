@@ -5,6 +5,7 @@
 #include "runtime/printing/printing.h"
 #include "runtime/scripts/scripts.h"
 #include "runtime/services/services.h"
+#include "runtime/shell/lostfiles.h"
 #include "runtime/shell/preferences.h"
 #include "runtime/spelling/spelling.h"
 #include "runtime/transfer/transfer.h"
@@ -152,6 +153,7 @@ Shell::Shell(bool kiosk) {
         openWaiting();
         followToday();
         objects::idle();
+        watchFiles([this](const std::string &path) { open({QString::fromStdString(path)}); });
         // With its last file the program ends.
         const auto isShown = [](const Document *document) { return windowOf(*document) != nullptr; };
         if (m_hasOpened && std::ranges::none_of(openDocuments(), isShown)) m_frame->close();

@@ -45,6 +45,29 @@ void press(Program &program, const char *name) {
     program.settle();
 }
 
+TEST(Shell, SavesAFileThatAnotherProgramTookAway) {
+    Program program("field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\nrecord\n  Nome: Anna\n");
+    program.settle();
+    program.click("Nome");
+    program.type("Bruno ");
+    program.shell().frame().idle();
+    ASSERT_TRUE(QFile::remove(QString::fromStdString(program.path())));
+    QTest::qWait(1100);
+    Answers person;
+    person.choices = {1};
+    person.files = {program.path()};
+    {
+        const QuestionsScope scope(person);
+        program.shell().frame().idle();
+        QTest::qWait(1100);
+        program.shell().frame().idle();
+    }
+    EXPECT_EQ(person.asked, std::vector<int>{6929});
+    ASSERT_TRUE(QFile::exists(QString::fromStdString(program.path())));
+    program.restart();
+    EXPECT_EQ(program.value("Nome"), "Bruno Anna");
+}
+
 } // namespace
 
 TEST(Shell, RecordsAreReachedByKeysButtonsAndNumber) {

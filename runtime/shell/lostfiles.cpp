@@ -1,0 +1,67 @@
+#include "runtime/shell/lostfiles.h"
+
+#include "platform/resources/resources.h"
+#include "runtime/documents/documents.h"
+#include "runtime/upkeep/copies.h"
+#include "runtime/windows/windows.h"
+
+#include <sys/stat.h>
+
+#include <chrono>
+
+namespace shell {
+using namespace windows;
+namespace {
+
+constexpr int Lost = 6929, Save = 1, Prompt = 6930;
+
+// Which file lay at the document's path when it was opened, or when its loss was told.
+struct Place {
+    explicit Place(const Document &document) { found(document); }
+    bool found(const Document &document) { // false when it is another one than before, or none
+        struct stat info = {};
+        const bool there = stat(document.path().c_str(), &info) == 0 || errno != ENOENT;
+        const bool same = there && (info.st_ino == 0 || node == 0 || (info.st_dev == device && info.st_ino == node));
+        device = info.st_dev;
+        node = info.st_ino;
+        return same || std::exchange(told, !same);
+    }
+    dev_t device = 0;
+    ino_t node = 0;
+    bool told = false;
+};
+
+void saveLost(Document &document, const std::function<void(const std::string &)> &open) {
+    const int id = document.id();
+    for (;;) {
+        const std::string path =
+            questions().saveFile(resources::GetString(Prompt), document.path(), resources::GetString(5171));
+        if (path.empty() || documentById(id) != &document) return;
+        // With what is being typed; a value that its field refuses cannot come along.
+        if (ActiveEdit::isActive() && !ActiveEdit::leave(Leave::Record)) ActiveEdit::revert();
+        // Record by record: at its path is another file, or none.
+        if (const Failure failure = upkeep::saveCopy(document, path, upkeep::CopyKind::Compacted)) {
+            questions().report(failure);
+            continue;
+        }
+        closeDocument(document, true);
+        return open(path);
+    }
+}
+
+} // namespace
+
+void watchFiles(const std::function<void(const std::string &)> &open) {
+    using Clock = std::chrono::steady_clock;
+    static Clock::time_point last;
+    if (Clock::now() - last < std::chrono::seconds(1)) return;
+    last = Clock::now();
+    const std::vector<Document *> all = openDocuments();
+    for (Document *document : all) {
+        if (document->readOnly() || document->state<Place>().found(*document)) continue;
+        if (questions().choose(Lost, {document->title()}) == Save) saveLost(*document, open);
+        return; // others may have been closed meanwhile: the next round sees to them
+    }
+}
+
+} // namespace shell
