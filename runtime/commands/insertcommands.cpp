@@ -80,7 +80,7 @@ template <bool goesOn> Failure insertFromLast(CommandCall &call) {
     const CatalogKey key = ActiveEdit::shownField();
     const Answer<FieldRef> field = resolveField(window.document(), key);
     if (!field) return field.failure();
-    const Bytes before = visitedBefore(*field->document);
+    const Bytes before = enteredBefore(*field->document);
     if (before.empty()) return {};
     RecordCursor source(*field->document, AllRecords);
     source.place(before);

@@ -82,6 +82,7 @@ Failure open(Edit::Open &record) {
     Action action;
     if (const Failure failure = beginEdit(record.cursor)) return failure;
     record.inEdit = true;
+    if (!record.cursor.isRequest()) setLastEntered(*record.cursor.document(), record.cursor.record());
     return action.commit();
 }
 

@@ -89,6 +89,7 @@ Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &key, uint
         FieldDefinition definition;
         if (!GetFieldDefinition(**source, list->field.field, definition))
             return failure(FieldMissing, list->name);
+        if (definition.state == NoAccess) return Failure(Fail::FieldHidden, list->field);
         Answer<std::vector<Choice>> stored;
         if (!list->second.field.empty()) stored = storedChoices(document, **source, *list, list->second);
         if (!stored) stored = storedChoices(document, **source, *list, list->field);

@@ -51,6 +51,9 @@ Failure removeOne(Document &document, const Bytes &record) {
     touchSummaries(document, record);
     if (Failure failure = releaseEdited(document, place)) return failure;
     if (auto edit = state.edits.extract(place)) {
+        if (edit.mapped().unfinished) {
+            if (Failure failure = markUnfinished(document, record, false)) return failure;
+        }
         undo(document, [place, held = std::make_shared<Edit>(std::move(edit.mapped()))](State &state) {
             state.edits[place] = *held;
         });

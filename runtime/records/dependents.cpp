@@ -84,18 +84,32 @@ Answer<RecordCursor> lookedUp(const Held &held, const Lookup &lookup) {
     return cursor;
 }
 
+// Repetitions beyond those of the field that is matched have nothing to be looked up by.
+bool hasSource(const Held &held, const Lookup &lookup) {
+    const Definitions &definitions = stateOf(held.document()).definitions();
+    const FieldInfo *master = definitions.field(definitions.relationships.at(lookup.relationship).masterField);
+    return held.field.repetition <= std::max(1, master ? master->repetitions() : 1);
+}
+
 Entered lookUp(const Held &held) {
     enum { OtherwiseText = 4, EmptyToo = 8 };
     const Lookup lookup = lookupOf(held.document(), held.field.field);
     const bool container = held.info->definition.dataType == ContainerType;
+    const Answer<Document *> file = relatedDocument(held.document(), lookup.relationship);
+    if (!file && !file.failed()) { // known to be missing: records can be written all the same, but not with what was right before
+        const Answer<FieldValue> former = storedValue(held);
+        if (former && former->isEmpty()) return {};
+        return former ? Failure(Fail::NoFile, held.field, relatedTitle(held.document(), lookup.relationship)) : former.failure();
+    }
     const Answer<RecordCursor> from = lookedUp(held, lookup);
     if (from.failed()) return from.failure();
     if (!from) {
-        if (!(lookup.options & OtherwiseText)) return {};
+        if (!(lookup.options & OtherwiseText) || !hasSource(held, lookup)) return {};
         return textValue(held, container ? Text() : lookup.otherwise);
     }
     const Answer<Held> source = holderOf(*from, {{}, lookup.field, held.field.repetition});
     if (!source) return Failure(Fail::WrongRelationship, {lookup.relationship, lookup.field});
+    if (held.field.repetition > source->info->repetitions()) return {};
     if ((source->info->definition.dataType == ContainerType) != container)
         return Failure(Fail::NoField, held.field);
     Entered value = getValue(source->cursor, source->field);

@@ -59,7 +59,10 @@ TEST(Edges, ARecordCanBeWrittenWithoutTheFileThatItLooksUpIn) {
         action.note({Change::Items, file->id(), {}, {}});
         must(action.commit());
     }
-    file.add(lookupField("Copiato", relationship, name));
+    const CatalogKey copied = file.add(lookupField("Copiato", relationship, name));
+    other.record({{key, "b"}, {name, "Bice"}});
+    RecordCursor filled = file.record({{code, "b"}});
+    const Bytes step = file.compiled("Altri::Nome").code;
     must(closeDocument(*other));
     std::filesystem::remove(other.path("Altro.TB3"));
     RecordCursor record = file.record();
@@ -68,7 +71,51 @@ TEST(Edges, ARecordCanBeWrittenWithoutTheFileThatItLooksUpIn) {
     EXPECT_TRUE(askForMissing()); // nobody knows where it is
     EXPECT_EQ(file.set(record, code, "a"), 0);
     EXPECT_EQ(file.get(record, code), "a");
+    EXPECT_EQ(file.set(filled, code, "c"), 100) << "the name would be that of another";
+    EXPECT_EQ(file.get(filled, code) + file.get(filled, copied), "bBice");
+    EXPECT_EQ(workOut(filled, step).failure().code, 100) << "nobody can tell: that is not nothing";
     EXPECT_FALSE(askForMissing());
+}
+
+TEST(Edges, LookupsFillWhatHasASource) {
+    Solution file;
+    const CatalogKey code = file.data("Codice"), wanted = file.data("Cercato"), name = file.data("Nomi", TextType, 0, 2);
+    const Bytes self = file.relate("Altri", wanted, code);
+    const auto lookup = [&](const char *title, const CatalogKey &source, int options) {
+        FieldEntry entry = lookupField(title, self, source);
+        entry.definition.options |= Repeating;
+        entry.definition.repetitions = 4;
+        entry.lookup.options = uint8_t(options);
+        entry.lookup.otherwise = "nessuno";
+        return file.add(entry);
+    };
+    const CatalogKey one = lookup("Uno", code, 4), two = lookup("Due", name, 4);
+    RecordCursor source = file.record({{code, "a"}, {name, "Anna"}});
+    EXPECT_EQ(file.set(source, {{}, name.field, 2}, "Bice"), 0);
+    RecordCursor record = file.record({{wanted, "a"}});
+    const auto all = [&](const CatalogKey &field) {
+        std::string texts;
+        for (int at = 1; at <= 4; ++at)
+            texts += file.get(record, {{}, field.field, at}) + ",";
+        return texts;
+    };
+    EXPECT_EQ(all(one) + all(two), "a,,,,Anna,Bice,,,");
+    EXPECT_EQ(file.set(record, wanted, "z"), 0);
+    EXPECT_EQ(file.get(record, one), "nessuno");
+    record = file.record({{wanted, "z"}});
+    EXPECT_EQ(all(one), "nessuno,,,,");
+}
+
+TEST(Edges, ARangeMayBeGivenFromItsEnd) {
+    Solution file;
+    FieldEntry entry = Solution::entry("Voto", FieldDefinition::Data, NumberType);
+    entry.definition.validation = ValidRange;
+    entry.validation.from = "10";
+    entry.validation.to = "2";
+    const CatalogKey mark = file.add(entry);
+    RecordCursor record = file.record();
+    EXPECT_EQ(file.set(record, mark, "5"), 0);
+    EXPECT_EQ(file.set(record, mark, "11"), Fail::OutOfRange);
 }
 
 TEST(Edges, SummariesFollowOtherFiles) {

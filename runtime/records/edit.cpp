@@ -307,11 +307,14 @@ Failure endEdit(RecordCursor &cursor, const Check &check) {
         if (Failure failure = checkRecord(cursor, check)) return failure;
     }
     if (Failure failure = writeBack(cursor, place)) return failure;
+    if (stateOf(*document).edit(place)->unfinished) {
+        if (Failure failure = markUnfinished(*document, cursor.record(), false)) return failure;
+    }
     dropEdit(*document, place);
     return {};
 }
 
-Failure saveEdit(RecordCursor &cursor) {
+Failure saveEdit(RecordCursor &cursor, bool filled) {
     Document *document = cursor.document();
     const Bytes place = document ? placeOf(cursor) : Bytes();
     Edit *edit = document ? stateOf(*document).edit(place) : nullptr;
@@ -320,7 +323,11 @@ Failure saveEdit(RecordCursor &cursor) {
     edit = stateOf(*document).edit(place);
     undo(*document, [place, held = std::make_shared<Edit>(*edit)](State &state) { state.edits[place] = *held; });
     edit->values.clear(); // the file has them, with their references to items
-    return {};
+    const bool unfinished = edit->isNew && !cursor.isRequest() && (!filled || checkRecord(cursor, {}));
+    edit = stateOf(*document).edit(place); // rules may read other files
+    if (edit->unfinished == unfinished) return {};
+    edit->unfinished = unfinished;
+    return markUnfinished(*document, cursor.record(), unfinished);
 }
 
 Failure revertEdit(RecordCursor &cursor) {

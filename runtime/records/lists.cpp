@@ -169,13 +169,16 @@ Failure writeList(Document &document, const Bytes &list, const std::vector<Bytes
 }
 
 void setLastVisited(Document &document, const Bytes &record) {
-    State &state = stateOf(document);
-    if (record == state.visited) return;
-    state.visitedBefore = std::exchange(state.visited, record);
+    stateOf(document).visited = record;
 }
 
-Bytes visitedBefore(Document &document) {
-    return stateOf(document).visitedBefore;
+void setLastEntered(Document &document, const Bytes &record) {
+    State &state = stateOf(document);
+    if (record != state.entered) state.enteredBefore = std::exchange(state.entered, record);
+}
+
+Bytes enteredBefore(Document &document) {
+    return stateOf(document).enteredBefore;
 }
 
 SortState sortState(Document &document) {

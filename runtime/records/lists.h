@@ -20,7 +20,10 @@ void listChanged(Document &document, const Bytes &list);
 
 // Told by windows: its values are those that fields of new records may begin with.
 void setLastVisited(Document &document, const Bytes &record);
-Bytes visitedBefore(Document &document); // the one before that; empty when there was none
+// Told when a person begins to work in a record. From the one before that its values can be inserted; empty when there
+// was none.
+void setLastEntered(Document &document, const Bytes &record);
+Bytes enteredBefore(Document &document);
 
 // The sorted order of what is shown, a key list under [8]. Changed: records or values have come since.
 enum class SortState : uint8_t { Unsorted = 0, Sorted = 1, Changed = 2, Unknown = 255 };

@@ -79,8 +79,10 @@ Failure mayChange(const RecordCursor &cursor, const CatalogKey &field);
 Failure beginEdit(RecordCursor &cursor);
 Failure endEdit(RecordCursor &cursor, const Check &check = {});
 Failure revertEdit(RecordCursor &cursor);
-// Writes what the edit has changed so far, and goes on. For new records: they are whole if the program is killed.
-Failure saveEdit(RecordCursor &cursor);
+// Writes what the edit has changed so far, and goes on: for new records, which others see at once. If the program is
+// killed before it is left, a record that nobody `filled`, or that breaks its rules, goes when the file opens again.
+Failure saveEdit(RecordCursor &cursor, bool filled = true);
+Failure removeUnfinished(Document &document); // once, when a file was opened for people
 bool isEdited(const RecordCursor &cursor);
 bool isNewRecord(const RecordCursor &cursor); // made by the edit that is going on
 

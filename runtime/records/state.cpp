@@ -57,8 +57,10 @@ int Quiet::misses() {
 Answer<Document *> reach(Document &document, const Bytes &relationship) {
     const Relationship &through = stateOf(document).definitions().relationships.at(relationship);
     const Answer<Document *> other = relatedDocument(document, through, !Quiet::isOn());
-    if (!other && Quiet::isOn()) Quiet::miss();
-    return other;
+    if (other || other.failed()) return other;
+    if (!Quiet::isOn()) return Failure(Fail::NoFile, {relationship, {}}, relatedTitle(document, relationship));
+    Quiet::miss();
+    return {};
 }
 
 State::State(Document &document) : document(document) {

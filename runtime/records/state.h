@@ -48,6 +48,7 @@ struct Edit {
     bool isNew = false, modified = false;
     bool mayChange = true;              // else it is open for reading and copying only
     bool counts = false;                // by more than calculations
+    bool unfinished = false;            // marked so in the file
     int64_t action = 0;                 // in which it began: taking that back takes all of this back
     std::map<Bytes, FieldValue> values; // by data key; removed ones are empty
 
@@ -86,7 +87,8 @@ public:
     }
     int64_t deletions = 0;                                  // of records, so far
     std::set<Bytes> created; // since the file was opened: whoever may only add records may still change these
-    Bytes visited, visitedBefore; // the records that the window showed last
+    Bytes visited;                // the record that the window showed last
+    Bytes entered, enteredBefore; // those that a person worked in last
     std::optional<std::vector<Bytes>> indexed; // fields that have a value index
     SortState sorted = SortState::Unknown;
     std::shared_ptr<const UnwrittenOrder> unwritten;
@@ -114,7 +116,8 @@ Bytes placeOf(const RecordCursor &cursor);
 FileSlot slotOf(Document &document, const Bytes &place, bool write);
 // Where a list lies.
 FileSlot listSlot(Document &document, const Bytes &list, bool write);
-// The file on the other side of a relationship that there is. Opened when it must be, but not while painting.
+// The file on the other side of a relationship that there is. Opened when it must be, but not while painting: then it
+// may be absent. One that is known to be missing is a failure: nobody can tell what it holds.
 Answer<Document *> reach(Document &document, const Bytes &relationship);
 
 // Related records of a master, by their keys.
@@ -177,6 +180,8 @@ Answer<FieldValue> calculate(const RecordCursor &cursor, const CatalogKey &field
 const RecordCursor *cursorOf(const formulas::Values &values);
 void addFormulaFunctions();
 int lastRepetition(const RecordCursor &cursor, const FieldInfo &info, const Bytes &field);
+
+Failure markUnfinished(Document &document, const Bytes &record, bool on);
 
 // By the current password: new records of the session may be changed by whoever may make them.
 bool mayEdit(const RecordCursor &cursor);

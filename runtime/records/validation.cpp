@@ -38,9 +38,11 @@ int16_t checkRange(const Held &held, const FieldValue &value) {
         bound.text.text = text;
         return indexEntry(bound, type);
     };
-    const Bytes low = entry(range.from), high = entry(range.to), own = entry(value.text.text);
+    Bytes low = entry(range.from), high = entry(range.to);
+    const Bytes own = entry(value.text.text);
     if (low.empty() && high.empty()) return 0;
     const KeyOrder before;
+    if (!high.empty() && before(high, low)) std::swap(low, high); // "from 10 to 2"
     return before(own, low) || (!high.empty() && before(high, own)) ? OutOfRange : 0;
 }
 
@@ -79,6 +81,7 @@ Answer<bool> formulaHolds(const Held &held) {
     result.definition.dataType = TextType;
     result.definition.options |= AlwaysEvaluated;
     const Answer<FieldValue> value = calculate(held.cursor, held.field, result, formula.code);
+    if (value.failure().code == Fail::NoFile) return false; // nobody can tell: the user may insist
     if (value.failed()) return value.failure();
     return value && formulas::isTrue(*value);
 }

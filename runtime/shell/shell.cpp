@@ -19,7 +19,7 @@
 #include <QSocketNotifier>
 #include <QStandardPaths>
 #include <csignal>
-#include <set>
+#include <map>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -58,15 +58,18 @@ Failure quitCommand(CommandCall &) {
     return {};
 }
 
-// Once for each file that is opened, also for those that others need: what depends on today's date follows it.
+// What depends on today's date follows it: when a file is opened, also for others, and at midnight.
 void followToday() {
-    static std::set<int> done;
+    static std::map<int, int32_t> done; // the day, by file
+    const int32_t today = SecondsToTypedValue(DateType, GetDateTime());
     std::vector<int> open;
     for (const Document *document : openDocuments()) open.push_back(document->id());
     for (const int id : open) {
         Document *document = documentById(id);
-        if (!document || !done.insert(id).second) continue;
-        Failure failure = updateForToday(*document);
+        const bool isNew = !done.contains(id);
+        if (!document || std::exchange(done[id], today) == today) continue;
+        Failure failure = isNew ? removeUnfinished(*document) : Failure();
+        if (!failure) failure = updateForToday(*document);
         if (failure && askForMissing() && documentById(id)) failure = updateForToday(*document);
         if (failure.code > 1) questions().report(failure);
     }
