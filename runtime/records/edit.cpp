@@ -150,8 +150,7 @@ Answer<Bytes> makeRecord(Document &document, const Bytes &list) {
         if (Failure failure = addToList(document, FoundSetList, record)) return failure;
     }
     State &state = stateOf(document);
-    state.created.insert(record);
-    undo(document, [record](State &state) { state.created.erase(record); });
+    if (state.created.empty()) state.created = record;
     note(document, Change::Added, record);
     return record;
 }
@@ -263,7 +262,8 @@ bool mayEdit(const RecordCursor &cursor) {
     Document &document = *cursor.document();
     if (cursor.isRequest()) return true;
     if (document.readOnly()) return false;
-    return document.may(PrivilegeEditRecords) || stateOf(document).created.contains(cursor.record());
+    const Bytes &created = stateOf(document).created;
+    return document.may(PrivilegeEditRecords) || (!created.empty() && !KeyOrder()(cursor.record(), created));
 }
 
 bool isEdited(const RecordCursor &cursor) {

@@ -86,7 +86,7 @@ public:
         summaries.reset();
     }
     int64_t deletions = 0;                                  // of records, so far
-    std::set<Bytes> created; // since the file was opened: whoever may only add records may still change these
+    Bytes created; // the first new record since the file was opened: whoever may only add records may still change these
     Bytes visited;                // the record that the window showed last
     Bytes entered, enteredBefore; // those that a person worked in last
     std::optional<std::vector<Bytes>> indexed; // fields that have a value index

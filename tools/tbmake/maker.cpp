@@ -88,7 +88,7 @@ const Statement Statements[] = {
     {"group", 8, makeGroup},
     {"password", 9, makePassword},
 };
-constexpr int DefinitionsKnown = 4, LastStep = 9;
+constexpr int DefinitionsKnown = 4, Records = 7, LastStep = 9;
 
 struct File {
     explicit File(const std::string &path) : target(path), replacing(path) {}
@@ -183,7 +183,8 @@ private:
     }
 
     void makeStep(int step) {
-        Action action;
+        std::optional<Action> action;
+        if (step != Records) action.emplace(); // these are too many for one
         for (const auto &[file, line] : m_lines) {
             Place place{*m_files[file]->document, m_pictures, m_words, m_looks};
             for (const Statement &statement : Statements) {
@@ -194,13 +195,14 @@ private:
             for (const auto &file : m_files)
                 demand(rebuildDependencies(*file->document), Line());
         }
+        if (!action) return;
         if (step == LastStep) {
             for (const auto &file : m_files)
                 moveReferences(*file->document, m_made.parent_path());
         }
         for (const auto &file : m_files)
-            action.note({Change::Items, file->document->id(), {}, {}});
-        demand(action.commit(), Line());
+            action->note({Change::Items, file->document->id(), {}, {}});
+        demand(action->commit(), Line());
     }
 
     void discard() {

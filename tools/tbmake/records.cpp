@@ -44,6 +44,25 @@ void store(Place &place, RecordCursor &cursor, const std::vector<Entry> &entries
     }
 }
 
+// Records come into the file some at a time: a mistake discards the file anyway.
+class Batch {
+public:
+    void next() {
+        constexpr int AtOnce = 500;
+        if (++m_count % AtOnce) return;
+        commit();
+        m_action.emplace();
+    }
+    void commit() {
+        demand(m_action->commit(), Line());
+        m_action.reset();
+    }
+
+private:
+    int m_count = 0;
+    std::optional<Action> m_action{std::in_place};
+};
+
 void add(Place &place, const Line &line, const std::vector<Entry> &entries) {
     RecordCursor cursor(place.document, AllRecords);
     demand(addRecord(cursor), line);
@@ -57,13 +76,17 @@ void makeRecord(Place &place, const Line &line) {
     std::vector<Entry> entries;
     for (const Line &below : line.below)
         entries.push_back(readEntry(place, below));
+    Batch batch;
     add(place, line, entries);
+    batch.commit();
 }
 
 void makeGlobals(Place &place, const Line &line) {
+    Batch batch;
     RecordCursor cursor(place.document, AllRecords);
     for (const Line &below : line.below)
         store(place, cursor, {readEntry(place, below)});
+    batch.commit();
 }
 
 void makeRecords(Place &place, const Line &line) {
@@ -78,11 +101,14 @@ void makeRecords(Place &place, const Line &line) {
         rules.emplace_back(entries.back().value, below, place.words);
     }
     Chance chance;
+    Batch batch;
     for (int number = 1; number <= count; ++number) {
         for (size_t i = 0; i < entries.size(); ++i)
             entries[i].value = rules[i].value(number, chance);
         add(place, line, entries);
+        batch.next();
     }
+    batch.commit();
 }
 
 void makeTable(Place &place, const Line &line) {
@@ -94,6 +120,7 @@ void makeTable(Place &place, const Line &line) {
             given.back() || name.size() < 2 ? name : name.substr(1, name.size() - 2);
         entries.push_back({fieldOf(place, line, field), {}, nullptr});
     }
+    Batch batch;
     for (const Line &row : line.below) {
         const std::vector<std::string_view> cells = columns(row.text);
         if (cells.size() != entries.size())
@@ -104,7 +131,9 @@ void makeTable(Place &place, const Line &line) {
             entries[i].line = &row;
         }
         add(place, row, entries);
+        batch.next();
     }
+    batch.commit();
 }
 
 // Reading them again ---------------------------------------------------------------------------------------
