@@ -309,6 +309,10 @@ void Window::holdUpdates(bool hold) {
     if (d->held == 0 && !d->port.invalid().isEmpty()) d->updateSoon();
 }
 
+bool Window::holdsUpdates() const {
+    return d->held > 0;
+}
+
 const std::vector<Window *> &Window::list() {
     return windows;
 }

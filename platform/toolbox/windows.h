@@ -52,6 +52,7 @@ public:
     void updateNow();
     // While held, outdated areas only collect. Calls nest.
     void holdUpdates(bool hold);
+    bool holdsUpdates() const;
 
     // What the window is for. Points are in the port's coordinates with the origin at 0, 0.
     std::function<void(const QRegion &outdated)> update;

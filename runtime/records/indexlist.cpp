@@ -18,13 +18,20 @@ Answer<std::vector<IndexedText>> indexedTexts(Document &document, const Bytes &f
     std::vector<IndexedText> texts;
     FileSlot entries = indexOf(document, field);
     int64_t done = 0;
-    for (Bytes entry; texts.size() < most && DBNextKey(entries, entry);) {
-        if (progress && !progress->step(++done)) return Fail::Stopped;
-        eachPosting(entries, entry, [&](const Bytes &record, uint8_t kind) {
-            if (kind & wanted) texts.push_back({entry, record});
-            return !(kind & wanted);
-        });
-    }
+    bool stopped = false;
+    const Found read = DBWalk(entries, {}, [&](std::string_view key, std::string_view datum) {
+        if (progress && !progress->step(++done)) return !(stopped = true);
+        const std::string_view entry = engine::firstElement(key);
+        if (!texts.empty() && texts.back().entry == entry) return true; // more records of it
+        for (PostingReader postings(datum); postings.next();) {
+            if (!(postings.kind() & wanted)) continue;
+            texts.push_back({Bytes(entry), postings.record()});
+            break;
+        }
+        return texts.size() < most;
+    });
+    if (stopped) return Fail::Stopped;
+    if (read.failed()) return engineFailure(document.title());
     return texts;
 }
 

@@ -3,6 +3,7 @@
 //
 //     million_bench [RECORDS [PART OF A NAME]]      100000 records, all lines
 #include "runtime/records/finding.h"
+#include "runtime/records/indexlist.h"
 #include "runtime/records/matches.h"
 #include "runtime/records/sorting.h"
 #include "runtime/records/test_solution.h"
@@ -197,6 +198,8 @@ const Line lines[] = {
     {"sort by a related value", [](Invoices &file) { must(unsortRecords(*file)); must(makeIndex(*file.customers, file.code.field)); },
      [](Invoices &file) { must(sortRecords(*file, file.by({file.relationship, file.who.field, 1}))); },
      "SELECT p.id FROM p LEFT JOIN c ON c.code = p.customer ORDER BY who COLLATE NOCASE, p.id", "3"},
+    {"first pop-up list of customers", {}, [](Invoices &file) { must(indexedTexts(*file.customers, file.who.field, false, 1024)); },
+     nullptr, "200 ms"},
     {"first find by a word", [](Invoices &file) { must(unsortRecords(*file)); file.dropIndexes(); },
      [](Invoices &file) { must(findRecords(*file, {{{{file.name, "ferr"}}}})); },
      "CREATE INDEX byname ON p(name COLLATE NOCASE); SELECT id FROM p WHERE name LIKE 'ferr%'", "3"},

@@ -260,6 +260,8 @@ void View::changed(const std::vector<Change> &changes) {
 }
 
 void View::showStatus() {
+    m_statusOutdated = m_window->holdsUpdates(); // a script goes through many records: only the last one is seen
+    if (m_statusOutdated) return refresh();
     const Book book = m_content->book();
     StatusArea::Shown shown{.mode = m_mode, .number = book.number, .count = book.count, .isWhole = book.isWhole};
     shown.total = RecordCursor(m_document, AllRecords).count();
@@ -442,6 +444,7 @@ void View::updateNow() {
 // ---- Drawing
 
 void View::draw() {
+    if (m_statusOutdated) showStatus();
     {
         const Quiet quiet;
         if (m_access == NoAccess) {

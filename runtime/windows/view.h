@@ -107,6 +107,7 @@ private:
     std::function<void()> m_goOn, m_cancel;
     bool m_missed = false, m_triedMissed = false; // while drawing something was left out
     bool m_layoutChanged = false;
+    bool m_statusOutdated = false;
 };
 
 } // namespace windows
