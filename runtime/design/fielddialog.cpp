@@ -177,7 +177,7 @@ private:
     }
 
     // All of a change, or nothing. The layouts follow.
-    bool change(const upkeep::FieldChange &change) {
+    bool change(const upkeep::DefinitionChange &change) {
         const Answer<std::vector<Bytes>> done = upkeep::changeFields(m_document, {change});
         if (!done) {
             if (done.failure().code != Fail::Stopped) questions().report(done.failure());

@@ -1,6 +1,7 @@
 #include "runtime/upkeep/definitions.h"
 
 #include "runtime/documents/dependencies.h"
+#include "runtime/documents/schema.h"
 #include "runtime/layouts/layouts.h"
 #include "runtime/records/reshape.h"
 #include "runtime/upkeep/settings.h"
@@ -11,7 +12,6 @@
 namespace upkeep {
 namespace {
 
-constexpr int16_t UsedByField = 3050, UsedByRelationship = 3052;
 constexpr int ProgressTitle = 286;
 
 struct Changed { // a field before and after
@@ -59,14 +59,15 @@ bool changesStructure(const Changed &change) {
 Failure checkDeleted(Document &document, const Changed &change) {
     if (change.after) return {};
     const Text name = change.before ? change.before->name : Text();
-    for (const Relationship &each : relationships(document)) {
-        if (each.masterField == change.field) return {UsedByRelationship, {{}, change.field}, name};
-    }
-    if (!dependencies(document, change.field).empty()) return {UsedByField, {{}, change.field}, name};
+    constexpr std::pair<FieldUse::Kind, int16_t> Refusals[] = {
+        {FieldUse::Relationship, 3052}, {FieldUse::Field, 3050}, {FieldUse::Script, 3051}};
+    const std::vector<FieldUse> uses = fieldUses(document, change.field);
+    for (const auto &[kind, code] : Refusals)
+        if (std::ranges::count(uses, kind, &FieldUse::kind)) return {code, {{}, change.field}, name};
     return {};
 }
 
-Failure write(Document &document, const FieldChange &wanted, Changed &change) {
+Failure write(Document &document, const DefinitionChange &wanted, Changed &change) {
     if (!wanted.field.empty()) {
         const Answer<FieldEntry> before = readField(document, wanted.field);
         if (!before) return before.failed() ? before.failure() : Failure(Fail::NoField, {{}, wanted.field});
@@ -157,12 +158,12 @@ Failure follow(Document &document, Changed &change) {
 
 } // namespace
 
-Answer<std::vector<Bytes>> changeFields(Document &document, const std::vector<FieldChange> &wanted) {
+Answer<std::vector<Bytes>> changeFields(Document &document, const std::vector<DefinitionChange> &wanted) {
     const auto progress = questions().progress(ProgressTitle, recordsOf(document, AllRecords).size(), true);
     Action action;
     std::vector<Changed> changes;
     std::vector<Bytes> keys, unstored;
-    for (const FieldChange &change : wanted) {
+    for (const DefinitionChange &change : wanted) {
         changes.push_back({change.field, {}, {}});
         if (Failure failure = write(document, change, changes.back())) return failure;
         keys.push_back(changes.back().field);

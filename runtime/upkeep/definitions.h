@@ -11,14 +11,14 @@
 namespace upkeep {
 using namespace records;
 
-struct FieldChange {
+struct DefinitionChange {
     Bytes field;                     // empty: a new one
     std::optional<FieldEntry> entry; // absent: it is deleted
 };
 
 // All of it in one action of its own, or nothing. Answers the keys, new ones too, in the order of the
-// changes. No record may be in edit. A field that others or a relationship need cannot be deleted (3050,
-// 3052).
-Answer<std::vector<Bytes>> changeFields(Document &document, const std::vector<FieldChange> &changes);
+// changes. No record may be in edit. A field that others, a script or a relationship need cannot be
+// deleted (3050 to 3052).
+Answer<std::vector<Bytes>> changeFields(Document &document, const std::vector<DefinitionChange> &changes);
 
 } // namespace upkeep

@@ -30,8 +30,8 @@ struct Made {
 
 // What has to be changed in a file so that its fields are those of another one. Equal sources give equal
 // keys.
-std::vector<FieldChange> differences(Document &from, Document &to) {
-    std::vector<FieldChange> changes;
+std::vector<DefinitionChange> differences(Document &from, Document &to) {
+    std::vector<DefinitionChange> changes;
     for (const Bytes &field : fieldsInOrder(from)) {
         if (const Answer<FieldEntry> entry = readField(to, field)) {
             changes.push_back({field, *entry});
@@ -126,11 +126,13 @@ TEST(Definitions, StoredImportsFollowTheFields) {
 }
 
 TEST(Definitions, WhatIsNeededStays) {
-    Made file(
-        "field A number\nfield B number = A * 2\nfield C text\nrelationship R\n  match C = A\ntable A\n  1");
+    Made file("field A number\nfield B number = A * 2\nfield C text\nfield S text\nrelationship R\n  match C "
+              "= A\ntable A\n  1\n"
+              "script Avanti\n  set S = \"x\"");
     const std::string before = file.text();
     EXPECT_EQ(changeFields(*file.document, {{file.field("A"), {}}}).failure().code, 3050);
     EXPECT_EQ(changeFields(*file.document, {{file.field("C"), {}}}).failure().code, 3052);
+    EXPECT_EQ(changeFields(*file.document, {{file.field("S"), {}}}).failure().code, 3051);
     FieldEntry entry = *readField(*file.document, file.field("A"));
     entry.name = "c";
     EXPECT_EQ(changeFields(*file.document, {{file.field("A"), entry}}).failure().code, 3054);
@@ -154,7 +156,7 @@ TEST(Definitions, AnInterruptedChangeLeavesTheOldOrTheNewState) {
     Made file("field A number\nfield B number = A * 2\n" + records),
         anew("field A number\nfield B number = A * 3\n" + records);
     const std::string before = file.text(), after = anew.text();
-    const std::vector<FieldChange> changes = differences(*file.document, *anew.document);
+    const std::vector<DefinitionChange> changes = differences(*file.document, *anew.document);
     anew.close();
     file.close();
     for (const int64_t last : {1, 150, 300, 301}) {

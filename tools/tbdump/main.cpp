@@ -1,8 +1,9 @@
-// tbdump FILE: lists what a solution file stores, one key a line and what stands under it.
+// tbdump FILE: lists what a solution file stores, one key a line, what it is for and what stands under it.
 // tbdump --records FILE [PASSWORD]: its fields, definitions and records as people know them, in the form that
 // tbmake reads.
 
 #include "platform/engine/engine.h"
+#include "runtime/documents/schema.h"
 #include "tools/tbmake/maker.h"
 
 #include <algorithm>
@@ -37,20 +38,21 @@ std::string shown(std::string_view data) {
     return part.size() < data.size() ? line + " ... " + std::to_string(data.size()) + " bytes" : line;
 }
 
-void list(Cursor tree, const std::string &above, int level = 1) {
+void list(Cursor tree, const std::string &above, const Bytes &place = {}, int level = 1) {
     Bytes key;
     Datum datum;
     if (tree.exists(element(""))) std::printf("%s[]\n", above.c_str());
     while (tree.next(key, &datum)) { // on from []
         std::string path = above + keyText(key);
         if (datum.large) tree.getLarge(key, datum.bytes);
-        std::printf("%s%s%s\n", path.c_str(),
+        const documents::StoredPlace *known = documents::placeOf(place + key);
+        std::printf("%s%s%s%s%s\n", path.c_str(), known ? "  # " : "", known ? known->name : "",
                     datum.large           ? "  large "
                     : datum.bytes.empty() ? ""
                                           : "  ",
                     datum.bytes.empty() ? "" : shown(datum.bytes).c_str());
         Cursor below;
-        if (level < kDeepest && tree.enter(below)) list(below, path, level + 1);
+        if (level < kDeepest && tree.enter(below)) list(below, path, place + key, level + 1);
     }
 }
 
