@@ -78,7 +78,7 @@ void showDesignItems() {
 
 std::unique_ptr<Menu> GetMenu(int id) {
     const MenuTemplate *source = find(Store::get().menus, id);
-    if (!source) return nullptr;
+    if (!source || (source->designs && !designs)) return nullptr;
     auto menu = std::make_unique<Menu>(id, source->title);
     for (const MenuEntry &entry : source->items) {
         if (entry.designs && !designs) continue;

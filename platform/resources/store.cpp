@@ -246,6 +246,7 @@ private:
     void menu() {
         MenuTemplate &menu = add(store.menus, integer());
         menu.title = quoted();
+        menu.designs = option("design");
         entry = [this, &menu] {
             MenuEntry item;
             if (!option("-")) {

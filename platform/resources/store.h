@@ -18,6 +18,7 @@ struct MenuEntry {
 };
 struct MenuTemplate {
     QString title;
+    bool designs = false;
     std::vector<MenuEntry> items;
 };
 

@@ -77,6 +77,10 @@ CommandCall frontCall() {
     return call;
 }
 
+bool meets(uint32_t needs, const CommandCall &call) {
+    return isThere(needs, call);
+}
+
 bool isEnabled(Command command, const CommandCall &call) {
     const CommandRow *row = findCommand(command);
     return row && isThere(row->needs, call) && (!row->enabled || row->enabled(call));
@@ -137,7 +141,7 @@ void installMenus(Frame &frame) {
         if (id == 11)
             for (const QString &font : installedFonts()) menu->append(doubleAmpersands(font));
         if (id == 18) menu->setPalette(PaletteSwatches(14), PaletteColumns);
-        Menus::InsertMenu(std::move(menu), id <= 8 || id == 36 ? 0 : -1);
+        Menus::InsertMenu(std::move(menu), id <= 8 || id == 23 || id == 36 ? 0 : -1);
     }
     std::vector<Menus::Key> keys;
     if (!frame.isKiosk())

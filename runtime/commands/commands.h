@@ -64,6 +64,8 @@ void addReplaceCommands();
 void addInsertCommands();
 void addFormatCommands();
 
+// Whether what a row needs is there; for rows that stand for another one.
+bool meets(uint32_t needs, const CommandCall &call);
 bool isEnabled(Command command, const CommandCall &call);
 // 3 when it is not available now. Reports nothing: menus do, scripts keep the code.
 Failure perform(Command command, CommandCall &call);

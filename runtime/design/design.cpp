@@ -1,5 +1,6 @@
 #include "runtime/design/design.h"
 
+#include "runtime/design/layoutmode.h"
 #include "runtime/documents/replacingfile.h"
 #include "runtime/scripts/scripts.h"
 
@@ -28,7 +29,7 @@ Failure makeSolution(const std::string &path) {
     return {};
 }
 
-void install(Frame &) {
+void install(Frame &frame) {
     static const CommandRow rows[] = {
         {Do::NewSolution, Needs::Nothing, Leave::Record, nullptr, newSolution, nullptr},
     };
@@ -36,6 +37,8 @@ void install(Frame &) {
     addFieldCommands();
     addRelationshipCommands();
     addValueListCommands();
+    addDrawCommands();
+    frame.layoutMode = makeLayoutMode;
     adjustMenus();
 }
 

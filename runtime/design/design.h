@@ -16,6 +16,7 @@ void install(Frame &frame);
 void addFieldCommands();
 void addRelationshipCommands();
 void addValueListCommands();
+void addDrawCommands();
 
 // Shows a new solution without fields, ready for their definition. Asks before it replaces a file.
 Failure makeSolution(const std::string &path);

@@ -236,7 +236,8 @@ FrameRow::FrameRow(QWidget *parent) : QWidget(parent) {
     m_mode = quiet(new QComboBox(this), "item27");
     m_mode->setToolTip(text(3001, 9));
     const auto menu = GetMenu(4);
-    for (const auto &[item, mode] : {std::pair{1, Browse}, {2, Find}, {3, Preview}}) {
+    for (const auto &[item, mode] : {std::pair{1, Browse}, {2, Find}, {4, LayoutMode}, {3, Preview}}) {
+        if (menu && menu->itemText(item).isEmpty()) continue;
         QString name = menu ? menu->itemText(item) : QString();
         m_mode->addItem(name.remove('&').section('\t', 0, 0), mode);
     }

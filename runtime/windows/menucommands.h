@@ -54,7 +54,7 @@ inline constexpr Command ObjectLinks{ObjectMenu, 1}, InsertObject{ObjectMenu, 2}
 inline constexpr Command ProgramPreferences{PreferencesMenu, 1}, DocumentPreferences{PreferencesMenu, 2};
 
 // ---- Mode: what is shown, and changing it
-inline constexpr Command BrowseMode{ModeMenu, 1}, FindMode{ModeMenu, 2}, PreviewMode{ModeMenu, 3},
+inline constexpr Command BrowseMode{ModeMenu, 1}, FindMode{ModeMenu, 2}, PreviewMode{ModeMenu, 3}, DrawMode{ModeMenu, 4},
     NewRecord{ModeMenu, 5}, DuplicateRecord{ModeMenu, 6}, DeleteRecord{ModeMenu, 7}, DeleteAllRecords{ModeMenu, 8},
     Sort{ModeMenu, 10}, Replace{ModeMenu, 11}, LookUpAgain{ModeMenu, 12}, RevertRecord{ModeMenu, 14},
     DeleteWithoutAsking{ModeMenu, 15}, NewWithoutAsking{ModeMenu, 16};

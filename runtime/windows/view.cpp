@@ -130,7 +130,7 @@ void View::buildControls() {
     m_row->zoomStepped = [this](bool in) { stepZoom(in); };
     m_row->statusToggled = [this] { showStatusArea(!statusAreaShown()); };
     m_row->modeChosen = [this, run](WindowMode mode) {
-        run(4, mode == Browse ? 1 : mode == Find ? 2 : 3);
+        run(4, mode == Browse ? 1 : mode == Find ? 2 : mode == LayoutMode ? 4 : 3);
         showStatus(); // the mode there is, if it was refused
     };
 }
@@ -190,7 +190,9 @@ bool View::setMode(WindowMode mode) {
     if ((mode == LayoutMode && !m_frame.layoutMode) || !leave()) return false;
     if (mode == m_mode) return true;
     if ((mode == Preview) != (m_mode == Preview)) std::swap(m_zoom, m_previewZoom);
+    const bool hasDrawn = m_mode == LayoutMode && m_layoutChanged;
     m_mode = mode;
+    if (Answer<Layout> drawn = hasDrawn ? loadLayout(m_document, m_layout.key) : Answer<Layout>()) adoptLayout(std::move(*drawn));
     if (mode == Find && m_requests.number() == 0) m_requests.goTo(1);
     makeContent();
     recordsChanged();
@@ -288,7 +290,7 @@ void View::toFront() {
 }
 
 void View::idle() {
-    if (m_layoutChanged && ActiveEdit::host() != this) {
+    if (m_layoutChanged && ActiveEdit::host() != this && m_mode != LayoutMode) { // there it is its editor's
         m_layoutChanged = false;
         Answer<Layout> layout = loadLayout(m_document, m_layout.key);
         if (layout) adoptLayout(std::move(*layout));

@@ -1,0 +1,183 @@
+// The commands of layout mode: the menu Disponi, and what the Edit menu does there.
+#include "runtime/design/layoutmode.h"
+#include "runtime/design/objectdialogs.h"
+
+namespace design {
+namespace {
+
+enum Arrange { Duplicate = 1, Group, Ungroup, Lock, Unlock, ToFront, Forward, Backward, ToBack, AlignObjects, SnapGrid, ShowGuides, NewPart, ChangePart };
+constexpr int ArrangeMenu = 23, AskUngroup = 3416;
+
+bool draws(const CommandCall &call) {
+    return call.window && call.window->mode() == LayoutMode;
+}
+Editor &editorOf(const CommandCall &call) {
+    return design::editorOf(call.window->document());
+}
+bool isSelected(const CommandCall &call) {
+    return draws(call) && !editorOf(call).selection().empty();
+}
+
+Failure change(CommandCall &call, const std::function<void(Layout &, Selection &)> &apply) {
+    editorOf(call).change(apply);
+    return {};
+}
+
+Failure duplicateObjects(CommandCall &call) {
+    return change(call, [&](Layout &layout, Selection &selection) {
+        int dh = editorOf(call).copyOffset.h, dv = editorOf(call).copyOffset.v;
+        keepInside(layout, boundsOf(layout, selection), dh, dv);
+        selection = duplicate(layout, selection, dh, dv);
+    });
+}
+
+Failure groupObjects(CommandCall &call) {
+    return change(call, [](Layout &layout, Selection &selection) { selection = group(layout, selection); });
+}
+
+Failure ungroupObjects(CommandCall &call) {
+    const Layout &layout = editorOf(call).layout();
+    const bool anyButton = std::ranges::any_of(selectedBlocks(layout, editorOf(call).selection()),
+                                               [&](const Block &block) { return layout.objects[size_t(block.last)].stepCode != 0; });
+    const bool buttons = anyButton && questions().confirm(AskUngroup);
+    return change(call, [buttons](Layout &layout, Selection &selection) { selection = ungroup(layout, selection, buttons); });
+}
+
+template <bool locked> Failure lockObjects(CommandCall &call) {
+    return change(call, [](Layout &layout, Selection &selection) { setLocked(layout, selection, locked); });
+}
+
+template <bool forward, bool oneStep> Failure restackObjects(CommandCall &call) {
+    return change(call, [](Layout &layout, Selection &selection) { restack(layout, selection, forward, oneStep); });
+}
+
+Failure alignObjects(CommandCall &call) {
+    enum Item { Ok = 1, Cancel = 2, Down = 3, Across = 8 };
+    dialogs::Dialog dialog(5012);
+    dialog.setChecked(Down);
+    dialog.setChecked(Across);
+    int item = 0;
+    while (item != Ok && item != Cancel) item = dialog.next();
+    if (item == Cancel) return Fail::Stopped;
+    const auto down = Align(dialog.radio(Down, Down + 4) - Down), across = Align(dialog.radio(Across, Across + 4) - Across);
+    return change(call, [&](Layout &layout, Selection &selection) { align(layout, selection, across, down); });
+}
+
+template <uint32_t flag> Failure toggleView(CommandCall &call) {
+    WindowStateRecord state = windowState(call.window->document());
+    state.flags ^= flag;
+    Action action;
+    Failure failure = writeWindowState(call.window->document(), state);
+    if (!failure) failure = action.commit();
+    call.window->refresh();
+    return failure;
+}
+template <uint32_t flag> bool isShown(const CommandCall &call) {
+    return windowState(call.window->document()).flags & flag;
+}
+
+Failure newPart(CommandCall &call) {
+    addNewPart(editorOf(call), call.window->document());
+    return {};
+}
+Failure changePartCommand(CommandCall &call) {
+    askPart(editorOf(call), call.window->document());
+    return {};
+}
+bool isPartSelected(const CommandCall &call) {
+    return draws(call) && editorOf(call).part() >= 0;
+}
+
+// ---- What records have too: the row that was there serves the other modes.
+template <int menu, int item> struct Shared {
+    static inline CommandRow before;
+    static inline Failure (*inLayout)(CommandCall &) = nullptr;
+    static inline bool (*mayInLayout)(const CommandCall &) = nullptr;
+
+    static bool enabled(const CommandCall &call) {
+        if (draws(call)) return mayInLayout(call);
+        CommandCall copy = call;
+        return meets(before.needs, copy) && (!before.enabled || before.enabled(call));
+    }
+    static Failure run(CommandCall &call) {
+        if (!draws(call)) return before.run(call);
+        return inLayout(call);
+    }
+    static CommandRow row(Failure (*run)(CommandCall &), bool (*may)(const CommandCall &)) {
+        before = *findCommand({menu, item});
+        inLayout = run;
+        mayInLayout = may;
+        return {{menu, item}, Needs::Window, before.leave, enabled, Shared::run, before.checked};
+    }
+};
+
+bool mayUndo(const CommandCall &call) {
+    return editorOf(call).canUndo();
+}
+Failure undoCommand(CommandCall &call) {
+    endTextEdit(*call.window);
+    editorOf(call).undo();
+    return {};
+}
+Failure clearCommand(CommandCall &call) {
+    removeSelected(editorOf(call));
+    return {};
+}
+bool mayClear(const CommandCall &call) {
+    return isSelected(call) || isPartSelected(call);
+}
+Failure selectAllCommand(CommandCall &call) {
+    Selection all;
+    for (const Block &block : blocksOf(editorOf(call).layout())) all.insert(idOf(editorOf(call).layout(), block));
+    editorOf(call).select(all);
+    return {};
+}
+
+Failure drawMode(CommandCall &call) {
+    return call.window->setMode(LayoutMode) ? Failure() : Failure(Fail::Stopped);
+}
+bool mayDraw(const CommandCall &call) {
+    return call.window->document().may(PrivilegeDesignLayouts);
+}
+bool isDrawing(const CommandCall &call) {
+    return draws(call);
+}
+
+} // namespace
+
+void showObjectMenu(Editor &, DocumentWindow &window, Point16 at) {
+    Menu *arrange = Menus::GetMHandle(ArrangeMenu);
+    if (!arrange) return;
+    adjustMenus();
+    const Command chosen = PopUpMenuSelect(*arrange, window.window().toScreen(at));
+    if (chosen.menu) choose(chosen);
+}
+
+void addDrawCommands() {
+    static const CommandRow rows[] = {
+        {Do::DrawMode, Needs::Window | Needs::Writable, Leave::Record, mayDraw, drawMode, isDrawing},
+        {{ArrangeMenu, Duplicate}, Needs::Window, {}, isSelected, duplicateObjects},
+        {{ArrangeMenu, Group}, Needs::Window, {}, isSelected, groupObjects},
+        {{ArrangeMenu, Ungroup}, Needs::Window, {}, isSelected, ungroupObjects},
+        {{ArrangeMenu, Lock}, Needs::Window, {}, isSelected, lockObjects<true>},
+        {{ArrangeMenu, Unlock}, Needs::Window, {}, isSelected, lockObjects<false>},
+        {{ArrangeMenu, ToFront}, Needs::Window, {}, isSelected, restackObjects<true, false>},
+        {{ArrangeMenu, Forward}, Needs::Window, {}, isSelected, restackObjects<true, true>},
+        {{ArrangeMenu, Backward}, Needs::Window, {}, isSelected, restackObjects<false, true>},
+        {{ArrangeMenu, ToBack}, Needs::Window, {}, isSelected, restackObjects<false, false>},
+        {{ArrangeMenu, AlignObjects}, Needs::Window, {}, isSelected, alignObjects},
+        {{ArrangeMenu, SnapGrid}, Needs::Window, {}, draws, toggleView<0x2>, isShown<0x2>},
+        {{ArrangeMenu, ShowGuides}, Needs::Window, {}, draws, toggleView<0x8>, isShown<0x8>},
+        {{ArrangeMenu, NewPart}, Needs::Window, {}, draws, newPart},
+        {{ArrangeMenu, ChangePart}, Needs::Window, {}, isPartSelected, changePartCommand},
+    };
+    addCommands(rows);
+    const CommandRow shared[] = {
+        Shared<3, 1>::row(undoCommand, mayUndo),
+        Shared<3, 7>::row(clearCommand, mayClear),
+        Shared<3, 9>::row(selectAllCommand, draws),
+    };
+    addCommands(shared);
+}
+
+} // namespace design

@@ -1,0 +1,57 @@
+// The layout that is being drawn in a file's window, with what is selected in it and the way back. It lasts as long as
+// the file is open: the window may make its contents anew at any time.
+#pragma once
+
+#include "runtime/design/editing.h"
+
+namespace design {
+
+enum class Tool : uint8_t { Arrow, Text, Line, Rectangle, RoundedRectangle, Oval, Button, Field, Portal };
+
+class Editor : public Observer {
+public:
+    explicit Editor(Document &document) : m_document(document) {}
+
+    // Takes up a layout; one that is being drawn already stays as it is, unless something else has changed it.
+    bool open(const Layout &shown);
+
+    const Layout &layout() const { return m_layout; }
+    const Selection &selection() const { return m_selection; }
+    int part() const { return m_part; } // the selected one, -1 for none
+    void select(Selection selection);
+    void selectPart(int part);
+
+    // One finished action: applied, stored, and undone as a whole. What cannot be stored is told and taken back.
+    bool change(const std::function<void(Layout &, Selection &)> &apply);
+    bool canUndo() const { return m_before.has_value(); }
+    bool undo(); // and again: does it again
+
+    Tool tool = Tool::Arrow;
+    bool keepsTool = false;
+    Place pasteAt; // where the last click was, in points
+    Point16 copyOffset{6, 6}; // of the next duplicate: a copy that was moved is copied on at the same step
+
+    std::function<void()> redraw; // of the window that shows it
+
+private:
+    struct State {
+        Layout layout;
+        Selection selection;
+    };
+    void changed(const std::vector<Change> &changes) override;
+    bool store(State state);
+
+    Document &m_document;
+    Layout m_layout;
+    Selection m_selection;
+    std::optional<State> m_before;
+    int m_part = -1;
+    bool m_storing = false, m_outdated = true;
+    bool m_isNew = false; // the window does not know its key yet
+};
+
+inline Editor &editorOf(Document &document) {
+    return document.state<Editor>();
+}
+
+} // namespace design

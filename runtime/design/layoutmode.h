@@ -1,0 +1,15 @@
+// Layout mode: a window's contents while its layout is drawn.
+#pragma once
+
+#include "runtime/design/editor.h"
+#include "runtime/windows/contents.h"
+
+namespace design {
+using namespace windows;
+
+std::shared_ptr<ContentHandler> makeLayoutMode(DocumentWindow &window);
+
+// The window's layout mode in which a text is being typed stores it. False: there was none.
+bool endTextEdit(DocumentWindow &window);
+
+} // namespace design

@@ -1,0 +1,201 @@
+#include "runtime/design/objectdialogs.h"
+
+#include "runtime/commands/fieldrows.h"
+
+namespace design {
+namespace {
+
+constexpr int OkButton = 1, CancelButton = 2;
+
+LayoutObject::Kind shapeOf(Tool tool) {
+    switch (tool) {
+    case Tool::Line:
+        return LayoutObject::FallingLine;
+    case Tool::RoundedRectangle:
+        return LayoutObject::RoundedRectangle;
+    case Tool::Oval:
+        return LayoutObject::Oval;
+    default:
+        return LayoutObject::Rectangle;
+    }
+}
+
+// A click in place of a drag: as large as such objects usually are.
+Rect16 sized(const Rect16 &rect, int width, int height) {
+    if (rect.width() > 3 || rect.height() > 3) return rect;
+    return {rect.left, rect.top, int16_t(std::min(rect.left + width, WidestLayout)), int16_t(rect.top + height)};
+}
+
+int indexOf(const Layout &layout, int id) {
+    const auto found = std::ranges::find(layout.objects, id, &LaidObject::id);
+    return found == layout.objects.end() ? -1 : int(found - layout.objects.begin());
+}
+
+} // namespace
+
+bool askField(Document &document, CatalogKey &field, bool *label) {
+    enum Item { Fields = 3, LabelBox = 4, Files = 5 };
+    const FileChoices files(document);
+    dialogs::Dialog dialog(5013);
+    int chosen = 1;
+    for (int i = 2; i <= int(files.names().size()); ++i)
+        if (files.relationship(i) == field.relationship && !field.relationship.empty()) chosen = i;
+    dialog.setChoices(Files, files.names(), chosen);
+    dialog.setVisible(LabelBox, label != nullptr);
+    dialog.setChecked(LabelBox);
+    dialog.list(Fields)->setDoubleClickItem(OkButton);
+    const auto show = [&] {
+        Document *home = files.document(dialog.choice(Files));
+        dialog.list(Fields)->setRows(home ? fieldRows(*home, [](const FieldDefinition &) { return true; }) : std::vector<dialogs::Row>());
+        dialog.list(Fields)->select(dialog.list(Fields)->find(field.field));
+    };
+    show();
+    for (;;) {
+        dialog.enable(OkButton, dialog.list(Fields)->selected() >= 0);
+        const int item = dialog.next();
+        if (item == CancelButton) return false;
+        if (item == Files) show();
+        if (item != OkButton || dialog.list(Fields)->selected() < 0) continue;
+        field = {files.relationship(dialog.choice(Files)), dialog.list(Fields)->selectedKey()};
+        if (label) *label = dialog.checked(LabelBox);
+        return true;
+    }
+}
+
+bool askPortal(Document &document, LaidObject &portal) {
+    enum Item { Through = 4, ScrollsBox = 5, AlternatesBox = 6, Rows = 13, DeletesBox = 17 };
+    const std::vector<Relationship> all = relationships(document);
+    if (all.empty()) {
+        questions().report(Fail::NoRelationship);
+        return false;
+    }
+    dialogs::Dialog dialog(8100);
+    std::vector<dialogs::Dialog::Choice> names;
+    int chosen = 1;
+    for (const Relationship &one : all) {
+        names.emplace_back(one.name);
+        if (one.key == portal.relationship) chosen = int(names.size());
+    }
+    dialog.setChoices(Through, names, chosen);
+    dialog.setRange(Rows, 1, 1000);
+    dialog.setNumber(Rows, std::max<int>(1, portal.portalRows));
+    for (const auto &[item, flag] : {std::pair<int, int>{ScrollsBox, Scrolls}, {AlternatesBox, Alternates}, {DeletesBox, MayDelete}})
+        dialog.setChecked(item, portal.portalFlags & flag);
+    for (;;) {
+        const int item = dialog.next();
+        if (item == CancelButton) return false;
+        if (item != OkButton) continue;
+        portal.relationship = all[size_t(dialog.choice(Through) - 1)].key;
+        const int rows = dialog.number(Rows), before = std::max<int>(1, portal.portalRows);
+        Layout alone;
+        alone.objects.push_back(portal);
+        const int step = portalRows(alone, 0).step; // rows stay as high as they are
+        portal.rect.bottom = int16_t(std::min(portal.rect.bottom + (rows - before) * step, HighestLayout));
+        portal.portalRows = uint16_t(rows);
+        portal.portalFlags = uint16_t((dialog.checked(ScrollsBox) ? Scrolls : 0) | (dialog.checked(AlternatesBox) ? Alternates : 0) |
+                                      (dialog.checked(DeletesBox) ? MayDelete : 0));
+        return true;
+    }
+}
+
+int addDrawn(Editor &editor, Document &document, const Rect16 &rect) {
+    const DefaultTextFormat formats = defaultFormats(document);
+    const auto add = [&](const std::function<int(Layout &)> &make) {
+        int id = 0;
+        const bool done = editor.change([&](Layout &layout, Selection &selection) {
+            const int index = make(layout);
+            arrange(layout);
+            id = layout.objects[size_t(index)].id;
+            selection = {id};
+        });
+        return done ? id : 0;
+    };
+    switch (editor.tool) {
+    case Tool::Text:
+        return add([&](Layout &layout) { return addText(document, layout, {}, sized(rect, 100, formats.text.lineHeight + 2), formats.text); });
+    case Tool::Field: {
+        CatalogKey field;
+        bool labelled = true;
+        if (!askField(document, field, &labelled)) return 0;
+        const Rect16 box = sized(rect, 150, formats.text.lineHeight + 4);
+        return add([&](Layout &layout) {
+            if (labelled) {
+                const int label = addText(document, layout, fieldName(document, field), {0, box.top, 100, box.bottom}, formats.text);
+                Rect16 &place = layout.objects[size_t(label)].rect;
+                const int width = place.width(), left = std::max(0, box.left - 11 - width);
+                place.left = int16_t(left);
+                place.right = int16_t(left + width);
+            }
+            return addField(document, layout, field, box);
+        });
+    }
+    case Tool::Portal: {
+        LaidObject portal;
+        portal.kind = LayoutObject::Portal;
+        portal.rect = sized(rect, 300, 100);
+        portal.portalRows = uint16_t(std::max(1, portal.rect.height() / std::max(5, formats.text.lineHeight + formats.text.ascent / 2)));
+        portal.portalFlags = Scrolls;
+        if (!askPortal(document, portal)) return 0;
+        return add([&](Layout &layout) {
+            const int index = addPortal(layout, portal.relationship, portal.rect, portal.portalRows);
+            layout.objects[size_t(index)].portalFlags = portal.portalFlags;
+            return index;
+        });
+    }
+    case Tool::Button: {
+        ButtonStep step;
+        if (!askButton(document, step)) return 0;
+        return add([&](Layout &layout) {
+            const int index = addButton(document, layout, step.title, sized(rect, 110, 24), step.code, step.options, step.parameters);
+            layout.objects[size_t(index)].dataKey = step.name;
+            return index;
+        });
+    }
+    default:
+        if (rect.width() <= 3 && rect.height() <= 3) return 0;
+        return add([&](Layout &layout) { return addShape(layout, shapeOf(editor.tool), rect, formats.objects); });
+    }
+}
+
+void openObject(Editor &editor, DocumentWindow &window, int id, bool format) {
+    Document &document = window.document();
+    const int index = indexOf(editor.layout(), id);
+    if (index < 0 || format) return;
+    LaidObject object = editor.layout().objects[size_t(index)];
+    if (object.kind == LayoutObject::Field) {
+        CatalogKey field{object.relationship, object.field};
+        if (!askField(document, field)) return;
+        editor.change([&](Layout &layout, Selection &) {
+            const int made = addField(document, layout, field, object.rect); // with the definition's own kind and type
+            LaidObject &shown = layout.objects[size_t(index)], &fresh = layout.objects[size_t(made)];
+            shown.field = fresh.field, shown.relationship = fresh.relationship;
+            shown.storageKind = fresh.storageKind, shown.dataType = fresh.dataType;
+            layout.objects.pop_back();
+        });
+    } else if (object.kind == LayoutObject::Portal) {
+        if (askPortal(document, object)) editor.change([&](Layout &layout, Selection &) { layout.objects[size_t(index)] = object; });
+    } else if (object.kind == LayoutObject::GroupEnd && object.stepCode) {
+        ButtonStep step{{}, object.stepCode, object.stepOptions, object.data.stepParameters, object.dataKey};
+        if (!askButton(document, step)) return;
+        editor.change([&](Layout &layout, Selection &) {
+            LaidObject &button = layout.objects[size_t(index)];
+            button.stepCode = step.code;
+            button.stepOptions = step.options;
+            button.dataKey = step.name;
+            button.data.stepParameters = step.parameters;
+        });
+    }
+}
+
+void removeSelected(Editor &editor) {
+    const int part = editor.part();
+    if (part >= 0 && editor.layout().parts.size() > 1)
+        editor.change([&](Layout &layout, Selection &) { removePart(layout, part, true); });
+    else if (!editor.selection().empty())
+        editor.change([](Layout &layout, Selection &selection) {
+            remove(layout, selection);
+            selection.clear();
+        });
+}
+
+} // namespace design
