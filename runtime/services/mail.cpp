@@ -17,7 +17,7 @@
 namespace services {
 namespace {
 
-constexpr int MailProgress = 8112, ToldOutbox = 8122;
+constexpr int MailProgress = 8112;
 
 bool isPlain(const QString &text) {
     return std::ranges::all_of(text, [](QChar c) { return c >= u' ' && c < u'\x7F'; });
@@ -116,8 +116,7 @@ Failure keep(const QByteArray &message) {
     if (!QDir().mkpath(outbox()) || !replaceFile(path, message))
         return Failure(Fail::CannotCreateFile, {}, toText(name));
     QFile::setPermissions(path, QFile::ReadOwner | QFile::WriteOwner);
-    if (!dialogs::scriptErrors().captured) questions().choose(ToldOutbox, {toText(path)});
-    return Fail::NotAvailable;
+    return Failure(Fail::MailWaits, {}, toText(path));
 }
 
 } // namespace

@@ -184,7 +184,7 @@ record
 
     QDir(outbox()).removeRecursively();
     others.make("sendmail", "exit 75"); // it waits where the person finds it
-    EXPECT_EQ(failureOf(solution, "Tutti"), Fail::NotAvailable);
+    EXPECT_EQ(failureOf(solution, "Tutti"), Fail::MailWaits);
     const QStringList waiting = QDir(outbox()).entryList({"*.eml"});
     ASSERT_EQ(waiting.size(), 1);
     EXPECT_NE(readMail(outbox() + '/' + waiting[0]).find("fine"), std::string::npos);

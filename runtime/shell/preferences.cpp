@@ -1,6 +1,7 @@
 #include "runtime/shell/preferences.h"
 
 #include "platform/profile/profile.h"
+#include "runtime/plugins/pluginpage.h"
 #include "runtime/shell/dialing.h"
 #include "runtime/spelling/spelling.h"
 
@@ -38,14 +39,17 @@ Failure applicationPreferences(CommandCall &) {
     dialog.setChecked(stored ? Interval : AnyTime);
     dialog.enable(Choice, stored > 0);
     DialingPages dialing(dialog);
+    plugins::PluginPage pluginPage(dialog);
     int hit = 0;
     while ((hit = dialog.next()) != OK) {
         if (hit == 2) return Fail::Stopped;
         dialog.enable(Choice, dialog.checked(Interval));
         dialing.hit(hit);
+        pluginPage.hit(hit);
     }
     Profile profile = Profile::varelo();
     bool written = dialing.save();
+    written = pluginPage.save() && written;
     if (dialog.changed(Name)) {
         documentSettings().userName = dialog.text(Name);
         written = profile.write(settingsSection(), setting(10011), toQString(dialog.text(Name))) && written;

@@ -2,6 +2,7 @@
 
 #include "platform/profile/profile.h"
 #include "runtime/objects/objects.h"
+#include "runtime/plugins/plugins.h"
 #include "runtime/printing/printing.h"
 #include "runtime/scripts/scripts.h"
 #include "runtime/services/services.h"
@@ -150,9 +151,12 @@ Shell::Shell(bool kiosk) {
     services::addServiceSteps();
     objects::install(*m_frame);
     spelling::addSpellingCommands();
+    plugins::addPluginCommands();
+    plugins::load();
     m_frame->quit = [this] { return quit(); };
     m_frame->idle = [this] {
         DBIdleFlush();
+        plugins::idle();
         openWaiting();
         followToday();
         objects::idle();
@@ -174,6 +178,7 @@ Shell::Shell(bool kiosk) {
 
 Shell::~Shell() {
     quit(true);
+    plugins::unload();
     objects::uninstall();
     running = nullptr;
     dialogs::quitAfterFailure = nullptr;

@@ -3,7 +3,6 @@
 #include "runtime/spelling/session.h"
 
 #include <QMenuBar>
-#include <QTimer>
 
 namespace spelling {
 namespace {
@@ -11,20 +10,9 @@ namespace {
 int32_t checkedTo = 0; // in the text that is being edited
 std::optional<std::pair<int, int>> pending;
 
-void flash(QWidget *bar, int times) {
-    constexpr int Duration = 120;
-    if (times == 0) return;
-    bar->setStyleSheet("QMenuBar, QMenuBar::item { background: palette(highlight); color: palette(highlighted-text); }");
-    QTimer::singleShot(Duration, bar, [=] {
-        bar->setStyleSheet({});
-        QTimer::singleShot(Duration, bar, [=] { flash(bar, times - 1); });
-    });
-}
-
 void giveSign(int alert) {
-    QMenuBar *bar = Frame::current()->menuBar();
-    if (alert == AlertVisible && bar->isVisible())
-        flash(bar, 2);
+    if (alert == AlertVisible && Frame::current()->menuBar()->isVisible())
+        Menus::FlashMenuBar(); // once more would keep the person waiting
     else
         SysBeep();
 }

@@ -1,0 +1,20 @@
+// The page of the program's preferences that lists the plug-ins.
+#pragma once
+
+#include "runtime/plugins/plugins.h"
+
+namespace plugins {
+
+class PluginPage {
+public:
+    explicit PluginPage(dialogs::Dialog &dialog);
+    void hit(int item); // any item of the dialog
+    bool save();        // false: it could not be written
+
+private:
+    void show();
+
+    dialogs::Dialog &m_dialog;
+};
+
+} // namespace plugins
