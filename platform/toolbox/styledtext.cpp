@@ -40,7 +40,7 @@ void EditRecord::QTESetRecord(EditSetup setup) {
     s.shown = {};
     s.stale = true;
     s.typing.reset();
-    s.layout.setDefaultTab(setup.zoom ? fromFixed(setup.zoom(toFixed(36))) : 36);
+    s.layout.setZoom(setup.zoom);
     QTESetExpandOpt(setup.expand);
 
     ParaStyle para;

@@ -216,7 +216,7 @@ struct EditSetup {
     int rotation = 0;              // 900, 1800, 2700: drawn turned clockwise inside the view
     bool active = false;
     Expand expand = Expand::None;
-    ZoomProc zoom; // document to device units, for the tab stops that every paragraph has by itself
+    double zoom = 1; // units of the view for each point: sizes and paragraphs stay in points
 };
 
 struct EditInfo {

@@ -182,7 +182,8 @@ void EditRecord::State::drawLine(Canvas &canvas, int index, int top, int right) 
     const Line &line = layout.lines()[size_t(index)];
     const Text &text = model.text();
     const std::vector<double> x = layout.positions(index);
-    const ParaStyle &para = model.paraAt(line.start);
+    ParaStyle zoomed;
+    const ParaStyle &para = layout.paragraph(model.paraAt(line.start), zoomed);
     const int baseline = top + line.top + line.ascent;
     int end = layout.lineEnd(index);
     if (end > line.start && text[size_t(end) - 1] == '\r') --end;
@@ -191,10 +192,10 @@ void EditRecord::State::drawLine(Canvas &canvas, int index, int top, int right) 
     for (int i = line.start; i < end;) {
         const size_t run = runIndex(model.styles(), i);
         const CharStyle &style = model.styles()[run].style;
+        const TextStyle shape = layout.shape(style.text, size_t(i));
         // Beyond what is seen, a long line may leave the canvas's coordinates.
-        const double far = right + 2.0 * std::max<int>(1, style.text.size);
+        const double far = right + 2.0 * std::max<int>(1, shape.size);
         if (at(i) > far) break;
-        const TextStyle shape = characterStyle(style.text, text, size_t(i));
         const int runEnd =
             run + 1 < model.styles().size() ? std::min(end, model.styles()[run + 1].start) : end;
         canvas.textStyle(shape);
@@ -215,7 +216,7 @@ void EditRecord::State::drawLine(Canvas &canvas, int index, int top, int right) 
         const double width = fontTable(shape).widths[' '];
         bool gap = false;
         while (next < runEnd && text[size_t(next)] != '\t' && !gap &&
-               characterStyle(style.text, text, size_t(next)) == shape) {
+               layout.shape(style.text, size_t(next)) == shape) {
             gap = text[size_t(next)] == ' ' && at(next + 1) - at(next) > width + 0.01;
             ++next;
         }

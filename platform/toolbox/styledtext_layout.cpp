@@ -56,15 +56,15 @@ int spacingHeight(const ParaStyle &style, int index, int lineHeight) {
 
 double TextLayout::characterWidth(int position) const {
     const Text &text = m_model.text();
-    const TextStyle style = characterStyle(m_model.styleAt(position).text, text, size_t(position));
-    return fontTable(style).widths[uint8_t(text[size_t(position)])];
+    return fontTable(shape(m_model.styleAt(position).text, size_t(position))).widths[uint8_t(text[size_t(position)])];
 }
 
 // From x to where the text behind the tab begins. `seen` grows to the end of what has been looked at.
 double TextLayout::tabWidth(int tab, double x, double right, const ParaStyle &style, int &seen) const {
     const auto stop = std::find_if(style.tabs.begin(), style.tabs.end(),
                                    [&](const Tab &t) { return fromFixed(t.position) > x + Slack; });
-    if (stop == style.tabs.end()) return (std::floor((x + Slack) / m_defaultTab) + 1) * m_defaultTab - x;
+    const double usual = 36 * m_zoom;
+    if (stop == style.tabs.end()) return (std::floor((x + Slack) / usual) + 1) * usual - x;
     const double room = fromFixed(stop->position) - x;
     if (stop->kind == Tab::Left) return room;
 
@@ -83,7 +83,8 @@ double TextLayout::tabWidth(int tab, double x, double right, const ParaStyle &st
 
 TextLayout::Filled TextLayout::fill(int start, int top, std::vector<double> *positions) const {
     const Text &text = m_model.text();
-    const ParaStyle &para = m_model.paraAt(start);
+    ParaStyle zoomed;
+    const ParaStyle &para = paragraph(m_model.paraAt(start), zoomed);
     Filled result;
     Line &line = result.line;
     line.start = start;
@@ -103,7 +104,7 @@ TextLayout::Filled TextLayout::fill(int start, int top, std::vector<double> *pos
         if (nextRun) ++run;
         const TextStyle &style = runs[run].style.text;
         if (!font || nextRun || (style.face & Face::TitleCase) == Face::TitleCase)
-            font = &fontTable(characterStyle(style, text, size_t(i)));
+            font = &fontTable(shape(style, size_t(i)));
 
         const char c = text[size_t(i)];
         const double width = c == '\t' ? tabWidth(i, x, right, para, seen) : font->widths[uint8_t(c)];
@@ -121,8 +122,8 @@ TextLayout::Filled TextLayout::fill(int start, int top, std::vector<double> *pos
     if (wraps && last.end > start) here = last;
     result.end = wraps ? here.end : std::min(i + 1, m_model.length());
     if (here.end == start) { // an empty line is as high as what would be typed into it
-        const FontTable &empty =
-            fontTable(m_model.styleAt(start == m_model.length() && start > 0 ? start - 1 : start).text);
+        const int typed = start == m_model.length() && start > 0 ? start - 1 : start;
+        const FontTable &empty = fontTable(shape(m_model.styleAt(typed).text, size_t(start)));
         here.ascent = empty.ascent;
         here.below = empty.below;
     }
@@ -145,7 +146,8 @@ std::vector<double> TextLayout::positions(int index) const {
     const Line &line = m_lines[size_t(index)];
     std::vector<double> x;
     const Filled filled = fill(line.start, line.top, &x);
-    const ParaStyle &para = m_model.paraAt(line.start);
+    ParaStyle zoomed;
+    const ParaStyle &para = paragraph(m_model.paraAt(line.start), zoomed);
     const double room = m_width - fromFixed(para.rightIndent) - line.width;
     if (para.alignment == JustLeft || room <= 0) return x;
     if (para.alignment != JustFull) {
@@ -181,9 +183,23 @@ void TextLayout::setWidth(int width, bool wrap) {
     m_wrap = wrap;
 }
 
-void TextLayout::setDefaultTab(double distance) {
-    m_defaultTab = std::max(1.0, distance);
+void TextLayout::setZoom(double zoom) {
+    if (zoom == m_zoom) return;
+    m_zoom = zoom;
     reset();
+}
+
+TextStyle TextLayout::shape(const TextStyle &style, size_t position) const {
+    TextStyle shape = characterStyle(style, m_model.text(), position);
+    if (m_zoom != 1) shape.size = int16_t(std::clamp<long>(std::lround(shape.size * m_zoom), 1, 4000));
+    return shape;
+}
+
+const ParaStyle &TextLayout::paragraph(const ParaStyle &style, ParaStyle &room) const {
+    if (m_zoom == 1) return style;
+    room = style;
+    QTEZoomParaStyle(room, [this](Fixed points) { return Fixed(std::llround(points * m_zoom)); });
+    return room;
 }
 
 void TextLayout::reset() {
@@ -262,7 +278,7 @@ std::pair<int, int> TextLayout::update() {
 int TextLayout::naturalWidth() const {
     double width = 1;
     for (const Line &line : m_lines)
-        width = std::max(width, line.width + fromFixed(m_model.paraAt(line.start).rightIndent));
+        width = std::max(width, line.width + fromFixed(m_model.paraAt(line.start).rightIndent) * m_zoom);
     return int(std::ceil(std::min(width, 32000.0) - Slack));
 }
 

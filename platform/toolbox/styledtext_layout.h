@@ -32,7 +32,11 @@ public:
 
     // All of the text is laid out again when one of these changes.
     void setWidth(int width, bool wrap);
-    void setDefaultTab(double distance);
+    void setZoom(double zoom); // sizes and paragraphs are in points
+    // How the character there is drawn, in the canvas's units.
+    TextStyle shape(const TextStyle &style, size_t position) const;
+    // `room` takes the zoomed paragraph, where it is another one.
+    const ParaStyle &paragraph(const ParaStyle &style, ParaStyle &room) const;
 
     void reset(); // everything may have changed
     void changed(int start, int removed, int added);
@@ -62,7 +66,7 @@ private:
     std::vector<Line> m_lines;
     int m_width = 0;
     bool m_wrap = true;
-    double m_defaultTab = 36;
+    double m_zoom = 1;
     // The change since update(), in positions of the present text.
     bool m_all = true, m_dirty = false;
     int m_from = 0, m_to = 0, m_by = 0;

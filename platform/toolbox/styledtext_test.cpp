@@ -60,6 +60,28 @@ ParaStyle fullParaStyle() {
     return style;
 }
 
+TEST_F(StyledTextTest, ZoomedTextsKeepTheirPoints) {
+    const auto imageOf = [&](int size, double zoom, Fixed indent) {
+        Canvas drawn(QSize(300, 200));
+        CharStyle style;
+        style.text = {1, int16_t(size), Face::Plain};
+        ParaStyle para;
+        para.leftIndent = indent;
+        EditSetup setup;
+        setup.view = {0, 0, 200, 150};
+        setup.text = {"uno due tre quattro cinque sei", {{0, style}}, {{0, para}}};
+        setup.zoom = zoom;
+        EditRecord record(setup.view);
+        record.QTESetRecord(setup);
+        record.QTEDraw(setup.view, true, drawn);
+        EXPECT_EQ(record.QTECopyData(), setup.text);
+        return drawn.image();
+    };
+    const QImage zoomed = imageOf(11, 1.5, toFixed(20));
+    EXPECT_NE(zoomed, imageOf(11, 1, toFixed(20)));
+    EXPECT_EQ(zoomed, imageOf(34, 0.5, toFixed(60))) << "17 units either way";
+}
+
 } // namespace
 
 TEST(StyledTextFormats, StoredFormsComeBackByteForByte) {

@@ -11,19 +11,11 @@ namespace {
 constexpr const char *Pictures[] = {"GIFf", "JPEG", "PICT", "BIT "};
 const std::string TextPart = "TEXT", StylePart = "styl", ParagraphPart = "para";
 
-// Styles on the clipboard are those of the text at 100 %.
-void zoomStyles(StyledText &text, double zoom) {
-    for (StyleRun &run : text.styles)
-        run.style.text.size = int16_t(std::clamp<long>(std::lround(run.style.text.size * zoom), 1, 2000));
-    QTEZoomParaScrap(text.paras, zoomedBy(zoom));
-}
-
 int16_t copyText() {
     Edit &e = edit();
     const auto [start, end] = e.kind == Edit::Typed ? e.text->QTEGetSelRange() : std::pair(0, EndOfText);
     StyledText text = e.text->QTECopyData(start, end);
     if (text.text.empty() || start == end) return NothingThere;
-    zoomStyles(text, 1 / e.zoom());
     Parts parts;
     parts.put(TextPart, text.text);
     if (e.isText() && !text.styles.empty()) parts.put(StylePart, SwapStyleScrap(text.styles));
@@ -49,7 +41,6 @@ StyledText pasted(const Parts &parts, bool withStyles) {
     if (!withStyles || !e.isText() || e.host->findMode()) return text;
     SwapStyleScrap(parts.get(StylePart).value_or(""), text.styles);
     QTESwapParaScrap(parts.get(ParagraphPart).value_or(""), text.paras);
-    zoomStyles(text, e.zoom());
     return text;
 }
 

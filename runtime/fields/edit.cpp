@@ -224,7 +224,7 @@ FieldValue Edit::value() {
     StyledText typed = text->QTECopyData();
     // Paragraphs as the layout has them are not the text's own.
     if (const auto usual = paragraph(); usual && QTEIsEqualParaScrap(typed.paras, *usual) == ParaAll) typed.paras.clear();
-    return fromEdit(typed, DataType(definition.dataType), format(), zoom(), *home);
+    return fromEdit(typed, DataType(definition.dataType), format(), *home);
 }
 
 Failure Edit::replace(const FieldValue &value) {

@@ -79,10 +79,6 @@ void load(); // the stored value, into the text
 // Keeps the text for undo(). Typing goes on as one step until something else happens.
 void noteUndo(Undo kind);
 void tellTyping(Typing what); // to whoever follows it
-// Of what is measured in the text.
-inline auto zoomedBy(double zoom) {
-    return [zoom](Fixed value) { return Fixed(std::llround(value * zoom)); };
-}
 // Runs a change of the text and redraws what it covered or uncovers.
 void changeText(const std::function<void()> &change);
 // After a change by something else than a key. Check boxes and menus store at once.

@@ -6,10 +6,6 @@
 namespace fields {
 namespace {
 
-void zoomParagraph(ParaStyle &style, double zoom) {
-    QTEZoomParaStyle(style, zoomedBy(zoom));
-}
-
 int16_t change(const std::function<void(EditRecord &)> &format) {
     Edit &e = edit();
     if (!ActiveEdit::canFormat()) return NotWritable;
@@ -27,11 +23,6 @@ bool ActiveEdit::canFormat() {
 }
 
 int16_t ActiveEdit::setStyle(int mask, CharStyle style) {
-    const double zoom = edit().host ? edit().zoom() : 1;
-    const int points = style.text.size;
-    style.text.size = int16_t(std::lround(points * zoom));
-    if (mask & StyleAddSize && style.text.size == 0) style.text.size = points < 0 ? -1 : 1;
-    if (mask & StyleSize) style.lineHeight = int16_t(points); // what it is when it is stored
     return change([&](EditRecord &text) {
         // Faces add up: when all is new, what is not wanted goes first.
         const int all = StyleFont | StyleFace | StyleSize | StyleColour;
@@ -41,22 +32,15 @@ int16_t ActiveEdit::setStyle(int mask, CharStyle style) {
 }
 
 int16_t ActiveEdit::setParagraph(int mask, ParaStyle style) {
-    if (edit().host) zoomParagraph(style, edit().zoom());
     return change([&](EditRecord &text) { text.QTESetParaStyle(mask, style); });
 }
 
 int ActiveEdit::style(int mask, CharStyle &style) {
-    if (!text()) return 0;
-    const int same = text()->QTEContinuousStyle(mask, style);
-    style.text.size = int16_t(std::max<long>(1, std::lround(style.text.size / edit().zoom())));
-    return same;
+    return text() ? text()->QTEContinuousStyle(mask, style) : 0;
 }
 
 int ActiveEdit::paragraph(int mask, ParaStyle &style) {
-    if (!text()) return 0;
-    const int same = text()->QTEContinuousParaStyle(mask, style);
-    zoomParagraph(style, 1 / edit().zoom());
-    return same;
+    return text() ? text()->QTEContinuousParaStyle(mask, style) : 0;
 }
 
 int ActiveEdit::width() {

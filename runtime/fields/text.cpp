@@ -122,9 +122,7 @@ Clipped::Clipped() : m_saver(edit().host->window().port()) {
 }
 
 std::optional<ParaStyle> Edit::paragraph() const {
-    std::optional<ParaStyle> style = data().paragraph;
-    if (style) QTEZoomParaStyle(*style, zoomedBy(zoom()));
-    return style;
+    return data().paragraph;
 }
 
 void startEditing(const MousePress *press) {
@@ -159,22 +157,21 @@ void load() {
     const TextFormat &format = e.format().text;
     Document *document = e.host->cursor().document();
     const bool typed = e.kind == Edit::Typed, scrolls = e.object().displayStyle == ScrollingBox;
-    const double zoom = e.zoom();
 
     EditSetup setup;
     setup.view = e.host->placeOf(e.place);
     e.corner = setup.view.topLeft();
-    setup.text = toEdit(value, e.format(), document, zoom);
+    setup.text = toEdit(value, e.format(), document);
     if (const auto usual = e.paragraph(); usual && setup.text.paras.empty())
         setup.text.paras = QTEParaScrapFromParaStyle(*usual);
-    setup.style = charStyle(format, document, zoom);
+    setup.style = charStyle(format, document, 1);
     setup.alignment = alignmentOf(format);
     setup.spacing = format.flags & 0x08 ? SpacingSingle : (format.flags & SpacingBits) ? SpacingDouble : SpacingOther;
     setup.verticalJustification = format.flags & MiddleBit ? 1 : format.flags & BottomBit ? 2 : 0;
     setup.rotation = (e.object().rotation % 3600 + 3600) % 3600; // in its place, as it is shown
     setup.active = typed && e.text->isActive();
     setup.expand = typed && !scrolls && setup.rotation == 0 ? Expand::Down : Expand::None;
-    setup.zoom = zoomedBy(zoom);
+    setup.zoom = e.zoom();
     e.text->QTESetEditDraw(false);
     e.text->setPort(typed ? &e.host->window().port() : nullptr);
     e.text->QTESetRecord(std::move(setup));
@@ -265,7 +262,7 @@ void changeSelection(Undo kind, const std::function<void()> &change) {
 int16_t ActiveEdit::insert(const FieldValue &value) {
     Edit &e = edit();
     if (!e.text || !e.writable) return NotWritable;
-    const StyledText text = toEdit(value, e.format(), e.home, e.zoom());
+    const StyledText text = toEdit(value, e.format(), e.home);
     changeSelection(Undo::Paste, [&] { e.text->QTEInsert(text, false); });
     return 0;
 }

@@ -339,12 +339,8 @@ Shown show(const FieldValue &value, const FieldFormat &format, Document *display
     return shown;
 }
 
-// Each run notes its size in points, which the size on the screen may no longer tell.
-StyledText toEdit(const FieldValue &value, const FieldFormat &format, Document *display, double zoom) {
-    StyledText text = onScreen(value, format.text, display, zoom);
-    for (size_t i = 0; i < text.styles.size(); ++i)
-        text.styles[i].style.lineHeight =
-            value.ownStyles & StyleSize ? value.text.styles[i].style.text.size : format.text.size;
+StyledText toEdit(const FieldValue &value, const FieldFormat &format, Document *display) {
+    StyledText text = onScreen(value, format.text, display, 1);
     if (value.type == NumberType || value.type == DateType || value.type == TimeType)
         text.text = Intl_XlatString(value.type, formatsOf(value.home), formatsOf(display), text.text);
     return text;
@@ -362,8 +358,7 @@ static uint16_t ownStyles(const StyledText &text, const CharStyle &usual) {
     return own;
 }
 
-FieldValue fromEdit(const StyledText &text, DataType type, const FieldFormat &format, double zoom,
-                    Document &home) {
+FieldValue fromEdit(const StyledText &text, DataType type, const FieldFormat &format, Document &home) {
     FieldValue value{type, text, 0, &home};
     if (type != TextType) {
         value.text.styles.clear();
@@ -374,15 +369,10 @@ FieldValue fromEdit(const StyledText &text, DataType type, const FieldFormat &fo
                         : format.text.flags & 0x10 ? SpacingDouble
                                                    : SpacingOther;
     if (QTEIsDefaultParaScrap(text.paras, alignmentOf(format.text), spacing)) value.text.paras.clear();
-    QTEZoomParaScrap(value.text.paras, [&](Fixed units) { return Fixed(std::llround(units / zoom)); });
-    value.ownStyles = ownStyles(value.text, charStyle(format.text, &home, zoom));
+    value.ownStyles = ownStyles(value.text, charStyle(format.text, &home, 1));
     if (!(value.ownStyles & 0x0F)) value.text.styles.clear();
     for (StyleRun &run : value.text.styles) {
         TextStyle &style = run.style.text;
-        const int16_t noted = run.style.lineHeight;
-        style.size = noted > 0 && zoomedSize(noted, zoom) == style.size
-                         ? noted
-                         : int16_t(std::clamp<long>(std::lround(style.size / zoom), 1, 500));
         const FontInfo info = fontInfo(style);
         run.style.ascent = info.ascent;
         run.style.lineHeight = int16_t(info.ascent + info.descent + info.leading);

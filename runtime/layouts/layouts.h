@@ -217,15 +217,15 @@ Failure updateLayouts(Document &document, const FieldChange &change);
 // ---- Values
 
 // How values are shown, and edited: in fonts of this machine, sizes for the zoom. The format and the result
-// belong to `display`, null for the program's own formats. fromEdit() undoes toEdit().
+// belong to `display`, null for the program's own formats. Texts to edit are in points; fromEdit() undoes
+// toEdit().
 struct Shown {
     StyledText text;       // without runs: all of it in the format's style
     bool negative = false; // in the format's colour for it
 };
 Shown show(const FieldValue &value, const FieldFormat &format, Document *display, double zoom);
-StyledText toEdit(const FieldValue &value, const FieldFormat &format, Document *display, double zoom);
-FieldValue fromEdit(const StyledText &text, DataType type, const FieldFormat &format, double zoom,
-                    Document &home);
+StyledText toEdit(const FieldValue &value, const FieldFormat &format, Document *display);
+FieldValue fromEdit(const StyledText &text, DataType type, const FieldFormat &format, Document &home);
 CharStyle charStyle(const TextFormat &format, Document *display, double zoom); // of characters without runs
 // For an edit record over a field's repetition (see fieldRect): the text stands just where it is drawn.
 EditSetup editSetup(const Layout &layout, int object, const Rect16 &rect, StyledText text, Document *display,

@@ -440,7 +440,7 @@ TEST(Merging, SymbolsAndFields) {
     EXPECT_EQ(shown.styles, (StyleRuns{{0, {}}, {3, bold}}));
 }
 
-TEST(Editing, ComesBackAtEveryZoom) {
+TEST(Editing, ComesBackAsItWas) {
     TestDocument file;
     Document &document = *file;
     Action action;
@@ -456,13 +456,9 @@ TEST(Editing, ComesBackAtEveryZoom) {
         style.lineHeight = int16_t(info.ascent + info.descent + info.leading);
         value.text.styles.push_back({int(value.text.styles.size()) * 3, style});
     }
-    for (const double zoom : {0.25, 0.5, 1.0, 1.3333, 4.0}) {
-        const StyledText screen = toEdit(value, format, &document, zoom);
-        EXPECT_EQ(screen.styles[0].style.text.size, int16_t(std::lround(9 * zoom)));
-        EXPECT_EQ(fromEdit(screen, TextType, format, zoom, document).text, value.text) << zoom;
-    }
-    const StyledText plain{"abc", {{0, charStyle(format.text, &document, 2)}}, {}};
-    EXPECT_TRUE(fromEdit(plain, TextType, format, 2, document).text.styles.empty());
+    EXPECT_EQ(fromEdit(toEdit(value, format, &document), TextType, format, document).text, value.text);
+    const StyledText plain{"abc", {{0, charStyle(format.text, &document, 1)}}, {}};
+    EXPECT_TRUE(fromEdit(plain, TextType, format, document).text.styles.empty());
 }
 
 TEST_F(FullLayout, Draws) {
@@ -516,7 +512,7 @@ TEST_F(FullLayout, EditsStandWhereTheTextWasDrawn) {
         settings.leaveOut = 1;
         drawRecord(edited, layout, sample, settings);
         const Rect16 place = fieldRect(layout, 1, 1, 1, settings);
-        const StyledText text = toEdit(*sample.value(name), layout.objects[1].data.field, &document, zoom);
+        const StyledText text = toEdit(*sample.value(name), layout.objects[1].data.field, &document);
         EditRecord record(place);
         record.QTESetRecord(editSetup(layout, 1, place, text, &document, zoom));
         record.QTEDraw(place, true, edited);

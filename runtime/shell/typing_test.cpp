@@ -354,6 +354,17 @@ TEST(Typing, FormatsStayWithTheirText) {
     EXPECT_EQ(value->text.styles[0].style.text.size, 18) << "points, whatever the zoom";
     EXPECT_EQ(value->text.styles[1].start, 3);
 
+    program.window().setZoom(75);
+    program.click("Note");
+    ActiveEdit::text()->QTESetSelect(0, 3);
+    program.choose(3, 4);
+    ActiveEdit::text()->QTESetSelect(EndOfText, EndOfText);
+    program.choose(3, 5);
+    program.key(Qt::Key_Enter);
+    const Answer<FieldValue> longer = getValue(program.window().cursor(), program.field("Note"));
+    ASSERT_EQ(longer->text.styles.size(), 3u);
+    EXPECT_EQ(longer->text.styles[2].style.text.size, 18) << "copied at another zoom";
+
     program.click("Sconto");
     CommandCall call = frontCall();
     EXPECT_FALSE(isEnabled({14, 2}, call)) << "numbers have no styles of their own";
