@@ -214,10 +214,20 @@ Answer<Document *> createDocument(const std::string &path) {
     return announce(std::move(data));
 }
 
+std::function<Answer<std::string>(const std::string &path)> &formerFiles() {
+    static std::function<Answer<std::string>(const std::string &path)> convert;
+    return convert;
+}
+
 Answer<Document *> openDocument(const std::string &path, const OpenOptions &options) {
     auto data = std::make_unique<DocumentData>();
     data->path = uniquePath(path);
     if (Document *open = documentAt(data->path)) return open;
+    std::string version;
+    if (formerFiles() && !engine::check(data->path, &version) && version.starts_with("Rud 2.")) {
+        const Answer<std::string> converted = formerFiles()(data->path);
+        return converted ? openDocument(*converted, options) : Answer<Document *>(converted.failure());
+    }
     if (Failure failure = openFile(*data, options)) return failure;
     if (Failure failure = check(*data)) return failure;
     if (Failure failure = readFormats(*data)) return failure;

@@ -36,6 +36,9 @@ struct FieldUse {
 };
 std::vector<FieldUse> fieldUses(Document &document, const Bytes &field);
 
+// Makes a file that opens of one of the former generation, and answers its path. Set by the folder that can do it.
+std::function<Answer<std::string>(const std::string &path)> &formerFiles();
+
 // ---- Mending a file that nobody has open
 
 struct Mended {

@@ -10,6 +10,7 @@
 #include "runtime/shell/preferences.h"
 #include "runtime/spelling/spelling.h"
 #include "runtime/transfer/transfer.h"
+#include "runtime/upkeep/former.h"
 
 #include <QApplication>
 #include <QDir>
@@ -105,7 +106,7 @@ Failure printFile(const std::string &path) {
 
 Failure openCommand(CommandCall &call) {
     std::string path = call.file;
-    if (path.empty()) path = questions().openFile(GetIndString(3001, 12), "*.TB3 *.tb3");
+    if (path.empty()) path = questions().openFile(GetIndString(3001, 12), "*.TB3 *.tb3 *.TB *.tb");
     return path.empty() ? Failure(Fail::Stopped) : openFile(path);
 }
 
@@ -136,6 +137,7 @@ Shell::Shell(bool kiosk) {
     m_frame = std::make_unique<Frame>(kiosk);
     installMenus(*m_frame);
     addFileCommands();
+    upkeep::addFormerFiles();
     addPreferenceCommands();
     transfer::addImportCommands();
     transfer::addExportCommands();

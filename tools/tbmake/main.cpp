@@ -1,4 +1,5 @@
 // tbmake SOURCE.txt FILE.TB3: makes a solution file, and the files that go with it.
+// tbmake --old FILE.TB3 FILE.TB: one as the former generation of the program wrote it, for tests.
 // tbmake people.mer FILE.TB3: one with the data of a file that can be imported.
 #include "runtime/exchange/newsolution.h"
 #include "tools/tbmake/maker.h"
@@ -38,8 +39,13 @@ std::string fromData(const char *path, const char *solution) {
 int main(int count, char **arguments) {
     qputenv("QT_QPA_PLATFORM", "offscreen"); // layouts measure their texts
     QGuiApplication application(count, arguments);
+    if (count == 4 && std::string_view(arguments[1]) == "--old") {
+        const std::string wrong = maker::makeFormer(arguments[2], arguments[3]);
+        if (!wrong.empty()) std::cerr << arguments[2] << ": " << wrong << '\n';
+        return wrong.empty() ? 0 : 1;
+    }
     if (count != 3) {
-        std::cerr << "usage: tbmake SOURCE FILE.TB3\n";
+        std::cerr << "usage: tbmake SOURCE FILE.TB3\n       tbmake --old FILE.TB3 FILE.TB\n";
         return 2;
     }
     const bool isSource = std::filesystem::path(arguments[1]).extension() == ".txt";

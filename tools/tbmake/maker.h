@@ -23,6 +23,10 @@ namespace maker {
 // `folder`: where the source names pictures from.
 std::string make(std::string_view source, const std::string &path, const std::string &folder = ".");
 
+// Writes such a file as the former generation had it, as far as that could hold it: see README.md. What is wrong, or
+// nothing.
+std::string makeFormer(const std::string &path, const std::string &former);
+
 // The other way: a source that makes such a file again, for people to read and for tests to compare.
 std::string describe(documents::Document &document);
 

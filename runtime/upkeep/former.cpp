@@ -1,0 +1,191 @@
+#include "runtime/upkeep/former.h"
+
+#include "platform/resources/resources.h"
+#include "runtime/documents/replacingfile.h"
+#include "runtime/documents/schema.h"
+#include "runtime/upkeep/former_data.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace upkeep {
+namespace fs = std::filesystem;
+namespace {
+
+constexpr int ProgressTitle = 24001;
+constexpr size_t LongestFieldName = 60;
+const Bytes ConvertedFrom = Key({FileInformation, 78}); // the name of the old file
+
+std::string convertedFrom(const std::string &path) {
+    FileSlot file;
+    Text name;
+    if (engine::check(path) == engine::kMissing) return {};
+    if (DBOpenFile(file, path, true)) DBGet(file, ConvertedFrom, name);
+    return name;
+}
+
+// The file made from this one before, or a free name for it.
+std::pair<std::string, bool> findConverted(const std::string &path) {
+    const fs::path old(path), wanted = old.parent_path() / nameToday(old.filename());
+    fs::path place = wanted;
+    std::error_code error;
+    for (int number = 2; fs::exists(place, error) || place == old; ++number) {
+        Document *open = openDocumentOf(place);
+        Text from = open ? Text() : convertedFrom(place);
+        if (open) {
+            FileSlot slot = open->read();
+            DBGet(slot, ConvertedFrom, from);
+        }
+        if (from == old.filename().string()) return {place, true};
+        place = old.parent_path() /
+                (wanted.stem().string() + ' ' + std::to_string(number) + wanted.extension().string());
+    }
+    return {place, false};
+}
+
+bool hasLongNames(const Former &former) {
+    return std::ranges::any_of(former.keysBelow(FormerKeys::Fields), [&](const Bytes &field) {
+        return former.read(FormerKeys::Fields + field + Key({1})).size() > LongestFieldName;
+    });
+}
+
+// Records, pictures and fonts are kept as they always were.
+bool copyUnchanged(Former &former) {
+    FileSlot to = former.document.write();
+    for (const Bytes &key : {Key({RecordData}), Key({GraphicItems}), Key({FontTable}), Key({SerialCounter}),
+                             Key({FileInformation, 6}), Key({FileInformation, 252})})
+        if (DBKeyExists(former.old, key) && !DBMakeCopy(former.old, key, to, key, true)) return false;
+    return true;
+}
+
+// Old entries have the password itself, scrambled.
+Text unscrambled(std::string_view scrambled) {
+    constexpr uint32_t Secret = 0x52756432;
+    uint8_t before = 0x5A;
+    Text text;
+    for (size_t i = 1; i <= scrambled.size(); ++i) {
+        const auto here = uint8_t(scrambled[i - 1]);
+        text += char(before ^ here ^ uint8_t(Secret >> (i % 32)));
+        before = here;
+    }
+    return text;
+}
+
+Failure convertPasswords(Former &former) {
+    for (const Bytes &key : former.keysBelow(FormerKeys::Passwords)) {
+        const Bytes stored = former.read(FormerKeys::Passwords + key + Key({1}));
+        ByteReader in(stored);
+        in.skip(1);
+        uint16_t privileges = in.u16();
+        const Text password = unscrambled(in.pstr());
+        if (!in.ok()) return Failure(Fail::RightsDamaged, {}, former.document.title());
+        if (privileges & PrivilegePrint) privileges |= PrivilegeExport;
+        if (privileges & PrivilegeDesignLayouts) privileges |= PrivilegeDefineValueLists;
+        if (const Answer<Bytes> added = addPassword(former.document, password, privileges); !added)
+            return added.failure();
+    }
+    return {};
+}
+
+Failure convert(Former &former) {
+    Action action;
+    if (!copyUnchanged(former)) return engineFailure(former.document.title());
+    using Convert = Failure (*)(Former &);
+    for (const Convert step : {convertFields, convertLayouts, convertScripts, convertPasswords})
+        if (Failure failure = step(former)) return failure;
+    FileSlot to = former.document.write();
+    if (!DBPut(to, ConvertedFrom, fs::path(former.path).filename().string())) return engineFailure();
+    if (Failure failure = rebuildDependencies(former.document)) return failure;
+    return action.commit();
+}
+
+// A document counts the records that are added while it is open.
+Failure countRecords(const std::string &path, size_t count) {
+    FileSlot file;
+    if (!DBOpenFile(file, path, false) || !DBPutLongValue(file, Key({FileInformation, 4}), uint32_t(count)))
+        return engineFailure();
+    return failureUnless(engine::flush(file.cursor) == engine::kOk);
+}
+
+} // namespace
+
+std::vector<Bytes> Former::keysBelow(const Bytes &place) const {
+    std::vector<Bytes> keys;
+    FileSlot tree;
+    if (!DBFindPtr(old, place, tree)) return keys;
+    DBSeekFirst(tree);
+    for (Bytes key; DBNextKey(tree, key);)
+        keys.push_back(key);
+    return keys;
+}
+
+Bytes Former::read(const Bytes &key) const {
+    Bytes data;
+    DBBigGet(old, key, data);
+    return data;
+}
+
+bool continueAt(Document &document, const Bytes &tree, const Bytes &key) {
+    FileSlot file = document.write(), place;
+    const Bytes counter = tree + Key({SerialCounter});
+    Bytes last;
+    DBGet(file, counter, last);
+    for (Bytes next = last; DBIncSerialNumber(next) && next.substr(1) < key.substr(1);)
+        last = next;
+    return IsValidKey(key) && DBFindOrPutPtr(file, tree, place) &&
+           (last.empty() || DBPut(file, counter, last));
+}
+
+Bytes convertReference(Former &former, std::string_view record) {
+    ByteReader in(record.substr(0, FormerReferenceSize));
+    in.skip(2);
+    const bool hasPath = in.u32() == 1;
+    const Text name = in.pstr();
+    if (name.size() % 2 == 0) in.skip(1);
+    const Text folder = hasPath ? in.pstr() : Text();
+    if (!in.ok() || name.empty()) return {};
+    if (const auto known = former.files.find(name); known != former.files.end())
+        return shareItem(former.document, ItemStore::FileReferences, known->second).valueOr({});
+    const std::string place =
+        folder.empty() ? fs::path(former.path).parent_path().string() : toQString(folder).toStdString();
+    Item item =
+        fileReference(fs::path(place) / nameToday(toQString(name).toStdString()), folderOf(former.document));
+    item.push_back({"MARI", ByteWriter().pstr(name).bytes()}); // where it has not been converted yet
+    const Answer<Bytes> key = addItem(former.document, ItemStore::FileReferences, item);
+    if (key) former.files[name] = *key;
+    return key.valueOr({});
+}
+
+std::string nameToday(const std::string &name) {
+    const size_t size = name.size();
+    const bool former =
+        size > 3 && name[size - 3] == '.' && (name[size - 2] | 32) == 't' && (name[size - 1] | 32) == 'b';
+    return former ? name + '3' : name;
+}
+
+Answer<std::string> convertFormer(const std::string &path) {
+    const auto [place, isThere] = findConverted(path);
+    if (isThere) return place;
+    const Text title = toText(QString::fromStdString(fs::path(path).stem()));
+    FileSlot old;
+    if (!DBOpenFile(old, path, true)) return engineFailure(title);
+    ReplacingFile file(place);
+    if (Failure failure = file.begin()) return failure;
+    const Answer<Document *> made = createDocument(file.path());
+    if (!made) return made.failure();
+    Former former{old, **made, path};
+    const std::unique_ptr<Progress> progress = questions().progress(ProgressTitle, 0, false);
+    Failure failure = hasLongNames(former) ? Failure(Fail::Number(2001), {}, title) : convert(former);
+    const Failure closing = closeDocument(**made, true);
+    if (!failure) failure = closing;
+    if (!failure) failure = countRecords(file.path(), former.keysBelow(Key({RecordData})).size());
+    if (!failure) failure = file.commit();
+    if (failure) return failure;
+    return place;
+}
+
+void addFormerFiles() {
+    formerFiles() = convertFormer;
+}
+
+} // namespace upkeep

@@ -1,0 +1,43 @@
+// Reading a file of the former generation, and what each of its kinds becomes. Private to this folder, and to
+// the tool that makes such files for tests.
+#pragma once
+
+#include "runtime/documents/documents.h"
+#include "runtime/layouts/layouts.h"
+#include "runtime/upkeep/former.h"
+
+#include <map>
+
+namespace upkeep {
+
+// Elements of the former entries that differ from today's.
+struct FormerKeys {
+    static inline const Bytes Fields = Key({FieldCatalogue, 5}), Layouts = Key({LayoutKeys, 5}),
+                              Scripts = Key({ScriptKeys, 5}), Passwords = Key({AccessPrivileges, 5, 5});
+};
+constexpr size_t FormerObjectSize = 24, FormerReferenceSize = 134;
+
+struct Former {
+    FileSlot &old;
+    Document &document;                     // the new file
+    std::string path;                       // of the old one
+    std::map<Bytes, Bytes> valueLists = {}; // made from those of single fields, by field
+    std::map<Text, Bytes> files = {};       // references to related files, by name
+
+    std::vector<Bytes> keysBelow(const Bytes &place) const;
+    Bytes read(const Bytes &key) const; // of any length; empty when there is nothing
+};
+
+Failure convertFields(Former &former);
+Failure convertLayouts(Former &former);
+Failure convertScripts(Former &former);
+
+// New keys in the tree begin at this one, so that whatever names it still does.
+bool continueAt(Document &document, const Bytes &tree, const Bytes &key);
+// A reference in the former way, with its name and perhaps its path, that begins there in a record. Empty for
+// none.
+Bytes convertReference(Former &former, std::string_view record);
+// Steps of scripts and buttons alike.
+void convertStep(uint16_t &code, uint32_t &options, Bytes &name);
+
+} // namespace upkeep
