@@ -32,6 +32,7 @@ std::vector<ContentPlace> containersShown(DocumentWindow &window, const Bytes &r
 }
 
 std::vector<ContentPlace> linksShown(DocumentWindow &window, const Bytes &record) {
+    if (record.empty()) return {};
     std::vector<ContentPlace> places = containersShown(window, record);
     std::erase_if(places, [](const ContentPlace &place) { return findAt(place) != Found::Link; });
     return places;
@@ -130,6 +131,7 @@ void followLinks() {
 }
 
 void updateLinks(DocumentWindow &window, bool allRecords) {
+    if (containersShown(window, {}).empty()) return;
     std::vector<Bytes> records = {window.cursor().record()};
     if (allRecords) {
         records.clear();

@@ -1,6 +1,7 @@
 #include "runtime/objects/objects.h"
 
 #include "runtime/objects/live.h"
+#include "runtime/printing/printing.h"
 
 #include <set>
 
@@ -39,6 +40,7 @@ void install(Frame &frame) {
     addLinkCommands();
     addPasteCommand();
     addVerbs();
+    printing::beforePrinting(updateLinks);
 }
 
 void uninstall() {

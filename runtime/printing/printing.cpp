@@ -8,6 +8,8 @@ namespace {
 
 constexpr int PrintProgress = 622;
 
+Refresh refresh;
+
 Failure setupCommand(CommandCall &call) {
     Document &document = call.window->document();
     Setup setup = pages::setupOf(document);
@@ -28,6 +30,7 @@ Failure printNow(DocumentWindow &window, const Setup &setup) {
     pages::Options options = setup.options();
     options.kind = pages::possibleKind(document, print.printKind);
     options.current = window.cursor();
+    if (refresh && options.kind != pages::EmptyForm) refresh(window, options.kind == pages::FoundRecords);
     pages::Range range{.copies = print.copies, .collated = print.collate};
     if (!print.allPages) {
         range.first = print.firstPage;
@@ -55,6 +58,10 @@ bool canPrint(const CommandCall &call) {
 }
 
 } // namespace
+
+void beforePrinting(Refresh wanted) {
+    refresh = std::move(wanted);
+}
 
 Failure printFile(Document &document) {
     DocumentWindow &window = showDocument(document);

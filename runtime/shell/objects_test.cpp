@@ -1,6 +1,8 @@
 // Embedded objects as a person uses them. The desktop's program is a line of shell.
 #include "runtime/objects/live.h"
+#include "runtime/pages/setup.h"
 #include "runtime/shell/program_test.h"
+#include "runtime/windows/menucommands.h"
 
 #include <QCheckBox>
 #include <QClipboard>
@@ -299,7 +301,12 @@ TEST_F(ObjectsTest, LinksAreUpdatedAndBroken) {
     QTest::qWait(20);
     write("lettera.txt", "Seconda");
     ActiveEdit::leave();
-    objects::updateLinks(program->window(), true);
+    pages::Setup setup = pages::setupOf(program->document());
+    setup.pdf = path("stampa.pdf").toStdString();
+    setup.print.toFile = true;
+    ASSERT_FALSE(pages::setSetup(program->document(), setup));
+    program->choose(Do::PrintAtOnce.menu, Do::PrintAtOnce.item);
+    EXPECT_TRUE(QFile::exists(path("stampa.pdf")));
     const Contents after = contents("Allegato");
     EXPECT_NE(*after.part("PICT"), *before.part("PICT"));
     const std::string value = program->value("Allegato");
