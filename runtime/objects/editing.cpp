@@ -2,6 +2,7 @@
 // left.
 #include "platform/toolbox/menus.h"
 #include "runtime/objects/live.h"
+#include "runtime/windows/menucommands.h"
 
 #include <QMenu>
 #include <QMenuBar>
@@ -10,8 +11,7 @@
 namespace objects {
 namespace {
 
-constexpr int FileMenu = 2, WindowMenu = 8;
-constexpr int16_t ReadOnly = 201, Unstored = 4201;
+constexpr int16_t ObjectReplaced = 4201; // in its field, before its program saved it
 
 LiveObject *active = nullptr;
 
@@ -41,7 +41,7 @@ void storeSoon(LiveObject &live) {
 int32_t putHeard(LiveObject &live) {
     if (live.isLost) return 0;
     if (!live.writable) {
-        questions().report({ReadOnly, {}, {}});
+        questions().report(Fail::FieldNotWritable);
         return 0;
     }
     if (isBusy()) {
@@ -51,9 +51,9 @@ int32_t putHeard(LiveObject &live) {
     const Failure failure = live.put();
     live.isWaiting = false;
     if (!failure) return 1;
-    live.isLost = failure.code == 101;
+    live.isLost = failure.code == Fail::NoRecord;
     const Text name = toText(QString::fromStdString(live.folder));
-    questions().report(live.isLost && !live.folder.empty() ? Failure{Unstored, {}, name} : failure);
+    questions().report(live.isLost && !live.folder.empty() ? Failure{ObjectReplaced, {}, name} : failure);
     return 0;
 }
 
@@ -91,14 +91,14 @@ bool openActive(int verb) {
     if (!active) return false;
     active->writable = ActiveEdit::isWritable();
     QMenuBar *bar = Frame::current()->menuBar();
-    TbOleSetFrameIPVars(bar, positionOf(bar, FileMenu), positionOf(bar, WindowMenu));
+    TbOleSetFrameIPVars(bar, positionOf(bar, Do::FileMenu), positionOf(bar, Do::WindowMenu));
     const TbOleRect frame = toFrame(host.placeOf(ActiveEdit::place()));
     if (!TbOleDoVerb(active->object, verb, nullptr, &frame, 1, 1)) return false;
     // A file can be looked at in its program; what is edited here could not be stored.
     if (active->writable || (active->isOpen && !active->folder.empty()) || TbOleIsLink(active->object))
         return true;
     TbOleClose(active->object);
-    questions().report({ReadOnly, {}, {}});
+    questions().report(Fail::FieldNotWritable);
     return false;
 }
 
@@ -139,7 +139,7 @@ int32_t heard(TbOleMessage &message) {
         if (!message.value) removeFolder(*live);
         return 0;
     case TbOleMsgShowLinks:
-        QTimer::singleShot(0, Frame::current(), [] { choose({21, 1}); });
+        QTimer::singleShot(0, Frame::current(), [] { choose(Do::ObjectLinks); });
         return 0;
     default:
         return 0;

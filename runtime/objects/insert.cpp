@@ -1,6 +1,7 @@
 // Insert object: a new one, a copy of a file or a link to it, in the container that is being edited. What was
 // there before goes once the new object is stored.
 #include "runtime/objects/live.h"
+#include "runtime/windows/menucommands.h"
 
 #include <algorithm>
 
@@ -24,24 +25,24 @@ Failure insertObject(CommandCall &call) {
     request.owner = ActiveEdit::host()->window().widget();
     request.flags = TbOleInsertNew;
     const bool chosen = !showsDialog(call) && readChoice(call, request);
-    if (!chosen && !TbOleInsertObjectDlg(nullptr, &request)) return {1, {}, {}};
+    if (!chosen && !TbOleInsertObjectDlg(nullptr, &request)) return Fail::Stopped;
     return insert(request);
 }
 
 } // namespace
 
 Failure insert(const TbOleInsertRequest &request) {
-    if (!placeInEdit() || !leaveActive()) return {1, {}, {}};
+    if (!placeInEdit() || !leaveActive()) return Fail::Stopped;
     FieldHost &host = *ActiveEdit::host();
     auto made = std::make_unique<LiveObject>(*placeInEdit(), host.window().widget());
-    if (!TbOleCreateObject(made->object, &request)) return {1, {}, {}}; // told already
+    if (!TbOleCreateObject(made->object, &request)) return Fail::Stopped; // told already
     LiveObject *live = made.get();
     liveObjects().push_back(std::move(made));
     setActiveObject(live);
     if (!(request.flags & TbOleInsertNew) || request.flags & TbOleInsertAsIcon) {
         if (live->store()) return {};
         forget(live);
-        return {1, {}, {}};
+        return Fail::Stopped;
     }
     const Rect16 frame = host.placeOf(ActiveEdit::place());
     const double zoom = host.drawing().zoom;
@@ -52,12 +53,9 @@ Failure insert(const TbOleInsertRequest &request) {
 
 void addInsertCommand() {
     static const CommandRow rows[] = {
-        {{21, 2},
-         Needs::Window | Needs::Browse | Needs::Field | Needs::Writable,
-         Leave::Stay,
+        {Do::InsertObject, Needs::Window | Needs::Browse | Needs::Field | Needs::Writable, Leave::Stay,
          [](const CommandCall &) { return ActiveEdit::isContainer() && ActiveEdit::isWritable(); },
-         insertObject,
-         nullptr},
+         insertObject, nullptr},
     };
     addCommands(rows);
 }

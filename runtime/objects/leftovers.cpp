@@ -69,7 +69,7 @@ bool offer(Document &document, const QString &folder, const QJsonObject &note) {
     if (answer != 1) return answer == 2;
     const Failure failure = storeContents(place, contents);
     if (failure) questions().report(failure);
-    if (failure.code == 101)
+    if (failure.code == Fail::NoRecord)
         QFile::remove(folder + '/' + NoteName); // the record is gone: not to be asked again
     return !failure;
 }

@@ -1,5 +1,6 @@
 // The links that a window shows: their dialog, bringing them up to date, turning them into something else.
 #include "runtime/objects/live.h"
+#include "runtime/windows/menucommands.h"
 
 #include <QElapsedTimer>
 #include <algorithm>
@@ -80,7 +81,7 @@ Failure convertObject(CommandCall &call) {
     const std::optional<ContentPlace> place = placeInEdit();
     if (!activeObject() && place) setActiveObject(loadAt(*place, call.window->window().widget()));
     LiveObject *live = activeObject();
-    if (!live) return {1, {}, {}};
+    if (!live) return Fail::Stopped;
     const TbOleConvertRequest request{Frame::current(), nullptr};
     TbOleConvertObjDlg(live->object, &request, 0);
     live->store();
@@ -157,13 +158,10 @@ void updateLinks(DocumentWindow &window, bool allRecords) {
 
 void addLinkCommands() {
     static const CommandRow rows[] = {
-        {{21, 1}, Needs::Window | Needs::Browse | Needs::Record, Leave::Stay, nullptr, editLinks, nullptr},
-        {{21, 4},
-         Needs::Window | Needs::Browse | Needs::Field | Needs::Writable,
-         Leave::Stay,
-         hasObject,
-         convertObject,
+        {Do::ObjectLinks, Needs::Window | Needs::Browse | Needs::Record, Leave::Stay, nullptr, editLinks,
          nullptr},
+        {Do::ConvertObject, Needs::Window | Needs::Browse | Needs::Field | Needs::Writable, Leave::Stay,
+         hasObject, convertObject, nullptr},
     };
     addCommands(rows);
 }

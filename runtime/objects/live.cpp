@@ -97,7 +97,7 @@ Contents LiveObject::contents() {
 
 Failure LiveObject::put() {
     const Contents now = contents();
-    if (now.isEmpty()) return {2, {}, {}};
+    if (now.isEmpty()) return Fail::NoMemory;
     Failure failure;
     if (activeObject() == this && placeInEdit()) {
         // A new row begins with it.
@@ -106,7 +106,7 @@ Failure LiveObject::put() {
     } else {
         const Answer<FieldValue> value = valueAt(place);
         if (!value || std::ranges::find(known, value->text.text) == known.end())
-            return value.failed() ? value.failure() : Failure{101, {}, {}};
+            return value.failed() ? value.failure() : Failure(Fail::NoRecord);
         failure = storeContents(place, now);
     }
     if (failure) return failure;

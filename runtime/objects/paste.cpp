@@ -1,6 +1,7 @@
 // Paste special: in which form the clipboard's data enters the field.
 #include "platform/toolbox/clipboard.h"
 #include "runtime/objects/live.h"
+#include "runtime/windows/menucommands.h"
 
 #include <algorithm>
 
@@ -52,13 +53,13 @@ Failure pasteSpecial(CommandCall &) {
         entries.push_back(
             {form.format, texts[2 * i].c_str(), texts[2 * i + 1].c_str(), form.asIcon, form.link});
     }
-    if (TbOleSetupPasteFmts(entries.data(), int32_t(entries.size())) < 0) return {3000, {}, {}};
+    if (TbOleSetupPasteFmts(entries.data(), int32_t(entries.size())) < 0) return Fail::NothingThere;
     TbOleDoc *document = TbOleNewDoc(ActiveEdit::host()->window().widget(), "");
     TbOlePasteRequest request{};
     request.flags = TbOlePasteChoice;
     const bool chosen = TbOlePasteSpecial(document, &request);
     TbOleDeleteDoc(document);
-    if (!chosen || !ActiveEdit::isWritable()) return {1, {}, {}};
+    if (!chosen || !ActiveEdit::isWritable()) return Fail::Stopped;
     return {offered[size_t(request.entry)].paste(request.asIcon), {}, {}};
 }
 
@@ -70,16 +71,13 @@ void addPasteForms(std::span<const PasteForm> added) {
 
 void addPasteCommand() {
     static const CommandRow rows[] = {
-        {{3, 6},
-         Needs::Window | Needs::Browse | Needs::Find | Needs::Field,
-         Leave::Stay,
+        {Do::PasteSpecial, Needs::Window | Needs::Browse | Needs::Find | Needs::Field, Leave::Stay,
          [](const CommandCall &) {
              return ActiveEdit::isWritable() && std::ranges::any_of(forms(), [](const PasteForm &form) {
                         return fits(form) && TbOleQueryGetData(nullptr, form.format);
                     });
          },
-         pasteSpecial,
-         nullptr},
+         pasteSpecial, nullptr},
     };
     addCommands(rows);
     static const PasteForm own[] = {

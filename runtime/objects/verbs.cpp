@@ -2,11 +2,12 @@
 #include "platform/toolbox/menus.h"
 #include "runtime/documents/records.h"
 #include "runtime/objects/live.h"
+#include "runtime/windows/menucommands.h"
 
 namespace objects {
 namespace {
 
-constexpr int ObjectMenu = 21, LastOwnItem = 4, VerbTexts = 72;
+constexpr int LastOwnItem = Do::ConvertObject.item, VerbTexts = 72;
 
 struct Verbs {
     Bytes value; // whose they are
@@ -39,7 +40,7 @@ Verbs verbsOf(const ContentPlace &place, const FieldValue &value) {
 
 void adjust() {
     static Verbs shown;
-    Menu *menu = Menus::GetMHandle(ObjectMenu);
+    Menu *menu = Menus::GetMHandle(Do::ObjectMenu);
     if (!menu) return;
     const std::optional<ContentPlace> place = placeInEdit();
     const Answer<FieldValue> value =
@@ -76,13 +77,13 @@ Failure toggleFrames(CommandCall &call) {
 
 void addVerbs() {
     static const CommandRow rows[] = {
-        {{ObjectMenu, 0},
+        {{Do::ObjectMenu, 0},
          Needs::Window | Needs::Browse | Needs::Field,
          Leave::Stay,
          [](const CommandCall &call) { return call.item > LastOwnItem && placeInEdit(); },
          doVerb,
          nullptr},
-        {{ObjectMenu, 3}, Needs::Window | Needs::Writable, {}, nullptr, toggleFrames, framesShown},
+        {Do::ShowObjectFrames, Needs::Window | Needs::Writable, {}, nullptr, toggleFrames, framesShown},
     };
     addCommands(rows);
     onAdjust(adjust);
