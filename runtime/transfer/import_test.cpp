@@ -169,8 +169,10 @@ script Manca
     solution.run("Importa");
     EXPECT_EQ(solution.shown(), "Gialli 50/");
     EXPECT_EQ(solution.answers.asked, std::vector<int>());
-    solution.run("Manca");
-    EXPECT_EQ(solution.shown(), "Gialli 50/");
+    solution.answers.files = {beside + "/dati.tab"};
+    solution.run("Manca"); // nothing is asked while errors are captured
+    EXPECT_EQ(solution.answers.files.size(), 1u);
+    EXPECT_EQ(solution.document().recordCount(), 3);
 }
 
 } // namespace

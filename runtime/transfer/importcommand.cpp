@@ -107,15 +107,16 @@ public:
 
 private:
     Failure findFile() {
-        const bool exists = QFileInfo::exists(QString::fromStdString(m_call.file));
+        const QFileInfo named(QString::fromStdString(m_call.file));
         m_source.type = m_settings.type;
-        if (!m_call.file.empty() && exists) {
+        if (!m_call.file.empty() && named.exists()) {
             m_source.options.path = m_call.file;
             m_source.type = m_call.name.size() == 4 ? m_call.name : Text(exchange::AnyType);
         } else {
-            const Text name = toText(QFileInfo(QString::fromStdString(m_call.file)).fileName());
-            if (!m_call.file.empty()) questions().report({Fail::NoFile, {}, name});
-            if (dialogs::scriptErrors().captured && !m_call.file.empty()) return {Fail::NoFile, {}, name};
+            const Failure missing{Fail::NoFile, {}, toText(named.fileName())};
+            const bool names = m_call.options & Step::HasFile;
+            if (names && dialogs::scriptErrors().captured) return missing;
+            if (names) questions().report(missing);
             if (!chooseFile(m_source)) return Fail::Stopped;
         }
         m_settings.type = m_source.type;
