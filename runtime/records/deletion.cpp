@@ -118,6 +118,10 @@ Failure deleteWithRelated(Document &document, const std::vector<Bytes> &records,
             stateOf(*file).orders.clear();
             stateOf(*file).forgetSummaries();
         }
+        constexpr size_t Many = 1000; // to take each out of the indexes takes longer than making these anew
+        if (keys.size() > Many && keys.size() > size_t(file->recordCount()) / 4) {
+            if (Failure failure = dropIndexes(*file)) return failure;
+        }
         for (const Bytes &record : keys) {
             if (progress && !progress->step(++done)) return Fail::Stopped;
             if (Failure failure = removeOne(*file, record)) return failure;

@@ -40,6 +40,7 @@ std::vector<FieldValue> storedValues(Document &document, FileSlot &slot, const B
 // All indexed fields of a record, as the file has it now.
 Failure indexRecord(Document &document, const Bytes &record);
 Failure unindexRecord(Document &document, const Bytes &record);
+Failure dropIndexes(Document &document); // of all fields: they are made anew when they are needed
 // Brings the indexes after a record's values are written: made before, finished afterwards.
 class IndexUpdate {
 public:

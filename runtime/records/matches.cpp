@@ -108,6 +108,16 @@ Failure unindexRecord(Document &document, const Bytes &record) {
     return changeIndexes(document, record, removeEntries);
 }
 
+Failure dropIndexes(Document &document) {
+    State &state = stateOf(document);
+    for (const Bytes &field : indexedFields(state))
+        if (Failure failure = dropIndex(document, field)) return failure;
+    const auto forget = [](State &state) { state.indexed.reset(); };
+    forget(state);
+    undo(document, forget);
+    return {};
+}
+
 IndexUpdate::IndexUpdate(Document &document, const Bytes &record, const std::map<Bytes, FieldValue> &changed,
                          bool isNew)
     : m_document(document), m_record(record), m_isNew(isNew) {

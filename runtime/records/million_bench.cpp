@@ -213,6 +213,23 @@ const Line lines[] = {
          must(forEachRecord(*file, AllRecords, progress, [&](RecordCursor &at) { return setValue(at, file.pieces, file.value("3")); }));
      },
      "UPDATE p SET pieces = 3, amount = price * 3", "5"},
+    {"replace all, indexed", [](Invoices &file) { must(makeIndex(*file, file.pieces.field)); file.run("CREATE INDEX bypieces ON p(pieces)"); },
+     [](Invoices &file) {
+         Nothing progress;
+         must(forEachRecord(*file, AllRecords, progress, [&](RecordCursor &at) { return setValue(at, file.pieces, file.value("4")); }));
+     },
+     "UPDATE p SET pieces = 4, amount = price * 4", "5"},
+    {"delete half", {},
+     [](Invoices &file) {
+         Nothing progress;
+         Action action;
+         std::vector<Bytes> all = recordsOf(*file, AllRecords);
+         all.resize(all.size() / 2);
+         must(showFoundSet(*file, all));
+         must(deleteRecords(*file, FoundSetList, progress));
+         must(action.commit());
+     },
+     "DELETE FROM p WHERE id % 2", ""},
 };
 
 } // namespace

@@ -7,52 +7,68 @@ namespace {
 
 constexpr unsigned KindBits = 2, Whole = 63; // in place of a count: a key of another length than the one before
 
-// The datum that holds a record, or would: of the entry itself, or below it.
-struct Chunk {
-    Bytes key;
-    std::vector<Posting> postings;
-    bool isLast = true, isAlone = true; // behind it, and beside it, there is no other
-};
-
-Chunk chunkFor(FileSlot &slot, const Bytes &entry, const Bytes &record) {
-    Chunk chunk{entry, {}};
-    FileSlot others;
-    if (DBFindPtr(slot, entry, others)) {
-        chunk.isAlone = false;
-        Bytes first = record, behind;
-        FileSlot after = others;
-        if (DBKeyExists(others, record) || DBPrevKey(others, first)) chunk.key += first;
-        DBKeyExists(after, record);
-        chunk.isLast = !DBNextKey(after, behind);
-    }
-    Datum datum;
-    DBGetAt(slot, chunk.key, datum);
-    for (PostingReader reader(datum.bytes); reader.next();)
-        chunk.postings.push_back({reader.record(), reader.kind()});
-    return chunk;
+void encode(Bytes &packed, std::string_view before, std::string_view record, uint8_t kind) {
+    size_t same = 0;
+    const bool whole = record.size() != before.size();
+    while (!whole && same + 1 < record.size() && record[same] == before[same])
+        ++same;
+    packed += char((whole ? Whole : record.size() - same) << KindBits | kind);
+    packed += record.substr(same);
 }
 
-// In one datum, or in more below the entry.
-Failure write(FileSlot &slot, const Bytes &entry, const Chunk &chunk) {
-    Bytes key = chunk.key;
-    PostingWriter writer;
-    size_t count = 0;
-    // Records mostly come at the end: that leaves full data behind. Elsewhere there is room for more.
-    const size_t most = chunk.isLast ? SIZE_MAX : chunk.postings.size() / 2 + 1;
-    const auto put = [&] { return DBPut(slot, key, writer.packed()); };
-    const bool fits = [&] {
-        PostingWriter all;
-        return std::ranges::all_of(chunk.postings, [&](const Posting &each) { return all.add(each.record, each.kind); });
-    }();
-    for (const auto &[record, kind] : chunk.postings) {
-        if ((fits || ++count <= most) && writer.add(record, kind)) continue;
-        if (!put()) return engineFailure();
-        key = entry + record;
-        writer = {};
-        count = 0;
-        writer.add(record, kind);
+// Puts a record into a datum, or takes it out where it has no kind; answers whether anything changed. Only the one
+// behind it is written anew.
+bool splice(Bytes &packed, const Bytes &record, std::optional<uint8_t> kind) {
+    PostingReader reader(packed);
+    Bytes before, changed;
+    size_t place = 0, rest = packed.size();
+    bool isThere = false;
+    while (reader.next()) {
+        if (KeyOrder()(reader.record(), record)) {
+            before = reader.record();
+            place = packed.size() - reader.left();
+            continue;
+        }
+        isThere = reader.record() == record;
+        if (isThere && kind == reader.kind()) return false;
+        rest = place;
+        if (isThere) rest = packed.size() - reader.left();
+        break;
     }
-    return failureUnless(put());
+    if (!isThere && !kind) return false;
+    if (kind) encode(changed, before, record, *kind);
+    if (rest < packed.size() && (!isThere || reader.next())) {
+        encode(changed, kind ? record : before, reader.record(), reader.kind());
+        rest = packed.size() - reader.left();
+    }
+    packed.replace(place, rest - place, changed);
+    return true;
+}
+
+// Key of the datum that holds a record, or would: of the entry itself, or below it.
+Bytes chunkFor(FileSlot &slot, const Bytes &entry, const Bytes &record) {
+    FileSlot others;
+    if (!DBFindPtr(slot, entry, others)) return entry;
+    Bytes first = record;
+    return DBKeyExists(others, record) || DBPrevKey(others, first) ? entry + first : entry;
+}
+
+// What does not fit into its datum goes on in another one. Records mostly come at the end: that leaves full data
+// behind. Elsewhere both get room for more.
+Failure divide(FileSlot &slot, const Bytes &entry, const Bytes &chunk, std::string_view packed, const Bytes &added) {
+    std::vector<Posting> postings;
+    for (PostingReader reader(packed); reader.next();)
+        postings.push_back({reader.record(), reader.kind()});
+    const size_t first = postings.back().record == added ? postings.size() - 1 : postings.size() / 2;
+    Bytes key = chunk;
+    for (const auto &[from, to] : {std::pair(size_t(0), first), std::pair(first, postings.size())}) {
+        PostingWriter writer;
+        for (size_t at = from; at < to; ++at)
+            writer.add(postings[at].record, postings[at].kind);
+        if (!DBPut(slot, key, writer.packed())) return engineFailure();
+        key = entry + postings[first].record;
+    }
+    return {};
 }
 
 } // namespace
@@ -74,38 +90,35 @@ bool PostingReader::next() {
 }
 
 bool PostingWriter::add(std::string_view record, uint8_t kind) {
-    size_t same = 0;
-    const bool whole = record.size() != m_last.size();
-    while (!whole && same + 1 < record.size() && record[same] == m_last[same])
-        ++same;
-    const std::string_view rest = record.substr(same);
-    if (m_packed.size() + 1 + rest.size() > engine::kMaxDatum) return false;
-    m_packed += char((whole ? Whole : rest.size()) << KindBits | kind);
-    m_packed += rest;
+    const size_t before = m_packed.size();
+    encode(m_packed, m_last, record, kind);
+    if (m_packed.size() > engine::kMaxDatum) return m_packed.resize(before), false;
     m_last = record;
     return true;
 }
 
 Failure putPosting(FileSlot &slot, const Bytes &entry, const Bytes &record, uint8_t kind) {
-    Chunk chunk = chunkFor(slot, entry, record);
-    const auto at = std::ranges::lower_bound(chunk.postings, record, KeyOrder(), &Posting::record);
-    if (at != chunk.postings.end() && at->record == record)
-        at->kind = kind;
-    else
-        chunk.postings.insert(at, {record, kind});
-    return write(slot, entry, chunk);
+    const Bytes chunk = chunkFor(slot, entry, record);
+    Datum datum;
+    if (DBGetAt(slot, chunk, datum).failed()) return engineFailure();
+    if (!splice(datum.bytes, record, kind)) return {};
+    if (datum.bytes.size() > engine::kMaxDatum) return divide(slot, entry, chunk, datum.bytes, record);
+    return failureUnless(DBPut(slot, chunk, datum.bytes));
 }
 
 Failure removePosting(FileSlot &slot, const Bytes &entry, const Bytes &record) {
-    Chunk chunk = chunkFor(slot, entry, record);
-    if (std::erase_if(chunk.postings, [&](const Posting &each) { return each.record == record; }) == 0) return {};
-    if (!chunk.postings.empty()) return write(slot, entry, chunk);
-    if (chunk.key == entry && !chunk.isAlone) return failureUnless(DBPut(slot, entry, {}));
-    if (!DBDelete(slot, chunk.key)) return engineFailure();
-    if (chunk.key == entry) return {};
-    // The entry may be left without any record.
-    Datum own;
+    const Bytes chunk = chunkFor(slot, entry, record);
+    Datum datum;
+    const Found found = DBGetAt(slot, chunk, datum);
+    if (found.failed()) return engineFailure();
+    if (!found || !splice(datum.bytes, record, {})) return {};
+    if (!datum.bytes.empty()) return failureUnless(DBPut(slot, chunk, datum.bytes));
+    // The entry goes with its last record.
     FileSlot others;
+    if (chunk == entry && DBFindPtr(slot, entry, others)) return failureUnless(DBPut(slot, entry, {}));
+    if (!DBDelete(slot, chunk)) return engineFailure();
+    if (chunk == entry) return {};
+    Datum own;
     const bool empty = !DBGetAt(slot, entry, own) || own.bytes.empty();
     return !empty || DBFindPtr(slot, entry, others) || DBDelete(slot, entry) ? Failure() : engineFailure();
 }

@@ -20,6 +20,7 @@ public:
     bool next(); // false at the end, and where the datum is damaged
     const Bytes &record() const { return m_record; }
     uint8_t kind() const { return m_kind; }
+    size_t left() const { return m_left.size(); } // bytes behind it
 
 private:
     std::string_view m_left;
