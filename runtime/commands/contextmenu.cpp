@@ -15,7 +15,7 @@ constexpr int LinkTexts = 71, GoTo = 12, GoToAddress = 13;
 QUrl linkAtSelection() {
     if (!ActiveEdit::text()) return {};
     const QUrl link = QUrl::fromUserInput(toQString(ActiveEdit::text()->QTEGetURLText()));
-    static const QStringList schemes{"http", "https", "ftp", "mailto"};
+    static const QStringList schemes{"http", "https", "ftp", "mailto", "tel"};
     return schemes.contains(link.scheme()) ? link : QUrl();
 }
 

@@ -1,4 +1,5 @@
 #include "runtime/documents/scripts.h"
+#include "runtime/documents/stepparameters.h"
 
 #include "runtime/documents/keys.h"
 #include "runtime/documents/test_document.h"
@@ -43,9 +44,39 @@ TEST(Scripts, KeepTheirStepsWithAllThatTheyStore) {
     EXPECT_EQ(deleteScript(*file, other.key).code, 104);
 }
 
+// Files have them so already.
+TEST(Scripts, KeepWhatOtherProgramsGetInItsPlace) {
+    EXPECT_EQ(toParameters(AddressParameters{{true, "key", {}}}).size(), 273u);
+    const Bytes dial = toParameters(DialParameters{{true, "key", {}}, true});
+    EXPECT_EQ(dial.substr(0, 4) + dial.substr(272), "\3key\1\1");
+
+    MailParameters mail;
+    mail.to.field = "to";
+    mail.cc.text = "cc";
+    mail.subject.text = "subject";
+    mail.attachesFile = true;
+    mail.message.text = "message";
+    const Bytes stored = toParameters(mail);
+    EXPECT_EQ(stored.substr(2, 3), "\2to");
+    EXPECT_EQ(stored.substr(292, 3), "\2cc");
+    EXPECT_EQ(stored.substr(566, 8), "\7subject");
+    EXPECT_EQ(stored[822], 1);
+    EXPECT_EQ(stored.substr(844), std::string("\0\7message", 9));
+
+    EXPECT_EQ(toParameters(MessageParameters{.source = MessageParameters::Own, .command = "ls"}),
+              std::string("aevtodoc\0\0\0\1\1\0\0\0\0\0\0\2ls", 22));
+    ExchangeParameters exchange{{false, {}, "service"}, {true, "topic", {}}, false, {false, {}, "ls"}};
+    const Bytes told = toParameters(exchange);
+    EXPECT_EQ(told.substr(0, 10), std::string("\0\2\7service", 10));
+    EXPECT_EQ(told.substr(132, 8), std::string("\0\0\5topic", 8));
+    EXPECT_EQ(told.substr(264), std::string("\0\2\0\2ls", 6));
+    EXPECT_FALSE(fromParameters(told.substr(0, 265), exchange));
+    EXPECT_EQ(exchange.command.text, "ls");
+}
+
 TEST(Scripts, FindBothPartsOfAFormulaWhereverTheyLie) {
     StepFormula formula;
-    ASSERT_TRUE(fromParameters(toParameters({2, "text", "code"}), formula));
+    ASSERT_TRUE(fromParameters(toParameters(StepFormula{2, "text", "code"}), formula));
     EXPECT_EQ(formula.text + formula.code, "textcode");
     const Bytes turned = ByteWriter().u8(2).u8(0).u32(4).u32(4).u32(4).u32(0).raw("codetext").bytes();
     ASSERT_TRUE(fromParameters(turned, formula));

@@ -7,6 +7,7 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QTimer>
+#include <csignal>
 #include <dlfcn.h>
 #include <regex>
 
@@ -40,15 +41,18 @@ bool store(int number, const QString &value) {
 // While it lives, the program would know the next time which library has ended it.
 class Started {
 public:
-    explicit Started(const QString &file) { store(Starting, file); }
+    explicit Started(const QString &file) {
+        store(Starting, QString::number(QCoreApplication::applicationPid()) + ' ' + file);
+    }
     ~Started() { store(Starting, {}); }
     Started(const Started &) = delete;
     Started &operator=(const Started &) = delete;
 };
 
 void noteEnded() {
-    const QString file = setting(Starting);
-    if (file.isEmpty()) return;
+    const QString started = setting(Starting), file = started.section(' ', 1);
+    // Another program of this user may be starting just now.
+    if (file.isEmpty() || kill(started.section(' ', 0, 0).toInt(), 0) == 0) return;
     QStringList ended = setting(Ended).split('|', Qt::SkipEmptyParts);
     if (!ended.contains(file)) ended += file;
     store(Ended, ended.join('|'));

@@ -45,7 +45,8 @@ Answer<FieldValue> valueOfField(StepCall &call, const Bytes &key) {
         field.relationship.clear();
     }
     const Answer<FieldValue> value = getValue(record, field);
-    if (!value && !value.failed()) return Failure(Fail::NoField, field);
+    if (!value && !value.failed())
+        return record.record().empty() ? Failure(Fail::NoRecord) : Failure(Fail::NoField, field);
     return value;
 }
 

@@ -249,6 +249,36 @@ TEST_F(Services, DialByTheDesktopOrByAModem) {
     storeDialSetting(DialSetting::UsesModem, "0");
 }
 
+TEST_F(Services, DialFromThePortalsRow) {
+    Solution solution(R"(
+field Nome text
+field Telefono text
+relationship Numeri
+  match Nome = Nome
+layout Scheda
+  body 200
+    portal Numeri 10 10 300 80 rows 4
+      field Numeri::Telefono 4 2 100 16
+      button "Chiama" 200 2 60 16
+        dial by Numeri::Telefono without dialog
+table Nome | Telefono
+  Anna | 111
+  Anna | 222
+  Anna | 333
+)");
+    addServiceSteps();
+    const auto &objects = solution.window().layout().objects;
+    const auto dials = [](const LayoutObject &object) {
+        return object.kind == LayoutObject::GroupEnd && object.stepCode == Step::DialPhone;
+    };
+    const auto button = std::ranges::find_if(objects, dials);
+    ASSERT_NE(button, objects.end());
+    EXPECT_FALSE(pressButton(solution.window(), int(button - objects.begin()), 3));
+    EXPECT_EQ(others.got("xdg-open"), "[tel:333]");
+    EXPECT_EQ(pressButton(solution.window(), int(button - objects.begin()), 4).code, 0); // the empty row
+    EXPECT_FALSE(QFile::exists(others.file("xdg-open.got")));
+}
+
 TEST_F(Services, AskForTheNumberAndItsField) {
     Solution solution(Telephone);
     addServiceSteps();

@@ -14,6 +14,7 @@ namespace {
 constexpr int LibraryName = 2055, ProfileSection = 2075, MainSetting = 10045, UserSetting = 10046;
 constexpr int UsualNames = 25100, MainName = 1, UserName = 2;
 constexpr int AskUserDictionary = 25007;
+constexpr int16_t NoDictionary = 901;
 const Bytes SettingsKey = Key({FileInformation, 11});
 
 std::optional<Library> load() {
@@ -97,7 +98,7 @@ struct DocumentSpelling { // what is known of an open file
     }
 
     StoredDictionarySettings settings;
-    QString trusted, refused; // user dictionaries that the person was asked about
+    QString trusted, refused; // user dictionaries: one that lies where they should or was agreed to, one that was not
 };
 
 DocumentSpelling &spellingOf(Document &document) {
@@ -111,7 +112,7 @@ QString allowedUserDictionary(Document &document, bool mayAsk) {
     if (path.isEmpty() || path == known.trusted) return path;
     const QString folder = QFileInfo(path).canonicalPath();
     for (const QString &each : knownFolders())
-        if (QFileInfo(each).canonicalFilePath() == folder) return path;
+        if (QFileInfo(each).canonicalFilePath() == folder) return known.trusted = path;
     if (!mayAsk || path == known.refused) return {};
     const bool agreed = questions().confirm(AskUserDictionary, {document.title(), toText(path)});
     (agreed ? known.trusted : known.refused) = path;
@@ -179,7 +180,8 @@ Failure writeSettings(Document &document, const StoredDictionarySettings &settin
     if (Failure failure = action.commit()) return failure;
     slot = {};
     spellingOf(document).read(document);
-    return {};
+    const bool lacksWords = settings.alertMode != AlertOff && !hasMainDictionary(document);
+    return lacksWords ? Failure(NoDictionary) : Failure();
 }
 
 Failure chooseDictionaries(CommandCall &call) {

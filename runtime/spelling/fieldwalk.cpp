@@ -78,9 +78,9 @@ bool FieldWalk::next() {
     return false;
 }
 
-void FieldWalk::show() {
-    if (m_window.cursor().record() != m_record.record() && !m_window.goToRecord(m_record.record())) return;
-    ActiveEdit::enter(m_window, m_place);
+bool FieldWalk::show() {
+    const bool isThere = m_window.cursor().record() == m_record.record() || m_window.goToRecord(m_record.record());
+    return isThere && ActiveEdit::enter(m_window, m_place);
 }
 
 } // namespace spelling

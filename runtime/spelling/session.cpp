@@ -122,10 +122,12 @@ private:
         return 1;
     }
 
+    EditRecord *editedText() { return m_isShown && ActiveEdit::host() == &m_window ? ActiveEdit::text() : nullptr; }
+
     // In its window, too. False: it cannot be changed there.
     bool select() {
-        if (m_walk) m_walk->show();
-        EditRecord *edit = ActiveEdit::host() == &m_window ? ActiveEdit::text() : nullptr;
+        m_isShown = !m_walk || m_walk->show();
+        EditRecord *edit = editedText();
         const size_t start = size_t(m_begin + m_start), length = size_t(m_length);
         // Numbers may be shown in another form than they are kept in.
         if (!edit || edit->QTEGetTextLen() < int(start + length) ||
@@ -138,7 +140,7 @@ private:
     }
 
     void replace(Text word) {
-        EditRecord *edit = ActiveEdit::host() == &m_window ? ActiveEdit::text() : nullptr;
+        EditRecord *edit = editedText();
         if (!edit || !ActiveEdit::isWritable()) return SysBeep();
         if (usesTypographicQuotes(m_window.document())) {
             std::ranges::replace(word, '\'', RightApostrophe);
@@ -171,7 +173,7 @@ private:
     Text m_text, m_windowsText;
     int m_at = 0, m_start = 0, m_length = 0; // what follows is to be checked; the word found last
     int m_words = 0, m_found = 0;
-    bool m_ended = false;
+    bool m_ended = false, m_isShown = false; // the text that holds the word
 };
 
 } // namespace
