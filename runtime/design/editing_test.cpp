@@ -1,0 +1,159 @@
+#include "runtime/design/editor.h"
+
+#include "tools/tbmake/maker.h"
+
+#include <QTemporaryDir>
+#include <gtest/gtest.h>
+#include <random>
+
+namespace design {
+namespace {
+
+constexpr char Source[] = R"(
+field Nome text
+field Prezzo number
+layout Scheda
+  header 40
+    text "Listino" 10 10 120 26
+  body 200
+    field Nome 10 50 200 66
+    field Prezzo 10 80 200 96
+    line 10 110 200 110
+  footer 30
+)";
+
+struct Drawing {
+    Drawing() {
+        EXPECT_EQ(maker::make(Source, path()), "");
+        document = openDocument(path()).valueOr(nullptr);
+        editor().open(*loadLayout(*document, layoutNames(*document)[0].key));
+    }
+    ~Drawing() { closeDocument(*document); }
+    std::string path() const { return folder.filePath("Prova.TB3").toStdString(); }
+    Editor &editor() { return editorOf(*document); }
+    const Layout &layout() { return editor().layout(); }
+
+    QTemporaryDir folder;
+    Document *document = nullptr;
+};
+
+// All that people see and that a button does; keys that the file gives are its own business.
+std::string contentsOf(const Layout &layout) {
+    std::string all;
+    for (const LayoutPart &part : layout.parts) all += std::to_string(part.kind) + ":" + std::to_string(part.height) + " ";
+    for (const LaidObject &object : layout.objects) {
+        LayoutObject plain = object;
+        if (plain.kind != LayoutObject::Graphic) plain.dataKey.clear();
+        FieldFormat format = object.data.field;
+        if (object.kind != LayoutObject::Field) { // texts keep their text's format only
+            format = {};
+            format.text = object.data.field.text;
+        }
+        all += "\n" + toStored(LayoutObjects{plain}) + "|" + object.data.text.text + "|" +
+               toStored(format) + "|" +
+               (object.kind == LayoutObject::Graphic && object.data.picture ? "picture" : "");
+    }
+    return all;
+}
+
+Rect16 shifted(Rect16 r, int dh, int dv) {
+    return {int16_t(r.left + dh), int16_t(r.top + dv), int16_t(r.right + dh), int16_t(r.bottom + dv)};
+}
+
+TEST(Editing, GroupsStackAndMoveAsOne) {
+    Drawing drawing;
+    Editor &editor = drawing.editor();
+    const std::vector<Block> blocks = blocksOf(drawing.layout());
+    ASSERT_EQ(blocks.size(), 4u);
+    const int title = idOf(drawing.layout(), blocks[0]), name = idOf(drawing.layout(), blocks[1]);
+    editor.select({title, name});
+    editor.change([](Layout &layout, Selection &selection) { selection = group(layout, selection); });
+    ASSERT_EQ(editor.selection().size(), 1u);
+    EXPECT_EQ(blocksOf(drawing.layout()).size(), 3u);
+
+    const Rect16 before = boundsOf(drawing.layout(), editor.selection());
+    editor.change([](Layout &layout, Selection &selection) { moveBy(layout, selection, 5, 7); });
+    EXPECT_EQ(boundsOf(drawing.layout(), editor.selection()), shifted(before, 5, 7));
+    editor.change([](Layout &layout, Selection &selection) { restack(layout, selection, true, false); });
+    EXPECT_EQ(idOf(drawing.layout(), blocksOf(drawing.layout()).back()), *editor.selection().begin());
+
+    editor.change([](Layout &layout, Selection &selection) { setLocked(layout, selection, true); });
+    const std::string locked = contentsOf(drawing.layout());
+    editor.change([](Layout &layout, Selection &selection) {
+        moveBy(layout, selection, 5, 7);
+        remove(layout, selection);
+        selection = ungroup(layout, selection);
+    });
+    EXPECT_EQ(contentsOf(drawing.layout()), locked) << "locked objects stay as they are";
+    editor.change([](Layout &layout, Selection &selection) {
+        setLocked(layout, selection, false);
+        selection = ungroup(layout, selection);
+    });
+    EXPECT_EQ(editor.selection(), (Selection{title, name})) << "the members have their ids still";
+}
+
+TEST(Editing, ObjectsAlignToLockedOnesAndSpread) {
+    Layout layout;
+    addPart(layout, Body, 500);
+    for (const int left : {10, 40, 100}) addShape(layout, LayoutObject::Rectangle, {int16_t(left), int16_t(left), int16_t(left + 10), int16_t(left + 10)}, {});
+    arrange(layout);
+    const Selection all{1, 2, 3};
+    Layout spread = layout;
+    align(spread, all, Align::Spread, Align::None);
+    EXPECT_EQ(spread.objects[1].rect.left, 55);
+    setLocked(layout, {3}, true);
+    align(layout, all, Align::Start, Align::Middle);
+    EXPECT_EQ(layout.objects[0].rect, layout.objects[2].rect);
+    EXPECT_EQ(layout.objects[1].rect.left, 100);
+}
+
+TEST(Editing, PlacesSnap) {
+    EXPECT_EQ(snap({8, -9}, 6), (Point16{6, -12}));
+    EXPECT_EQ(snap({9, 3}, 6), (Point16{12, 6}));
+    EXPECT_EQ(snap({9, 3}, 1), (Point16{9, 3}));
+    EXPECT_EQ(snapToGuide(45, 145, 40), -5);
+    EXPECT_EQ(snapToGuide(46, 146, 40), 0);
+    EXPECT_EQ(snapToGuide(0, 80, 46), 6) << "the middle reaches a little further";
+}
+
+// What is drawn is what the file has, and every action can be taken back and done again.
+TEST(Editing, ALongSessionKeepsMemoryAndFileAlike) {
+    Drawing drawing;
+    Editor &editor = drawing.editor();
+    std::mt19937 random(7);
+    const auto upTo = [&](int most) { return int(random() % unsigned(most)); };
+    using Apply = std::function<void(Layout &, Selection &)>;
+    const Apply actions[] = {
+        [&](Layout &l, Selection &s) { moveBy(l, s, upTo(40) - 20, upTo(40) - 20); },
+        [&](Layout &l, Selection &s) { resize(*drawing.document, l, s, boundsOf(l, s), shifted(boundsOf(l, s), upTo(9), upTo(9)), upTo(2), upTo(2)); },
+        [&](Layout &l, Selection &s) { s = duplicate(l, s, 6, 6); },
+        [&](Layout &l, Selection &s) { s = group(l, s); },
+        [&](Layout &l, Selection &s) { s = ungroup(l, s); },
+        [&](Layout &l, Selection &s) { restack(l, s, upTo(2), upTo(2)); },
+        [&](Layout &l, Selection &s) { setLocked(l, s, upTo(3) == 0); },
+        [&](Layout &l, Selection &s) { align(l, s, Align(upTo(5)), Align(upTo(5))); },
+        [&](Layout &l, Selection &) { addShape(l, LayoutObject::Kind(LayoutObject::RisingLine + upTo(5)), {10, 20, 60, 50}, {}); },
+        [&](Layout &l, Selection &) { addText(*drawing.document, l, "Uno", {10, 20, 60, 50}, defaultFormats(*drawing.document).text); },
+        [&](Layout &l, Selection &) { setPartHeight(l, upTo(int(l.parts.size())), upTo(300)); },
+        [&](Layout &l, Selection &s) { if (l.objects.size() > 12) remove(l, s); },
+        [&](Layout &l, Selection &) { if (l.objects.size() > 60) remove(l, [&] { Selection all; for (const Block &b : blocksOf(l)) all.insert(idOf(l, b)); return all; }()); },
+    };
+    for (int step = 0; step < 1500; ++step) {
+        Selection some;
+        for (const Block &block : blocksOf(drawing.layout()))
+            if (upTo(3) == 0) some.insert(idOf(drawing.layout(), block));
+        editor.select(some);
+        const std::string before = contentsOf(drawing.layout());
+        ASSERT_TRUE(editor.change(actions[size_t(upTo(int(std::size(actions))))]));
+        const std::string after = contentsOf(drawing.layout());
+        if (step % 10) continue;
+        ASSERT_TRUE(contentsOf(*loadLayout(*drawing.document, drawing.layout().key)) == after) << "step " << step;
+        ASSERT_TRUE(editor.undo());
+        ASSERT_TRUE(contentsOf(drawing.layout()) == before) << "step " << step;
+        ASSERT_TRUE(editor.undo());
+        ASSERT_TRUE(contentsOf(drawing.layout()) == after) << "step " << step;
+    }
+}
+
+} // namespace
+} // namespace design
