@@ -7,10 +7,23 @@
 #include <map>
 
 namespace commands {
+
+std::function<TextTarget *(DocumentWindow &)> otherTextTarget;
+
 namespace {
 
-bool canFormat(const CommandCall &call) {
-    return ActiveEdit::host() == call.window && ActiveEdit::canFormat();
+struct FieldTarget : TextTarget {
+    bool canFormat() override {
+        return ActiveEdit::host() == frontWindow() && ActiveEdit::isInField(ActiveEdit::host()) && ActiveEdit::text() && ActiveEdit::canFormat();
+    }
+    int16_t setStyle(int mask, CharStyle style) override { return ActiveEdit::setStyle(mask, style); }
+    int16_t setParagraph(int mask, ParaStyle style) override { return ActiveEdit::setParagraph(mask, style); }
+    int style(int mask, CharStyle &style) override { return ActiveEdit::style(mask, style); }
+    int paragraph(int mask, ParaStyle &style) override { return ActiveEdit::paragraph(mask, style); }
+};
+
+bool canFormat(const CommandCall &) {
+    return textTarget().canFormat();
 }
 
 Failure done(int16_t code) {
@@ -19,7 +32,7 @@ Failure done(int16_t code) {
 
 CharStyle current(int mask, int &same) {
     CharStyle style;
-    same = ActiveEdit::style(mask, style);
+    same = textTarget().style(mask, style);
     return style;
 }
 
@@ -33,7 +46,7 @@ int16_t fontOf(int item) {
 Failure setFont(CommandCall &call) {
     CharStyle style;
     style.text.font = fontOf(call.item);
-    return done(ActiveEdit::setStyle(StyleFont, style));
+    return done(textTarget().setStyle(StyleFont, style));
 }
 bool isFont(const CommandCall &call) {
     int same = 0;
@@ -44,7 +57,7 @@ bool isFont(const CommandCall &call) {
 Failure applySize(int size, int mask = StyleSize) {
     CharStyle style;
     style.text.size = int16_t(size);
-    return done(ActiveEdit::setStyle(mask, style));
+    return done(textTarget().setStyle(mask, style));
 }
 
 int sizeNow() {
@@ -86,7 +99,7 @@ template <bool larger> Failure nextSize(CommandCall &) {
 Failure setColour(CommandCall &call) {
     CharStyle style;
     style.colour = toRgb(PaletteColourAt(call.item));
-    return done(ActiveEdit::setStyle(StyleColour, style));
+    return done(textTarget().setStyle(StyleColour, style));
 }
 
 // ---- Faces
@@ -104,7 +117,7 @@ uint16_t faceOf(int item) {
 Failure setFace(CommandCall &call) {
     CharStyle style;
     style.text.face = faceOf(call.item);
-    return done(ActiveEdit::setStyle(style.text.face ? StyleFace | StyleToggle : StyleFace, style));
+    return done(textTarget().setStyle(style.text.face ? StyleFace | StyleToggle : StyleFace, style));
 }
 bool isFace(const CommandCall &call) {
     int same = 0;
@@ -124,16 +137,17 @@ int alignmentOfItem(int item) { // the hidden ones are for keys
 Failure setAlignment(CommandCall &call) {
     ParaStyle style;
     style.alignment = int16_t(alignmentOfItem(call.item));
-    return done(ActiveEdit::setParagraph(ParaAlignment, style));
+    return done(textTarget().setParagraph(ParaAlignment, style));
 }
 bool isAlignment(const CommandCall &call) {
-    return ActiveEdit::text() && ActiveEdit::text()->QTEGetJust() == alignmentOfItem(call.item);
+    ParaStyle style;
+    return textTarget().paragraph(ParaAlignment, style) & ParaAlignment && style.alignment == alignmentOfItem(call.item);
 }
 
 template <int lines> Failure setSpacing(CommandCall &) {
     ParaStyle style;
     style.spacing[LineSpacing] = toFixed(lines);
-    return done(ActiveEdit::setParagraph(ParaSpacing, style));
+    return done(textTarget().setParagraph(ParaSpacing, style));
 }
 template <SpacingCode code> bool isSpacing(const CommandCall &) {
     return ActiveEdit::text() && ActiveEdit::text()->QTEGetSpacing() == code;
@@ -145,8 +159,14 @@ template <bool (*dialog)()> Failure run(CommandCall &) {
 
 } // namespace
 
+TextTarget &textTarget() {
+    static FieldTarget field;
+    TextTarget *other = otherTextTarget && frontWindow() ? otherTextTarget(*frontWindow()) : nullptr;
+    return other ? *other : field;
+}
+
 void addFormatCommands() {
-    constexpr uint32_t InText = Needs::Window | Needs::Field | Needs::Text;
+    constexpr uint32_t InText = Needs::Window;
     static const CommandRow rows[] = {
         {{Do::FontMenu, 0}, InText, {}, canFormat, setFont, isFont},
         {{Do::SizeMenu, 0}, InText, {}, canFormat, setSize, isSize},
@@ -156,7 +176,7 @@ void addFormatCommands() {
         {{Do::ColourMenu, 0}, InText, {}, canFormat, setColour, nullptr},
         {Do::SingleSpacing, InText, {}, canFormat, setSpacing<1>, isSpacing<SpacingSingle>},
         {Do::DoubleSpacing, InText, {}, canFormat, setSpacing<2>, isSpacing<SpacingDouble>},
-        {Do::ParagraphFormat, InText, {}, canFormat, run<paragraphDialog>, nullptr},
+        {Do::ParagraphFormat, InText | Needs::Field | Needs::Text, {}, canFormat, run<paragraphDialog>, nullptr},
         {Do::TextFormat, InText, {}, canFormat, run<textDialog>, nullptr},
         {Do::TextLarger, InText, {}, canFormat, addSize<1>, nullptr},
         {Do::TextSmaller, InText, {}, canFormat, addSize<-1>, nullptr},

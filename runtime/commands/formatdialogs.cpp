@@ -338,7 +338,7 @@ std::optional<int> sizeDialog(int size) {
 
 bool textDialog() {
     CharStyle style;
-    ActiveEdit::style(StyleFont | StyleFace | StyleSize | StyleColour, style);
+    textTarget().style(StyleFont | StyleFace | StyleSize | StyleColour, style);
     int item = 0;
     {
         TextDialog dialog(style);
@@ -346,7 +346,7 @@ bool textDialog() {
         style = dialog.style();
     }
     if (item == 2) return false;
-    ActiveEdit::setStyle(StyleFont | StyleFace | StyleSize | StyleColour, style);
+    textTarget().setStyle(StyleFont | StyleFace | StyleSize | StyleColour, style);
     return item != 6 || paragraphDialog();
 }
 

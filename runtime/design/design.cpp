@@ -38,6 +38,8 @@ void install(Frame &frame) {
     addRelationshipCommands();
     addValueListCommands();
     addDrawCommands();
+    addObjectFormatCommands();
+    formatObjectTexts();
     frame.layoutMode = makeLayoutMode;
     adjustMenus();
 }

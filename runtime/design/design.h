@@ -17,6 +17,8 @@ void addFieldCommands();
 void addRelationshipCommands();
 void addValueListCommands();
 void addDrawCommands();
+void addObjectFormatCommands();
+void formatObjectTexts();
 
 // Shows a new solution without fields, ready for their definition. Asks before it replaces a file.
 Failure makeSolution(const std::string &path);

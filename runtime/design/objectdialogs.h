@@ -29,5 +29,7 @@ bool askField(Document &document, CatalogKey &field, bool *label = nullptr);
 bool askPortal(Document &document, LaidObject &portal);
 
 void addDrawCommands();
+void addObjectFormatCommands();
+void formatObjectTexts(); // by the Format menu
 
 } // namespace design

@@ -63,7 +63,8 @@ inline constexpr Command FindAll{SelectMenu, 1}, FindOmitted{SelectMenu, 2}, Mod
     ViewAsList{SelectMenu, 10};
 
 // ---- Format
-inline constexpr Command TextFormat{FormatMenu, 8}, ShowTextRuler{FormatMenu, 10}, UseSystemFormats{FormatMenu, 11};
+inline constexpr Command TextFormat{FormatMenu, 8}, ShowTextRuler{FormatMenu, 10}, UseSystemFormats{FormatMenu, 11},
+    ObjectBox{FormatMenu, 20}, ValueFormat{FormatMenu, 21}, FieldDisplay{FormatMenu, 22}, ObjectPrinting{FormatMenu, 23};
 inline constexpr Command OtherSize{SizeMenu, 13}, LastSize{SizeMenu, 14}, SingleSpacing{SpacingMenu, 1},
     DoubleSpacing{SpacingMenu, 2}, ParagraphFormat{SpacingMenu, 4};
 
