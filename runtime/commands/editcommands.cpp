@@ -6,6 +6,8 @@
 #include <QDate>
 #include <QTime>
 
+#include <QBuffer>
+
 namespace commands {
 namespace {
 
@@ -60,7 +62,19 @@ Failure copyRecords(CommandCall &call, bool all) {
     return {};
 }
 
+Failure copyPage(CommandCall &call) {
+    const QImage page = call.window->pagePicture();
+    if (page.isNull()) return Fail::NothingThere;
+    QBuffer file;
+    page.save(&file, "PNG");
+    Parts parts;
+    parts.put("PICT", file.data().toStdString());
+    PutScrap(parts);
+    return {};
+}
+
 Failure copy(CommandCall &call) {
+    if (call.window->mode() == Preview) return copyPage(call);
     if (ActiveEdit::isInField(call.window)) return told(ActiveEdit::copy());
     return copyRecords(call, !call.ask); // with Shift all of them
 }
@@ -118,7 +132,7 @@ void addEditCommands() {
     static const CommandRow rows[] = {
         {Do::Undo, InField, {}, canUndo, undo, nullptr},
         {Do::Cut, InField | Selection, {}, canChange, cut, nullptr},
-        {Do::Copy, Both | Record, {}, nullptr, copy, nullptr},
+        {Do::Copy, Needs::Window | Record, {}, nullptr, copy, nullptr},
         {Do::CopyAllRecords, Both | Record, Leave::Field, nullptr, copyAll, nullptr},
         {Do::Paste, InField, {}, canPaste, paste, nullptr},
         {Do::PastePlain, InField, {}, canPaste, pastePlain, nullptr},

@@ -196,7 +196,9 @@ void Painter::graphic(const Object &o) {
 
 void Painter::portal(const Object &o) {
     const PortalFormat &format = o.data.portal;
-    const PortalRows rows = rowsOf(o.object, format);
+    LayoutObject shown = o.object;
+    if (m_settings.printing) shown.portalFlags &= uint16_t(~Scrolls); // nobody scrolls paper
+    const PortalRows rows = rowsOf(shown, format);
     const int first = m_settings.firstRow ? std::max(1, m_settings.firstRow(o.index)) : 1;
     const int pen = std::max(1, std::abs(int(format.rows.penWidth)));
     Rect16 around = o.object.rect;
@@ -249,7 +251,7 @@ void Painter::portal(const Object &o) {
     }
     m_seen = seen;
 
-    if (!rows.scrollBar.isEmpty() && !m_settings.printing)
+    if (!rows.scrollBar.isEmpty())
         scrollBar(units(rows.scrollBar), format.rows, double(first - 1) / std::max(1, records),
                   double(first - 1 + rows.count) / std::max(1, records));
     if (setPen(format.rows.penPattern, format.rows.penWidth, format.rows.penColour))

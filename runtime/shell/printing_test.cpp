@@ -1,4 +1,5 @@
 // Paper as people and scripts get it. Which part stands on which page is tested in runtime/pages.
+#include "platform/toolbox/clipboard.h"
 #include "runtime/pages/setup.h"
 #include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
@@ -94,6 +95,45 @@ TEST(Printing, PageSetupShowsAtOnceInPreview) {
     EXPECT_FALSE(pages::setupOf(program.document()).print.portrait);
     program.restart();
     EXPECT_FALSE(pages::setupOf(program.document()).print.portrait) << "it is kept with the file";
+}
+
+TEST(Printing, FollowsRightsAndModes) {
+    Program program(R"(
+field Nome text
+layout Scheda
+  body 400
+    field Nome 10 10 200 18
+password capo full access
+password banco edit default
+)");
+    CommandCall call = frontCall();
+    EXPECT_FALSE(isEnabled({2, 4}, call)) << "the password may not print";
+    EXPECT_TRUE(isEnabled({2, 3}, call));
+}
+
+TEST(Printing, AReadOnlyFileAndOneWithoutRecords) {
+    Program program("field Nome text\nlayout Scheda\n  body 400\n    field Nome 10 10 200 18\n");
+    program.end();
+    QFile::setPermissions(QString::fromStdString(program.path()), QFile::ReadOwner);
+    program.start();
+    QTemporaryDir folder;
+    Answers answers;
+    answers.files = {folder.filePath("carta.pdf").toStdString()};
+    User user({[] { dialogs::click(1); }});
+    program.choose(2, 4);
+    EXPECT_EQ(pagesIn(folder.filePath("carta.pdf")), 1) << "an empty form";
+    EXPECT_TRUE(answers.reports.empty());
+    program.choose(4, 3);
+    program.key(Qt::Key_PageDown);
+    EXPECT_EQ(program.window().pages().number, 0);
+}
+
+TEST(Printing, APageCanBeCopied) {
+    Program program(People);
+    program.choose(4, 3);
+    program.choose(3, 4);
+    const QImage page = QImage::fromData(QByteArray::fromStdString(GetScrap().get("PICT").value_or("")));
+    EXPECT_EQ(page.size(), QSize(1653, 2339)) << "A4 at 200 dots an inch";
 }
 
 } // namespace

@@ -25,6 +25,7 @@ public:
 
     virtual Book book() { return {m_window.cursor().number(), m_window.cursor().count()}; }
     virtual bool turnTo(int number) { return m_window.goToRecord(number); }
+    virtual QImage picture() { return {}; } // of the page, for the clipboard
     virtual QWidget *tools() { return nullptr; } // below the book; new, for the status area to keep
 
     virtual void changed() {} // values, records, their order or the page setup

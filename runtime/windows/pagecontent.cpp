@@ -38,6 +38,7 @@ public:
         return {count ? m_page : 0, count, !m_pages || m_pages->isWhole()};
     }
     bool turnTo(int page) override;
+    QImage picture() override;
 
     // Values, records and their order may be others: all is laid out anew, when there is time.
     void changed() override {
@@ -57,6 +58,7 @@ private:
     void prepare();
     bool layOutTo(int page);
     void paint();
+    QImage drawn(QSizeF dots) const;
     bool turnBy(int pages, bool toEnd);
 
     pages::Setup m_setup;
@@ -131,14 +133,25 @@ bool PageContent::layOutTo(int page) {
 void PageContent::paint() {
     if (m_pages->failure() || m_page > m_pages->count()) return;
     // Dot by dot as it comes on the screen.
-    QSizeF dots = QSizeF(size()) * m_window.widget()->devicePixelRatioF();
-    dots *= std::min(1.0, std::sqrt(MostDots / std::max(1.0, dots.width() * dots.height())));
-    m_picture = QImage(dots.toSize().expandedTo({1, 1}), QImage::Format_RGB32);
-    m_picture.fill(Qt::white);
-    Canvas canvas(m_picture, double(m_picture.width()) / m_pages->size().width());
-    m_pages->draw(canvas, m_page);
+    m_picture = drawn(QSizeF(size()) * m_window.widget()->devicePixelRatioF());
     m_pictured = m_page;
     m_picturedZoom = m_window.zoom();
+}
+
+QImage PageContent::drawn(QSizeF dots) const {
+    dots *= std::min(1.0, std::sqrt(MostDots / std::max(1.0, dots.width() * dots.height())));
+    QImage picture(dots.toSize().expandedTo({1, 1}), QImage::Format_RGB32);
+    picture.fill(Qt::white);
+    Canvas canvas(picture, double(picture.width()) / m_pages->size().width());
+    m_pages->draw(canvas, m_page);
+    return picture;
+}
+
+QImage PageContent::picture() {
+    if (!layOutTo(m_page) || m_pages->failure()) return {};
+    constexpr double Dots = 200 / 72.0; // for each point: other programs may enlarge it a little
+    const pages::Sheet sheet = m_setup.sheet();
+    return drawn(QSizeF(sheet.width, sheet.height) * Dots);
 }
 
 bool PageContent::turnTo(int page) {

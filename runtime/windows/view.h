@@ -51,6 +51,7 @@ public:
     bool goToRecord(const Bytes &record) override;
     void recordsChanged() override;
     Book pages() override { return m_mode == Preview ? m_content->book() : Book(); }
+    QImage pagePicture() override { return m_mode == Preview ? content()->picture() : QImage(); }
     bool goToPage(int number) override { return m_mode == Preview && content()->turnTo(number); }
     int zoom() override { return m_zoom; }
     void setZoom(int percent) override;
