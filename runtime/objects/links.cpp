@@ -90,7 +90,7 @@ Failure convertObject(CommandCall &call) {
 
 bool hasObject(const CommandCall &) {
     const std::optional<ContentPlace> place = placeInEdit();
-    return place && findAt(*place) != Found::Nothing;
+    return place && ActiveEdit::isWritable() && findAt(*place) != Found::Nothing;
 }
 
 } // namespace

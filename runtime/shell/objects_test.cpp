@@ -250,6 +250,45 @@ TEST_F(ObjectsTest, NotesThatAreNotKeptLeaveNothing) {
     EXPECT_FALSE(isEnabled({21, 2}, frontCall()));
 }
 
+// With a password that makes records but does not change them: files can be looked at, notes not written.
+TEST_F(ObjectsTest, WhatMayNotChangeStays) {
+    program = nullptr;
+    documentSettings().passwordRounds = 1;
+    program = std::make_unique<Program>((std::string(Solution) + R"(
+password capo full access
+password ospite create default
+)").c_str());
+    program->choose(4, 5);
+    insert("Allegato", "lettera.txt");
+    ASSERT_TRUE(ActiveEdit::leave());
+    EXPECT_EQ(text("Allegato"), "Prima");
+    program->restart(); // records of today are his own
+    program->window().goToRecord(3);
+    desktopRuns("true");
+    doubleClick("Allegato");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !openedFile().isEmpty(); }));
+    EXPECT_FALSE(QFile::permissions(openedFile()) & QFile::WriteOwner);
+    EXPECT_FALSE(isEnabled(Do::InsertObject, frontCall()));
+    dialogs::User user({[] { dialogs::front()->findChildren<QPushButton *>().first()->click(); }});
+    QFile::remove(openedFile()); // whoever insists
+    writeTo(openedFile(), "Dopo");
+    QTest::qWait(200);
+    EXPECT_EQ(text("Allegato"), "Prima");
+}
+
+// The choice is the script's: nobody is asked.
+TEST_F(ObjectsTest, ScriptsInsertWhatTheyName) {
+    program->click("Allegato");
+    CommandCall call = frontCall();
+    call.ask = false;
+    call.file = path("lettera.txt").toStdString();
+    call.settings = ByteWriter().u32(TbOleInsertFile).zeros(16).bytes();
+    dialogs::scriptErrors().running = true;
+    EXPECT_FALSE(perform(Do::InsertObject, call));
+    dialogs::scriptErrors().running = false;
+    EXPECT_EQ(text("Allegato"), "Prima");
+}
+
 // Of a file copied in the file manager, and of an object copied here.
 TEST_F(ObjectsTest, ObjectsArePasted) {
     auto *files = new QMimeData;
