@@ -45,7 +45,11 @@ std::vector<Call> calls() {
     return {{"GetIndString", item(store.lists)},
             {"GetIndPattern", item(store.patterns)},
             {"GetString", one(store.strings)},
-            {"(?:GetDialog|Dialog(?: \\w+)?|alert|choose|ask)", one(store.dialogs)},
+            {"(?:GetDialog|Dialog(?: \\w+)?|alert|ask)", one(store.dialogs)},
+            {"choose",
+             [](int alert, std::optional<int>) {
+                 return store.dialogs.count(alert) + store.errors.count(alert) > 0;
+             }},
             {"GetMenu", one(store.menus)},
             {"GetPicture(?:InStrip)?", [](int a, std::optional<int>) { return !GetPicture(a).isNull(); }},
             {"GetCursor", [](int a, std::optional<int>) { return HasCursor(a); }}};

@@ -113,7 +113,9 @@ bool fromParameters(std::string_view parameters, MessageParameters &step) {
     in.skip(1);
     made.toFront = in.u8();
     const bool own = in.u8();
-    made.source = fromField ? MessageParameters::Field : own ? MessageParameters::Own : MessageParameters::File;
+    made.source = fromField ? MessageParameters::Field
+                  : own     ? MessageParameters::Own
+                            : MessageParameters::File;
     if (made.source != MessageParameters::File) {
         in.skip(5);
         const size_t size = in.u16();
@@ -130,7 +132,8 @@ Bytes toParameters(const ExchangeParameters &step) {
     ByteWriter out;
     const auto name = [&](const StepText &text, bool isFile) {
         out.u16(text.fromField ? 0 : isFile ? 1 : 2);
-        out.pstr(text.fromField ? text.field : std::string_view(text.text).substr(0, NameWidth - 3), NameWidth);
+        out.pstr(text.fromField ? text.field : std::string_view(text.text).substr(0, NameWidth - 3),
+                 NameWidth);
     };
     name(step.service, false);
     name(step.topic, step.topicIsFile);

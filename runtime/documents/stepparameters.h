@@ -45,16 +45,16 @@ struct MessageParameters { // Step::SendMessage: a document, or a program with w
     bool prints = false, toFront = true;
     Source source = File; // of the command; File: the one that the step names
     Bytes field = {};
-    Text command = {}; // up to 65535 characters
+    Text command = {};   // up to 65535 characters
     bool isKnown = true; // else it asks for something that only other systems know
 };
 Bytes toParameters(const MessageParameters &step);
 bool fromParameters(std::string_view parameters, MessageParameters &step);
 
-struct ExchangeParameters { // Step::ExchangeData
-    StepText service, topic; // at most 127 characters
+struct ExchangeParameters {   // Step::ExchangeData
+    StepText service, topic;  // at most 127 characters
     bool topicIsFile = false; // the path of the one that the step names
-    StepText command; // up to 65535 characters
+    StepText command;         // up to 65535 characters
 };
 Bytes toParameters(const ExchangeParameters &step);
 bool fromParameters(std::string_view parameters, ExchangeParameters &step);

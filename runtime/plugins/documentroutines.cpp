@@ -75,8 +75,12 @@ void addFiles(TBRoutines &all) {
         const Document *document = documentById(number);
         return document ? give(document->title(), title, size) : none(title, size);
     };
-    all.GetDocumentPassword = [](TBDocument, char *password, int32_t size) { return giveUtf8({}, password, size); };
-    all.GetCurrentUserName = [](char *name, int32_t size) { return give(documentSettings().userName, name, size); };
+    all.GetDocumentPassword = [](TBDocument, char *password, int32_t size) {
+        return giveUtf8({}, password, size);
+    };
+    all.GetCurrentUserName = [](char *name, int32_t size) {
+        return give(documentSettings().userName, name, size);
+    };
     all.GetApplicationInfo = [](char *folder, int32_t size) {
         return giveUtf8(programFolder().toStdString(), folder, size);
     };
@@ -146,7 +150,9 @@ void addLayoutsAndFields(TBRoutines &all) {
         const Answer<FieldRef> field = fieldOf(document, name);
         return field ? int16_t(std::max<uint16_t>(1, field->definition.repetitions)) : int16_t(0);
     };
-    all.FindFieldRefByName = [](TBDocument document, const char *name) { return uint8_t(bool(fieldOf(document, name))); };
+    all.FindFieldRefByName = [](TBDocument document, const char *name) {
+        return uint8_t(bool(fieldOf(document, name)));
+    };
     all.FieldAccessAllowed = [](TBDocument document, const char *name) {
         const Answer<FieldRef> field = fieldOf(document, name);
         return field ? field->definition.state : uint8_t(0);

@@ -14,9 +14,11 @@ class SettingsDialog {
 public:
     SettingsDialog(Document &document, size_t plugin)
         : m_document(document), m_plugin(plugin), m_dialog(750, {document.title(), all()[plugin].name}),
-          m_layouts(layoutNames(document)), m_settings(fileSettings(document)), m_order(fileSortOrder(document)) {
+          m_layouts(layoutNames(document)), m_settings(fileSettings(document)),
+          m_order(fileSortOrder(document)) {
         std::vector<Dialog::Choice> choices{GetIndString(751, 2), "-"};
-        for (const LayoutName &layout : m_layouts) choices.emplace_back(layout.name);
+        for (const LayoutName &layout : m_layouts)
+            choices.emplace_back(layout.name);
         for (int page = 0; page < LayoutPages; ++page) {
             const auto at = std::ranges::find(m_layouts, m_settings.layouts[size_t(page)], &LayoutName::key);
             m_dialog.setChoices(FirstLayout + page, choices,
@@ -42,7 +44,16 @@ public:
 
 private:
     using Dialog = dialogs::Dialog;
-    enum Item { OK = 1, Cancel = 2, Configure = 4, NoSort = 8, Order = 14, ChangeOrder = 18, FirstLayout = 21, FirstFields = 31 };
+    enum Item {
+        OK = 1,
+        Cancel = 2,
+        Configure = 4,
+        NoSort = 8,
+        Order = 14,
+        ChangeOrder = 18,
+        FirstLayout = 21,
+        FirstFields = 31
+    };
     static constexpr int LayoutPages = 3, BeforeLayouts = 2;
 
     Bytes layoutOf(int page) {
@@ -67,13 +78,15 @@ private:
     }
     void showOrder() {
         std::vector<dialogs::Row> rows;
-        for (const SortField &each : m_order) rows.push_back({{fieldName(m_document, each.field)}});
+        for (const SortField &each : m_order)
+            rows.push_back({{fieldName(m_document, each.field)}});
         m_dialog.list(Order)->setRows(std::move(rows));
         m_dialog.enable(Order, !m_dialog.checked(NoSort));
         m_dialog.enable(ChangeOrder, !m_dialog.checked(NoSort));
     }
     Failure write() {
-        for (int page = 0; page < LayoutPages; ++page) m_settings.layouts[size_t(page)] = layoutOf(page);
+        for (int page = 0; page < LayoutPages; ++page)
+            m_settings.layouts[size_t(page)] = layoutOf(page);
         m_settings.sort = FileSettings::Sort(m_dialog.radio(NoSort, NoSort + 2) - NoSort);
         Action action;
         FileSlot slot = m_document.lists();
@@ -96,7 +109,8 @@ Bytes toStored(const FileSettings &settings) {
     constexpr unsigned Rest = 21; // bytes behind the first one
     ByteWriter out;
     out.u8(Rest).u8(0).u8(settings.sort).u8(0);
-    for (const Bytes &layout : settings.layouts) out.pstr(layout, KeyWidth);
+    for (const Bytes &layout : settings.layouts)
+        out.pstr(layout, KeyWidth);
     return out.bytes();
 }
 
@@ -106,7 +120,8 @@ bool fromStored(std::string_view stored, FileSettings &settings) {
     in.skip(2);
     read.sort = FileSettings::Sort(std::min<uint8_t>(in.u8(), FileSettings::Plain));
     in.skip(1);
-    for (Bytes &layout : read.layouts) layout = in.pstr(KeyWidth);
+    for (Bytes &layout : read.layouts)
+        layout = in.pstr(KeyWidth);
     if (in.ok()) settings = std::move(read);
     return in.ok();
 }

@@ -176,7 +176,10 @@ public:
             if (!document || (event.code == TBLayoutDeleted && isThere(event))) continue;
             for (size_t i = 0; i < libraries.size(); ++i)
                 if (known[i].enabled && libraries[i].wantsEvents)
-                    call(libraries[i], {.code = TBEvent, .event = event.code, .parameter1 = event.document, .parameter2 = event.record});
+                    call(libraries[i], {.code = TBEvent,
+                                        .event = event.code,
+                                        .parameter1 = event.document,
+                                        .parameter2 = event.record});
         }
     }
 
@@ -224,7 +227,8 @@ Answer<FieldValue> callFunction(const formulas::Call &formula) {
                                              [&](const Text &each) { return EqualString(each, name); });
         if (!known[i].enabled || at == libraries[i].functions.end()) continue;
         const ReadingOnly reading;
-        const TBHandle argument = newHandle(toQString(formula.arguments[1].text.text).toStdString()), answer = newHandle();
+        const TBHandle argument = newHandle(toQString(formula.arguments[1].text.text).toStdString()),
+                       answer = newHandle();
         call(libraries[i], {.code = TBFunction,
                             .parameter1 = at - libraries[i].functions.begin(),
                             .parameter2 = argument,
@@ -252,7 +256,8 @@ const std::vector<Plugin> &all() {
 void load(const QStringList &folders) {
     noteEnded();
     for (const QString &folder : folders)
-        for (const QFileInfo &file : QDir(folder).entryInfoList({"*.TBX", "*.tbx"}, QDir::Files, QDir::Name)) find(file);
+        for (const QFileInfo &file : QDir(folder).entryInfoList({"*.TBX", "*.tbx"}, QDir::Files, QDir::Name))
+            find(file);
     events = std::make_unique<Events>();
     for (size_t i = 0; i < known.size(); ++i)
         if (libraries[i].call && !isSwitchedOff(known[i].id)) enable(i, true);
@@ -292,7 +297,8 @@ bool enable(size_t index, bool on) {
 }
 
 void configure(size_t index, Document *document, bool fromMenu) {
-    call(libraries[index], {.code = fromMenu ? TBMenuCommand : TBConfigure, .parameter1 = document ? document->id() : 0});
+    call(libraries[index],
+         {.code = fromMenu ? TBMenuCommand : TBConfigure, .parameter1 = document ? document->id() : 0});
 }
 
 bool saveEnabled() {

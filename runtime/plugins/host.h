@@ -7,8 +7,8 @@ namespace plugins {
 
 const TBRoutines &routines();
 
-// Functions for formulas run in the midst of an action or of drawing: they only read. So does everyone while a person
-// is being asked something.
+// Functions for formulas run in the midst of an action or of drawing: they only read. So does everyone while
+// a person is being asked something.
 class ReadingOnly {
 public:
     ReadingOnly() { ++depth; }

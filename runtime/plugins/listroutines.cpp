@@ -21,7 +21,8 @@ TBList keep(std::vector<Text> texts) {
 
 template <class All> TBList keepNames(const All &all) {
     std::vector<Text> names;
-    for (const auto &each : all) names.push_back(each.name);
+    for (const auto &each : all)
+        names.push_back(each.name);
     return keep(std::move(names));
 }
 
@@ -47,7 +48,8 @@ void addNames(TBRoutines &all) {
         const Answer<std::vector<Choice>> values = valuesOf(document, name);
         if (!values) return 0;
         std::vector<Text> texts;
-        for (const Choice &choice : *values) texts.push_back(choice.value);
+        for (const Choice &choice : *values)
+            texts.push_back(choice.value);
         return keep(std::move(texts));
     };
     all.ValueListClose = all.EndValueListNames = all.ScriptListClose = closeList;
@@ -58,7 +60,8 @@ void addNames(TBRoutines &all) {
     all.ValueListToText = [](TBDocument document, const char *name, char *lines, int32_t size) {
         const Answer<std::vector<Choice>> values = valuesOf(document, name);
         Text text;
-        for (const Choice &choice : values.valueOr({})) text += (text.empty() ? "" : "\r") + choice.value;
+        for (const Choice &choice : values.valueOr({}))
+            text += (text.empty() ? "" : "\r") + choice.value;
         const int32_t length = give(text, lines, size);
         return values ? length : -1;
     };
@@ -76,7 +79,8 @@ void addNames(TBRoutines &all) {
     };
     all.RelatedDocumentByName = [](TBDocument number, const char *name) {
         Document *document = documentById(number);
-        const Answer<Relationship> through = document ? relationshipByName(*document, take(name)) : Answer<Relationship>();
+        const Answer<Relationship> through =
+            document ? relationshipByName(*document, take(name)) : Answer<Relationship>();
         const Answer<Document *> related =
             through ? relatedDocument(*document, through->key, !ReadingOnly::isOn()) : Answer<Document *>();
         return related ? (*related)->id() : 0;
@@ -97,7 +101,8 @@ void addConventions(TBRoutines &all) {
         *date = {read.year, read.month, read.day, read.status};
     };
     all.Intl_DRecToDateStr = [](const TBDate *date, char *text, int32_t size) {
-        return give(Intl_DRecToDateStr({date->month, date->day, date->year, date->status}, SystemFormats()), text, size);
+        return give(Intl_DRecToDateStr({date->month, date->day, date->year, date->status}, SystemFormats()),
+                    text, size);
     };
     all.Intl_DaysToDRec = [](int32_t days, TBDate *date) {
         const DateRec made = Intl_DaysToDRec(days);
@@ -111,7 +116,8 @@ void addConventions(TBRoutines &all) {
         *time = {read.hours, read.minutes, read.seconds, read.status};
     };
     all.Intl_TRecToTimeStr = [](const TBTime *time, char *text, int32_t size) {
-        return give(Intl_TRecToTimeStr({time->hours, time->minutes, time->seconds, false, time->status}, SystemFormats()),
+        return give(Intl_TRecToTimeStr({time->hours, time->minutes, time->seconds, false, time->status},
+                                       SystemFormats()),
                     text, size);
     };
     all.Intl_SecondsToTRec = [](int32_t seconds, TBTime *time) {

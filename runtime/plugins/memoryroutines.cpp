@@ -38,14 +38,16 @@ void disposeHandle(TBHandle handle) {
 
 TBRecord recordNumber(const Bytes &key) {
     TBRecord number = 0;
-    for (size_t i = 1; i < key.size(); ++i) number = number << 8 | uint8_t(key[i]);
+    for (size_t i = 1; i < key.size(); ++i)
+        number = number << 8 | uint8_t(key[i]);
     return number;
 }
 
 // Longer keys begin with a byte that is not 0.
 Bytes recordKey(TBRecord number) {
     Bytes key;
-    do key.insert(key.begin(), char(number));
+    do
+        key.insert(key.begin(), char(number));
     while ((number = TBRecord(uint64_t(number) >> 8)) != 0);
     return char(key.size()) + key;
 }
@@ -54,7 +56,8 @@ int32_t giveUtf8(const std::string &text, char *buffer, int32_t size) {
     if (buffer && size > 0) {
         size_t fits = std::min(text.size(), size_t(size - 1));
         if (fits < text.size())
-            while (fits > 0 && (text[fits] & 0xC0) == 0x80) --fits; // no half character
+            while (fits > 0 && (text[fits] & 0xC0) == 0x80)
+                --fits; // no half character
         memcpy(buffer, text.data(), fits);
         buffer[fits] = 0;
     }
@@ -70,7 +73,9 @@ Text take(const char *text) {
 }
 
 void addMemoryRoutines(TBRoutines &all) {
-    all.MacNewHandle = [](int32_t size) { return isSize(size) ? newHandle(std::string(size_t(size), '\0')) : 0; };
+    all.MacNewHandle = [](int32_t size) {
+        return isSize(size) ? newHandle(std::string(size_t(size), '\0')) : 0;
+    };
     all.MacSetHandleSize = [](TBHandle handle, int32_t size) {
         std::string *bytes = isSize(size) ? handleBytes(handle) : nullptr;
         if (bytes) bytes->resize(size_t(size));

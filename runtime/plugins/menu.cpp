@@ -24,11 +24,13 @@ void showItems() {
     if (!menu) return;
     static std::vector<Text> shown;
     std::vector<Text> names;
-    for (const size_t index : offered()) names.push_back(all()[index].name);
+    for (const size_t index : offered())
+        names.push_back(all()[index].name);
     const size_t own = 2, items = menu->items().size();
     if (names == shown && items == own + (names.empty() ? 0 : names.size() + 1)) return;
     shown = names;
-    for (int item = FirstItem; menu->items().size() > own && item < FirstItem + int(items); ++item) menu->removeItem(item);
+    for (int item = FirstItem; menu->items().size() > own && item < FirstItem + int(items); ++item)
+        menu->removeItem(item);
     if (!names.empty() && menu->items().size() == own) menu->appendSeparator();
     int item = FirstItem;
     for (const Text &name : names) {
@@ -43,7 +45,8 @@ Failure chosen(CommandCall &call) {
     if (place < 0 || size_t(place) >= indexes.size()) return Fail::NotAvailable;
     const size_t index = indexes[size_t(place)];
     Document *document = call.window ? &call.window->document() : nullptr;
-    if (all()[index].kind != OwnSettings) return document ? askFileSettings(*document, index) : Fail::NotAvailable;
+    if (all()[index].kind != OwnSettings)
+        return document ? askFileSettings(*document, index) : Fail::NotAvailable;
     configure(index, document, true);
     return {};
 }
@@ -51,7 +54,8 @@ Failure chosen(CommandCall &call) {
 } // namespace
 
 void addMenuItems() {
-    static const CommandRow rows[] = {{{Do::PreferencesMenu, 0}, Needs::Nothing, Leave::Stay, nullptr, chosen, nullptr}};
+    static const CommandRow rows[] = {
+        {{Do::PreferencesMenu, 0}, Needs::Nothing, Leave::Stay, nullptr, chosen, nullptr}};
     addCommands(rows);
     onAdjust(showItems);
 }

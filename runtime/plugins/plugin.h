@@ -5,8 +5,9 @@
 //     extern "C" const char *TBExternText(int32_t number);    its texts, see TBText; null or empty: none
 //     extern "C" void TBExternCallProc(TBCallBlock *call);    does what call->code asks
 //
-// All is called on the program's user-interface thread. Texts are UTF-8 and end with a zero byte; lines end with "\n".
-// Routines that give a text write as much as `size` bytes hold, and answer how long the whole text is, or -1.
+// All is called on the program's user-interface thread. Texts are UTF-8 and end with a zero byte; lines end
+// with "\n". Routines that give a text write as much as `size` bytes hold, and answer how long the whole text
+// is, or -1.
 #pragma once
 
 #include <cstdint>
@@ -14,9 +15,10 @@
 enum TBText : int32_t {
     TBName = 128,
     TBDescription = 129,
-    // "Util1NYNNNN": four letters or digits that no other plug-in has; its kind, 1 to 9 (1: without settings, 4: its
-    // settings are its own, others: those of the file that the program asks for); then Y or N for each of: can be
-    // configured, has functions, wants TBInitialise and TBShutDown, wants TBIdle, wants TBEvent; N.
+    // "Util1NYNNNN": four letters or digits that no other plug-in has; its kind, 1 to 9 (1, 2: without
+    // settings, 4: its settings are its own, others: those of the file that the program asks for); then Y or
+    // N for each of: can be configured, has functions, wants TBInitialise and TBShutDown, wants TBIdle, wants
+    // TBEvent; N.
     TBOptions = 131,
     TBFirstFunction = 144 // names of functions for formulas, from here on without a gap
 };
@@ -25,7 +27,8 @@ enum TBCallCode : uint8_t {
     TBInitialise = 0, // set result to 4 or more, up to 255; else the plug-in is switched off
     TBIdle = 1,
     TBEvent = 2,
-    TBFunction = 3, // parameter1: which one, from 0; parameter2: the TBHandle of its argument; result: that of the answer
+    TBFunction = 3, // parameter1: which one, from 0; parameter2: the TBHandle of its argument; result: that
+                    // of the answer
     TBShutDown = 4,
     TBConfigure = 5,  // parameter1: the document in front, or 0
     TBMenuCommand = 6 // the same
@@ -40,7 +43,8 @@ enum TBEventCode : uint8_t { // parameter1: the document; parameter2: the record
     TBFileCloses = 5 // it can still be read
 };
 
-// What stands for things of the program. They are numbers, not addresses; 0 is none, and an old one does no harm.
+// What stands for things of the program. They are numbers, not addresses; 0 is none, and an old one does no
+// harm.
 using TBHandle = int64_t;
 using TBDocument = int32_t;
 using TBCursor = int32_t;
@@ -61,7 +65,8 @@ struct TBTime {
     uint8_t status; // up to 2: a time
 };
 struct TBDocumentInfo {
-    uint32_t flags; // privileges; 0x10000 can only be read, 0x20000 has a window, 0x200000 has settings for this plug-in
+    uint32_t flags; // privileges; 0x10000 can only be read, 0x20000 has a window, 0x200000 has settings for
+                    // this plug-in
     char name[256], path[1024];
 };
 
@@ -83,7 +88,8 @@ struct TBRoutines {
 
     // 18: open documents
     int16_t (*CountDocumentWindows)();
-    TBDocument (*GetDocumentWindowByIndex)(int16_t number, char *title, int32_t size); // from 1, the front one first
+    TBDocument (*GetDocumentWindowByIndex)(int16_t number, char *title,
+                                           int32_t size); // from 1, the front one first
     int32_t (*GetDocumentPath)(TBDocument document, char *path, int32_t size);
     TBDocument (*OpenDocumentByPath)(const char *path);
     int16_t (*CloseDocumentWindow)(TBDocument document);
@@ -104,10 +110,12 @@ struct TBRoutines {
 
     // 41: fields, by name: "Nome", "Nome-2" for a repetition, "Cliente::Nome" through a relationship
     int32_t (*GetFieldRefName)(TBDocument document, int16_t number, char *name, int32_t size); // from 1
-    int16_t (*GetFieldType)(TBDocument document, const char *field); // 1 text 2 number 3 date 4 time 5 container
+    int16_t (*GetFieldType)(TBDocument document,
+                            const char *field); // 1 text 2 number 3 date 4 time 5 container
     int16_t (*GetFieldRepetitions)(TBDocument document, const char *field);
-    TBMissing *GetFieldOptions13, *GetFieldSerialNextValue, *GetFieldOptions8, *GetFieldOptions11, *ReadFieldSubRecord,
-        *ReadFieldSubRecordText, *GetFieldOptionCounts, *GetFieldOptions7, *GetFieldDefinition;
+    TBMissing *GetFieldOptions13, *GetFieldSerialNextValue, *GetFieldOptions8, *GetFieldOptions11,
+        *ReadFieldSubRecord, *ReadFieldSubRecordText, *GetFieldOptionCounts, *GetFieldOptions7,
+        *GetFieldDefinition;
     uint8_t (*FindFieldRefByName)(TBDocument document, const char *field);
 
     // 54: places in the list of records that a document shows
@@ -129,8 +137,8 @@ struct TBRoutines {
     TBMissing *XlatValueBufBetweenFiles, *XlatTextBetweenFiles, *ValidateRecordFields, *ClearCursorList,
         *CursorRecordModified;
     int16_t (*NewCursorRecord)(TBCursor cursor); // in edit until EndRecordEdit
-    TBMissing *GetRecordDataWord, *ResolveFieldRef, *ResolveFieldRefParts, *ResolveFieldRefByIndex, *PerformFindCore,
-        *InitValueBuf, *DisposeValueBuf;
+    TBMissing *GetRecordDataWord, *ResolveFieldRef, *ResolveFieldRefParts, *ResolveFieldRefByIndex,
+        *PerformFindCore, *InitValueBuf, *DisposeValueBuf;
     int32_t (*GetFieldValue)(TBCursor cursor, const char *field, char *text, int32_t size);
     int16_t (*SetFieldValue)(TBCursor cursor, const char *field, const char *text);
     TBMissing *FindRequestIsOmit, *SetFindRequestOmit;
@@ -157,11 +165,13 @@ struct TBRoutines {
 
     // 119: stored items and indexes
     TBMissing *ClearItemBuffer, *AddItemPart, *InitItemBuffer, *FreeItemBuffer, *ReadItemHeader, *PutItem,
-        *CopyDocumentItem, *AddItemReferenceLocked, *ReleaseItemReferenceLocked, *GetDocumentItem, *ItemBufferFindPart,
-        *OpenIndexList, *CloseIndexList, *IndexListHasEntries, *RewindIndexList, *NextIndexEntry, *PrevIndexEntry;
+        *CopyDocumentItem, *AddItemReferenceLocked, *ReleaseItemReferenceLocked, *GetDocumentItem,
+        *ItemBufferFindPart, *OpenIndexList, *CloseIndexList, *IndexListHasEntries, *RewindIndexList,
+        *NextIndexEntry, *PrevIndexEntry;
 
     // 136: numbers, dates and times as the program writes them. Days count from 1 January of the year 1.
-    int32_t (*Intl_NumStrToNRec)(const char *text, char *plain, int32_t size); // digits, "-", "."; -1: no number
+    int32_t (*Intl_NumStrToNRec)(const char *text, char *plain,
+                                 int32_t size); // digits, "-", "."; -1: no number
     int32_t (*Intl_NRecToNumStr)(const char *plain, char *text, int32_t size);
     void (*Intl_DateStrToDRec)(const char *text, TBDate *date);
     int32_t (*Intl_DRecToDateStr)(const TBDate *date, char *text, int32_t size);
@@ -186,10 +196,10 @@ struct TBRoutines {
     TBMissing *GetGroupAccessForItem;
     uint16_t (*GetPrivilegeFlags)(TBDocument document);
     uint8_t (*IsDocumentReadOnly)(TBDocument document);
-    TBMissing *IsDocumentClosing, *GetDocumentFormats, *GetDocumentListSlot, *GetRecordMember37, *GetRecordMember70,
-        *GetRecordMember106, *GetRecordMember156, *GetRecordMember18, *CopyRecordName212;
+    TBMissing *IsDocumentClosing, *GetDocumentFormats, *GetDocumentListSlot, *GetRecordMember37,
+        *GetRecordMember70, *GetRecordMember106, *GetRecordMember156, *GetRecordMember18, *CopyRecordName212;
     void (*GetPluginInterfaceVersion)(int32_t *version);
-    uint8_t (*GetScriptAlertFlags)(); // 2: failures are noted, not shown
+    uint8_t (*GetScriptAlertFlags)();           // 2: failures are noted, not shown
     void (*SetScriptAlertFlags)(uint8_t flags); // until the call ends
 
     // 169: the order in which records are shown; fields from 1
@@ -232,7 +242,7 @@ static_assert(sizeof(TBRoutines) == 201 * sizeof(void *));
 struct TBCallBlock { // a new one for each call
     int16_t version = 11;
     TBCallCode code = TBInitialise;
-    uint8_t idle = 0; // 1: while the program waits for another computer
+    uint8_t idle = 0;                  // 1: while the program waits for another computer
     TBEventCode event = TBRecordAdded; // of TBEvent
     int64_t parameter1 = 0, parameter2 = 0, result = 0;
     const TBRoutines *routines = nullptr;

@@ -17,7 +17,8 @@ void PluginPage::show() {
     dialogs::List &list = *m_dialog.list(Listed);
     const int selected = list.selected();
     std::vector<dialogs::Row> rows;
-    for (const Plugin &plugin : all()) rows.push_back({.cells = {plugin.name}, .mark = plugin.enabled});
+    for (const Plugin &plugin : all())
+        rows.push_back({.cells = {plugin.name}, .mark = plugin.enabled});
     list.setRows(std::move(rows));
     list.select(selected);
     const Plugin *plugin = selected < 0 ? nullptr : &all()[size_t(selected)];

@@ -1,5 +1,5 @@
-// Plug-ins: libraries of others that add functions to formulas and hear what happens to files. plugin.h is what they
-// see.
+// Plug-ins: libraries of others that add functions to formulas and hear what happens to files. plugin.h is
+// what they see.
 #pragma once
 
 #include "runtime/plugins/plugin.h"
@@ -17,13 +17,13 @@ struct Plugin {
     bool enabled = false, canConfigure = false;
 };
 
-// Loads what lies in these folders, and switches on all that the person has not switched off. One that ended the
-// program at its start is not even loaded the next time, until the person switches it on again.
+// Loads what lies in these folders, and switches on all that the person has not switched off. One that ended
+// the program at its start is not even loaded the next time, until the person switches it on again.
 void load(const QStringList &folders);
 void load();   // from the folder SYSTEM beside the program
 void unload(); // tells each of them
 
-const std::vector<Plugin> &all(); // by name
+const std::vector<Plugin> &all();   // by name
 bool enable(size_t index, bool on); // false: it refused
 void configure(size_t index, Document *document, bool fromMenu = false);
 bool saveEnabled(); // for the next start

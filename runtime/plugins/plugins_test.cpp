@@ -36,10 +36,12 @@ struct Plugins : testing::Test {
         qputenv("TB_PROVA_LOG", QFile::encodeName(folder.filePath("log")));
         does("");
         for (const char *name : {"/SYSTEM/Utili.TBX", "/test-plugins/Prova.TBX"})
-            EXPECT_TRUE(QFile::copy(QString(PROGRAMS) + name, folder.filePath(QString(name).section('/', -1))));
+            EXPECT_TRUE(
+                QFile::copy(QString(PROGRAMS) + name, folder.filePath(QString(name).section('/', -1))));
         QFile broken(folder.filePath("Rotto.TBX"));
         EXPECT_TRUE(broken.open(QFile::WriteOnly));
-        broken.write("\x7F" "ELF and nothing else");
+        broken.write("\x7F"
+                     "ELF and nothing else");
     }
     ~Plugins() override { unload(); }
 
@@ -47,7 +49,8 @@ struct Plugins : testing::Test {
     void start() { load({folder.path()}); }
     static std::string names() { // with "-" behind those that are off
         std::string names;
-        for (const Plugin &plugin : all()) names += plugin.name + (plugin.enabled ? " " : "- ");
+        for (const Plugin &plugin : all())
+            names += plugin.name + (plugin.enabled ? " " : "- ");
         return names;
     }
     std::string log() {
@@ -126,9 +129,14 @@ button 1 "OK" default
     for (const char *expected : {"Prova- Utili ", "Prova Utili "}) {
         dialogs::Dialog dialog(page);
         PluginPage plugins(dialog);
-        const dialogs::User user({[] { dialogs::item(60)->setFocus(); QTest::keyClick(dialogs::item(60), Qt::Key_Home); },
-                                  [] { QTest::keyClick(dialogs::item(60), Qt::Key_Space); }, [] { dialogs::click(1); }});
-        for (int hit = 0; (hit = dialog.next()) != 1;) plugins.hit(hit);
+        const dialogs::User user({[] {
+                                      dialogs::item(60)->setFocus();
+                                      QTest::keyClick(dialogs::item(60), Qt::Key_Home);
+                                  },
+                                  [] { QTest::keyClick(dialogs::item(60), Qt::Key_Space); },
+                                  [] { dialogs::click(1); }});
+        for (int hit = 0; (hit = dialog.next()) != 1;)
+            plugins.hit(hit);
         EXPECT_TRUE(plugins.save());
         EXPECT_EQ(names(), expected);
         unload();

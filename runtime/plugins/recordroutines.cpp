@@ -31,7 +31,8 @@ int16_t change(TBCursor number, const std::function<Failure(RecordCursor &)> &ma
 // A field that the password hides stays hidden here.
 Answer<CatalogKey> fieldOf(const RecordCursor &cursor, const char *name) {
     const Answer<CatalogKey> key = findFieldByName(*cursor.document(), take(name));
-    const Answer<FieldRef> field = key ? resolveField(*cursor.document(), *key, !ReadingOnly::isOn()) : Answer<FieldRef>();
+    const Answer<FieldRef> field =
+        key ? resolveField(*cursor.document(), *key, !ReadingOnly::isOn()) : Answer<FieldRef>();
     return field && field->definition.state != 0 ? key : Answer<CatalogKey>();
 }
 
@@ -60,7 +61,8 @@ void addPlaces(TBRoutines &all) {
         const RecordCursor *master = cursorOf(number);
         if (!master || master->record().empty()) return 0;
         const Answer<Relationship> through = relationshipByName(*master->document(), take(name));
-        const Answer<RecordCursor> related = through ? RecordCursor::related(*master, through->key) : Answer<RecordCursor>();
+        const Answer<RecordCursor> related =
+            through ? RecordCursor::related(*master, through->key) : Answer<RecordCursor>();
         return related ? keep(*related) : 0;
     };
     all.DisposeRecordCursor = [](TBCursor number) { cursors.erase(number); };
@@ -98,7 +100,8 @@ void addChanges(TBRoutines &all) {
     all.GetFieldValue = [](TBCursor number, const char *name, char *text, int32_t size) {
         const RecordCursor *cursor = cursorOf(number);
         giveUtf8({}, text, size);
-        const Answer<CatalogKey> field = cursor && !cursor->record().empty() ? fieldOf(*cursor, name) : Answer<CatalogKey>();
+        const Answer<CatalogKey> field =
+            cursor && !cursor->record().empty() ? fieldOf(*cursor, name) : Answer<CatalogKey>();
         const Answer<FieldValue> value = field ? getValue(*cursor, *field) : Answer<FieldValue>();
         return value ? give(value->text.text, text, size) : -1;
     };
@@ -109,7 +112,8 @@ void addChanges(TBRoutines &all) {
             if (const Failure failure = mayChange(cursor, *field)) return failure;
             const Answer<FieldRef> known = resolveField(*cursor.document(), *field);
             if (known->definition.dataType == ContainerType) return Failure(Fail::WrongType);
-            return setValue(cursor, *field, {DataType(known->definition.dataType), {take(text), {}, {}}, 0, known->document});
+            return setValue(cursor, *field,
+                            {DataType(known->definition.dataType), {take(text), {}, {}}, 0, known->document});
         });
     };
     all.BeginRecordEdit = [](TBCursor number) { return change(number, beginEdit); };

@@ -32,12 +32,15 @@ bool storeDialSetting(int number, const QString &value) {
 std::vector<DialPrefix> dialPrefixes() {
     const QString name = dialSetting(DialSetting::Location);
     int location = 0;
-    while (location < DialLocations && toQString(GetIndString(LocationNames, location + 1)) != name) ++location;
+    while (location < DialLocations && toQString(GetIndString(LocationNames, location + 1)) != name)
+        ++location;
     if (location == DialLocations) return {};
     const int first = DialSetting::Locations + LocationParts * location;
-    const QStringList beginnings = dialSetting(first).split('|'), replacements = dialSetting(first + 1).split('|');
+    const QStringList beginnings = dialSetting(first).split('|'),
+                      replacements = dialSetting(first + 1).split('|');
     std::vector<DialPrefix> all;
-    for (int i = 0; i < LocationPrefixes; ++i) all.push_back({beginnings.value(i), replacements.value(i)});
+    for (int i = 0; i < LocationPrefixes; ++i)
+        all.push_back({beginnings.value(i), replacements.value(i)});
     return all;
 }
 

@@ -23,7 +23,9 @@ bool isProgram(const QString &path) {
     QFile file(path);
     if (!QFileInfo(path).isExecutable() || !file.open(QFile::ReadOnly)) return false;
     const QByteArray start = file.read(4);
-    return start == "\x7F" "ELF" || start.startsWith("#!");
+    return start == "\x7F"
+                    "ELF" ||
+           start.startsWith("#!");
 }
 
 // "/usr/bin/nota /p x.txt", with quotes around what holds blanks; a path alone needs none.

@@ -23,7 +23,8 @@ public:
 
     bool isWith(const QString &service, const QString &topic) const {
         return m_works && m_socket.state() == QLocalSocket::ConnectedState &&
-               m_service.compare(service, Qt::CaseInsensitive) == 0 && m_topic.compare(topic, Qt::CaseInsensitive) == 0;
+               m_service.compare(service, Qt::CaseInsensitive) == 0 &&
+               m_topic.compare(topic, Qt::CaseInsensitive) == 0;
     }
     bool works() const { return m_works; }
     bool say(QString line) {

@@ -66,8 +66,9 @@ QByteArray recipients(const QStringList &all) {
         if (name.isEmpty())
             written += address.toUtf8();
         else
-            written += (isPlain(name) ? '"' + QString(name).replace('\\', "\\\\").toLatin1() + '"' : encoded(name)) +
-                       " <" + address.toUtf8() + '>';
+            written +=
+                (isPlain(name) ? '"' + QString(name).replace('\\', "\\\\").toLatin1() + '"' : encoded(name)) +
+                " <" + address.toUtf8() + '>';
     }
     return written.join(",\n ");
 }
@@ -89,8 +90,8 @@ QByteArray textPart(const QString &text) {
 QByteArray filePart(const QString &path, const QByteArray &content) {
     const QString name = inOneLine(QFileInfo(path).fileName());
     const bool isSimple = isPlain(name) && !name.contains('"') && !name.contains('\\');
-    const QByteArray written =
-        isSimple ? "filename=\"" + name.toLatin1() + '"' : "filename*=UTF-8''" + QUrl::toPercentEncoding(name);
+    const QByteArray written = isSimple ? "filename=\"" + name.toLatin1() + '"'
+                                        : "filename*=UTF-8''" + QUrl::toPercentEncoding(name);
     return "Content-Type: " + QMimeDatabase().mimeTypeForFile(path).name().toLatin1() +
            "\nContent-Transfer-Encoding: base64\nContent-Disposition: attachment;\n " + written + "\n\n" +
            inLines(content);
@@ -127,7 +128,8 @@ Answer<QByteArray> composed(const Mail &mail) {
     if (!mail.subject.isEmpty()) head += "Subject: " + encoded(inOneLine(mail.subject)) + '\n';
     head += "Date: " + QDateTime::currentDateTime().toString(Qt::RFC2822Date).toLatin1() + '\n';
     const QByteArray unique = QUuid::createUuid().toByteArray(QUuid::WithoutBraces);
-    head += "Message-ID: <" + unique + '@' + QUrl::toAce(QSysInfo::machineHostName()) + ">\nMIME-Version: 1.0\n";
+    head +=
+        "Message-ID: <" + unique + '@' + QUrl::toAce(QSysInfo::machineHostName()) + ">\nMIME-Version: 1.0\n";
     if (mail.attachment.isEmpty()) return head + textPart(mail.text);
 
     QFile file(mail.attachment);
@@ -141,7 +143,8 @@ Answer<QByteArray> composed(const Mail &mail) {
 QString asAddress(const Mail &mail) {
     const auto addresses = [](const QStringList &recipients) {
         QStringList all;
-        for (const QString &each : recipients) all += QUrl::toPercentEncoding(split(each).address, "@");
+        for (const QString &each : recipients)
+            all += QUrl::toPercentEncoding(split(each).address, "@");
         return all.join(',');
     };
     QStringList parts;

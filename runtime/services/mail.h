@@ -19,8 +19,8 @@ Answer<QByteArray> composed(const Mail &mail);
 // The same for the desktop's mail program, as an address.
 QString asAddress(const Mail &mail);
 
-// At once, or shown in the person's mail program first. What does not get out waits as a file in outbox(), and
-// that is a failure.
+// At once, or shown in the person's mail program first. What does not get out waits as a file in outbox(),
+// and that is a failure.
 Failure sendMail(const Mail &mail, bool showFirst);
 QString outbox(); // a folder
 

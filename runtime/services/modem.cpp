@@ -71,7 +71,8 @@ void waitForReceiver() {
         if (left <= 0) dialog.widget()->close();
     });
     timer.start(Step * 1000);
-    while (dialog.next() == Left) {}
+    while (dialog.next() == Left) {
+    }
 }
 
 } // namespace

@@ -10,7 +10,8 @@ using dialogs::Dialog;
 Text quoted(Document &document, const Bytes &field) {
     constexpr size_t Longest = 15;
     if (field.empty()) return {};
-    return LeftQuote + PStrTruncateEllipsis(fieldName(document, SplitCatalogKey(field)), Longest) + RightQuote;
+    return LeftQuote + PStrTruncateEllipsis(fieldName(document, SplitCatalogKey(field)), Longest) +
+           RightQuote;
 }
 
 bool isOffered(const FieldDefinition &field) {
@@ -52,7 +53,16 @@ void askField(Document &document, Bytes &field) {
     }
 }
 
-enum Item { Accept = 1, Cancel = 2, FromField = 3, Own = 4, ChooseField = 5, FieldName = 6, Edited = 7, Prefixes = 8 };
+enum Item {
+    Accept = 1,
+    Cancel = 2,
+    FromField = 3,
+    Own = 4,
+    ChooseField = 5,
+    FieldName = 6,
+    Edited = 7,
+    Prefixes = 8
+};
 
 bool ask(StepCall &call, Dialog &dialog, StepText &text) {
     constexpr int Longest = 255;

@@ -13,10 +13,11 @@ Failure sendMailStep(StepCall &call);
 Failure dialPhoneStep(StepCall &call);
 Failure exchangeDataStep(StepCall &call);
 
-// The step's own text, or the value of its field: in the record shown, in the row of the portal that is in use.
+// The step's own text, or the value of its field: in the record shown, in the row of the portal that is in
+// use.
 Answer<Text> textOfStep(StepCall &call, const StepText &text);
 Answer<QString> fileOfStep(StepCall &call); // a path; Fail::NoFile with its name
-void endExchange(); // with the program that the last such step spoke to
+void endExchange();                         // with the program that the last such step spoke to
 
 // What the person wants this time. False: to go on without.
 bool askAddress(StepCall &call, AddressParameters &step);

@@ -9,7 +9,8 @@
 namespace services {
 
 QString dialled(const QString &number, bool takesPlus) {
-    static const QString letters = "abcdefghijklmnoprstuvwxy", keys = "222333444555666777888999"; // no Q, no Z
+    static const QString letters = "abcdefghijklmnoprstuvwxy",
+                         keys = "222333444555666777888999"; // no Q, no Z
     QString result;
     for (const QChar character : number) {
         const qsizetype letter = letters.indexOf(character, 0, Qt::CaseInsensitive);
@@ -26,7 +27,8 @@ QString withPrefixes(const QString &number, const std::vector<DialPrefix> &prefi
     qsizetype length = 0;
     for (const DialPrefix &prefix : prefixes) {
         const QString beginning = dialled(prefix.beginning, takesPlus);
-        const bool matches = beginning.isEmpty() ? !prefix.replacement.isEmpty() : number.startsWith(beginning);
+        const bool matches =
+            beginning.isEmpty() ? !prefix.replacement.isEmpty() : number.startsWith(beginning);
         if (!matches || beginning.size() < length) continue;
         best = &prefix;
         length = beginning.size();
@@ -50,7 +52,8 @@ Failure dialPhoneStep(StepCall &call) {
     QString number = dialled(toQString(*text), byDesktop);
     if (step.usesPrefixes) number = withPrefixes(number, dialPrefixes(), byDesktop);
     if (number.isEmpty() || text->size() > Longest) return Fail::NoParameter;
-    return byDesktop ? openWithDesktop("tel:" + QUrl::toPercentEncoding(number, "+*,")) : dialWithModem(number);
+    return byDesktop ? openWithDesktop("tel:" + QUrl::toPercentEncoding(number, "+*,"))
+                     : dialWithModem(number);
 }
 
 } // namespace services

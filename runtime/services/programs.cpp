@@ -38,7 +38,8 @@ bool isDone(const QProcess &process) {
 
 } // namespace
 
-Answer<int> runProgram(const QString &program, const QStringList &arguments, const QByteArray &input, int progress) {
+Answer<int> runProgram(const QString &program, const QStringList &arguments, const QByteArray &input,
+                       int progress) {
     QProcess *process = makeProcess();
     if (!start(*process, program, arguments)) return {};
     process->write(input);
@@ -79,7 +80,8 @@ Failure printFile(const QString &path) {
 }
 
 bool hasKnownScheme(const QString &address) {
-    static const QRegularExpression known("^(https?|ftp|mailto|tel):", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression known("^(https?|ftp|mailto|tel):",
+                                          QRegularExpression::CaseInsensitiveOption);
     return known.match(address).hasMatch();
 }
 

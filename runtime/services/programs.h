@@ -8,9 +8,10 @@
 namespace services {
 using namespace scripts;
 
-// Waits for it, showing a progress dialog with this number after a moment, and gives its exit code; Stopped when
-// the person does not want to wait. Absent: there is no such program, or it crashed.
-Answer<int> runProgram(const QString &program, const QStringList &arguments, const QByteArray &input, int progress);
+// Waits for it, showing a progress dialog with this number after a moment, and gives its exit code; Stopped
+// when the person does not want to wait. Absent: there is no such program, or it crashed.
+Answer<int> runProgram(const QString &program, const QStringList &arguments, const QByteArray &input,
+                       int progress);
 
 // With the program that the desktop has for it, an address too. Fail::NotAvailable: there is none.
 Failure openWithDesktop(const QString &pathOrAddress);

@@ -1,4 +1,5 @@
-// Steps that reach other programs: documents and programs, addresses, mail, the telephone, commands for others.
+// Steps that reach other programs: documents and programs, addresses, mail, the telephone, commands for
+// others.
 //
 //     scripts::install(frame);
 //     services::addServiceSteps();

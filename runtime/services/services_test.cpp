@@ -22,7 +22,8 @@ struct OtherPrograms {
     QByteArray path = qgetenv("PATH");
 
     OtherPrograms() {
-        for (const char *name : {"xdg-open", "xdg-email", "sendmail", "lp", "nota"}) make(name, "exit 0");
+        for (const char *name : {"xdg-open", "xdg-email", "sendmail", "lp", "nota"})
+            make(name, "exit 0");
         qputenv("PATH", folder.path().toLocal8Bit() + ':' + path);
         qputenv("XDG_RUNTIME_DIR", folder.path().toLocal8Bit());
     }
@@ -43,7 +44,8 @@ struct OtherPrograms {
     // What it was given, each argument in brackets; once.
     std::string got(const QString &program) const {
         QFile noted(file(program + ".got"));
-        for (int i = 0; i < 100 && !noted.exists(); ++i) QThread::msleep(10); // it may run on its own
+        for (int i = 0; i < 100 && !noted.exists(); ++i)
+            QThread::msleep(10); // it may run on its own
         const std::string text = noted.open(QFile::ReadOnly) ? noted.readAll().toStdString() : "nothing";
         noted.remove();
         return text;
@@ -142,7 +144,7 @@ for part in mail.iter_attachments():
     print(part.get_filename(), len(part.get_content()), part.get_content_type())
 print(mail.defects + [each for part in mail.walk() for each in part.defects])
 )",
-                              path});
+                             path});
     EXPECT_TRUE(python.waitForFinished());
     EXPECT_EQ(python.readAllStandardError().toStdString(), "");
     return python.readAllStandardOutput().toStdString();
@@ -179,7 +181,8 @@ record
                   subject.toStdString() + " Bcc: spia@esempio.it\n'Città\\r\\n.\\r\\nfine'\n[]\n");
 
     EXPECT_EQ(failureOf(solution, "Mostra"), 0);
-    EXPECT_EQ(others.got("xdg-email"), "[mailto:a@b.it,c@d.it?subject=Uno%20%26%20due&body=Pi%C3%B9%0D%0Arighe]");
+    EXPECT_EQ(others.got("xdg-email"),
+              "[mailto:a@b.it,c@d.it?subject=Uno%20%26%20due&body=Pi%C3%B9%0D%0Arighe]");
     EXPECT_EQ(failureOf(solution, "Nessuno"), Fail::NoParameter);
 
     QDir(outbox()).removeRecursively();
@@ -243,7 +246,8 @@ TEST_F(Services, DialByTheDesktopOrByAModem) {
     const dialogs::User user({[] { dialogs::click(1); }}); // has lifted the receiver
     EXPECT_EQ(failureOf(solution, "Chiama"), 0);
     std::string heard;
-    for (char byte; read(modem, &byte, 1) == 1;) heard += byte; // until the line is closed
+    for (char byte; read(modem, &byte, 1) == 1;)
+        heard += byte; // until the line is closed
     EXPECT_EQ(heard, "ATQ0V1E1S0=0DT02555258\rATH0\r");
     close(modem);
     storeDialSetting(DialSetting::UsesModem, "0");
@@ -323,7 +327,8 @@ record
         }
     }));
     program->start();
-    while (!QFile::exists(others.file("varelo-foglio_1"))) QThread::msleep(5);
+    while (!QFile::exists(others.file("varelo-foglio_1")))
+        QThread::msleep(5);
     EXPECT_EQ(failureOf(solution, "Comandi"), Fail::NotAvailable); // the last one
     EXPECT_EQ(solution.answers.reports.size(), 1u);
     ASSERT_TRUE(program->wait(20'000)); // both talks have ended

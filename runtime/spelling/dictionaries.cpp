@@ -58,10 +58,12 @@ File fileAt(const QString &path) {
 
 QStringList knownFolders() {
     const Profile profile = Profile::varelo();
-    QStringList folders{profile.text("Varelo", "Varelo Directory", {}), profile.text("Varelo", "User Directory", {}),
-                        programFolder(), QCoreApplication::applicationDirPath()};
+    QStringList folders{profile.text("Varelo", "Varelo Directory", {}),
+                        profile.text("Varelo", "User Directory", {}), programFolder(),
+                        QCoreApplication::applicationDirPath()};
     for (const int setting : {MainSetting, UserSetting}) {
-        const QString chosen = profile.text(toQString(GetString(ProfileSection)), toQString(GetString(setting)), {});
+        const QString chosen =
+            profile.text(toQString(GetString(ProfileSection)), toQString(GetString(setting)), {});
         if (!chosen.isEmpty()) folders += QFileInfo(chosen).absolutePath();
     }
     folders.removeAll({});
@@ -94,11 +96,13 @@ struct DocumentSpelling { // what is known of an open file
         const bool isOwn = bool(DBGetRecord(slot, SettingsKey, settings));
         if (!isThere(settings.main, ".msp")) settings.main = fileAt(usual(MainSetting, MainName));
         const bool wantsNone = isOwn && settings.user.name.empty();
-        if (!wantsNone && !isThere(settings.user, ".usp")) settings.user = fileAt(usual(UserSetting, UserName));
+        if (!wantsNone && !isThere(settings.user, ".usp"))
+            settings.user = fileAt(usual(UserSetting, UserName));
     }
 
     StoredDictionarySettings settings;
-    QString trusted, refused; // user dictionaries: one that lies where they should or was agreed to, one that was not
+    QString trusted,
+        refused; // user dictionaries: one that lies where they should or was agreed to, one that was not
 };
 
 DocumentSpelling &spellingOf(Document &document) {

@@ -27,8 +27,9 @@ const Library *library(); // null: it is not there, or of another kind
 bool hasMainDictionary(Document &document);
 bool hasUserDictionary(Document &document);
 
-// Loads the document's dictionaries in place of another's. A user dictionary that the file names and that lies where
-// this computer keeps none is used only when the person agrees; without `mayAsk` it is left out until then.
+// Loads the document's dictionaries in place of another's. A user dictionary that the file names and that
+// lies where this computer keeps none is used only when the person agrees; without `mayAsk` it is left out
+// until then.
 bool useDictionaries(Document &document, bool mayAsk = true);
 
 Failure chooseDictionaries(CommandCall &call);

@@ -21,7 +21,9 @@ FieldWalk::FieldWalk(DocumentWindow &window, bool allRecords)
         if (object.kind != LayoutObject::Field || !isWritten(object)) continue;
         const CatalogKey key{object.relationship, object.field, 1};
         const Answer<FieldRef> field = resolveField(window.document(), key);
-        if (!field || field->definition.state == 0 || field->definition.storageKind == FieldDefinition::Summary) continue;
+        if (!field || field->definition.state == 0 ||
+            field->definition.storageKind == FieldDefinition::Summary)
+            continue;
         if (field->definition.dataType != TextType && field->definition.dataType != NumberType) continue;
         const bool inPortal = object.portal >= 0 && !object.relationship.empty() &&
                               layout.objects[size_t(object.portal)].relationship == object.relationship;
@@ -79,7 +81,8 @@ bool FieldWalk::next() {
 }
 
 bool FieldWalk::show() {
-    const bool isThere = m_window.cursor().record() == m_record.record() || m_window.goToRecord(m_record.record());
+    const bool isThere =
+        m_window.cursor().record() == m_record.record() || m_window.goToRecord(m_record.record());
     return isThere && ActiveEdit::enter(m_window, m_place);
 }
 

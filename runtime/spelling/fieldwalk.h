@@ -12,7 +12,7 @@ public:
 
     bool next(); // on to the next text; false: that was the last one, or the person has stopped
     const Text &text() const { return m_text; }
-    bool show(); // goes to the text in the window; false: it cannot be edited there
+    bool show();                           // goes to the text in the window; false: it cannot be edited there
     void pause() { m_progress = nullptr; } // a person looks at a text meanwhile
 
 private:

@@ -28,7 +28,8 @@ void fill(char *buffer, std::string_view text) {
 // Answers the library, which asks for one misspelled word after the other and gives the words in their place.
 class Session {
 public:
-    Session(DocumentWindow &window, Scope scope, std::pair<int, int> word) : m_window(window), m_scope(scope) {
+    Session(DocumentWindow &window, Scope scope, std::pair<int, int> word)
+        : m_window(window), m_scope(scope) {
         if (scope == Scope::Record || scope == Scope::AllRecords) {
             m_walk = std::make_unique<FieldWalk>(window, scope == Scope::AllRecords);
         } else {
@@ -47,7 +48,8 @@ public:
         SPRect place{stored.left, stored.top, stored.right, stored.bottom};
         const bool automatic = settings.placement != PlaceStored, isWord = m_scope == Scope::Word;
         SPDialogRecord *record = nullptr;
-        library()->openDialog(&record, hasUserDictionary(m_window.document()), automatic, settings.expanded, &place);
+        library()->openDialog(&record, hasUserDictionary(m_window.document()), automatic, settings.expanded,
+                              &place);
         if (!record) return;
         record->nextWord = nextWord;
         record->replaceWord = replaceWord;
@@ -61,7 +63,8 @@ public:
         finish();
         if (automatic || m_window.document().readOnly()) return;
         settings.expanded = expanded;
-        settings.dialog = {int16_t(place.left), int16_t(place.top), int16_t(place.right), int16_t(place.bottom)};
+        settings.dialog = {int16_t(place.left), int16_t(place.top), int16_t(place.right),
+                           int16_t(place.bottom)};
         if (const Failure failure = writeSettings(m_window.document(), settings)) questions().report(failure);
     }
 
@@ -90,8 +93,8 @@ private:
         while (!m_ended) {
             int32_t passed = 0, start = 0, length = 0;
             const int32_t left = int32_t(m_windowsText.size()) - m_at;
-            const bool found = left > 0 && library()->findBadWord(m_windowsText.data() + m_at, left, &passed, &start,
-                                                                  &length, nullptr);
+            const bool found = left > 0 && library()->findBadWord(m_windowsText.data() + m_at, left, &passed,
+                                                                  &start, &length, nullptr);
             m_words += passed + found;
             if (found) {
                 m_start = m_at + start;
@@ -105,7 +108,8 @@ private:
         return false;
     }
 
-    int16_t findNext(char *word, char *context, int32_t &contextOffset, int32_t &repetitions, SPDialogRecord &record) {
+    int16_t findNext(char *word, char *context, int32_t &contextOffset, int32_t &repetitions,
+                     SPDialogRecord &record) {
         constexpr int Before = 26;
         const bool found = find();
         if (m_walk) m_walk->pause();
@@ -122,7 +126,9 @@ private:
         return 1;
     }
 
-    EditRecord *editedText() { return m_isShown && ActiveEdit::host() == &m_window ? ActiveEdit::text() : nullptr; }
+    EditRecord *editedText() {
+        return m_isShown && ActiveEdit::host() == &m_window ? ActiveEdit::text() : nullptr;
+    }
 
     // In its window, too. False: it cannot be changed there.
     bool select() {

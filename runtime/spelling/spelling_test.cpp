@@ -53,15 +53,18 @@ std::string edited() {
 }
 
 void type(Solution &solution, const char *text) {
-    for (const char *at = text; *at; ++at) QTest::keyClick(solution.window().window().widget(), *at);
+    for (const char *at = text; *at; ++at)
+        QTest::keyClick(solution.window().window().widget(), *at);
 }
 
 TEST(Spelling, ChecksAllRecordsAndShowsOnlyThoseWithAFinding) {
     std::string source = Letters;
     source += "table Titolo | Nota\n";
-    for (int i = 0; i < 300; ++i) source += i == 150 ? "  La casa | Il nerro gatto\n" : "  La casa | Il gatto dorme.\n";
+    for (int i = 0; i < 300; ++i)
+        source += i == 150 ? "  La casa | Il nerro gatto\n" : "  La casa | Il gatto dorme.\n";
     std::string longText;
-    while (longText.size() < 63'000) longText += "Il gatto dorme. ";
+    while (longText.size() < 63'000)
+        longText += "Il gatto dorme. ";
     source += "  La csaa | " + longText + "fnie\n";
     Solution solution(source);
     addSpellingCommands();

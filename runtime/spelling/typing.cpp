@@ -32,12 +32,15 @@ void checkTyped(const Text &text, int alert) {
 
 // The last word of a text has no blank behind it.
 void checkEnd(int alert) {
-    if (ActiveEdit::text()->QTEGetSelEnd() == ActiveEdit::text()->QTEGetTextLen()) checkTyped(typedText() + ' ', alert);
+    if (ActiveEdit::text()->QTEGetSelEnd() == ActiveEdit::text()->QTEGetTextLen())
+        checkTyped(typedText() + ' ', alert);
     pending.reset();
 }
 
 void follow(Typing what) {
-    if (isChecking() || dialogs::scriptErrors().running || !ActiveEdit::text() || ActiveEdit::host()->findMode()) return;
+    if (isChecking() || dialogs::scriptErrors().running || !ActiveEdit::text() ||
+        ActiveEdit::host()->findMode())
+        return;
     Document *document = ActiveEdit::host()->cursor().document();
     const int alert = document ? settingsOf(*document).alertMode : int(AlertOff);
     if (alert == AlertOff || !useDictionaries(*document, false)) return pending.reset();

@@ -27,8 +27,8 @@ void use(TBDocument document, const TBRoutines &program) {
     const TBCursor cursor = program.NewRecordCursor(document);
     program.GetFieldValue(cursor, "Nome", value, sizeof value);
     const int set = program.SetFieldValue(cursor, "Nome", (std::string(value) + "!").c_str());
-    note(std::string(value) + ' ' + std::to_string(set) + ' ' + std::to_string(program.CountCursorRecords(cursor)) + ' ' +
-         std::to_string(program.DlogNew(1, 2)));
+    note(std::string(value) + ' ' + std::to_string(set) + ' ' +
+         std::to_string(program.CountCursorRecords(cursor)) + ' ' + std::to_string(program.DlogNew(1, 2)));
     program.DisposeRecordCursor(cursor);
     program.DisposeRecordCursor(cursor);
     program.SetFieldValue(cursor, "Nome", "no");

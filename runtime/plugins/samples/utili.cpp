@@ -14,13 +14,15 @@ namespace {
 std::string plain(const char *text) {
     std::string result;
     for (; text && *text; ++text)
-        if (std::isalnum(static_cast<unsigned char>(*text))) result += char(std::toupper(static_cast<unsigned char>(*text)));
+        if (std::isalnum(static_cast<unsigned char>(*text)))
+            result += char(std::toupper(static_cast<unsigned char>(*text)));
     return result;
 }
 
 // Country and check digits go to the end, letters count from 10, and the number leaves 1 when divided by 97.
 bool isIban(const std::string &account) {
-    if (account.size() < 15 || account.size() > 34 || !std::isalpha(account[0]) || !std::isalpha(account[1])) return false;
+    if (account.size() < 15 || account.size() > 34 || !std::isalpha(account[0]) || !std::isalpha(account[1]))
+        return false;
     if (account.compare(0, 2, "IT") == 0 && account.size() != 27) return false;
     int rest = 0;
     for (const char c : account.substr(4) + account.substr(0, 4))
