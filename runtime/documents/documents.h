@@ -1,5 +1,6 @@
 // The documents of the runtime: solution files, and what is kept in them.
 //
+//   schema.h     what lies where in a file; who needs a field; mending a damaged file
 //   slots.h      places in a file, and every keyed operation on them
 //   keys.h       how keys are made, and what lies under which
 //   records.h    the stored records, field by field
@@ -38,6 +39,7 @@
 #include "runtime/documents/relationships.h"
 #include "runtime/documents/replacingfile.h"
 #include "runtime/documents/rights.h"
+#include "runtime/documents/schema.h"
 #include "runtime/documents/scripts.h"
 #include "runtime/documents/slots.h"
 #include "runtime/documents/value.h"

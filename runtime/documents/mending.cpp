@@ -96,7 +96,7 @@ private:
         if (!m_fields.empty()) raiseCounter(Key({FieldCatalogue}), m_fields.rbegin()->first);
     }
 
-    void mendField(const Bytes &field) {
+    void mendField(const Bytes &field, int change = FieldNamed) {
         const Bytes entry = FieldEntries + field;
         FieldDefinition definition;
         if (!DBGetRecord(m_file, entry + DefinitionElement, definition))
@@ -112,7 +112,7 @@ private:
             name = wanted.substr(0, LongestName - end.size()) + end;
         }
         m_names.insert(NormalizeNameKey(name));
-        if (!named || name != wanted) note(FieldNamed, name);
+        if (!named || name != wanted) note(change, name);
         check(DBPut(m_file, entry + NameElement, name) &&
               DBPut(m_file, FieldNames + engine::element(NormalizeNameKey(name)), field));
     }
@@ -161,10 +161,8 @@ private:
         readValues(GlobalValues, 1);
         for (const Bytes &key : wrong)
             remove(key);
-        for (const Bytes &field : m_unknown) {
-            mendField(field);
-            note(FieldMade, resources::GetIndString(Texts, NewFieldName));
-        }
+        for (const Bytes &field : m_unknown)
+            mendField(field, FieldMade);
         if (!m_unknown.empty()) raiseCounter(Key({FieldCatalogue}), m_fields.rbegin()->first);
         FileSlot list;
         check(DBPutPtr(m_file, AllRecords, list));

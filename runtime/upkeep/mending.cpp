@@ -211,6 +211,7 @@ private:
             note(ScriptLost, name);
             if (DBDelete(slot, ScriptTrees + key).failed()) return engineFailure();
         }
+        mendOrder(ScriptOrder, ScriptTrees); // without those
         return {};
     }
 
