@@ -292,7 +292,7 @@ TEST(Paper, RangesAndCopies) {
     }
 }
 
-TEST(Paper, AFullDiskLeavesTheFormerFile) {
+TEST(Paper, AFullDiskAndEscapeLeaveTheFormerFile) {
     Solution solution(std::string(Sales) + "records 500\n  Nome: {n}\nlayout L\n  body 100\n    field Nome 0 0 60 14\n");
     const QString path = solution.folder.filePath("carta.pdf");
     const auto write = [&] {
@@ -302,6 +302,12 @@ TEST(Paper, AFullDiskLeavesTheFormerFile) {
     ASSERT_FALSE(write());
     const qint64 size = QFile(path).size();
     EXPECT_GT(size, 10000);
+    solution.answers.stopAt = 20;
+    const std::unique_ptr<Progress> progress = questions().progress(0, 0, true);
+    Pages stopped = solution.pages();
+    EXPECT_EQ(print(stopped, *toPdf(path.toStdString()), "Prova", {}, {}, progress.get()).code, Fail::Stopped);
+    EXPECT_EQ(stopped.count(), 20) << "at once";
+    EXPECT_EQ(QFile(path).size(), size);
     signal(SIGXFSZ, SIG_IGN);
     rlimit before;
     getrlimit(RLIMIT_FSIZE, &before);

@@ -155,7 +155,7 @@ private:
     }
 
     bool askFile() {
-        std::string path = questions().saveFile(GetIndString(KindTexts, 5), m_setup.pdf, "*.pdf");
+        std::string path = questions().saveFile(GetIndString(KindTexts, 5), m_setup.pdf, "PDF (*.pdf)");
         if (path.empty()) return false;
         if (QFileInfo(QString::fromStdString(path)).suffix().isEmpty()) path += ".pdf";
         m_setup.pdf = path;

@@ -12,7 +12,7 @@ struct Extent { // in units of the canvas
     int step = 24;             // up and down, of one key or click
 };
 
-class ContentHandler {
+class ContentHandler : public std::enable_shared_from_this<ContentHandler> {
 public:
     explicit ContentHandler(DocumentWindow &window) : m_window(window) {}
     virtual ~ContentHandler() = default;

@@ -20,7 +20,8 @@ constexpr int LastPage = 1 << 30, PagesProgress = 294;
 // The pages that a printer would get, one at a time.
 class PageContent : public ContentHandler {
 public:
-    explicit PageContent(DocumentWindow &window) : ContentHandler(window) { changed(); }
+    explicit PageContent(DocumentWindow &window)
+        : ContentHandler(window), m_setup(pages::setupOf(window.document())) {}
 
     Extent extent() override {
         const QSize paper = size();
@@ -40,7 +41,8 @@ public:
     bool turnTo(int page) override;
     QImage picture() override;
 
-    // Values, records and their order may be others: all is laid out anew, when there is time.
+    // Values, records and their order may be others: all is laid out anew, when there is time. It may happen while
+    // pages are laid out or drawn, when that opens a file or makes an index: whoever does so holds them.
     void changed() override {
         m_setup = pages::setupOf(m_window.document());
         m_pages.reset();
@@ -56,18 +58,16 @@ private:
     }
     void prepareSoon();
     void prepare();
-    bool layOutTo(int page);
-    void paint();
-    QImage drawn(QSizeF dots) const;
+    std::shared_ptr<Pages> layOutTo(int page);
+    QImage drawn(const Pages &pages, QSizeF dots) const;
     bool turnBy(int pages, bool toEnd);
 
     pages::Setup m_setup;
-    std::unique_ptr<Pages> m_pages;
+    std::shared_ptr<Pages> m_pages;
     int m_page = 1;
     QImage m_picture; // of the page, at the zoom
     int m_pictured = 0, m_picturedZoom = 0;
     bool m_soon = false;
-    std::shared_ptr<bool> m_lives = std::make_shared<bool>(true);
 };
 
 void PageContent::draw(Canvas &canvas) {
@@ -100,65 +100,63 @@ void PageContent::draw(Canvas &canvas) {
 
 void PageContent::prepareSoon() {
     if (std::exchange(m_soon, true)) return;
-    QTimer::singleShot(0, m_window.widget(), [this, lives = std::weak_ptr(m_lives)] {
-        if (lives.expired()) return;
+    QTimer::singleShot(0, m_window.widget(), [this, weak = weak_from_this()] {
+        const std::shared_ptr<ContentHandler> held = weak.lock();
+        if (!held) return;
         m_soon = false;
         if (!Action::current() && !dialogs::isDialogUp()) prepare();
     });
 }
 
 void PageContent::prepare() {
-    const auto lives = std::weak_ptr(m_lives); // a password dialog may end the preview
-    if (!layOutTo(m_page) || lives.expired()) return;
-    paint();
-    if (lives.expired()) return;
+    const std::shared_ptr<Pages> pages = layOutTo(m_page);
+    if (pages != m_pages) return; // outdated already: it comes again
+    if (!pages->failure()) {
+        // Dot by dot as it comes on the screen.
+        const QImage picture = drawn(*pages, QSizeF(size()) * m_window.widget()->devicePixelRatioF());
+        if (pages != m_pages) return;
+        m_picture = picture;
+        m_pictured = m_page;
+        m_picturedZoom = m_window.zoom();
+    }
     m_window.contentChanged();
 }
 
-// False when it was stopped.
-bool PageContent::layOutTo(int page) {
-    if (!m_pages) {
-        m_pages = std::make_unique<Pages>(m_window.document(), m_window.layout(), m_setup.options());
-    }
+// As far as there are pages, and the person does not stop it.
+std::shared_ptr<Pages> PageContent::layOutTo(int page) {
+    if (!m_pages) m_pages = std::make_shared<Pages>(m_window.document(), m_window.layout(), m_setup.options());
+    const std::shared_ptr<Pages> pages = m_pages;
     std::unique_ptr<Progress> progress;
-    while (m_pages->count() < page && m_pages->next()) {
-        const int count = m_pages->count();
+    while (pages->count() < page && pages->next()) {
+        const int count = pages->count();
         if (!progress && count < page && count == 20) progress = questions().progress(PagesProgress, 0, true);
         if (progress && !progress->step(count)) break;
     }
-    m_page = std::clamp(m_page, 1, std::max(1, m_pages->count()));
-    return true;
+    m_page = std::clamp(m_page, 1, std::max(1, pages->count()));
+    return pages;
 }
 
-void PageContent::paint() {
-    if (m_pages->failure() || m_page > m_pages->count()) return;
-    // Dot by dot as it comes on the screen.
-    m_picture = drawn(QSizeF(size()) * m_window.widget()->devicePixelRatioF());
-    m_pictured = m_page;
-    m_picturedZoom = m_window.zoom();
-}
-
-QImage PageContent::drawn(QSizeF dots) const {
+QImage PageContent::drawn(const Pages &pages, QSizeF dots) const {
     dots *= std::min(1.0, std::sqrt(MostDots / std::max(1.0, dots.width() * dots.height())));
     QImage picture(dots.toSize().expandedTo({1, 1}), QImage::Format_RGB32);
     picture.fill(Qt::white);
-    Canvas canvas(picture, double(picture.width()) / m_pages->size().width());
-    m_pages->draw(canvas, m_page);
+    Canvas canvas(picture, double(picture.width()) / pages.size().width());
+    pages.draw(canvas, m_page);
     return picture;
 }
 
 QImage PageContent::picture() {
-    if (!layOutTo(m_page) || m_pages->failure()) return {};
+    const std::shared_ptr<Pages> pages = layOutTo(m_page);
+    if (pages->failure()) return {};
     constexpr double Dots = 200 / 72.0; // for each point: other programs may enlarge it a little
     const pages::Sheet sheet = m_setup.sheet();
-    return drawn(QSizeF(sheet.width, sheet.height) * Dots);
+    return drawn(*pages, QSizeF(sheet.width, sheet.height) * Dots);
 }
 
 bool PageContent::turnTo(int page) {
     if (page < 1) return false;
     const int before = m_page;
-    layOutTo(page);
-    m_page = std::clamp(page, 1, std::max(1, m_pages->count()));
+    m_page = std::clamp(page, 1, std::max(1, layOutTo(page)->count()));
     if (m_page != before) m_window.scrollBy(0, -m_window.scrolled().v);
     m_window.contentChanged();
     return m_page == page;
@@ -197,10 +195,11 @@ bool PageContent::wheel(int distance) {
 
 // Until all pages are counted.
 void PageContent::idle() {
-    if (!m_pages || m_pages->isWhole()) return;
+    const std::shared_ptr<Pages> pages = m_pages;
+    if (!pages || pages->isWhole()) return;
     QElapsedTimer time;
     time.start();
-    while (time.elapsed() < IdleTime && m_pages->next()) {}
+    while (time.elapsed() < IdleTime && pages->next()) {}
     m_window.contentChanged();
 }
 
