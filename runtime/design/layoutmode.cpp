@@ -447,7 +447,7 @@ void DrawContent::editText(int id, const MousePress *press) {
     m_text = std::make_unique<EditRecord>(rect);
     m_textId = id;
     m_text->setPort(&m_window.window().port());
-    EditSetup setup = editSetup(layout(), index, rect, toEdit(value, object.data.field, &document, zoom), &document, zoom);
+    EditSetup setup = editSetup(layout(), index, rect, toEdit(value, object.data.field, &document), &document, zoom);
     setup.active = true;
     setup.expand = object.textFlags & Wraps ? Expand::Down : Expand::Right;
     m_text->QTESetRecord(std::move(setup));
@@ -466,7 +466,7 @@ void DrawContent::endText() {
     if (index < 0) return;
     Document &document = m_window.document();
     const FieldFormat &format = layout().objects[size_t(index)].data.field;
-    const FieldValue typed = fromEdit(text->QTECopyData(), TextType, format, settings().zoom, document);
+    const FieldValue typed = fromEdit(text->QTECopyData(), TextType, format, document);
     const StyledText stored = withMergedKeys(document, typed.text);
     m_editor.change([&](Layout &layout, Selection &selection) {
         if (stored.text.empty()) {
