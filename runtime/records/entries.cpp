@@ -60,6 +60,12 @@ Bytes indexEntry(const FieldValue &value, DataType type) {
     return {};
 }
 
+void eachLineEntry(const FieldValue &value, DataType type, const std::function<void(const Bytes &)> &use) {
+    size_t at = 0;
+    for (FieldValue line = value; GetTextLine(value.text.text, 1, at, line.text.text);)
+        if (const Bytes entry = indexEntry(line, type); !entry.empty()) use(entry);
+}
+
 IndexEntries entriesOf(const std::vector<FieldValue> &values, DataType type) {
     IndexEntries entries;
     for (const FieldValue &value : values) {

@@ -1,14 +1,18 @@
 #include "runtime/records/finding.h"
 
+#include "runtime/records/column.h"
 #include "runtime/records/indexes.h"
 #include "runtime/records/postings.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 namespace records {
 namespace {
 
 using Found = std::vector<Bytes>; // by key
+
+constexpr size_t ManyRelated = 200; // records that are not looked for one by one
 
 std::vector<Bytes> recordsByKey(Document &document);
 
@@ -38,6 +42,7 @@ private:
     Answer<Found> own(Document &document, const Bytes &field, const Criterion &criterion);
     Answer<Found> related(const CatalogKey &field, const Criterion &criterion);
     Answer<Found> joined(const Relationship &relationship, Document &other, const Found &there);
+    Answer<Found> joinedAtOnce(const Relationship &relationship, Document &other, const Found &there);
     Answer<Found> scan(Document &document, const Bytes &field, DataType type, const Criterion &criterion);
     bool goesOn() { return !m_progress || m_progress->step(++m_done); }
 
@@ -110,7 +115,7 @@ Found without(const Found &all, const Found &some) {
 Answer<Found> Search::own(Document &document, const Bytes &field, const Criterion &criterion) {
     const FieldInfo *info = stateOf(document).definitions().field(field);
     if (!info || info->definition.storageKind == 0) return Failure(Fail::NoField, {{}, field});
-    if (info->definition.state == 0) return Failure(Fail::FieldHidden, {{}, field});
+    if (!mayRead(document, *info)) return Failure(Fail::FieldHidden, {{}, field});
     const DataType type = DataType(info->definition.dataType);
     const bool mayBuild = !(info->definition.indexFlags & 2);
     if (!isIndexable(*info) || !(isIndexed(document, field) || mayBuild))
@@ -176,6 +181,29 @@ Answer<Found> Search::related(const CatalogKey &field, const Criterion &criterio
     return there ? joined(*relationship, **other, *there) : there;
 }
 
+// The same for many of them: their values first, then the records here that have one.
+Answer<Found> Search::joinedAtOnce(const Relationship &relationship, Document &other, const Found &there) {
+    const auto typeOf = [](Document &document, const Bytes &field) {
+        return DataType(stateOf(document).definitions().field(field)->definition.dataType);
+    };
+    const DataType type = typeOf(m_document, relationship.masterField), from = typeOf(other, relationship.relatedField);
+    std::unordered_set<Bytes> wanted;
+    Failure failure = readColumns(other, {relationship.relatedField}, &there, [&](size_t, size_t, std::string_view text) {
+        const FieldValue value{from, {Text(text), {}, {}}, 0, &other};
+        eachLineEntry(inFile(value, m_document), type, [&](const Bytes &entry) { wanted.insert(entry); });
+    });
+    const Found all = recordsByKey(m_document);
+    Found found;
+    if (!failure) failure = readColumns(m_document, {relationship.masterField}, &all, [&](size_t place, size_t, std::string_view text) {
+        bool isWanted = false;
+        eachLineEntry({type, {Text(text), {}, {}}, 0, &m_document}, type, [&](const Bytes &entry) { isWanted |= wanted.contains(entry); });
+        if (isWanted) found.push_back(all[place]);
+    }, m_progress.get());
+    if (failure) return failure;
+    inOrder(found);
+    return found;
+}
+
 // The records here that belong to some there.
 Answer<Found> Search::joined(const Relationship &relationship, Document &other, const Found &there) {
     const FieldInfo *match = stateOf(m_document).definitions().field(relationship.masterField);
@@ -195,6 +223,9 @@ Answer<Found> Search::joined(const Relationship &relationship, Document &other, 
         }
         return found;
     }
+    const FieldInfo *related = stateOf(other).definitions().field(relationship.relatedField);
+    if (related && there.size() > ManyRelated && Column::suits(*match) && Column::suits(*related) && mayRead(other, *related))
+        return joinedAtOnce(relationship, other, there);
     RecordCursor cursor(other, AllRecords);
     for (const Bytes &record : there) {
         if (!goesOn()) return Fail::Stopped;

@@ -166,6 +166,32 @@ TEST_F(Finding, ThroughRelationships) {
     EXPECT_EQ(find({children, name.field}, "=d"), "b");
 }
 
+TEST_F(Finding, ThroughRelationshipsToManyRecords) {
+    const Bytes same = relate("Omonimi", text, text);
+    const SortOrder byRelated{{{same, number.field}, SortField::Up, {}, false, {}}};
+    for (int at = 0; at < 300; ++at)
+        record({{name, at / 2 % 3 ? "x" : "a"}, {text, std::to_string(at / 2)}, {number, std::to_string(at % 7)}});
+    const auto slowly = [&](const auto &wanted) {
+        std::vector<Bytes> found;
+        RecordCursor cursor(*document, AllRecords);
+        for (bool more = cursor.goTo(1); more; more = cursor.step(1))
+            if (wanted(cursor)) found.push_back(cursor.record());
+        return found;
+    };
+    EXPECT_EQ(must(findRecords(*document, {{{{{same, name.field}, "x"}}}})), slowly([&](const RecordCursor &cursor) {
+                  return get(must(RecordCursor::related(cursor, same)), name) == "x";
+              }));
+    // Sorted by what the first related record has.
+    Text last;
+    for (const Bytes &one : must(sorted(*document, recordsOf(*document, AllRecords), byRelated))) {
+        RecordCursor cursor(*document, AllRecords);
+        cursor.place(one);
+        const Text now = get(cursor, {same, number.field});
+        EXPECT_LE(last, now);
+        last = now;
+    }
+}
+
 TEST_F(Finding, IndexesFollowEveryEdit) {
     RecordCursor one = record({{name, "a"}, {text, "Rossi"}});
     EXPECT_EQ(find(text, "=rossi"), "a"); // makes the index

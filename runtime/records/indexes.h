@@ -24,6 +24,8 @@ struct IndexEntry {
 using IndexEntries = std::vector<IndexEntry>; // in the index's order, each text once
 
 Bytes orderedNumber(double number); // its bytes compare as numbers do
+// Of each line of a value, as values are matched with each other.
+void eachLineEntry(const FieldValue &value, DataType type, const std::function<void(const Bytes &)> &use);
 IndexEntries entriesOf(const std::vector<FieldValue> &values, DataType type);
 // Whether an entry is what a criterion asks for; not for patterns.
 bool isMeant(const Piece &piece, const IndexEntry &entry);

@@ -1,5 +1,5 @@
 #include "runtime/records/column.h"
-#include "runtime/records/matches.h"
+#include "runtime/records/indexes.h"
 #include "runtime/records/sortkeys.h"
 
 #include <algorithm>
@@ -21,7 +21,7 @@ public:
         });
         std::unordered_map<Bytes, size_t> first;
         const auto add = [&](size_t place, size_t, std::string_view text) {
-            eachEntry(FieldValue{m_type, {Text(text), {}, {}}, 0, &m_document}, [&](const Bytes &entry) {
+            eachLineEntry({m_type, {Text(text), {}, {}}, 0, &m_document}, m_type, [&](const Bytes &entry) {
                 const auto [known, isNew] = first.try_emplace(entry, place);
                 known->second = std::min(known->second, place);
             });
@@ -33,12 +33,12 @@ public:
     }
 
     // The key for a master with this value.
-    const Bytes &of(std::string_view text, Document &home) {
+    const Bytes &of(std::string_view text, DataType type, Document &home) {
         const auto [known, isNew] = m_known.try_emplace(Text(text));
         if (!isNew) return known->second;
         const First *best = nullptr;
-        const FieldValue value{TextType, {Text(text), {}, {}}, 0, &home};
-        eachEntry(inFile(value, m_document), [&](const Bytes &entry) {
+        const FieldValue value{type, {Text(text), {}, {}}, 0, &home};
+        eachLineEntry(inFile(value, m_document), m_type, [&](const Bytes &entry) {
             const auto at = m_first.find(entry);
             if (at != m_first.end() && (!best || at->second.place < best->place)) best = &at->second;
         });
@@ -55,12 +55,6 @@ private:
         sortByKey(records);
         return records;
     }
-    template <class Use> void eachEntry(const FieldValue &value, Use use) const {
-        size_t at = 0;
-        for (FieldValue line = value; GetTextLine(value.text.text, 1, at, line.text.text);)
-            if (const Bytes entry = indexEntry(line, m_type); !entry.empty()) use(entry);
-    }
-
     Document &m_document;
     const Relationship &m_through;
     DataType m_type;
@@ -87,7 +81,7 @@ Answer<bool> SortKeys::ofRelated(const std::vector<Bytes> &records, std::vector<
     if (Failure failure = matches.read(m_field.field.field)) return failure;
     std::ranges::fill(keys, ofText({}));
     const Failure failure = readColumns(m_document, {through->second.masterField}, &records, [&](size_t place, size_t, std::string_view text) {
-        keys[place] = matches.of(text, m_document);
+        keys[place] = matches.of(text, DataType(master->definition.dataType), m_document);
     }, progress);
     return failure ? Answer<bool>(failure) : true;
 }
