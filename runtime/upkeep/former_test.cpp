@@ -78,6 +78,9 @@ struct FormerFiles : testing::Test {
         // Indexes are made when they are needed.
         for (size_t at; (at = text.find("  indexed\n")) != text.npos;)
             text.erase(at, 10);
+        // The opening had no script of its own then.
+        if (const size_t at = text.find("# script Apertura"); at != text.npos)
+            text.erase(at, text.find('\n', at) + 1 - at);
         return text;
     }
     static std::string bytes(const std::string &path) {
@@ -133,6 +136,13 @@ TEST_F(FormerFiles, KeepTheirPasswordsAndTheirLooks) {
     EXPECT_EQ(form.objects[1].rect, (Rect16{10, 20, 210, 58}));
     EXPECT_EQ(form.objects[2].data.field.number.decimals, 2);
     EXPECT_EQ(form.height(), 200);
+    DocumentPrefs prefs;
+    FileSlot slot = document->read();
+    ASSERT_TRUE(DBGetRecord(slot, Key({FileInformation, 24}), prefs));
+    const Answer<Script> opening = loadScript(*document, prefs.openScript);
+    ASSERT_TRUE(opening);
+    EXPECT_EQ(opening->name, "Apertura");
+    EXPECT_EQ(opening->steps.at(0).code, Step::ShowStatusArea);
 }
 
 TEST_F(FormerFiles, LoopedByPerformingThemselves) {

@@ -104,6 +104,38 @@ void convertStep(uint16_t &code, uint32_t &options, Bytes &name) {
     }
 }
 
+namespace {
+
+// What the file did when it was opened had no script of its own.
+Failure convertOpening(Former &former) {
+    enum { SetsStatusArea = 1, ShowsStatusArea = 2, SetsWindow = 4, Kept = 0x18 };
+    constexpr int Texts = 950, Name = 7;
+    const Bytes place = Key({FileInformation, 24}), stored = former.read(place);
+    if (stored.empty()) return {};
+    ByteReader in(stored);
+    in.skip(1);
+    const uint16_t flags = in.u16();
+    DocumentPrefs prefs;
+    prefs.flags = flags & Kept;
+    prefs.openScript = in.pstr(8);
+    prefs.firstLayout = in.pstr(8);
+    if (flags & (SetsStatusArea | SetsWindow)) {
+        Script script{{}, resources::GetIndString(Texts, Name), false, {}};
+        const uint32_t area = Step::FirstChoice + (flags & ShowsStatusArea ? 0u : uint32_t(Step::SecondChoice));
+        if (flags & SetsStatusArea) script.steps.push_back({Step::ShowStatusArea, area, {}, {}, {}});
+        if (flags & SetsWindow) script.steps.push_back({Step::AdjustWindow, Step::SecondChoice, {}, {}, {}});
+        if (!prefs.openScript.empty())
+            script.steps.push_back(
+                {Step::PerformScript, Step::HasName | Step::PerformsOthers, prefs.openScript, {}, {}});
+        if (Failure failure = saveScript(former.document, script)) return failure;
+        prefs.openScript = script.key;
+    }
+    FileSlot to = former.document.write();
+    return failureUnless(DBPutRecord(to, place, prefs));
+}
+
+} // namespace
+
 Failure convertScripts(Former &former) {
     for (const Bytes &key : former.keysBelow(FormerKeys::Scripts)) {
         const Bytes place = FormerKeys::Scripts + key;
@@ -134,7 +166,7 @@ Failure convertScripts(Former &former) {
         if (!continueAt(former.document, FormerKeys::Scripts, key)) return engineFailure();
         if (Failure failure = saveScript(former.document, script)) return failure;
     }
-    return {};
+    return convertOpening(former);
 }
 
 } // namespace upkeep

@@ -48,6 +48,11 @@ public:
             if (DBKeyExists(source, key)) check(DBMakeCopy(source, key, m_to, key, true));
         put(Key({FileInformation, 5}), Version);
         put(Key({FileInformation, 8}), Version);
+        DocumentPrefs prefs;
+        DBGetRecord(source, Key({FileInformation, 24}), prefs);
+        // With the status area hidden: the former generation could ask for it without a script.
+        put(Key({FileInformation, 24}),
+            ByteWriter().u8(0).u16(1).pstr(prefs.openScript, 8).pstr(prefs.firstLayout, 8).bytes());
         for (const Bytes &field : fieldsInOrder(m_from))
             writeField(field, *readField(m_from, field));
         for (const layouts::LayoutName &layout : layouts::layoutNames(m_from))
