@@ -12,7 +12,8 @@ constexpr std::string_view Bounds = "%%BoundingBox:";
 
 uint32_t lowFirst(std::string_view bytes, size_t at) {
     uint32_t value = 0;
-    for (size_t i = 4; i-- > 0;) value = value << 8 | uint8_t(bytes[at + i]);
+    for (size_t i = 4; i-- > 0;)
+        value = value << 8 | uint8_t(bytes[at + i]);
     return value;
 }
 
@@ -61,12 +62,13 @@ QImage DrawPostScript(std::string_view eps, QSize dots) {
     if (ghostscript.isEmpty()) return {};
     const auto perInch = [](int dots, int points) { return QString::number(dots * 72.0 / points, 'f', 4); };
     QProcess process;
-    process.start(ghostscript,
-                  {"-q", "-dSAFER", "-dBATCH", "-dNOPAUSE", "-sDEVICE=pngalpha", "-dTextAlphaBits=4", "-dGraphicsAlphaBits=4",
-                   QString("-g%1x%2").arg(dots.width()).arg(dots.height()),
-                   "-r" + perInch(dots.width(), bounds.width()) + 'x' + perInch(dots.height(), bounds.height()),
-                   "-sOutputFile=-", "-sstdout=%stderr", "-c",
-                   QString("%1 %2 translate").arg(-bounds.x()).arg(-bounds.y()), "-f", "-"});
+    process.start(
+        ghostscript,
+        {"-q", "-dSAFER", "-dBATCH", "-dNOPAUSE", "-sDEVICE=pngalpha", "-dTextAlphaBits=4",
+         "-dGraphicsAlphaBits=4", QString("-g%1x%2").arg(dots.width()).arg(dots.height()),
+         "-r" + perInch(dots.width(), bounds.width()) + 'x' + perInch(dots.height(), bounds.height()),
+         "-sOutputFile=-", "-sstdout=%stderr", "-c",
+         QString("%1 %2 translate").arg(-bounds.x()).arg(-bounds.y()), "-f", "-"});
     process.write(program.data(), qint64(program.size()));
     process.write("\nshowpage\n"); // where the program has none of its own; the first page counts
     process.closeWriteChannel();

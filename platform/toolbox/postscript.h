@@ -1,4 +1,5 @@
-// Pictures in encapsulated PostScript, drawn by Ghostscript. It is kept away from files and ended when it takes long.
+// Pictures in encapsulated PostScript, drawn by Ghostscript. It is kept away from files and ended when it
+// takes long.
 #pragma once
 
 #include <QImage>

@@ -13,7 +13,8 @@ const std::string Drawing = "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 100 200 200
 std::string wrapped(uint32_t start, uint32_t length) {
     std::string file = "\xC5\xD0\xD3\xC6";
     for (const uint32_t number : {start, length})
-        for (int i = 0; i < 4; ++i) file += char(number >> 8 * i);
+        for (int i = 0; i < 4; ++i)
+            file += char(number >> 8 * i);
     return file + std::string(18, '\0') + Drawing + "preview";
 }
 
@@ -30,9 +31,11 @@ TEST(PostScript, IsDrawnInItsBounds) {
 TEST(PostScript, DamagedAndHostileFilesGiveNothing) {
     EXPECT_FALSE(PostScriptBounds("%!PS\n%%BoundingBox: (atend)\n").isValid());
     EXPECT_FALSE(PostScriptBounds("%%BoundingBox: 0 0 1e9 5").isValid());
-    for (const std::string &file : {wrapped(30, 0xFFFFFFFF), wrapped(0xFFFFFFF0, 40), std::string("\xC5\xD0\xD3\xC6")})
+    for (const std::string &file :
+         {wrapped(30, 0xFFFFFFFF), wrapped(0xFFFFFFF0, 40), std::string("\xC5\xD0\xD3\xC6")})
         EXPECT_TRUE(DrawPostScript(file, {200, 100}).isNull());
-    const std::string reads = Drawing + "(/etc/passwd) (r) file closefile 0 0 1 setrgbcolor 100 200 50 50 rectfill";
+    const std::string reads =
+        Drawing + "(/etc/passwd) (r) file closefile 0 0 1 setrgbcolor 100 200 50 50 rectfill";
     const QImage image = DrawPostScript(reads, {200, 100});
     EXPECT_TRUE(image.isNull() || image.pixelColor(50, 50) != QColor(Qt::blue)) << "no file can be read";
 }

@@ -6,8 +6,8 @@
 namespace layouts {
 namespace {
 
-constexpr int Touch = 4;  // objects that overlap by less stand beside each other
-constexpr int Lines = 8;  // the same for lines of text
+constexpr int Touch = 4; // objects that overlap by less stand beside each other
+constexpr int Lines = 8; // the same for lines of text
 
 // Indexes of the objects as they end, from top to bottom or from left to right.
 template <class Key> std::vector<int> orderedBy(const std::vector<Sliding> &objects, Key key) {
@@ -21,9 +21,10 @@ struct Slide {
     int up = 0, shrink = 0;
 };
 
-// Each object hands on what it gains: the free room of the one above, as far as that has moved itself. One that
-// stays stops all above it.
-Slide slideUp(const std::vector<Sliding> &objects, const std::vector<int> &order, const Rect16 &rect, int self) {
+// Each object hands on what it gains: the free room of the one above, as far as that has moved itself. One
+// that stays stops all above it.
+Slide slideUp(const std::vector<Sliding> &objects, const std::vector<int> &order, const Rect16 &rect,
+              int self) {
     Slide total;
     int step = 0, lastBottom = 0, lowest = 0, highest = 0;
     bool shrank = false;
@@ -83,7 +84,8 @@ int slideLeft(const std::vector<Sliding> &objects, const std::vector<int> &order
 } // namespace
 
 int closeUp(std::vector<Sliding> &objects, int bottom) {
-    const std::vector<int> down = orderedBy(objects, [](const Rect16 &r) { return std::pair(r.bottom, r.right); });
+    const std::vector<int> down =
+        orderedBy(objects, [](const Rect16 &r) { return std::pair(r.bottom, r.right); });
     int lowest = 0;
     for (const int i : down) {
         Sliding &object = objects[size_t(i)];
@@ -94,7 +96,8 @@ int closeUp(std::vector<Sliding> &objects, int bottom) {
     const Rect16 below{0, int16_t(bottom - Touch), 32767, int16_t(bottom)};
     const int shrink = std::min(slideUp(objects, down, below, -1).shrink, std::max(bottom - lowest, 0));
 
-    const std::vector<int> across = orderedBy(objects, [](const Rect16 &r) { return std::pair(r.right, r.bottom); });
+    const std::vector<int> across =
+        orderedBy(objects, [](const Rect16 &r) { return std::pair(r.right, r.bottom); });
     for (const int i : across) {
         Sliding &object = objects[size_t(i)];
         if (object.left) object.movedLeft = slideLeft(objects, across, i);

@@ -70,7 +70,8 @@ Closing closingOf(const Layout &layout, int index, Source &source, const Measure
     const auto free = [&](const Used &used) {
         closing.count = used.count;
         closing.isEmpty = used.count == 0;
-        if (s.up) s.freeHeight = closing.isEmpty ? object.rect.height() : object.rect.bottom - used.rect.bottom;
+        if (s.up)
+            s.freeHeight = closing.isEmpty ? object.rect.height() : object.rect.bottom - used.rect.bottom;
         if (s.left) s.freeWidth = closing.isEmpty ? object.rect.width() : object.rect.right - used.rect.right;
     };
     const bool merges = object.kind == LayoutObject::TextObject && object.textFlags & Merges;
@@ -127,7 +128,8 @@ PartSlice nextSlice(const Layout &layout, int part, Source &source, const DrawSe
         // What the page before left whole begins this one.
         for (const Measure::Band &band : measured(layout, part, source, settings, &shape).lines) {
             const bool fits = band.bottom - band.top <= before.room && band.top > before.top;
-            if (fits && band.top < before.to && band.bottom > before.to) slice.top = std::min(slice.top, band.top);
+            if (fits && band.top < before.to && band.bottom > before.to)
+                slice.top = std::min(slice.top, band.top);
         }
     }
     slice.to = std::min(shape.height, slice.top + room);
@@ -152,7 +154,8 @@ bool Painter::move(Object &o) const {
     const auto found = std::ranges::lower_bound(closed->moved, o.index, {}, &PartShape::Moved::object);
     if (found == closed->moved.end() || found->object != o.index) return true;
     o.object.rect = found->rect;
-    if (found->count > 0 && o.object.kind == LayoutObject::Portal) o.object.portalRows = int16_t(found->count);
+    if (found->count > 0 && o.object.kind == LayoutObject::Portal)
+        o.object.portalRows = int16_t(found->count);
     if (found->count > 0 && o.object.kind == LayoutObject::Field)
         o.object.repetitions = int16_t(o.object.repetitions < 0 ? -found->count : found->count);
     return found->shown;

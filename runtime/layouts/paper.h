@@ -1,9 +1,10 @@
-// Parts as they stand on paper, where sliding objects close up and a part may go on on the next page. Everything is
-// in points, zoom 1; the canvas scales.
+// Parts as they stand on paper, where sliding objects close up and a part may go on on the next page.
+// Everything is in points, zoom 1; the canvas scales.
 //
 //     const PartShape shape = measurePart(layout, part, source, settings);
 //     PartSlice slice{.room = ...}; // before the first one
-//     do slice = nextSlice(layout, part, source, settings, shape, slice, room); while (slice.to < shape.height);
+//     do slice = nextSlice(layout, part, source, settings, shape, slice, room); while (slice.to <
+//     shape.height);
 #pragma once
 
 #include "runtime/layouts/layouts.h"
@@ -22,8 +23,9 @@ struct PartShape {
 };
 PartShape measurePart(const Layout &layout, int part, Source &source, const DrawSettings &settings);
 
-// What one page shows of a part: from `top` to `to`. Texts, pictures and rows of portals that end above `from` were on
-// the page before, those that end below `to` come on the next one: nothing is cut that fits a page.
+// What one page shows of a part: from `top` to `to`. Texts, pictures and rows of portals that end above
+// `from` were on the page before, those that end below `to` come on the next one: nothing is cut that fits a
+// page.
 struct PartSlice {
     int top = 0, from = 0, to = 0;
     int room = 32767; // on a whole page

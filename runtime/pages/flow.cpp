@@ -40,7 +40,8 @@ void Flow::fill() {
     const bool more = m_walk ? m_walk->next() : isFirst;
     const int changed = more && m_walk ? m_walk->group() : more ? 0 : 1; // sort field, the outermost
     if (!isFirst && changed > 0)
-        for (int field = m_groups.deepest; field >= changed; --field) add(m_groups.trailing[size_t(field)], before);
+        for (int field = m_groups.deepest; field >= changed; --field)
+            add(m_groups.trailing[size_t(field)], before);
     if (!more) {
         m_ended = true;
         if (!isFirst) add(partOfKind(m_layout, TrailingGrandSummary), before);
@@ -55,7 +56,8 @@ void Flow::fill() {
 }
 
 const Piece *Flow::peek(size_t ahead) {
-    while (m_pieces.size() <= ahead && !m_ended) fill();
+    while (m_pieces.size() <= ahead && !m_ended)
+        fill();
     return ahead < m_pieces.size() ? &m_pieces[ahead] : nullptr;
 }
 

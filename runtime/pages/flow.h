@@ -9,8 +9,8 @@ namespace pages {
 
 struct Piece {
     int part = -1;
-    int position = 0; // of its record in the walk; 0: of the one record or empty form
-    int number = 0;   // of the record as printed, from 1
+    int position = 0;       // of its record in the walk; 0: of the one record or empty form
+    int number = 0;         // of the record as printed, from 1
     bool opensBody = false; // nothing but the body follows it
 };
 

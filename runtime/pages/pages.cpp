@@ -144,14 +144,16 @@ int Pages::State::measure(const Piece &piece, PartShape &measured) const {
 
 void Pages::State::place(const Piece &piece, const PartSlice &slice, bool inColumn) {
     const int left = inColumn ? column() : 0;
-    const int wide = inColumn && has(InColumns) ? std::min(columnWidth, printable.width() - left) : printable.width();
+    const int wide =
+        inColumn && has(InColumns) ? std::min(columnWidth, printable.width() - left) : printable.width();
     pages.back().parts.push_back(
         {piece, int16_t(printable.left + left), int16_t(position), int16_t(std::max(0, wide)), slice});
 }
 
 void Pages::State::layOut() {
     const bool first = pages.empty();
-    const int32_t number = first || std::exchange(restarts, false) ? options.firstNumber : pages.back().number + 1;
+    const int32_t number =
+        first || std::exchange(restarts, false) ? options.firstNumber : pages.back().number + 1;
     pages.push_back({number, {}});
     body = bodyArea(first);
     flow->peek();
@@ -262,7 +264,8 @@ bool Pages::State::placeRest(const Piece &piece) {
 bool Pages::State::breaksAfter(int index) {
     const LayoutPart &part = layout.parts[size_t(index)];
     if (part.flags & RestartsNumbers) restarts = true;
-    if (!(part.flags & BreaksAfter) || part.flags & BreaksBefore || ++since[index] < part.everyCount) return false;
+    if (!(part.flags & BreaksAfter) || part.flags & BreaksBefore || ++since[index] < part.everyCount)
+        return false;
     since.clear(); // all count anew
     return true;
 }

@@ -3,8 +3,8 @@
 //     Pages pages(document, layout, {.sheet = sheet});
 //     while (pages.next()) pages.draw(canvas, pages.count());
 //
-// One page at a time is laid out; those before can be drawn at any time, in any order. Values and records that change
-// meanwhile are not noticed: make new pages then.
+// One page at a time is laid out; those before can be drawn at any time, in any order. Values and records
+// that change meanwhile are not noticed: make new pages then.
 #pragma once
 
 #include "runtime/layouts/paper.h"
@@ -35,8 +35,8 @@ public:
     Pages(Document &document, const Layout &layout, const Options &options);
     ~Pages();
 
-    // Why there is nothing to print: 203 no records, 601 no room between header and footer, 602 the columns are too
-    // short for a record.
+    // Why there is nothing to print: 203 no records, 601 no room between header and footer, 602 the columns
+    // are too short for a record.
     Failure failure() const;
     bool next();          // lays out one more page; false behind the last one
     int count() const;    // so far

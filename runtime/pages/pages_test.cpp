@@ -4,8 +4,8 @@
 
 #include <QPdfWriter>
 #include <QTemporaryDir>
-#include <gtest/gtest.h>
 #include <csignal>
+#include <gtest/gtest.h>
 #include <sys/resource.h>
 
 namespace pages {
@@ -27,7 +27,8 @@ public:
         for (const char *name : fields) {
             SortField by;
             by.field = *findFieldByName(*document, name);
-            by.isSummary = resolveField(*document, by.field)->definition.storageKind == FieldDefinition::Summary;
+            by.isSummary =
+                resolveField(*document, by.field)->definition.storageKind == FieldDefinition::Summary;
             order.push_back(by);
         }
         EXPECT_FALSE(sortRecords(*document, order));
@@ -42,7 +43,8 @@ public:
     std::vector<std::string> texts(const Options &options = {}) {
         Pages all = pages(options);
         std::vector<std::string> texts;
-        while (all.next()) texts.push_back(textOf(all, all.count()));
+        while (all.next())
+            texts.push_back(textOf(all, all.count()));
         return texts;
     }
     static std::string textOf(const Pages &pages, int page) {
@@ -84,7 +86,8 @@ table Mese | Nome | Euro
 
 TEST(Pages, PartsFollowTheRecordsAndTheirGroups) {
     const Case cases[] = {
-        {"a header and a footer on each page, other ones on the first", R"(
+        {"a header and a footer on each page, other ones on the first",
+         R"(
 layout L
   title header 20
     text "Titolo" 0 0 90 14
@@ -94,8 +97,11 @@ layout L
     field Nome 0 0 40 14
   footer 20
     text "Pag. ##" 0 0 90 14
-)", {}, {"Titolo\na\nb\nc\nPag. 1", "Segue\nd\nPag. 2"}},
-        {"sub-totals where a sorted field changes, a total at the end", R"(
+)",
+         {},
+         {"Titolo\na\nb\nc\nPag. 1", "Segue\nd\nPag. 2"}},
+        {"sub-totals where a sorted field changes, a total at the end",
+         R"(
 layout L
   leading summary by Mese 12
     field Mese 0 0 60 12
@@ -105,53 +111,76 @@ layout L
     field Somma 0 0 60 12 left
   trailing grand summary 14
     field Somma 0 0 60 12 left
-)", {"Mese"}, {"feb\nc\n4\ngen\na\nb\n3", "mar\nd\n8\n15"}},
-        {"groups in the order of their sums", R"(
+)",
+         {"Mese"},
+         {"feb\nc\n4\ngen\na\nb\n3", "mar\nd\n8\n15"}},
+        {"groups in the order of their sums",
+         R"(
 layout L
   body 12
     field Nome 0 0 60 12
   trailing summary by Mese 12
     field Somma 0 0 60 12 left
-)", {"Mese", "Somma"}, {"a\nb\n3\nc\n4\nd\n8"}},
-        {"without that order there are no groups", R"(
+)",
+         {"Mese", "Somma"},
+         {"a\nb\n3\nc\n4\nd\n8"}},
+        {"without that order there are no groups",
+         R"(
 layout L
   leading summary by Mese 20
     field Mese 0 0 60 14
   body 20
     field Nome 0 0 60 14
-)", {"Nome"}, {"a\nb\nc\nd"}},
-        {"each group on pages of its own, with their own numbers", R"(
+)",
+         {"Nome"},
+         {"a\nb\nc\nd"}},
+        {"each group on pages of its own, with their own numbers",
+         R"(
 layout L
   body 20
     field Nome 0 0 60 14
   trailing summary by Mese 10 new page after 1 restart page numbers
   footer 40
     text "## @@" 0 0 60 14
-)", {"Mese"}, {"c\n1 1", "a\nb\n1 3", "d\n1 4"}},
-        {"a new page before each group but the first", R"(
+)",
+         {"Mese"},
+         {"c\n1 1", "a\nb\n1 3", "d\n1 4"}},
+        {"a new page before each group but the first",
+         R"(
 layout L
   leading summary by Mese 20 new page before
     field Mese 0 0 60 14
   body 20
     field Nome 0 0 60 14
-)", {"Mese"}, {"feb\nc", "gen\na\nb", "mar\nd"}},
-        {"the head of a group does not stay behind alone", R"(
+)",
+         {"Mese"},
+         {"feb\nc", "gen\na\nb", "mar\nd"}},
+        {"the head of a group does not stay behind alone",
+         R"(
 layout L
   leading summary by Mese 20
     field Mese 0 0 60 14
   body 35
     field Nome 0 0 60 14
-)", {"Mese"}, {"feb\nc", "gen\na\nb", "mar\nd"}},
-        {"columns, row by row", R"(
+)",
+         {"Mese"},
+         {"feb\nc", "gen\na\nb", "mar\nd"}},
+        {"columns, row by row",
+         R"(
 layout L columns 2
   body 50
     field Nome 0 0 60 14
-)", {}, {"a|b\nc|d"}},
-        {"columns, one after the other", R"(
+)",
+         {},
+         {"a|b\nc|d"}},
+        {"columns, one after the other",
+         R"(
 layout L columns 2 down
   body 50
     field Nome 0 0 60 14
-)", {}, {"a|c\nb|d"}},
+)",
+         {},
+         {"a|c\nb|d"}},
     };
     for (const Case &each : cases) {
         SCOPED_TRACE(each.what);
@@ -163,11 +192,14 @@ layout L columns 2 down
 
 TEST(Pages, APartThatMaySplitKeepsItsLinesWhole) {
     std::string lines;
-    for (int i = 1; i <= 30; ++i) lines += (i > 1 ? "\\n" : "") + std::to_string(i);
+    for (int i = 1; i <= 30; ++i)
+        lines += (i > 1 ? "\\n" : "") + std::to_string(i);
     Solution solution("field Testo text\nlayout L\n  body 500 may split\n    field Testo 0 3 100 480\n"
-                      "    text \"Etichetta\" 110 96 80 14\nrecord\n  Testo: " + lines + "\n");
+                      "    text \"Etichetta\" 110 96 80 14\nrecord\n  Testo: " +
+                      lines + "\n");
     std::string all;
-    for (const std::string &page : solution.texts()) all += page + '\n';
+    for (const std::string &page : solution.texts())
+        all += page + '\n';
     for (int i = 1; i <= 30; ++i) {
         const std::string line = '\n' + std::to_string(i) + '\n';
         const size_t at = ('\n' + all).find(line);
@@ -197,7 +229,8 @@ table Nome | Via | Note
 }
 
 TEST(Pages, ARecordByItselfAndAnEmptyForm) {
-    Solution solution(std::string(Sales) + "layout L\n  body 20\n    text \"Nome\" 0 0 40 14\n    field Nome 50 0 60 14\n");
+    Solution solution(std::string(Sales) +
+                      "layout L\n  body 20\n    text \"Nome\" 0 0 40 14\n    field Nome 50 0 60 14\n");
     RecordCursor current(*solution.document, AllRecords);
     current.goTo(3);
     EXPECT_EQ(solution.texts({.kind = CurrentRecord, .current = current}), Texts{"Nome|c"});
@@ -244,7 +277,8 @@ layout L
     const Texts all = solution.texts();
     ASSERT_EQ(all.size(), 51u);
     Pages pages = solution.pages();
-    while (pages.count() < 30) ASSERT_TRUE(pages.next());
+    while (pages.count() < 30)
+        ASSERT_TRUE(pages.next());
     EXPECT_EQ(Solution::textOf(pages, 30), all[29]);
     EXPECT_EQ(Solution::textOf(pages, 3), all[2]) << "and back";
 }
@@ -260,7 +294,8 @@ public:
     }
     Failure end() override {
         m_canvas.reset();
-        for (const auto &words : m_words) printed += words->text() + ' ';
+        for (const auto &words : m_words)
+            printed += words->text() + ' ';
         return {};
     }
     Failure failure() const override { return {}; }
@@ -293,7 +328,8 @@ TEST(Paper, RangesAndCopies) {
 }
 
 TEST(Paper, AFullDiskAndEscapeLeaveTheFormerFile) {
-    Solution solution(std::string(Sales) + "records 500\n  Nome: {n}\nlayout L\n  body 100\n    field Nome 0 0 60 14\n");
+    Solution solution(std::string(Sales) +
+                      "records 500\n  Nome: {n}\nlayout L\n  body 100\n    field Nome 0 0 60 14\n");
     const QString path = solution.folder.filePath("carta.pdf");
     const auto write = [&] {
         Pages pages = solution.pages();
@@ -305,7 +341,8 @@ TEST(Paper, AFullDiskAndEscapeLeaveTheFormerFile) {
     solution.answers.stopAt = 20;
     const std::unique_ptr<Progress> progress = questions().progress(0, 0, true);
     Pages stopped = solution.pages();
-    EXPECT_EQ(print(stopped, *toPdf(path.toStdString()), "Prova", {}, {}, progress.get()).code, Fail::Stopped);
+    EXPECT_EQ(print(stopped, *toPdf(path.toStdString()), "Prova", {}, {}, progress.get()).code,
+              Fail::Stopped);
     EXPECT_EQ(stopped.count(), 20) << "at once";
     EXPECT_EQ(QFile(path).size(), size);
     signal(SIGXFSZ, SIG_IGN);

@@ -11,7 +11,8 @@ constexpr std::string_view OurMark = "VPG1"; // other device settings are a driv
 Bytes toDevice(const Setup &setup) {
     ByteWriter out;
     out.raw(OurMark).u16(uint16_t(setup.width)).u16(uint16_t(setup.height));
-    for (const int16_t margin : {setup.margins.left, setup.margins.top, setup.margins.right, setup.margins.bottom})
+    for (const int16_t margin :
+         {setup.margins.left, setup.margins.top, setup.margins.right, setup.margins.bottom})
         out.u16(uint16_t(margin));
     out.pstr(setup.printer);
     return out.bytes();
@@ -38,7 +39,8 @@ void fromDevice(std::string_view device, Setup &setup) {
 
 Setup defaults() {
     Setup setup;
-    if (QLocale::system().measurementSystem() == QLocale::ImperialUSSystem) setup.width = 612, setup.height = 792;
+    if (QLocale::system().measurementSystem() == QLocale::ImperialUSSystem)
+        setup.width = 612, setup.height = 792;
     return setup;
 }
 
@@ -59,8 +61,8 @@ Options Setup::options() const {
 bool Setup::operator==(const Setup &other) const {
     const auto stored = [](const Setup &setup) {
         const PrintSettings &p = setup.print;
-        return std::tuple(toDevice(setup), p.firstPageNumber, p.printKind, p.blankStyle, p.firstPage, p.lastPage,
-                          p.copies, p.scale, p.portrait, p.allPages, p.toFile, p.collate);
+        return std::tuple(toDevice(setup), p.firstPageNumber, p.printKind, p.blankStyle, p.firstPage,
+                          p.lastPage, p.copies, p.scale, p.portrait, p.allPages, p.toFile, p.collate);
     };
     return stored(*this) == stored(other);
 }

@@ -8,13 +8,14 @@ namespace pages {
 inline const Bytes SetupKey = Key({FileInformation, 2}); // in the file, and behind the key of a script
 
 struct Setup {
-    PrintSettings print;         // what, which pages, copies, scale, which way round
-    int width = 595, height = 842; // of the paper upright, in points; the locale's paper when nothing is stored
+    PrintSettings print; // what, which pages, copies, scale, which way round
+    int width = 595,
+        height = 842; // of the paper upright, in points; the locale's paper when nothing is stored
     Rect16 margins{36, 36, 36, 36}; // left, top, right, bottom, whichever way round
-    Text printer;                // its name; empty: the computer's
-    Bytes pdf;                   // the file that was printed to last; not kept by scripts
+    Text printer;                   // its name; empty: the computer's
+    Bytes pdf;                      // the file that was printed to last; not kept by scripts
 
-    Sheet sheet() const; // turned as it is printed
+    Sheet sheet() const;     // turned as it is printed
     Options options() const; // for all found records
     bool operator==(const Setup &) const;
 };

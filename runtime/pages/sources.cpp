@@ -8,10 +8,13 @@ constexpr int8_t Hairline = -1;
 
 class Numbered : public Source {
 public:
-    Numbered(const RecordCursor &cursor, int number) : m_record(recordSource(cursor, false)), m_number(number) {}
+    Numbered(const RecordCursor &cursor, int number)
+        : m_record(recordSource(cursor, false)), m_number(number) {}
 
     Document *document() override { return m_record->document(); }
-    Answer<FieldDefinition> definition(const CatalogKey &field) override { return m_record->definition(field); }
+    Answer<FieldDefinition> definition(const CatalogKey &field) override {
+        return m_record->definition(field);
+    }
     Answer<FieldValue> value(const CatalogKey &field) override { return m_record->value(field); }
     Answer<FieldValue> summary(const CatalogKey &field, const CatalogKey &breakField) override {
         return m_record->summary(field, breakField);

@@ -38,7 +38,9 @@ void showPaper(dialogs::Dialog &dialog, Setup &setup) {
         if (paper.width == setup.width && paper.height == setup.height) chosen = int(sizes.size());
     }
     if (chosen == 0) { // of another computer
-        const auto millimetres = [](int points) { return std::to_string(int(std::lround(points / PointsInMillimetre))); };
+        const auto millimetres = [](int points) {
+            return std::to_string(int(std::lround(points / PointsInMillimetre)));
+        };
         sizes.push_back(millimetres(setup.width) + " x " + millimetres(setup.height) + " mm");
         chosen = int(sizes.size());
     }
@@ -83,7 +85,8 @@ constexpr int MostPages = 32767;
 
 std::vector<dialogs::Dialog::Choice> textsOf(int list, int count) {
     std::vector<dialogs::Dialog::Choice> texts;
-    for (int i = 1; i <= count; ++i) texts.push_back(GetIndString(list, i));
+    for (int i = 1; i <= count; ++i)
+        texts.push_back(GetIndString(list, i));
     return texts;
 }
 
@@ -91,16 +94,21 @@ class PrintDialog {
 public:
     PrintDialog(DocumentWindow &window, Setup &setup) : m_setup(setup) {
         std::vector<dialogs::Dialog::Choice> printers;
-        for (const QString &name : QPrinterInfo::availablePrinterNames()) m_printers.push_back(toText(name));
-        for (const Text &name : m_printers) printers.push_back(name);
+        for (const QString &name : QPrinterInfo::availablePrinterNames())
+            m_printers.push_back(toText(name));
+        for (const Text &name : m_printers)
+            printers.push_back(name);
         printers.push_back(GetIndString(KindTexts, 4));
-        const Text wanted = setup.printer.empty() ? toText(QPrinterInfo::defaultPrinterName()) : setup.printer;
+        const Text wanted =
+            setup.printer.empty() ? toText(QPrinterInfo::defaultPrinterName()) : setup.printer;
         const auto found = std::ranges::find(m_printers, wanted);
         const bool toFile = setup.print.toFile || found == m_printers.end();
-        m_dialog.setChoices(PrinterMenu, printers, toFile ? int(printers.size()) : int(found - m_printers.begin()) + 1);
+        m_dialog.setChoices(PrinterMenu, printers,
+                            toFile ? int(printers.size()) : int(found - m_printers.begin()) + 1);
 
         std::vector<dialogs::Dialog::Choice> kinds = textsOf(KindTexts, 3);
-        kinds[pages::FoundRecords - 1].enabled = RecordCursor(window.document(), shownList(window.document())).count() > 0;
+        kinds[pages::FoundRecords - 1].enabled =
+            RecordCursor(window.document(), shownList(window.document())).count() > 0;
         kinds[pages::CurrentRecord - 1].enabled = window.mode() != Find && window.cursor().number() > 0;
         int kind = pages::possibleKind(window.document(), setup.print.printKind);
         if (!kinds[size_t(kind) - 1].enabled) kind = pages::EmptyForm;
@@ -108,7 +116,8 @@ public:
         m_dialog.setChoices(Styles, textsOf(StyleTexts, 3), std::clamp<int>(setup.print.blankStyle, 1, 3));
 
         m_dialog.setChecked(setup.print.allPages ? AllPages : SomePages);
-        for (const int item : {FromPage, ToPage}) m_dialog.setRange(item, 1, MostPages);
+        for (const int item : {FromPage, ToPage})
+            m_dialog.setRange(item, 1, MostPages);
         m_dialog.setNumber(FromPage, std::max<int>(1, setup.print.firstPage));
         m_dialog.setNumber(ToPage, std::max<int>(1, setup.print.lastPage));
         m_dialog.setRange(Copies, 1, 999);
@@ -136,7 +145,8 @@ private:
     void update() {
         const bool single = m_dialog.choice(Kinds) != pages::FoundRecords;
         m_dialog.setVisible(Styles, m_dialog.choice(Kinds) == pages::EmptyForm);
-        for (const int item : {FromPage, ToPage}) m_dialog.enable(item, m_dialog.checked(SomePages));
+        for (const int item : {FromPage, ToPage})
+            m_dialog.enable(item, m_dialog.checked(SomePages));
         m_dialog.enable(Collated, m_dialog.number(Copies) > 1 && !(single && m_dialog.checked(AllPages)));
     }
 

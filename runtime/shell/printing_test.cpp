@@ -66,7 +66,8 @@ TEST(Printing, PagesTurnByKeysWheelAndBookAndComeAnewAfterAChange) {
     program.choose(4, 3);
     DocumentWindow &window = program.window();
     EXPECT_EQ(window.pages().number, 1);
-    for (int i = 0; i < 3; ++i) program.key(Qt::Key_PageDown); // through the page, then on
+    for (int i = 0; i < 3; ++i)
+        program.key(Qt::Key_PageDown); // through the page, then on
     EXPECT_GT(window.pages().number, 1);
     EXPECT_TRUE(window.goToPage(5));
     EXPECT_FALSE(window.goToPage(9));

@@ -1,12 +1,13 @@
 // What a window shows between its bars, and what the mouse and the keys do there: one handler for each way of
-// viewing. The window makes a new one when its mode or its layout changes; it scrolls, zooms and keeps the record.
+// viewing. The window makes a new one when its mode or its layout changes; it scrolls, zooms and keeps the
+// record.
 #pragma once
 
 #include "runtime/windows/windows.h"
 
 namespace windows {
 
-struct Extent { // in units of the canvas
+struct Extent {                // in units of the canvas
     int width = 0, height = 0; // of all that can be scrolled to
     Rect16 area;               // where it is seen; beside it stands what does not scroll up and down
     int step = 24;             // up and down, of one key or click
@@ -25,11 +26,11 @@ public:
 
     virtual Book book() { return {m_window.cursor().number(), m_window.cursor().count()}; }
     virtual bool turnTo(int number) { return m_window.goToRecord(number); }
-    virtual QImage picture() { return {}; } // of the page, for the clipboard
+    virtual QImage picture() { return {}; }      // of the page, for the clipboard
     virtual QWidget *tools() { return nullptr; } // below the book; new, for the status area to keep
 
-    virtual void changed() {} // values, records, their order or the page setup
-    virtual void idle() {}    // about twice a second; may ask
+    virtual void changed() {}    // values, records, their order or the page setup
+    virtual void idle() {}       // about twice a second; may ask
     virtual void arrived() {}    // on another record
     virtual void showRecord() {} // scrolls to where it is seen
     // For the field that is edited: how the current record is drawn.
@@ -47,7 +48,8 @@ protected:
     DocumentWindow &m_window;
 };
 
-// Records through the layout, in browse and find mode: as a list where the window shows one, else one at a time.
+// Records through the layout, in browse and find mode: as a list where the window shows one, else one at a
+// time.
 std::unique_ptr<ContentHandler> makeRecords(DocumentWindow &window);
 
 std::unique_ptr<ContentHandler> makePages(DocumentWindow &window); // in preview

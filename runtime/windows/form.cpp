@@ -44,7 +44,8 @@ protected:
 
     // A form that is seen whole has no page below: the next record is.
     bool recordKey(const KeyPress &key) override {
-        if ((key.key != Qt::Key_PageUp && key.key != Qt::Key_PageDown) || key.modifiers & CommandKey) return false;
+        if ((key.key != Qt::Key_PageUp && key.key != Qt::Key_PageDown) || key.modifiers & CommandKey)
+            return false;
         const Extent all = extent();
         if (all.height > all.area.height()) return false;
         m_window.goToRecord(m_window.cursor().number() + (key.key == Qt::Key_PageDown ? 1 : -1));

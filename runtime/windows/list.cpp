@@ -51,7 +51,7 @@ protected:
     }
 
 private:
-    struct Rows { // on the canvas
+    struct Rows {                // on the canvas
         int top = 0, bottom = 0; // of the area between header and footer
         int first = 0;           // top of record 1, scrolled
         int height = 1;
@@ -60,7 +60,8 @@ private:
     Rows rows() const {
         Rows rows;
         rows.top = units(m_metrics.header);
-        rows.bottom = std::max(rows.top, m_window.window().port().bounds().height() - units(m_metrics.footer));
+        rows.bottom =
+            std::max(rows.top, m_window.window().port().bounds().height() - units(m_metrics.footer));
         rows.height = std::max(1, units(m_metrics.rowHeight));
         rows.first = rows.top + units(m_metrics.leading) - m_window.scrolled().v;
         return rows;

@@ -11,10 +11,10 @@ namespace {
 
 using pages::Pages;
 
-constexpr int Around = 12;              // of the paper, in points
+constexpr int Around = 12; // of the paper, in points
 constexpr Colour Desk = 0xCFCBC8, Shadow = 0xA8A29E;
-constexpr double MostDots = 24e6;       // of a page's picture: beyond, it is enlarged
-constexpr int IdleTime = 150;           // milliseconds
+constexpr double MostDots = 24e6; // of a page's picture: beyond, it is enlarged
+constexpr int IdleTime = 150;     // milliseconds
 constexpr int LastPage = 1 << 30, PagesProgress = 294;
 
 // The pages that a printer would get, one at a time.
@@ -41,8 +41,9 @@ public:
     bool turnTo(int page) override;
     QImage picture() override;
 
-    // Values, records and their order may be others: all is laid out anew, when there is time. It may happen while
-    // pages are laid out or drawn, when that opens a file or makes an index: whoever does so holds them.
+    // Values, records and their order may be others: all is laid out anew, when there is time. It may happen
+    // while pages are laid out or drawn, when that opens a file or makes an index: whoever does so holds
+    // them.
     void changed() override {
         m_setup = pages::setupOf(m_window.document());
         m_pages.reset();
@@ -124,7 +125,8 @@ void PageContent::prepare() {
 
 // As far as there are pages, and the person does not stop it.
 std::shared_ptr<Pages> PageContent::layOutTo(int page) {
-    if (!m_pages) m_pages = std::make_shared<Pages>(m_window.document(), m_window.layout(), m_setup.options());
+    if (!m_pages)
+        m_pages = std::make_shared<Pages>(m_window.document(), m_window.layout(), m_setup.options());
     const std::shared_ptr<Pages> pages = m_pages;
     std::unique_ptr<Progress> progress;
     while (pages->count() < page && pages->next()) {
@@ -199,7 +201,8 @@ void PageContent::idle() {
     if (!pages || pages->isWhole()) return;
     QElapsedTimer time;
     time.start();
-    while (time.elapsed() < IdleTime && pages->next()) {}
+    while (time.elapsed() < IdleTime && pages->next()) {
+    }
     m_window.contentChanged();
 }
 

@@ -1,8 +1,6 @@
 #include "runtime/windows/view.h"
 
 #include "platform/resources/resources.h"
-
-#include "platform/toolbox/fonts.h"
 #include "runtime/records/finding.h"
 
 #include <QCloseEvent>
@@ -460,53 +458,6 @@ void View::draw() {
     if (m_missed && !m_triedMissed) QTimer::singleShot(0, m_pane, [this] { m_frame.idleNow(); });
     if (ActiveEdit::host() == this) ActiveEdit::draw();
     followText();
-}
-
-// ---- Keys
-
-bool View::key(const KeyPress &key) {
-    const bool editing = ActiveEdit::host() == this;
-    const bool enters = key.key == Qt::Key_Enter || (key.key == Qt::Key_Return && m_mode == Find);
-    if (m_goOn && enters && !(key.modifiers & (CommandKey | OptionKey)) && !(editing && ActiveEdit::isChoosing()))
-        return m_goOn(), true;
-    if (content()->key(key)) return true;
-    if (key.key == Qt::Key_F2) return m_status->openLayouts(), true;
-    if (key.key == Qt::Key_F3) return stepZoom(!(key.modifiers & ShiftKey)), true;
-    if (key.key == Qt::Key_Escape && !editing) return m_status->editNumber(), true;
-    return !editing && scrollKey(key);
-}
-
-bool View::scrollKey(const KeyPress &key) {
-    QScrollBar *bar = key.modifiers & CommandKey ? m_horizontal : m_vertical;
-    switch (key.key) {
-    case Qt::Key_Up:
-    case Qt::Key_Down:
-        bar->triggerAction(key.key == Qt::Key_Down ? QScrollBar::SliderSingleStepAdd : QScrollBar::SliderSingleStepSub);
-        return true;
-    case Qt::Key_Left:
-    case Qt::Key_Right:
-        m_horizontal->triggerAction(key.key == Qt::Key_Right ? QScrollBar::SliderSingleStepAdd
-                                                             : QScrollBar::SliderSingleStepSub);
-        return true;
-    case Qt::Key_PageUp:
-    case Qt::Key_PageDown:
-        bar->triggerAction(key.key == Qt::Key_PageDown ? QScrollBar::SliderPageStepAdd : QScrollBar::SliderPageStepSub);
-        return true;
-    case Qt::Key_Home:
-        m_vertical->setValue(0);
-        m_horizontal->setValue(0);
-        return true;
-    case Qt::Key_End:
-        m_vertical->setValue(m_vertical->maximum());
-        return true;
-    }
-    return false;
-}
-
-void View::wheel(int distance, int modifiers) {
-    if (modifiers & CommandKey) return stepZoom(distance > 0);
-    if (content()->wheel(distance)) return;
-    m_vertical->setValue(m_vertical->value() - distance * 3 * std::min(24, m_vertical->singleStep()) / 120);
 }
 
 } // namespace windows

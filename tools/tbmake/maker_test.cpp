@@ -249,6 +249,35 @@ table Nome | Anni | Anni-2 | (Doppio)
     EXPECT_EQ(maker::describe(*file.document), source);
 }
 
+TEST(Maker, LaysOutForPaper) {
+    using namespace layouts;
+    Made file(R"(field Ora time
+field Foto container
+layout L margins 10 20 30 40 facing pages columns 3 column width 150 down
+  body 100 new page after 2 may split drop the rest
+    field Ora 0 0 80 20 hours and minutes tab 3 slides up shrinks part
+    field Foto 0 30 80 20 fitted picture left picture top turned 90
+  footer 20 restart page numbers new page before
+)");
+    ASSERT_EQ(file.mistake, "");
+    const Layout layout = *loadLayout(*file.document, layoutNames(*file.document)[0].key);
+    EXPECT_EQ(layout.header.flags & (FixedMargins | FacingPages | InColumns | ColumnsDown),
+              FixedMargins | FacingPages | InColumns | ColumnsDown);
+    EXPECT_EQ(layout.header.margins, (Rect16{10, 20, 30, 40}));
+    EXPECT_EQ(layout.header.columns, 3);
+    EXPECT_EQ(layout.header.columnWidth, 150);
+    EXPECT_EQ(layout.parts[0].flags, BreaksAfter | MaySplit | DropsRest | Slides);
+    EXPECT_EQ(layout.parts[0].everyCount, 2);
+    EXPECT_EQ(layout.parts[1].flags, BreaksBefore | RestartsNumbers);
+    const LaidObject &time = layout.objects[0], &picture = layout.objects[1];
+    EXPECT_EQ(time.data.field.time.flags, Hours | Minutes | Clock24);
+    EXPECT_EQ(time.data.tabOrder, std::vector<uint16_t>{3});
+    EXPECT_EQ(time.options & (SlidesUp | ShrinksPart), SlidesUp | ShrinksPart);
+    EXPECT_EQ(picture.rotation, 900);
+    EXPECT_EQ(picture.data.field.pictureFormat & (Reduces | Enlarges | KeepsShape | AtLeft | AtTop),
+              Reduces | Enlarges | KeepsShape | AtLeft | AtTop);
+}
+
 TEST(Maker, GivesRights) {
     Made file(R"(
         field Nome text

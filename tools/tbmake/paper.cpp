@@ -56,10 +56,13 @@ void makePaper(Place &place, const Line &line) {
     pages::Setup setup;
     Words words(line);
     words.take("paper");
-    while (readPaper(words, setup)) {}
+    while (readPaper(words, setup)) {
+    }
     if (!words.atEnd())
-        words.mistake("\"" + words.rest() + "\" says nothing of paper. There are: A3, A4, A5, letter, legal, landscape, "
-                      "scale, margins, first number, copies, pages, found records, current record, empty form.");
+        words.mistake(
+            "\"" + words.rest() +
+            "\" says nothing of paper. There are: A3, A4, A5, letter, legal, landscape, "
+            "scale, margins, first number, copies, pages, found records, current record, empty form.");
     demand(pages::setSetup(place.document, setup), line);
 }
 
