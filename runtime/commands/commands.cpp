@@ -141,7 +141,7 @@ void installMenus(Frame &frame) {
         if (id == 11)
             for (const QString &font : installedFonts()) menu->append(doubleAmpersands(font));
         if (id == 18) menu->setPalette(PaletteSwatches(14), PaletteColumns);
-        Menus::InsertMenu(std::move(menu), id <= 8 || id == 23 || id == 36 ? 0 : -1);
+        Menus::InsertMenu(std::move(menu), id <= 8 || id == 23 || id == 24 || id == 36 ? 0 : -1);
     }
     std::vector<Menus::Key> keys;
     if (!frame.isKiosk())

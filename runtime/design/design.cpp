@@ -38,6 +38,7 @@ void install(Frame &frame) {
     addRelationshipCommands();
     addValueListCommands();
     addDrawCommands();
+    addLayoutCommands();
     addObjectFormatCommands();
     formatObjectTexts();
     frame.layoutMode = makeLayoutMode;

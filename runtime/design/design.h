@@ -17,6 +17,7 @@ void addFieldCommands();
 void addRelationshipCommands();
 void addValueListCommands();
 void addDrawCommands();
+void addLayoutCommands();
 void addObjectFormatCommands();
 void formatObjectTexts();
 

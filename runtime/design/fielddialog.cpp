@@ -3,6 +3,7 @@
 #include "runtime/design/design.h"
 #include "runtime/design/fieldoptions.h"
 #include "runtime/dialogs/names.h"
+#include "runtime/layouts/newfields.h"
 #include "runtime/upkeep/definitions.h"
 
 namespace design {
@@ -21,7 +22,8 @@ enum Item {
     CalculationType = 15,
     SummaryType = 16,
     GlobalType = 17,
-    OrderMenu = 29
+    OrderMenu = 29,
+    JoinLayout = 30
 };
 constexpr int FieldTemplate = 6000, Texts = 8112, TypeNames = 2;
 constexpr int LongestName = 60, CustomOrder = 3, ConfirmDelete = 3200, SaveChanges = 3501;
@@ -87,17 +89,19 @@ public:
         list().setDeleteItem(Delete);
         m_dialog.setMaxLength(Name, LongestName);
         m_dialog.setChecked(FirstType);
+        m_dialog.setChecked(JoinLayout);
         m_dialog.setCancelItem(Done);
         showFields({});
         m_dialog.focus(Name);
     }
 
-    void run() {
+    // The fields that were made, if they are to join the layout.
+    std::vector<Bytes> run() {
         for (;;) {
             update();
             const int item = m_dialog.next();
             if (item == Done) {
-                if (leaveField()) return;
+                if (leaveField()) return m_dialog.checked(JoinLayout) ? m_made : std::vector<Bytes>();
                 continue;
             }
             handle(item);
@@ -205,6 +209,7 @@ private:
         // A calculation or summary is nothing without what it works out.
         if (type.kind != FieldDefinition::Data && !askFieldOptions(m_document, {}, entry)) return;
         if (!change({{}, entry})) return;
+        m_made.push_back(fieldKeyByName(m_document, name));
         showField({}); // ready for the next one
         list().select(list().count() - 1);
         list().select(-1);
@@ -265,11 +270,24 @@ private:
     dialogs::Dialog m_dialog;
     Bytes m_field; // the one that name and type belong to; empty: a new one
     FieldEntry m_entry;
+    std::vector<Bytes> m_made;
 };
 
 Failure defineFields(CommandCall &call) {
-    FieldDialog(call.window->document()).run();
+    Document &document = call.window->document();
+    std::vector<Bytes> made = FieldDialog(document).run();
+    std::erase_if(made, [&](const Bytes &field) { FieldDefinition definition; return !GetFieldDefinition(document, field, definition); });
     call.window->refresh();
+    const Bytes shown = call.window->layout().key;
+    if (made.empty()) return {};
+    // A file without a layout of its own shows all its fields anyway.
+    Answer<Layout> layout = shown.empty() ? Answer<Layout>(defaultLayout(document, document.title(), true)) : loadLayout(document, shown);
+    if (!layout) return layout.failure();
+    if (!shown.empty()) appendFields(document, *layout, made);
+    Action action;
+    if (Failure failure = saveLayout(document, *layout)) return failure;
+    if (Failure failure = action.commit()) return failure;
+    call.window->goToLayout(Bytes(layout->key));
     return {};
 }
 

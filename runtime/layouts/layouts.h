@@ -172,6 +172,8 @@ Failure saveLayout(Document &document, Layout &layout); // in an Action; gives a
 // Keeps a graphic's picture with the object: it can then come back after the layout was saved without it.
 Failure holdPicture(Document &document, LaidObject &object);
 Failure deleteLayout(Document &document, const Bytes &key);
+// All keys, in the order that menus are to show; in an Action.
+Failure orderLayoutsAs(Document &document, const std::vector<Bytes> &keys);
 
 // The objects that show a field, merged into a text too. With an empty field: all of a relationship, portals
 // too.

@@ -359,6 +359,15 @@ Failure saveLayout(Document &document, Layout &layout) {
     return {};
 }
 
+Failure orderLayoutsAs(Document &document, const std::vector<Bytes> &keys) {
+    FileSlot root = document.write(), order;
+    bool done = bool(DBPutPtr(root, Order, order));
+    uint16_t position = 0;
+    for (const Bytes &key : keys) done = done && DBPut(order, IdKey(++position), key);
+    if (Action *action = Action::current()) action->note({Change::Layout, document.id(), {}, {}});
+    return failureUnless(done);
+}
+
 Failure deleteLayout(Document &document, const Bytes &key) {
     FileSlot root = document.write(), tree, order;
     if (!DBFindPtr(root, Trees + key, tree)) return {};

@@ -26,6 +26,7 @@ enum MenuNumber {
     ExchangeMenu = 20,
     ObjectMenu = 21,
     DefineMenu = 22,
+    LayoutsMenu = 24,
     RulerUnitsMenu = 27,
     PreferencesMenu = 29,
     HelpMenu = 36
@@ -37,6 +38,8 @@ inline constexpr Command ChangePassword{FileMenu, 1}, PageSetup{FileMenu, 3}, Pr
     NewSolution{FileMenu, 21}, Open{FileMenu, 22}, Close{FileMenu, 23}, Recover{FileMenu, 27}, OpenFromHost{FileMenu, 28};
 inline constexpr Command DefineFields{DefineMenu, 1}, DefineRelationships{DefineMenu, 2},
     DefineValueLists{DefineMenu, 3};
+inline constexpr Command NewLayout{LayoutsMenu, 1}, DuplicateLayout{LayoutsMenu, 2}, SetUpLayout{LayoutsMenu, 3},
+    OrderLayouts{LayoutsMenu, 4}, DeleteLayout{LayoutsMenu, 5};
 inline constexpr Command ImportRecords{ExchangeMenu, 1}, InsertPicture{ExchangeMenu, 2},
     InsertFilm{ExchangeMenu, 3}, ExportRecords{ExchangeMenu, 4};
 

@@ -1,0 +1,344 @@
+// Making layouts, copying and deleting them, their set-up and their order in the menu.
+#include "runtime/commands/fieldrows.h"
+#include "runtime/design/design.h"
+#include "runtime/design/layoutmode.h"
+#include "runtime/dialogs/names.h"
+#include "runtime/layouts/newfields.h"
+
+#include <cmath>
+
+namespace design {
+namespace {
+
+constexpr int Ok = 1, Cancel = 2, LongestName = 63, Texts = 8310;
+constexpr double PointsPerCentimetre = 72 / 2.54;
+
+enum Type { Form = 1, SinglePage, ListOfFields, ListInRows, Labels, Letter, Blank };
+
+// ---- Which fields
+
+std::optional<std::vector<CatalogKey>> askFields(Document &document) {
+    enum Item { All = 3, Chosen = 9, Move = 4, Files = 5 };
+    const FileChoices files(document);
+    dialogs::Dialog dialog(501);
+    dialog.setChoices(Files, files.names());
+    dialog.list(All)->setDoubleClickItem(Move);
+    dialog.list(Chosen)->setDoubleClickItem(Move);
+    dialog.list(Chosen)->setReorder(true);
+    const auto show = [&] {
+        Document *home = files.document(dialog.choice(Files));
+        dialog.list(All)->setRows(home ? fieldRows(*home, [](const FieldDefinition &) { return true; }) : std::vector<dialogs::Row>());
+    };
+    show();
+    for (;;) {
+        dialogs::List &all = *dialog.list(All), &chosen = *dialog.list(Chosen);
+        dialog.enable(Ok, chosen.count() > 0);
+        dialog.enable(Move, all.selected() >= 0 || chosen.selected() >= 0);
+        dialog.setText(Move, GetIndString(12, chosen.selected() >= 0 ? 4 : 3));
+        switch (const int item = dialog.next()) {
+        case Cancel:
+            return {};
+        case Files:
+            show();
+            break;
+        case All:
+        case Chosen:
+            if (dialog.list(item)->selected() >= 0) dialog.list(item == All ? Chosen : All)->select(-1);
+            break;
+        case Move:
+            if (chosen.selected() >= 0) {
+                chosen.removeRow(chosen.selected());
+            } else if (all.selected() >= 0) {
+                const CatalogKey field{files.relationship(dialog.choice(Files)), all.selectedKey()};
+                if (chosen.find(MakeCatalogKey(field)) < 0) chosen.insertRow(-1, {{fieldName(document, field)}, MakeCatalogKey(field)});
+                all.select(std::min(all.selected() + 1, all.count() - 1)); // ready for the next one
+            }
+            break;
+        case Ok:
+            std::vector<CatalogKey> fields;
+            for (const dialogs::Row &row : chosen.rows()) fields.push_back(SplitCatalogKey(row.key));
+            return fields;
+        }
+    }
+}
+
+// ---- Texts with fields in them, for labels and letters
+
+std::optional<Text> askMerged(Document &document) {
+    enum Item { Fields = 3, Insert = 4, Files = 5, Merged = 12 };
+    const FileChoices files(document);
+    dialogs::Dialog dialog(5290);
+    dialog.setChoices(Files, files.names());
+    dialog.list(Fields)->setDoubleClickItem(Insert);
+    const auto show = [&] {
+        Document *home = files.document(dialog.choice(Files));
+        dialog.list(Fields)->setRows(home ? fieldRows(*home, [](const FieldDefinition &field) { return field.dataType != ContainerType; })
+                                          : std::vector<dialogs::Row>());
+    };
+    show();
+    for (;;) {
+        dialog.enable(Ok, !dialog.text(Merged).empty());
+        dialog.enable(Insert, dialog.list(Fields)->selected() >= 0);
+        const int item = dialog.next();
+        if (item == Cancel) return {};
+        if (item == Ok) return dialog.text(Merged);
+        if (item == Files) show();
+        if (item == Insert && dialog.list(Fields)->selected() >= 0)
+            dialog.insertText(Merged, "<<" + fieldName(document, {files.relationship(dialog.choice(Files)), dialog.list(Fields)->selectedKey()}) + ">>");
+    }
+}
+
+// ---- The kinds of layouts
+
+void addList(Document &document, Layout &layout, const std::vector<CatalogKey> &fields, bool inRows) {
+    constexpr int Left = 10, Widest = 540, Gap = 8;
+    const documents::TextFormat text = defaultFormats(document).text;
+    const int height = text.lineHeight + 4;
+    int left = Left, row = 0;
+    struct Place {
+        CatalogKey field;
+        int left, width, row;
+    };
+    std::vector<Place> places;
+    for (const CatalogKey &field : fields) {
+        const Answer<FieldRef> found = resolveField(document, field);
+        const int width = found && found->definition.dataType == TextType ? 120 : 80;
+        if (inRows && left > Left && left + width > Widest) left = Left, ++row;
+        places.push_back({field, left, width, row});
+        left += width + Gap;
+    }
+    const int band = (row + 1) * height + 6;
+    addPart(layout, Header, band);
+    addPart(layout, Body, band);
+    addPart(layout, Footer, 30);
+    for (const Place &place : places) {
+        const int top = 3 + place.row * height;
+        const auto rect = [&](int above) {
+            return Rect16{int16_t(place.left), int16_t(above + top), int16_t(place.left + place.width), int16_t(above + top + height - 2)};
+        };
+        documents::TextFormat bold = textFormat(document, {document.localFont(text.font), text.size, Face::Bold});
+        const int name = addText(document, layout, fieldName(document, place.field), rect(0), bold);
+        layout.objects[size_t(name)].textFlags &= uint16_t(~Merges); // a name is a name
+        addField(document, layout, place.field, rect(band));
+    }
+    layout.header.flags |= ListView;
+}
+
+bool addLabels(Document &document, Layout &layout) {
+    enum Item { Across = 3, Width = 4, Height = 5 };
+    dialogs::Dialog dialog(529);
+    dialog.setRange(Across, 1, 99);
+    dialog.setNumber(Across, 3);
+    dialog.setRealRange(Width, 0.5, 100, 2);
+    dialog.setReal(Width, 6.35);
+    dialog.setRealRange(Height, 0.5, 100, 2);
+    dialog.setReal(Height, 3.81);
+    int item = 0;
+    while (item != Ok && item != Cancel) item = dialog.next();
+    if (item == Cancel) return false;
+    const std::optional<Text> text = askMerged(document);
+    if (!text) return false;
+    const int width = int(std::lround(dialog.real(Width) * PointsPerCentimetre)), height = int(std::lround(dialog.real(Height) * PointsPerCentimetre));
+    addPart(layout, Body, height);
+    layout.header.columns = int16_t(dialog.number(Across));
+    layout.header.columnWidth = int16_t(width);
+    layout.header.flags |= InColumns;
+    const int object = addText(document, layout, *text, {8, 8, int16_t(std::max(20, width - 8)), int16_t(std::max(20, height - 8))}, defaultFormats(document).text);
+    layout.objects[size_t(object)].textFlags |= Wraps;
+    return true;
+}
+
+bool addLetter(Document &document, Layout &layout) {
+    const std::optional<Text> text = askMerged(document);
+    if (!text) return false;
+    addPart(layout, Body, 700);
+    const int object = addText(document, layout, *text, {36, 36, 500, 60}, defaultFormats(document).text);
+    layout.objects[size_t(object)].textFlags |= Wraps;
+    fitText(document, layout, object);
+    return true;
+}
+
+// False: given up on the way.
+bool build(Document &document, Layout &layout, Type type) {
+    switch (type) {
+    case Form:
+        layout = defaultLayout(document, layout.name, true);
+        return true;
+    case SinglePage: {
+        std::vector<Bytes> fields = fieldsInOrder(document);
+        addPart(layout, Body, 750);
+        appendFields(document, layout, fields);
+        return true;
+    }
+    case ListOfFields:
+    case ListInRows: {
+        const std::optional<std::vector<CatalogKey>> fields = askFields(document);
+        if (fields) addList(document, layout, *fields, type == ListInRows);
+        return fields.has_value();
+    }
+    case Labels:
+        return addLabels(document, layout);
+    case Letter:
+        return addLetter(document, layout);
+    default:
+        addPart(layout, Header, 40);
+        addPart(layout, Body, 250);
+        addPart(layout, Footer, 30);
+        return true;
+    }
+}
+
+Failure store(DocumentWindow &window, Layout &layout) {
+    Action action;
+    if (Failure failure = saveLayout(window.document(), layout)) return failure;
+    if (Failure failure = action.commit()) return failure;
+    return window.goToLayout(Bytes(layout.key)) ? Failure() : Failure(Fail::Stopped);
+}
+
+Text freeName(Document &document, const Text &wanted) {
+    return dialogs::uniqueName(wanted, LongestName, [&](const Text &name) {
+        return std::ranges::count(layoutNames(document), name, &LayoutName::name) > 0;
+    });
+}
+
+Failure newLayout(CommandCall &call) {
+    enum Item { Name = 4, FirstType = 5, LastType = 11, InMenu = 14 };
+    Document &document = call.window->document();
+    dialogs::Dialog dialog(5014);
+    dialog.setMaxLength(Name, LongestName);
+    dialog.setText(Name, GetIndString(Texts, 1) + std::to_string(layoutNames(document).size() + 1));
+    dialog.setChecked(FirstType);
+    dialog.setChecked(InMenu);
+    dialog.selectText(Name);
+    int item = 0;
+    while (item != Ok && item != Cancel) item = dialog.next();
+    if (item == Cancel) return Fail::Stopped;
+    Layout layout;
+    layout.name = dialog.text(Name).empty() ? Text(" ") : dialog.text(Name);
+    if (!build(document, layout, Type(dialog.radio(FirstType, LastType) - FirstType + 1))) return Fail::Stopped;
+    if (!dialog.checked(InMenu)) layout.header.flags |= NotInMenu;
+    return store(*call.window, layout);
+}
+
+Failure duplicateLayout(CommandCall &call) {
+    Document &document = call.window->document();
+    Answer<Layout> layout = loadLayout(document, call.window->layout().key);
+    if (!layout) return layout.failure();
+    for (LaidObject &object : layout->objects) {
+        if (object.kind == LayoutObject::Graphic)
+            if (Failure failure = holdPicture(document, object)) return failure;
+        const bool shares = object.kind == LayoutObject::Graphic || object.kind == LayoutObject::GroupBegin ||
+                            (object.kind == LayoutObject::GroupEnd && object.data.stepParameters.empty());
+        if (!shares) object.dataKey.clear();
+    }
+    layout->key.clear();
+    layout->name = freeName(document, layout->name);
+    return store(*call.window, *layout);
+}
+
+Failure removeLayout(CommandCall &call) {
+    Document &document = call.window->document();
+    const Bytes key = call.window->layout().key;
+    if (!questions().confirm(3430, {call.window->layout().name})) return Fail::Stopped;
+    for (const LayoutName &other : layoutNames(document))
+        if (other.key != key) {
+            if (!call.window->goToLayout(other.key)) return Fail::Stopped;
+            break;
+        }
+    Action action;
+    if (Failure failure = deleteLayout(document, key)) return failure;
+    return action.commit();
+}
+
+bool hasLayout(const CommandCall &call) {
+    return !call.window->layout().key.empty();
+}
+bool hasOther(const CommandCall &call) {
+    return hasLayout(call) && layoutNames(call.window->document()).size() > 1;
+}
+
+Failure setUpLayout(CommandCall &call) {
+    enum Item { Name = 4, InMenu = 5, Columns = 10, ColumnCount = 11, RowByRow = 8, ColumnByColumn = 9, Margins = 13, FirstMargin = 18, Facing = 26, Width = 12 };
+    Document &document = call.window->document();
+    Answer<Layout> layout = loadLayout(document, call.window->layout().key);
+    if (!layout) return layout.failure();
+    LayoutHeader &header = layout->header;
+    dialogs::Dialog dialog(5015);
+    dialog.setMaxLength(Name, LongestName);
+    dialog.setText(Name, layout->name);
+    dialog.setChecked(InMenu, layout->inMenu());
+    dialog.setChecked(Columns, header.flags & InColumns);
+    dialog.setRange(ColumnCount, 1, 99);
+    dialog.setNumber(ColumnCount, header.columns);
+    dialog.setRealRange(Width, 0.1, 280, 2);
+    dialog.setReal(Width, std::max<int>(header.columnWidth, 100) / PointsPerCentimetre);
+    dialog.setChecked(header.flags & ColumnsDown ? ColumnByColumn : RowByRow);
+    dialog.setChecked(Margins, header.flags & FixedMargins);
+    dialog.setChecked(Facing, header.flags & FacingPages);
+    int16_t *const sides[] = {&header.margins.left, &header.margins.top, &header.margins.right, &header.margins.bottom};
+    for (int i = 0; i < 4; ++i) {
+        dialog.setRealRange(FirstMargin + i, 0, 50, 2);
+        dialog.setReal(FirstMargin + i, *sides[i] / PointsPerCentimetre);
+    }
+    for (int item = 0; item != Ok; item = dialog.next()) {
+        if (item == Cancel) return Fail::Stopped;
+        for (const int each : {int(ColumnCount), int(Width), int(RowByRow), int(ColumnByColumn)}) dialog.enable(each, dialog.checked(Columns));
+        for (int i = 0; i < 4; ++i) dialog.enable(FirstMargin + i, dialog.checked(Margins));
+    }
+    const std::pair<unsigned, bool> flags[] = {{NotInMenu, !dialog.checked(InMenu)},
+                                               {InColumns, dialog.checked(Columns)},
+                                               {ColumnsDown, dialog.checked(ColumnByColumn)},
+                                               {FixedMargins, dialog.checked(Margins)},
+                                               {FacingPages, dialog.checked(Facing)}};
+    for (const auto &[flag, on] : flags) header.flags = uint16_t(on ? header.flags | flag : header.flags & ~flag);
+    header.columns = int16_t(dialog.number(ColumnCount));
+    header.columnWidth = int16_t(std::lround(dialog.real(Width) * PointsPerCentimetre));
+    for (int i = 0; i < 4; ++i) *sides[i] = int16_t(std::lround(dialog.real(FirstMargin + i) * PointsPerCentimetre));
+    layout->name = dialog.text(Name).empty() ? Text(" ") : dialog.text(Name);
+    return store(*call.window, *layout);
+}
+
+Failure orderLayouts(CommandCall &call) {
+    enum Item { All = 3 };
+    Document &document = call.window->document();
+    const std::vector<LayoutName> before = layoutNames(document);
+    dialogs::Dialog dialog(5020);
+    dialogs::List &list = *dialog.list(All);
+    std::vector<dialogs::Row> rows;
+    for (const LayoutName &layout : before) rows.push_back({.cells = {layout.name}, .key = layout.key, .mark = layout.inMenu});
+    list.setCheckMarks();
+    list.setReorder(true);
+    list.setRows(std::move(rows));
+    int item = 0;
+    while (item != Ok && item != Cancel) item = dialog.next();
+    if (item == Cancel) return Fail::Stopped;
+    Action action;
+    std::vector<Bytes> order;
+    for (const dialogs::Row &row : list.rows()) {
+        order.push_back(row.key);
+        const auto was = std::ranges::find(before, row.key, &LayoutName::key);
+        if (was->inMenu == bool(row.mark)) continue;
+        Answer<Layout> layout = loadLayout(document, row.key);
+        if (!layout) return layout.failure();
+        layout->header.flags = uint16_t(row.mark ? layout->header.flags & ~NotInMenu : layout->header.flags | NotInMenu);
+        if (Failure failure = saveLayout(document, *layout)) return failure;
+    }
+    if (Failure failure = orderLayoutsAs(document, order)) return failure;
+    return action.commit();
+}
+
+} // namespace
+
+void addLayoutCommands() {
+    constexpr uint32_t Needed = Needs::Window | Needs::Writable | Needs::Layout;
+    static const CommandRow rows[] = {
+        {Do::NewLayout, Needed, Leave::Record, nullptr, newLayout, nullptr},
+        {Do::DuplicateLayout, Needed, Leave::Record, hasLayout, duplicateLayout, nullptr},
+        {Do::SetUpLayout, Needed, Leave::Record, hasLayout, setUpLayout, nullptr},
+        {Do::OrderLayouts, Needed, Leave::Record, hasLayout, orderLayouts, nullptr},
+        {Do::DeleteLayout, Needed, Leave::Record, hasOther, removeLayout, nullptr},
+    };
+    addCommands(rows);
+}
+
+} // namespace design
