@@ -255,6 +255,34 @@ record
     EXPECT_TRUE(text.ends_with("\n333,33\n333\n?\n?")) << text << ": the format asks for two decimals";
 }
 
+TEST(Pages, MarginsChangeSidesOnFacingPagesAndKeepTheirWidthWhenScaled) {
+    Solution solution(std::string(Sales) + R"(
+layout L margins 20 10 60 0 facing pages
+  body 70 new page after 1
+    text "x" 0 0 20 14
+)");
+    const auto leftOf = [](const Pages &pages, int page) {
+        Words words;
+        {
+            Canvas canvas(words);
+            pages.draw(canvas, page);
+        }
+        return std::lround(words.all.at(0).x) - 1; // texts keep a point away from their edge
+    };
+    Pages pages = solution.pages();
+    while (pages.next()) {}
+    ASSERT_EQ(pages.count(), 4);
+    EXPECT_EQ(leftOf(pages, 1), 20);
+    EXPECT_EQ(leftOf(pages, 2), 60);
+    EXPECT_EQ(leftOf(pages, 3), 20);
+    Options half;
+    half.scale = 50; // two points of the layout for each of the paper
+    Pages smaller = solution.pages(half);
+    smaller.next();
+    EXPECT_EQ(leftOf(smaller, 1), 40);
+    EXPECT_EQ(smaller.size(), QSize(400, 200));
+}
+
 TEST(Pages, TellsWhyNothingCanBePrinted) {
     Solution solution(std::string(Sales) + "layout L\n  header 85\n  body 20\n");
     EXPECT_EQ(solution.pages().failure().code, 601);
