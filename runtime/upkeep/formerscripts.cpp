@@ -108,7 +108,7 @@ namespace {
 
 // What the file did when it was opened had no script of its own.
 Failure convertOpening(Former &former) {
-    enum { SetsStatusArea = 1, ShowsStatusArea = 2, SetsWindow = 4, Kept = 0x18 };
+    enum { SetsStatusArea = 1, HidesStatusArea = 2, SetsWindow = 4, Kept = 0x18 };
     constexpr int Texts = 950, Name = 7;
     const Bytes place = Key({FileInformation, 24}), stored = former.read(place);
     if (stored.empty()) return {};
@@ -121,7 +121,7 @@ Failure convertOpening(Former &former) {
     prefs.firstLayout = in.pstr(8);
     if (flags & (SetsStatusArea | SetsWindow)) {
         Script script{{}, resources::GetIndString(Texts, Name), false, {}};
-        const uint32_t area = Step::FirstChoice + (flags & ShowsStatusArea ? 0u : uint32_t(Step::SecondChoice));
+        const uint32_t area = Step::FirstChoice + (flags & HidesStatusArea ? 0u : uint32_t(Step::SecondChoice));
         if (flags & SetsStatusArea) script.steps.push_back({Step::ShowStatusArea, area, {}, {}, {}});
         if (flags & SetsWindow) script.steps.push_back({Step::AdjustWindow, Step::SecondChoice, {}, {}, {}});
         if (!prefs.openScript.empty())

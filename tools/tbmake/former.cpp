@@ -50,7 +50,7 @@ public:
         put(Key({FileInformation, 8}), Version);
         DocumentPrefs prefs;
         DBGetRecord(source, Key({FileInformation, 24}), prefs);
-        // With the status area hidden: the former generation could ask for it without a script.
+        // With the status area shown: the former generation could ask for it without a script.
         put(Key({FileInformation, 24}),
             ByteWriter().u8(0).u16(1).pstr(prefs.openScript, 8).pstr(prefs.firstLayout, 8).bytes());
         for (const Bytes &field : fieldsInOrder(m_from))
