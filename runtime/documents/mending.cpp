@@ -133,48 +133,60 @@ private:
         return true;
     }
 
-    void mendRecords(const std::set<Bytes> &listed) {
-        std::vector<Bytes> wrong, records;
-        const auto readValues = [&](const Bytes &place, size_t depth) {
-            FileSlot tree;
-            if (!DBFindPtr(m_file, place, tree)) return;
-            DBWalk(tree, {}, [&](std::string_view key, std::string_view datum) {
-                const Bytes first(engine::firstElement(key));
-                if (first.size() == 1) return true; // the mark of the tree itself
-                std::string_view rest = key.substr(first.size());
-                if (depth == 2 && rest.empty()) {
-                    if (first == Key({SerialCounter})) return true;
-                    IsValidKey(first) ? records.push_back(first) : wrong.push_back(place + first);
-                    m_mended.records += !IsValidKey(first);
-                    return true;
-                }
-                if (depth == 1) rest = key;
-                const Bytes value(engine::firstElement(rest));
-                if (value.size() == rest.size() && !isValue(value, datum)) { // else a style below it
-                    wrong.push_back(place + Bytes(key));
-                    ++m_mended.values;
-                }
+    void checkValue(const Bytes &place, std::string_view key, std::string_view datum) {
+        const Bytes value(engine::firstElement(key));
+        if (value.size() < key.size() || isValue(value, datum)) return; // what is below a value is its style
+        m_wrong.push_back(place + Bytes(key));
+        ++m_mended.values;
+    }
+
+    void readRecords() {
+        const Bytes place = Key({RecordData});
+        FileSlot tree;
+        if (!DBFindPtr(m_file, place, tree)) return;
+        DBWalk(tree, {}, [&](std::string_view key, std::string_view datum) {
+            const Bytes record(engine::firstElement(key));
+            if (record.size() == 1 || record == Key({SerialCounter}))
+                return true; // 1: the mark of the tree itself
+            if (record.size() < key.size()) {
+                checkValue(place + record, key.substr(record.size()), datum);
                 return true;
-            });
-        };
-        readValues(Key({RecordData}), 2);
-        readValues(GlobalValues, 1);
-        for (const Bytes &key : wrong)
+            }
+            IsValidKey(record) ? m_records.push_back(record) : m_wrong.push_back(place + record);
+            m_mended.records += !IsValidKey(record);
+            return true;
+        });
+    }
+
+    void readGlobals() {
+        FileSlot tree;
+        if (!DBFindPtr(m_file, GlobalValues, tree)) return;
+        DBWalk(tree, {}, [&](std::string_view key, std::string_view datum) {
+            if (key.size() > 1) checkValue(GlobalValues, key, datum);
+            return true;
+        });
+    }
+
+    // `listed`: the records that the file knew of.
+    void mendRecords(const std::set<Bytes> &listed) {
+        readRecords();
+        readGlobals();
+        for (const Bytes &key : m_wrong)
             remove(key);
         for (const Bytes &field : m_unknown)
             mendField(field, FieldMade);
         if (!m_unknown.empty()) raiseCounter(Key({FieldCatalogue}), m_fields.rbegin()->first);
         FileSlot list;
         check(DBPutPtr(m_file, AllRecords, list));
-        for (const Bytes &record : records) {
+        int known = 0;
+        for (const Bytes &record : m_records) {
             check(DBPutKey(m_file, AllRecords + record));
-            m_mended.doubtful += !listed.empty() && !listed.contains(record);
+            known += listed.contains(record);
         }
-        const std::set<Bytes> found(records.begin(), records.end());
-        m_mended.lost =
-            int(std::ranges::count_if(listed, [&](const Bytes &key) { return !found.contains(key); }));
-        if (!records.empty()) raiseCounter({}, records.back());
-        check(DBPutLongValue(m_file, Key({FileInformation, 4}), uint32_t(records.size())));
+        m_mended.lost = int(listed.size()) - known;
+        m_mended.doubtful = listed.empty() ? 0 : int(m_records.size()) - known;
+        if (!m_records.empty()) raiseCounter({}, m_records.back());
+        check(DBPutLongValue(m_file, Key({FileInformation, 4}), uint32_t(m_records.size())));
     }
 
     // ---- What records and layouts name
@@ -220,7 +232,8 @@ private:
     bool m_good = true;
     std::map<Bytes, FieldDefinition> m_fields;
     std::set<Text> m_names;
-    std::set<Bytes> m_unknown;
+    std::set<Bytes> m_unknown; // fields of values, without a definition
+    std::vector<Bytes> m_records, m_wrong;
     ItemUses m_uses;
 };
 
