@@ -120,13 +120,33 @@ Failure undoCommand(CommandCall &call) {
     return {};
 }
 Failure clearCommand(CommandCall &call) {
+    if (EditRecord *text = editedText()) {
+        text->QTEDelete();
+        call.window->refresh();
+        return {};
+    }
     removeSelected(editorOf(call));
     return {};
+}
+Failure copyCommand(CommandCall &call) {
+    return copySelected(*call.window);
+}
+Failure cutCommand(CommandCall &call) {
+    if (Failure failure = copySelected(*call.window)) return failure;
+    return clearCommand(call);
+}
+Failure pasteCommand(CommandCall &call) {
+    return pasteIntoLayout(*call.window);
 }
 bool mayClear(const CommandCall &call) {
     return isSelected(call) || isPartSelected(call);
 }
 Failure selectAllCommand(CommandCall &call) {
+    if (EditRecord *text = editedText()) {
+        text->QTESetSelect(0, EndOfText);
+        call.window->refresh();
+        return {};
+    }
     Selection all;
     for (const Block &block : blocksOf(editorOf(call).layout())) all.insert(idOf(editorOf(call).layout(), block));
     editorOf(call).select(all);
@@ -174,6 +194,9 @@ void addDrawCommands() {
     addCommands(rows);
     const CommandRow shared[] = {
         Shared<3, 1>::row(undoCommand, mayUndo),
+        Shared<3, 3>::row(cutCommand, isSelected),
+        Shared<3, 4>::row(copyCommand, isSelected),
+        Shared<3, 5>::row(pasteCommand, draws),
         Shared<3, 7>::row(clearCommand, mayClear),
         Shared<3, 9>::row(selectAllCommand, draws),
     };

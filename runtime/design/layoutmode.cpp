@@ -59,6 +59,7 @@ public:
     bool key(const KeyPress &key) override;
 
     void endText();
+    EditRecord *text() { return m_text.get(); }
 
 private:
     const Layout &layout() const { return m_editor.layout(); }
@@ -547,6 +548,11 @@ std::shared_ptr<ContentHandler> makeLayoutMode(DocumentWindow &window) {
     const auto content = std::make_shared<DrawContent>(window);
     latest() = content;
     return content;
+}
+
+EditRecord *editedText() {
+    const std::shared_ptr<DrawContent> content = latest().lock();
+    return content ? content->text() : nullptr;
 }
 
 bool endTextEdit(DocumentWindow &) {

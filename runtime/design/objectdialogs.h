@@ -17,6 +17,10 @@ void showObjectMenu(Editor &editor, DocumentWindow &window, Point16 at);
 void askPart(Editor &editor, Document &document); // the selected one's kind and how it breaks pages
 void addNewPart(Editor &editor, Document &document);
 
+// The clipboard: objects of this program, pictures and texts of others.
+Failure copySelected(DocumentWindow &window);
+Failure pasteIntoLayout(DocumentWindow &window);
+
 // ---- The questions. False: given up.
 struct ButtonStep { // what a button does
     Text title = {};
