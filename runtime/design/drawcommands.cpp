@@ -5,7 +5,7 @@
 namespace design {
 namespace {
 
-enum Arrange { Duplicate = 1, Group, Ungroup, Lock, Unlock, ToFront, Forward, Backward, ToBack, AlignObjects, SnapGrid, ShowGuides, NewPart, ChangePart };
+enum Arrange { Duplicate = 1, Group, Ungroup, Lock, Unlock, ToFront, Forward, Backward, ToBack, AlignObjects, SnapGrid, ShowGuides, NewPart, ChangePart, TabOrder };
 constexpr int ArrangeMenu = 23, AskUngroup = 3416;
 
 bool draws(const CommandCall &call) {
@@ -82,6 +82,10 @@ Failure newPart(CommandCall &call) {
 }
 Failure changePartCommand(CommandCall &call) {
     askPart(editorOf(call), call.window->document());
+    return {};
+}
+Failure tabOrder(CommandCall &) {
+    orderTabs();
     return {};
 }
 bool isPartSelected(const CommandCall &call) {
@@ -189,6 +193,7 @@ void addDrawCommands() {
         {{ArrangeMenu, SnapGrid}, Needs::Window, {}, draws, toggleView<0x2>, isShown<0x2>},
         {{ArrangeMenu, ShowGuides}, Needs::Window, {}, draws, toggleView<0x8>, isShown<0x8>},
         {{ArrangeMenu, NewPart}, Needs::Window, {}, draws, newPart},
+        {{ArrangeMenu, TabOrder}, Needs::Window, {}, draws, tabOrder},
         {{ArrangeMenu, ChangePart}, Needs::Window, {}, isPartSelected, changePartCommand},
     };
     addCommands(rows);

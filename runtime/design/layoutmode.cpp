@@ -21,7 +21,10 @@ class DrawContent : public ContentHandler {
 public:
     explicit DrawContent(DocumentWindow &window) : ContentHandler(window), m_editor(editorOf(window.document())) {
         m_editor.open(window.layout());
-        m_editor.redraw = [this] { m_window.refresh(); };
+        m_editor.redraw = [this] {
+            if (m_tools) followTool(m_tools, m_editor);
+            m_window.refresh();
+        };
     }
     ~DrawContent() override {
         endText();
@@ -39,7 +42,7 @@ public:
     }
 
     QWidget *tools() override {
-        QWidget *bar = makeToolBar(m_editor, [this] {
+        QWidget *bar = makeToolBar(m_window.document(), [this] {
             endText();
             m_window.refresh();
         });
@@ -59,6 +62,7 @@ public:
     bool key(const KeyPress &key) override;
 
     void endText();
+    void orderTabs(); // by clicks, until the return key
     EditRecord *text() { return m_text.get(); }
 
 private:
@@ -87,6 +91,8 @@ private:
 
     void drawParts(QPainter &painter);
     void drawSelection(QPainter &painter);
+    void drawTabs(QPainter &painter);
+    bool tabKey(int key);
 
     // ---- Following the mouse
     template <class Follow> Rect16 track(Point16 from, Follow follow);
@@ -100,12 +106,14 @@ private:
 
     void editText(int id, const MousePress *press);
     int indexOf(int id) const;
+    std::vector<int> wholeOrder() const;
 
     Editor &m_editor;
     QPointer<QWidget> m_tools;
     std::optional<Rect16> m_outline; // being dragged, in points
     std::vector<Rect16> m_outlines;  // of all that moves
     std::unique_ptr<EditRecord> m_text;
+    std::optional<std::vector<int>> m_tabs; // ids of fields in the order clicked so far
     int m_textId = 0;
 };
 
@@ -133,6 +141,7 @@ void DrawContent::draw(Canvas &canvas) {
         painter.setRenderHint(QPainter::Antialiasing);
         drawParts(painter);
         drawSelection(painter);
+        if (m_tabs) drawTabs(painter);
         painter.restore();
     }
     if (m_text) m_text->QTEUpdate();
@@ -185,6 +194,57 @@ Rect16 DrawContent::labelOf(int index) const {
     const int width = 12 + PerLetter * int(GetIndString(PartTexts, part.kind + 1).size());
     const int right = m_window.window().port().bounds().right;
     return {int16_t(right - width - 2), int16_t(bottom - Height), int16_t(right - 2), int16_t(bottom)};
+}
+
+// Each field's number: bold those that were clicked already.
+void DrawContent::drawTabs(QPainter &painter) {
+    const std::vector<int> order = wholeOrder();
+    for (size_t i = 0; i < order.size(); ++i) {
+        const int index = indexOf(order[i]);
+        if (index < 0) continue;
+        const QRect rect = toQRect(toUnits(layout().objects[size_t(index)].rect, settings()));
+        const QRect badge(rect.left(), rect.top(), 24, std::min(16, rect.height()));
+        const bool isSet = i < m_tabs->size();
+        painter.fillRect(badge, isSet ? Mark : QColor(0xE0, 0xE0, 0xE0));
+        painter.setPen(isSet ? Qt::white : QColor(0x50, 0x50, 0x50));
+        painter.drawText(badge, Qt::AlignCenter, QString::number(i + 1));
+    }
+}
+
+// The clicked fields, then the others in the order that they have.
+std::vector<int> DrawContent::wholeOrder() const {
+    std::vector<int> order = *m_tabs;
+    for (const TabPlace &place : layout().derived.tabOrder) {
+        const int id = layout().objects[size_t(place.object)].id;
+        if (std::ranges::count(order, id) == 0) order.push_back(id);
+    }
+    return order;
+}
+
+void DrawContent::orderTabs() {
+    endText();
+    m_editor.select({});
+    m_tabs.emplace();
+    m_window.refresh();
+}
+
+bool DrawContent::tabKey(int key) {
+    if (key != Qt::Key_Return && key != Qt::Key_Enter && key != Qt::Key_Escape) return true;
+    const std::vector<int> order = wholeOrder();
+    const bool changes = key != Qt::Key_Escape && !m_tabs->empty();
+    m_tabs.reset();
+    if (changes)
+        m_editor.change([&](Layout &layout, Selection &) {
+            uint16_t next = 0;
+            for (const int id : order) {
+                const auto field = std::ranges::find(layout.objects, id, &LaidObject::id);
+                std::vector<uint16_t> &numbers = field->data.tabOrder;
+                numbers.assign(size_t(shownRepetitions(*field)), 0);
+                for (uint16_t &number : numbers) number = ++next;
+            }
+        });
+    m_window.refresh();
+    return true;
 }
 
 // ---- Finding
@@ -277,6 +337,13 @@ Rect16 between(Point16 a, Point16 b) {
 }
 
 void DrawContent::press(const MousePress &press) {
+    if (m_tabs) {
+        if (const std::optional<Block> block = blockAt(press.at)) {
+            const int id = idOf(layout(), *block);
+            if (layout().objects[size_t(block->last)].kind == LayoutObject::Field && std::ranges::count(*m_tabs, id) == 0) m_tabs->push_back(id);
+        }
+        return m_window.refresh();
+    }
     if (m_text) {
         const Rect16 view = m_text->QTEGetViewRect();
         if (contains(insetRect(view, -5, -5), press.at)) {
@@ -488,6 +555,7 @@ void DrawContent::endText() {
 // ---- Keys
 
 bool DrawContent::key(const KeyPress &key) {
+    if (m_tabs) return tabKey(key.key);
     if (m_text) {
         if (key.key == Qt::Key_Escape || key.key == Qt::Key_Enter) {
             endText();
@@ -548,6 +616,10 @@ std::shared_ptr<ContentHandler> makeLayoutMode(DocumentWindow &window) {
     const auto content = std::make_shared<DrawContent>(window);
     latest() = content;
     return content;
+}
+
+void orderTabs() {
+    if (const std::shared_ptr<DrawContent> content = latest().lock()) content->orderTabs();
 }
 
 EditRecord *editedText() {

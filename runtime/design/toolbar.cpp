@@ -6,12 +6,14 @@
 #include <QGridLayout>
 #include <QPainter>
 #include <QPainterPath>
+#include <QSpinBox>
 #include <QToolButton>
 
 namespace design {
 namespace {
 
-constexpr int ToolNames = 8300, Size = 20;
+constexpr int ToolNames = 8300, FirstPlaceName = 10, Size = 20;
+enum Place { Left, Top, Width, Height };
 
 struct ToolRow {
     Tool tool;
@@ -77,9 +79,43 @@ protected:
     void mouseDoubleClickEvent(QMouseEvent *) override { kept(); }
 };
 
+// Moves or resizes all that is selected, as a typed number asks.
+void setPlace(Document &document, int side, int value) {
+    Editor &editor = editorOf(document);
+    const Rect16 from = boundsOf(editor.layout(), editor.selection());
+    Rect16 to = from;
+    if (side == Left) to.left = int16_t(value), to.right = int16_t(value + from.width());
+    if (side == Top) to.top = int16_t(value), to.bottom = int16_t(value + from.height());
+    if (side == Width) to.right = int16_t(from.left + value);
+    if (side == Height) to.bottom = int16_t(from.top + value);
+    if (to == from || to.right > WidestLayout || to.bottom > editor.layout().height()) return;
+    editor.change([&](Layout &layout, Selection &selection) {
+        if (side == Left || side == Top)
+            moveBy(layout, selection, to.left - from.left, to.top - from.top);
+        else
+            resize(document, layout, selection, from, to);
+    });
+}
+
+void addPlaces(Document &document, QWidget *bar, QGridLayout *grid, int row) {
+    for (int side = Left; side <= Height; ++side) {
+        auto *box = new QSpinBox(bar);
+        box->setObjectName(QString("place%1").arg(side));
+        box->setRange(side <= Top ? 0 : 1, WidestLayout);
+        box->setButtonSymbols(QAbstractSpinBox::NoButtons);
+        box->setPrefix(toQString(resources::GetIndString(ToolNames, FirstPlaceName + side)) + ' ');
+        box->setKeyboardTracking(false);
+        grid->addWidget(box, row + side / 2, side % 2 * 2, 1, 2);
+        QObject::connect(box, &QSpinBox::editingFinished, bar, [&document, box, side] {
+            if (box->isEnabled()) setPlace(document, side, box->value());
+        });
+    }
+}
+
 } // namespace
 
-QWidget *makeToolBar(Editor &editor, const std::function<void()> &chosen) {
+QWidget *makeToolBar(Document &document, const std::function<void()> &chosen) {
+    Editor &editor = editorOf(document);
     auto *bar = new QWidget;
     bar->setObjectName("tools");
     auto *grid = new QGridLayout(bar);
@@ -108,12 +144,22 @@ QWidget *makeToolBar(Editor &editor, const std::function<void()> &chosen) {
         QObject::connect(button, &QToolButton::clicked, bar, [take] { take(false); });
         button->kept = [take] { take(true); };
     }
+    addPlaces(document, bar, grid, int(std::size(Tools)) / 4 + 1);
+    followTool(bar, editor);
     return bar;
 }
 
 void followTool(QWidget *bar, const Editor &editor) {
     if (auto *group = bar->findChild<QButtonGroup *>())
         if (QAbstractButton *button = group->button(int(editor.tool))) button->setChecked(true);
+    const Rect16 bounds = boundsOf(editor.layout(), editor.selection());
+    const int values[] = {bounds.left, bounds.top, bounds.width(), bounds.height()};
+    for (int side = Left; side <= Height; ++side) {
+        auto *box = bar->findChild<QSpinBox *>(QString("place%1").arg(side));
+        if (!box || box->hasFocus()) continue;
+        box->setEnabled(!editor.selection().empty());
+        box->setValue(values[side]);
+    }
 }
 
 } // namespace design
