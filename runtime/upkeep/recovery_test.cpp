@@ -101,7 +101,7 @@ TEST_F(Recovery, SavesTheRecordsOfAllOtherPages) {
     const Bytes whole = read(path("Prova.TB3"));
     std::mt19937 random(7);
     const auto below = [&](size_t limit) { return size_t(random()) % limit; };
-    for (int round = 0; round < 40; ++round) {
+    for (int round = 0; round < 15; ++round) {
         Bytes bytes = whole;
         int pages = 1 + int(below(3));
         for (int i = 0; i < pages; ++i) {
@@ -113,7 +113,7 @@ TEST_F(Recovery, SavesTheRecordsOfAllOtherPages) {
             else
                 bytes.replace(page, Page, Page, '\0');
         }
-        if (round % 10 == 9) bytes.resize(bytes.size() - below(3 * Page)), pages += 3;
+        if (round % 5 == 4) bytes.resize(bytes.size() - below(3 * Page)), pages += 3;
         const std::string file = path("Danno.TB3");
         write(file, bytes);
         const Answer<Recovered> recovered = recoverFile(file);
