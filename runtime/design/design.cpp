@@ -9,7 +9,7 @@ namespace {
 
 Failure newSolution(CommandCall &call) {
     std::string path = call.file;
-    if (path.empty()) path = questions().saveFile(GetIndString(3001, 12), "", "*.TB3");
+    if (path.empty()) path = questions().saveFile(GetIndString(8320, 9), "", "Soluzioni (*.TB3)");
     return path.empty() ? Failure(Fail::Stopped) : makeSolution(path);
 }
 
@@ -37,6 +37,7 @@ void install(Frame &frame) {
     addFieldCommands();
     addRelationshipCommands();
     addValueListCommands();
+    addReportCommands();
     addDrawCommands();
     addLayoutCommands();
     addObjectFormatCommands();

@@ -16,10 +16,15 @@ void install(Frame &frame);
 void addFieldCommands();
 void addRelationshipCommands();
 void addValueListCommands();
+void addReportCommands();
 void addDrawCommands();
 void addLayoutCommands();
 void addObjectFormatCommands();
 void formatObjectTexts();
+
+// How people read a definition.
+Text fieldTypeText(const FieldDefinition &definition);
+Text fieldOptionText(Document &document, const Bytes &field, const FieldDefinition &definition);
 
 // Shows a new solution without fields, ready for their definition. Asks before it replaces a file.
 Failure makeSolution(const std::string &path);

@@ -51,13 +51,15 @@ int radioOf(const FieldDefinition &definition) {
     return FirstType + definition.dataType - TextType;
 }
 
-Text typeText(const FieldDefinition &definition) {
+} // namespace
+
+Text fieldTypeText(const FieldDefinition &definition) {
     const Text type = GetIndString(TypeNames, definition.dataType);
     const int kind = definition.isCalculation() ? 6 : definition.storageKind == FieldDefinition::Summary ? 7 : definition.storageKind == FieldDefinition::Global ? 9 : 0;
     return kind ? GetIndString(TypeNames, kind) + " (" + type + ')' : type;
 }
 
-Text optionText(Document &document, const Bytes &field, const FieldDefinition &definition) {
+Text fieldOptionText(Document &document, const Bytes &field, const FieldDefinition &definition) {
     Text text;
     const auto add = [&](const Text &phrase) { text += (text.empty() ? "" : ", ") + phrase; };
     if (definition.isCalculation()) add("= " + formulas::formulaText(document, formulaOf(document, field).text));
@@ -77,6 +79,8 @@ Text optionText(Document &document, const Bytes &field, const FieldDefinition &d
     std::ranges::replace(text, '\r', ' ');
     return text;
 }
+
+namespace {
 
 class FieldDialog {
 public:
@@ -163,8 +167,8 @@ private:
         for (Row &row : rows) {
             FieldDefinition definition;
             GetFieldDefinition(m_document, row.key, definition);
-            row.cells.push_back({typeText(definition)});
-            row.cells.push_back({optionText(m_document, row.key, definition)});
+            row.cells.push_back({fieldTypeText(definition)});
+            row.cells.push_back({fieldOptionText(m_document, row.key, definition)});
         }
         list().setRows(std::move(rows));
         showField(chosen);

@@ -96,7 +96,7 @@ bool HomeFiles::choose(int choice) {
         m_choice = choice;
         return true;
     }
-    const std::string path = questions().openFile(GetIndString(3001, 12), "*.TB3 *.tb3");
+    const std::string path = questions().openFile(GetIndString(3001, 12), "Soluzioni (*.TB3 *.tb3)");
     if (path.empty()) return false;
     const auto known = std::ranges::find(m_paths, path);
     m_choice = int(known - m_paths.begin()) + 1;

@@ -37,7 +37,7 @@ inline constexpr Command ChangePassword{FileMenu, 1}, PageSetup{FileMenu, 3}, Pr
     SaveCopy{FileMenu, 7}, Quit{FileMenu, 9}, PrintAtOnce{FileMenu, 10}, PrintOnce{FileMenu, 11},
     NewSolution{FileMenu, 21}, Open{FileMenu, 22}, Close{FileMenu, 23}, Recover{FileMenu, 27}, OpenFromHost{FileMenu, 28};
 inline constexpr Command DefineFields{DefineMenu, 1}, DefineRelationships{DefineMenu, 2},
-    DefineValueLists{DefineMenu, 3};
+    DefineValueLists{DefineMenu, 3}, PrintDefinitions{DefineMenu, 4};
 inline constexpr Command NewLayout{LayoutsMenu, 1}, DuplicateLayout{LayoutsMenu, 2}, SetUpLayout{LayoutsMenu, 3},
     OrderLayouts{LayoutsMenu, 4}, DeleteLayout{LayoutsMenu, 5};
 inline constexpr Command ImportRecords{ExchangeMenu, 1}, InsertPicture{ExchangeMenu, 2},
