@@ -1,4 +1,6 @@
 #include "platform/toolbox/clipboard.h"
+#include "platform/toolbox/pictures.h"
+#include "platform/toolbox/richtext.h"
 #include "platform/toolbox/texts.h"
 #include "platform/toolbox/windows.h"
 
@@ -16,7 +18,14 @@ namespace toolbox {
 
 namespace {
 
-const char *const pictureTypes[] = {"PTFR", "GIFf", "JPEG", "PICT", "BIT "}; // the best one first
+const char *const pictureTypes[] = {"GIFf", "JPEG", "BIT ", "PICT", "META"}; // the best one first
+
+// Kinds that other programs know by the same bytes.
+struct Known {
+    const char *mime, *type;
+};
+constexpr Known knownKinds[] = {
+    {"image/jpeg", "JPEG"}, {"image/gif", "GIFf"}, {"audio/x-wav", "WAVE"}, {"audio/wav", "WAVE"}};
 
 QString mimeOf(const std::string &type) {
     return "application/x-varelo-" + QString::fromLatin1(QByteArray::fromStdString(type).toHex());
@@ -27,10 +36,16 @@ Bytes toBytes(const QByteArray &data) {
 }
 
 QImage pictureIn(const Parts &parts) {
-    QImage picture; // some parts may be in a form that only this program knows
+    QImage picture;
     for (const char *type : pictureTypes)
-        if (picture.isNull()) picture.loadFromData(QByteArray::fromStdString(parts.get(type).value_or("")));
+        if (picture.isNull() && parts.has(type)) picture = DecodePicture(*parts.get(type));
     return picture;
+}
+
+StyledText textIn(const Parts &parts) {
+    StyledText text{parts.get("TEXT").value_or(""), {}, {}};
+    SwapStyleScrap(parts.get("styl").value_or(""), text.styles);
+    return text;
 }
 
 // Offers the parts, and makes promised ones when another program wants them.
@@ -43,6 +58,9 @@ public:
         for (const std::string &type : parts.types())
             list << mimeOf(type);
         if (parts.has("TEXT")) list << "text/plain";
+        if (parts.has("styl")) list << "text/html";
+        for (const Known &known : knownKinds)
+            if (parts.has(known.type)) list << known.mime;
         const auto offered = [this](const char *type) { return parts.has(type); };
         if (std::any_of(std::begin(pictureTypes), std::end(pictureTypes), offered))
             list << "application/x-qt-image"
@@ -55,6 +73,9 @@ public:
 protected:
     QVariant retrieveData(const QString &format, QMetaType) const override {
         if (format == "text/plain") return toQString(parts.get("TEXT").value_or(""));
+        if (format == "text/html") return toHtml(textIn(parts));
+        for (const Known &known : knownKinds)
+            if (format == known.mime) return QByteArray::fromStdString(parts.get(known.type).value_or(""));
         if (format == "application/x-qt-image") return pictureIn(parts);
         if (format == "image/png") {
             QByteArray png;
@@ -82,14 +103,22 @@ Parts partsOf(const std::function<const QMimeData *()> &data) {
         if (format.startsWith(prefix))
             promise(QByteArray::fromHex(format.mid(prefix.size()).toLatin1()).toStdString(),
                     [format](const QMimeData &m) { return toBytes(m.data(format)); });
+    for (const Known &known : knownKinds)
+        if (now->hasFormat(known.mime) && !parts.has(known.type))
+            promise(known.type, [known](const QMimeData &m) { return toBytes(m.data(known.mime)); });
     if (now->hasUrls() && now->urls().value(0).isLocalFile()) {
         promise("OFN ", [](const QMimeData &m) { return toBytes(m.urls().value(0).toLocalFile().toUtf8()); });
+        if (now->urls().size() > 1) parts.put("OFNS", {});
+    } else if (now->hasHtml()) { // fonts have other numbers in another run of this program
+        promise("TEXT", [](const QMimeData &m) { return fromHtml(m.html()).text; });
+        promise("styl", [](const QMimeData &m) { return SwapStyleScrap(fromHtml(m.html()).styles); });
     } else if (now->hasText() && !parts.has("TEXT")) {
         promise("TEXT", [](const QMimeData &m) { return toText(m.text()); });
         promise("WTXT", [](const QMimeData &m) { return MapText(toText(m.text()), ToWindows); });
     }
-    if (now->hasImage() && !parts.has("BIT "))
+    if ((now->hasImage() || now->hasFormat("image/png")) && !parts.has("BIT "))
         promise("BIT ", [](const QMimeData &m) {
+            if (m.hasFormat("image/png")) return toBytes(m.data("image/png"));
             QByteArray png;
             QBuffer buffer(&png);
             qvariant_cast<QImage>(m.imageData()).save(&buffer, "PNG");
@@ -127,7 +156,13 @@ public:
 protected:
     bool eventFilter(QObject *, QEvent *event) override {
         switch (event->type()) {
-        case QEvent::DragEnter:
+        case QEvent::DragEnter: {
+            auto *enter = static_cast<QDropEvent *>(event);
+            const QMimeData *data = enter->mimeData();
+            // Taken here, whatever lies under the mouse now: else what lies below hears of all moves.
+            enter->setAccepted(!target.wants || target.wants(partsOf([data] { return data; })));
+            return true;
+        }
         case QEvent::DragMove:
             ask(*static_cast<QDropEvent *>(event), target.within);
             return true;

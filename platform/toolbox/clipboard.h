@@ -1,8 +1,8 @@
 // Data on the clipboard and in drags: parts named by four characters, each a run of bytes.
 //
-// Other programs see "TEXT" as text and the picture parts as a picture. Their own data arrives as "TEXT" and
-// "WTXT" (text in the Windows character set), "BIT " (the bytes of a picture file) and "OFN " (the path of a
-// file).
+// Other programs see "TEXT" as text, with "styl" as HTML too, and the picture parts as a picture; "JPEG", "GIFf" and
+// "WAVE" also as the files that they are. Their own data arrives in these parts, as "BIT " (the bytes of any picture
+// file), "WTXT" (text in the Windows character set) and "OFN " (the path of a file; with "OFNS" there are several).
 #pragma once
 
 #include "platform/toolbox/bytes.h"
@@ -57,6 +57,8 @@ DragAction TrackDrag(Window &window, const Parts &parts, const QImage &picture, 
 // What a window does with drags from anywhere. The parts can be read during the call only. Points are in the
 // window's port with the origin at 0, 0.
 struct DropTarget {
+    // Whether a drag can be for this window at all, else those around it hear of it. Without: always.
+    std::function<bool(const Parts &)> wants;
     // Asked at every move: what a drop here would do. Draws its own highlight.
     std::function<DragAction(const Parts &, Point16, int modifiers, int allowed)> within;
     std::function<void()> leave; // also before a drop

@@ -11,7 +11,10 @@
 //     controls.h     buttons and frames that are drawn
 //     cursors.h      the mouse pointer
 //     sound.h        playing and recording
+//     film.h         films and other sounds, from their files
+//     pictures.h     pictures of all kinds, read from their bytes
 //     clipboard.h    the clipboard and drags
+//     richtext.h     texts with styles, as other programs know them
 //     filedialogs.h  opening and saving
 //     styledtext.h   texts with styles: drawing and editing
 //     texts.h        the runtime's texts

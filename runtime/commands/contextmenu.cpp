@@ -9,6 +9,7 @@ namespace {
 
 constexpr int ContextMenu = 127, FormatMenu = 6;
 constexpr Command Clipboard[] = {{3, 3}, {3, 4}, {3, 5}, {3, 7}, {}, {3, 9}};
+constexpr Command OpenContents{0, 1}; // stands in no menu
 constexpr int LinkTexts = 71, GoTo = 12, GoToAddress = 13;
 
 // Texts come from anywhere: only addresses on the net are opened.
@@ -39,6 +40,10 @@ void showContextMenu(DocumentWindow &window, Point16 at) {
               {}, true);
         menu.appendSeparator();
     }
+    if (const Text tool = ActiveEdit::toolOfContents(); !tool.empty()) {
+        offer(toQString(tool), OpenContents, true);
+        menu.appendSeparator();
+    }
     for (const Command &command : Clipboard) {
         const Menu *source = Menus::GetMHandle(command.menu);
         if (source)
@@ -56,7 +61,9 @@ void showContextMenu(DocumentWindow &window, Point16 at) {
     const Command chosen = PopUpMenuSelect(menu, window.window().toScreen({int16_t(at.h + 2), int16_t(at.v + 2)}));
     if (chosen.menu != ContextMenu) {
         if (chosen.item) choose(chosen); // from one of the format menus
-    } else if (const Command command = offered[size_t(chosen.item) - 1]; command.menu) {
+    } else if (const Command command = offered[size_t(chosen.item) - 1]; command == OpenContents) {
+        ActiveEdit::openContents();
+    } else if (command.menu) {
         choose(command);
     } else {
         QDesktopServices::openUrl(link);

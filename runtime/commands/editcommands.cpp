@@ -1,5 +1,6 @@
 // The Edit menu: the clipboard, undoing, and what can be inserted.
 #include "runtime/commands/commands.h"
+#include "runtime/commands/recordtext.h"
 
 #include "platform/toolbox/clipboard.h"
 
@@ -31,33 +32,11 @@ bool canChange(const CommandCall &) {
     return ActiveEdit::isWritable();
 }
 
-// ---- Records as text: fields in the order of the layout, separated by tabs
-
-Text recordText(const Layout &layout, RecordCursor &cursor) {
-    Text line;
-    for (const TabPlace &place : layout.derived.tabOrder) {
-        const LayoutObject &object = layout.objects[size_t(place.object)];
-        if (object.portal >= 0 || object.dataType == ContainerType || place.repetition > 1) continue;
-        const Answer<FieldValue> value = getValue(cursor, {object.relationship, object.field, 1});
-        Text text = value ? value->text.text : Text();
-        for (char &character : text)
-            if (character == '\r' || character == '\t') character = ' ';
-        line += (line.empty() ? "" : "\t") + text;
-    }
-    return line;
-}
-
 Failure copyRecords(CommandCall &call, bool all) {
-    RecordCursor cursor = call.window->cursor();
-    Text text;
-    if (!all) {
-        text = recordText(call.window->layout(), cursor);
-    } else {
-        for (bool more = cursor.goTo(1); more; more = cursor.step(1))
-            text += recordText(call.window->layout(), cursor) + '\r';
-    }
+    const Answer<Text> text = recordsAsText(*call.window, all);
+    if (!text) return text.failure();
     Parts parts;
-    parts.put("TEXT", text);
+    parts.put("TEXT", *text);
     PutScrap(parts);
     return {};
 }

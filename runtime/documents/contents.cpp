@@ -1,9 +1,10 @@
 #include "runtime/documents/contents.h"
 
+#include "platform/toolbox/pictures.h"
+#include "platform/toolbox/postscript.h"
 #include "runtime/documents/references.h"
 
 #include <QBuffer>
-#include <QImageReader>
 
 #include <algorithm>
 
@@ -11,31 +12,34 @@ namespace documents {
 namespace {
 
 // Big-endian numbers: top, left, bottom, right.
-Size16 frameAt(const Bytes &data, size_t place) {
+Size16 frameFirst(const Bytes &data) {
     ByteReader reader(data);
-    reader.skip(place);
     const int top = reader.i16(), left = reader.i16(), bottom = reader.i16(), right = reader.i16();
     return reader.ok() && bottom > top && right > left ? Size16{right - left, bottom - top} : Size16();
 }
 
-Size16 frameFirst(const Bytes &data) {
-    return frameAt(data, 0);
-}
-
-// Of a picture file. One that was taken with the camera turned is shown upright.
 Size16 fileSize(const Bytes &data) {
-    QByteArray bytes = QByteArray::fromRawData(data.data(), qsizetype(data.size()));
-    QBuffer buffer(&bytes);
-    QImageReader reader(&buffer);
-    QSize size = reader.size();
-    if (reader.transformation() & QImageIOHandler::TransformationRotate90) size.transpose();
+    const QSize size = PictureSize(data);
     return size.isEmpty() ? Size16() : Size16{size.width(), size.height()};
 }
 
-// The part "PICT" holds a picture of the former system, or any picture file of today.
-Size16 pictureSize(const Bytes &data) {
-    const Size16 size = fileSize(data);
-    return size.width ? size : frameAt(data, 2);
+// A drawing stands in its file behind a head of zeros.
+constexpr size_t DrawingHead = 512;
+bool isDrawingFile(const Bytes &file) {
+    return file.size() > DrawingHead && PictSize(std::string_view(file).substr(0, DrawingHead)).isEmpty() &&
+           !PictSize(std::string_view(file).substr(DrawingHead)).isEmpty();
+}
+
+// It shows by a picture of its own, which is drawn here once.
+constexpr const char *ProgramStarts[] = {"%!PS", "\xC5\xD0\xD3\xC6"};
+Item programParts(const Bytes &file) {
+    const QRect bounds = PostScriptBounds(file);
+    QBuffer preview;
+    if (const QImage drawn = DrawPostScript(file, bounds.size()); !drawn.isNull()) drawn.save(&preview, "PNG");
+    Item parts;
+    if (!preview.data().isEmpty()) parts.push_back({"PICT", preview.data().toStdString()});
+    parts.push_back({"EPS ", file});
+    return parts;
 }
 
 } // namespace
@@ -43,7 +47,7 @@ Size16 pictureSize(const Bytes &data) {
 const std::vector<ContentKind> &contentKinds() {
     static const std::vector<ContentKind> kinds = {
         {.part = "META", .naturalSize = frameFirst},
-        {.part = "PICT", .naturalSize = pictureSize},
+        {.part = "PICT", .naturalSize = fileSize},
         {.part = "GIFf", .naturalSize = fileSize},
         {.part = "JPEG", .naturalSize = fileSize},
         {.part = "PTFR", .isReference = true, .naturalSize = frameFirst},
@@ -75,6 +79,9 @@ const ContentKind *contentKind(std::string_view part) {
 
 Contents Contents::picture(const Bytes &file) {
     if (file.empty()) return {};
+    if (std::ranges::any_of(ProgramStarts, [&](const char *start) { return file.starts_with(start); }))
+        return Contents(programParts(file));
+    if (isDrawingFile(file)) return Contents({{"PICT", file.substr(DrawingHead)}});
     const char *type = file.starts_with("GIF8") ? "GIFf" : file.starts_with("\xFF\xD8") ? "JPEG" : "PICT";
     return Contents({{type, file}});
 }

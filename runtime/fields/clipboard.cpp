@@ -1,27 +1,37 @@
-// Cut, copy and paste; what containers hold.
+// Cut, copy and paste: texts, and what containers hold, in the best form that both sides know.
 #include "runtime/fields/edit.h"
 
 #include "platform/toolbox/clipboard.h"
+#include "runtime/documents/references.h"
 
+#include <QFile>
 #include <algorithm>
 
 namespace fields {
 namespace {
 
-constexpr const char *Pictures[] = {"GIFf", "JPEG", "PICT", "BIT "};
-const std::string TextPart = "TEXT", StylePart = "styl", ParagraphPart = "para";
+const std::string TextPart = "TEXT", StylePart = "styl", ParagraphPart = "para", FilePart = "OFN ",
+                  SeveralFiles = "OFNS", SoundFile = "WAVE", PictureFile = "BIT ";
+constexpr int16_t OneFileOnly = 4210;
 
-int16_t copyText() {
+// Embedded objects go with what belongs to them.
+constexpr const char *ObjectParts[] = {"OLER", "EMBO", "OLEP"};
+
+Bytes readFile(const std::string &path) {
+    QFile file(QString::fromStdString(path));
+    return file.open(QIODevice::ReadOnly) ? file.readAll().toStdString() : Bytes();
+}
+
+Parts textParts() {
     Edit &e = edit();
     const auto [start, end] = e.kind == Edit::Typed ? e.text->QTEGetSelRange() : std::pair(0, EndOfText);
     StyledText text = e.text->QTECopyData(start, end);
-    if (text.text.empty() || start == end) return NothingThere;
     Parts parts;
+    if (text.text.empty() || start == end) return parts;
     parts.put(TextPart, text.text);
     if (e.isText() && !text.styles.empty()) parts.put(StylePart, SwapStyleScrap(text.styles));
     if (e.isText() && !text.paras.empty()) parts.put(ParagraphPart, QTESwapParaScrap(text.paras));
-    PutScrap(parts);
-    return 0;
+    return parts;
 }
 
 // Lines end differently elsewhere. A number or a date is one line.
@@ -35,53 +45,56 @@ Text cleaned(Text text, bool lines) {
     return text;
 }
 
-StyledText pasted(const Parts &parts, bool withStyles) {
-    Edit &e = edit();
-    StyledText text{cleaned(parts.get(TextPart).value_or(""), e.isText()), {}, {}};
-    if (!withStyles || !e.isText() || e.host->findMode()) return text;
-    SwapStyleScrap(parts.get(StylePart).value_or(""), text.styles);
-    QTESwapParaScrap(parts.get(ParagraphPart).value_or(""), text.paras);
-    return text;
-}
-
 // ---- Containers
 
-int16_t copyContents() {
-    Edit &e = edit();
-    const Answer<FieldValue> value = getValue(e.record(), e.field);
-    if (!value || value->isEmpty()) return NothingThere;
-    const Answer<Contents> contents = contentsOf(*value);
-    if (!contents) return contents.failed() ? contents.failure().code : NothingThere;
+Parts containerParts(const Contents &contents, const Document *home) {
     Parts parts;
-    for (const ItemPart &part : contents->parts()) parts.put(part.type, part.data);
-    PutScrap(parts);
-    return 0;
+    for (const ItemPart &part : contents.parts()) parts.put(part.type, part.data);
+    if (const Bytes *sound = contents.part("snd ")) parts.put(SoundFile, *sound);
+    // Other programs get the picture itself.
+    if (contents.part("PTFR"))
+        parts.promise(PictureFile, [path = contents.file(home)] { return readFile(path); });
+    return parts;
 }
 
-// Embedded objects go with what belongs to them.
-constexpr const char *ObjectParts[] = {"OLER", "EMBO", "OLEP", "PICT"};
+bool isObjectPart(const std::string &type) {
+    return std::ranges::find(ObjectParts, type) != std::end(ObjectParts);
+}
+
+bool isOwnPart(const std::string &type) {
+    return contentKind(type) || isObjectPart(type) || isReferencePart({type, {}});
+}
+
+// What this program copied comes back whole; of other programs' forms the best one.
+Contents contentsIn(const Parts &parts) {
+    Item item;
+    for (const std::string &type : parts.types()) {
+        if (!isOwnPart(type)) continue;
+        std::optional<Bytes> data = parts.get(type);
+        if (data && (!data->empty() || isReferencePart({type, {}}))) item.push_back({type, std::move(*data)});
+    }
+    const bool known = std::ranges::any_of(item, [](const ItemPart &part) { return contentKind(part.type); });
+    if (known) return Contents(std::move(item));
+    if (const std::optional<Bytes> sound = parts.get(SoundFile); sound && !sound->empty())
+        return Contents({{"snd ", *sound}});
+    return Contents::picture(parts.get(PictureFile).value_or(""));
+}
 
 int16_t pasteContents(const Parts &parts) {
-    if (parts.has("EMBO")) {
-        Item item;
-        for (const char *type : ObjectParts)
-            if (std::optional<Bytes> data = parts.get(type)) item.push_back({type, std::move(*data)});
-        return ActiveEdit::setContents(Contents(std::move(item)));
-    }
-    for (const char *type : Pictures) {
-        const std::optional<Bytes> data = parts.get(type);
-        if (!data || data->empty()) continue;
-        const bool file = type == Pictures[3];
-        return ActiveEdit::setContents(file ? Contents::picture(*data) : Contents({{type, *data}}));
-    }
-    return NothingThere;
+    if (parts.has(SeveralFiles)) return OneFileOnly;
+    if (parts.has(FilePart)) return ActiveEdit::insertFile(*parts.get(FilePart));
+    const Contents contents = contentsIn(parts);
+    return contents.isEmpty() ? NothingThere : ActiveEdit::setContents(contents);
 }
 
-} // namespace
+Answer<Contents> contentsInEdit() {
+    const Answer<FieldValue> value = getValue(edit().record(), edit().field);
+    if (!value) return value.failed() ? Answer<Contents>(value.failure()) : Answer<Contents>();
+    return value->isEmpty() ? Answer<Contents>() : contentsOf(*value);
+}
 
-int16_t ActiveEdit::setContents(const Contents &contents) {
+int16_t store(const Contents &contents) {
     Edit &e = edit();
-    if (e.kind != Edit::Container || !e.writable) return NotWritable;
     Action action;
     Failure failure;
     RecordCursor record = e.record();
@@ -95,10 +108,74 @@ int16_t ActiveEdit::setContents(const Contents &contents) {
     return 0;
 }
 
-int16_t ActiveEdit::copy() {
+} // namespace
+
+bool fitsContainer(const Parts &parts) {
+    const auto fits = [](const std::string &type) {
+        return contentKind(type) || type == PictureFile || type == SoundFile || type == FilePart;
+    };
+    return std::ranges::any_of(parts.types(), fits);
+}
+
+StyledText textOf(const Parts &parts, bool withStyles) {
     Edit &e = edit();
-    if (e.kind == Edit::Container) return copyContents();
-    return e.text ? copyText() : NothingThere;
+    const Text text = parts.get(TextPart).value_or("");
+    StyledText result{cleaned(text, e.isText()), {}, {}};
+    // Styles stand at positions of the text as it came.
+    if (!withStyles || !e.isText() || e.host->findMode() || result.text.size() != text.size()) return result;
+    SwapStyleScrap(parts.get(StylePart).value_or(""), result.styles);
+    QTESwapParaScrap(parts.get(ParagraphPart).value_or(""), result.paras);
+    return result;
+}
+
+Parts partsInEdit() {
+    Edit &e = edit();
+    if (e.kind != Edit::Container) return e.text ? textParts() : Parts();
+    const Answer<Contents> contents = contentsInEdit();
+    const Answer<FieldValue> value = getValue(e.record(), e.field);
+    return contents ? containerParts(*contents, value->home) : Parts();
+}
+
+int16_t putParts(const Parts &parts, bool withStyles) {
+    if (edit().kind == Edit::Container) return pasteContents(parts);
+    const StyledText text = textOf(parts, withStyles);
+    if (text.text.empty()) return NothingThere;
+    changeSelection(Undo::Paste, [&] { edit().text->QTEInsert(text, false); });
+    return 0;
+}
+
+int16_t ActiveEdit::setContents(const Contents &contents) {
+    Edit &e = edit();
+    if (e.kind != Edit::Container || !e.writable) return NotWritable;
+    const Answer<Contents> before = contentsInEdit();
+    if (before.failed()) return before.failure().code;
+    if (const int16_t code = store(contents)) return code;
+    e.undo.last = Undo::Paste;
+    e.undo.contents = before ? *before : Contents();
+    return 0;
+}
+
+void undoContents() {
+    Edit &e = edit();
+    const Contents former = std::exchange(e.undo.contents, {});
+    if (const int16_t code = ActiveEdit::setContents(former)) {
+        e.undo.contents = former;
+        questions().report({code, {}, {}});
+    }
+}
+
+int16_t ActiveEdit::insertFile(const std::string &path) {
+    if (edit().kind != Edit::Container || !edit().writable) return NotWritable;
+    for (const ContainerTools &tools : containerTools())
+        if (const std::optional<int16_t> done = tools.file ? tools.file(path) : std::nullopt) return *done;
+    return NothingThere;
+}
+
+int16_t ActiveEdit::copy() {
+    const Parts parts = partsInEdit();
+    if (parts.types().empty()) return NothingThere;
+    PutScrap(parts);
+    return 0;
 }
 
 int16_t ActiveEdit::cut() {
@@ -111,21 +188,22 @@ int16_t ActiveEdit::cut() {
 }
 
 int16_t ActiveEdit::paste(bool withStyles) {
-    Edit &e = edit();
+    return isWritable() ? putParts(GetScrap(), withStyles) : NotWritable;
+}
+
+int16_t ActiveEdit::pasteOnly(const std::vector<std::string> &types) {
     if (!isWritable()) return NotWritable;
-    const Parts parts = GetScrap();
-    if (e.kind == Edit::Container) return pasteContents(parts);
-    const StyledText text = pasted(parts, withStyles);
-    if (text.text.empty()) return NothingThere;
-    changeSelection(Undo::Paste, [&] { e.text->QTEInsert(text, false); });
-    return 0;
+    const Parts all = GetScrap();
+    Parts parts;
+    for (const std::string &type : types)
+        if (std::optional<Bytes> data = all.get(type)) parts.put(type, std::move(*data));
+    return putParts(parts, true);
 }
 
 bool ActiveEdit::canPaste() {
     if (!isWritable()) return false;
     const Parts parts = GetScrap();
-    if (edit().kind != Edit::Container) return parts.has(TextPart);
-    return std::ranges::any_of(Pictures, [&](const char *type) { return parts.has(type); });
+    return edit().kind == Edit::Container ? fitsContainer(parts) : parts.has(TextPart);
 }
 
 } // namespace fields

@@ -12,13 +12,33 @@ void addContainerTools(ContainerTools tools) {
     containerTools().push_back(std::move(tools));
 }
 
-void openContents() {
+namespace {
+
+Answer<Contents> shownContents() {
     const Answer<FieldValue> value = getValue(edit().record(), edit().field);
-    const Answer<Contents> contents = value ? contentsOf(*value) : Answer<Contents>();
+    if (value.failed()) return value.failure();
+    return value && !value->isEmpty() ? contentsOf(*value) : Contents();
+}
+
+} // namespace
+
+void ActiveEdit::openContents() {
+    if (!isContainer() || edit().host->findMode()) return;
+    const Answer<Contents> contents = shownContents();
     if (!contents) return;
     for (const ContainerTools &tools : containerTools()) {
         if (tools.open && tools.open(*contents)) return;
     }
+}
+
+Text ActiveEdit::toolOfContents() {
+    if (!isContainer() || edit().host->findMode()) return {};
+    const Answer<Contents> contents = shownContents();
+    if (!contents) return {};
+    for (const ContainerTools &tools : containerTools()) {
+        if (const Text name = tools.name ? tools.name(*contents) : Text(); !name.empty()) return name;
+    }
+    return {};
 }
 
 } // namespace fields

@@ -1,6 +1,7 @@
 // The edit itself, as the files of this folder share it. Private to them.
 #pragma once
 
+#include "platform/toolbox/clipboard.h"
 #include "runtime/fields/fields.h"
 
 #include <cmath>
@@ -39,6 +40,7 @@ struct Edit : LiveField {
         bool clicked = false; // since then: typing begins a new step
         StyledText text;
         std::pair<int, int> selection;
+        Contents contents; // of a container, before
     } undo;
 
     // Value lists
@@ -88,9 +90,16 @@ void changeSelection(Undo kind, const std::function<void()> &change);
 void drawText();
 void drawRow();
 
+// ---- Clipboard and drags
+Parts partsInEdit(); // what is selected, or all that the field holds; none when there is nothing
+int16_t putParts(const Parts &parts, bool withStyles); // in its place; an alert's number
+StyledText textOf(const Parts &parts, bool withStyles); // as the field in edit can hold it
+bool fitsContainer(const Parts &parts);
+void undoContents();
+bool dragFrom(const MousePress &press); // false: it is a click
+
 // ---- Containers (containertools.cpp)
 std::vector<ContainerTools> &containerTools();
-void openContents();
 
 // The bar at the right edge of a scrolling field, see EditCallbacks::control.
 bool hasScrollBar();

@@ -4,6 +4,7 @@
 // layer reads the live text. Everything that may disturb it asks leave() first, and stays when that is refused.
 #pragma once
 
+#include "platform/toolbox/clipboard.h"
 #include "platform/toolbox/windows.h"
 #include "runtime/dialogs/dialogs.h"
 #include "runtime/documents/contents.h"
@@ -104,7 +105,18 @@ public:
     static int16_t copy();
     static int16_t cut();
     static int16_t paste(bool withStyles);
+    static int16_t pasteOnly(const std::vector<std::string> &types); // these parts, whatever else there is
     static bool canPaste();
+
+    // Drags from anywhere. takesDrop(): whether they fit, asked while the mouse moves; `record`: the one that the place
+    // is shown of. drop() returns at once; the field is entered then, and a refusal is told.
+    static bool takesDrop(FieldHost &host, const RecordCursor &record, const FieldPlace &place, const Parts &parts);
+    static void drop(FieldHost &host, const FieldPlace &place, Point16 at, const Parts &parts, int modifiers);
+
+    // Containers: a file as what it holds, and what a double click does, with its name for a menu; empty: nothing.
+    static int16_t insertFile(const std::string &path);
+    static Text toolOfContents();
+    static void openContents();
 
     // Formats of the selection, or of what will be typed. Everything is in points, fonts are local ones; masks are
     // those of the edit record, and come back as what is the same everywhere. Only texts have formats.
@@ -118,10 +130,13 @@ public:
 
 // What the folders above do with the contents of the container in edit: they play, open or edit them.
 struct ContainerTools {
-    std::function<bool(const Contents &)> open; // a double click; false: not of their kind
+    std::function<bool(const Contents &)> open; // a double click; false: not of their kind. Empty ones too
     std::function<bool()> store;                // before the field is left, or a command runs; false: the user stays
     std::function<void()> closed;               // it is left, stored or not
     std::function<void()> drawn;                // what is shown over it may have to move
+    std::function<Text(const Contents &)> name = {}; // of what `open` does, for menus; empty: not of their kind
+    // Puts a file into the container in edit. An alert's number; nothing: not a file of their kind.
+    std::function<std::optional<int16_t>(const std::string &path)> file = {};
 };
 void addContainerTools(ContainerTools tools);   // any may be missing
 

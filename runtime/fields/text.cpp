@@ -208,12 +208,13 @@ void noteUndo(Undo kind) {
 }
 
 bool ActiveEdit::canUndo() {
-    return edit().text && edit().writable && edit().undo.last != Undo::Nothing;
+    return (edit().text || edit().kind == Edit::Container) && edit().writable && edit().undo.last != Undo::Nothing;
 }
 
 void ActiveEdit::undo() {
     Edit &e = edit();
     if (!canUndo()) return;
+    if (e.kind == Edit::Container) return undoContents();
     StyledText now = e.text->QTECopyData();
     const std::pair<int, int> selection = e.text->QTEGetSelRange();
     changeText([&] {
@@ -289,6 +290,10 @@ bool ActiveEdit::key(const KeyPress &key) {
                                               {Qt::Key_Down, 0x1F}, {Qt::Key_Delete, 0x7F},   {Qt::Key_Backspace, 8},
                                               {Qt::Key_Home, 0x1C}, {Qt::Key_End, 0x1D}};
     Edit &e = edit();
+    if (e.kind == Edit::Container && key.character == ' ' && !(key.modifiers & (CommandKey | OptionKey))) {
+        openContents();
+        return true;
+    }
     if (e.kind != Edit::Typed) return choiceKey(key);
     if (listKey(key)) return true;
     const bool popup = e.object().displayStyle == PopupList && e.writable;
@@ -344,8 +349,8 @@ void ActiveEdit::click(const MousePress &press) {
     closeList();
     if (e.kind == Edit::Buttons) return clickChoice(press);
     if (e.kind == Edit::Menu) return openMenu();
-    if (e.kind == Edit::Container && press.clicks == 2 && !e.host->findMode()) return openContents();
-    if (e.kind != Edit::Typed) return;
+    if (e.kind == Edit::Container && press.clicks == 2) return openContents();
+    if (dragFrom(press) || !e.text || e.kind != Edit::Typed) return;
     e.text->QTEClick(press.at, press.modifiers & ShiftKey);
     e.undo.clicked = true;
     tellTyping(Typing::Moved);

@@ -1,40 +1,65 @@
 // Pictures of items, kept ready in the size in which they were drawn last.
+#include "platform/toolbox/pictures.h"
 #include "platform/toolbox/postscript.h"
 #include "runtime/layouts/painter.h"
 
 #include <QCache>
+#include <QFile>
+#include <QHash>
 #include <QPainter>
+#include <algorithm>
 #include <cmath>
 
 namespace layouts {
 namespace {
 
-constexpr int CacheSize = 64 * 1024; // in KB of dots
+constexpr int CacheSize = 96 * 1024;                      // in KB of dots
+constexpr int MostSharp = 600, MostSharpDots = 16'000'000; // dots an inch of paper, and in all
+constexpr int SoundPicture = 270, FilmPicture = 271;
+constexpr int PlaceTexts = 32, NoFile = 4, Unreadable = 5;
+constexpr QSize PlaceSize(100, 100);
 
-struct PictureKey {
+struct ItemKey {
     int document;
     ItemStore store;
     Bytes item;
-    QSize dots;
-    bool operator==(const PictureKey &) const = default;
+    QSize dots; // empty: of its size
+    bool operator==(const ItemKey &) const = default;
 };
-size_t qHash(const PictureKey &key, size_t seed) {
+size_t qHash(const ItemKey &key, size_t seed) {
     return qHashMulti(seed, key.document, int(key.store),
                       QByteArrayView(key.item.data(), qsizetype(key.item.size())), key.dots.width(),
                       key.dots.height());
 }
 
+// By what an item is shown.
+struct Visible {
+    enum Form : uint8_t { Nothing, Picture, Program, Symbol, Message } form = Nothing;
+    Bytes bytes; // of the picture
+    QSize size;  // natural
+    int number = 0; // of the symbol, or the message...
+    Text name;      // ...with a file's name
+    bool mayChange = false; // without the document: the file comes back
+};
+
 // Whatever may have changed a picture empties it.
 class Pictures : public Observer {
 public:
-    QCache<PictureKey, QImage> cache{CacheSize};
+    QCache<ItemKey, QImage> cache{CacheSize};
+    QHash<ItemKey, QSize> sizes;
+    std::pair<ItemKey, Visible> last; // the size is asked first, then the picture
 
-    void closing(Document &) override { cache.clear(); }
+    void clear() {
+        cache.clear();
+        sizes.clear();
+        last = {};
+    }
+    void closing(Document &) override { clear(); }
     void changed(const std::vector<Change> &changes) override {
         for (const Change &change : changes) {
             if (change.kind == Change::Layout || change.kind == Change::Items ||
                 change.kind == Change::TakenBack)
-                return cache.clear();
+                return clear();
         }
     }
 };
@@ -44,52 +69,120 @@ Pictures &pictures() {
     return all;
 }
 
-QImage read(Document &document, ItemStore store, const Bytes &item) {
-    for (const ContentKind &kind : contentKinds()) {
-        if (!kind.naturalSize || kind.isReference) continue; // no picture
-        const Answer<Bytes> part = readItemPart(document, store, item, kind.part);
-        if (!part) continue;
-        QImage image = QImage::fromData(QByteArrayView(part->data(), qsizetype(part->size())));
-        if (image.isNull()) continue;
-        const Size16 size = objectSize(readItemPart(document, store, item, "OLEP").valueOr({}));
-        if (size.width > 0) image.setDevicePixelRatio(double(image.width()) / size.width);
-        return image;
-    }
-    return {};
+Bytes readFile(const std::string &path) {
+    QFile file(QString::fromStdString(path));
+    return !path.empty() && file.open(QIODevice::ReadOnly) ? file.readAll().toStdString() : Bytes();
 }
 
-constexpr int MostSharp = 600, MostSharpDots = 16'000'000; // dots an inch of paper, and in all
+Visible referred(Document &document, ItemStore store, const Bytes &item) {
+    const Answer<Item> parts = readItem(document, store, item);
+    if (!parts) return {};
+    const Contents contents(*parts);
+    Visible shown{Visible::Picture, readFile(contents.file(&document)), {}, 0, {}, true};
+    shown.size = PictureSize(shown.bytes);
+    if (!shown.size.isEmpty()) return shown;
+    return {Visible::Message, {}, PlaceSize, NoFile, contents.fileName(), true};
+}
+
+Visible shownBy(Document &document, ItemStore store, const Bytes &item) {
+    bool any = false, isObject = false;
+    for (const ContentKind &kind : contentKinds()) {
+        const std::string_view type = kind.part;
+        if (type == "PTFR") {
+            if (readItemPart(document, store, item, kind.part)) return referred(document, store, item);
+            continue;
+        }
+        Answer<Bytes> part = readItemPart(document, store, item, kind.part);
+        if (!part) continue;
+        any = true;
+        isObject = isObject || type == "EMBO";
+        if (type == "snd ") return {Visible::Symbol, {}, GetPicture(SoundPicture).size(), SoundPicture, {}};
+        if (type == "PATH" || type == "moov") return {Visible::Symbol, {}, GetPicture(FilmPicture).size(), FilmPicture, {}};
+        if (type == "EPS ") {
+            const QSize size = PostScriptBounds(*part).size();
+            if (!size.isEmpty()) return {Visible::Program, std::move(*part), size, 0, {}};
+        }
+        if (!kind.naturalSize) continue;
+        QSize size = PictureSize(*part);
+        if (size.isEmpty()) continue;
+        const Size16 object = objectSize(readItemPart(document, store, item, "OLEP").valueOr({}));
+        if (object.width > 0 && object.height > 0) size = {object.width, object.height};
+        return {Visible::Picture, std::move(*part), size, 0, {}};
+    }
+    return any && !isObject ? Visible{Visible::Message, {}, PlaceSize, Unreadable, {}} : Visible();
+}
+
+const Visible &find(Document &document, ItemStore store, const Bytes &item) {
+    Pictures &all = pictures();
+    const ItemKey key{document.id(), store, item, {}};
+    if (all.last.first != key || all.last.second.mayChange) all.last = {key, shownBy(document, store, item)};
+    return all.last.second;
+}
+
+// In place of what cannot be shown.
+QImage message(const Visible &shown, QSize dots) {
+    QImage image(dots.expandedTo({1, 1}), QImage::Format_ARGB32_Premultiplied);
+    image.fill(Qt::transparent);
+    QPainter painter(&image);
+    painter.scale(double(image.width()) / shown.size.width(), double(image.height()) / shown.size.height());
+    const QRect all(QPoint(), shown.size);
+    painter.setPen(Qt::gray);
+    painter.drawRect(all.adjusted(0, 0, -1, -1));
+    QFont font;
+    font.setPixelSize(10);
+    painter.setFont(font);
+    painter.setPen(Qt::black);
+    painter.drawText(all.adjusted(4, 4, -4, -4), Qt::TextWrapAnywhere,
+                     toQString(GetIndString(PlaceTexts, shown.number) + shown.name));
+    return image;
+}
+
+QImage draw(const Visible &shown, QSize dots) {
+    switch (shown.form) {
+    case Visible::Picture: return DecodePicture(shown.bytes, dots);
+    case Visible::Program: return DrawPostScript(shown.bytes, dots);
+    case Visible::Symbol: return GetPicture(shown.number, double(dots.width()) / std::max(1, shown.size.width()));
+    case Visible::Message: return message(shown, dots);
+    default: return {};
+    }
+}
+
+QSize sizeOf(Document &document, ItemStore store, const Bytes &item) {
+    if (item.empty()) return {};
+    const ItemKey key{document.id(), store, item, {}};
+    Pictures &all = pictures();
+    if (const auto known = all.sizes.constFind(key); known != all.sizes.constEnd()) return *known;
+    const Visible &shown = find(document, store, item);
+    if (!shown.mayChange) all.sizes.insert(key, shown.size);
+    return shown.size;
+}
+
+QImage kept(const ItemKey &key, const std::function<QImage()> &make) {
+    if (const QImage *known = pictures().cache.object(key)) return *known;
+    const QImage image = make();
+    pictures().cache.insert(key, new QImage(image), std::max<int>(1, int(image.sizeInBytes() / 1024)));
+    return image;
+}
 
 // As its program draws it: for paper, where dots of a preview would show. Null without one.
-QImage sharpPicture(Document &document, ItemStore store, const Bytes &item, const Rect16 &to) {
-    QSizeF dots = QSizeF(to.width(), to.height()) * (MostSharp / 72.0);
-    dots *= std::min(1.0, std::sqrt(MostSharpDots / (dots.width() * dots.height())));
-    const PictureKey key{document.id(), store, item + "EPS ", dots.toSize()};
-    if (const QImage *known = pictures().cache.object(key)) return *known;
-    const Answer<Bytes> program = readItemPart(document, store, item, "EPS ");
-    const QImage drawn = program ? DrawPostScript(*program, dots.toSize()) : QImage();
-    pictures().cache.insert(key, new QImage(drawn), std::max<int>(1, int(drawn.sizeInBytes() / 1024)));
-    return drawn;
+QImage sharpPicture(Document &document, ItemStore store, const Bytes &item, QSize dots) {
+    return kept({document.id(), store, item + "EPS ", dots}, [&] {
+        const Answer<Bytes> program = readItemPart(document, store, item, "EPS ");
+        return program ? DrawPostScript(*program, dots) : QImage();
+    });
 }
 
 } // namespace
 
 QImage pictureOf(Document &document, ItemStore store, const Bytes &item, QSize dots) {
     if (item.empty()) return {};
-    const PictureKey key{document.id(), store, item, dots};
-    if (const QImage *known = pictures().cache.object(key)) return *known;
-    QImage image;
-    if (dots.isEmpty()) {
-        image = read(document, store, item);
-    } else {
-        image = pictureOf(document, store, item);
-        image.setDevicePixelRatio(1); // scaled() minds it
-        // Made smaller in one good step; made larger when drawn.
-        if (!image.isNull() && (dots.width() < image.width() || dots.height() < image.height()))
-            image = image.scaled(dots, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
-    }
-    pictures().cache.insert(key, new QImage(image), std::max<int>(1, int(image.sizeInBytes() / 1024)));
-    return image;
+    if (dots.isEmpty()) dots = sizeOf(document, store, item);
+    if (dots.isEmpty()) return {};
+    const ItemKey key{document.id(), store, item, dots};
+    const auto make = [&] { return draw(find(document, store, item), dots); };
+    // What is missing may be there next time.
+    if (!pictures().cache.contains(key) && find(document, store, item).form == Visible::Message) return make();
+    return kept(key, make);
 }
 
 Rect16 fitPicture(QSize picture, const Rect16 &frame, uint16_t options) {
@@ -106,7 +199,7 @@ Rect16 fitPicture(QSize picture, const Rect16 &frame, uint16_t options) {
 
 Rect16 Painter::placeOfPicture(Document &document, ItemStore store, const Bytes &item, const Rect16 &frame,
                                uint16_t options) const {
-    const QSizeF size = pictureOf(document, store, item).deviceIndependentSize();
+    const QSizeF size = sizeOf(document, store, item);
     if (size.isEmpty() || frame.isEmpty()) return {};
     return fitPicture((size * m_settings.zoom).toSize().expandedTo({1, 1}), frame, options);
 }
@@ -115,15 +208,16 @@ void Painter::drawPicture(Document &document, ItemStore store, const Bytes &item
                           uint16_t options) {
     const Rect16 to = placeOfPicture(document, store, item, frame, options);
     if (to.isEmpty() || !isHere(to) || measure) return;
-    // Paper takes all there is.
-    const double dots = m_canvas.isPaper() ? 0 : m_canvas.painter().device()->devicePixelRatioF();
     Saver saver(m_canvas);
     m_canvas.addClip(toQRect(frame));
+    QSizeF dots = QSizeF(to.width(), to.height()) *
+                  (m_canvas.isPaper() ? MostSharp / 72.0 : m_canvas.painter().device()->devicePixelRatioF());
+    dots *= std::min(1.0, std::sqrt(MostSharpDots / (dots.width() * dots.height())));
+    const QSize whole = dots.toSize().expandedTo({1, 1});
     if (m_canvas.isPaper())
-        if (const QImage sharp = sharpPicture(document, store, item, to); !sharp.isNull())
+        if (const QImage sharp = sharpPicture(document, store, item, whole); !sharp.isNull())
             return m_canvas.drawImage(sharp, to);
-    m_canvas.drawImage(pictureOf(document, store, item, (QSizeF(to.width(), to.height()) * dots).toSize()),
-                       to);
+    m_canvas.drawImage(pictureOf(document, store, item, whole), to);
 }
 
 } // namespace layouts

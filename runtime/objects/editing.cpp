@@ -162,6 +162,7 @@ void addEditing() {
                 if (active && TbOleIsInPlaceActive(active->object))
                     QTimer::singleShot(0, Frame::current(), [] { TbOleUpdateIPObjectRects(); });
             },
+        .file = [](const std::string &path) -> std::optional<int16_t> { return insertFile(path, TbOleInsertFile); },
     });
     onAdjust([] {
         if (active) TbOleOnIPDocWindowActivate(active->object, ActiveEdit::host() == frontWindow());

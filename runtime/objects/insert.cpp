@@ -51,6 +51,14 @@ Failure insert(const TbOleInsertRequest &request) {
     return {};
 }
 
+int16_t insertFile(const std::string &path, int flags) {
+    TbOleInsertRequest request{};
+    if (path.empty() || path.size() >= sizeof request.file) return Fail::NoFile;
+    std::ranges::copy(path, request.file);
+    request.flags = flags;
+    return insert(request).code;
+}
+
 void addInsertCommand() {
     static const CommandRow rows[] = {
         {Do::InsertObject, Needs::Window | Needs::Browse | Needs::Field | Needs::Writable, Leave::Stay,

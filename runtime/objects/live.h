@@ -67,6 +67,7 @@ void addEditing();
 // ---- Commands
 void addInsertCommand();
 Failure insert(const TbOleInsertRequest &request); // into the container in edit
+int16_t insertFile(const std::string &path, int flags); // an alert's number
 void addPasteCommand();
 void addLinkCommands();
 void addVerbs();                             // what the object in edit can do, in the menu

@@ -18,11 +18,7 @@ std::vector<PasteForm> &forms() {
 
 int16_t pasteFile(bool asIcon, TbOleInsert how) {
     const std::optional<Bytes> path = GetScrap().get("OFN ");
-    TbOleInsertRequest request{};
-    if (!path || path->size() >= sizeof request.file) return 1;
-    std::ranges::copy(*path, request.file);
-    request.flags = how | (asIcon ? TbOleInsertAsIcon : 0);
-    return insert(request).code;
+    return insertFile(path.value_or(""), how | (asIcon ? TbOleInsertAsIcon : 0));
 }
 
 // Shows it as the person wants it, once it is there.
@@ -84,7 +80,8 @@ void addPasteCommand() {
         {ObjectPart, 25, false, false, true, pasteObject},
         {TbOleFiles, 25, false, false, true, [](bool icon) { return pasteFile(icon, TbOleInsertFile); }},
         {TbOleFiles, 27, false, true, true, [](bool icon) { return pasteFile(icon, TbOleInsertLink); }},
-        {"application/x-qt-image", 7, false, false, false, [](bool) { return ActiveEdit::paste(true); }},
+        {"application/x-qt-image", 7, false, false, false,
+         [](bool) { return ActiveEdit::pasteOnly({"GIFf", "JPEG", "META", "PICT", "BIT "}); }},
         {"text/plain", 3, true, false, false, [](bool) { return ActiveEdit::paste(true); }},
         {"text/plain", 5, true, false, false, [](bool) { return ActiveEdit::paste(false); }},
     };

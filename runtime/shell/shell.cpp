@@ -1,7 +1,7 @@
 #include "runtime/shell/shell.h"
 
 #include "platform/profile/profile.h"
-#include "runtime/objects/objects.h"
+#include "runtime/media/media.h"
 #include "runtime/plugins/plugins.h"
 #include "runtime/printing/printing.h"
 #include "runtime/scripts/scripts.h"
@@ -151,7 +151,9 @@ Shell::Shell(bool kiosk) {
     addCommands(rows);
     scripts::install(*m_frame);
     services::addServiceSteps();
+    media::install();
     objects::install(*m_frame);
+    media::addForms();
     spelling::addSpellingCommands();
     plugins::addPluginCommands();
     plugins::load();
@@ -181,6 +183,7 @@ Shell::Shell(bool kiosk) {
 Shell::~Shell() {
     quit(true);
     plugins::unload();
+    media::uninstall();
     objects::uninstall();
     running = nullptr;
     dialogs::quitAfterFailure = nullptr;

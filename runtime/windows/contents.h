@@ -42,6 +42,11 @@ public:
     }
     virtual void showRow(int, int) {} // scrolls the portal to its row
 
+    // Drags over the window, from anywhere. True: a drop is taken here.
+    virtual bool drag(const Parts &, Point16) { return false; }
+    virtual void endDrag() {}
+    virtual bool drop(const Parts &, Point16, int) { return false; } // with the modifiers
+
 protected:
     int units(int points) const { return toUnits(points, m_window.zoom() / 100.0); }
 

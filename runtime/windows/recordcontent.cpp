@@ -105,6 +105,36 @@ void RecordContent::pressInPortal(const Hit &hit) {
     } while (StillDown());
 }
 
+// ---- Drags
+
+bool RecordContent::takesDrop(const Located &found, const Parts &parts) {
+    if (found.hit.kind != Hit::Field || found.number < 1) return false;
+    RecordCursor record = m_window.cursor();
+    return (found.number == record.number() || record.goTo(found.number)) &&
+           ActiveEdit::takesDrop(m_window, record, {found.hit.object, found.hit.row, found.hit.repetition}, parts);
+}
+
+bool RecordContent::drag(const Parts &parts, Point16 at) {
+    const Located found = locate(at);
+    if (!takesDrop(found, parts)) {
+        endDrag();
+        return false;
+    }
+    if (!m_target) m_target = std::make_unique<QRubberBand>(QRubberBand::Rectangle, m_window.widget());
+    m_target->setGeometry(toQRect(found.hit.rect).adjusted(-1, -1, 1, 1));
+    m_target->show();
+    return true;
+}
+
+bool RecordContent::drop(const Parts &parts, Point16 at, int modifiers) {
+    endDrag();
+    const Located found = locate(at);
+    if (!takesDrop(found, parts)) return false;
+    if (found.number != m_window.cursor().number() && !m_window.goToRecord(found.number)) return false;
+    ActiveEdit::drop(m_window, {found.hit.object, found.hit.row, found.hit.repetition}, at, parts, modifiers);
+    return true;
+}
+
 bool RecordContent::key(const KeyPress &key) {
     const bool editing = ActiveEdit::host() == &m_window;
     const bool plain = !(key.modifiers & (CommandKey | OptionKey));

@@ -3,6 +3,9 @@
 
 #include "runtime/windows/contents.h"
 
+#include <QRubberBand>
+#include <memory>
+
 namespace windows {
 
 class RecordContent : public ContentHandler {
@@ -15,6 +18,9 @@ public:
     void arrived() override { m_firstRows.clear(); }
     DrawSettings drawing() const override { return settings(); }
     void showRow(int portal, int row) override;
+    bool drag(const Parts &parts, Point16 at) override;
+    void endDrag() override { m_target.reset(); }
+    bool drop(const Parts &parts, Point16 at, int modifiers) override;
 
 protected:
     struct Located {
@@ -32,8 +38,10 @@ private:
     bool leave(Leave how = Leave::Record); // what is edited in this window
     void showContextMenu(const MousePress &press);
     void pressInPortal(const Hit &hit);
+    bool takesDrop(const Located &found, const Parts &parts);
 
     std::map<int, int> m_firstRows; // of scrolled portals
+    std::unique_ptr<QRubberBand> m_target; // around the field that a drag is over
 };
 
 std::unique_ptr<ContentHandler> makeForm(DocumentWindow &window);

@@ -52,6 +52,7 @@ View::View(Document &document, Frame &frame, QMdiArea &area)
     m_window->keyDown = [this](const KeyPress &key) { return this->key(key); };
     m_window->wheel = [this](int distance, int modifiers) { wheel(distance, modifiers); };
     m_window->resized = [this] { setExtent(); };
+    followDrags();
 
     m_records = RecordCursor(document, shownList(document));
     m_requests = RecordCursor(document, RequestList);
@@ -68,6 +69,25 @@ View::~View() {
     if (ActiveEdit::host() == this) ActiveEdit::revert();
     m_window.reset(); // before the pane that it lies in
     delete m_sub;
+}
+
+// Solutions are opened by the frame around.
+void View::followDrags() {
+    const auto given = [](bool taken) { return taken ? DragCopy : DragNone; };
+    SetDropTarget(*m_window,
+                  {.wants =
+                       [this](const Parts &parts) {
+                           if (m_mode != Browse && m_mode != Find) return false;
+                           const QString file = QString::fromStdString(parts.get("OFN ").value_or("")).toUpper();
+                           return !file.endsWith(".TB3") && !parts.types().empty();
+                       },
+                   .within = [this, given](const Parts &parts, Point16 at, int, int) { return given(content()->drag(parts, at)); },
+                   .leave = [this] { content()->endDrag(); },
+                   .drop =
+                       [this, given](const Parts &parts, Point16 at, int modifiers, int) {
+                           m_window->select();
+                           return given(content()->drop(parts, at, modifiers));
+                       }});
 }
 
 QWidget *View::widget() {

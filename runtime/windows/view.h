@@ -73,6 +73,7 @@ private:
     bool leave(Leave how = Leave::Record); // what is edited in this window
 
     void buildControls();
+    void followDrags();
     void adoptLayout(Layout layout);
     void makeContent();
     std::shared_ptr<ContentHandler> content() { return m_content; }

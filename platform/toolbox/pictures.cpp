@@ -1,0 +1,81 @@
+#include "platform/toolbox/pictures.h"
+
+#include <QBuffer>
+#include <QImageReader>
+#include <QPainter>
+
+namespace toolbox {
+namespace {
+
+constexpr int MostMegabytes = 800;         // of a picture's dots; a photograph of 40 megapixels takes 160
+constexpr qint64 MostDrawnDots = 16'000'000; // of a drawing
+
+struct DrawnKind {
+    QSize (*size)(std::string_view);
+    bool (*draw)(std::string_view, QPainter &);
+};
+constexpr DrawnKind Drawings[] = {{MetafileSize, DrawMetafile}, {PictSize, DrawPict}};
+
+// A reader over bytes that stay where they are.
+struct Reading {
+    explicit Reading(std::string_view picture)
+        : bytes(QByteArray::fromRawData(picture.data(), qsizetype(picture.size()))) {
+        buffer.setBuffer(&bytes);
+        buffer.open(QIODevice::ReadOnly);
+        reader.setDevice(&buffer);
+        reader.setAutoTransform(true);
+        QImageReader::setAllocationLimit(MostMegabytes);
+    }
+    bool isTurned() const { return reader.transformation() & QImageIOHandler::TransformationRotate90; }
+
+    QByteArray bytes;
+    QBuffer buffer;
+    QImageReader reader;
+};
+
+QImage drawn(const DrawnKind &kind, std::string_view picture, QSize dots) {
+    const QSize size = kind.size(picture);
+    if (size.isEmpty()) return {};
+    if (dots.isEmpty()) dots = size;
+    if (qint64(dots.width()) * dots.height() > MostDrawnDots) return {};
+    QImage image(dots, QImage::Format_ARGB32_Premultiplied);
+    image.fill(Qt::transparent);
+    QPainter painter(&image);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.scale(double(dots.width()) / size.width(), double(dots.height()) / size.height());
+    return kind.draw(picture, painter) ? image : QImage();
+}
+
+} // namespace
+
+QSize PictureSize(std::string_view picture) {
+    Reading reading(picture);
+    if (reading.reader.canRead()) {
+        QSize size = reading.reader.size();
+        // Some forms tell their size only when they are read.
+        if (!size.isValid()) size = reading.reader.read().size();
+        else if (reading.isTurned()) size.transpose();
+        if (!size.isEmpty()) return size;
+    }
+    for (const DrawnKind &kind : Drawings)
+        if (const QSize size = kind.size(picture); !size.isEmpty()) return size;
+    return {};
+}
+
+QImage DecodePicture(std::string_view picture, QSize dots) {
+    Reading reading(picture);
+    if (!reading.reader.canRead()) {
+        for (const DrawnKind &kind : Drawings)
+            if (QImage image = drawn(kind, picture, dots); !image.isNull()) return image;
+        return {};
+    }
+    const QSize whole = reading.reader.size();
+    if (!dots.isEmpty() && whole.isValid()) {
+        const QSize wanted = reading.isTurned() ? dots.transposed() : dots;
+        if (wanted.width() < whole.width() || wanted.height() < whole.height()) reading.reader.setScaledSize(wanted);
+    }
+    return reading.reader.read();
+}
+
+} // namespace toolbox

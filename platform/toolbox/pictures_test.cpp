@@ -1,0 +1,105 @@
+#include "platform/toolbox/bytes.h"
+#include "platform/toolbox/pictures.h"
+
+#include <QBuffer>
+#include <QPainter>
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace toolbox {
+namespace {
+
+// 40 by 20: a red rectangle at the left, and two rows of dots in eight colours at the right.
+Bytes pict() {
+    ByteWriter out;
+    out.u16(0).u16(10).u16(10).u16(30).u16(50).raw({"\0\x11\x02\xFF\x0C\0", 6}).zeros(24);
+    out.u16(0x1A).u16(0xFFFF).u16(0).u16(0);          // colour
+    out.u16(0xA1).u16(100).u16(3).raw("abc").zeros(1); // a comment of odd length
+    out.u16(0x31).u16(10).u16(10).u16(30).u16(30);    // painted
+    out.u16(0x98).u16(0x8000 | 8).u16(0).u16(0).u16(2).u16(8);
+    out.u16(0).u16(0).u32(0).u32(72 << 16).u32(72 << 16).u16(0).u16(8).u16(1).u16(8).u32(0).u32(0).u32(0);
+    out.u32(0).u16(0).u16(1);
+    out.u16(0).u16(0).u16(0xFFFF).u16(0).u16(1).u16(0).u16(0).u16(0xFFFF);
+    out.u16(0).u16(0).u16(2).u16(8).u16(10).u16(30).u16(30).u16(50).u16(0);
+    out.u8(2).u8(0xF9).u8(0).u8(2).u8(0xF9).u8(1); // green above, blue below
+    out.u16(0xFF);
+    return out.bytes();
+}
+
+void word(Bytes &out, int value) {
+    out += char(value);
+    out += char(value >> 8);
+}
+void record(Bytes &out, int function, std::initializer_list<int> words) {
+    word(out, int(words.size()) + 3);
+    word(out, 0);
+    word(out, function);
+    for (const int one : words) word(out, one);
+}
+Bytes metafile() {
+    Bytes out;
+    for (const int one : {1, 9, 0x300, 0, 0, 0, 0, 0, 0}) word(out, one);
+    record(out, 0x020B, {0, 0});
+    record(out, 0x020C, {50, 100});
+    record(out, 0x02FC, {0, 0x00FF, 0, 0}); // a red brush
+    record(out, 0x012D, {0});
+    record(out, 0x041B, {50, 50, 0, 0});
+    record(out, 0x0999, {1, 2, 3}); // nobody knows this
+    record(out, 0x0521, {2, 'a' | 'b' << 8, 10, 60});
+    record(out, 0, {});
+    return out;
+}
+
+TEST(Pictures, DrawingsOfFormerSystems) {
+    const QImage old = DecodePicture(pict());
+    ASSERT_EQ(old.size(), QSize(40, 20));
+    EXPECT_EQ(old.pixelColor(5, 10), QColor(Qt::red));
+    EXPECT_EQ(old.pixelColor(30, 2), QColor(Qt::green));
+    EXPECT_EQ(old.pixelColor(30, 18), QColor(Qt::blue));
+    EXPECT_EQ(PictureSize(Bytes(512, '\0') + pict()), QSize(40, 20)) << "as a file";
+    EXPECT_EQ(DecodePicture(pict(), {400, 200}).pixelColor(50, 100), QColor(Qt::red)) << "sharp in any size";
+
+    const QImage drawn = DecodePicture(metafile());
+    ASSERT_EQ(drawn.size(), QSize(100, 50));
+    EXPECT_EQ(drawn.pixelColor(25, 25), QColor(Qt::red));
+    EXPECT_EQ(drawn.pixelColor(95, 45).alpha(), 0);
+}
+
+TEST(Pictures, PhotographsAreReadInTheSizeShown) {
+    QImage photo(4000, 2000, QImage::Format_RGB32);
+    photo.fill(Qt::blue);
+    QBuffer file;
+    file.open(QIODevice::WriteOnly);
+    photo.save(&file, "JPEG");
+    Bytes bytes = file.data().toStdString();
+    EXPECT_EQ(PictureSize(bytes), QSize(4000, 2000));
+    EXPECT_EQ(DecodePicture(bytes, {200, 100}).size(), QSize(200, 100));
+    // Taken with the camera turned.
+    bytes.insert(2, Bytes("\xFF\xE1\0\x22" "Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0\x06\0\0\0\0\0\0", 36));
+    EXPECT_EQ(PictureSize(bytes), QSize(2000, 4000));
+    EXPECT_EQ(DecodePicture(bytes, {100, 200}).size(), QSize(100, 200));
+}
+
+// Whatever stands in them: they end soon, and stay within their bytes.
+TEST(Pictures, DamagedOnesDoNoHarm) {
+    std::mt19937 random(7);
+    for (const Bytes &whole : {pict(), metafile()}) {
+        for (int round = 0; round < 4000; ++round) {
+            Bytes damaged = whole;
+            for (int i = 0; i < 1 + round % 4; ++i) {
+                static constexpr char Extremes[] = {0, 1, 127, -128, -1};
+                damaged[random() % damaged.size()] = random() % 2 ? char(random()) : Extremes[random() % 5];
+            }
+            if (random() % 4 == 0) damaged.resize(random() % damaged.size());
+            PictureSize(damaged);
+            QImage canvas(60, 40, QImage::Format_ARGB32_Premultiplied);
+            QPainter painter(&canvas);
+            DrawPict(damaged, painter);
+            DrawMetafile(damaged, painter);
+        }
+    }
+}
+
+} // namespace
+} // namespace toolbox

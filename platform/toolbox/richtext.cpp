@@ -1,0 +1,111 @@
+#include "platform/toolbox/richtext.h"
+
+#include "platform/toolbox/fonts.h"
+
+#include <QTextBlock>
+#include <QTextDocument>
+#include <algorithm>
+
+namespace toolbox {
+namespace {
+
+constexpr int MostCharacters = 2'000'000; // of another program's text that are looked at
+
+class Closed : public QTextDocument {
+protected:
+    QVariant loadResource(int, const QUrl &) override { return QByteArray(); }
+};
+
+int sizeOf(const QTextCharFormat &format) {
+    static constexpr int Steps[] = {8, 10, 12, 14, 18, 24, 36};
+    if (format.hasProperty(QTextFormat::FontPointSize)) return int(format.fontPointSize() + 0.5);
+    if (format.hasProperty(QTextFormat::FontPixelSize)) return format.intProperty(QTextFormat::FontPixelSize) * 3 / 4;
+    return Steps[std::clamp(format.intProperty(QTextFormat::FontSizeAdjustment) + 2, 0, 6)];
+}
+
+CharStyle styleOf(const QTextCharFormat &format) {
+    CharStyle style;
+    const QStringList families = format.fontFamilies().toStringList();
+    if (!families.isEmpty() && !families[0].isEmpty()) style.text.font = fontNumber(families[0]);
+    style.text.size = int16_t(std::clamp(sizeOf(format), 4, 500));
+    const auto face = [&](bool on, int bit) {
+        if (on) style.text.face = uint16_t(style.text.face | bit);
+    };
+    face(format.fontWeight() >= QFont::DemiBold, Face::Bold);
+    face(format.fontItalic(), Face::Italic);
+    face(format.fontUnderline() && !format.isAnchor(), Face::Underline);
+    face(format.fontStrikeOut(), Face::StrikeThrough);
+    face(format.verticalAlignment() == QTextCharFormat::AlignSuperScript, Face::Superscript);
+    face(format.verticalAlignment() == QTextCharFormat::AlignSubScript, Face::Subscript);
+    if (format.foreground().style() == Qt::SolidPattern && !format.isAnchor()) {
+        const QColor colour = format.foreground().color();
+        style.colour = {uint16_t(colour.red() * 257), uint16_t(colour.green() * 257), uint16_t(colour.blue() * 257)};
+    }
+    return style;
+}
+
+QString cssOf(const CharStyle &style) {
+    const QColor colour(style.colour.red >> 8, style.colour.green >> 8, style.colour.blue >> 8);
+    QString css = QString("font-size:%1pt;color:%2").arg(style.text.size).arg(colour.name());
+    if (const QString font = fontName(style.text.font); !font.isEmpty())
+        css += ";font-family:'" + QString(font).remove('\'').toHtmlEscaped() + '\'';
+    const auto add = [&](int bit, const char *text) {
+        if (style.text.face & bit) css += text;
+    };
+    add(Face::Bold, ";font-weight:bold");
+    add(Face::Italic, ";font-style:italic");
+    const bool underlined = style.text.face & (Face::Underline | Face::WordUnderline | Face::DoubleUnderline);
+    if (underlined || style.text.face & Face::StrikeThrough)
+        css += QString(";text-decoration:") + (underlined ? "underline " : "") +
+               (style.text.face & Face::StrikeThrough ? "line-through" : "");
+    add(Face::Superscript, ";vertical-align:super");
+    add(Face::Subscript, ";vertical-align:sub");
+    return css;
+}
+
+} // namespace
+
+QString toHtml(const StyledText &text) {
+    QString html = "<meta charset=\"utf-8\"><p style=\"white-space:pre-wrap;margin:0\">";
+    const auto part = [&](size_t from, size_t to) {
+        return toQString(text.text.substr(from, to - from))
+            .toHtmlEscaped()
+            .replace('\n', "</span></p><p style=\"white-space:pre-wrap;margin:0\"><span>");
+    };
+    if (text.styles.empty()) return html + "<span>" + part(0, text.text.size()) + "</span></p>";
+    for (size_t i = 0; i < text.styles.size(); ++i) {
+        const size_t from = std::min(size_t(std::max(0, text.styles[i].start)), text.text.size());
+        const size_t to = i + 1 < text.styles.size() ? size_t(std::max(0, text.styles[i + 1].start)) : text.text.size();
+        if (from >= to) continue;
+        const QString span = "<span style=\"" + cssOf(text.styles[i].style) + "\">";
+        html += span + part(from, std::min(to, text.text.size())).replace("<span>", span) + "</span>";
+    }
+    return html + "</p>";
+}
+
+StyledText fromHtml(const QString &html) {
+    Closed document;
+    document.setHtml(html.left(MostCharacters));
+    StyledText result;
+    bool styled = false;
+    for (QTextBlock block = document.begin(); block.isValid(); block = block.next()) {
+        if (block != document.begin()) result.text += '\r';
+        for (auto it = block.begin(); !it.atEnd(); ++it) {
+            QString characters = it.fragment().text();
+            characters.remove(QChar::ObjectReplacementCharacter);
+            characters.replace(QChar::LineSeparator, '\n');
+            const Text piece = toText(characters);
+            if (piece.empty()) continue;
+            const CharStyle style = styleOf(it.fragment().charFormat());
+            styled = styled || style != CharStyle();
+            // The first run covers what stands before it.
+            if (result.styles.empty() || result.styles.back().style != style)
+                result.styles.push_back({result.styles.empty() ? 0 : int(result.text.size()), style});
+            result.text += piece;
+        }
+    }
+    if (!styled) result.styles.clear();
+    return result;
+}
+
+} // namespace toolbox

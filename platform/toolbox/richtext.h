@@ -1,0 +1,12 @@
+// Texts with styles as other programs know them: HTML.
+#pragma once
+
+#include "platform/toolbox/styledtext.h"
+
+namespace toolbox {
+
+QString toHtml(const StyledText &text);
+// Without styles when the other text has none of its own. Nothing outside of it is read.
+StyledText fromHtml(const QString &html);
+
+} // namespace toolbox

@@ -1,0 +1,114 @@
+// Dragging out of the field in edit, and dropping into any field.
+//
+// A drag gives a copy, wherever it ends; only within one text it moves, unless Ctrl is held. What a drop brings is
+// taken at once and put in as soon as the drag is over: the program that it comes from must not wait for a question.
+#include "runtime/fields/edit.h"
+
+#include "platform/toolbox/clipboard.h"
+#include "platform/toolbox/events.h"
+
+#include <QPainter>
+#include <QTimer>
+#include <QWidget>
+#include <cstdlib>
+
+namespace fields {
+namespace {
+
+constexpr int DragDistance = 4;     // units
+constexpr uint32_t DragDelay = 24;  // ticks
+constexpr int MostPicture = 200;    // units, of what follows the mouse
+constexpr int16_t FieldIsFull = 4211, DoesNotFit = 4215;
+
+bool isDragging = false;
+
+// The mouse has to move, or to stay down for a while. Else it was a click.
+bool isDrag(const MousePress &press) {
+    const uint32_t start = TickCount();
+    Window &window = edit().host->window();
+    while (StillDown()) {
+        const Point16 at = window.mouse();
+        if (std::abs(at.h - press.at.h) >= DragDistance || std::abs(at.v - press.at.v) >= DragDistance) return true;
+        if (TickCount() - start > DragDelay) return true;
+    }
+    return false;
+}
+
+QImage pictureToDrag() {
+    Edit &e = edit();
+    const QRect box = toQRect(e.host->placeOf(e.place)).intersected(toQRect(e.host->area()));
+    QImage picture = e.host->window().widget()->grab(box).toImage();
+    if (picture.width() > MostPicture || picture.height() > MostPicture)
+        picture = picture.scaled(MostPicture, MostPicture, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    return picture;
+}
+
+Parts taken(const Parts &parts) {
+    Parts all;
+    for (const std::string &type : parts.types()) all.put(type, parts.get(type).value_or(""));
+    return all;
+}
+
+int16_t dropHere(const Parts &parts, Point16 at, bool moves) {
+    Edit &e = edit();
+    if (!e.writable) return NotWritable;
+    if (e.kind == Edit::Container) {
+        const Answer<FieldValue> value = getValue(e.record(), e.field);
+        return value && !value->isEmpty() ? FieldIsFull : putParts(parts, true);
+    }
+    if (e.kind != Edit::Typed) return putParts(parts, true);
+    if (moves && e.text->QTEIsPtInSelection(at)) return 0;
+    const StyledText text = textOf(parts, true);
+    if (text.text.empty()) return NothingThere;
+    noteUndo(Undo::Paste);
+    changeText([&] {
+        e.text->QTEDragEnter();
+        e.text->QTEDragWithin(at);
+        e.text->QTEDrop(text, moves, false);
+        e.text->QTEDragLeave();
+    });
+    changed();
+    return 0;
+}
+
+} // namespace
+
+bool dragFrom(const MousePress &press) {
+    Edit &e = edit();
+    const bool onText = e.kind == Edit::Typed && e.text->QTEIsPtInSelection(press.at);
+    if (isDragging || press.clicks > 1 || press.modifiers & ShiftKey || !(onText || e.kind == Edit::Container))
+        return false;
+    const Parts parts = partsInEdit();
+    if (parts.types().empty() || !isDrag(press) || !ActiveEdit::isActive()) return false;
+    isDragging = true;
+    TrackDrag(e.host->window(), parts, pictureToDrag(), DragCopy);
+    isDragging = false;
+    return true;
+}
+
+bool ActiveEdit::takesDrop(FieldHost &host, const RecordCursor &record, const FieldPlace &place, const Parts &parts) {
+    const LayoutObject &object = host.layout().objects[size_t(place.object)];
+    const CatalogKey key{object.relationship, object.field, place.repetition};
+    const Answer<FieldRef> field = resolveField(*host.cursor().document(), key);
+    if (!field || host.access() != FullAccess) return false;
+    const uint16_t kind = field->definition.storageKind;
+    const bool isStored = kind == FieldDefinition::Data || kind == FieldDefinition::Global;
+    if (!isStored && (!host.findMode() || kind == FieldDefinition::Summary)) return false;
+    if (field->definition.dataType != ContainerType) return parts.has("TEXT");
+    if (host.findMode() || !fitsContainer(parts)) return false;
+    if (place.row > 1) return true; // looked at when it is dropped
+    const Answer<FieldValue> value = getValue(record, key);
+    return !value || value->isEmpty();
+}
+
+void ActiveEdit::drop(FieldHost &host, const FieldPlace &place, Point16 at, const Parts &parts, int modifiers) {
+    const bool moves = isDragging && isInField(&host) && edit().place == place && !(modifiers & CommandKey);
+    QTimer::singleShot(0, host.window().widget(), [&host, place, at, moves, parts = taken(parts)] {
+        if (!enter(host, place)) return;
+        int16_t code = dropHere(parts, at, moves);
+        if (code == NothingThere) code = DoesNotFit;
+        if (code) questions().report({code, {}, {}});
+    });
+}
+
+} // namespace fields

@@ -1,0 +1,113 @@
+#include "runtime/media/play.h"
+
+#include "platform/toolbox/film.h"
+#include "platform/toolbox/sound.h"
+#include "runtime/windows/menucommands.h"
+
+#include <QFile>
+#include <QPointer>
+#include <QTemporaryFile>
+#include <QTimer>
+#include <memory>
+
+namespace media {
+namespace {
+
+constexpr int16_t NoMicrophone = 4212, NoSpeaker = 4213, DamagedSound = 4214, Cancelled = -128;
+constexpr int ToolTexts = 71, RecordItem = 1, SoundItem = 2, FilmItem = 3;
+
+QPointer<FilmPlayer> player;
+std::unique_ptr<QTemporaryFile> kept; // a film that lies in the solution itself, while it plays
+
+void record() {
+    if (!ActiveEdit::isWritable()) return;
+    if (!CanRecordSound()) return questions().report(NoMicrophone);
+    Bytes sound;
+    const int16_t code = SndRecord(ActiveEdit::host()->window().widget(), sound);
+    if (code == Cancelled) return;
+    const int16_t failed = code ? NoMicrophone : ActiveEdit::setContents(Contents({{"snd ", sound}}));
+    if (failed) questions().report({failed, {}, {}});
+}
+
+void playSound(const Bytes &sound) {
+    switch (SndPlay(sound)) {
+    case 0: return;
+    case NoSoundHardware: return questions().report(NoSpeaker);
+    default: questions().report(DamagedSound);
+    }
+}
+
+const Document *homeInEdit() {
+    const Answer<FieldRef> field = resolveField(*ActiveEdit::record()->document(), ActiveEdit::field());
+    return field ? field->document : nullptr;
+}
+
+// The user may choose another one, once.
+void tellMissing(const Contents &contents, Command insert) {
+    questions().report({Fail::NoFile, {}, contents.fileName()});
+    if (ActiveEdit::isWritable() && !dialogs::scriptErrors().captured) choose(insert);
+}
+
+std::string fileOfFilm(const Contents &contents) {
+    const Bytes *inside = contents.part("moov");
+    if (!inside) return contents.file(homeInEdit());
+    kept = std::make_unique<QTemporaryFile>();
+    if (!kept->open() || kept->write(inside->data(), qint64(inside->size())) != qint64(inside->size())) return {};
+    kept->flush();
+    return kept->fileName().toStdString();
+}
+
+void playFilm(const Contents &contents) {
+    if (player) return player->toggle();
+    const std::string path = fileOfFilm(contents);
+    if (path.empty()) return tellMissing(contents, Do::InsertFilm);
+    player = new FilmPlayer(ActiveEdit::host()->window().widget(), path);
+    follow();
+    player->show();
+    player->toggle();
+}
+
+} // namespace
+
+bool open(const Contents &contents) {
+    if (contents.isEmpty()) {
+        record();
+        return true;
+    }
+    if (contents.part("EMBO")) return false;
+    if (contents.part("PATH") || contents.part("moov")) {
+        playFilm(contents);
+    } else if (contents.part("PTFR")) {
+        if (contents.file(homeInEdit()).empty()) tellMissing(contents, Do::InsertPicture);
+    } else if (const Bytes *sound = contents.part("snd ")) {
+        playSound(*sound);
+    } else {
+        return false;
+    }
+    return true;
+}
+
+Text nameOfOpening(const Contents &contents) {
+    const int item = contents.isEmpty()                                  ? (ActiveEdit::isWritable() ? RecordItem : 0)
+                     : contents.part("EMBO")                             ? 0
+                     : contents.part("PATH") || contents.part("moov") ? FilmItem
+                     : contents.part("snd ")                             ? SoundItem
+                                                                         : 0;
+    return item ? GetIndString(ToolTexts, item) : Text();
+}
+
+// A widget cannot be moved while what is below it is drawn.
+void follow() {
+    if (!player) return;
+    QTimer::singleShot(0, player, [] {
+        if (player && ActiveEdit::isContainer()) player->place(toQRect(ActiveEdit::host()->placeOf(ActiveEdit::place())));
+    });
+}
+
+void stop() {
+    if (player) player->deleteLater();
+    player = nullptr;
+    kept = nullptr;
+}
+
+} // namespace media

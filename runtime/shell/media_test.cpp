@@ -1,0 +1,215 @@
+// Pictures, sounds, the clipboard and drags as a person uses them.
+#include "runtime/layouts/painter.h"
+#include "runtime/media/media.h"
+#include "runtime/shell/program_test.h"
+#include "runtime/windows/menucommands.h"
+
+#include <QBuffer>
+#include <QClipboard>
+#include <QDir>
+#include <QDropEvent>
+#include <QMimeData>
+
+namespace shell {
+namespace {
+
+const char *Solution = R"(
+field Nome text
+field Anni number
+field Foto container
+field Altra container
+relationship Righe
+  file Righe.TB3
+  match Nome = Chi
+  create related
+layout Scheda
+  body 400
+    field Nome 10 10 200 18
+    field Anni 220 10 300 18
+    field Foto 10 40 300 200
+    field Altra 320 40 200 200
+    portal Righe 10 260 500 120 rows 3
+      field Righe::Pianta 10 2 100 34
+      field Righe::Nota 120 2 100 20
+record
+  Nome: Uno
+  Anni: 12
+record
+  Nome: Due
+
+file Righe.TB3
+field Chi text
+field Pianta container
+field Nota text
+record
+  Chi: Uno
+  Nota: a
+record
+  Chi: Uno
+  Nota: b
+
+file Prova.TB3
+)";
+
+QByteArray fileOf(const QImage &image, const char *format) {
+    QBuffer file;
+    file.open(QIODevice::WriteOnly);
+    image.save(&file, format);
+    return file.data();
+}
+
+class MediaTest : public testing::Test {
+protected:
+    void SetUp() override {
+        program = std::make_unique<Program>(Solution);
+        program->choose(4, 1);
+        image.fill(Qt::red);
+    }
+
+    QString write(const char *name, const QByteArray &bytes) {
+        QFile file(folder.filePath(name));
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(bytes);
+        return file.fileName();
+    }
+    Contents contents(const char *field) {
+        RecordCursor cursor = program->window().cursor();
+        const Answer<FieldValue> value = getValue(cursor, program->field(field));
+        return value && !value->isEmpty() ? contentsOf(*value).valueOr({}) : Contents();
+    }
+    std::string part(const char *field, const char *type) {
+        const Contents all = contents(field);
+        return all.part(type) ? *all.part(type) : std::string();
+    }
+    void copied(const QString &format, const QByteArray &data) {
+        auto *mime = new QMimeData;
+        mime->setData(format, data);
+        QApplication::clipboard()->setMimeData(mime);
+    }
+    // From another program, or a file manager.
+    bool drop(const char *field, const QMimeData &data, int row = 1) {
+        const Rect16 box = program->window().placeOf({program->object(field), row, 1});
+        return dropAt({box.left + 1, box.top + box.height() / 2}, data);
+    }
+    bool dropAt(QPoint at, const QMimeData &data) {
+        QWidget *canvas = program->window().window().widget();
+        QDragEnterEvent enter(at, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(canvas, &enter);
+        QDragMoveEvent move(at, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(canvas, &move);
+        const bool taken = move.isAccepted();
+        QDropEvent drop(at, Qt::CopyAction, &data, Qt::LeftButton, {});
+        if (taken) QApplication::sendEvent(canvas, &drop);
+        program->settle();
+        return taken;
+    }
+
+    QTemporaryDir folder;
+    QImage image{60, 40, QImage::Format_RGB32};
+    std::unique_ptr<Program> program;
+};
+
+// The bytes that another program has are those that come in, and go out again.
+TEST_F(MediaTest, PicturesPassTheClipboardUnchanged) {
+    const QByteArray jpeg = fileOf(image, "JPEG"), png = fileOf(image, "PNG");
+    program->click("Foto");
+    copied("image/jpeg", jpeg);
+    program->choose(3, 5);
+    EXPECT_EQ(part("Foto", "JPEG"), jpeg.toStdString());
+    program->choose(3, 4);
+    EXPECT_EQ(QApplication::clipboard()->mimeData()->data("image/jpeg"), jpeg);
+    EXPECT_EQ(QApplication::clipboard()->image().size(), image.size());
+    program->click("Altra");
+    program->choose(3, 5);
+    EXPECT_EQ(part("Altra", "JPEG"), jpeg.toStdString());
+    copied("image/png", png);
+    program->choose(3, 5);
+    EXPECT_EQ(part("Altra", "PICT"), png.toStdString());
+
+    program->choose(3, 1); // back, and again
+    EXPECT_EQ(part("Altra", "JPEG"), jpeg.toStdString());
+    program->choose(3, 1);
+    EXPECT_EQ(part("Altra", "PICT"), png.toStdString());
+    program->choose(3, 3);
+    EXPECT_TRUE(contents("Altra").isEmpty());
+    program->choose(3, 1);
+    EXPECT_EQ(part("Altra", "PICT"), png.toStdString());
+}
+
+TEST_F(MediaTest, TextsKeepTheirStylesBetweenPrograms) {
+    program->click("Nome");
+    program->choose(3, 9);
+    copied("text/html", "<p>Un <b>grande</b> giorno</p><p>perch&eacute;</p>");
+    program->choose(3, 5);
+    EXPECT_EQ(program->edited(), "Un grande giorno\nperché");
+    program->choose(3, 9);
+    program->choose(3, 4);
+    const QMimeData &data = *QApplication::clipboard()->mimeData();
+    EXPECT_EQ(data.text(), "Un grande giorno\nperché");
+    EXPECT_TRUE(QRegularExpression("font-weight:bold[^>]*>grande<").match(data.html()).hasMatch()) << data.html().toStdString();
+}
+
+TEST_F(MediaTest, FilesAreDroppedAsWhatTheyAre) {
+    QMimeData data;
+    data.setUrls({QUrl::fromLocalFile(write("foto.png", fileOf(image, "PNG")))});
+    EXPECT_FALSE(drop("Nome", data));
+    EXPECT_TRUE(drop("Foto", data));
+    EXPECT_EQ(part("Foto", "PICT"), fileOf(image, "PNG").toStdString());
+    EXPECT_FALSE(drop("Foto", data)) << "there is something in it";
+    EXPECT_TRUE(drop("Righe::Pianta", data, 3)) << "the empty row begins a record";
+    EXPECT_NE(program->value("Righe::Pianta", 3), "no row");
+
+    const QByteArray wave("RIFF\x28\0\0\0WAVEfmt \x10\0\0\0\1\0\1\0\x22\x56\0\0\x44\xAC\0\0\2\0\x10\0data\4\0\0\0\0\0\1\0", 48);
+    data.setUrls({QUrl::fromLocalFile(write("voce.wav", wave))});
+    EXPECT_TRUE(drop("Altra", data));
+    EXPECT_EQ(part("Altra", "snd "), wave.toStdString());
+}
+
+TEST_F(MediaTest, TextsAreDroppedWhereTheMouseIs) {
+    QMimeData data;
+    data.setText("Io e ");
+    EXPECT_TRUE(drop("Nome", data));
+    EXPECT_EQ(program->edited(), "Io e Uno");
+    EXPECT_FALSE(drop("Foto", data));
+    program->choose(3, 1);
+    EXPECT_EQ(program->edited(), "Uno");
+    EXPECT_FALSE(dropAt({700, 30}, data)) << "beside all fields";
+    EXPECT_TRUE(drop("Righe::Nota", data, 2));
+    ASSERT_TRUE(ActiveEdit::leave());
+    EXPECT_EQ(program->value("Righe::Nota", 2), "Io e b");
+}
+
+// Moved together with the solution, and gone.
+TEST_F(MediaTest, PicturesMayStayInTheirFiles) {
+    const QString file = write("foto.png", fileOf(image, "PNG"));
+    program->click("Foto");
+    CommandCall call = frontCall();
+    call.file = file.toStdString();
+    call.options = 0x800;
+    EXPECT_FALSE(perform(Do::InsertPicture, call));
+    EXPECT_EQ(part("Foto", "PTFR").size(), 16u);
+    ASSERT_TRUE(ActiveEdit::leave());
+    const auto middle = [&] {
+        program->window().refresh();
+        program->window().updateNow();
+        const Rect16 box = program->window().placeOf({program->object("Foto"), 1, 1});
+        return program->window().window().widget()->grab().toImage().pixelColor(box.left + box.width() / 2,
+                                                                                 box.top + box.height() / 2);
+    };
+    EXPECT_EQ(middle(), QColor(Qt::red));
+    QFile::rename(file, file + ".via");
+    program->restart();
+    EXPECT_NE(middle(), QColor(Qt::red));
+    QFile::rename(file + ".via", file);
+    EXPECT_EQ(middle(), QColor(Qt::red));
+}
+
+TEST_F(MediaTest, RecordsAreCopiedAsTheyAreShown) {
+    program->choose(3, 4);
+    EXPECT_EQ(QApplication::clipboard()->text(), "Uno\t12\t\t\t\ta\n\t\t\t\t\tb");
+    program->choose(3, 17);
+    EXPECT_EQ(QApplication::clipboard()->text(), "Uno\t12\t\t\t\ta\n\t\t\t\t\tb\nDue\t\t\t\t\t");
+}
+
+} // namespace
+} // namespace shell
