@@ -154,11 +154,11 @@ private:
         m_dialog.setVisible(HeadOfDefinition, !m_use.field.empty() && !validates);
         m_dialog.setVisible(HeadOfValidation, !m_use.field.empty() && validates);
         for (const int item : {int(Repeats), int(Repetitions), 10, int(ResultType), int(Storage)}) m_dialog.setVisible(item, defines);
-        for (const int item : {12, int(ResultName)}) m_dialog.setVisible(item, !defines);
+        m_dialog.setVisible(ResultName, !defines);
         m_dialog.setVisible(TrueOrFalse, validates);
         m_dialog.setVisible(SkipsEmpty, defines || m_use.kind == FormulaUse::AutoEnter);
         m_dialog.setVisible(OnlyWhenChanged, validates);
-        m_dialog.setText(ResultName, GetIndString(TypeNames, validates ? 8 : m_use.type) + '.');
+        m_dialog.setText(ResultName, GetIndString(TypeNames, 10) + GetIndString(TypeNames, validates ? 8 : m_use.type) + '.');
         if (!definition) return;
         m_dialog.setChecked(SkipsEmpty, !(definition->options & AlwaysEvaluated));
         m_dialog.setChecked(OnlyWhenChanged, !(definition->validation & ValidFormulaAtCommit));

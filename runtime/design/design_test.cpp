@@ -1,0 +1,86 @@
+#include "runtime/design/design.h"
+
+#include "runtime/design/editor.h"
+#include "runtime/shell/program_test.h"
+
+namespace design {
+namespace {
+
+using dialogs::click;
+using dialogs::item;
+using dialogs::User;
+
+struct Designer : shell::Program {
+    explicit Designer(const char *source) : Program((resources::showDesignItems(), source)) { install(shell().frame()); }
+    ~Designer() { end(); }
+    void drag(Point16 from, Point16 to) {
+        QWidget *canvas = window().window().widget();
+        QTimer::singleShot(30, canvas, [=] { QTest::mouseMove(canvas, {to.h, to.v}); });
+        QTimer::singleShot(60, canvas, [=] { QTest::mouseRelease(canvas, Qt::LeftButton, {}, {to.h, to.v}); });
+        QTest::mousePress(canvas, Qt::LeftButton, {}, {from.h, from.v});
+        settle();
+    }
+};
+
+void type(int number, const char *text) {
+    item(number)->setFocus();
+    QTest::keyClick(item(number), Qt::Key_A, Qt::ControlModifier);
+    QTest::keyClicks(item(number), text);
+}
+
+TEST(Design, FieldsMadeByDialogsEqualThoseOfASource) {
+    Designer designer("field Nome text\nrecord\n");
+    {
+        User user({[] { type(9, "Prezzo"), click(11); }, [] { click(1); },
+                   [] { type(9, "Doppio"), click(15); }, [] { click(1); },
+                   [] { type(6, "Prezzo * 2"); }, [] { click(1); },
+                   [] { type(9, "Somma"), click(16); }, [] { click(1); },
+                   [] {
+                       QTest::keyClick(item(11), Qt::Key_P);
+                   },
+                   [] { click(1); },
+                   [] { click(2); }});
+        designer.choose(Do::DefineFields.menu, Do::DefineFields.item);
+    }
+    QTemporaryDir folder;
+    const std::string wanted = folder.filePath("Prova.TB3").toStdString();
+    ASSERT_EQ(maker::make("field Nome text\nfield Prezzo number\nfield Doppio number = Prezzo * 2\nfield Somma summary total Prezzo\n", wanted), "");
+    Document *other = *openDocument(wanted);
+    const auto fields = [](Document &document) {
+        std::string all;
+        for (const Bytes &field : fieldsInOrder(document)) {
+            const FieldEntry entry = *readField(document, field);
+            all += entry.name + ' ' + toStored(entry.definition) + ' ' + formulas::formulaText(document, entry.formula.text) + ' ' +
+                   char('0' + entry.summary.kind) + fieldName(document, entry.summary.field) + '\n';
+        }
+        return all;
+    };
+    EXPECT_EQ(fields(designer.document()), fields(*other));
+    closeDocument(*other);
+}
+
+TEST(Design, LayoutsAreDrawnByMouseAndKeyboard) {
+    Designer designer("field Nome text\nlayout Scheda\n  body 300\n    field Nome 10 10 100 18\nrecord\n  Nome: Rossi\n");
+    designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
+    ASSERT_EQ(designer.window().mode(), LayoutMode);
+    Editor &editor = editorOf(designer.document());
+    editor.tool = Tool::Rectangle;
+    designer.drag({40, 60}, {140, 120});
+    ASSERT_EQ(editor.layout().objects.size(), 2u);
+    const Rect16 drawn = editor.layout().objects[1].rect;
+    EXPECT_NEAR(drawn.width(), 100, 6);
+
+    designer.drag({60, 61}, {90, 91}); // by its line: what it holds may lie behind it
+    EXPECT_NEAR(editor.layout().objects[1].rect.left, drawn.left + 30, 6);
+    designer.key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(editor.layout().objects[1].rect, drawn);
+    designer.key(Qt::Key_Delete);
+    EXPECT_EQ(editor.layout().objects.size(), 1u);
+
+    designer.choose(Do::BrowseMode.menu, Do::BrowseMode.item);
+    EXPECT_EQ(designer.value("Nome"), "Rossi");
+    EXPECT_EQ(designer.window().layout().objects.size(), 1u) << "the window shows what was drawn";
+}
+
+} // namespace
+} // namespace design
