@@ -77,11 +77,23 @@ void followToday() {
     }
 }
 
+// The program ends when nothing is open: a person could not reach File > Recover for its only file.
+Answer<Document *> openOrRecover(const std::string &path, const OpenOptions &options) {
+    constexpr int Offer = 6931;
+    const Answer<Document *> document = openDocument(path, options);
+    const Failure &failure = document.failure();
+    const bool damaged = failure.code == Fail::FileDamaged || failure.code == Fail::NoSolution;
+    if (!damaged || dialogs::scriptErrors().running) return document;
+    if (questions().choose(Offer, {failure.about}) != 1) return Failure(Fail::Stopped);
+    if (Failure lost = transfer::recoverAndTell(path)) return lost;
+    return openDocument(path, options);
+}
+
 // With Shift it asks for another password than the file's default one.
 Failure openFile(const std::string &path) {
     OpenOptions options;
     options.askPassword = currentModifiers() & ShiftKey;
-    const Answer<Document *> document = openDocument(path, options);
+    const Answer<Document *> document = openOrRecover(path, options);
     if (!document) return document.failure();
     const int id = (*document)->id();
     followToday();
@@ -193,6 +205,8 @@ void Shell::open(const QStringList &files) {
     QStringList wanted = files;
     const bool prints = wanted.removeAll("/p") > 0;
     if (wanted.isEmpty()) wanted = {solution()};
+    constexpr int Both = CommandKey | OptionKey;
+    if (!m_hasOpened && (currentModifiers() & Both) == Both) commands::choose(Do::Recover);
     for (const QString &file : wanted) {
         const std::string path = QFile::encodeName(file).toStdString();
         if (const Failure failure = prints ? printFile(path) : openFile(path)) questions().report(failure);

@@ -5,6 +5,7 @@
 #include "runtime/documents/rights.h"
 #include "runtime/shell/preferences.h"
 
+#include <QProgressBar>
 #include <QComboBox>
 #include <QLineEdit>
 #include <QMdiArea>
@@ -43,6 +44,29 @@ template <class T> T *control(Program &program, const char *name) {
 void press(Program &program, const char *name) {
     QTest::mouseClick(control<QWidget>(program, name), Qt::LeftButton);
     program.settle();
+}
+
+TEST(Shell, OffersToRecoverADamagedFile) {
+    Program program("field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\nrecord\n  Nome: Anna\n");
+    program.end();
+    QFile file(QString::fromStdString(program.path()));
+    ASSERT_TRUE(file.open(QFile::ReadWrite));
+    file.seek(4096);
+    file.write(QByteArray(512, 'x'));
+    file.close();
+    {
+        dialogs::User *user = nullptr;
+        const std::function<void()> read = [&] { // the report; on a busy machine the progress shows before it
+            if (dialogs::front()->findChild<QProgressBar *>())
+                user->doings.push_back(read);
+            else
+                dialogs::click(1);
+        };
+        dialogs::User person({[] { dialogs::click(1); }, read});
+        user = &person;
+        program.start();
+    }
+    EXPECT_EQ(program.value("Nome"), "Anna");
 }
 
 TEST(Shell, SavesAFileThatAnotherProgramTookAway) {

@@ -43,6 +43,10 @@ Failure recoverCommand(CommandCall &call) {
 
 } // namespace
 
+Failure recoverAndTell(const std::string &path) {
+    return recover(path, true);
+}
+
 void addRecoverCommand() {
     static const CommandRow rows[] = {{Do::Recover, Needs::Nothing, Leave::Record, nullptr, recoverCommand, nullptr}};
     addCommands(rows);

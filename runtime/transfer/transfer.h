@@ -10,5 +10,7 @@ void addImportCommands();
 void addExportCommands();
 void addCopyCommands();
 void addRecoverCommand();
+// Saves what a damaged file holds, under its name, and tells a person what became of it.
+Failure recoverAndTell(const std::string &path);
 
 } // namespace transfer
