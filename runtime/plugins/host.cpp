@@ -1,3 +1,4 @@
+#include "runtime/commands/formuladialog.h"
 #include "runtime/plugins/host.h"
 
 #include "platform/profile/profile.h"
@@ -317,6 +318,12 @@ void idle() {
 void addPluginCommands() {
     constexpr int External = 124;
     formulas::setFunction(External, callFunction);
+    pluginFunctions = [] { // for whoever writes a formula
+        std::vector<FunctionGroup> groups;
+        for (size_t i = 0; i < libraries.size(); ++i)
+            if (known[i].enabled && !libraries[i].functions.empty()) groups.push_back({known[i].name, libraries[i].functions});
+        return groups;
+    };
     addMenuItems();
 }
 
