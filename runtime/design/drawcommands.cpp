@@ -5,7 +5,7 @@
 namespace design {
 namespace {
 
-enum Arrange { Duplicate = 1, Group, Ungroup, Lock, Unlock, ToFront, Forward, Backward, ToBack, AlignObjects, SnapGrid, ShowGuides, NewPart, ChangePart, TabOrder };
+enum Arrange { Duplicate = 1, Group, Ungroup, Lock, Unlock, ToFront, Forward, Backward, ToBack, AlignObjects, SnapGrid, ShowGuides, NewPart, ChangePart, TabOrder, Grid };
 constexpr int ArrangeMenu = 23, AskUngroup = 3416;
 
 bool draws(const CommandCall &call) {
@@ -88,6 +88,20 @@ Failure tabOrder(CommandCall &) {
     orderTabs();
     return {};
 }
+Failure setGrid(CommandCall &call) {
+    enum Item { Ok = 1, Cancel = 2, Spacing = 6 };
+    WindowStateRecord state = windowState(call.window->document());
+    dialogs::Dialog dialog(5016);
+    dialog.setRange(Spacing, 1, 216);
+    dialog.setNumber(Spacing, state.gridSpacing);
+    int item = 0;
+    while (item != Ok && item != Cancel) item = dialog.next();
+    if (item == Cancel) return Fail::Stopped;
+    state.gridSpacing = int16_t(dialog.number(Spacing));
+    Action action;
+    if (Failure failure = writeWindowState(call.window->document(), state)) return failure;
+    return action.commit();
+}
 bool isPartSelected(const CommandCall &call) {
     return draws(call) && editorOf(call).part() >= 0;
 }
@@ -169,12 +183,27 @@ bool isDrawing(const CommandCall &call) {
 
 } // namespace
 
+// What can be done with the selected objects now, with the texts of the menu bar.
 void showObjectMenu(Editor &, DocumentWindow &window, Point16 at) {
-    Menu *arrange = Menus::GetMHandle(ArrangeMenu);
-    if (!arrange) return;
-    adjustMenus();
-    const Command chosen = PopUpMenuSelect(*arrange, window.window().toScreen(at));
-    if (chosen.menu) choose(chosen);
+    constexpr int PopupMenu = 127;
+    const Command line;
+    const Command offered[] = {Do::Cut, Do::Copy, Do::Paste, Do::Clear, line, Do::ObjectBox, Do::TextFormat, Do::ValueFormat, Do::FieldDisplay,
+                               Do::ObjectPrinting, line, {ArrangeMenu, Duplicate}, {ArrangeMenu, Group}, {ArrangeMenu, Ungroup}, {ArrangeMenu, Lock},
+                               {ArrangeMenu, Unlock}, line, {ArrangeMenu, ToFront}, {ArrangeMenu, ToBack}, {ArrangeMenu, AlignObjects}};
+    Menu menu(PopupMenu, {});
+    const CommandCall call = frontCall();
+    bool lineBefore = true;
+    for (int i = 0; i < int(std::size(offered)); ++i) {
+        const Menu *source = Menus::GetMHandle(offered[i].menu);
+        if (!offered[i].menu) {
+            if (!std::exchange(lineBefore, true)) menu.appendSeparator();
+        } else if (source && isEnabled(offered[i], call)) {
+            menu.append(source->itemText(offered[i].item), i + 1);
+            lineBefore = false;
+        }
+    }
+    const Command chosen = PopUpMenuSelect(menu, window.window().toScreen(at));
+    if (chosen.item) choose(offered[chosen.item - 1]);
 }
 
 void addDrawCommands() {
@@ -194,6 +223,7 @@ void addDrawCommands() {
         {{ArrangeMenu, ShowGuides}, Needs::Window, {}, draws, toggleView<0x8>, isShown<0x8>},
         {{ArrangeMenu, NewPart}, Needs::Window, {}, draws, newPart},
         {{ArrangeMenu, TabOrder}, Needs::Window, {}, draws, tabOrder},
+        {{ArrangeMenu, Grid}, Needs::Window, {}, draws, setGrid},
         {{ArrangeMenu, ChangePart}, Needs::Window, {}, isPartSelected, changePartCommand},
     };
     addCommands(rows);

@@ -101,6 +101,7 @@ private:
     void resizeSelection(const MousePress &press, int handle);
     void selectWithin(const MousePress &press);
     void dragBoundary(const MousePress &press, int part);
+    bool dragGuide(const MousePress &press); // false: none is there
     void click(const MousePress &press, const Block &block);
     void open(const Block &block, const MousePress &press);
 
@@ -367,6 +368,7 @@ void DrawContent::press(const MousePress &press) {
     if (const int handle = handleAt(press.at)) return resizeSelection(press, handle);
     if (const std::optional<Block> block = blockAt(press.at)) return click(press, *block);
     if (const int part = boundaryAt(press.at); part >= 0) return dragBoundary(press, part);
+    if (dragGuide(press)) return;
     selectWithin(press);
 }
 
@@ -481,6 +483,25 @@ void DrawContent::dragBoundary(const MousePress &press, int part) {
         return Rect16{0, int16_t(top + height), int16_t(std::max(540, layout().width())), int16_t(top + height + 1)};
     });
     if (height != bottom - top) m_editor.change([&](Layout &layout, Selection &) { setPartHeight(layout, part, height); });
+}
+
+bool DrawContent::dragGuide(const MousePress &press) {
+    WindowStateRecord state = view();
+    if (!(state.flags & ShowsGuides)) return false;
+    const Rect16 lines = toUnits({state.guides.h, state.guides.v, state.guides.h, state.guides.v}, settings());
+    const bool upright = std::abs(press.at.h - lines.left) <= Near;
+    if (!upright && std::abs(press.at.v - lines.top) > Near) return false;
+    track(press.at, [&](Point16 at) {
+        const Place place = points(at);
+        (upright ? state.guides.h : state.guides.v) = int16_t(std::clamp(upright ? place.h : place.v, 0, WidestLayout));
+        return upright ? Rect16{state.guides.h, 0, int16_t(state.guides.h + 1), int16_t(layout().height())}
+                       : Rect16{0, state.guides.v, int16_t(std::max(540, layout().width())), int16_t(state.guides.v + 1)};
+    });
+    Action action;
+    Failure failure = writeWindowState(m_window.document(), state);
+    if (!failure) failure = action.commit();
+    if (failure) questions().report(failure);
+    return true;
 }
 
 void DrawContent::drawNew(const MousePress &press) {
