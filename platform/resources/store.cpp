@@ -225,7 +225,7 @@ private:
                                                                                : DialogTemplate::Dialog;
         addItem(alert, DialogItem::Static, 0, quoted(1000));
         do addItem(alert, DialogItem::Button, int(alert.items.size()), quotedNext() ? quoted() : "OK");
-        while (more());
+        while (quotedNext()); // any other word is told as a mistake
         if (alert.kind == DialogTemplate::Dialog)
             alert.kind = alert.items.size() > 2 ? DialogTemplate::Caution : DialogTemplate::Stop;
     }

@@ -82,5 +82,17 @@ TEST(Design, LayoutsAreDrawnByMouseAndKeyboard) {
     EXPECT_EQ(designer.window().layout().objects.size(), 1u) << "the window shows what was drawn";
 }
 
+// Who may only work with the records is offered nothing that changes the solution.
+TEST(Design, WithoutTheRightNothingCanBeDefined) {
+    Designer designer("field Nome text\nlayout Scheda\n  body 300\n    field Nome 10 10 100 18\npassword capo full access\n"
+                      "password banco edit create print default\n");
+    const CommandCall call = frontCall();
+    ASSERT_TRUE(call.window);
+    for (const Command command : {Do::DefineFields, Do::DefineRelationships, Do::DefineValueLists, Do::PrintDefinitions, Do::DrawMode,
+                                  Do::NewLayout, Do::DuplicateLayout, Do::SetUpLayout, Do::OrderLayouts, Do::DeleteLayout})
+        EXPECT_FALSE(isEnabled(command, call)) << command.menu << ' ' << command.item;
+    EXPECT_TRUE(isEnabled(Do::NewRecord, call));
+}
+
 } // namespace
 } // namespace design
