@@ -118,7 +118,6 @@ void Cursor::columns(const std::vector<Bytes> &keys, const UseColumn &use) const
         appendPath(ends[at], keys[at]);
         if (ends[at].size() < 3) return; // the sub-tree itself
     }
-    if (!file_->isOnDisk()) file_->flush(); // which pays for so much reading
     Bytes first = base_ + '\0', record;
     file_->scan(first, behindAll(base_), [&](const Row &row) {
         for (size_t at = 0; at < ends.size(); ++at) {

@@ -93,7 +93,7 @@ public:
     using Use = std::function<bool(std::string_view key, std::string_view datum)>;
     void walk(std::string_view from, const Use &use) const;
     // Of each record below the cursor's sub-tree, in order, what lies under one of the keys: the fastest way through
-    // many records. Without a datum it is a large one. Ends and counts as walk() does; flushes first.
+    // many records. Without a datum it is a large one. Ends as walk() does, and like it goes quicker after a flush.
     using UseColumn =
         std::function<bool(std::string_view record, size_t key, std::optional<std::string_view> datum)>;
     void columns(const std::vector<Bytes> &keys, const UseColumn &use) const;

@@ -14,8 +14,8 @@ namespace engine {
 
 namespace {
 
-// What was written before a flush comes by itself: bytes, and pages that were changed. These stay in the cache until
-// then, and take the room from those that are read.
+// What was written before a flush comes by itself: bytes, and pages that were changed. These stay in the
+// cache until then, and take the room from those that are read.
 constexpr size_t kMostWaiting = 32 << 20, kFewWaiting = 1 << 18;
 constexpr int64_t kMostPages = 6000;
 

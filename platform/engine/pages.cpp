@@ -39,7 +39,8 @@ namespace {
 // Goes through the tree from a path on, in order, up to another one.
 class PageScan {
 public:
-    PageScan(int fd, std::string_view from, std::string_view until, const std::function<bool(const Row &)> &use)
+    PageScan(int fd, std::string_view from, std::string_view until,
+             const std::function<bool(const Row &)> &use)
         : m_fd(fd), m_from(from), m_until(until), m_use(use) {}
 
     // False: `use` wants no more, or the end was reached.
@@ -71,8 +72,8 @@ public:
     }
 
 private:
-    // Pages must come in order, or a damaged tree could lead back into itself again and again. Answers whether the
-    // page begins behind the start.
+    // Pages must come in order, or a damaged tree could lead back into itself again and again. Answers
+    // whether the page begins behind the start.
     bool begin(const Bytes &bytes, size_t place) {
         const Row first = row(bytes, place);
         if (!m_last.empty() && first.path <= m_last) throw Broken();
@@ -89,7 +90,8 @@ private:
     }
     Row row(const Bytes &bytes, size_t place) {
         const auto *cell = reinterpret_cast<const uint8_t *>(bytes.data()) + place;
-        if (place + 5 < bytes.size() && (cell[0] | cell[2] | cell[4]) < 0x80 && cell[1] == 4 && cell[3] >> 1 == 4) {
+        if (place + 5 < bytes.size() && (cell[0] | cell[2] | cell[4]) < 0x80 && cell[1] == 4 &&
+            cell[3] >> 1 == 4) {
             // Nearly all are so short that each of their numbers is one byte.
             const size_t path = (cell[2] - 12) / 2, datum = cell[4] ? (cell[4] - 12) / 2 : 0;
             if (cell[2] >= 12 && (cell[4] >= 12 || !cell[4]) && 4 + path + datum == cell[0] &&
@@ -109,12 +111,14 @@ private:
             const uint64_t headSize = head.varint(), path = head.varint();
             const bool isLarge = head.varint() == 1;
             const uint64_t end = headSize + (path - 12) / 2;
-            if (isLarge && path >= 12 && end <= kLeastLocal) return {cell.take(end).substr(headSize), {}, kLarge};
+            if (isLarge && path >= 12 && end <= kLeastLocal)
+                return {cell.take(end).substr(headSize), {}, kLarge};
             cell = start;
         } else {
             cell = start;
         }
-        const Row found = readRow(payload(cell, m_whole, [this](uint32_t next) { return readPage(m_fd, next); }));
+        const Row found =
+            readRow(payload(cell, m_whole, [this](uint32_t next) { return readPage(m_fd, next); }));
         return found.kind == kLarge ? Row{found.path, {}, kLarge} : found;
     }
 

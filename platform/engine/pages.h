@@ -1,5 +1,5 @@
-// The tree of a file, read from its pages without SQLite: to save what is left of a damaged one, and to read through
-// millions of records at once.
+// The tree of a file, read from its pages without SQLite: to save what is left of a damaged one, and to read
+// through millions of records at once.
 #pragma once
 
 #include "platform/engine/file.h"
@@ -10,7 +10,8 @@ namespace engine {
 constexpr uint32_t kRoot = 2; // the only table's first page
 constexpr uint8_t kInner = 2, kLeaf = 10;
 // Bytes of a record that lie in its page: all, else some between these.
-constexpr size_t kMostLocal = (kPageSize - 12) * 64 / 255 - 23, kLeastLocal = (kPageSize - 12) * 32 / 255 - 23;
+constexpr size_t kMostLocal = (kPageSize - 12) * 64 / 255 - 23,
+                 kLeastLocal = (kPageSize - 12) * 32 / 255 - 23;
 
 struct Broken {};
 
@@ -41,8 +42,8 @@ struct Reader {
     }
 };
 
-// Of a cell behind its child's number; what does not fit into the page goes on in a chain of others, which `more`
-// reads by their numbers. The result lies in the cell or in `whole`.
+// Of a cell behind its child's number; what does not fit into the page goes on in a chain of others, which
+// `more` reads by their numbers. The result lies in the cell or in `whole`.
 template <class More> std::string_view payload(Reader &cell, Bytes &whole, More more) {
     const uint64_t size = cell.varint();
     if (size <= kMostLocal) return cell.take(size);

@@ -2,7 +2,8 @@
 
 namespace records {
 
-Column::Column(Document &document, const Bytes &field) : m_document(document), m_slot(document.read()), m_field(field) {}
+Column::Column(Document &document, const Bytes &field)
+    : m_document(document), m_slot(document.read()), m_field(field) {}
 
 std::string_view Column::at(const Bytes &record) {
     static const Bytes data = Key({RecordData});
@@ -54,8 +55,8 @@ private:
 
 } // namespace
 
-Failure readColumns(Document &document, const std::vector<Bytes> &fields, const std::vector<Bytes> *wanted, const UseText &use,
-                    Progress *progress) {
+Failure readColumns(Document &document, const std::vector<Bytes> &fields, const std::vector<Bytes> *wanted,
+                    const UseText &use, Progress *progress) {
     static const std::vector<Bytes> none;
     const std::vector<Bytes> &records = wanted ? *wanted : none;
     constexpr size_t FewOfThem = 4;
@@ -79,26 +80,30 @@ Failure readColumns(Document &document, const std::vector<Bytes> &fields, const 
     bool stopped = false;
     FileSlot slot = document.read(), data;
     if (!DBFindPtr(slot, Key({RecordData}), data)) return {};
-    const Found read = DBColumns(data, fields, [&](std::string_view record, size_t field, std::optional<std::string_view> text) {
-        while (place < records.size() && before(records[place], record))
-            ++place;
-        if (wanted && place == records.size()) return false;
-        if (wanted && records[place] != record) return true;
-        if (progress && place >= told && !progress->step(int64_t(told = place + 1))) return !(stopped = true);
-        if (!edited.empty() && std::ranges::binary_search(edited, Bytes(record), before)) return true;
-        if (!text)
-            large.push_back({Bytes(record), place, field});
-        else if (!text->empty())
-            use(place, field, *text);
-        return true;
-    });
+    settleOnDisk(data);
+    const Found read = DBColumns(
+        data, fields, [&](std::string_view record, size_t field, std::optional<std::string_view> text) {
+            while (place < records.size() && before(records[place], record))
+                ++place;
+            if (wanted && place == records.size()) return false;
+            if (wanted && records[place] != record) return true;
+            if (progress && place >= told && !progress->step(int64_t(told = place + 1)))
+                return !(stopped = true);
+            if (!edited.empty() && std::ranges::binary_search(edited, Bytes(record), before)) return true;
+            if (!text)
+                large.push_back({Bytes(record), place, field});
+            else if (!text->empty())
+                use(place, field, *text);
+            return true;
+        });
     if (stopped) return Fail::Stopped;
     if (read.failed()) return engineFailure(document.title());
     for (const auto &[record, place, field] : large)
         if (!failure) failure = texts.read(record, place, field, use);
     for (const Bytes &record : edited) {
         const auto at = std::ranges::lower_bound(records, record, before);
-        if (!failure && (!wanted || (at != records.end() && *at == record))) failure = texts.read(record, size_t(at - records.begin()), use);
+        if (!failure && (!wanted || (at != records.end() && *at == record)))
+            failure = texts.read(record, size_t(at - records.begin()), use);
     }
     return failure;
 }

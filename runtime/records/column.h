@@ -9,7 +9,8 @@ class Column {
 public:
     // For fields that lie in the record itself and have one value each.
     static bool suits(const FieldInfo &info) {
-        return (info.is(FieldDefinition::Data) || info.is(FieldDefinition::StoredCalculation)) && info.repetitions() == 1;
+        return (info.is(FieldDefinition::Data) || info.is(FieldDefinition::StoredCalculation)) &&
+               info.repetitions() == 1;
     }
     Column(Document &document, const Bytes &field);
 
@@ -26,11 +27,11 @@ private:
     Failure m_failure;
 };
 
-// The same of many records at once, which is faster still. Calls `use` with each text that is not empty, in no order
-// to rely on; `place` tells the record's place among those asked for, which lie by key; null: all there are. Nothing
-// may be written meanwhile. Failed: 1 the user stopped it.
+// The same of many records at once, which is faster still. Calls `use` with each text that is not empty, in
+// no order to rely on; `place` tells the record's place among those asked for, which lie by key; null: all
+// there are. Nothing may be written meanwhile. Failed: 1 the user stopped it.
 using UseText = std::function<void(size_t place, size_t field, std::string_view text)>;
-Failure readColumns(Document &document, const std::vector<Bytes> &fields, const std::vector<Bytes> *records, const UseText &use,
-                    Progress *progress = nullptr);
+Failure readColumns(Document &document, const std::vector<Bytes> &fields, const std::vector<Bytes> *records,
+                    const UseText &use, Progress *progress = nullptr);
 
 } // namespace records

@@ -31,10 +31,10 @@ std::shared_ptr<Order> readSorted(Document &document) {
 }
 
 std::shared_ptr<Order> readByKey(Document &document, const Bytes &list) {
-    constexpr int Many = 20000; // are read so much faster from the disk that a flush is worth it
+    constexpr int Many = 20000;
     FileSlot slot = listSlot(document, list, false), records;
     if (!DBFindPtr(slot, list, records)) return nullptr;
-    if (document.recordCount() > Many) engine::flush(slot.cursor);
+    if (document.recordCount() > Many) settleOnDisk(slot);
     auto order = std::make_shared<Order>();
     if (list == AllRecords) order->records.reserve(size_t(std::max(0, document.recordCount())) + 10000); // and some new ones
     const Bytes counter = Key({SerialCounter});

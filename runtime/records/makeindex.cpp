@@ -20,10 +20,13 @@ public:
         std::vector<bool> filled(m_all.size());
         Failure failure;
         if (Column::suits(info)) {
-            failure = readColumns(m_document, {m_field}, &m_all, [&](size_t place, size_t, std::string_view text) {
-                filled[place] = true;
-                add(place, text);
-            }, progress);
+            failure = readColumns(
+                m_document, {m_field}, &m_all,
+                [&](size_t place, size_t, std::string_view text) {
+                    filled[place] = true;
+                    add(place, text);
+                },
+                progress);
         } else {
             FileSlot slot = m_document.read();
             for (size_t place = 0; place < m_all.size() && !failure; ++place) {
@@ -53,10 +56,13 @@ public:
             for (const auto &[first, packed] : each->second.full)
                 if (!DBPut(slot, first.empty() ? key : key + first, packed)) return engineFailure();
             const Bytes &first = each->second.first;
-            if (!DBPut(slot, first.empty() ? key : key + first, each->second.writer.packed())) return engineFailure();
+            if (!DBPut(slot, first.empty() ? key : key + first, each->second.writer.packed()))
+                return engineFailure();
         }
         for (const auto &[place, entry] : m_late)
-            if (Failure failure = putPosting(slot, index + engine::element(entry.text), m_all[place], entry.kind)) return failure;
+            if (Failure failure =
+                    putPosting(slot, index + engine::element(entry.text), m_all[place], entry.kind))
+                return failure;
         return {};
     }
 
@@ -83,7 +89,9 @@ private:
         }
         if (m_known.size() < MostKnown) m_known.emplace(m_text, std::move(found));
     }
-    void add(size_t place, const IndexEntry &entry) { add(place, *m_entries.try_emplace(entry.text).first, entry.kind); }
+    void add(size_t place, const IndexEntry &entry) {
+        add(place, *m_entries.try_emplace(entry.text).first, entry.kind);
+    }
     void add(size_t place, Entries::value_type &entry, uint8_t kind) {
         const Bytes &record = m_all[place];
         Records &records = entry.second;
@@ -117,10 +125,12 @@ Failure makeIndex(Document &document, const Bytes &field) {
 
     const std::unique_ptr<Progress> progress = questions().progress(285, document.recordCount(), true);
     IndexMaker maker(document, field, DataType(info->definition.dataType));
-    if (Failure failure = maker.read(*info, progress.get())) return failure; // before the action: the file is read faster then
+    if (Failure failure = maker.read(*info, progress.get()))
+        return failure; // before the action: the file is read faster then
     Action action;
     FileSlot slot = document.lists(), entries;
-    if (!DBPutPtr(slot, indexKey(field), entries) || !DBPut(slot, indexKey(field), PackedIndex)) return engineFailure();
+    if (!DBPutPtr(slot, indexKey(field), entries) || !DBPut(slot, indexKey(field), PackedIndex))
+        return engineFailure();
     if (Failure failure = document.readOnly() ? Failure() : markIndexed(document, field)) return failure;
     if (Failure failure = maker.write(slot)) return failure;
     if (Failure failure = action.commit()) return failure;

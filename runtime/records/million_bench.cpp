@@ -1,5 +1,5 @@
-// What takes long with many records, each beside SQLite doing the same to ordinary columns in the same run: the ratios
-// count, as machines differ.
+// What takes long with many records, each beside SQLite doing the same to ordinary columns in the same run:
+// the ratios count, as machines differ.
 //
 //     million_bench [RECORDS [PART OF A NAME]]      100000 records, all lines
 #include "runtime/records/finding.h"
@@ -20,8 +20,9 @@ using namespace records;
 
 namespace {
 
-constexpr const char *names[] = {"Rossi",  "Bianchi", "Esposito", "Ferrari", "Ricci", "Marino", "Greco", "Bruno",
-                                 "Gallo",  "Conti",   "Costa",    "Fontana", "Riva",  "Villa",  "Serra", "Ferri"};
+constexpr const char *names[] = {"Rossi", "Bianchi", "Esposito", "Ferrari", "Ricci", "Marino",
+                                 "Greco", "Bruno",   "Gallo",    "Conti",   "Costa", "Fontana",
+                                 "Riva",  "Villa",   "Serra",    "Ferri"};
 constexpr const char *towns[] = {"Roma", "Milano", "Torino", "Napoli", "Bari", "Lucca", "Asti", "Trento"};
 
 // Invoices with twelve filled fields, and their customers, a twentieth as many.
@@ -49,22 +50,33 @@ struct Invoices : Solution {
         running = summary("Progressivo", 1, amount, 1);
         relate();
         sqlite3_open(plainPath.c_str(), &plain);
-        run("CREATE TABLE c(id INTEGER PRIMARY KEY, code REAL, who TEXT); CREATE TABLE p(id INTEGER PRIMARY KEY, number "
-            "REAL, customer REAL, name TEXT, price REAL, pieces REAL, day TEXT, town TEXT, notes TEXT, discount REAL, "
+        run("CREATE TABLE c(id INTEGER PRIMARY KEY, code REAL, who TEXT); CREATE TABLE p(id INTEGER PRIMARY "
+            "KEY, number "
+            "REAL, customer REAL, name TEXT, price REAL, pieces REAL, day TEXT, town TEXT, notes TEXT, "
+            "discount REAL, "
             "state TEXT, agent TEXT, amount REAL); CREATE INDEX bycode ON c(code)");
         fill(*customers, {code, who}, "INSERT INTO c(code, who) VALUES (?, ?)", many / 20, [](int at) {
-            return std::vector<Text>{std::to_string(at), std::string(names[at * 7 % 16]) + " " + std::to_string(at * 7919 % 9973)};
+            return std::vector<Text>{std::to_string(at), std::string(names[at * 7 % 16]) + " " +
+                                                             std::to_string(at * 7919 % 9973)};
         });
-        fill(*document, fields, "INSERT INTO p(number, customer, name, price, pieces, day, town, notes, discount, state, "
-                                "agent, amount) VALUES (?,?,?,?,?,?,?,?,?,?,?,?)",
+        fill(*document, fields,
+             "INSERT INTO p(number, customer, name, price, pieces, day, town, notes, discount, state, "
+             "agent, amount) VALUES (?,?,?,?,?,?,?,?,?,?,?,?)",
              many, [many](int at) {
-                 const int mixed = int(int64_t(at) * 7919 % 100003), price = mixed % 900 + 1, pieces = mixed % 13 + 1;
-                 return std::vector<Text>{std::to_string(at), std::to_string(mixed % (many / 20) + 1),
+                 const int mixed = int(int64_t(at) * 7919 % 100003), price = mixed % 900 + 1,
+                           pieces = mixed % 13 + 1;
+                 return std::vector<Text>{std::to_string(at),
+                                          std::to_string(mixed % (many / 20) + 1),
                                           std::string(names[mixed % 16]) + " " + std::to_string(mixed % 9973),
-                                          std::to_string(price), std::to_string(pieces),
-                                          std::to_string(mixed % 28 + 1) + "/" + std::to_string(mixed % 12 + 1) + "/1998",
-                                          towns[mixed % 8], std::string("consegna a ") + towns[mixed / 8 % 8] + " entro sera",
-                                          std::to_string(mixed % 30), mixed % 3 ? "pagata" : "aperta", names[mixed / 16 % 16],
+                                          std::to_string(price),
+                                          std::to_string(pieces),
+                                          std::to_string(mixed % 28 + 1) + "/" +
+                                              std::to_string(mixed % 12 + 1) + "/1998",
+                                          towns[mixed % 8],
+                                          std::string("consegna a ") + towns[mixed / 8 % 8] + " entro sera",
+                                          std::to_string(mixed % 30),
+                                          mixed % 3 ? "pagata" : "aperta",
+                                          names[mixed / 16 % 16],
                                           std::to_string(price * pieces)};
              });
     }
@@ -98,7 +110,8 @@ struct Invoices : Solution {
                 const std::vector<Text> row = values(at);
                 for (size_t column = 0; column < row.size(); ++column) {
                     DBPut(slot, Key({RecordData}) + record + into[column].field, row[column]);
-                    sqlite3_bind_text(insert, int(column) + 1, row[column].data(), int(row[column].size()), SQLITE_STATIC);
+                    sqlite3_bind_text(insert, int(column) + 1, row[column].data(), int(row[column].size()),
+                                      SQLITE_STATIC);
                 }
                 sqlite3_step(insert);
                 sqlite3_reset(insert);
@@ -119,7 +132,8 @@ struct Invoices : Solution {
     }
     void run(const char *sql) {
         char *message = nullptr;
-        if (sqlite3_exec(plain, sql, [](void *, int, char **, char **) { return 0; }, nullptr, &message))
+        if (sqlite3_exec(
+                plain, sql, [](void *, int, char **, char **) { return 0; }, nullptr, &message))
             throw std::runtime_error(message);
     }
     // Both as after a start of the program.
@@ -170,10 +184,16 @@ void change(Invoices &file, const std::function<Failure(RecordCursor &)> &what) 
 }
 
 const Line lines[] = {
-    {"open, first record", {}, [](Invoices &file) { RecordCursor(*file, shownList(*file)).goTo(1); }, nullptr, "100 ms"},
+    {"open, first record",
+     {},
+     [](Invoices &file) { RecordCursor(*file, shownList(*file)).goTo(1); },
+     nullptr,
+     "100 ms"},
     {"total over all", {}, [](Invoices &file) { file.sum(); }, "SELECT sum(amount) FROM p", "3"},
     {"number changed below a total", [](Invoices &file) { file.sum(); },
-     [](Invoices &file) { change(file, [&](RecordCursor &at) { return setValue(at, file.price, file.value("7")); }); },
+     [](Invoices &file) {
+         change(file, [&](RecordCursor &at) { return setValue(at, file.price, file.value("7")); });
+     },
      nullptr, "20 ms"},
     {"record deleted below a total", [](Invoices &file) { file.sum(); },
      [](Invoices &file) { change(file, deleteRecord); }, nullptr, "20 ms"},
@@ -185,41 +205,83 @@ const Line lines[] = {
          });
      },
      nullptr, "20 ms"},
-    {"sort by a text", {}, [](Invoices &file) { must(sortRecords(*file, file.by(file.name))); },
-     "SELECT id FROM p ORDER BY name COLLATE NOCASE, id", "1.5"},
-    {"running totals, sorted", {},
+    {"sort by a text",
+     {},
+     [](Invoices &file) { must(sortRecords(*file, file.by(file.name))); },
+     "SELECT id FROM p ORDER BY name COLLATE NOCASE, id",
+     "1.5"},
+    {"running totals, sorted",
+     {},
      [](Invoices &file) {
          for (Walk walk(*file); walk.next();)
              must(walk.summary(file.running, {}));
      },
-     "SELECT sum(amount) OVER (ORDER BY name COLLATE NOCASE, id) FROM p", ""},
+     "SELECT sum(amount) OVER (ORDER BY name COLLATE NOCASE, id) FROM p",
+     ""},
     {"sort by a number", [](Invoices &file) { must(unsortRecords(*file)); },
-     [](Invoices &file) { must(sortRecords(*file, file.by(file.price))); }, "SELECT id FROM p ORDER BY price, id", "1.5"},
-    {"sort by a related value", [](Invoices &file) { must(unsortRecords(*file)); must(makeIndex(*file.customers, file.code.field)); },
-     [](Invoices &file) { must(sortRecords(*file, file.by({file.relationship, file.who.field, 1}))); },
+     [](Invoices &file) { must(sortRecords(*file, file.by(file.price))); },
+     "SELECT id FROM p ORDER BY price, id", "1.5"},
+    {"sort by a related value",
+     [](Invoices &file) {
+         must(unsortRecords(*file));
+         must(makeIndex(*file.customers, file.code.field));
+     },
+     [](Invoices &file) {
+         must(sortRecords(*file, file.by({file.relationship, file.who.field, 1})));
+     },
      "SELECT p.id FROM p LEFT JOIN c ON c.code = p.customer ORDER BY who COLLATE NOCASE, p.id", "3"},
-    {"first pop-up list of customers", {}, [](Invoices &file) { must(indexedTexts(*file.customers, file.who.field, false, 1024)); },
-     nullptr, "200 ms"},
-    {"first find by a word", [](Invoices &file) { must(unsortRecords(*file)); file.dropIndexes(); },
-     [](Invoices &file) { must(findRecords(*file, {{{{file.name, "ferr"}}}})); },
+    {"first pop-up list of customers",
+     {},
+     [](Invoices &file) { must(indexedTexts(*file.customers, file.who.field, false, 1024)); },
+     nullptr,
+     "200 ms"},
+    {"first find by a word",
+     [](Invoices &file) {
+         must(unsortRecords(*file));
+         file.dropIndexes();
+     },
+     [](Invoices &file) {
+         must(findRecords(*file, {{{{file.name, "ferr"}}}}));
+     },
      "CREATE INDEX byname ON p(name COLLATE NOCASE); SELECT id FROM p WHERE name LIKE 'ferr%'", "3"},
-    {"first find by a range", {}, [](Invoices &file) { must(findRecords(*file, {{{{file.price, "100...200"}}}})); },
-     "CREATE INDEX byprice ON p(price); SELECT id FROM p WHERE price BETWEEN 100 AND 200", "3"},
-    {"the next find by a word", {}, [](Invoices &file) { must(findRecords(*file, {{{{file.name, "gall"}}}})); },
-     "SELECT id FROM p WHERE name LIKE 'gall%'", ""},
-    {"replace all", [](Invoices &file) { file.dropIndexes(); file.run("DROP INDEX IF EXISTS byname; DROP INDEX IF EXISTS byprice"); },
+    {"first find by a range",
+     {},
+     [](Invoices &file) {
+         must(findRecords(*file, {{{{file.price, "100...200"}}}}));
+     },
+     "CREATE INDEX byprice ON p(price); SELECT id FROM p WHERE price BETWEEN 100 AND 200",
+     "3"},
+    {"the next find by a word",
+     {},
+     [](Invoices &file) {
+         must(findRecords(*file, {{{{file.name, "gall"}}}}));
+     },
+     "SELECT id FROM p WHERE name LIKE 'gall%'",
+     ""},
+    {"replace all",
+     [](Invoices &file) {
+         file.dropIndexes();
+         file.run("DROP INDEX IF EXISTS byname; DROP INDEX IF EXISTS byprice");
+     },
      [](Invoices &file) {
          Nothing progress;
-         must(forEachRecord(*file, AllRecords, progress, [&](RecordCursor &at) { return setValue(at, file.pieces, file.value("3")); }));
+         must(forEachRecord(*file, AllRecords, progress,
+                            [&](RecordCursor &at) { return setValue(at, file.pieces, file.value("3")); }));
      },
      "UPDATE p SET pieces = 3, amount = price * 3", "5"},
-    {"replace all, indexed", [](Invoices &file) { must(makeIndex(*file, file.pieces.field)); file.run("CREATE INDEX bypieces ON p(pieces)"); },
+    {"replace all, indexed",
+     [](Invoices &file) {
+         must(makeIndex(*file, file.pieces.field));
+         file.run("CREATE INDEX bypieces ON p(pieces)");
+     },
      [](Invoices &file) {
          Nothing progress;
-         must(forEachRecord(*file, AllRecords, progress, [&](RecordCursor &at) { return setValue(at, file.pieces, file.value("4")); }));
+         must(forEachRecord(*file, AllRecords, progress,
+                            [&](RecordCursor &at) { return setValue(at, file.pieces, file.value("4")); }));
      },
      "UPDATE p SET pieces = 4, amount = price * 4", "5"},
-    {"delete half", {},
+    {"delete half",
+     {},
      [](Invoices &file) {
          Nothing progress;
          Action action;
@@ -229,7 +291,8 @@ const Line lines[] = {
          must(deleteRecords(*file, FoundSetList, progress));
          must(action.commit());
      },
-     "DELETE FROM p WHERE id % 2", ""},
+     "DELETE FROM p WHERE id % 2",
+     ""},
 };
 
 } // namespace

@@ -5,7 +5,8 @@
 namespace records {
 namespace {
 
-constexpr unsigned KindBits = 2, Whole = 63; // in place of a count: a key of another length than the one before
+constexpr unsigned KindBits = 2,
+                   Whole = 63; // in place of a count: a key of another length than the one before
 
 void encode(Bytes &packed, std::string_view before, std::string_view record, uint8_t kind) {
     size_t same = 0;
@@ -16,8 +17,8 @@ void encode(Bytes &packed, std::string_view before, std::string_view record, uin
     packed += record.substr(same);
 }
 
-// Puts a record into a datum, or takes it out where it has no kind; answers whether anything changed. Only the one
-// behind it is written anew.
+// Puts a record into a datum, or takes it out where it has no kind; answers whether anything changed. Only
+// the one behind it is written anew.
 bool splice(Bytes &packed, const Bytes &record, std::optional<uint8_t> kind) {
     PostingReader reader(packed);
     Bytes before, changed;
@@ -53,9 +54,10 @@ Bytes chunkFor(FileSlot &slot, const Bytes &entry, const Bytes &record) {
     return DBKeyExists(others, record) || DBPrevKey(others, first) ? entry + first : entry;
 }
 
-// What does not fit into its datum goes on in another one. Records mostly come at the end: that leaves full data
-// behind. Elsewhere both get room for more.
-Failure divide(FileSlot &slot, const Bytes &entry, const Bytes &chunk, std::string_view packed, const Bytes &added) {
+// What does not fit into its datum goes on in another one. Records mostly come at the end: that leaves full
+// data behind. Elsewhere both get room for more.
+Failure divide(FileSlot &slot, const Bytes &entry, const Bytes &chunk, std::string_view packed,
+               const Bytes &added) {
     std::vector<Posting> postings;
     for (PostingReader reader(packed); reader.next();)
         postings.push_back({reader.record(), reader.kind()});
@@ -123,7 +125,8 @@ Failure removePosting(FileSlot &slot, const Bytes &entry, const Bytes &record) {
     return !empty || DBFindPtr(slot, entry, others) || DBDelete(slot, entry) ? Failure() : engineFailure();
 }
 
-void eachPosting(FileSlot entries, const Bytes &entry, const std::function<bool(const Bytes &record, uint8_t kind)> &use) {
+void eachPosting(FileSlot entries, const Bytes &entry,
+                 const std::function<bool(const Bytes &record, uint8_t kind)> &use) {
     const auto read = [&](std::string_view packed) {
         for (PostingReader reader(packed); reader.next();)
             if (!use(reader.record(), reader.kind())) return false;

@@ -1,8 +1,8 @@
 // The records below an entry of an index, many in one datum. Private to this folder.
 //
-// The entry's own datum holds the first ones; when it is full the others follow in data below it, each under its first
-// record. Within a datum a record takes a byte that tells its kind and how many bytes differ from the one before, and
-// these bytes.
+// The entry's own datum holds the first ones; when it is full the others follow in data below it, each under
+// its first record. Within a datum a record takes a byte that tells its kind and how many bytes differ from
+// the one before, and these bytes.
 #pragma once
 
 #include "runtime/records/state.h"
@@ -42,8 +42,10 @@ private:
 
 // `entry`: key of the entry in the slot. A record that is there gets its new kind.
 Failure putPosting(FileSlot &slot, const Bytes &entry, const Bytes &record, uint8_t kind);
-Failure removePosting(FileSlot &slot, const Bytes &entry, const Bytes &record); // the entry too with its last one
+Failure removePosting(FileSlot &slot, const Bytes &entry,
+                      const Bytes &record); // the entry too with its last one
 // By key, until `use` answers false; `entries` are those of a field.
-void eachPosting(FileSlot entries, const Bytes &entry, const std::function<bool(const Bytes &record, uint8_t kind)> &use);
+void eachPosting(FileSlot entries, const Bytes &entry,
+                 const std::function<bool(const Bytes &record, uint8_t kind)> &use);
 
 } // namespace records

@@ -20,7 +20,9 @@ TEST(Postings, AreKeptInManyData) {
     const Bytes entry = engine::element("voce");
     const auto check = [&](FileSlot slot) {
         std::vector<std::pair<Bytes, uint8_t>> found;
-        eachPosting(slot, entry, [&](const Bytes &record, uint8_t kind) { return found.emplace_back(record, kind), true; });
+        eachPosting(slot, entry, [&](const Bytes &record, uint8_t kind) {
+            return found.emplace_back(record, kind), true;
+        });
         ASSERT_EQ(found.size(), expected.size());
         EXPECT_TRUE(std::ranges::equal(found, expected, [](const auto &a, const auto &b) {
             return a.first == b.first && a.second == b.second;

@@ -16,9 +16,10 @@ public:
     Failure read(const Bytes &field) {
         const std::vector<Bytes> records = byKey(m_document);
         std::vector<Bytes> keys(records.size(), m_keys.ofText({}));
-        Failure failure = readColumns(m_document, {field}, &records, [&](size_t place, size_t, std::string_view text) {
-            keys[place] = m_keys.ofText(text, m_document);
-        });
+        Failure failure =
+            readColumns(m_document, {field}, &records, [&](size_t place, size_t, std::string_view text) {
+                keys[place] = m_keys.ofText(text, m_document);
+            });
         std::unordered_map<Bytes, size_t> first;
         const auto add = [&](size_t place, size_t, std::string_view text) {
             eachLineEntry({m_type, {Text(text), {}, {}}, 0, &m_document}, m_type, [&](const Bytes &entry) {
@@ -65,24 +66,31 @@ private:
 
 } // namespace
 
-Answer<bool> SortKeys::ofRelated(const std::vector<Bytes> &records, std::vector<Bytes> &keys, Progress *progress) {
+Answer<bool> SortKeys::ofRelated(const std::vector<Bytes> &records, std::vector<Bytes> &keys,
+                                 Progress *progress) {
     const Definitions &definitions = stateOf(m_document).definitions();
     const auto through = definitions.relationships.find(m_field.field.relationship);
-    if (through == definitions.relationships.end() || through->second.options & Relationship::Sorted) return false;
+    if (through == definitions.relationships.end() || through->second.options & Relationship::Sorted)
+        return false;
     const Answer<Document *> other = reach(m_document, through->first);
     if (!other) return other.failed() ? Answer<bool>(other.failure()) : false;
     const Definitions &there = stateOf(**other).definitions();
     const FieldInfo *master = definitions.field(through->second.masterField),
-                    *match = there.field(through->second.relatedField), *field = there.field(m_field.field.field);
-    if (!master || !match || !field || !Column::suits(*master) || !Column::suits(*match) || !Column::suits(*field) ||
-        !mayRead(m_document, *master) || !mayRead(**other, *match) || !mayRead(**other, *field))
+                    *match = there.field(through->second.relatedField),
+                    *field = there.field(m_field.field.field);
+    if (!master || !match || !field || !Column::suits(*master) || !Column::suits(*match) ||
+        !Column::suits(*field) || !mayRead(m_document, *master) || !mayRead(**other, *match) ||
+        !mayRead(**other, *field))
         return false;
     Matches matches(**other, through->second, DataType(match->definition.dataType), *this);
     if (Failure failure = matches.read(m_field.field.field)) return failure;
     std::ranges::fill(keys, ofText({}));
-    const Failure failure = readColumns(m_document, {through->second.masterField}, &records, [&](size_t place, size_t, std::string_view text) {
-        keys[place] = matches.of(text, DataType(master->definition.dataType), m_document);
-    }, progress);
+    const Failure failure = readColumns(
+        m_document, {through->second.masterField}, &records,
+        [&](size_t place, size_t, std::string_view text) {
+            keys[place] = matches.of(text, DataType(master->definition.dataType), m_document);
+        },
+        progress);
     return failure ? Answer<bool>(failure) : true;
 }
 

@@ -11,8 +11,7 @@ namespace {
 
 struct Wages : Solution {
     CatalogKey name = data("Nome"), wage = data("Paga", NumberType), hours = data("Ore", NumberType),
-               all = data("Tutte", TextType, 0, 3),
-               due = calculation("Dovuto", "Paga * Ore"),
+               all = data("Tutte", TextType, 0, 3), due = calculation("Dovuto", "Paga * Ore"),
                now = calculation("Ora", "Paga * 2", NumberType, FieldDefinition::Calculation),
                sum = summary("Somma", 1, wage);
     Bytes colleagues = relate("Colleghi", wage, wage);
@@ -38,7 +37,8 @@ TEST(Rights, AFileReadsItsOwnFieldsButPeopleDoNot) {
     EXPECT_EQ(file.get(anna, file.sum), "40");
 
     const Bytes script = file.compiled("Paga + 1").code;
-    EXPECT_EQ(must(workOut(anna, script, NumberType)).text.text, "1") << "a formula of a script is the user's";
+    EXPECT_EQ(must(workOut(anna, script, NumberType)).text.text, "1")
+        << "a formula of a script is the user's";
     const struct {
         const char *way;
         int code;
@@ -61,8 +61,11 @@ TEST(Summaries, HaveTheirOwnType) {
     file.summary("Corrente", 1, price, 1);
     file.record({{price, "1000,5"}, {day, "3/4/2024"}});
     const RecordCursor last = file.record({{price, "30"}, {day, "1/4/2023"}});
-    const std::pair<const char *, const char *> formulas[] = {
-        {"Tot > 9", "1"}, {"Anno(MaxD)", "2024"}, {"Tot / 2", "515,25"}, {"Riepilogo(Tot; Tot)", "1030,5"}, {"Corrente - 30", "1000,5"}};
+    const std::pair<const char *, const char *> formulas[] = {{"Tot > 9", "1"},
+                                                              {"Anno(MaxD)", "2024"},
+                                                              {"Tot / 2", "515,25"},
+                                                              {"Riepilogo(Tot; Tot)", "1030,5"},
+                                                              {"Corrente - 30", "1000,5"}};
     for (const auto &[formula, result] : formulas)
         EXPECT_EQ(must(workOut(last, file.compiled(formula).code, NumberType)).text.text, result) << formula;
 }

@@ -60,6 +60,12 @@ struct UnwrittenOrder {
     std::shared_ptr<Order> order;
     std::function<Failure()> write;
 };
+// Reading through a whole file is so much faster from the disk that a flush before it pays. A full disk is told by
+// whoever has something to store.
+inline void settleOnDisk(const FileSlot &slot) {
+    if (!Action::current()) engine::flush(slot.cursor);
+}
+
 Failure writeSortedOrder(Document &document); // whoever changes the pages calls it first; in an action
 
 class Summaries; // see summaries.h

@@ -90,7 +90,8 @@ public:
     // Calls `use` with each number of a record and its weight.
     template <class Use> Failure read(const RecordCursor &cursor, Use use) const {
         if (m_column) {
-            if (const auto number = numberOf(m_column->at(cursor.record()), type(), m_document.formats())) use(*number, 0.0);
+            if (const auto number = numberOf(m_column->at(cursor.record()), type(), m_document.formats()))
+                use(*number, 0.0);
             return m_column->failure();
         }
         const int last = m_source->repetitions();
@@ -121,7 +122,11 @@ public:
         const auto add = [&](size_t, size_t, std::string_view text) {
             if (const auto number = numberOf(text, type(), formats)) use(*number, 0.0);
         };
-        return readColumns(m_document, {options.field.field}, all ? nullptr : order.byKey ? &order.records : &found, add);
+        return readColumns(m_document, {options.field.field},
+                           all           ? nullptr
+                           : order.byKey ? &order.records
+                                         : &found,
+                           add);
     }
 
     FieldValue result(const Sums &sums, double total) const {
@@ -135,7 +140,9 @@ public:
             return value(Intl_IntToStr(wanted, int32_t(number), formats), wanted);
         return value(NumberToText(formats, number), NumberType);
     }
-    FieldValue value(Text text, DataType type) const { return {type, {std::move(text), {}, {}}, 0, &m_document}; }
+    FieldValue value(Text text, DataType type) const {
+        return {type, {std::move(text), {}, {}}, 0, &m_document};
+    }
 
     const Source source;
     const SummaryOptions &options;
@@ -145,7 +152,8 @@ private:
     DataType type() const { return DataType(m_source->definition.dataType); }
     DataType resultType() const {
         const bool typed = kind() == Average || kind() == Minimum || kind() == Maximum;
-        const bool keeps = (type() == DateType && typed) || (type() == TimeType && (typed || kind() == Total));
+        const bool keeps =
+            (type() == DateType && typed) || (type() == TimeType && (typed || kind() == Total));
         return keeps ? type() : NumberType;
     }
 
@@ -167,7 +175,8 @@ private:
             const double variance =
                 options.option ? squares / n - mean * mean : squares / (n - 1) - sum * sum / (n * (n - 1));
             const double hours = type() == TimeType ? 3600 : 1;
-            return std::sqrt(variance < 0 ? 0 : variance) / hours; // a little below zero when all values are equal
+            return std::sqrt(variance < 0 ? 0 : variance) /
+                   hours; // a little below zero when all values are equal
         }
         case Fraction:
             return sum / total;
@@ -217,9 +226,10 @@ void Summaries::touch(Document &document, const Bytes &record) {
     const WithoutTyping stored;
     changeEach(m_known, [&](Known &known) {
         Sums &sums = known.sums;
-        const Failure failure = Field(document, known).read(on(document, record), [&](double value, double weight) {
-            sums.take(value, weight);
-        });
+        const Failure failure =
+            Field(document, known).read(on(document, record), [&](double value, double weight) {
+                sums.take(value, weight);
+            });
         return failure || !sums.isFinite();
     });
 }
@@ -264,9 +274,11 @@ void Summaries::forgetOthers() {
 
 Answer<Sums> Summaries::sumsOf(Document &document, const Field &field, const Order &order, Range range) {
     const bool whole = range.first == 0 && range.last == int(order.records.size());
-    const Bytes name = (whole ? Bytes() : std::to_string(range.first) + "-" + std::to_string(range.last)) + ";" + field.name();
+    const Bytes name = (whole ? Bytes() : std::to_string(range.first) + "-" + std::to_string(range.last)) +
+                       ";" + field.name();
     const auto at = m_known.find(name);
-    if (at != m_known.end() && (at->second.sums.knowsExtremes || !field.needsExtremes())) return at->second.sums;
+    if (at != m_known.end() && (at->second.sums.knowsExtremes || !field.needsExtremes()))
+        return at->second.sums;
     if (mustWait(range.last - range.first)) return {};
     const int misses = Quiet::misses();
     Known known{field.source, whole, {}};
@@ -281,11 +293,13 @@ Answer<Sums> Summaries::sumsOf(Document &document, const Field &field, const Ord
         }
     }
     const Sums sums = known.sums;
-    if (misses == Quiet::misses()) m_known.insert_or_assign(name, std::move(known)); // else a value could not be reached yet
+    if (misses == Quiet::misses())
+        m_known.insert_or_assign(name, std::move(known)); // else a value could not be reached yet
     return sums;
 }
 
-Answer<Summaries::Part> Summaries::runningAt(Document &document, const Field &field, const Order &order, int place) {
+Answer<Summaries::Part> Summaries::runningAt(Document &document, const Field &field, const Order &order,
+                                             int place) {
     const Bytes name = field.name();
     const auto [known, isNew] = m_running.try_emplace(name);
     Running &running = known->second;
@@ -308,7 +322,8 @@ Answer<Summaries::Part> Summaries::runningAt(Document &document, const Field &fi
     return result;
 }
 
-Answer<FieldValue> Summaries::get(const Held &summary, const CatalogKey &breakField, const Order &order, int place) {
+Answer<FieldValue> Summaries::get(const Held &summary, const CatalogKey &breakField, const Order &order,
+                                  int place) {
     Document &document = summary.document();
     const Field field(document, {summary.info->summary, summary.field.repetition, summary.info->readsOthers});
     if (!field.canBeComputed()) return field.value("?", TextType);
@@ -317,13 +332,15 @@ Answer<FieldValue> Summaries::get(const Held &summary, const CatalogKey &breakFi
     settle(document, order);
     forgetOthers();
 
-    const bool grand = breakField.field == summary.field.field; // the total of all, whatever the window is sorted by
+    const bool grand =
+        breakField.field == summary.field.field; // the total of all, whatever the window is sorted by
     const int level = grand ? 0 : levelOf(breakField);
-    if (!breakField.field.empty() && !grand && level == 0) return field.value({}, TextType); // no groups by that field
+    if (!breakField.field.empty() && !grand && level == 0)
+        return field.value({}, TextType);       // no groups by that field
     const bool each = breakField.field.empty(); // records show something of their own
     const bool alone = field.kind() == Fraction && each, running = field.isRunning() && each;
     const bool subtotal = field.kind() == Fraction && field.options.option;
-    if (place < 0 && (level > 0 || alone || running || subtotal)) { // it takes long in a sorted list
+    if (place < 0 && (level > 0 || alone || running || subtotal)) {      // it takes long in a sorted list
         const bool shown = summary.cursor.list() == shownList(document); // such a cursor knows its place
         place = shown ? summary.cursor.number() - 1 : order.find(summary.cursor.record());
         if (place < 0) return field.value({}, TextType);
@@ -331,15 +348,19 @@ Answer<FieldValue> Summaries::get(const Held &summary, const CatalogKey &breakFi
     if (running) {
         const Answer<Part> part = runningAt(document, field, order, place);
         if (!part) return part.failure();
-        return field.kind() == Total && part->count == 0 ? field.value({}, TextType)
-                                                          : field.result(field.kind() == Total ? double(part->sum) : double(part->count));
+        return field.kind() == Total && part->count == 0
+                   ? field.value({}, TextType)
+                   : field.result(field.kind() == Total ? double(part->sum) : double(part->count));
     }
     const auto groupAt = [&](int level) {
         const auto [first, last] = order.groupOf(place, level);
         return Range{first, last};
     };
     const Range all{0, int(order.records.size())};
-    const Answer<Sums> sums = sumsOf(document, field, order, alone ? Range{place, place + 1} : level ? groupAt(level) : all);
+    const Answer<Sums> sums = sumsOf(document, field, order,
+                                     alone   ? Range{place, place + 1}
+                                     : level ? groupAt(level)
+                                             : all);
     if (!sums) return sums.failure();
     if (field.kind() != Fraction) return field.result(*sums, 0);
     const int outer = subtotal ? levelOf(field.options.second) : 0;
@@ -355,7 +376,8 @@ void touchSummaries(Document &document, const Bytes &record) {
     State &state = stateOf(document);
     ++State::changes;
     if (!state.summaries) return;
-    if (state.summaries.use_count() > 1) state.summaries = std::make_shared<Summaries>(*state.summaries); // a walk keeps them
+    if (state.summaries.use_count() > 1)
+        state.summaries = std::make_shared<Summaries>(*state.summaries); // a walk keeps them
     state.summaries->touch(document, record);
     undo(document, [](State &state) { state.forgetSummaries(); });
 }
@@ -370,7 +392,8 @@ Answer<FieldValue> summaryOf(const Held &held, const CatalogKey &breakField) {
     return summaries->get(held, breakField, *order);
 }
 
-Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &field, const CatalogKey &breakField) {
+Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &field,
+                              const CatalogKey &breakField) {
     const Answer<Held> held = holderOf(cursor, field);
     if (!held) return held.failure();
     if (!mayRead(held->document(), *held->info)) return Failure{Fail::FieldHidden, field};

@@ -15,11 +15,12 @@ public:
 
     // The same as getSummary(). `place` of the record in the order, from 0; below 0 it is looked for where it
     // matters.
-    Answer<FieldValue> get(const Held &summary, const CatalogKey &breakField, const Order &order, int place = -1);
+    Answer<FieldValue> get(const Held &summary, const CatalogKey &breakField, const Order &order,
+                           int place = -1);
 
     // Before a record changes, comes or goes.
     void touch(Document &document, const Bytes &record);
-    void erased(int place); // a record has left the order there
+    void erased(int place);           // a record has left the order there
     void reorder(Document &document); // the same records are in another order now
 
 private:

@@ -8,8 +8,8 @@
 
 namespace records {
 
-// The exact sum of doubles: whatever is added and taken, in whatever order, the result is that of the numbers that
-// are left. It is kept as numbers that do not overlap, the smallest first.
+// The exact sum of doubles: whatever is added and taken, in whatever order, the result is that of the numbers
+// that are left. It is kept as numbers that do not overlap, the smallest first.
 class ExactSum {
 public:
     void add(double number) {

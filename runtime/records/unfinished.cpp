@@ -1,5 +1,6 @@
-// New records that a person has not left yet stand in the file, so that others see them. A mark tells which of them are
-// not fit to stay there: what a killed program leaves of these goes when the file is opened again.
+// New records that a person has not left yet stand in the file, so that others see them. A mark tells which
+// of them are not fit to stay there: what a killed program leaves of these goes when the file is opened
+// again.
 #include "runtime/records/state.h"
 
 namespace records {

@@ -38,7 +38,8 @@ Answer<std::vector<Group>> groupsOf(Document &document, const Order &order, cons
     for (int at = 0; at < int(order.records.size()); at = groups.back().last) {
         cursor.place(order.records[at]);
         const Answer<Held> held = holderOf(cursor, by.field);
-        if (!held || !held->info->is(FieldDefinition::Summary)) return Failure{Fail::WrongSortOrder, by.field};
+        if (!held || !held->info->is(FieldDefinition::Summary))
+            return Failure{Fail::WrongSortOrder, by.field};
         const Answer<FieldValue> value = summaries.get(*held, breakField, order, at);
         if (!value) return value.failure();
         if (value->text.text == "?") return {};
@@ -51,7 +52,8 @@ Answer<std::vector<Group>> groupsOf(Document &document, const Order &order, cons
 }
 
 // The records in the order of their groups.
-std::shared_ptr<Order> reordered(const Order &former, std::vector<Group> groups, int level, std::vector<int> &places) {
+std::shared_ptr<Order> reordered(const Order &former, std::vector<Group> groups, int level,
+                                 std::vector<int> &places) {
     std::ranges::stable_sort(groups, [](const Group &a, const Group &b) {
         return a.outer != b.outer ? a.outer < b.outer : a.key < b.key;
     });
@@ -115,7 +117,8 @@ bool Walk::goTo(int position) {
     if (!isThere(position)) return false;
     m_position = position;
     const int place = position - 1;
-    m_cursor.place(m_order->records->records[place], m_order->places.empty() ? place : m_order->places[place]);
+    m_cursor.place(m_order->records->records[place],
+                   m_order->places.empty() ? place : m_order->places[place]);
     return true;
 }
 

@@ -3,8 +3,8 @@
 //
 //     for (Walk walk(document); walk.next();) use(walk.cursor(), walk.group());
 //
-// The order is the one at the start, whatever changes meanwhile; records deleted since are passed over. A copy is
-// a kept position: it costs nothing, and goes on from there. It may outlast its file, and then ends.
+// The order is the one at the start, whatever changes meanwhile; records deleted since are passed over. A
+// copy is a kept position: it costs nothing, and goes on from there. It may outlast its file, and then ends.
 #pragma once
 
 #include "runtime/records/sorting.h"
@@ -13,8 +13,8 @@ namespace records {
 
 struct WalkOptions {
     Bytes list = {}; // empty: what is shown
-    // A summary by which groups are ordered, within the groups around them; its list and language do not count.
-    // Where it cannot be worked out the order stays as it was.
+    // A summary by which groups are ordered, within the groups around them; its list and language do not
+    // count. Where it cannot be worked out the order stays as it was.
     std::optional<SortField> groupsBy = {};
     int groupLevel = 0; // of these groups: the sort field that ends them, from 1; 0: the last one
 };
@@ -31,13 +31,13 @@ public:
     const RecordCursor &cursor() const { return m_cursor; }
     int position() const { return m_position; } // from 1, among the walk's records; 0 before the first
     int count() const;                          // with those that were deleted since
-    // The outermost sort field whose value differs from the record before, from 1 as summary fields do not count;
-    // 1 on the first record; 0 when all agree or nothing is sorted.
+    // The outermost sort field whose value differs from the record before, from 1 as summary fields do not
+    // count; 1 on the first record; 0 when all agree or nothing is sorted.
     int group() const;
     int levels() const; // sort fields that group() can tell
 
-    // The same as getSummary() for the walk's record, without looking for it in the list again. With the summary
-    // itself as break field: over all records.
+    // The same as getSummary() for the walk's record, without looking for it in the list again. With the
+    // summary itself as break field: over all records.
     Answer<FieldValue> summary(const CatalogKey &field, const CatalogKey &breakField) const;
 
 private:

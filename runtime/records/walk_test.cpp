@@ -36,7 +36,8 @@ struct Sales : Solution {
 
 TEST(Walk, KeepsItsOrderAndTellsItsGroups) {
     Sales file;
-    file.sell({{"Lazio", "Roma", "1"}, {"Lazio", "Latina", "2"}, {"Umbria", "Terni", "3"}, {"Lazio", "Roma", "4"}});
+    file.sell(
+        {{"Lazio", "Roma", "1"}, {"Lazio", "Latina", "2"}, {"Umbria", "Terni", "3"}, {"Lazio", "Roma", "4"}});
     EXPECT_EQ(file.walked(Walk(*file)), "0 1, 0 2, 0 3, 0 4, ") << "nothing is sorted";
     file.sort();
     Walk walk(*file);
@@ -68,10 +69,15 @@ TEST(Walk, KeepsItsOrderAndTellsItsGroups) {
 
 TEST(Walk, OrdersGroupsByASummary) {
     Sales file;
-    file.sell({{"Lazio", "Roma", "1"}, {"Lazio", "Latina", "2"}, {"Lazio", "Roma", "4"}, {"Lazio", "Rieti", "1"},
-               {"Umbria", "Terni", "3"}, {"Umbria", "Orte", "9"}});
+    file.sell({{"Lazio", "Roma", "1"},
+               {"Lazio", "Latina", "2"},
+               {"Lazio", "Roma", "4"},
+               {"Lazio", "Rieti", "1"},
+               {"Umbria", "Terni", "3"},
+               {"Umbria", "Orte", "9"}});
     file.sort();
-    const SortField down{file.total, SortField::Down, {}, true, {}}, up{file.total, SortField::Up, {}, true, {}};
+    const SortField down{file.total, SortField::Down, {}, true, {}},
+        up{file.total, SortField::Up, {}, true, {}};
     const struct {
         WalkOptions options;
         const char *walked;
@@ -92,10 +98,14 @@ TEST(Walk, OrdersGroupsByASummary) {
 // Whatever happens to single records, summaries are what summing up anew gives.
 TEST(Summaries, FollowSingleRecords) {
     Sales file;
-    const CatalogKey twice = file.calculation("Doppio", "Importo * 2", NumberType, FieldDefinition::Calculation),
-                     ofTwice = file.summary("Doppi", 1, twice), count = file.summary("Conta", 3, file.amount, 1);
+    const CatalogKey twice =
+                         file.calculation("Doppio", "Importo * 2", NumberType, FieldDefinition::Calculation),
+                     ofTwice = file.summary("Doppi", 1, twice),
+                     count = file.summary("Conta", 3, file.amount, 1);
     std::mt19937 random(7);
-    const auto number = [&] { return std::to_string(int(random() % 2000) - 1000) + "," + std::to_string(random() % 100); };
+    const auto number = [&] {
+        return std::to_string(int(random() % 2000) - 1000) + "," + std::to_string(random() % 100);
+    };
     const char *const towns[] = {"Roma", "Latina", "Terni", "Orte"};
     for (int at = 0; at < 20; ++at)
         file.sell({{towns[random() % 2], towns[random() % 4], number().c_str()}});
@@ -105,7 +115,8 @@ TEST(Summaries, FollowSingleRecords) {
         RecordCursor cursor(*file, shownList(*file));
         for (bool more = cursor.goTo(1); more; more = cursor.step(3))
             for (const CatalogKey &field : fields)
-                all += file.get(cursor, field) + " " + must(getSummary(cursor, field, file.region)).text.text + ";";
+                all += file.get(cursor, field) + " " +
+                       must(getSummary(cursor, field, file.region)).text.text + ";";
         return all;
     };
     const auto change = [&](RecordCursor cursor, int kind) {
