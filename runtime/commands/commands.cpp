@@ -48,12 +48,17 @@ bool mayChoose(Command command) {
     if (dialogs::scriptErrors().running) return ends && dialogs::scriptErrors().mayStop;
     DocumentWindow *window = frontWindow();
     const uint16_t rights = window ? window->document().privileges() : 0;
-    const bool onRecords = menu == 5 || (menu == 4 && item >= 5);
+    const bool onRecords = menu == Do::SelectMenu || menu == Do::ModeMenu;
     if (rights & PrivilegeMinimalMenus)
         return !((menu >= 3 && menu <= 7) || (menu >= 10 && menu <= 21)) || (menu == 3 && item == 15);
     if (rights & PrivilegeLimitedMenus)
         return !onRecords && menu != 20 && !(menu == 2 && (item < 8 || item == 10 || item == 11));
     return true;
+}
+
+std::vector<std::function<void(Command)>> &choosers() {
+    static std::vector<std::function<void(Command)>> all;
+    return all;
 }
 
 bool isBusy = false;
@@ -100,10 +105,15 @@ void choose(Command command) {
     CommandCall call = frontCall();
     call.item = command.item;
     if (mayChoose(command) && isEnabled(command, call)) {
+        for (const auto &chosen : choosers()) chosen(command);
         if (const Failure failure = perform(command, call)) questions().report(failure);
     }
     isBusy = false;
     adjustMenus();
+}
+
+void onChoose(std::function<void(Command)> chosen) {
+    choosers().push_back(std::move(chosen));
 }
 
 void onAdjust(std::function<void()> adjust) {
@@ -134,6 +144,7 @@ void adjustMenus() {
 
 void installMenus(Frame &frame) {
     adjusters().clear(); // of a frame before this one
+    choosers().clear();
     Menus::attach(frame.menuBar());
     for (int id = 2; id <= 36; ++id) {
         std::unique_ptr<Menu> menu = GetMenu(id);
@@ -149,7 +160,13 @@ void installMenus(Frame &frame) {
             keys.push_back({QString::fromStdString(key.key), {key.menu, key.item}});
     Menus::setKeys(&frame, keys);
     Menus::opening = adjustMenus;
-    Menus::chosen = [](Command command, bool) { choose(command); };
+    Menus::chosen = [](Command command, bool fromMenu) {
+        // While requests are typed, these keys are the status area's.
+        DocumentWindow *window = frontWindow();
+        const bool key = !fromMenu && window && window->mode() == Find;
+        if (key && command == Do::Omit) return window->openSymbols();
+        choose(key && command == Do::Open ? Do::ToggleOmit : command);
+    };
     frame.command = choose;
     frame.windowChanged = adjustMenus;
     frame.contextMenu = showContextMenu;

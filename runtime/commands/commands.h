@@ -84,9 +84,10 @@ bool isEnabled(Command command, const CommandCall &call);
 // 3 when it is not available now. Reports nothing: menus do, scripts keep the code.
 Failure perform(Command command, CommandCall &call);
 
-// Whether to show the dialog that a command takes its settings from. Shift skips confirmations only.
+// Whether to show the dialog that a command takes its settings from. Shift skips confirmations only, a step may skip
+// both.
 inline bool showsDialog(const CommandCall &call) {
-    return call.ask || !dialogs::scriptErrors().running;
+    return call.ask || call.step == 0;
 }
 
 CommandCall frontCall(); // for the window in front, as menus and keys make it
@@ -96,6 +97,8 @@ void installMenus(Frame &frame);
 void showContextMenu(DocumentWindow &window, Point16 at); // of the field in edit
 void choose(Command command); // as a person does, by menu, key or button: failures are told
 void adjustMenus(); // before they show, and when another window comes to the front
+// Told before a command runs that a person has chosen.
+void onChoose(std::function<void(Command)> chosen);
 // Told after each command; scripts and menus of their own follow the window then.
 void onAdjust(std::function<void()> adjust);
 

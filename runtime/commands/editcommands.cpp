@@ -103,6 +103,18 @@ Failure insertUser(CommandCall &call) {
     return insert(call.window->document().userName());
 }
 
+// The menu tells what is undone, or done again, and what is pasted.
+void nameCommands() {
+    constexpr int UndoTexts = 20, PasteTexts = 57;
+    Menu *menu = Menus::GetMHandle(Do::EditMenu);
+    if (!menu) return;
+    const int kind = ActiveEdit::undoKind();
+    const Text undone = GetIndString(UndoTexts, kind > 0 && ActiveEdit::isUndone() ? 2 : 1);
+    menu->setItemText(Do::Undo.item, toQString(undone + (kind > 0 ? GetIndString(UndoTexts, 3 + kind) : Text())));
+    const int pasted = !ActiveEdit::canPaste() ? 1 : ActiveEdit::isContainer() ? 3 : 2;
+    menu->setItemText(Do::Paste.item, toQString(GetIndString(PasteTexts, pasted)));
+}
+
 } // namespace
 
 void addEditCommands() {
@@ -123,6 +135,7 @@ void addEditCommands() {
         {Do::InsertUser, InField, {}, canChange, insertUser, nullptr},
     };
     addCommands(rows);
+    onAdjust(nameCommands);
 }
 
 } // namespace commands

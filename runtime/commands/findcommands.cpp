@@ -72,7 +72,9 @@ Failure findFailed(CommandCall &call, int16_t code) {
         if (Failure failure = inAction([&] { return showFoundSet(window.document(), {}); })) return failure;
     }
     if (answer == dialogs::FindFailed::Change) return enterRequests(window, {});
-    return window.setMode(windows::Browse) ? Failure() : Fail::Stopped;
+    if (!window.setMode(windows::Browse)) return Fail::Stopped;
+    window.recordsChanged();
+    return {};
 }
 
 Failure performFind(CommandCall &call) {

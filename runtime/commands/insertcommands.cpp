@@ -90,7 +90,8 @@ template <bool goesOn> Failure insertFromLast(CommandCall &call) {
         if (const int16_t failed = ActiveEdit::insert(*value)) return {failed, {}, {}};
     } else {
         Action action;
-        if (Failure failure = setValue(window.cursor(), key, *value)) return failure;
+        RecordCursor record = inUse(window).record;
+        if (Failure failure = setValue(record, key, *value)) return failure;
         if (Failure failure = action.commit()) return failure;
         window.refresh();
     }

@@ -1,5 +1,6 @@
 // New records, duplicates, deleting, going back to what was there, and looking up again.
 #include "runtime/commands/commands.h"
+#include "runtime/commands/replace.h"
 
 namespace commands {
 namespace {
@@ -44,13 +45,12 @@ Failure addTo(CommandCall &call, bool copy) {
     return showNew(window, place);
 }
 
-// Of the portal's row that is chosen as a whole.
-Failure duplicateRow(CommandCall &call) {
+// Of the portal's row that is in use as a whole.
+Failure duplicateRow(CommandCall &call, const InUse &used) {
     DocumentWindow &window = *call.window;
-    const int portal = ActiveEdit::place().object;
-    const Answer<Relationship> through = relationship(window.document(), ActiveEdit::record()->relationship());
+    const Answer<Relationship> through = relationship(window.document(), used.row->relationship());
     if (!through || !(through->options & Relationship::CreatesRelated)) return {};
-    RecordCursor copy = *ActiveEdit::record();
+    RecordCursor copy = *used.row;
     if (!ActiveEdit::leave()) return Fail::Stopped;
     const Failure failure = inAction([&] {
         const Failure made = duplicateRecord(copy);
@@ -61,10 +61,10 @@ Failure duplicateRow(CommandCall &call) {
     const int row = std::max(1, copy.number());
     const Layout &layout = window.layout();
     for (const TabPlace &place : layout.derived.tabOrder) {
-        if (layout.objects[size_t(place.object)].portal != portal) continue;
+        if (layout.objects[size_t(place.object)].portal != used.portal) continue;
         if (ActiveEdit::enter(window, {place.object, row, place.repetition})) return {};
     }
-    ActiveEdit::enterRow(window, portal, row);
+    ActiveEdit::enterRow(window, used.portal, row);
     return {};
 }
 
@@ -73,7 +73,8 @@ Failure newRecord(CommandCall &call) {
 }
 
 Failure duplicate(CommandCall &call) {
-    return ActiveEdit::isRow() ? duplicateRow(call) : addTo(call, true);
+    const InUse used = inUse(*call.window);
+    return used.isWhole ? duplicateRow(call, used) : addTo(call, true);
 }
 
 // ---- Deleting
@@ -83,7 +84,7 @@ Failure deleteShown(CommandCall &call) {
     if (call.ask && window.mode() != Find && !questions().confirm(AskRecord)) return Fail::Stopped;
     const Bytes record = window.cursor().record();
     const int number = window.cursor().number();
-    ActiveEdit::leaveSilently();
+    if (!ActiveEdit::leaveFor(window.cursor())) return Fail::Stopped;
     RecordCursor &cursor = window.cursor();
     Failure failure;
     // One that was new is gone already.
@@ -93,40 +94,60 @@ Failure deleteShown(CommandCall &call) {
     return failure;
 }
 
-Failure deleteRow(CommandCall &call) {
+bool allowsDeleting(DocumentWindow &window, const InUse &used) {
+    return used.portal >= 0 && window.layout().objects[size_t(used.portal)].portalFlags & MayDelete;
+}
+
+bool mayDelete(const Document &document) {
+    return document.may(PrivilegeDeleteRecords) && !document.readOnly();
+}
+
+Failure deleteRow(CommandCall &call, const InUse &used) {
     DocumentWindow &window = *call.window;
-    const Layout &layout = window.layout();
-    const FieldPlace place = ActiveEdit::place();
-    const int portal = ActiveEdit::isRow() ? place.object : layout.objects[size_t(place.object)].portal;
-    if (!(layout.objects[size_t(portal)].portalFlags & MayDelete)) return Fail::NotAvailable;
-    RecordCursor row = *ActiveEdit::record();
-    if (row.record().empty()) { // the empty one
-        ActiveEdit::leaveSilently();
-        return {};
-    }
-    if (!row.document()->may(PrivilegeDeleteRecords) || row.document()->readOnly()) return {Fail::NoAccess, {}, {}};
-    if (call.ask && !questions().confirm(AskRelated)) return Fail::Stopped;
-    ActiveEdit::leaveSilently();
+    if (!allowsDeleting(window, used)) return Fail::NotAvailable;
+    RecordCursor row = *used.row;
+    const bool isEmpty = row.record().empty(); // the one for a new record
+    if (!isEmpty && !mayDelete(*row.document())) return Fail::NoAccess;
+    if (!isEmpty && call.ask && !questions().confirm(AskRelated)) return Fail::Stopped;
+    if (!ActiveEdit::leaveFor(row)) return Fail::Stopped;
+    forgetRow();
     const Failure failure = inAction([&] { return row.number() > 0 ? deleteRecord(row) : Failure(); });
     window.refresh();
     return failure;
 }
 
-// In a portal's row it may be the row's record or the window's.
+// In a portal's row that may be deleted it is the row's record, or the window's if the person says so.
 Failure deleteOne(CommandCall &call) {
-    const int row = ActiveEdit::host() == call.window ? ActiveEdit::row() : 0;
-    if (row == 0) return deleteShown(call);
-    if (ActiveEdit::isRow()) return deleteRow(call);
-    const Layout &layout = call.window->layout();
-    const int portal = layout.objects[size_t(ActiveEdit::place().object)].portal;
-    const RecordCursor &related = *ActiveEdit::record();
-    const bool may = layout.objects[size_t(portal)].portalFlags & MayDelete && !related.record().empty() &&
-                     related.document()->may(PrivilegeDeleteRecords) && !related.document()->readOnly();
-    if (!may || !call.ask) return deleteShown(call);
+    const InUse used = inUse(*call.window);
+    if (used.isWhole || (allowsDeleting(*call.window, used) && !call.ask)) return deleteRow(call, used);
+    if (!allowsDeleting(*call.window, used) || !mayDelete(*used.row->document())) return deleteShown(call);
     const int chosen = questions().choose(WhichRecord);
     if (chosen != 1 && chosen != 3) return Fail::Stopped;
     call.ask = false;
-    return chosen == 1 ? deleteRow(call) : deleteShown(call);
+    return chosen == 1 ? deleteRow(call, used) : deleteShown(call);
+}
+
+// ---- Who may
+
+bool mayAdd(const CommandCall &call) {
+    const Document &document = call.window->document();
+    const InUse used = inUse(*call.window);
+    if (call.window->findMode()) return true;
+    const Document &home = used.isWhole && used.row->document() ? *used.row->document() : document;
+    return home.may(PrivilegeCreateRecords) && !home.readOnly() && call.window->access() == FullAccess;
+}
+
+bool mayAddOwn(const CommandCall &call) {
+    const Document &document = call.window->document();
+    return call.window->findMode() || (document.may(PrivilegeCreateRecords) && !document.readOnly() &&
+                                       call.window->access() == FullAccess);
+}
+
+bool mayDeleteOne(const CommandCall &call) {
+    if (call.window->findMode()) return call.window->cursor().count() > 1; // there is always a request
+    const InUse used = inUse(*call.window);
+    const bool row = allowsDeleting(*call.window, used) && mayDelete(*used.row->document());
+    return row || (!used.isWhole && mayDelete(call.window->document()) && call.window->access() == FullAccess);
 }
 
 Failure deleteSilently(CommandCall &call) {
@@ -186,16 +207,17 @@ bool isLookedUpBy(Document &document, const Bytes &field) {
 Failure lookUp(CommandCall &call) {
     DocumentWindow &window = *call.window;
     Document &document = *ActiveEdit::record()->document();
-    const CatalogKey field = ActiveEdit::field();
+    const CatalogKey field = ActiveEdit::field(), shown = ActiveEdit::shownField();
     const FieldPlace place = ActiveEdit::place();
     const Text name = fieldName(document, field);
     if (!isLookedUpBy(document, field.field)) return {Fail::NoKeyField, field, name};
-    const Bytes list = &document == &window.document() ? shownList(document) : AllRecords;
-    const int count = RecordCursor(document, list).count();
+    const int count = RecordCursor(window.document(), shownList(window.document())).count();
     if (call.ask && !questions().confirm(AskLookup, {name, {}, std::to_string(count)})) return Fail::Stopped;
     if (!ActiveEdit::leave()) return Fail::Stopped;
+    const Answer<FieldRun> run = runOver(window.document(), shown);
+    if (!run) return run.failure();
     const std::unique_ptr<Progress> progress = questions().progress(LookupProgress, count, true);
-    const Answer<int> done = forEachRecord(document, list, *progress,
+    const Answer<int> done = forEachRecord(*run->document, run->list, *progress,
                                            [&](RecordCursor &cursor) { return lookUpAgain(cursor, field.field); });
     window.refresh();
     ActiveEdit::enter(window, place);
@@ -219,11 +241,11 @@ void addRecordCommands() {
     using namespace Needs;
     constexpr uint32_t Shown = Needs::Window, Records = Shown | Needs::Browse, Both = Records | Needs::Find;
     static const CommandRow rows[] = {
-        {Do::NewRecord, Both, {}, nullptr, newRecord, nullptr},
-        {Do::NewWithoutAsking, Both, {}, nullptr, newRecord, nullptr},
-        {Do::DuplicateRecord, Both | Record, {}, nullptr, duplicate, nullptr},
-        {Do::DeleteRecord, Both | Record, {}, nullptr, deleteOne, nullptr},
-        {Do::DeleteWithoutAsking, Both | Record, {}, nullptr, deleteSilently, nullptr},
+        {Do::NewRecord, Both, {}, mayAddOwn, newRecord, nullptr},
+        {Do::NewWithoutAsking, Both, {}, mayAddOwn, newRecord, nullptr},
+        {Do::DuplicateRecord, Both | Record, {}, mayAdd, duplicate, nullptr},
+        {Do::DeleteRecord, Both | Record, {}, mayDeleteOne, deleteOne, nullptr},
+        {Do::DeleteWithoutAsking, Both | Record, {}, mayDeleteOne, deleteSilently, nullptr},
         {Do::DeleteAllRecords, Records | Record | Writable | DeleteRecords, Leave::Record, nullptr, deleteAll, nullptr},
         {Do::LookUpAgain, Records | Record | Writable | EditRecords | Field, {}, nullptr, lookUp, nullptr},
         {Do::RevertRecord, Both | Record, {}, canRevert, revert, nullptr},

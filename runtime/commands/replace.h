@@ -1,4 +1,4 @@
-// What Replace puts into a field, as a script's step keeps it.
+// Commands that change one field in all records that are shown.
 #pragma once
 
 #include "runtime/documents/scripts.h"
@@ -6,17 +6,13 @@
 namespace commands {
 using namespace documents;
 
-struct Replacement {
-    enum Kind : uint8_t { Contents = 0, Serials = 1, Formula = 2 };
-    uint8_t unused = 0;
-    uint8_t kind = Contents;
-    bool keepsNext = false; // the field's next new record goes on behind the last number
-    bool asField = true;    // numbers go on as the field's own do
-    int32_t step = 1;
-    Text first = "1";
-    StepFormula formula; // without code: none
+// The records of which a field as seen from a window's file is changed by such a command: those shown, or those that
+// belong to them.
+struct FieldRun {
+    Document *document; // that holds the field
+    Bytes list;         // of its records
+    CatalogKey field;   // as named there
 };
-Bytes toStored(const Replacement &replacement);
-bool fromStored(std::string_view stored, Replacement &replacement); // false, and unchanged, for a damaged one
+Answer<FieldRun> runOver(Document &document, const CatalogKey &field);
 
 } // namespace commands

@@ -104,34 +104,7 @@ bool askReplacement(DocumentWindow &window, const Target &target, const FieldVal
 
 // ---- Doing it
 
-struct Run {
-    Document *document; // that holds the field
-    Bytes list;         // of its records
-    CatalogKey field;
-};
-
-const Bytes RelatedRecords = Key({19, 11});
-
-// Of a related field: the records that belong to those shown.
-Answer<Run> runFor(DocumentWindow &window, const Target &target) {
-    Document &document = window.document();
-    const Bytes shown = shownList(document);
-    const CatalogKey &field = target.field.key;
-    if (field.relationship.empty()) return Run{&document, shown, field};
-    std::set<Bytes> related;
-    RecordCursor master(document, shown);
-    for (bool more = master.goTo(1); more; more = master.step(1)) {
-        Answer<RecordCursor> row = RecordCursor::related(master, field.relationship);
-        if (row.failed()) return row.failure();
-        for (bool next = bool(row); next; next = row->step(1)) related.insert(row->record());
-    }
-    Action action;
-    if (Failure failure = writeList(*target.field.document, RelatedRecords, {related.begin(), related.end()})) return failure;
-    if (Failure failure = action.commit()) return failure;
-    return Run{target.field.document, RelatedRecords, {{}, field.field, field.repetition}};
-}
-
-Failure replaceAll(const Run &run, const Target &target, const Replacement &replacement, FieldValue value) {
+Failure replaceAll(const FieldRun &run, const Target &target, const Replacement &replacement, FieldValue value) {
     const int total = RecordCursor(*run.document, run.list).count();
     int changed = 0;
     if (replacement.kind == Replacement::Serials) value = {TextType, {replacement.first, {}, {}}, 0, run.document};
@@ -164,10 +137,10 @@ Failure replaceAll(const Run &run, const Target &target, const Replacement &repl
     return done.failure();
 }
 
-// With the field left.
-Failure replaceIn(CommandCall &call, const Target &target) {
+// With the field left; `record`: the one in use.
+Failure replaceIn(CommandCall &call, const Target &target, const RecordCursor &record) {
     DocumentWindow &window = *call.window;
-    const Answer<FieldValue> contents = getValue(window.cursor(), target.field.key);
+    const Answer<FieldValue> contents = getValue(record, target.field.key);
     if (contents.failed()) return contents.failure();
     Replacement replacement;
     takeSerials(target, replacement);
@@ -185,7 +158,7 @@ Failure replaceIn(CommandCall &call, const Target &target) {
         (replacement.kind == Replacement::Formula && replacement.formula.code.empty()))
         return {WrongReplacement, {}, {}};
 
-    const Answer<Run> run = runFor(window, target);
+    const Answer<FieldRun> run = runOver(window.document(), target.field.key);
     if (!run) return run.failure();
     const Failure failure = replaceAll(*run, target, replacement, contents.valueOr({}));
     window.recordsChanged();
@@ -196,43 +169,33 @@ Failure replaceCommand(CommandCall &call) {
     const FieldPlace place = ActiveEdit::place();
     const Answer<Target> target = targetOf(*call.window);
     if (!target) return target.failure();
+    if (!ActiveEdit::leave(Leave::Stay)) return Fail::Stopped;
+    const RecordCursor record = inUse(*call.window).record;
     if (!ActiveEdit::leave()) return Fail::Stopped;
-    const Failure failure = replaceIn(call, *target);
+    const Failure failure = replaceIn(call, *target, record);
     ActiveEdit::enter(*call.window, place);
     return failure;
 }
 
 } // namespace
 
-Bytes toStored(const Replacement &replacement) {
-    const Bytes formula = replacement.formula.code.empty() ? Bytes() : toParameters(replacement.formula);
-    return ByteWriter()
-        .u8(replacement.unused)
-        .u8(replacement.kind)
-        .u8(replacement.keepsNext)
-        .u8(replacement.asField)
-        .u32(uint32_t(replacement.step))
-        .u32(uint32_t(formula.size()))
-        .pstr(replacement.first, 256)
-        .raw(formula)
-        .zeros(2)
-        .bytes();
-}
-
-bool fromStored(std::string_view stored, Replacement &replacement) {
-    ByteReader reader(stored);
-    Replacement read;
-    read.unused = reader.u8();
-    read.kind = reader.u8();
-    read.keepsNext = reader.u8();
-    read.asField = reader.u8();
-    read.step = reader.i32();
-    const int32_t length = reader.i32();
-    read.first = reader.pstr(256);
-    if (!reader.ok() || read.kind > Replacement::Formula || length < 0 || size_t(length) > reader.remaining()) return false;
-    if (length > 0 && !fromParameters(reader.raw(size_t(length)), read.formula)) return false;
-    replacement = std::move(read);
-    return true;
+Answer<FieldRun> runOver(Document &document, const CatalogKey &field) {
+    static const Bytes RelatedRecords = Key({19, 11});
+    const Bytes shown = shownList(document);
+    if (field.relationship.empty()) return FieldRun{&document, shown, field};
+    const Answer<Document *> home = relatedDocument(document, field.relationship);
+    if (!home) return home.failed() ? home.failure() : Failure(Fail::NoFile, field);
+    std::set<Bytes> related;
+    RecordCursor master(document, shown);
+    for (bool more = master.goTo(1); more; more = master.step(1)) {
+        Answer<RecordCursor> row = RecordCursor::related(master, field.relationship);
+        if (row.failed()) return row.failure();
+        for (bool next = bool(row); next; next = row->step(1)) related.insert(row->record());
+    }
+    Action action;
+    if (Failure failure = writeList(**home, RelatedRecords, {related.begin(), related.end()})) return failure;
+    if (Failure failure = action.commit()) return failure;
+    return FieldRun{*home, RelatedRecords, {{}, field.field, field.repetition}};
 }
 
 void addReplaceCommands() {

@@ -2,6 +2,7 @@
 #include "runtime/commands/commands.h"
 
 #include <QMdiArea>
+#include <QMdiSubWindow>
 
 namespace commands {
 namespace {
@@ -73,15 +74,16 @@ Failure tile(CommandCall &) {
 Failure cascade(CommandCall &) {
     area()->setViewMode(QMdiArea::SubWindowView);
     area()->cascadeSubWindows();
+    for (QMdiSubWindow *each : area()->subWindowList()) // the area makes them as small as they can be
+        each->resize(area()->viewport()->size() * 3 / 4);
     return {};
 }
 
 constexpr int FirstFile = 5; // in the window menu, behind its own items
 
-std::vector<Document *> shownDocuments() { // others are open for relationships only
-    std::vector<Document *> shown = openDocuments();
-    std::erase_if(shown, [](const Document *document) { return !windowOf(*document); });
-    return shown;
+// Also those that are open for relationships only: choosing one shows it.
+const std::vector<Document *> &shownDocuments() {
+    return openDocuments();
 }
 
 Failure toWindow(CommandCall &call) {

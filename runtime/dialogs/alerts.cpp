@@ -4,6 +4,8 @@
 #include "runtime/documents/action.h"
 
 #include <QCoreApplication>
+#include <QElapsedTimer>
+#include <QEvent>
 #include <QTimer>
 #include <algorithm>
 #include <cstdlib>
@@ -67,7 +69,29 @@ void outsideActions(const std::function<void()> &tell) {
         tell();
 }
 
+// Letters that are being typed are not for an alert that comes up by itself.
+class Typing : public QObject {
+public:
+    bool goesOn() const { return m_last.isValid() && m_last.elapsed() < 1200; }
+
+protected:
+    bool eventFilter(QObject *, QEvent *event) override {
+        if (event->type() == QEvent::KeyPress) m_last.start();
+        return false;
+    }
+
+private:
+    QElapsedTimer m_last;
+};
+Typing *typing = nullptr;
+bool isFailureTold = false; // or about to be
+
 void tellFileFailure(const std::string &path) {
+    if (Action::current() || (typing && typing->goesOn())) {
+        QTimer::singleShot(100, qApp, [path] { tellFileFailure(path); });
+        return;
+    }
+    isFailureTold = false;
     const std::string name = path.substr(path.rfind('/') + 1);
     if (alert(8, {toText(QString::fromStdString(name))}) != 2) return;
     if (quitAfterFailure) quitAfterFailure();
@@ -140,7 +164,10 @@ int People::choose(int number, const std::vector<Text> &texts) {
 
 Refused askRefused(const Refusal &refusal) {
     const ScriptErrors &script = scriptErrors();
-    if (script.running && script.captured) return Refused::Edit;
+    if (script.running && script.captured) {
+        noteError(refusal.failure.code);
+        return Refused::Edit;
+    }
     Text message = refusal.message;
     if (const DialogTemplate *source = GetError(refusal.failure.code); message.empty() && source)
         message = toText(substitute(source->items[0].text, {refusal.field, refusal.from, refusal.to}, false));
@@ -148,6 +175,7 @@ Refused askRefused(const Refusal &refusal) {
     const int revert = refusal.mayAccept ? 3 : 2;
     dialog.setVisible(revert, refusal.mayRevert);
     dialog.setCancelItem(revert - 1);
+    dialog.setDefault(revert - 1); // back to the value
     SysBeep();
     const int chosen = dialog.next();
     if (refusal.mayAccept && chosen == 1) return Refused::Accept;
@@ -178,13 +206,21 @@ FindFailed askFindFailed(int code) {
     }
 }
 
+void tellUnsaved() {
+    if (!std::exchange(isFailureTold, true)) tellFileFailure({});
+}
+
 People::People() {
+    typing = new Typing;
+    qApp->installEventFilter(typing);
     databaseServices().reportFileFailure = [](const std::string &path, int16_t) {
-        outsideActions([path] { tellFileFailure(path); });
+        isFailureTold = true;
+        QTimer::singleShot(0, qApp, [path] { tellFileFailure(path); });
     };
 }
 
 People::~People() {
+    delete std::exchange(typing, nullptr);
     databaseServices().reportFileFailure = nullptr;
 }
 

@@ -142,6 +142,7 @@ struct ScriptErrors {
 ScriptErrors &scriptErrors();
 void noteError(int code);        // while a script runs
 int16_t errorOfEngine(int code); // a failure's code for the engine's, see engine::Error
+void tellUnsaved(); // what a person has finished could not be written: said once for each record
 // Alert 1561 or 1562 with a count: in place of the next failure reported.
 void countBeforeNextReport(int alert, int count);
 

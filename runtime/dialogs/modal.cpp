@@ -5,6 +5,7 @@
 #include "runtime/documents/action.h"
 
 #include <QApplication>
+#include <QMainWindow>
 #include <cstdio>
 #include <cstdlib>
 
@@ -20,15 +21,27 @@ void refuseInAction() {
 
 QWidget *frontWidget() {
     if (QWidget *modal = QApplication::activeModalWidget()) return modal;
-    return QApplication::activeWindow();
+    if (QWidget *active = QApplication::activeWindow()) return active;
+    // Between two dialogs no window is active yet.
+    for (QWidget *window : QApplication::topLevelWidgets())
+        if (qobject_cast<QMainWindow *>(window) && window->isVisible()) return window;
+    return nullptr;
+}
+
+// Who is asked something may stay away for long: what was done before is on the disk meanwhile, and what was done in a
+// dialog once it is over.
+static void flush() {
+    if (count == 0 && !Action::current()) DBFlushBuffers();
 }
 
 Up::Up() {
+    flush();
     ++count;
 }
 
 Up::~Up() {
     --count;
+    flush();
 }
 
 bool isDialogUp() {

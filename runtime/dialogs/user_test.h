@@ -27,7 +27,7 @@ inline void click(int number) {
 struct User {
     std::vector<std::function<void()>> doings;
     QTimer timer;
-    int pause = 2;
+    int pause = 0; // the dialog gets the keys first
 
     explicit User(std::vector<std::function<void()>> doings) : doings(std::move(doings)) {
         QObject::connect(&timer, &QTimer::timeout, [this] {

@@ -1,5 +1,6 @@
 #include "runtime/documents/document.h"
 
+#include <QLocale>
 #include "runtime/documents/document_data.h"
 
 #include <algorithm>
@@ -124,12 +125,47 @@ const IntlNames &Document::names() const {
     return d->names;
 }
 
+// As this computer's language has them; without one, the program's own.
+static IntlFormats formatsOfLocale(const QLocale &locale) {
+    IntlFormats formats = SystemFormats();
+    if (locale.language() == QLocale::C) return formats;
+    const auto plain = [](const QString &text, char otherwise) {
+        const char first = text.isEmpty() ? '\0' : text[0].toLatin1();
+        return first > ' ' && first < 127 ? first : otherwise;
+    };
+    formats.decimalSeparator = plain(locale.decimalPoint(), ',');
+    formats.thousandsSeparator = plain(locale.groupSeparator(), formats.decimalSeparator == ',' ? '.' : ',');
+    const QString date = locale.dateFormat(QLocale::ShortFormat), time = locale.timeFormat(QLocale::ShortFormat);
+    const auto day = date.indexOf('d'), month = date.indexOf('M'), year = date.indexOf('y');
+    formats.dateOrder = year < day && year < month ? (month < day ? YearMonthDay : YearDayMonth)
+                        : month < day              ? MonthDayYear
+                                                   : DayMonthYear;
+    const auto separator = [](const QString &pattern) {
+        for (const QChar each : pattern)
+            if (!each.isLetter()) return QString(each);
+        return QString();
+    };
+    formats.dateSeparator = plain(separator(date), '/');
+    formats.timeSeparator = plain(separator(time), ':');
+    formats.twelveHours = time.contains('A', Qt::CaseInsensitive);
+    if (formats.twelveHours) {
+        formats.morning = toText(' ' + locale.amText()).substr(0, 5);
+        formats.evening = toText(' ' + locale.pmText()).substr(0, 5);
+    }
+    return formats;
+}
+
+static const IntlFormats &computerFormats() {
+    static const IntlFormats formats = formatsOfLocale(QLocale::system());
+    return formats;
+}
+
 const IntlFormats &Document::formatsInUse() const {
-    return d->usesSystemFormats && hasForeignFormats() ? SystemFormats() : d->formats;
+    return d->usesSystemFormats && hasForeignFormats() ? computerFormats() : d->formats;
 }
 
 bool Document::hasForeignFormats() const {
-    return !d->formats.sameAs(SystemFormats());
+    return !d->formats.sameAs(computerFormats());
 }
 
 void Document::useSystemFormats(bool use) {

@@ -234,4 +234,35 @@ Text stepName(int code) { // their names stand in another order
     return at == Text::npos ? Text() : resources::GetIndString(60, int(at) + 1);
 }
 
+Bytes toStored(const Replacement &replacement) {
+    const Bytes formula = replacement.formula.code.empty() ? Bytes() : toParameters(replacement.formula);
+    return ByteWriter()
+        .u8(replacement.unused)
+        .u8(replacement.kind)
+        .u8(replacement.keepsNext)
+        .u8(replacement.asField)
+        .u32(uint32_t(replacement.step))
+        .u32(uint32_t(formula.size()))
+        .pstr(replacement.first, 256)
+        .raw(formula)
+        .zeros(2)
+        .bytes();
+}
+
+bool fromStored(std::string_view stored, Replacement &replacement) {
+    ByteReader reader(stored);
+    Replacement read;
+    read.unused = reader.u8();
+    read.kind = reader.u8();
+    read.keepsNext = reader.u8();
+    read.asField = reader.u8();
+    read.step = reader.i32();
+    const int32_t length = reader.i32();
+    read.first = reader.pstr(256);
+    if (!reader.ok() || read.kind > Replacement::Formula || length < 0 || size_t(length) > reader.remaining()) return false;
+    if (length > 0 && !fromParameters(reader.raw(size_t(length)), read.formula)) return false;
+    replacement = std::move(read);
+    return true;
+}
+
 } // namespace documents

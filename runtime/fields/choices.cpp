@@ -139,6 +139,15 @@ void loadChoices() {
                     .valueOr({});
 }
 
+int firstHeld() {
+    const Edit &e = edit();
+    const Text value = e.text->QTEGetText();
+    const auto held = std::ranges::find_if(e.choices, [&](const Choice &choice) {
+        return choice.kind == Choice::Value && isHeld(value, choice.value);
+    });
+    return held == e.choices.end() ? 0 : int(held - e.choices.begin());
+}
+
 void openPending() {
     Edit &e = edit();
     if (!e.pending || dialogs::isDialogUp() || Action::current()) return;

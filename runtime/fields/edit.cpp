@@ -16,8 +16,9 @@ struct Unhooked { // the record layer reads and writes the record itself
     }
 };
 
-bool isValidation(int16_t code) {
-    return code >= FirstRefusal && code <= MustNotBeEmpty;
+bool isSame(const RecordCursor &one, const RecordCursor &other) {
+    return one.document() && one.document() == other.document() && one.record() == other.record() &&
+           one.isRequest() == other.isRequest();
 }
 
 // Of a related field that lies beside the portal, or in another one: the first related record.
@@ -52,9 +53,9 @@ int16_t storeAsking(RecordCursor &record, const std::function<Failure(const Chec
             if (!failure) failure = action.commit();
         }
         if (!failure) return 0;
-        if (edit().silent) return Stopped;
+        if (isSame(edit().doomed, record)) return Stopped;
         if (askForMissing()) continue;
-        if (!isValidation(failure.code)) {
+        if (!Fail::isRefusal(failure.code)) {
             questions().report(failure);
             return std::max<int16_t>(failure.code, 2);
         }
@@ -62,6 +63,7 @@ int16_t storeAsking(RecordCursor &record, const std::function<Failure(const Chec
         case Refused::Revert:
             return Stopped;
         case Refused::Edit:
+            edit().refused = {record.relationship(), failure.field.field, 1};
             return failure.code;
         case Refused::Accept:
             check.accepted.push_back(failure.code);
@@ -144,6 +146,8 @@ Answer<RecordCursor> relatedRecord(const RecordCursor &master, const Bytes &rela
     return RecordCursor::related(master, relationship, 0);
 }
 
+void enterRefused();
+
 // Leaves what was edited, as far as the new place lies in other records, and opens those. `relationship`: of the
 // field, or of the row.
 Failure reach(FieldHost &host, const Bytes &relationship, int row) {
@@ -163,7 +167,10 @@ Failure reach(FieldHost &host, const Bytes &relationship, int row) {
             e.records[1].cursor.record() == wanted->record())
             keep = 2;
     }
-    if (!closeRecords(keep)) return refused;
+    if (!closeRecords(keep)) {
+        enterRefused();
+        return refused;
+    }
     closeField();
     e.records.resize(std::min(keep, e.records.size()));
     e.host = &host;
@@ -205,6 +212,21 @@ Edit::Kind kindOf(const LayoutObject &object, const FieldDefinition &definition)
     }
 }
 
+// The person wants to change what was refused: there it is.
+void enterRefused() {
+    Edit &e = edit();
+    const CatalogKey refused = std::exchange(e.refused, {});
+    if (refused.field.empty() || !e.host) return;
+    const Layout &layout = e.host->layout();
+    for (const TabPlace &place : layout.derived.tabOrder) {
+        const LayoutObject &object = layout.objects[size_t(place.object)];
+        if (object.field != refused.field || object.relationship != refused.relationship) continue;
+        const int row = object.portal >= 0 ? std::max(1, e.record().number()) : 1;
+        ActiveEdit::enter(*e.host, {place.object, row, place.repetition});
+        return;
+    }
+}
+
 } // namespace
 
 Edit &edit() {
@@ -224,11 +246,15 @@ FieldValue Edit::value() {
     StyledText typed = text->QTECopyData();
     // Paragraphs as the layout has them are not the text's own.
     if (const auto usual = paragraph(); usual && QTEIsEqualParaScrap(typed.paras, *usual) == ParaAll) typed.paras.clear();
-    return fromEdit(typed, DataType(definition.dataType), format(), *home);
+    FieldValue value = fromEdit(typed, DataType(definition.dataType), format(), *home);
+    // It was typed as the window's file shows it.
+    const IntlFormats &shown = host->cursor().document()->formatsInUse();
+    if (value.type != TextType && value.type != ContainerType && !shown.sameAs(home->formats()))
+        value.text.text = Intl_XlatString(value.type, shown, home->formats(), value.text.text);
+    return value;
 }
 
 Failure Edit::replace(const FieldValue &value) {
-    if (!writable) return {NotWritable, field, {}};
     {
         const Unhooked unhooked;
         if (const Failure failure = setValue(record(), field, value)) return failure;
@@ -294,6 +320,8 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     Answer<FieldRef> field = resolveField(*host.cursor().document(), shown);
     if (field.failed()) questions().report(field.failure());
     if (!field || !mayEnter(host, object, field->definition)) return false;
+    // Only rows with a record, or the one for a new record; a request has one row.
+    if (object.portal >= 0 && place.row > (host.findMode() ? 1 : portalRowCount(host, object.portal))) return false;
 
     if (const Failure failure = reach(host, object.relationship, rowOf(layout, object, place))) {
         // A click beyond the rows of a portal is no mistake.
@@ -301,11 +329,14 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
         return false;
     }
     const bool related = e.records.size() > 1;
+    forgetRow();
     e.place = place;
     e.field = {related ? Bytes() : object.relationship, object.field, place.repetition};
     e.definition = field->definition;
     e.home = field->document;
-    e.writable = !mayChange(e.record(), e.field);
+    // Scripts and Replace may change what is protected from people.
+    const bool isProtected = e.definition.options & NotModifiable && !host.findMode();
+    e.writable = !isProtected && !mayChange(e.record(), e.field);
     e.kind = kindOf(object, e.definition);
     if (object.portal >= 0) host.showRow(object.portal, place.row);
     host.scrollTo(host.placeOf(place));
@@ -320,6 +351,7 @@ bool ActiveEdit::enterRow(FieldHost &host, int portal, int row) {
     if (const Failure failure = reach(host, relationship, row)) return failure.code == NoRecord && leave();
     Edit &e = edit();
     if (e.record().record().empty()) return leave(); // the empty row below the last one
+    forgetRow();
     e.kind = Edit::Row;
     e.place = {portal, row, 1};
     host.showRow(portal, row);
@@ -336,10 +368,14 @@ bool ActiveEdit::leave(Leave how) {
         closeField();
         return true;
     }
-    if (!closeRecords(0)) return false;
+    edit().refused = {};
+    if (!closeRecords(0)) {
+        enterRefused();
+        return false;
+    }
     forget();
     // What a person has finished outlasts even a program that is killed. Scripts have no time for it.
-    if (!scriptErrors().running) DBFlushBuffers();
+    if (!scriptErrors().running && !DBFlushBuffers()) dialogs::tellUnsaved();
     return true;
 }
 
@@ -353,10 +389,11 @@ void ActiveEdit::revert() {
     forget();
 }
 
-void ActiveEdit::leaveSilently() {
-    edit().silent = true;
-    if (!leave()) revert();
-    edit().silent = false;
+bool ActiveEdit::leaveFor(const RecordCursor &deleted) {
+    edit().doomed = deleted;
+    const bool left = leave();
+    edit().doomed = {};
+    return left;
 }
 
 bool ActiveEdit::isActive() {

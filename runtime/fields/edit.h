@@ -28,7 +28,8 @@ struct Edit : LiveField {
     FieldDefinition definition;
     Document *home = nullptr; // holds the field
     bool writable = false, modified = false, wasEmpty = false;
-    bool silent = false; // nothing is asked
+    CatalogKey refused;  // a value that the person wants to correct
+    RecordCursor doomed; // about to be deleted: nothing is asked about it
 
     // Check boxes and menus keep their value in it too, undrawn.
     std::unique_ptr<EditRecord> text;
@@ -38,6 +39,7 @@ struct Edit : LiveField {
     struct {
         Undo last = Undo::Nothing;
         bool clicked = false; // since then: typing begins a new step
+        bool done = false;    // taken back
         StyledText text;
         std::pair<int, int> selection;
         Contents contents; // of a container, before
@@ -107,6 +109,7 @@ void controlScrollBar(int operation, int maximum, int value, Point16 point);
 
 // ---- Value lists (choices.cpp)
 void loadChoices();
+int firstHeld(); // the first choice that is the field's value; else 0
 void openPending();
 bool choiceKey(const KeyPress &key); // of check boxes, radio buttons and menus
 void clickChoice(const MousePress &press);

@@ -65,8 +65,9 @@ public:
     // False: the user stays; field, text and selection are as before.
     static bool leave(Leave how = Leave::Record);
     static void revert(); // the records as they were; nothing is edited afterwards
-    // For a record that is about to be deleted: what is refused is taken back without a question.
-    static void leaveSilently();
+    // For a record that is about to be deleted: what its rules refuse is taken back without a question. False: another
+    // record may not be left.
+    static bool leaveFor(const RecordCursor &deleted);
     // The next place in tab order, round from the last to the first; through the rows of a portal. Without a field
     // in edit: the first one.
     static bool enterNext(FieldHost &host, bool forward);
@@ -100,6 +101,8 @@ public:
     static void selectAll();
     static bool canUndo();
     static void undo(); // and again: does it again
+    static int undoKind(); // what it was: 1 typing, 4 deleting, 5 format, 6 cut, 7 paste, 8 clearing; 0 nothing
+    static bool isUndone(); // undo() does it again
 
     // The clipboard. Check boxes and menus give and take their whole value. Without a selection: 3000.
     static int16_t copy();
@@ -139,5 +142,24 @@ struct ContainerTools {
     std::function<std::optional<int16_t>(const std::string &path)> file = {};
 };
 void addContainerTools(ContainerTools tools);   // any may be missing
+
+// What commands, steps, buttons and dialogs work on: all of them ask here.
+struct InUse {
+    RecordCursor record; // the window's; through the row's relationship it gives the row's values
+    std::optional<RecordCursor> row = {}; // of a portal, or another related record: while it is edited, or its button
+                                          // does its work. On no record: the empty row
+    int portal = -1, number = 0;          // the row's place; -1, 0: none
+    bool isWhole = false;                 // it is the row itself, not a field in it
+
+    const RecordCursor &target() const { return row ? *row : record; }
+    bool isRowOf(const Bytes &relationship) const { return row && row->relationship() == relationship; }
+};
+InUse inUse(FieldHost &host);
+// A button in a row was pressed: the row is in use until something else is entered, or forgetRow(). False: there is
+// no record.
+bool useRow(FieldHost &host, int portal, int row);
+void forgetRow();
+// The rows that can be entered: those with records, and an empty one where a new record may be made.
+int portalRowCount(FieldHost &host, int portal);
 
 } // namespace fields

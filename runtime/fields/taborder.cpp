@@ -4,10 +4,8 @@
 #include <algorithm>
 
 namespace fields {
-namespace {
 
-// The rows that can be entered: those with records, and an empty one for a new record.
-int rowsOf(FieldHost &host, int portal) {
+int portalRowCount(FieldHost &host, int portal) {
     if (host.findMode()) return 1;
     const Layout &layout = host.layout();
     const LayoutObject &object = layout.objects[size_t(portal)];
@@ -17,6 +15,8 @@ int rowsOf(FieldHost &host, int portal) {
     const Answer<Relationship> through = relationship(*host.cursor().document(), object.relationship);
     return records + (through && through->options & Relationship::CreatesRelated ? 1 : 0);
 }
+
+namespace {
 
 class Walk {
 public:
@@ -55,7 +55,7 @@ public:
         int first = near;
         for (; first != from && (portalAt(first) != portal || !canEnter(first)); first += m_forward ? 1 : -1)
             outside = outside || canEnter(first);
-        const int rows = rowsOf(m_host, portal);
+        const int rows = portalRowCount(m_host, portal);
         row += m_forward ? 1 : -1;
         if (!outside) row = row < 1 ? rows : row > rows ? 1 : row;
         if (row < 1 || row > rows) return {};
@@ -92,7 +92,7 @@ bool ActiveEdit::enterNext(FieldHost &host, bool forward) {
     for (int tried = 0; tried < walk.count(); ++tried) {
         at = walk.step(at);
         if (!walk.canEnter(at)) continue;
-        const int into = walk.portalAt(at), rows = into >= 0 && into != portal ? rowsOf(host, into) : from.row;
+        const int into = walk.portalAt(at), rows = into >= 0 && into != portal ? portalRowCount(host, into) : from.row;
         if (into >= 0 && rows < 1) continue;
         const int row = into < 0 ? 1 : into == portal || !forward ? rows : 1;
         if (isThere(walk.placeAt(at, row))) return true;

@@ -143,7 +143,7 @@ void startEditing(const MousePress *press) {
         loadChoices();
         e.pending = e.kind == Edit::Menu && !press && e.writable;
         if (press) ActiveEdit::click(*press);
-        else if (e.kind == Edit::Buttons) e.current = 0;
+        else if (e.kind == Edit::Buttons) e.current = firstHeld();
     }
     if (e.pending && !scriptErrors().running) QTimer::singleShot(0, e.host->window().widget(), openPending);
 }
@@ -205,6 +205,7 @@ void noteUndo(Undo kind) {
         e.undo.clicked = false;
     }
     e.undo.last = kind;
+    e.undo.done = false;
 }
 
 bool ActiveEdit::canUndo() {
@@ -225,7 +226,17 @@ void ActiveEdit::undo() {
     e.undo.text = std::move(now);
     e.undo.selection = selection;
     e.undo.clicked = true;
+    const bool again = !e.undo.done;
     changed();
+    e.undo.done = again;
+}
+
+int ActiveEdit::undoKind() {
+    return canUndo() ? int(edit().undo.last) : 0;
+}
+
+bool ActiveEdit::isUndone() {
+    return edit().undo.done;
 }
 
 // ---- Changes
@@ -396,6 +407,7 @@ void ActiveEdit::draw() {
 }
 
 void ActiveEdit::idle() {
+    if (edit().pending && !scriptErrors().running) openPending(); // a script went there
     if (!text()) return;
     if (isListOpen() && !edit().host->window().widget()->hasFocus()) closeList();
     const Clipped clipped;

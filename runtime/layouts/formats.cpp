@@ -191,6 +191,11 @@ const IntlFormats &formatsOf(const Document *document) {
     return document ? document->formats() : SystemFormats();
 }
 
+// People may have chosen the computer's for what they see.
+static const IntlFormats &shownFormats(const Document *display) {
+    return display ? display->formatsInUse() : SystemFormats();
+}
+
 const IntlNames &namesOf(const Document *document) {
     return document ? document->names() : SystemNames();
 }
@@ -326,7 +331,7 @@ Shown show(const FieldValue &value, const FieldFormat &format, Document *display
     }
     Text &text = shown.text.text;
     text = value.text.text;
-    const IntlFormats &from = formatsOf(value.home), &to = formatsOf(display);
+    const IntlFormats &from = formatsOf(value.home), &to = shownFormats(display);
     if (value.type == NumberType) {
         shown.negative = formatNumber(text, format.number, from, to);
     } else if (value.type == DateType) {
@@ -342,7 +347,7 @@ Shown show(const FieldValue &value, const FieldFormat &format, Document *display
 StyledText toEdit(const FieldValue &value, const FieldFormat &format, Document *display) {
     StyledText text = onScreen(value, format.text, display, 1);
     if (value.type == NumberType || value.type == DateType || value.type == TimeType)
-        text.text = Intl_XlatString(value.type, formatsOf(value.home), formatsOf(display), text.text);
+        text.text = Intl_XlatString(value.type, formatsOf(value.home), shownFormats(display), text.text);
     return text;
 }
 

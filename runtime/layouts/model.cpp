@@ -368,6 +368,12 @@ Failure orderLayoutsAs(Document &document, const std::vector<Bytes> &keys) {
     return failureUnless(done);
 }
 
+Failure saveViewOptions(Document &document, const Layout &layout) {
+    FileSlot root = document.write(), tree;
+    if (layout.key.empty() || !DBFindPtr(root, Trees + layout.key, tree)) return {};
+    return DBPutRecord(tree, HeaderKey, layout.header) ? Failure() : engineFailure(layout.name);
+}
+
 Failure deleteLayout(Document &document, const Bytes &key) {
     FileSlot root = document.write(), tree, order;
     if (!DBFindPtr(root, Trees + key, tree)) return {};

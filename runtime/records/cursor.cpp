@@ -9,7 +9,7 @@ namespace records {
 struct RecordCursor::Place {
     int document = 0;
     Bytes list, record, relationship;
-    std::shared_ptr<const RecordCursor> master;
+    std::shared_ptr<const RecordCursor> master, chosen;
     int near = 0; // index where the record was last seen
 
     Records order(const RecordCursor &cursor) const {
@@ -114,6 +114,23 @@ const Bytes &RecordCursor::relationship() const {
 
 bool RecordCursor::isRequest() const {
     return list().starts_with(Key({FindRequests}));
+}
+
+void RecordCursor::choose(RecordCursor related) {
+    mine().chosen = std::make_shared<RecordCursor>(std::move(related));
+}
+
+const RecordCursor *RecordCursor::chosen(const Bytes &relationship) const {
+    const RecordCursor *related = m_place ? m_place->chosen.get() : nullptr;
+    if (!related || related->relationship() != relationship) return nullptr;
+    return related->master() && related->master()->record() == record() ? related : nullptr;
+}
+
+RecordCursor RecordCursor::withoutChoice() const {
+    if (!m_place || !m_place->chosen) return *this;
+    RecordCursor plain = *this;
+    plain.mine().chosen = nullptr;
+    return plain;
 }
 
 int RecordCursor::count() const {

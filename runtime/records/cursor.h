@@ -36,6 +36,12 @@ public:
     // On a record, whether the list holds it or not; empty: on none. `near` tells where the list may have it, from 0.
     void place(const Bytes &record, int near = -1);
 
+    // Values through a relationship are those of its first record, unless one of the others is chosen. Holds as
+    // long as the cursor stays on its record.
+    void choose(RecordCursor related);
+    const RecordCursor *chosen(const Bytes &relationship) const; // null: none
+    RecordCursor withoutChoice() const;
+
 private:
     struct Place;
     Place &mine();

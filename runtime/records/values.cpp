@@ -158,7 +158,8 @@ Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool 
         if (!info || info->definition.storageKind == 0) return {};
         if (cursor.record().empty() && !create && !info->is(FieldDefinition::Global)) return {};
         const int repetition = field.repetition <= info->repetitions() ? field.repetition : 1;
-        return Held{cursor, {{}, field.field, repetition}, info};
+        // What the record's own fields work out does not follow the choice.
+        return Held{cursor.withoutChoice(), {{}, field.field, repetition}, info};
     }
     const auto &relationships = state.definitions().relationships;
     if (!relationships.contains(field.relationship)) return Failure(Fail::NoRelationship, field);
@@ -170,6 +171,8 @@ Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool 
         return Held{RecordCursor(**other, AllRecords), {{}, field.field, field.repetition}, info};
     }
     if (cursor.isRequest()) return Held{cursor, field, info};
+    if (const RecordCursor *chosen = cursor.chosen(field.relationship))
+        return holderOf(*chosen, {{}, field.field, field.repetition}, create);
     Answer<RecordCursor> related = RecordCursor::related(cursor, field.relationship);
     if (!related && !related.failed() && create)
         related = RecordCursor::related(cursor, field.relationship, 0);
@@ -314,6 +317,7 @@ Failure refusal(const Held &held, const CatalogKey &field) {
     const FieldDefinition &definition = held.info->definition;
     const bool global = held.info->is(FieldDefinition::Global);
     const bool container = definition.dataType == ContainerType;
+    if (definition.state == 0) return {Fail::FieldHidden, field};
     const Failure unchangeable{Fail::FieldNotWritable, field};
     if (held.cursor.isRequest() && !global) {
         const bool searched = !container && !held.info->is(FieldDefinition::Summary) && definition.state != 0;

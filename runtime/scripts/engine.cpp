@@ -148,7 +148,7 @@ void Engine::halt() {
     m_calls.clear();
     messageChoice = 0;
     m_capturesErrors = false;
-    row = {};
+    forgetRow();
     setState(State::Idle);
     forgetSteps();
     if (std::exchange(quitsAfterwards, false) && Frame::current())
@@ -174,7 +174,7 @@ void Engine::schedule() {
 void Engine::slice() {
     if (m_inSlice || m_state != State::Running) return;
     // A dialog that came up meanwhile has the word.
-    if (dialogs::isDialogUp() || isPolling() || Action::current()) {
+    if (isHeld()) {
         m_soon.start(50);
         return;
     }
@@ -191,9 +191,16 @@ void Engine::slice() {
     schedule();
 }
 
-void Engine::runToEnd() {
-    while (m_state == State::Running && !m_inSlice)
+bool Engine::isHeld() const {
+    return m_inSlice || dialogs::isDialogUp() || isPolling() || Action::current();
+}
+
+bool Engine::runToEnd() {
+    while (m_state == State::Running) {
+        if (isHeld()) return false;
         slice();
+    }
+    return true;
 }
 
 // What the step before has left. False: the script does not go on now.
@@ -359,8 +366,8 @@ void halt() {
     Engine::one().halt();
 }
 
-void runToEnd() {
-    Engine::one().runToEnd();
+bool runToEnd() {
+    return Engine::one().runToEnd();
 }
 
 } // namespace scripts

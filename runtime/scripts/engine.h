@@ -33,7 +33,7 @@ public:
 
     State state() const { return m_state; }
     const ScriptCall *current() const { return m_calls.empty() ? nullptr : &m_calls.back(); }
-    void runToEnd();
+    bool runToEnd();
 
     // ---- For the steps
     void jump(const Bytes &step);     // goes on behind it; a key that is none stays here
@@ -53,10 +53,6 @@ public:
     int messageChoice = 0; // the button of the last message
     int shown = 0;         // id of the file that comes to the front at the end
     bool quitsAfterwards = false;
-    struct Row { // of the portal whose button was pressed
-        Bytes relationship;
-        int row = 1;
-    } row;
 
     void showNow(DocumentWindow &window); // in spite of the script
     void freeze() { m_frozen = true; }    // until then, dialogs or not
@@ -69,6 +65,7 @@ private:
     void closing(Document &document) override;
     void setState(State state);
     void schedule();
+    bool isHeld() const; // a dialog or an action has the word
     void slice();
     bool fetch(Step &step);
     bool heedError();

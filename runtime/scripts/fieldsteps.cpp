@@ -13,6 +13,14 @@ Failure enterField(StepCall &call) {
     return ActiveEdit::isInField(call.window) ? Failure() : Fail::NoParameter;
 }
 
+// "n. 12" names 12; a leading minus counts.
+int digitsIn(const Text &text) {
+    int64_t number = 0;
+    for (const char character : text)
+        if (character >= '0' && character <= '9') number = std::min<int64_t>(number * 10 + character - '0', INT32_MAX);
+    return int(text.starts_with('-') ? -number : number);
+}
+
 Failure inserted(int16_t code) {
     return code;
 }
@@ -22,7 +30,7 @@ Failure inserted(int16_t code) {
 Answer<FieldValue> workOutStep(StepCall &call, DataType type) {
     StepFormula formula;
     if (!fromParameters(call.step.parameters, formula) || formula.code.empty()) return Fail::NoParameter;
-    if (call.window) return workOut(call.window->cursor(), formula.code, type);
+    if (call.window) return workOut(inUse(*call.window).record, formula.code, type);
     return workOut(RecordCursor(call.document, shownList(call.document)), formula.code, type);
 }
 
@@ -37,23 +45,17 @@ Answer<FieldValue> valueOfField(StepCall &call, const Bytes &key) {
     if (!known) return known.failed() ? known.failure() : Failure(Fail::NoField, field);
     if (known->definition.dataType == ContainerType)
         return Failure(Fail::WrongType, field, fieldName(call.document, field));
-    RecordCursor record = call.window->cursor();
-    if (const int row = rowInUse(call, field.relationship); known->isRelated() && row > 1) {
-        const Answer<RecordCursor> related = RecordCursor::related(record, field.relationship, row);
-        if (!related) return related.failed() ? related.failure() : Failure(Fail::NoRecord);
-        record = *related;
-        field.relationship.clear();
-    }
+    const RecordCursor record = inUse(*call.window).record;
     const Answer<FieldValue> value = getValue(record, field);
     if (!value && !value.failed())
-        return record.record().empty() ? Failure(Fail::NoRecord) : Failure(Fail::NoField, field);
+        return record.record().empty() || known->isRelated() ? Failure(Fail::NoRecord) : Failure(Fail::NoField, field);
     return value;
 }
 
 Answer<int> numberInField(StepCall &call) {
     const Answer<FieldValue> value = valueOfField(call);
     if (!value) return value.failure();
-    return int(std::strtol(value->text.text.c_str(), nullptr, 10));
+    return digitsIn(value->text.text);
 }
 
 Failure insertTextStep(StepCall &call) {
@@ -85,15 +87,7 @@ Failure setFieldStep(StepCall &call) {
     if (value.failed()) return value.failure();
     FieldValue result = value.valueOr({});
     result.type = DataType(known->definition.dataType);
-    RecordCursor target = call.window->cursor();
-    if (known->isRelated() && known->definition.storageKind != FieldDefinition::Global) {
-        const int row = rowInUse(call, field.relationship);
-        Answer<RecordCursor> related = RecordCursor::related(target, field.relationship, row);
-        if (!related && !related.failed()) related = RecordCursor::related(target, field.relationship, 0);
-        if (!related) return related.failed() ? related.failure() : Failure(Fail::NoRecord);
-        target = *related;
-        field.relationship.clear();
-    }
+    RecordCursor target = inUse(*call.window).record;
     Action action;
     if (Failure failure = setValue(target, field, result)) return failure;
     return action.commit();

@@ -17,7 +17,7 @@ Answer<bool> isConditionTrue(StepCall &call) {
 Answer<int> secondsInField(StepCall &call, const Bytes &key) {
     const CatalogKey field = SplitCatalogKey(key);
     if (!call.window || field.field.empty()) return Failure(Fail::NoField, field);
-    const Answer<FieldValue> value = getValue(call.window->cursor(), field);
+    const Answer<FieldValue> value = getValue(inUse(*call.window).record, field);
     if (!value) return value.failed() ? value.failure() : Failure(Fail::NoField, field);
     const IntlFormats &formats = value->home ? value->home->formats() : call.document.formats();
     int32_t seconds = 0;
@@ -67,7 +67,8 @@ Failure pauseStep(StepCall &call) {
         failure = read.failure();
         seconds = read.valueOr(0);
     }
-    call.engine.pause(std::max(0, seconds));
+    // No time at all is no pause; without a time it is the person who goes on.
+    if (!in.ok() || failure || seconds > 0) call.engine.pause(std::max(0, seconds));
     return failure;
 }
 

@@ -64,23 +64,19 @@ Answer<int> targetOf(StepCall &call, int current, int count) {
 FieldPlace placeOf(StepCall &call, const CatalogKey &field) {
     DocumentWindow &window = *call.window;
     const Layout &layout = window.layout();
+    resolveField(call.document, field); // its file may not be open yet
     const auto source = recordSource(window.cursor());
     for (const int index : objectsShowing(layout, {field.relationship, field.field, 1})) {
         const LayoutObject &object = layout.objects[size_t(index)];
         if (object.kind != LayoutObject::Field || !isEnterable(*source, object, window.findMode())) continue;
-        return {index, object.portal < 0 ? 1 : rowInUse(call, field.relationship),
-                std::max(1, field.repetition)};
+        const InUse used = inUse(window);
+        const bool inRow = object.portal >= 0 && used.isRowOf(field.relationship);
+        return {index, inRow ? std::max(1, used.number) : 1, std::max(1, field.repetition)};
     }
     return {};
 }
 
 } // namespace
-
-int rowInUse(const StepCall &call, const Bytes &relationship) {
-    const RecordCursor *record = ActiveEdit::host() == call.window ? ActiveEdit::record() : nullptr;
-    if (record && ActiveEdit::row() > 0 && record->relationship() == relationship) return ActiveEdit::row();
-    return call.engine.row.relationship == relationship ? std::max(1, call.engine.row.row) : 1;
-}
 
 Failure goToLayoutStep(StepCall &call) {
     if (!ActiveEdit::leave()) return Fail::Stopped;
@@ -123,7 +119,9 @@ Failure goToFieldStep(StepCall &call) {
     const FieldPlace place = placeOf(call, field);
     if (place.object < 0) {
         ActiveEdit::leave(Leave::Record);
-        return {Fail::NoField, field, fieldName(call.document, field)};
+        const Answer<FieldRef> known = resolveField(call.document, field);
+        const bool isHidden = known && known->definition.state == 0;
+        return {isHidden ? Fail::FieldHidden : Fail::NoField, field, fieldName(call.document, field)};
     }
     if (!ActiveEdit::enter(*call.window, place)) return Fail::Stopped;
     if (call.has(Step::SelectsAll) && ActiveEdit::text()) ActiveEdit::text()->QTESetSelect(0, EndOfText);
@@ -133,9 +131,12 @@ Failure goToFieldStep(StepCall &call) {
 Failure goToRelatedStep(StepCall &call) {
     DocumentWindow &window = *call.window;
     if (call.step.name.empty() || window.mode() != windows::Browse) return Fail::NotAvailable;
-    const int row = rowInUse(call, call.step.name);
+    if (!ActiveEdit::leave(Leave::Stay)) return Fail::NotAvailable; // the row may begin with what was typed
+    const InUse used = inUse(window);
     if (!ActiveEdit::leave()) return Fail::NotAvailable;
-    const Answer<RecordCursor> related = RecordCursor::related(window.cursor(), call.step.name, row);
+    const Answer<RecordCursor> related = used.isRowOf(call.step.name)
+                                             ? Answer<RecordCursor>(*used.row)
+                                             : RecordCursor::related(window.cursor(), call.step.name);
     if (!related) return related.failed() ? related.failure() : Fail::NoRecord;
     Document &file = *related->document();
     const Bytes record = related->record();
@@ -168,27 +169,35 @@ Failure goToRelatedStep(StepCall &call) {
     return {};
 }
 
-// To a record of the portal that is in use, or of the first one on the layout.
+// To a row of the portal in use, or of the first one on the layout. Elsewhere the window's own records are meant.
 Failure goToRowStep(StepCall &call) {
     DocumentWindow &window = *call.window;
     const Layout &layout = window.layout();
     if (window.mode() != windows::Browse) return Fail::NotAvailable;
-    FieldPlace place = ActiveEdit::host() == &window ? ActiveEdit::place() : FieldPlace();
+    const InUse used = inUse(window);
+    FieldPlace place = ActiveEdit::isInField(&window) ? ActiveEdit::place() : FieldPlace();
+    int portal = used.portal;
     const auto source = recordSource(window.cursor());
     for (const TabPlace &tab : layout.derived.tabOrder) {
+        const LayoutObject &object = layout.objects[size_t(tab.object)];
         if (place.object >= 0) break;
-        if (isEnterable(*source, layout.objects[size_t(tab.object)], false)) place = {tab.object, 1, 1};
+        if (!isEnterable(*source, object, false) || (portal >= 0 && object.portal != portal)) continue;
+        place = {tab.object, 1, 1};
     }
-    if (place.object < 0) return Fail::NotAvailable;
-    const int portal = layout.objects[size_t(place.object)].portal;
-    if (portal < 0) return goToRecordStep(call);
-    const Bytes &relationship = layout.objects[size_t(portal)].relationship;
-    const Answer<RecordCursor> related = RecordCursor::related(window.cursor(), relationship);
-    const Answer<int> target = targetOf(call, place.row, related ? related->count() : 0);
+    if (portal < 0 && place.object >= 0) portal = layout.objects[size_t(place.object)].portal;
+    if (portal < 0) return place.object < 0 ? Failure(Fail::NotAvailable) : goToRecordStep(call);
+    int count = portalRowCount(window, portal);
+    // A loop over the records ends with the last of them: the empty row behind would become one more each time.
+    if (call.has(Step::ExitsLoop)) {
+        const Bytes &relationship = layout.objects[size_t(portal)].relationship;
+        const Answer<RecordCursor> related = RecordCursor::related(window.cursor(), relationship);
+        count = std::min(count, related ? related->count() : 0);
+    }
+    const Answer<int> target = targetOf(call, std::max(1, used.number), count);
     if (!target) return target.failure();
     place.row = *target;
-    call.engine.row = {relationship, *target};
-    if (!ActiveEdit::enter(window, place)) return Fail::Stopped;
+    const bool whole = call.has(Step::SelectsAll) || place.object < 0;
+    if (!(whole ? ActiveEdit::enterRow(window, portal, *target) : ActiveEdit::enter(window, place))) return Fail::Stopped;
     return shownAgain(call);
 }
 

@@ -76,13 +76,9 @@ DocumentPrefs prefsOf(const Document &document) {
 std::vector<int> closingScripts; // files whose closing script has been started
 
 Failure closeCommand(CommandCall &call) {
-    Document *document = &call.window->document();
-    if (!call.file.empty()) {
-        const Answer<Document *> named = openDocument(call.file);
-        if (!named) return named.failure();
-        document = *named;
-    }
-    return closeFile(*document);
+    if (!(call.options & Step::HasFile)) return closeFile(call.window->document());
+    Document *named = call.file.empty() ? nullptr : documentAt(call.file);
+    return named ? closeFile(*named) : Failure(); // it is closed already
 }
 
 } // namespace
@@ -97,6 +93,11 @@ void install(Frame &frame) {
     addOwnSteps();
     addStatusFunctions();
     onAdjust(listScripts);
+    // Who changes the mode has done with a script that waits.
+    onChoose([](Command command) {
+        const bool mode = command == Do::BrowseMode || command == Do::FindMode || command == Do::PreviewMode;
+        if (mode && state() == State::Paused && Engine::one().mayStop()) halt();
+    });
     // After the click that it came by: the step may close the window.
     frame.button = [&frame](DocumentWindow &window, int object, int row) {
         QTimer::singleShot(0, &frame, [id = window.document().id(), object, row] {
@@ -121,10 +122,10 @@ Failure pressButton(DocumentWindow &window, int object, int row) {
         !(step.options & Step::InField) && stepCommand(step.code).inField)
         return Fail::NeedsActiveField;
     Engine &engine = Engine::one();
-    engine.row = {};
-    if (button.portal >= 0) engine.row = {layout.objects[size_t(button.portal)].relationship, row};
+    if (button.portal >= 0 && !window.findMode() && !useRow(window, button.portal, row)) return {}; // there is none
     StepCall call{window.document(), &window, step, engine};
     const Failure failure = performStep(call);
+    if (state() != State::Running) forgetRow(); // else the script goes on with it
     dialogs::scriptErrors().step = 0;
     if (failure.code == Fail::NotAvailable) {
         dialogs::alert(1518, {stepName(step.code)});

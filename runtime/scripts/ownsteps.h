@@ -32,8 +32,6 @@ Routine insertTextStep, setFieldStep, insertResultStep, copyAllStep, copyRecordS
 Routine viewAsListStep, adjustWindowStep, freezeStep, refreshStep, scrollStep, zoomStep, messageStep,
     beepStep;
 
-// Of the portal for a relationship: the one being edited, or whose button was pressed; else 1.
-int rowInUse(const StepCall &call, const Bytes &relationship);
 // Copies what is stored with the running script over the file's own.
 Failure restoreSetting(StepCall &call, Setting setting);
 

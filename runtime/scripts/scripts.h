@@ -33,6 +33,6 @@ enum class State { Idle, Running, Paused };
 State state();
 void resume();   // a paused one
 void halt();     // all scripts, after the present step
-void runToEnd(); // or to a pause, without the event loop
+bool runToEnd(); // or to a pause, without the event loop. False: it cannot go on while a dialog is open
 
 } // namespace scripts

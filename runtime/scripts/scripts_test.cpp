@@ -348,7 +348,7 @@ const EachStep Steps[] = {
     {"edit dictionary", 3},
     {"status area off"},
     {"text ruler on"},
-    {"system formats on", 3},
+    {"system formats on", 0},
     {"view as list"},
     {"window enlarge"},
     {"freeze"},

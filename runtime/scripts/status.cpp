@@ -86,8 +86,8 @@ const NumberStatus Numbers[] = {
      [](const Call &call) { return mode(call) == 2 ? double(windowOfCall(call)->cursor().number()) : 0; }},
     {18,
      [](const Call &call) {
-         const LayoutObject *object = editedObject(call);
-         return object && object->portal >= 0 ? double(ActiveEdit::place().row) : 0;
+         DocumentWindow *window = windowOfCall(call);
+         return window ? double(inUse(*window).number) : 0;
      }},
     {22, [](const Call &call) { return editedObject(call) ? double(ActiveEdit::place().repetition) : 0; }},
     {23, [](const Call &call) { return double(requestCount(call)); }},

@@ -51,6 +51,7 @@ bool isAsWanted(StepCall &call, Command command) {
     const int code = call.step.code;
     const bool formats = code == Step::UseSystemFormats;
     if (code != Step::ShowStatusArea && code != Step::ShowTextRuler && !formats) return false;
+    if (formats && !call.document.hasForeignFormats()) return true; // both are the same
     if (!call.has(formats ? Step::SaysWhichFormats : Step::FirstChoice)) return false;
     const bool wanted = call.has(formats ? Step::SwitchedOn : Step::SecondChoice);
     if (code == Step::ShowStatusArea) return call.window->statusAreaShown() == wanted;

@@ -281,6 +281,7 @@ TEST_F(ObjectsTest, ScriptsInsertWhatTheyName) {
     program->click("Allegato");
     CommandCall call = frontCall();
     call.ask = false;
+    call.step = Step::InsertObject;
     call.file = path("lettera.txt").toStdString();
     call.settings = ByteWriter().u32(TbOleInsertFile).zeros(16).bytes();
     dialogs::scriptErrors().running = true;

@@ -20,6 +20,7 @@
 #include <QScreen>
 #include <QSocketNotifier>
 #include <QStandardPaths>
+#include <QStyle>
 #include <csignal>
 #include <map>
 #include <sys/socket.h>
@@ -99,7 +100,10 @@ Failure openFile(const std::string &path) {
     followToday();
     if (!documentById(id)) return Fail::Stopped;
     if (!windowOf(**document)) askFormats(**document);
+    const bool isNew = !windowOf(**document);
     scripts::present(**document);
+    if (isNew && documentById(id) && documentById(id)->readOnly())
+        questions().choose(16, {documentById(id)->title()});
     return {};
 }
 
@@ -116,9 +120,18 @@ Failure printFile(const std::string &path) {
     return failure;
 }
 
+// Beside the solution that is open.
+std::string askSolution(DocumentWindow *window) {
+    FileRequest request;
+    request.prompt = toQString(GetIndString(3001, 12));
+    request.types = {{toQString(GetIndString(3001, 19)), "*.TB3 *.tb3 *.TB *.tb"}};
+    if (window) request.path = QFileInfo(QFile::decodeName(window->document().path().c_str())).path() + '/';
+    return questions().file(request) ? QFile::encodeName(request.path).toStdString() : std::string();
+}
+
 Failure openCommand(CommandCall &call) {
     std::string path = call.file;
-    if (path.empty()) path = questions().openFile(GetIndString(3001, 12), "*.TB3 *.tb3 *.TB *.tb");
+    if (path.empty()) path = askSolution(call.window);
     return path.empty() ? Failure(Fail::Stopped) : openFile(path);
 }
 
@@ -273,15 +286,16 @@ void Shell::restorePlace() {
     if (m_frame->isKiosk()) return;
     const QStringList place = Profile::varelo().text(settingsSection(), "Window", "").split(' ', Qt::SkipEmptyParts);
     const QRect screen = m_frame->screen()->availableGeometry();
-    QRect rect(0, 0, std::min(1100, screen.width()), std::min(760, screen.height()));
-    rect.moveCenter(screen.center());
+    const int title = m_frame->style()->pixelMetric(QStyle::PM_TitleBarHeight) + 8; // what the desktop puts around it
+    QRect rect(0, 0, std::min(1100, screen.width()), std::min(760, screen.height() - title));
+    rect.moveCenter(screen.center() + QPoint(0, title / 2));
     bool valid = place.size() == 4;
     int numbers[4] = {};
     for (int i = 0; valid && i < 4; ++i) numbers[i] = place[i].toInt(&valid);
     if (valid) {
-        rect = QRect(numbers[0], numbers[1], std::min(numbers[2], screen.width()), std::min(numbers[3], screen.height()));
-        rect.moveLeft(std::min(rect.left(), screen.right() + 1 - rect.width()));
-        rect.moveTop(std::min(rect.top(), screen.bottom() + 1 - rect.height()));
+        rect = QRect(numbers[0], numbers[1], std::min(numbers[2], screen.width()), std::min(numbers[3], screen.height() - title));
+        rect.moveLeft(std::clamp(rect.left(), screen.left(), screen.right() + 1 - rect.width()));
+        rect.moveTop(std::clamp(rect.top(), screen.top() + title, screen.bottom() + 1 - rect.height()));
     }
     m_frame->setGeometry(rect);
     if (place.isEmpty() && Profile::varelo().text(settingsSection(), "Window")) m_frame->showMaximized();
@@ -307,7 +321,8 @@ void Shell::watchSignals() {
     QObject::connect(notifier, &QSocketNotifier::activated, m_frame.get(), [this] {
         char byte;
         [[maybe_unused]] const ssize_t got = read(signalPipe[1], &byte, 1);
-        QCoreApplication::exit(); // a dialog ends first, then what asked it; the files are closed last
+        m_isToEnd = dialogs::nobodyThere = true; // also while the program still starts
+        QCoreApplication::exit();                // a dialog ends first, then what asked it; the files are closed last
     });
     for (const int signal : {SIGTERM, SIGINT, SIGHUP}) std::signal(signal, onSignal);
 }

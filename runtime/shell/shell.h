@@ -30,6 +30,7 @@ public:
     // Stores or takes back what is being edited and closes all files. False: the user stays. `must`: nobody is
     // asked, and what is refused is given up.
     bool quit(bool must = false);
+    bool isToEnd() const { return m_isToEnd; } // a signal says so: the event loop need not begin
     Frame &frame() { return *m_frame; }
 
 private:
@@ -43,7 +44,7 @@ private:
     std::unique_ptr<Frame> m_frame;
     std::unique_ptr<QLocalServer> m_server;
     QStringList m_waiting; // files that came while a dialog was up
-    bool m_hasOpened = false;
+    bool m_hasOpened = false, m_isToEnd = false;
 };
 
 void addFileCommands();

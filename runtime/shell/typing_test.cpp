@@ -179,9 +179,7 @@ TEST(Typing, ARecordIsNotLeftWithoutWhatItNeeds) {
         User user({[] { dialogs::click(2); }});
         program.key(Qt::Key_Enter);
     }
-    EXPECT_EQ(program.inField(), "Data");
-    EXPECT_EQ(program.edited(), "01/02/2024");
-    program.key(Qt::Key_Backtab, Qt::ShiftModifier);
+    EXPECT_EQ(program.inField(), "Cliente") << "where something is missing";
     program.type("Verdi");
     program.key(Qt::Key_Enter);
     EXPECT_FALSE(ActiveEdit::isActive());
@@ -224,9 +222,8 @@ TEST(Typing, RowsCheckTheirValuesBeforeTheyAreLeft) {
         User user({[] { dialogs::click(2); }}); // the article is missing
         program.key(Qt::Key_Tab);
     }
-    EXPECT_EQ(program.inField(), "Righe::Prezzo");
+    EXPECT_EQ(program.inField(), "Righe::Articolo");
     EXPECT_EQ(ActiveEdit::row(), 1);
-    program.click("Righe::Articolo");
     program.type("Vaso\t\t\t");
     EXPECT_EQ(ActiveEdit::row(), 2);
     EXPECT_EQ(program.value("Righe::Articolo"), "Vaso");

@@ -184,6 +184,10 @@ void StatusArea::setTools(QWidget *tools) {
     if (tools) static_cast<QVBoxLayout *>(layout())->insertWidget(layout()->count() - 1, tools); // above the stretch
 }
 
+void StatusArea::openSymbols() {
+    if (m_symbols->isVisible()) m_symbols->showMenu();
+}
+
 void StatusArea::openLayouts() {
     m_layouts->showPopup();
 }

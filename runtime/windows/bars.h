@@ -35,6 +35,7 @@ public:
     void show(const Shown &shown);
     void setLayouts(const std::vector<std::pair<Bytes, Text>> &layouts, const Bytes &current);
     void setTools(QWidget *tools); // of its mode, below the rest; null for none. Deletes those before
+    void openSymbols();
     void openLayouts();
     void editNumber(); // the number box takes the keys
 

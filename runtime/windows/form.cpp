@@ -1,5 +1,7 @@
 #include "runtime/windows/recordcontent.h"
 
+#include <algorithm>
+
 namespace windows {
 namespace {
 
@@ -19,7 +21,8 @@ public:
         canvas.backColor(!parts.empty() && parts.back().fillPattern > 1 ? parts.back().fillColour : White);
         canvas.eraseRect(canvas.bounds());
         canvas.backColor(White);
-        if (m_window.cursor().number() > 0)
+        // Without records too its buttons can make one, or lead elsewhere.
+        if (m_window.cursor().number() > 0 || hasButtons())
             drawRecord(canvas, m_window.layout(), m_window.cursor(), settings());
         else
             drawEmpty(canvas);
@@ -38,8 +41,13 @@ protected:
     Located locate(Point16 point) override {
         RecordCursor &cursor = m_window.cursor();
         Located found{{}, cursor.number(), -1};
-        if (found.number > 0) found.hit = hit(m_window.layout(), cursor, point, settings());
+        found.hit = hit(m_window.layout(), cursor, point, settings());
+        if (found.number == 0 && found.hit.kind != Hit::Button) found.hit = {};
         return found;
+    }
+
+    bool hasButtons() const {
+        return std::ranges::any_of(m_window.layout().derived.button, [](int end) { return end >= 0; });
     }
 
     // A form that is seen whole has no page below: the next record is.

@@ -65,6 +65,13 @@ struct Frame::State : Observer {
         for (const auto &[id, view] : views) view->changed(changes);
     }
 
+    // Another file came to the front while a record is edited: back there if it may not be left.
+    void leaveOther() {
+        if (dialogs::isDialogUp() || scriptErrors().running || !ActiveEdit::isActive()) return;
+        for (const auto &[id, view] : views)
+            if (view.get() == ActiveEdit::host() && view.get() != front() && !ActiveEdit::leave()) return view->toFront();
+    }
+
     void idle() {
         if (Action::current() || dialogs::isDialogUp() || isPolling()) return;
         if (ActiveEdit::isActive()) ActiveEdit::idle();
@@ -102,7 +109,9 @@ Frame::Frame(bool kiosk) : d(std::make_unique<State>(*this, kiosk)) {
     }
     QObject::connect(d->area, &QMdiArea::subWindowActivated, this, [this] {
         View *front = d->front();
-        setWindowTitle(front ? toQString(front->document().title()) + " - " + Program : Program);
+        setWindowTitle(front ? front->subWindow()->windowTitle() + " - " + Program : Program);
+        // What is typed elsewhere has to be accepted first. Asked later: the area is still about to change.
+        if (front && ActiveEdit::isActive() && ActiveEdit::host() != front) QTimer::singleShot(0, this, [this] { d->leaveOther(); });
         if (windowChanged) windowChanged();
     });
     QObject::connect(&d->timer, &QTimer::timeout, this, [this] { d->idle(); });

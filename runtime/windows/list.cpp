@@ -59,10 +59,11 @@ private:
     };
     Rows rows() const {
         Rows rows;
-        rows.top = units(m_metrics.header);
-        rows.bottom =
-            std::max(rows.top, m_window.window().port().bounds().height() - units(m_metrics.footer));
+        // One row at least is seen, whatever header and footer would take.
+        const int height = m_window.window().port().bounds().height();
         rows.height = std::max(1, units(m_metrics.rowHeight));
+        rows.top = std::clamp(height - rows.height, 0, units(m_metrics.header));
+        rows.bottom = std::max(std::min(height, rows.top + rows.height), height - units(m_metrics.footer));
         rows.first = rows.top + units(m_metrics.leading) - m_window.scrolled().v;
         return rows;
     }
@@ -72,6 +73,7 @@ private:
         return each;
     }
     void drawRows(Canvas &canvas, const Rows &all);
+    Located inSummary(Point16 point, const Rows &all);
 
     ListMetrics m_metrics;
 };
@@ -98,7 +100,13 @@ void List::draw(Canvas &canvas) {
     }
     canvas.eraseRect({seen.left, 0, seen.right, int16_t(all.top)});
     canvas.eraseRect({seen.left, int16_t(all.bottom), seen.right, seen.bottom});
-    fixed(Header, 0);
+    {
+        Saver saver(canvas);
+        canvas.clipRect({seen.left, 0, seen.right, int16_t(all.top)});
+        fixed(Header, 0);
+    }
+    Saver saver(canvas);
+    canvas.clipRect({seen.left, int16_t(all.bottom), seen.right, seen.bottom});
     fixed(Footer, all.bottom);
 }
 
@@ -129,12 +137,26 @@ RecordContent::Located List::locate(Point16 point) {
         settings.at.v = above ? 0 : all.bottom;
     } else {
         const int number = (point.v - all.first) / all.height + 1;
-        if (point.v < all.first || number > at.count() || !at.goTo(number)) return found;
+        if (point.v < all.first || number > at.count()) return inSummary(point, all);
+        if (!at.goTo(number)) return found;
         found.number = number;
         found.part = m_metrics.body;
         settings.at.v = all.of(number);
     }
     if (found.part >= 0) found.hit = hit(m_window.layout(), at, point, settings, found.part);
+    return found;
+}
+
+// The grand summaries scroll with the rows. Only their buttons can be used.
+RecordContent::Located List::inSummary(Point16 point, const Rows &all) {
+    Located found{{}, m_window.cursor().number(), -1};
+    const bool leading = point.v < all.first;
+    const int part = partOfKind(m_window.layout(), leading ? LeadingGrandSummary : TrailingGrandSummary);
+    if (part < 0) return found;
+    DrawSettings settings = each();
+    settings.at.v = leading ? all.first - units(m_metrics.leading) : all.of(m_window.cursor().count() + 1);
+    const Hit at = hit(m_window.layout(), m_window.cursor(), point, settings, part);
+    if (at.kind == Hit::Button) found.hit = at;
     return found;
 }
 

@@ -30,10 +30,7 @@ DrawSettings RecordContent::settings() const {
     settings.findMode = m_window.findMode();
     settings.outlines = true;
     settings.objectFrames = windowState(m_window.document()).flags & WindowStateRecord::ObjectFrames;
-    settings.firstRow = [this](int portal) {
-        const auto first = m_firstRows.find(portal);
-        return first == m_firstRows.end() ? 1 : first->second;
-    };
+    settings.firstRow = [this](int portal) { return firstRow(portal); };
     return settings;
 }
 
@@ -56,7 +53,8 @@ void RecordContent::press(const MousePress &press) {
         return;
     }
     const Located found = locate(press.at);
-    if (found.number != m_window.cursor().number() && !m_window.goToRecord(found.number)) return;
+    // Another record is entered where it was clicked, not where the person was before.
+    if (found.number != m_window.cursor().number() && !(leave() && m_window.goToRecord(found.number))) return;
     Frame &frame = *Frame::current();
     switch (found.hit.kind) {
     case Hit::Field:
@@ -82,26 +80,42 @@ void RecordContent::showContextMenu(const MousePress &press) {
     if (ActiveEdit::host() != &m_window || !ActiveEdit::contains(press.at)) {
         const Located found = locate(press.at);
         if (found.hit.kind != Hit::Field) return;
-        if (found.number != m_window.cursor().number() && !m_window.goToRecord(found.number)) return;
+        if (found.number != m_window.cursor().number() && !(leave() && m_window.goToRecord(found.number))) return;
         if (!ActiveEdit::enter(m_window, {found.hit.object, found.hit.row, found.hit.repetition})) return;
     }
     if (const Frame &frame = *Frame::current(); frame.contextMenu) frame.contextMenu(m_window, press.at);
 }
 
-// Above the middle of the bar the portal scrolls up, below it down, as long as the button is held.
+int RecordContent::firstRow(int portal) const {
+    const auto first = m_firstRows.find(portal);
+    return first == m_firstRows.end() ? 1 : first->second;
+}
+
+int RecordContent::scrollPortal(int portal, int first) {
+    const int rows = portalRowCount(m_window, portal), shown = portalRows(m_window.layout(), portal).count;
+    first = std::clamp(first, 1, std::max(1, rows - shown + 1));
+    m_firstRows[portal] = first;
+    m_window.refresh();
+    return first;
+}
+
+// The thumb follows the mouse; beside it the portal turns by pages, until the thumb is there.
 void RecordContent::pressInPortal(const Hit &hit) {
     if (!leave(Leave::Field)) return;
-    const LayoutObject &portal = m_window.layout().objects[hit.object];
-    const int shown = portalRows(m_window.layout(), hit.object).count;
-    const Answer<RecordCursor> related = RecordCursor::related(m_window.cursor(), portal.relationship);
-    const int last = std::max(1, (related ? related->count() : 0) - shown + 2);
-    int &first = m_firstRows.try_emplace(hit.object, 1).first->second;
+    const int portal = hit.object, shown = portalRows(m_window.layout(), portal).count;
+    const double rows = std::max(1, portalRowCount(m_window, portal)), length = std::max<int>(1, hit.rect.height());
+    const auto rowAt = [&](int v) { return (v - hit.rect.top) * rows / length; }; // from 0
+    const double grabbed = rowAt(m_window.window().mouse().v) - (firstRow(portal) - 1);
+    const bool drags = grabbed >= 0 && grabbed < shown;
     do {
-        const bool down = m_window.window().mouse().v > (hit.rect.top + hit.rect.bottom) / 2;
-        first = std::clamp(first + (down ? 1 : -1), 1, last);
-        m_window.refresh();
+        const double at = rowAt(m_window.window().mouse().v);
+        const int first = firstRow(portal);
+        if (drags)
+            scrollPortal(portal, int(std::lround(at - grabbed)) + 1);
+        else if (at < first - 1 || at >= first - 1 + shown)
+            scrollPortal(portal, first + (at < first - 1 ? -shown : shown));
         m_window.updateNow();
-        Delay(4);
+        Delay(drags ? 1 : 8);
     } while (StillDown());
 }
 
@@ -145,9 +159,13 @@ bool RecordContent::key(const KeyPress &key) {
     if (editing && ActiveEdit::isChoosing() && ActiveEdit::key(key)) return true;
     if (plain && (key.key == Qt::Key_Enter || (key.key == Qt::Key_Return && m_window.findMode()))) {
         if (const Frame &frame = *Frame::current(); m_window.findMode() && frame.command)
-            frame.command({5, 4});
+            frame.command(Do::PerformFind);
         else if (editing)
             ActiveEdit::leave(Leave::Record);
+        return true;
+    }
+    if (editing && ActiveEdit::isRow() && (key.key == Qt::Key_Delete || key.key == Qt::Key_Backspace)) {
+        if (const Frame &frame = *Frame::current(); frame.command) frame.command(Do::DeleteRecord);
         return true;
     }
     if (editing && ActiveEdit::key(key)) return true;
@@ -155,7 +173,12 @@ bool RecordContent::key(const KeyPress &key) {
 }
 
 bool RecordContent::wheel(int distance) {
-    return ActiveEdit::host() == &m_window && ActiveEdit::wheel(m_window.window().mouse(), distance);
+    if (ActiveEdit::host() == &m_window && ActiveEdit::wheel(m_window.window().mouse(), distance)) return true;
+    if (m_window.mode() != Browse) return false;
+    const int portal = locate(m_window.window().mouse()).hit.portal;
+    if (portal < 0 || !(m_window.layout().objects[size_t(portal)].portalFlags & Scrolls)) return false;
+    if (leave(Leave::Field)) scrollPortal(portal, firstRow(portal) + (distance < 0 ? 1 : -1));
+    return true;
 }
 
 } // namespace windows

@@ -37,8 +37,10 @@ protected:
 private:
     bool leave(Leave how = Leave::Record); // what is edited in this window
     void showContextMenu(const MousePress &press);
-    void pressInPortal(const Hit &hit);
     bool takesDrop(const Located &found, const Parts &parts);
+    void pressInPortal(const Hit &hit); // its scroll bar
+    int firstRow(int portal) const;
+    int scrollPortal(int portal, int first); // as far as it goes
 
     std::map<int, int> m_firstRows; // of scrolled portals
     std::unique_ptr<QRubberBand> m_target; // around the field that a drag is over

@@ -40,7 +40,8 @@ View::View(Document &document, Frame &frame, QMdiArea &area)
     area.addSubWindow(m_sub);
     m_sub->setWindowFlags(Qt::SubWindow | Qt::CustomizeWindowHint | Qt::WindowTitleHint | Qt::WindowMinMaxButtonsHint);
     m_sub->resize(area.size() * 3 / 4); // where windows stand side by side
-    m_sub->setWindowTitle(toQString(document.title()));
+    const QString title = toQString(document.title());
+    m_sub->setWindowTitle(document.readOnly() ? title + toQString(GetIndString(3001, 18)) : title);
     m_window = std::make_unique<Window>(WindowKind::Document, m_pane);
     buildControls();
 
@@ -113,8 +114,11 @@ void View::buildControls() {
     records->addWidget(m_window->widget(), 1);
     grid->addLayout(records, 0, 1, 1, 2);
     grid->addWidget(m_vertical, 0, 3);
-    grid->addWidget(m_row, 1, 0, 1, 2, Qt::AlignLeft);
-    grid->addWidget(m_horizontal, 1, 2);
+    // On its own: a hidden status area leaves no room behind.
+    auto *bottom = new QHBoxLayout;
+    bottom->addWidget(m_row);
+    bottom->addWidget(m_horizontal, 1);
+    grid->addLayout(bottom, 1, 0, 1, 3);
     grid->setColumnStretch(2, 1);
     grid->setRowStretch(0, 1);
     for (QScrollBar *bar : {m_vertical, m_horizontal})
@@ -201,6 +205,7 @@ bool View::goToLayout(const Bytes &key) {
 void View::showAsList(bool list) {
     if (list == m_layout.isList() || !leave()) return;
     m_layout.header.flags ^= ListView;
+    keepViewOptions();
     adoptLayout(std::move(m_layout));
 }
 
@@ -223,11 +228,13 @@ bool View::goToRecord(int number) {
     const int count = at.count();
     number = std::clamp(number, 1, std::max(1, count));
     if (number == at.number()) return true;
+    const FieldPlace field = ActiveEdit::isInField(this) ? ActiveEdit::place() : FieldPlace();
     if (!leave()) return false;
     // What was written on leaving may have changed the list.
     number = std::clamp(number, 1, std::max(1, at.count()));
     if (!at.goTo(number)) return false;
     arrived();
+    if (field.object >= 0) ActiveEdit::enter(*this, field); // goes on there, as far as this record has it
     return true;
 }
 
@@ -274,6 +281,10 @@ void View::changed(const std::vector<Change> &changes) {
         m_triedMissed = false;
         setExtent();
     }
+    // Its record was deleted from elsewhere: the next one takes its place.
+    if (counts && ActiveEdit::host() != this)
+        for (RecordCursor *at : {&m_records, &m_requests})
+            if (at->number() == 0 && at->count() > 0) at->goTo(std::clamp(m_number, 1, at->count()));
     m_content->changed();
     if (counts || requests) showStatus();
     refresh(); // another file's record may be shown through a relationship
@@ -283,6 +294,7 @@ void View::showStatus() {
     m_statusOutdated = m_window->holdsUpdates(); // a script goes through many records: only the last one is seen
     if (m_statusOutdated) return refresh();
     const Book book = m_content->book();
+    if (cursor().number() > 0) m_number = cursor().number();
     StatusArea::Shown shown{.mode = m_mode, .number = book.number, .count = book.count, .isWhole = book.isWhole};
     shown.total = RecordCursor(m_document, AllRecords).count();
     shown.isFoundSet = m_records.list() != AllRecords;
@@ -299,6 +311,10 @@ void View::showPaused(std::function<void()> goOn, std::function<void()> cancel) 
     m_goOn = std::move(goOn);
     m_cancel = std::move(cancel);
     showStatus();
+}
+
+void View::openSymbols() {
+    m_status->openSymbols();
 }
 
 void View::toFront() {
@@ -424,8 +440,16 @@ void View::showStatusArea(bool show) {
     showStatus();
 }
 
+// For the next time that this layout is shown; where it cannot be written it holds for now.
+void View::keepViewOptions() {
+    if (m_document.readOnly() || m_access != FullAccess) return;
+    Action action;
+    if (!saveViewOptions(m_document, m_layout)) action.commit();
+}
+
 void View::showTextRuler(bool show) {
     m_layout.header.flags = uint16_t(show ? m_layout.header.flags | ShowsRuler : m_layout.header.flags & ~ShowsRuler);
+    keepViewOptions();
     showStatus();
     followText();
 }

@@ -67,6 +67,7 @@ public:
     void contentChanged() override;
     void refresh() override;
     void updateNow() override;
+    void openSymbols() override;
     void showPaused(std::function<void()> goOn, std::function<void()> cancel) override;
 
 private:
@@ -108,8 +109,11 @@ private:
     DrawSettings m_drawing;
     std::function<void()> m_goOn, m_cancel;
     bool m_missed = false, m_triedMissed = false; // while drawing something was left out
+    void keepViewOptions();
+
     bool m_layoutChanged = false;
     bool m_statusOutdated = false;
+    int m_number = 1; // of the record shown last
 };
 
 } // namespace windows

@@ -58,6 +58,7 @@ public:
     virtual void refresh() = 0;        // soon
     virtual void updateNow() = 0; // during a script
     // What its status area offers while a script waits for the user. Null functions: nothing waits.
+    virtual void openSymbols() = 0; // of criteria, in find mode
     virtual void showPaused(std::function<void()> goOn, std::function<void()> cancel) = 0;
 };
 

@@ -3,6 +3,7 @@
 // tbmake people.mer FILE.TB3: one with the data of a file that can be imported.
 #include "runtime/exchange/newsolution.h"
 #include "tools/tbmake/maker.h"
+#include "tools/tbmake/reasons.h"
 
 #include <QGuiApplication>
 
@@ -29,7 +30,7 @@ std::string fromData(const char *path, const char *solution) {
     const auto rows = openRows(type, {.path = path, .characters = characters});
     Filled filled;
     const Failure failure = rows ? makeSolution(**rows, solution, {}, filled) : rows.failure();
-    if (failure) return "no solution came of it (error " + std::to_string(failure.code) + ")";
+    if (failure) return "no solution came of it: " + maker::reason(failure);
     std::cout << filled.added << " records\n";
     return {};
 }

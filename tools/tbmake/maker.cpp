@@ -1,3 +1,4 @@
+#include "tools/tbmake/reasons.h"
 #include "tools/tbmake/maker.h"
 
 #include "tools/tbmake/statements.h"
@@ -19,7 +20,7 @@ void demand(const Failure &failure, const Line &line) {
         throw Mistake(line, "there is another field " + about + ".");
     default:
         throw Mistake(line,
-                      "the file did not take " + about + " (error " + std::to_string(failure.code) + ").");
+                      "the file did not take " + about + ": " + reason(failure) + '.');
     }
 }
 
@@ -52,8 +53,8 @@ formulas::Formula compiled(Place &place, Words &words) {
     formulas::Formula formula;
     if (const auto error = formulas::compile(place.document, typed, formula)) {
         const std::string wrong = toQString(typed).mid(error.start).toStdString();
-        words.mistake("this formula is not understood from \"" + wrong + "\" on (error " +
-                      std::to_string(error.code) + ").");
+        words.mistake("this formula is not understood from \"" + wrong + "\" on: " +
+                      formulaReason(error.code, wrong) + '.');
     }
     return formula;
 }

@@ -169,7 +169,7 @@ TEST(Maker, ValuesAreCheckedAgainstListsOfOtherFiles) {
         record
           Codice: )";
     EXPECT_EQ(Made((source + "A1").c_str()).mistake, "");
-    EXPECT_EQ(Made((source + "B1").c_str()).mistake, "line 12: the file did not take this (error 506).");
+    EXPECT_EQ(Made((source + "B1").c_str()).mistake, "line 12: the file did not take this: the value is not in the field's value list.");
 }
 
 TEST(Maker, TellsWhereTheMistakeIsAndLeavesNoFile) {
@@ -181,6 +181,8 @@ TEST(Maker, TellsWhereTheMistakeIsAndLeavesNoFile) {
         {"feild A text", "line 1: \"feild A text\" is not known here"},
         {"field A number\n  uniqe", "line 2: \"uniqe\" is no option of a field"},
         {"field A number = 1 +", "line 1: this formula is not understood"},
+        {"field A number\nfield B number = Sum (A)", "line 2: this formula is not understood from \"Sum (A)\" on: the function is called Somma."},
+        {"field A number\n  unique\ntable A\n  1\n  1", "line 5: the file did not take this: another record has this value, and the field is unique."},
         {"field A number = B\nfield B number = A",
          "line 2: this formula would in the end read its own result."},
         {"field A number\ntable A | B", "line 2: there is no field \"B\""},

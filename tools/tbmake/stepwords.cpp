@@ -138,6 +138,17 @@ void setField(Reader &it) {
     it.step.parameters = readFormula(it.place, it.words);
 }
 
+// Asks how, unless a formula is given.
+void replace(Reader &it) {
+    field(it);
+    if (!it.words.take("=")) return;
+    Replacement replacement;
+    replacement.kind = Replacement::Formula;
+    fromParameters(readFormula(it.place, it.words), replacement.formula);
+    it.step.parameters = toStored(replacement);
+    it.step.options |= Step::WithoutDialog;
+}
+
 void insertText(Reader &it) {
     it.step.parameters = it.words.text("the text");
     inField(it);
@@ -386,7 +397,7 @@ const Known Steps[] = {
     {"clear", 49, inField},
     {"select all", 50, plain},
     {"look up again", 18, inField},
-    {"replace", 91, setField},
+    {"replace", 91, replace},
     {"check selection", 105, inField},
     {"check record", 83, plain},
     {"check all records", 84, plain},

@@ -1,0 +1,54 @@
+// Which record commands work on: the window's, or a row's of a portal.
+#include "runtime/fields/edit.h"
+
+namespace fields {
+namespace {
+
+struct Pressed { // the row whose button does its work
+    FieldHost *host = nullptr;
+    Bytes layout;
+    int portal = -1;
+    RecordCursor row;
+
+    bool isStillIn(FieldHost &other) const {
+        return host == &other && row.document() && row.master()->record() == other.cursor().record() &&
+               layout == other.layout().key;
+    }
+} pressed;
+
+} // namespace
+
+bool useRow(FieldHost &host, int portal, int row) {
+    forgetRow();
+    const Bytes &relationship = host.layout().objects[size_t(portal)].relationship;
+    const Answer<RecordCursor> found = RecordCursor::related(host.cursor(), relationship, row);
+    if (!found) return false;
+    pressed = {&host, host.layout().key, portal, *found};
+    return true;
+}
+
+void forgetRow() {
+    pressed = {};
+}
+
+InUse inUse(FieldHost &host) {
+    Edit &e = edit();
+    InUse used{host.cursor()};
+    if (host.findMode()) return used;
+    if (pressed.isStillIn(host)) {
+        used.row = pressed.row;
+        used.portal = pressed.portal;
+        used.number = pressed.row.number();
+        used.isWhole = true;
+    } else if (e.host == &host && e.records.size() > 1) {
+        used.row = e.record();
+        used.isWhole = e.kind == Edit::Row;
+        if (used.isWhole) used.portal = e.place.object;
+        if (e.kind != Edit::Row && e.kind != Edit::Nothing) used.portal = e.object().portal;
+        if (used.portal >= 0) used.number = e.place.row;
+    }
+    if (used.row) used.record.choose(*used.row);
+    return used;
+}
+
+} // namespace fields

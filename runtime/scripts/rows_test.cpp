@@ -1,0 +1,121 @@
+// Steps and commands in a portal's row: that row is meant, whether a field in it is edited or its button was pressed.
+#include "runtime/dialogs/user_test.h"
+#include "runtime/scripts/ownsteps.h"
+#include "runtime/scripts/test_solution.h"
+
+#include <gtest/gtest.h>
+
+namespace scripts {
+namespace {
+
+// Buttons in the order of the table below, one below the other in each row.
+std::string solutionWith(const std::vector<const char *> &steps) {
+    std::string source = R"(
+field Numero number
+field Esito global text
+relationship Righe
+  file Righe.TB3
+  match Numero = Fattura
+  create related
+  delete related
+file Righe.TB3
+field Fattura number
+field Articolo text
+field Prezzo number
+field Doppio number = Prezzo * 2
+table Fattura | Articolo | Prezzo
+  1 | Pane | 1
+  1 | Vino | 8
+  1 | Sale | 2
+  2 | Olio | 9
+file Prova.TB3
+script Triplo
+  set Righe::Prezzo = Righe::Prezzo * 3
+script Leggi
+  set Esito = Righe::Articolo & Righe::Doppio
+script "Se vino"
+  if Righe::Articolo = "Vino"
+    set Righe::Prezzo = Righe::Prezzo + 1
+    set Esito = Righe::Articolo & " " & Righe::Doppio & " di " & Somma (Righe::Prezzo)
+layout Scheda
+  body 400
+    field Numero 10 10 100 18
+    portal Righe 10 40 400 300 rows 4 may delete
+      field Righe::Articolo 1 1 100 18
+      field Righe::Prezzo 110 1 50 18
+)";
+    int left = 170;
+    for (const char *step : steps)
+        source += "      button \"b\" " + std::to_string(left++) + " 1 20 18\n        " + step + '\n';
+    return source + "table Numero\n  1\n  2\n";
+}
+
+std::string rowsOf(Solution &solution) {
+    const Bytes relationship = relationships(solution.document())[0].key;
+    Answer<RecordCursor> row = RecordCursor::related(solution.window().cursor(), relationship);
+    std::string all;
+    for (bool more = bool(row); more; more = row->step(1)) {
+        for (const Bytes &field : fieldsInOrder(*row->document()))
+            if (fieldName(*row->document(), {{}, field}) == "Articolo" || fieldName(*row->document(), {{}, field}) == "Prezzo")
+                all += getValue(*row, {{}, field})->text.text + ' ';
+    }
+    return all;
+}
+
+struct RowCase {
+    const char *step;
+    int row;
+    const char *rows; // of the first record afterwards
+    const char *result = "";
+};
+const RowCase Cases[] = {
+    {"delete record without dialog", 2, "Pane 1 Sale 2 "},
+    {"delete record without dialog", 4, "Pane 1 Vino 8 Sale 2 "}, // no record there: the button does nothing
+    {"perform Triplo", 2, "Pane 1 Vino 24 Sale 2 "},
+    {"perform Leggi", 3, "Pane 1 Vino 8 Sale 2 ", "Sale4"},
+    {"perform \"Se vino\"", 2, "Pane 1 Vino 9 Sale 2 ", "Vino 18 di 12"},
+    {"perform \"Se vino\"", 1, "Pane 1 Vino 8 Sale 2 "},
+    {"duplicate record", 2, "Pane 1 Vino 8 Sale 2 Vino 8 "},
+};
+
+TEST(Rows, AreWhatTheirButtonsWorkOn) {
+    std::vector<const char *> steps;
+    for (const RowCase &each : Cases)
+        steps.push_back(each.step);
+    size_t number = 0;
+    for (const RowCase &each : Cases) {
+        Solution solution(solutionWith(steps));
+        const auto &objects = solution.window().layout().objects;
+        std::vector<int> buttons;
+        for (size_t i = 0; i < objects.size(); ++i)
+            if (objects[i].kind == LayoutObject::GroupEnd) buttons.push_back(int(i));
+        ASSERT_EQ(buttons.size(), steps.size());
+        EXPECT_FALSE(pressButton(solution.window(), buttons[number++], each.row)) << each.step;
+        runToEnd();
+        ActiveEdit::leave();
+        EXPECT_EQ(rowsOf(solution), each.rows) << each.step << " in row " << each.row;
+        EXPECT_EQ(solution.value("Esito"), each.result) << each.step;
+        EXPECT_EQ(solution.window().cursor().count(), 2) << "the window's record stays";
+        EXPECT_FALSE(inUse(solution.window()).row) << "the button is done";
+    }
+}
+
+// With a field of the second row in edit.
+TEST(Rows, AreWhatCommandsWorkOn) {
+    const auto enterSecond = [](DocumentWindow &window) {
+        for (const TabPlace &place : window.layout().derived.tabOrder)
+            if (window.layout().objects[size_t(place.object)].portal >= 0)
+                return ActiveEdit::enter(window, {place.object, 2, 1});
+        return false;
+    };
+    Solution solution(solutionWith({}));
+    ASSERT_TRUE(enterSecond(solution.window()));
+    CommandCall call;
+    call.window = &solution.window();
+    EXPECT_FALSE(perform(Do::DeleteWithoutAsking, call));
+    EXPECT_EQ(rowsOf(solution), "Pane 1 Sale 2 ");
+    EXPECT_EQ(solution.window().cursor().count(), 2);
+}
+
+} // namespace
+} // namespace scripts

@@ -1,0 +1,83 @@
+// What single steps leave behind.
+#include "runtime/dialogs/user_test.h"
+#include "runtime/scripts/ownsteps.h"
+#include "runtime/scripts/test_solution.h"
+
+#include <gtest/gtest.h>
+
+namespace scripts {
+namespace {
+
+const char *const Source = R"(
+field Codice number
+field Nome text
+  required
+field Età number
+field Somma summary total Età
+field Esito global text
+relationship Righe
+  file Righe.TB3
+  match Codice = Cliente
+  create related
+file Righe.TB3
+field Cliente number
+field Articolo text
+table Cliente | Articolo
+  1 | Pane
+  1 | Vino
+file Prova.TB3
+layout Scheda
+  body 200
+    field Esito 10 5 50 10
+    field Codice 10 20 50 10
+    field Nome 10 35 50 10
+    field Età 10 50 50 10
+    field Somma 10 65 50 10
+    portal Righe 10 80 200 100 rows 3 scrolling
+      field Righe::Articolo 1 1 100 15
+table Codice | Nome | Età
+  1 | Anna | 30
+  2 | Bruno | 41
+  3 | Carla | 52
+script Prova
+)";
+
+struct StepCase {
+    const char *steps; // separated by lines
+    const char *result;
+};
+const StepCase Cases[] = {
+    {"capture errors on\nperform find Nome Zoe\nset Esito = Stato (ConteggioTrovati) & \" \" & Nome", "0 "},
+    {"replace Età = Età + 1\ngo to record last\nset Esito = Età", "53"},
+    {"pause 0\nset Esito = \"subito\"", "subito"},
+    {"set Nome = \"n. 2\"\ngo to record by Nome\nset Esito = Nome", "Bruno"},
+    {"capture errors on\ngo to field Nome all\nclear\ngo to record next\nset Esito = Stato (UltimoErrore)", "509"},
+    {"close Righe.TB3\nclose Righe.TB3\nset Esito = \"aperto\"", "aperto"},
+    {"go to field Righe::Articolo\ngo to row last\nset Righe::Articolo = \"Sale\"\ngo to row first\nset Esito = Righe::Articolo & Conteggio (Righe::Articolo)",
+     "Pane3"},
+    {"go to field Righe::Articolo\ngo to row first\nloop\n  set Righe::Articolo = \"x\"\n  go to row next or exit loop\nset Esito = Conteggio (Righe::Articolo)",
+     "2"},
+};
+
+TEST(Steps, LeaveWhatTheyShould) {
+    for (const StepCase &each : Cases) {
+        std::string steps = "  " + std::string(each.steps);
+        for (size_t at = 0; (at = steps.find('\n', at)) != std::string::npos; at += 3) steps.replace(at, 1, "\n  ");
+        Solution solution(Source + steps + '\n');
+        solution.run("Prova");
+        EXPECT_EQ(state(), State::Idle) << each.steps;
+        ASSERT_FALSE(openDocuments().empty()) << each.steps;
+        EXPECT_EQ(solution.value("Esito"), each.result) << each.steps;
+        ActiveEdit::revert();
+    }
+}
+
+TEST(Steps, WaitForAnOpenDialog) {
+    Solution solution(Source + std::string("  beep\n"));
+    const dialogs::Dialog dialog(499);
+    ASSERT_FALSE(solution.start("Prova"));
+    EXPECT_FALSE(runToEnd());
+}
+
+} // namespace
+} // namespace scripts

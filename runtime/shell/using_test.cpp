@@ -1,0 +1,159 @@
+// What people expect of windows and commands while they work in a solution.
+#include "platform/toolbox/clipboard.h"
+#include "runtime/shell/program_test.h"
+
+using namespace shell;
+using dialogs::User;
+
+namespace {
+
+constexpr const char *Orders = R"(
+field Numero number
+  enter serial 1 by 1
+field Cliente text
+  required
+field Nota text
+field Cifra text
+  enter "x"
+  protected
+relationship Righe
+  file Righe.TB3
+  match Numero = Ordine
+  create related
+  delete related
+layout Ordine
+  body 400
+    field Cliente 10 10 200 18
+    field Nota 10 40 200 18 size 10
+    field Cifra 10 70 200 18
+    portal Righe 10 100 300 60 rows 3 scrolling may delete
+      field Righe::Articolo 1 1 100 18
+    button "Nuovo" 10 300 100 20
+      new record
+file Righe.TB3
+field Ordine number
+field Articolo text
+table Ordine | Articolo
+  1 | Pane
+  1 | Vino
+  1 | Sale
+  1 | Olio
+  2 | Riso
+file Prova.TB3
+table Numero | Cliente
+  1 | Anna
+  2 | Bruno
+  3 | Carla
+)";
+
+Point16 middleOf(Program &program, const char *field, int row = 1) {
+    const Rect16 box = program.window().placeOf({program.object(field), row, 1});
+    return {int16_t(box.left + 3), int16_t(box.top + box.height() / 2)};
+}
+
+} // namespace
+
+TEST(Using, GoesOnInTheSameFieldOfTheNextRecord) {
+    Program program(Orders);
+    program.click("Nota");
+    program.type("prima");
+    program.choose(Do::NextRecord.menu, Do::NextRecord.item);
+    EXPECT_EQ(program.window().cursor().number(), 2);
+    EXPECT_EQ(program.inField(), "Nota");
+    program.type("seconda");
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.value("Nota"), "seconda");
+}
+
+TEST(Using, CopiesSizesAsTheyAreWhateverTheZoom) {
+    Program program(Orders);
+    program.window().setZoom(75);
+    program.click("Nota");
+    program.type("a");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.key(Qt::Key_C, Qt::ControlModifier);
+    std::vector<StyleRun> runs;
+    SwapStyleScrap(GetScrap().get("styl").value_or(""), runs);
+    ASSERT_FALSE(runs.empty());
+    EXPECT_EQ(runs[0].style.text.size, 10);
+}
+
+TEST(Using, GoesToTheFieldThatWasRefused) {
+    Program program(Orders);
+    program.click("Cliente");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.key(Qt::Key_Delete);
+    program.click("Nota");
+    {
+        User user({[] { QTest::keyClick(dialogs::front(), Qt::Key_Return); }}); // back to the value
+        program.key(Qt::Key_Enter);
+    }
+    EXPECT_EQ(program.inField(), "Cliente");
+    ActiveEdit::revert();
+}
+
+TEST(Using, ProtectedFieldsAreForScriptsOnly) {
+    Program program(Orders);
+    program.click("Cifra");
+    {
+        User user({[] { dialogs::click(1); }}); // tells that it cannot be changed
+        program.type("9");
+    }
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.value("Cifra"), "x");
+    RecordCursor cursor = program.window().cursor();
+    EXPECT_FALSE(setValue(cursor, program.field("Cifra"), {TextType, {"9", {}, {}}}));
+}
+
+TEST(Using, PortalsScrollAndLoseTheirSelectedRow) {
+    Program program(Orders);
+    const Rect16 first = program.window().placeOf({program.object("Righe::Articolo"), 1, 1});
+    const Point16 beside{int16_t(first.right + 60), int16_t(first.top + 5)};
+    program.clickAt(beside);
+    ASSERT_TRUE(ActiveEdit::isRow());
+    {
+        User user({[] { dialogs::click(1); }});
+        program.key(Qt::Key_Delete);
+    }
+    EXPECT_EQ(program.value("Righe::Articolo", 1), "Vino");
+    EXPECT_EQ(program.window().cursor().count(), 3);
+    program.window().goToRecord(3);
+    program.clickAt(middleOf(program, "Righe::Articolo", 3)); // there is one row, for a new record
+    EXPECT_FALSE(ActiveEdit::isInField(&program.window()));
+    program.clickAt(middleOf(program, "Righe::Articolo", 1));
+    EXPECT_EQ(program.inField(), "Righe::Articolo");
+}
+
+TEST(Using, ShowsTheNextRecordWhenItsOwnIsDeletedElsewhere) {
+    Program program(Orders);
+    program.window().goToRecord(2);
+    program.settle();
+    RecordCursor other(program.document(), AllRecords);
+    ASSERT_TRUE(other.goTo(2));
+    {
+        Action action;
+        ASSERT_FALSE(deleteRecord(other));
+        ASSERT_FALSE(action.commit());
+    }
+    program.settle();
+    EXPECT_EQ(program.value("Cliente"), "Carla");
+}
+
+// Commands are off before they could ask anything in vain.
+TEST(Using, CommandsFollowRightsAndRequests) {
+    const struct {
+        const char *rights;
+        bool adds, deletes, finds;
+    } cases[] = {{"full access", true, true, true}, {"edit", false, false, true}, {"edit create", true, false, true}};
+    for (const auto &[rights, adds, deletes, finds] : cases) {
+        const std::string source = std::string(Orders) + "password capo full access\npassword tizio " + rights + " default\n";
+        Program program(std::string(rights) == "full access" ? Orders : source.c_str());
+        EXPECT_EQ(isEnabled(Do::NewRecord, frontCall()), adds) << rights;
+        EXPECT_EQ(isEnabled(Do::DuplicateRecord, frontCall()), adds) << rights;
+        EXPECT_EQ(isEnabled(Do::DeleteRecord, frontCall()), deletes) << rights;
+        program.choose(Do::FindMode.menu, Do::FindMode.item);
+        EXPECT_EQ(program.window().mode() == windows::Find, finds) << rights;
+        EXPECT_FALSE(isEnabled(Do::DeleteRecord, frontCall())) << "there is always a request";
+        EXPECT_TRUE(isEnabled(Do::NewRecord, frontCall()));
+    }
+}
