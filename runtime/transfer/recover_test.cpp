@@ -2,6 +2,7 @@
 #include "runtime/transfer/transfer.h"
 
 #include <QFile>
+#include <gtest/gtest.h>
 
 namespace transfer {
 namespace {
