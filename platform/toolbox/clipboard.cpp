@@ -156,13 +156,14 @@ public:
 protected:
     bool eventFilter(QObject *, QEvent *event) override {
         switch (event->type()) {
-        case QEvent::DragEnter: {
-            auto *enter = static_cast<QDropEvent *>(event);
-            const QMimeData *data = enter->mimeData();
-            // Taken here, whatever lies under the mouse now: else what lies below hears of all moves.
-            enter->setAccepted(!target.wants || target.wants(partsOf([data] { return data; })));
-            return true;
-        }
+        case QEvent::DragEnter:
+            if (target.wants) {
+                // Taken here, whatever lies under the mouse now: else what lies below hears of all moves.
+                const QMimeData *data = static_cast<QDropEvent *>(event)->mimeData();
+                event->setAccepted(target.wants(partsOf([data] { return data; })));
+                return true;
+            }
+            [[fallthrough]];
         case QEvent::DragMove:
             ask(*static_cast<QDropEvent *>(event), target.within);
             return true;

@@ -6,6 +6,7 @@
 #include <QMediaPlayer>
 #include <QPainter>
 #include <QSlider>
+#include <QStyle>
 #include <QTimer>
 #include <QToolButton>
 #include <QUrl>
@@ -83,7 +84,7 @@ FilmPlayer::FilmPlayer(QWidget *parent, const std::string &path) : QWidget(paren
     d->player.setVideoSink(&d->sink);
     const auto showState = [this] {
         const bool plays = d->player.playbackState() == QMediaPlayer::PlayingState;
-        d->button->setText(plays ? "⏸" : "▶");
+        d->button->setIcon(style()->standardIcon(plays ? QStyle::SP_MediaPause : QStyle::SP_MediaPlay));
         d->button->setToolTip(plays ? "Ferma" : "Riproduci");
     };
     showState();

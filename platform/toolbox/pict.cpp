@@ -19,7 +19,7 @@ constexpr int Bold = 1, Italic = 2, Underline = 4;
 
 std::string_view drawingIn(std::string_view pict) {
     const auto begins = [&](size_t at) {
-        if (pict.size() < at + 14) return false;
+        if (pict.size() < at + 12) return false;
         const std::string_view version = pict.substr(at + 10, 4);
         return version.starts_with("\x11\x01") || version == std::string_view("\0\x11\x02\xFF", 4);
     };

@@ -84,7 +84,9 @@ TEST(Pictures, PhotographsAreReadInTheSizeShown) {
 // Whatever stands in them: they end soon, and stay within their bytes.
 TEST(Pictures, DamagedOnesDoNoHarm) {
     std::mt19937 random(7);
-    for (const Bytes &whole : {pict(), metafile()}) {
+    const Bytes part = ByteWriter().u16(0).u16(0).u16(50).u16(100).zeros(16).raw(metafile()).bytes();
+    EXPECT_EQ(PictureSize(part), QSize(100, 50)) << "as solutions keep it";
+    for (const Bytes &whole : {pict(), metafile(), part}) {
         for (int round = 0; round < 4000; ++round) {
             Bytes damaged = whole;
             for (int i = 0; i < 1 + round % 4; ++i) {

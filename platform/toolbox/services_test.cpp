@@ -137,12 +137,12 @@ TEST(Clipboard, DropsReachTheWindowsTarget) {
     window.widget()->resize(100, 100);
     window.show();
     std::string log;
-    SetDropTarget(window, {[&](const Parts &parts, Point16 at, int, int) {
+    SetDropTarget(window, {.wants = {}, .within = [&](const Parts &parts, Point16 at, int, int) {
                                log += "within ";
                                return parts.has("OFN ") && at.h < 50 ? DragCopy : DragNone;
                            },
-                           [&] { log += "leave "; },
-                           [&](const Parts &parts, Point16, int modifiers, int) {
+                           .leave = [&] { log += "leave "; },
+                           .drop = [&](const Parts &parts, Point16, int modifiers, int) {
                                log += *parts.get("OFN ") + (modifiers == ShiftKey ? " shift" : "");
                                return DragCopy;
                            }});
@@ -178,7 +178,7 @@ TEST(Clipboard, TheMouseDragsPartsToAnotherWindow) {
     to.widget()->setGeometry(150, 0, 100, 100);
     Text dropped;
     const auto accept = [](const Parts &, Point16, int, int) { return DragMove; };
-    SetDropTarget(to, {accept, {}, [&](const Parts &parts, Point16, int, int) {
+    SetDropTarget(to, {.wants = {}, .within = accept, .leave = {}, .drop = [&](const Parts &parts, Point16, int, int) {
                            dropped = parts.get("TBP3").value_or("");
                            return DragMove;
                        }});

@@ -94,9 +94,10 @@ bool ActiveEdit::takesDrop(FieldHost &host, const RecordCursor &record, const Fi
     const uint16_t kind = field->definition.storageKind;
     const bool isStored = kind == FieldDefinition::Data || kind == FieldDefinition::Global;
     if (!isStored && (!host.findMode() || kind == FieldDefinition::Summary)) return false;
+    if (!host.findMode() && object.relationship.empty() && mayChange(record, key)) return false;
     if (field->definition.dataType != ContainerType) return parts.has("TEXT");
     if (host.findMode() || !fitsContainer(parts)) return false;
-    if (place.row > 1) return true; // looked at when it is dropped
+    if (object.portal >= 0) return true; // looked at when it is dropped
     const Answer<FieldValue> value = getValue(record, key);
     return !value || value->isEmpty();
 }

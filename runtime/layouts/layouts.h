@@ -264,6 +264,10 @@ struct DrawSettings {
     std::function<int(int portal)> firstRow; // how far a portal is scrolled: its first row shown, from 1
 };
 
+// Large photographs leave a gap on the screen until they are read; then this is called, to draw again. Without it they
+// are waited for.
+extern std::function<void()> picturesArrived;
+
 // What is shown: a record, or a sample in its place.
 class Source {
 public:

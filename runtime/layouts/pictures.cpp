@@ -4,9 +4,12 @@
 #include "runtime/layouts/painter.h"
 
 #include <QCache>
+#include <QCoreApplication>
 #include <QFile>
 #include <QHash>
 #include <QPainter>
+#include <QSet>
+#include <QThreadPool>
 #include <algorithm>
 #include <cmath>
 
@@ -15,6 +18,7 @@ namespace {
 
 constexpr int CacheSize = 96 * 1024;                      // in KB of dots
 constexpr int MostSharp = 600, MostSharpDots = 16'000'000; // dots an inch of paper, and in all
+constexpr qint64 LargeDots = 6'000'000; // from here on a photograph is read while the window goes on
 constexpr int SoundPicture = 270, FilmPicture = 271;
 constexpr int PlaceTexts = 32, NoFile = 4, Unreadable = 5;
 constexpr QSize PlaceSize(100, 100);
@@ -48,11 +52,15 @@ public:
     QCache<ItemKey, QImage> cache{CacheSize};
     QHash<ItemKey, QSize> sizes;
     std::pair<ItemKey, Visible> last; // the size is asked first, then the picture
+    QSet<ItemKey> awaited;
+    int changes = 0;
 
     void clear() {
         cache.clear();
         sizes.clear();
         last = {};
+        awaited.clear();
+        ++changes;
     }
     void closing(Document &) override { clear(); }
     void changed(const std::vector<Change> &changes) override {
@@ -172,7 +180,32 @@ QImage sharpPicture(Document &document, ItemStore store, const Bytes &item, QSiz
     });
 }
 
+// False: it is being read, and whoever draws is told when it is there.
+bool isReady(const ItemKey &key, const Visible &shown) {
+    Pictures &all = pictures();
+    if (shown.form != Visible::Picture || qint64(shown.size.width()) * shown.size.height() < LargeDots ||
+        !picturesArrived || all.cache.contains(key))
+        return true;
+    if (all.awaited.contains(key)) return false;
+    all.awaited.insert(key);
+    QThreadPool::globalInstance()->start([key, bytes = shown.bytes, changes = all.changes] {
+        const QImage image = DecodePicture(bytes, key.dots);
+        if (!qApp) return;
+        QMetaObject::invokeMethod(qApp, [key, image, changes] {
+            Pictures &all = pictures();
+            if (changes == all.changes) {
+                all.awaited.remove(key);
+                all.cache.insert(key, new QImage(image), std::max<int>(1, int(image.sizeInBytes() / 1024)));
+            }
+            if (picturesArrived) picturesArrived();
+        }, Qt::QueuedConnection);
+    });
+    return false;
+}
+
 } // namespace
+
+std::function<void()> picturesArrived;
 
 QImage pictureOf(Document &document, ItemStore store, const Bytes &item, QSize dots) {
     if (item.empty()) return {};
@@ -217,6 +250,8 @@ void Painter::drawPicture(Document &document, ItemStore store, const Bytes &item
     if (m_canvas.isPaper())
         if (const QImage sharp = sharpPicture(document, store, item, whole); !sharp.isNull())
             return m_canvas.drawImage(sharp, to);
+    const ItemKey key{document.id(), store, item, whole};
+    if (!m_settings.printing && !pictures().cache.contains(key) && !isReady(key, find(document, store, item))) return;
     m_canvas.drawImage(pictureOf(document, store, item, whole), to);
 }
 

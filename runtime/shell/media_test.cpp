@@ -204,6 +204,39 @@ TEST_F(MediaTest, PicturesMayStayInTheirFiles) {
     EXPECT_EQ(middle(), QColor(Qt::red));
 }
 
+// The window goes on while they are read.
+TEST_F(MediaTest, LargePhotographsShowSoon) {
+    QImage photo(4000, 2500, QImage::Format_RGB32);
+    photo.fill(Qt::red);
+    program->click("Foto");
+    ASSERT_EQ(ActiveEdit::setContents(Contents::picture(fileOf(photo, "JPEG").toStdString())), 0);
+    const Rect16 box = program->window().placeOf({program->object("Foto"), 1, 1});
+    EXPECT_TRUE(QTest::qWaitFor([&] {
+        const QColor seen = program->window().window().widget()->grab().toImage().pixelColor(
+            box.left + box.width() / 2, box.top + box.height() / 2);
+        return seen.red() > 200 && seen.green() < 50;
+    }));
+}
+
+// With a password that may not change records, dropped and pasted contents are refused; the old ones stay.
+TEST_F(MediaTest, WhatMayNotChangeStays) {
+    program = nullptr;
+    documentSettings().passwordRounds = 1;
+    program = std::make_unique<Program>((std::string(Solution) + R"(
+password capo full access
+password ospite create default
+)").c_str());
+    QMimeData data;
+    data.setText("x");
+    EXPECT_FALSE(drop("Nome", data));
+    data.setImageData(image);
+    EXPECT_FALSE(drop("Foto", data));
+    program->click("Foto");
+    copied("image/png", fileOf(image, "PNG"));
+    EXPECT_FALSE(isEnabled({3, 5}, frontCall()));
+    EXPECT_FALSE(isEnabled(Do::InsertPicture, frontCall()));
+}
+
 TEST_F(MediaTest, RecordsAreCopiedAsTheyAreShown) {
     program->choose(3, 4);
     EXPECT_EQ(QApplication::clipboard()->text(), "Uno\t12\t\t\t\ta\n\t\t\t\t\tb");

@@ -116,10 +116,14 @@ Frame::Frame(bool kiosk) : d(std::make_unique<State>(*this, kiosk)) {
     });
     QObject::connect(&d->timer, &QTimer::timeout, this, [this] { d->idle(); });
     d->timer.start(500);
+    picturesArrived = [this] {
+        for (const auto &[id, view] : d->views) view->refresh();
+    };
 }
 
 Frame::~Frame() {
     d->timer.stop();
+    picturesArrived = nullptr;
     while (!d->views.empty()) d->forget(d->views.begin()->first);
     theFrame = nullptr;
 }
