@@ -85,7 +85,7 @@ Failure performFind(CommandCall &call) {
     if (!found) {
         const int16_t code = found.failure().code;
         if (code == Fail::NoCriteria) return findFailed(call, code);
-        enterRequests(window, {}); // what was typed is still there to be corrected
+        if (isFindMode(call)) enterRequests(window, {}); // what was typed is still there to be corrected
         return found.failure();
     }
     if (found->empty()) return findFailed(call, 401);

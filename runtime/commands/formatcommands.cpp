@@ -153,6 +153,10 @@ template <SpacingCode code> bool isSpacing(const CommandCall &) {
     return ActiveEdit::text() && ActiveEdit::text()->QTEGetSpacing() == code;
 }
 
+Failure changeTabStop(CommandCall &call) {
+    return done(tabsDialog(call.item - Do::FirstTabStop.item) ? 0 : 1);
+}
+
 template <bool (*dialog)()> Failure run(CommandCall &) {
     return done(dialog() ? 0 : 1);
 }
@@ -177,6 +181,7 @@ void addFormatCommands() {
         {Do::SingleSpacing, InText, {}, canFormat, setSpacing<1>, isSpacing<SpacingSingle>},
         {Do::DoubleSpacing, InText, {}, canFormat, setSpacing<2>, isSpacing<SpacingDouble>},
         {Do::ParagraphFormat, InText | Needs::Field | Needs::Text, {}, canFormat, run<paragraphDialog>, nullptr},
+        {{Do::SpacingMenu, 0}, InText | Needs::Field | Needs::Text, {}, canFormat, changeTabStop, nullptr},
         {Do::TextFormat, InText, {}, canFormat, run<textDialog>, nullptr},
         {Do::TextLarger, InText, {}, canFormat, addSize<1>, nullptr},
         {Do::TextSmaller, InText, {}, canFormat, addSize<-1>, nullptr},

@@ -2,6 +2,7 @@
 
 #include "platform/toolbox/colours.h"
 #include "platform/toolbox/fonts.h"
+#include "runtime/windows/windows.h"
 
 #include <QLocale>
 #include <algorithm>
@@ -13,13 +14,25 @@ namespace {
 using dialogs::Dialog;
 
 constexpr double PointsPerCentimetre = 72 / 2.54;
-constexpr double WidestIndent = 281, LeastTab = 0.01; // centimetres
+constexpr double LeastTab = 0.01;
 
-double toCentimetres(Fixed points) {
-    return fromFixed(points) / PointsPerCentimetre;
+// Lengths are shown as on the window's ruler.
+struct Unit {
+    double points, widest;
+};
+const Unit &unit() {
+    static constexpr Unit all[] = {{72, 111}, {PointsPerCentimetre, 281}, {1, 8000}};
+    return all[frontWindow() ? int(frontWindow()->rulerUnit()) : 1];
 }
-Fixed fromCentimetres(double value) {
-    return toFixed(value * PointsPerCentimetre);
+Text unitName() {
+    constexpr int Names = 19;
+    return GetIndString(Names, 3 + (frontWindow() ? int(frontWindow()->rulerUnit()) : 1));
+}
+double toUnit(Fixed points) {
+    return fromFixed(points) / unit().points;
+}
+Fixed fromUnit(double value) {
+    return toFixed(value * unit().points);
 }
 
 // ---- Characters
@@ -106,6 +119,7 @@ private:
     void drawSample(Canvas &canvas, const Rect16 &box) {
         const Text sample = GetIndString(3002, 5);
         const FontInfo font = fontInfo(m_style.text);
+        canvas.backColor(White); // as most fields are, whatever the desktop's colours
         canvas.eraseRect(box);
         canvas.textStyle(m_style.text);
         canvas.foreColor(toColour(m_style.colour));
@@ -131,11 +145,11 @@ constexpr double PointsPerUnit[] = {16, 1, 72, PointsPerCentimetre}; // a line c
 
 class ParagraphDialog {
 public:
-    explicit ParagraphDialog(const ParaStyle &style) : m_style(style), m_dialog(5023) {
+    explicit ParagraphDialog(const ParaStyle &style) : m_style(style), m_dialog(5023, {unitName()}) {
         for (const auto &[item, value] : {std::pair(LeftIndent, style.leftIndent), std::pair(RightIndent, style.rightIndent),
                                           std::pair(FirstLine, style.firstLine)}) {
-            m_dialog.setRealRange(item, item == FirstLine ? -WidestIndent : 0, WidestIndent, 2);
-            m_dialog.setReal(item, toCentimetres(value));
+            m_dialog.setRealRange(item, item == FirstLine ? -unit().widest : 0, unit().widest, 2);
+            m_dialog.setReal(item, toUnit(value));
         }
         for (int i = 0; i < 3; ++i) {
             const SpacingInfo info = QTEGetSpacingInfo(i, style);
@@ -185,14 +199,14 @@ private:
         return false;
     }
     bool read() {
-        const double width = ActiveEdit::width() / PointsPerCentimetre;
+        const double width = ActiveEdit::width() / unit().points;
         const double left = m_dialog.real(LeftIndent), right = m_dialog.real(RightIndent), first = m_dialog.real(FirstLine);
         if (left > width) return refuse(3600, LeftIndent);
         if (right > width - left) return refuse(3601, RightIndent);
         if (first < 0 && -first > left) return refuse(3602, FirstLine);
-        m_style.leftIndent = fromCentimetres(left);
-        m_style.rightIndent = fromCentimetres(right);
-        m_style.firstLine = fromCentimetres(first);
+        m_style.leftIndent = fromUnit(left);
+        m_style.rightIndent = fromUnit(right);
+        m_style.firstLine = fromUnit(first);
         for (int i = 0; i < 3; ++i) {
             const double value = m_dialog.real(SpacingItems[i]);
             QTESetSpacingInfo(toFixed(m_units[i] == UnitLines ? value : value * PointsPerUnit[m_units[i]]), i, m_units[i],
@@ -215,12 +229,12 @@ constexpr int16_t TabKinds[] = {Tab::Left, Tab::Right, Tab::Centre, Tab::Charact
 
 class TabsDialog {
 public:
-    explicit TabsDialog(const ParaStyle &style) : m_style(style), m_dialog(5024) {
-        m_dialog.setRealRange(Position, 0, WidestIndent, 3);
+    TabsDialog(const ParaStyle &style, int stop) : m_style(style), m_dialog(5024, {unitName()}) {
+        m_dialog.setRealRange(Position, 0, unit().widest, 3);
         m_dialog.setMaxLength(AlignOn, 1);
         m_dialog.setMaxLength(FillWith, 1);
         m_dialog.setChecked(LeftTab);
-        fill(m_style.tabs.empty() ? -1 : 0);
+        fill(std::min(std::max(0, stop), int(m_style.tabs.size()) - 1));
     }
 
     bool run() {
@@ -274,7 +288,7 @@ private:
     bool canAdd() const { return m_style.tabs.size() < ParaStyle::MaxTabs; }
     // Compared as they are shown.
     int tabAt(Fixed position) const {
-        const auto same = [&](const Tab &tab) { return std::abs(toCentimetres(tab.position) - toCentimetres(position)) < 0.0005; };
+        const auto same = [&](const Tab &tab) { return std::abs(toUnit(tab.position) - toUnit(position)) < 0.0005; };
         const auto found = std::ranges::find_if(m_style.tabs, same);
         return found == m_style.tabs.end() ? -1 : int(found - m_style.tabs.begin());
     }
@@ -287,7 +301,7 @@ private:
         tab.kind = TabKinds[std::max(0, m_dialog.radio(LeftTab, CharacterTab) - LeftTab)];
         tab.fill = character(FillWith);
         tab.character = tab.kind == Tab::Character ? character(AlignOn) : int16_t(0);
-        tab.position = fromCentimetres(m_dialog.real(Position));
+        tab.position = fromUnit(m_dialog.real(Position));
         return tab;
     }
     void add() { fill(QTEAddTab(typed(), m_style)); }
@@ -295,7 +309,7 @@ private:
     void fill(int select) {
         std::vector<dialogs::Row> rows;
         for (const Tab &tab : m_style.tabs)
-            rows.push_back({{toText(QLocale(QLocale::Italian).toString(toCentimetres(tab.position), 'f', 3))}});
+            rows.push_back({{toText(QLocale(QLocale::Italian).toString(toUnit(tab.position), 'f', 3))}});
         m_dialog.list(TabList)->setRows(std::move(rows));
         show(select);
     }
@@ -306,7 +320,7 @@ private:
         if (exists) m_dialog.setChecked(LeftTab + int(std::ranges::find(TabKinds, tab.kind) - std::begin(TabKinds)));
         m_dialog.setText(AlignOn, tab.character ? Text(1, char(tab.character)) : Text(","));
         m_dialog.setText(FillWith, tab.fill ? Text(1, char(tab.fill)) : Text());
-        m_dialog.setReal(Position, toCentimetres(tab.position));
+        m_dialog.setReal(Position, toUnit(tab.position));
         m_dialog.selectText(Position);
     }
     void enable() {
@@ -357,10 +371,10 @@ bool paragraphDialog() {
     return item == TabsButton ? tabsDialog() : item == 1;
 }
 
-bool tabsDialog() {
+bool tabsDialog(int stop) {
     ParaStyle style;
     ActiveEdit::paragraph(ParaAll, style);
-    return TabsDialog(style).run();
+    return TabsDialog(style, stop).run();
 }
 
 } // namespace commands

@@ -12,7 +12,7 @@ constexpr int Alignments[] = {JustLeft, JustCentre, JustRight, JustFull};
 // They change the selection of the field in edit. Cancelled: false, and nothing has changed.
 bool textDialog();
 bool paragraphDialog();
-bool tabsDialog();
+bool tabsDialog(int stop = 0); // with that one chosen
 std::optional<int> sizeDialog(int size);
 
 } // namespace commands

@@ -220,7 +220,9 @@ Failure sortCommand(CommandCall &call) {
     if (showsDialog(call)) {
         if (const Failure failure = checkSortOrder(document, order)) questions().report(failure);
         chosen = SortDialog(document, order).run();
-        if (Failure failure = keep(document, order)) return failure;
+        // Sorting keeps the order itself, once it is done.
+        if (chosen != SortButton)
+            if (Failure failure = keep(document, order)) return failure;
     }
     Failure failure;
     if (chosen == SortButton) failure = sortRecords(document, order);

@@ -67,7 +67,7 @@ bool isSingle(const CommandCall &) {
 
 Failure tile(CommandCall &) {
     area()->setViewMode(QMdiArea::SubWindowView);
-    area()->tileSubWindows();
+    Frame::current()->tileWindows();
     return {};
 }
 

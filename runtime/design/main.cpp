@@ -3,10 +3,15 @@
 
 #include <QApplication>
 #include <QFileInfo>
+#include <QLibraryInfo>
+#include <QTranslator>
 
 int main(int argc, char **argv) {
     QApplication application(argc, argv);
     QApplication::setApplicationName("tbdesign");
+    QTranslator italian; // what the window library says itself, as in file dialogs
+    if (italian.load("qtbase_it", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+        QApplication::installTranslator(&italian);
     const QStringList files = application.arguments().mid(1);
     if (shell::handToRunning(files)) return 0;
     resources::showDesignItems();

@@ -2,7 +2,9 @@
 #include "platform/toolbox/filedialogs.h"
 #include "runtime/dialogs/items.h"
 #include "runtime/dialogs/modal.h"
+#include "runtime/documents/document.h"
 
+#include <QFile>
 #include <QStyle>
 
 namespace dialogs {
@@ -25,6 +27,11 @@ std::optional<Text> People::ask(int number, const Text &proposed, const std::vec
 
 bool People::file(FileRequest &request) {
     refuseInAction();
+    // Beside the solution, unless the caller knows better.
+    if (!request.path.contains('/') && !openDocuments().empty()) {
+        const std::string path = openDocuments().front()->path();
+        request.path = QFile::decodeName(path.substr(0, path.rfind('/') + 1).c_str()) + request.path;
+    }
     return StdFile(request);
 }
 

@@ -216,7 +216,7 @@ struct WindowStateRecord { // 33 bytes
     Rect16 window, window2;
     static constexpr uint32_t ObjectFrames = 1 << 24; // embedded objects are framed
     uint32_t flags = 0x02010283;
-    uint8_t units = 0, secondSetting = 2;
+    uint8_t units = 1, secondSetting = 2;
     int16_t gridSpacing = 6;
     Point16 guides{40, 50};
     std::array<uint8_t, 2> alignment{};

@@ -96,7 +96,9 @@ void typeAhead(char character) {
     typed += character;
     e.lettersAt = now;
     const int count = int(e.choices.size());
-    for (int i = 1; i <= count; ++i) {
+    // In a menu further letters may belong to the value that is found already.
+    const int first = e.kind == Edit::Menu && (typed.size() > 1 || e.current < 0) ? 0 : 1;
+    for (int i = first; i <= count; ++i) {
         const int at = (std::max(0, e.current) + i) % count;
         if (!dialogs::beginsWith(e.choices[size_t(at)].shown, typed)) continue;
         e.current = at;
@@ -112,18 +114,27 @@ bool isCommand(const KeyPress &key) {
     return key.modifiers & (CommandKey | OptionKey);
 }
 
-// Tab leaves an open menu for the next field, as it leaves any other field.
-class TabFilter : public QObject {
+// Tab leaves an open menu for the next field, as it leaves any other field. Letters find a value.
+class MenuKeys : public QObject {
 public:
     int direction = 0;
 
 protected:
     bool eventFilter(QObject *menu, QEvent *event) override {
         if (event->type() != QEvent::KeyPress) return false;
-        const int key = static_cast<QKeyEvent *>(event)->key();
-        if (key != Qt::Key_Tab && key != Qt::Key_Backtab) return false;
-        direction = key == Qt::Key_Tab ? 1 : -1;
-        static_cast<QWidget *>(menu)->close();
+        const auto &pressed = static_cast<QKeyEvent &>(*event);
+        const int key = pressed.key();
+        auto &shown = static_cast<QMenu &>(*menu);
+        if (key == Qt::Key_Tab || key == Qt::Key_Backtab) {
+            direction = key == Qt::Key_Tab ? 1 : -1;
+            shown.close();
+            return true;
+        }
+        const Text typed = toText(pressed.text());
+        if (typed.size() != 1 || uint8_t(typed[0]) <= ' ' || edit().kind != Edit::Menu || edit().choices.empty()) return false;
+        typeAhead(typed[0]);
+        const QList<QAction *> items = shown.actions(); // one for each choice
+        if (edit().current >= 0 && edit().current < items.size()) shown.setActiveAction(items[edit().current]);
         return true;
     }
 };
@@ -176,18 +187,21 @@ void openMenu() {
         menu.append(toQString(GetIndString(ListTexts, EmptyList)), 1);
         menu.enableItem(1, false);
     }
-    TabFilter tabs;
-    menu.widget()->installEventFilter(&tabs);
+    MenuKeys keys;
+    menu.widget()->installEventFilter(&keys);
     const Rect16 box = e.host->placeOf(e.place);
     FieldHost *const host = e.host;
     const FieldPlace place = e.place;
     const QPoint at = host->window().toScreen({int16_t(box.left + 1), int16_t(box.top + 1)});
+    // Letters may have found one before it opened.
+    if (!e.letters.empty() && e.current >= 0) current = e.current + 1;
+    e.current = current - 1;
     const Command chosen = PopUpMenuSelect(menu, at, current);
     if (e.host != host || e.place != place || e.kind != Edit::Menu) return; // gone meanwhile
     if (chosen.item > 0)
         choose(chosen.item - 1);
-    else if (tabs.direction != 0)
-        ActiveEdit::enterNext(*host, tabs.direction > 0);
+    else if (keys.direction != 0)
+        ActiveEdit::enterNext(*host, keys.direction > 0);
 }
 
 bool choiceKey(const KeyPress &key) {
@@ -201,7 +215,11 @@ bool choiceKey(const KeyPress &key) {
     }
     const bool opens = key.key == Qt::Key_Space || key.key == Qt::Key_Return;
     if (e.kind == Edit::Menu) {
-        if (!opens && key.key != Qt::Key_Escape && !isArrow(key.key)) return false;
+        e.letters.clear();
+        if (uint8_t(key.character) > ' ' && !e.choices.empty())
+            typeAhead(key.character);
+        else if (!opens && key.key != Qt::Key_Escape && !isArrow(key.key))
+            return false;
         openMenu();
         return true;
     }

@@ -337,7 +337,7 @@ bool ActiveEdit::key(const KeyPress &key) {
         questions().report({NotWritable, {}, {}});
         return true;
     }
-    if (character == '\r' && !e.isText()) {
+    if ((character == '\r' || character == '\t') && !e.isText()) {
         SysBeep();
         return true;
     }

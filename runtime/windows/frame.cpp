@@ -3,12 +3,15 @@
 
 #include <QApplication>
 #include <QCloseEvent>
+#include <QKeyEvent>
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMenuBar>
 #include <QMimeData>
 #include <QTabBar>
 #include <QTimer>
+#include <algorithm>
+#include <cmath>
 
 namespace windows {
 namespace {
@@ -119,6 +122,7 @@ Frame::Frame(bool kiosk) : d(std::make_unique<State>(*this, kiosk)) {
     picturesArrived = [this] {
         for (const auto &[id, view] : d->views) view->refresh();
     };
+    qApp->installEventFilter(this);
 }
 
 Frame::~Frame() {
@@ -136,8 +140,31 @@ bool Frame::isKiosk() const {
     return d->kiosk;
 }
 
+// The area itself would make the frame larger than the screen, to give each window what it would like to have.
+void Frame::tileWindows() {
+    const QList<QMdiSubWindow *> all = d->area->subWindowList();
+    const int count = int(all.size()), columns = int(std::ceil(std::sqrt(count))), rows = (count + columns - 1) / std::max(1, columns);
+    const QSize size = d->area->viewport()->size();
+    for (int i = 0; i < count; ++i) {
+        const int row = i / columns, inRow = std::min(columns, count - row * columns), column = i % columns;
+        const int left = size.width() * column / inRow, top = size.height() * row / rows;
+        all[i]->showNormal();
+        all[i]->setGeometry(left, top, size.width() * (column + 1) / inRow - left, size.height() * (row + 1) / rows - top);
+    }
+}
+
 void Frame::idleNow() {
     d->idle();
+}
+
+// Ctrl+Tab goes from window to window, but in a text it is a character: Tab alone leaves the field.
+bool Frame::eventFilter(QObject *object, QEvent *event) {
+    if (event->type() != QEvent::KeyPress || !ActiveEdit::text() || object != ActiveEdit::host()->window().widget())
+        return false;
+    const auto &key = static_cast<QKeyEvent &>(*event);
+    if (key.key() != Qt::Key_Tab || key.modifiers() != Qt::ControlModifier) return false;
+    ActiveEdit::key({Qt::Key_Tab, '\t', 0, false});
+    return true;
 }
 
 void Frame::closeEvent(QCloseEvent *event) {
@@ -156,15 +183,17 @@ void Frame::dropEvent(QDropEvent *event) {
 DocumentWindow &showDocument(Document &document, bool front) {
     Frame::State &state = *theFrame->d;
     View *view = state.view(document);
-    if (!view) {
+    const bool isNew = !view;
+    if (isNew) {
         QMdiSubWindow *before = state.area->currentSubWindow();
         auto made = std::make_unique<View>(document, *theFrame, *state.area);
         view = state.views.emplace(document.id(), std::move(made)).first->second.get();
         state.showTabs();
-        view->subWindow()->showMaximized();
+        view->showAtPlace(state.views.size() == 1);
         if (!front && before) state.area->setActiveSubWindow(before);
     }
     if (front) view->toFront();
+    if (front && isNew) view->showAtPlace(false); // the area enlarges what comes to the front
     return *view;
 }
 

@@ -69,7 +69,8 @@ inline constexpr Command FindAll{SelectMenu, 1}, FindOmitted{SelectMenu, 2}, Mod
 inline constexpr Command TextFormat{FormatMenu, 8}, ShowTextRuler{FormatMenu, 10}, UseSystemFormats{FormatMenu, 11},
     ObjectBox{FormatMenu, 20}, ValueFormat{FormatMenu, 21}, FieldDisplay{FormatMenu, 22}, ObjectPrinting{FormatMenu, 23};
 inline constexpr Command OtherSize{SizeMenu, 13}, LastSize{SizeMenu, 14}, SingleSpacing{SpacingMenu, 1},
-    DoubleSpacing{SpacingMenu, 2}, ParagraphFormat{SpacingMenu, 4};
+    DoubleSpacing{SpacingMenu, 2}, ParagraphFormat{SpacingMenu, 4},
+    FirstTabStop{SpacingMenu, 10}; // and those behind it, to change them
 
 // ---- Windows
 inline constexpr Command TileWindows{WindowMenu, 1}, CascadeWindows{WindowMenu, 2}, ArrangeIcons{WindowMenu, 3},

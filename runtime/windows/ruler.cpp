@@ -22,6 +22,7 @@ struct Unit {
     int each = 1; // what a number counts
 };
 constexpr Unit Units[] = {{72 / 2.54, 4}, {72, 8}, {100, 10, 100}}; // as in their menu
+constexpr RulerUnit InMenu[] = {RulerUnit::Centimetres, RulerUnit::Inches, RulerUnit::Pixels};
 
 constexpr int UnitsMenu = 27, ScaleHeight = 26, MarkerHalf = 4, MarkerHeight = 7;
 
@@ -85,7 +86,7 @@ public:
 
     int unit = 0;
     int16_t tabKind = Tab::Left; // of new ones
-    std::function<void()> openParagraph;
+    std::function<void(Command)> open; // a dialog
 
 protected:
     void paintEvent(QPaintEvent *) override {
@@ -120,13 +121,12 @@ protected:
                 m_grip = grip;
                 return;
             }
-        for (size_t i = 0; i < m_style.tabs.size(); ++i)
-            if (std::abs(x(fromFixed(m_style.tabs[i].position)) - m_pressed) <= 4) {
-                m_tab = m_style.tabs[i];
-                QTERemoveTab(int(i), m_base);
-                m_grip = Stop;
-                return;
-            }
+        if (const int stop = stopAt(m_pressed); stop >= 0) {
+            m_tab = m_style.tabs[size_t(stop)];
+            QTERemoveTab(stop, m_base);
+            m_grip = Stop;
+            return;
+        }
         const double at = (m_pressed - m_left) / m_zoom;
         if (at < 0 || at >= m_width || m_style.tabs.size() >= ParaStyle::MaxTabs) return;
         m_tab = {};
@@ -161,14 +161,21 @@ protected:
         ActiveEdit::setParagraph(mask, m_style);
     }
 
-    void mouseDoubleClickEvent(QMouseEvent *) override {
-        if (m_edits) openParagraph();
+    void mouseDoubleClickEvent(QMouseEvent *event) override {
+        if (!m_edits) return;
+        const int stop = stopAt(event->position().x());
+        open(stop < 0 ? Do::ParagraphFormat : Command{Do::SpacingMenu, Do::FirstTabStop.item + stop});
     }
 
 private:
     enum Grip { Nothing, First, Left, Right, Stop };
 
     double x(double points) const { return m_left + points * m_zoom; }
+    int stopAt(double h) const { // -1: none
+        for (size_t i = 0; i < m_style.tabs.size(); ++i)
+            if (std::abs(x(fromFixed(m_style.tabs[i].position)) - h) <= 4) return int(i);
+        return -1;
+    }
 
     QRectF marker(Grip grip) const {
         const double left = fromFixed(m_style.leftIndent);
@@ -232,6 +239,7 @@ private:
 
 TextRuler::TextRuler(QWidget *parent) : QWidget(parent) {
     setObjectName("ruler");
+    setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed); // windows may be narrower
     auto *column = new QVBoxLayout(this);
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(0);
@@ -240,7 +248,7 @@ TextRuler::TextRuler(QWidget *parent) : QWidget(parent) {
     row->setSpacing(2);
     column->addLayout(row);
     m_scale = new Scale(this);
-    m_scale->openParagraph = [this] { command({19, 4}); };
+    m_scale->open = [this](Command dialog) { command(dialog); };
     column->addWidget(m_scale);
 
     const auto add = [&](QToolButton *button) { row->addWidget(button); };
@@ -326,8 +334,16 @@ void TextRuler::chooseUnits() {
     menu->checkOneItem(m_scale->unit + 1);
     const Command chosen = PopUpMenuSelect(*menu, m_units->mapToGlobal(QPoint(0, m_units->height())));
     if (chosen.item < 1 || chosen.item > int(std::size(Units))) return;
-    m_scale->unit = chosen.item - 1;
-    m_units->setText(menuText(UnitsMenu, chosen.item));
+    setUnit(InMenu[chosen.item - 1]);
+}
+
+RulerUnit TextRuler::unit() const {
+    return InMenu[m_scale->unit];
+}
+
+void TextRuler::setUnit(RulerUnit unit) {
+    m_scale->unit = unit == RulerUnit::Centimetres ? 0 : unit == RulerUnit::Inches ? 1 : 2;
+    m_units->setText(menuText(UnitsMenu, m_scale->unit + 1));
     m_scale->update();
 }
 

@@ -16,6 +16,9 @@ public:
     // Shows the selection of what `host` edits. origin: where its records begin, when it edits nothing.
     void follow(FieldHost &host, int origin);
 
+    RulerUnit unit() const;
+    void setUnit(RulerUnit unit);
+
     std::function<void(Command)> command; // what its controls stand for
 
 protected:

@@ -14,7 +14,7 @@ namespace {
 
 // Where the file was left.
 const Bytes LastLayout = Key({FileInformation, 1}), LastRecord = Key({FileInformation, 25, 20});
-constexpr uint32_t StatusAreaShown = 1 << 7;
+constexpr uint32_t StatusAreaShown = 1 << 7, Maximized = 1 << 21;
 
 Bytes stored(const Document &document, const Bytes &key) {
     Bytes value;
@@ -59,7 +59,9 @@ View::View(Document &document, Frame &frame, QMdiArea &area)
     m_requests = RecordCursor(document, RequestList);
     const Bytes record = stored(document, LastRecord), last = stored(document, LastLayout);
     if (record.empty() || !m_records.goTo(record)) m_records.goTo(1);
-    m_status->setVisible(windowState(document).flags & StatusAreaShown);
+    const WindowStateRecord state = windowState(document);
+    m_status->setVisible(state.flags & StatusAreaShown);
+    m_ruler->setUnit(RulerUnit(std::min<uint8_t>(state.units, 2)));
     const std::vector<LayoutName> names = layoutNames(document);
     Answer<Layout> layout = last.empty() ? Answer<Layout>() : loadLayout(document, last);
     for (size_t i = 0; !layout && i < names.size(); ++i) layout = loadLayout(document, names[i].key);
@@ -347,15 +349,33 @@ void View::idle() {
     refresh();
 }
 
+// Files beside each other come back where they were; behind tabs they fill the frame.
+void View::showAtPlace(bool alone) {
+    QMdiArea &area = *m_sub->mdiArea();
+    const WindowStateRecord state = windowState(m_document);
+    const QRect all = area.viewport()->rect(), kept = toQRect(state.window) & all;
+    const bool placed = !m_frame.isKiosk() && !(state.flags & Maximized) && kept.width() > all.width() / 4 &&
+                        kept.height() > all.height() / 4;
+    if (alone && placed) area.setViewMode(QMdiArea::SubWindowView);
+    if (area.viewMode() == QMdiArea::TabbedView) return m_sub->showMaximized();
+    m_sub->showNormal();
+    if (placed) m_sub->setGeometry(kept);
+}
+
 void View::rememberPlace() {
     if (m_document.readOnly()) return;
     WindowStateRecord state = windowState(m_document);
-    const uint32_t flags = statusAreaShown() ? state.flags | StatusAreaShown : state.flags & ~StatusAreaShown;
+    const WindowStateRecord before = state;
+    const bool fills = m_sub->mdiArea()->viewMode() == QMdiArea::TabbedView || m_sub->isMaximized();
+    state.flags = (state.flags & ~(StatusAreaShown | Maximized)) | (statusAreaShown() ? StatusAreaShown : 0) |
+                  (fills ? Maximized : 0);
+    if (!fills) state.window = state.window2 = toRect16(m_sub->geometry());
+    state.units = uint8_t(m_ruler->unit());
     const Bytes layout = m_layout.key.empty() ? stored(m_document, LastLayout) : m_layout.key;
     const Bytes record = m_records.record();
-    if (flags == state.flags && layout == stored(m_document, LastLayout) && record == stored(m_document, LastRecord))
+    if (state.flags == before.flags && state.window == before.window && state.units == before.units &&
+        layout == stored(m_document, LastLayout) && record == stored(m_document, LastRecord))
         return;
-    state.flags = flags;
     Action action;
     FileSlot slot = m_document.write();
     if (DBPut(slot, LastLayout, layout) && DBPut(slot, LastRecord, record) && !writeWindowState(m_document, state))
@@ -383,8 +403,16 @@ void View::setExtent() {
     m_horizontal->setPageStep(std::max(1, width));
     m_horizontal->setRange(0, std::max(0, all.width - width));
     // Its width comes from the height alone, so this cannot go on and on.
-    m_vertical->setVisible(m_vertical->maximum() > 0);
-    m_horizontal->setVisible(m_horizontal->maximum() > 0);
+    for (QScrollBar *bar : {m_vertical, m_horizontal}) {
+        const bool shown = bar->maximum() > 0;
+        if (shown == bar->isVisibleTo(m_pane)) continue;
+        bar->setVisible(shown);
+        // While the pane is being laid out it would take no notice.
+        QTimer::singleShot(0, m_pane, [this] {
+            m_pane->layout()->invalidate();
+            m_pane->layout()->activate();
+        });
+    }
 }
 
 Place View::scrolled() {

@@ -24,6 +24,7 @@ public:
     void toFront();
     void idle();
     void rememberPlace(); // in the file, for the next time
+    void showAtPlace(bool alone); // as it was remembered; alone: no other file has a window yet
 
     // FieldHost
     Window &window() override { return *m_window; }
@@ -60,6 +61,7 @@ public:
     void showStatusArea(bool show) override;
     bool textRulerShown() override { return m_layout.header.flags & ShowsRuler; }
     void showTextRuler(bool show) override;
+    RulerUnit rulerUnit() override { return m_ruler->unit(); }
     Place scrolled() override;
     void scrollBy(int h, int v) override;
     void scrollPage(bool down) override;

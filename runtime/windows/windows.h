@@ -17,6 +17,8 @@ struct Book {
 };
 constexpr int ZoomSteps[] = {25, 50, 75, 100, 150, 200, 300, 400}; // percent
 
+enum class RulerUnit : uint8_t { Inches = 0, Centimetres = 1, Pixels = 2 }; // as files have it
+
 // One file on the screen: its records through its layouts, with status area, scroll bars and zoom.
 class ContentHandler; // see contents.h
 
@@ -49,6 +51,7 @@ public:
     virtual void showStatusArea(bool show) = 0;
     virtual bool textRulerShown() = 0; // an option of the layout
     virtual void showTextRuler(bool show) = 0;
+    virtual RulerUnit rulerUnit() = 0;
     virtual Place scrolled() = 0; // in units of the canvas
     virtual void scrollBy(int h, int v) = 0;
     virtual void scrollPage(bool down) = 0;
@@ -88,11 +91,13 @@ public:
     std::function<std::shared_ptr<ContentHandler>(DocumentWindow &)> layoutMode; // null: there is no such mode
     std::function<void()> idle; // about twice a second while nothing else goes on
     void idleNow();
+    void tileWindows(); // beside each other, each as large as there is room for
 
 protected:
     void closeEvent(QCloseEvent *event) override;
     void dragEnterEvent(QDragEnterEvent *event) override;
     void dropEvent(QDropEvent *event) override;
+    bool eventFilter(QObject *object, QEvent *event) override;
 
 private:
     friend DocumentWindow &showDocument(Document &, bool);

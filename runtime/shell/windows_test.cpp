@@ -1,0 +1,103 @@
+// Windows beside each other and what they remember; keys and dialogs of texts and menus.
+#include "runtime/shell/program_test.h"
+
+#include <QLineEdit>
+#include <QMdiArea>
+#include <QMdiSubWindow>
+#include <QToolButton>
+
+using namespace shell;
+using dialogs::User;
+
+namespace {
+
+constexpr const char *Rentals = R"(
+value list Bici
+  Rossa
+  Verde
+  Verdone
+  Blu
+field Codice number
+field Nome text
+field Bici text
+relationship Noleggi
+  file Noleggi.TB3
+  match Codice = Cliente
+layout Scheda
+  body 200
+    field Codice 10 10 100 18
+    field Nome 10 40 300 18
+    field Bici 10 70 100 18 menu Bici
+    portal Noleggi 10 100 300 60 rows 3
+      field Noleggi::Bici 1 1 100 18
+table Codice | Nome
+  1 | Anna
+file Noleggi.TB3
+field Cliente number
+field Bici text
+table Cliente | Bici
+  1 | Rossa
+file Prova.TB3
+)";
+
+QMdiSubWindow *frameOf(DocumentWindow &window) {
+    for (QWidget *at = window.widget(); at; at = at->parentWidget())
+        if (auto *sub = qobject_cast<QMdiSubWindow *>(at)) return sub;
+    return nullptr;
+}
+
+} // namespace
+
+TEST(Windows, StandBesideEachOtherAndComeBackThere) {
+    Program program(Rentals);
+    const Answer<Document *> other = relatedDocument(program.document(), relationships(program.document())[0].key);
+    ASSERT_TRUE(other);
+    showDocument(**other, false);
+    const QSize before = program.shell().frame().size();
+    program.choose(Do::TileWindows.menu, Do::TileWindows.item);
+    EXPECT_EQ(program.shell().frame().size(), before);
+    const QRect first = frameOf(program.window())->geometry(), second = frameOf(*windowOf(**other))->geometry();
+    EXPECT_FALSE(first.intersects(second));
+    program.restart();
+    EXPECT_EQ(frameOf(program.window())->geometry(), first);
+    program.choose(Do::OneWindowAtATime.menu, Do::OneWindowAtATime.item);
+    program.restart();
+    EXPECT_TRUE(frameOf(program.window())->isMaximized());
+}
+
+TEST(Windows, TextsTakeTabsAndTheirStops) {
+    Program program(Rentals);
+    program.choose(Do::ShowTextRuler.menu, Do::ShowTextRuler.item);
+    program.click("Nome");
+    program.key(Qt::Key_End);
+    program.key(Qt::Key_Tab, Qt::ControlModifier);
+    program.type("Neri");
+    EXPECT_EQ(program.edited(), "Anna\tNeri");
+    auto *scale = program.shell().frame().findChild<QWidget *>("scale");
+    for (const int at : {80, 160}) QTest::mouseClick(scale, Qt::LeftButton, {}, QPoint(at, 15));
+    program.settle();
+    User user({[] {
+        EXPECT_GT(qobject_cast<QLineEdit *>(dialogs::item(14))->text().replace(',', '.').toDouble(), 4) << "the second one";
+        QTest::keyClick(dialogs::front(), Qt::Key_Escape);
+    }});
+    QTest::mouseDClick(scale, Qt::LeftButton, {}, QPoint(160, 15));
+}
+
+TEST(Windows, LettersFindTheValuesOfAMenu) {
+    Program program(Rentals);
+    const struct {
+        const char *typed, *chosen;
+    } cases[] = {{"b", "Blu"}, {"verdo", "Verdone"}};
+    for (const auto &[typed, chosen] : cases) {
+        program.click("Nome");
+        QTimer::singleShot(200, [typed = typed] {
+            QWidget *menu = QApplication::activePopupWidget();
+            ASSERT_NE(menu, nullptr);
+            QTest::keyClicks(menu, typed);
+            QTest::keyClick(menu, Qt::Key_Return);
+        });
+        program.key(Qt::Key_Tab);
+        QTest::qWait(300);
+        EXPECT_EQ(program.value("Bici"), chosen);
+    }
+}
