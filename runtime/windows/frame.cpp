@@ -194,6 +194,8 @@ DocumentWindow &showDocument(Document &document, bool front) {
     }
     if (front) view->toFront();
     if (front && isNew) view->showAtPlace(false); // the area enlarges what comes to the front
+    // It makes new tabs whenever windows go back behind them.
+    if (const auto *tabs = state.area->findChild<QTabBar *>(); tabs && tabs->iconSize().width() > 1) state.showTabs();
     return *view;
 }
 
