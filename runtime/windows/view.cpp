@@ -118,7 +118,7 @@ void View::buildControls() {
     grid->addWidget(m_vertical, 0, 3);
     // On its own: a hidden status area leaves no room behind.
     auto *bottom = new QHBoxLayout;
-    bottom->addWidget(m_row);
+    bottom->addWidget(m_row, 0, Qt::AlignLeft);
     bottom->addWidget(m_horizontal, 1);
     grid->addLayout(bottom, 1, 0, 1, 3);
     grid->setColumnStretch(2, 1);
