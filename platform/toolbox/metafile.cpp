@@ -245,9 +245,9 @@ private:
         else if (m_align & 2) at.rx() -= metrics.horizontalAdvance(text);
         if ((m_align & 24) == 0) at.ry() += metrics.ascent();
         else if ((m_align & 24) == 8) at.ry() -= metrics.descent();
-        m_painter.setFont(m_font);
-        m_painter.setPen(m_text);
-        m_painter.drawText(at, text);
+        QPainterPath outlines; // characters as dots fail in sizes that damaged files ask for
+        outlines.addText(at, m_font, text);
+        m_painter.fillPath(outlines, m_text);
     }
     void text(const Record &r) {
         const size_t length = word(r.data, 0), after = 2 + length + length % 2;

@@ -165,9 +165,9 @@ private:
         font.setBold(m_face & Bold);
         font.setItalic(m_face & Italic);
         font.setUnderline(m_face & Underline);
-        m_painter.setFont(font);
-        m_painter.setPen(m_fore);
-        m_painter.drawText(m_textAt, toQString(characters));
+        QPainterPath outlines; // characters as dots fail in sizes that damaged files ask for
+        outlines.addText(m_textAt, font, toQString(characters));
+        m_painter.fillPath(outlines, m_fore);
         return true;
     }
 

@@ -8,7 +8,10 @@
 #include <QClipboard>
 #include <QDir>
 #include <QDropEvent>
+#include <QFile>
 #include <QMimeData>
+#include <QRegularExpression>
+#include <QUrl>
 
 namespace shell {
 namespace {
