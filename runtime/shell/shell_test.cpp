@@ -75,13 +75,13 @@ TEST(Shell, SavesAFileThatAnotherProgramTookAway) {
     program.click("Nome");
     program.type("Bruno ");
     program.shell().frame().idle();
-    ASSERT_TRUE(QFile::remove(QString::fromStdString(program.path())));
-    QTest::qWait(1100);
     Answers person;
     person.choices = {1};
     person.files = {program.path()};
     {
-        const QuestionsScope scope(person);
+        const QuestionsScope scope(person); // the program may notice it at any time
+        ASSERT_TRUE(QFile::remove(QString::fromStdString(program.path())));
+        QTest::qWait(1100);
         program.shell().frame().idle();
         QTest::qWait(1100);
         program.shell().frame().idle();
