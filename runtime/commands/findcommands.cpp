@@ -122,9 +122,7 @@ Failure omitSeveral(CommandCall &call) {
         dialog.setNumber(3, count);
         for (;;) {
             dialog.selectText(3);
-            int item = 0;
-            while (item != 1 && item != 2) item = dialog.next();
-            if (item == 2) return Fail::Stopped;
+            if (!dialogs::confirmed(dialog)) return Fail::Stopped;
             count = dialog.number(3);
             if (count <= most) break;
             questions().report({Fail::NotSoManyRecords, {}, std::to_string(most)});

@@ -37,7 +37,7 @@ enum Item {
 constexpr int FormulaTemplate = 5003;
 constexpr int Templates = 7, StatusWords = 28, OperatorTexts = 6, TypeNames = 2;
 constexpr int Places = 22, Heads = 23; // of functions by group
-constexpr int AllGroup = 0, ByKind = 1, StatusGroup = 13, PluginGroup = 15;
+constexpr int ByKind = 1, StatusGroup = 13, PluginGroup = 15;
 constexpr int FirstKind = 3, LastKind = 14;
 constexpr size_t LongestFormula = 32760;
 

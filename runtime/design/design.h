@@ -26,7 +26,7 @@ void formatObjectTexts();
 Text fieldTypeText(const FieldDefinition &definition);
 Text fieldOptionText(Document &document, const Bytes &field, const FieldDefinition &definition);
 
-// Shows a new solution without fields, ready for their definition. Asks before it replaces a file.
+// Shows a new solution without fields, ready for their definition, in place of a file that is there.
 Failure makeSolution(const std::string &path);
 
 } // namespace design

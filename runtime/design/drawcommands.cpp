@@ -6,7 +6,7 @@ namespace design {
 namespace {
 
 enum Arrange { Duplicate = 1, Group, Ungroup, Lock, Unlock, ToFront, Forward, Backward, ToBack, AlignObjects, SnapGrid, ShowGuides, NewPart, ChangePart, TabOrder, Grid };
-constexpr int ArrangeMenu = 23, AskUngroup = 3416;
+constexpr int ArrangeMenu = 23, AskUngroup = 3416, CopyStep = 6;
 
 bool draws(const CommandCall &call) {
     return call.window && call.window->mode() == LayoutMode;
@@ -25,7 +25,7 @@ Failure change(CommandCall &call, const std::function<void(Layout &, Selection &
 
 Failure duplicateObjects(CommandCall &call) {
     return change(call, [&](Layout &layout, Selection &selection) {
-        int dh = editorOf(call).copyOffset.h, dv = editorOf(call).copyOffset.v;
+        int dh = CopyStep, dv = CopyStep;
         keepInside(layout, boundsOf(layout, selection), dh, dv);
         selection = duplicate(layout, selection, dh, dv);
     });
@@ -56,9 +56,7 @@ Failure alignObjects(CommandCall &call) {
     dialogs::Dialog dialog(5012);
     dialog.setChecked(Down);
     dialog.setChecked(Across);
-    int item = 0;
-    while (item != Ok && item != Cancel) item = dialog.next();
-    if (item == Cancel) return Fail::Stopped;
+    if (!confirmed(dialog)) return Fail::Stopped;
     const auto down = Align(dialog.radio(Down, Down + 4) - Down), across = Align(dialog.radio(Across, Across + 4) - Across);
     return change(call, [&](Layout &layout, Selection &selection) { align(layout, selection, across, down); });
 }
@@ -66,9 +64,7 @@ Failure alignObjects(CommandCall &call) {
 template <uint32_t flag> Failure toggleView(CommandCall &call) {
     WindowStateRecord state = windowState(call.window->document());
     state.flags ^= flag;
-    Action action;
-    Failure failure = writeWindowState(call.window->document(), state);
-    if (!failure) failure = action.commit();
+    const Failure failure = keepWindowState(call.window->document(), state);
     call.window->refresh();
     return failure;
 }
@@ -84,8 +80,8 @@ Failure changePartCommand(CommandCall &call) {
     askPart(editorOf(call), call.window->document());
     return {};
 }
-Failure tabOrder(CommandCall &) {
-    orderTabs();
+Failure tabOrder(CommandCall &call) {
+    orderTabs(*call.window);
     return {};
 }
 Failure setGrid(CommandCall &call) {
@@ -94,13 +90,9 @@ Failure setGrid(CommandCall &call) {
     dialogs::Dialog dialog(5016);
     dialog.setRange(Spacing, 1, 216);
     dialog.setNumber(Spacing, state.gridSpacing);
-    int item = 0;
-    while (item != Ok && item != Cancel) item = dialog.next();
-    if (item == Cancel) return Fail::Stopped;
+    if (!confirmed(dialog)) return Fail::Stopped;
     state.gridSpacing = int16_t(dialog.number(Spacing));
-    Action action;
-    if (Failure failure = writeWindowState(call.window->document(), state)) return failure;
-    return action.commit();
+    return keepWindowState(call.window->document(), state);
 }
 bool isPartSelected(const CommandCall &call) {
     return draws(call) && editorOf(call).part() >= 0;
@@ -114,8 +106,7 @@ template <int menu, int item> struct Shared {
 
     static bool enabled(const CommandCall &call) {
         if (draws(call)) return mayInLayout(call);
-        CommandCall copy = call;
-        return meets(before.needs, copy) && (!before.enabled || before.enabled(call));
+        return meets(before.needs, call) && (!before.enabled || before.enabled(call));
     }
     static Failure run(CommandCall &call) {
         if (!draws(call)) return before.run(call);
@@ -138,7 +129,7 @@ Failure undoCommand(CommandCall &call) {
     return {};
 }
 Failure clearCommand(CommandCall &call) {
-    if (EditRecord *text = editedText()) {
+    if (EditRecord *text = editedText(*call.window)) {
         text->QTEDelete();
         call.window->refresh();
         return {};
@@ -160,7 +151,7 @@ bool mayClear(const CommandCall &call) {
     return isSelected(call) || isPartSelected(call);
 }
 Failure selectAllCommand(CommandCall &call) {
-    if (EditRecord *text = editedText()) {
+    if (EditRecord *text = editedText(*call.window)) {
         text->QTESetSelect(0, EndOfText);
         call.window->refresh();
         return {};
@@ -176,9 +167,6 @@ Failure drawMode(CommandCall &call) {
 }
 bool mayDraw(const CommandCall &call) {
     return call.window->document().may(PrivilegeDesignLayouts);
-}
-bool isDrawing(const CommandCall &call) {
-    return draws(call);
 }
 
 } // namespace
@@ -208,7 +196,7 @@ void showObjectMenu(Editor &, DocumentWindow &window, Point16 at) {
 
 void addDrawCommands() {
     static const CommandRow rows[] = {
-        {Do::DrawMode, Needs::Window | Needs::Writable, Leave::Record, mayDraw, drawMode, isDrawing},
+        {Do::DrawMode, Needs::Window | Needs::Writable, Leave::Record, mayDraw, drawMode, draws},
         {{ArrangeMenu, Duplicate}, Needs::Window, {}, isSelected, duplicateObjects},
         {{ArrangeMenu, Group}, Needs::Window, {}, isSelected, groupObjects},
         {{ArrangeMenu, Ungroup}, Needs::Window, {}, isSelected, ungroupObjects},

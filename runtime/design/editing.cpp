@@ -70,6 +70,11 @@ int idOf(const Layout &layout, const Block &block) {
     return layout.objects[size_t(block.last)].id;
 }
 
+int indexOf(const Layout &layout, int id) {
+    const auto found = std::ranges::find(layout.objects, id, &LaidObject::id);
+    return found == layout.objects.end() ? -1 : int(found - layout.objects.begin());
+}
+
 bool isLocked(const Layout &layout, const Block &block) {
     return layout.objects[size_t(block.last)].options & Locked;
 }

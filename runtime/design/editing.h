@@ -20,6 +20,7 @@ struct Block {
 std::vector<Block> blocksOf(const Layout &layout); // from back to front
 std::vector<Block> selectedBlocks(const Layout &layout, const Selection &selection);
 int idOf(const Layout &layout, const Block &block);
+int indexOf(const Layout &layout, int id); // -1 when it is gone
 bool isLocked(const Layout &layout, const Block &block);
 // Of all selected ones; `locked`: only those that are, or are not. Empty for none.
 Rect16 boundsOf(const Layout &layout, const Selection &selection, std::optional<bool> locked = {});

@@ -29,7 +29,6 @@ public:
     Tool tool = Tool::Arrow;
     bool keepsTool = false;
     Place pasteAt; // where the last click was, in points
-    Point16 copyOffset{6, 6}; // of the next duplicate: a copy that was moved is copied on at the same step
 
     std::function<void()> redraw; // of the window that shows it
 

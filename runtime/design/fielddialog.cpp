@@ -252,12 +252,9 @@ private:
     }
 
     void setOrder() {
-        Action action;
         WindowStateRecord state = windowState(m_document);
         state.fieldOrder = uint8_t(m_dialog.choice(OrderMenu) - 1);
-        Failure failure = writeWindowState(m_document, state);
-        if (!failure) failure = action.commit();
-        if (failure) questions().report(failure);
+        if (const Failure failure = keepWindowState(m_document, state)) questions().report(failure);
         showFields(m_field);
     }
 

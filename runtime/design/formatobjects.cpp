@@ -56,14 +56,6 @@ void apply(Editor &editor, Fits fits, const std::function<void(LaidObject &)> &u
     if (locked) questions().report({SomeLocked, {}, {}});
 }
 
-bool confirmed(Dialog &dialog, const std::function<void(int item)> &update) {
-    for (int item = 0;;) {
-        update(item);
-        item = dialog.next();
-        if (item == Ok || item == Cancel) return item == Ok;
-    }
-}
-
 void setFlag(uint16_t &flags, unsigned flag, bool on) {
     flags = uint16_t(on ? flags | flag : flags & ~flag);
 }

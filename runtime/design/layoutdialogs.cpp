@@ -133,9 +133,7 @@ bool addLabels(Document &document, Layout &layout) {
     dialog.setReal(Width, 6.35);
     dialog.setRealRange(Height, 0.5, 100, 2);
     dialog.setReal(Height, 3.81);
-    int item = 0;
-    while (item != Ok && item != Cancel) item = dialog.next();
-    if (item == Cancel) return false;
+    if (!confirmed(dialog)) return false;
     const std::optional<Text> text = askMerged(document);
     if (!text) return false;
     const int width = int(std::lround(dialog.real(Width) * PointsPerCentimetre)), height = int(std::lround(dialog.real(Height) * PointsPerCentimetre));
@@ -210,9 +208,7 @@ Failure newLayout(CommandCall &call) {
     dialog.setChecked(FirstType);
     dialog.setChecked(InMenu);
     dialog.selectText(Name);
-    int item = 0;
-    while (item != Ok && item != Cancel) item = dialog.next();
-    if (item == Cancel) return Fail::Stopped;
+    if (!confirmed(dialog)) return Fail::Stopped;
     Layout layout;
     layout.name = dialog.text(Name).empty() ? Text(" ") : dialog.text(Name);
     if (!build(document, layout, Type(dialog.radio(FirstType, LastType) - FirstType + 1))) return Fail::Stopped;
@@ -309,9 +305,7 @@ Failure orderLayouts(CommandCall &call) {
     list.setCheckMarks();
     list.setReorder(true);
     list.setRows(std::move(rows));
-    int item = 0;
-    while (item != Ok && item != Cancel) item = dialog.next();
-    if (item == Cancel) return Fail::Stopped;
+    if (!confirmed(dialog)) return Fail::Stopped;
     Action action;
     std::vector<Bytes> order;
     for (const dialogs::Row &row : list.rows()) {

@@ -7,6 +7,7 @@
 #include <QPainter>
 #include <QPointer>
 #include <cmath>
+#include <map>
 
 namespace design {
 namespace {
@@ -106,7 +107,6 @@ private:
     void open(const Block &block, const MousePress &press);
 
     void editText(int id, const MousePress *press);
-    int indexOf(int id) const;
     std::vector<int> wholeOrder() const;
 
     Editor &m_editor;
@@ -118,9 +118,14 @@ private:
     int m_textId = 0;
 };
 
-std::weak_ptr<DrawContent> &latest() {
-    static std::weak_ptr<DrawContent> content;
-    return content;
+// Each file's own.
+std::map<int, std::weak_ptr<DrawContent>> &contents() {
+    static std::map<int, std::weak_ptr<DrawContent>> all;
+    return all;
+}
+std::shared_ptr<DrawContent> contentOf(DocumentWindow &window) {
+    const auto found = contents().find(window.document().id());
+    return found == contents().end() ? nullptr : found->second.lock();
 }
 
 // ---- Drawing
@@ -133,7 +138,7 @@ void DrawContent::draw(Canvas &canvas) {
     canvas.fillRect(canvas.bounds(), Patterns::White);
     DrawSettings settings = drawing();
     settings.outlines = true;
-    if (m_text) settings.leaveOut = indexOf(m_textId);
+    if (m_text) settings.leaveOut = indexOf(layout(), m_textId);
     NameSource names(m_window.document());
     drawRecord(canvas, layout(), names, settings);
     {
@@ -201,7 +206,7 @@ Rect16 DrawContent::labelOf(int index) const {
 void DrawContent::drawTabs(QPainter &painter) {
     const std::vector<int> order = wholeOrder();
     for (size_t i = 0; i < order.size(); ++i) {
-        const int index = indexOf(order[i]);
+        const int index = indexOf(layout(), order[i]);
         if (index < 0) continue;
         const QRect rect = toQRect(toUnits(layout().objects[size_t(index)].rect, settings()));
         const QRect badge(rect.left(), rect.top(), 24, std::min(16, rect.height()));
@@ -305,11 +310,6 @@ int DrawContent::labelAt(Point16 at) const {
     for (int i = int(layout().parts.size()) - 1; i >= 0; --i)
         if (contains(labelOf(i), at)) return i;
     return -1;
-}
-
-int DrawContent::indexOf(int id) const {
-    const auto found = std::ranges::find(layout().objects, id, &LaidObject::id);
-    return found == layout().objects.end() ? -1 : int(found - layout().objects.begin());
 }
 
 // ---- The mouse
@@ -497,10 +497,7 @@ bool DrawContent::dragGuide(const MousePress &press) {
         return upright ? Rect16{state.guides.h, 0, int16_t(state.guides.h + 1), int16_t(layout().height())}
                        : Rect16{0, state.guides.v, int16_t(std::max(540, layout().width())), int16_t(state.guides.v + 1)};
     });
-    Action action;
-    Failure failure = writeWindowState(m_window.document(), state);
-    if (!failure) failure = action.commit();
-    if (failure) questions().report(failure);
+    if (const Failure failure = keepWindowState(m_window.document(), state)) questions().report(failure);
     return true;
 }
 
@@ -525,7 +522,7 @@ void DrawContent::open(const Block &block, const MousePress &press) {
 // ---- Text
 
 void DrawContent::editText(int id, const MousePress *press) {
-    const int index = indexOf(id);
+    const int index = indexOf(layout(), id);
     if (index < 0 || layout().objects[size_t(index)].options & Locked) return;
     m_editor.select({id});
     const LaidObject &object = layout().objects[size_t(index)];
@@ -551,7 +548,7 @@ void DrawContent::editText(int id, const MousePress *press) {
 void DrawContent::endText() {
     if (!m_text) return;
     const std::unique_ptr<EditRecord> text = std::move(m_text);
-    const int id = std::exchange(m_textId, 0), index = indexOf(id);
+    const int id = std::exchange(m_textId, 0), index = indexOf(layout(), id);
     if (index < 0) return;
     Document &document = m_window.document();
     const FieldFormat &format = layout().objects[size_t(index)].data.field;
@@ -635,23 +632,21 @@ bool DrawContent::key(const KeyPress &key) {
 
 std::shared_ptr<ContentHandler> makeLayoutMode(DocumentWindow &window) {
     const auto content = std::make_shared<DrawContent>(window);
-    latest() = content;
+    contents()[window.document().id()] = content;
     return content;
 }
 
-void orderTabs() {
-    if (const std::shared_ptr<DrawContent> content = latest().lock()) content->orderTabs();
+void orderTabs(DocumentWindow &window) {
+    if (const std::shared_ptr<DrawContent> content = contentOf(window)) content->orderTabs();
 }
 
-EditRecord *editedText() {
-    const std::shared_ptr<DrawContent> content = latest().lock();
+EditRecord *editedText(DocumentWindow &window) {
+    const std::shared_ptr<DrawContent> content = contentOf(window);
     return content ? content->text() : nullptr;
 }
 
-bool endTextEdit(DocumentWindow &) {
-    const std::shared_ptr<DrawContent> content = latest().lock();
-    if (content) content->endText();
-    return content != nullptr;
+void endTextEdit(DocumentWindow &window) {
+    if (const std::shared_ptr<DrawContent> content = contentOf(window)) content->endText();
 }
 
 } // namespace design

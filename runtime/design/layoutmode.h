@@ -9,9 +9,8 @@ using namespace windows;
 
 std::shared_ptr<ContentHandler> makeLayoutMode(DocumentWindow &window);
 
-void orderTabs();          // by clicking the fields one after the other
-EditRecord *editedText(); // that is being typed in layout mode; null for none
-// The window's layout mode in which a text is being typed stores it. False: there was none.
-bool endTextEdit(DocumentWindow &window);
+void orderTabs(DocumentWindow &window);         // by clicking the fields one after the other
+EditRecord *editedText(DocumentWindow &window); // that is being typed in layout mode; null for none
+void endTextEdit(DocumentWindow &window);       // and store it
 
 } // namespace design

@@ -174,7 +174,7 @@ Failure pasteForeign(Document &document, Editor &editor, const QMimeData &data) 
 } // namespace
 
 Failure copySelected(DocumentWindow &window) {
-    if (const EditRecord *text = editedText()) {
+    if (const EditRecord *text = editedText(window)) {
         const auto [start, end] = text->QTEGetSelRange();
         if (start == end) return Fail::NothingThere;
         QGuiApplication::clipboard()->setText(toQString(text->QTEGetText().substr(size_t(start), size_t(end - start))).replace('\r', '\n'));
@@ -187,7 +187,7 @@ Failure copySelected(DocumentWindow &window) {
 Failure pasteIntoLayout(DocumentWindow &window) {
     const QMimeData *data = QGuiApplication::clipboard()->mimeData();
     if (!data) return Fail::NothingThere;
-    if (EditRecord *text = editedText()) {
+    if (EditRecord *text = editedText(window)) {
         text->QTEInsert(std::string_view(toText(data->text().replace("\r\n", "\r").replace('\n', '\r').left(32000))));
         window.refresh();
         return {};

@@ -26,11 +26,6 @@ Rect16 sized(const Rect16 &rect, int width, int height) {
     return {rect.left, rect.top, int16_t(std::min(rect.left + width, WidestLayout)), int16_t(rect.top + height)};
 }
 
-int indexOf(const Layout &layout, int id) {
-    const auto found = std::ranges::find(layout.objects, id, &LaidObject::id);
-    return found == layout.objects.end() ? -1 : int(found - layout.objects.begin());
-}
-
 } // namespace
 
 bool askField(Document &document, CatalogKey &field, bool *label) {

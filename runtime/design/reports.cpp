@@ -174,9 +174,7 @@ Failure printReport(CommandCall &call) {
     dialog.setChecked(Fields);
     dialog.setChecked(printer ? Printer : Pdf);
     dialog.enable(Printer, printer);
-    int item = 0;
-    while (item != Ok && item != Cancel) item = dialog.next();
-    if (item == Cancel) return Fail::Stopped;
+    if (!confirmed(dialog)) return Fail::Stopped;
     const Report report = dialog.checked(Fields) ? fieldReport(document) : scriptReport(document);
     std::unique_ptr<pages::Output> output;
     if (dialog.checked(Pdf)) {

@@ -561,4 +561,12 @@ void Dialog::setDefault(int item) {
     if (auto *button = d->widget<QPushButton>(item)) button->setDefault(true);
 }
 
+bool confirmed(Dialog &dialog, const std::function<void(int item)> &update) {
+    for (int item = 0;;) {
+        if (update) update(item);
+        item = dialog.next();
+        if (item == 1 || item == 2) return item == 1;
+    }
+}
+
 } // namespace dialogs

@@ -115,6 +115,10 @@ private:
     std::unique_ptr<State> d;
 };
 
+// Waits until the person confirms (item 1) or gives up (item 2). `update`, with the item hit last, 0 at first, runs
+// before each wait.
+bool confirmed(Dialog &dialog, const std::function<void(int item)> &update = {});
+
 // While the program is made to end: dialogs answer cancel without being shown.
 extern bool nobodyThere;
 bool isDialogUp(); // also file dialogs and alerts: commands and outside requests have to wait

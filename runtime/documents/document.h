@@ -112,6 +112,7 @@ const std::vector<Document *> &openDocuments();             // in the order of o
 // How the file's window was left, with what else is stored there; see records.h.
 WindowStateRecord windowState(const Document &document);
 Failure writeWindowState(Document &document, const WindowStateRecord &state); // in an Action
+Failure keepWindowState(Document &document, const WindowStateRecord &state);  // makes an action of its own
 
 // What the program tells this folder at its start.
 struct DocumentSettings {

@@ -24,23 +24,13 @@ const Bytes FieldEntries = Key({FieldCatalogue, 5}), FieldNames = Key({FieldCata
             LayoutTrees = Key({LayoutKeys, 5}), NameElement = Key({1}), DefinitionElement = Key({2}),
             ObjectsElement = Key({4}), Modifications = Key({252});
 
-std::vector<Bytes> keysBelow(FileSlot &file, const Bytes &place) {
-    std::vector<Bytes> keys;
-    FileSlot tree;
-    if (!DBFindPtr(file, place, tree)) return keys;
-    DBSeekFirst(tree);
-    for (Bytes key; DBNextKey(tree, key);)
-        keys.push_back(key);
-    return keys;
-}
-
 class Mending {
 public:
     Mending(FileSlot &file, Mended &mended) : m_file(file), m_mended(mended) {}
 
     bool run() {
         dropUnsound();
-        const std::vector<Bytes> listed = keysBelow(m_file, AllRecords);
+        const std::vector<Bytes> listed = DBKeysBelow(m_file, AllRecords);
         for (const StoredPlace &place : storedPlaces())
             if (const Bytes key = keyOf(place); place.kind != StoredPlace::Kept && !key.empty()) remove(key);
         check(writeStructure(m_file, SystemFormats(), SystemNames()));
@@ -65,7 +55,7 @@ private:
     // All but the records, whose values may be anything.
     void dropUnsound() {
         std::vector<Bytes> unsound;
-        for (const Bytes &category : keysBelow(m_file, {})) {
+        for (const Bytes &category : DBKeysBelow(m_file, {})) {
             FileSlot tree;
             if (category == Key({RecordData}) || !DBFindPtr(m_file, category, tree)) continue;
             DBWalk(tree, {}, [&](std::string_view key, std::string_view datum) {
@@ -90,7 +80,7 @@ private:
     }
 
     void mendFields() {
-        const std::vector<Bytes> fields = keysBelow(m_file, FieldEntries);
+        const std::vector<Bytes> fields = DBKeysBelow(m_file, FieldEntries);
         for (const Bytes &field : fields)
             IsValidKey(field) ? mendField(field) : remove(FieldEntries + field);
         if (!m_fields.empty()) raiseCounter(Key({FieldCatalogue}), m_fields.rbegin()->first);
@@ -192,7 +182,7 @@ private:
     // ---- What records and layouts name
 
     void countGraphics() {
-        for (const Bytes &layout : keysBelow(m_file, LayoutTrees)) {
+        for (const Bytes &layout : DBKeysBelow(m_file, LayoutTrees)) {
             Bytes objects;
             DBBigGet(m_file, LayoutTrees + layout + ObjectsElement, objects);
             for (size_t at = 0; at + ObjectSize <= objects.size(); at += ObjectSize) {
@@ -217,9 +207,9 @@ private:
     // Whoever has a password that can be read keeps it, with its rights.
     void mendRights() {
         if (passwordsAreIntact(m_file)) return;
-        for (const Bytes &key : keysBelow(m_file, Key({AccessPrivileges})))
+        for (const Bytes &key : DBKeysBelow(m_file, Key({AccessPrivileges})))
             if (key != Key({5}) && key != Key({14})) remove(Key({AccessPrivileges}) + key);
-        for (const Bytes &key : keysBelow(m_file, PasswordEntries)) {
+        for (const Bytes &key : DBKeysBelow(m_file, PasswordEntries)) {
             PasswordEntry entry;
             if (!DBGetRecord(m_file, PasswordEntries + key + Key({1}), entry)) remove(PasswordEntries + key);
         }

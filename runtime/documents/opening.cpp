@@ -270,4 +270,10 @@ Failure writeWindowState(Document &document, const WindowStateRecord &state) {
     return DBPutRecord(slot, WindowStateKey, state) ? Failure() : engineFailure();
 }
 
+Failure keepWindowState(Document &document, const WindowStateRecord &state) {
+    Action action;
+    if (Failure failure = writeWindowState(document, state)) return failure;
+    return action.commit();
+}
+
 } // namespace documents

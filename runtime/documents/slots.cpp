@@ -388,4 +388,13 @@ void DBIdleFlush() {
     }
 }
 
+std::vector<Bytes> DBKeysBelow(FileSlot &slot, std::string_view key) {
+    std::vector<Bytes> keys;
+    FileSlot tree;
+    if (!DBFindPtr(slot, key, tree)) return keys;
+    DBSeekFirst(tree);
+    for (Bytes each; DBNextKey(tree, each);) keys.push_back(each);
+    return keys;
+}
+
 } // namespace documents

@@ -130,6 +130,7 @@ Found DBNextAt(FileSlot &slot, Bytes &key, Datum &datum);
 Found DBPrevAt(FileSlot &slot, Bytes &key, Datum &datum);
 Found DBNextKey(FileSlot &slot, Bytes &key);
 Found DBPrevKey(FileSlot &slot, Bytes &key);
+std::vector<Bytes> DBKeysBelow(FileSlot &slot, std::string_view key); // one level; none when there is no such key
 
 // All records below the slot's sub-tree, see engine::Cursor::walk(); fails on files of other machines.
 Found DBWalk(const FileSlot &slot, std::string_view from, const engine::Cursor::Use &use);

@@ -23,10 +23,7 @@ Answer<int> askNumber(StepCall &call, int stored, int count) {
         dialog.setRange(3, 1, count);
         dialog.setNumber(3, std::clamp(stored, 1, count));
         dialog.selectText(3);
-        int item = 0;
-        while (item != 1 && item != 2)
-            item = dialog.next();
-        if (item == 2) return Fail::Stopped;
+        if (!dialogs::confirmed(dialog)) return Fail::Stopped;
         number = dialog.number(3);
     }
     if (number > count) dialogs::noteError(101);

@@ -92,11 +92,9 @@ Failure useFormats(Document &document, bool ofSystem) {
     document.useSystemFormats(ofSystem);
     if (DocumentWindow *window = windowOf(document)) window->refresh();
     if (document.readOnly()) return {};
-    Action action;
     WindowStateRecord state = windowState(document);
     state.flags = (state.flags & ~(UsesSystemFormats | MayAsk)) | (ofSystem ? UsesSystemFormats : 0);
-    if (Failure failure = writeWindowState(document, state)) return failure;
-    return action.commit();
+    return keepWindowState(document, state);
 }
 
 Failure toggleFormats(CommandCall &call) {

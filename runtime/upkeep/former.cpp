@@ -110,13 +110,7 @@ Failure countRecords(const std::string &path, size_t count) {
 } // namespace
 
 std::vector<Bytes> Former::keysBelow(const Bytes &place) const {
-    std::vector<Bytes> keys;
-    FileSlot tree;
-    if (!DBFindPtr(old, place, tree)) return keys;
-    DBSeekFirst(tree);
-    for (Bytes key; DBNextKey(tree, key);)
-        keys.push_back(key);
-    return keys;
+    return DBKeysBelow(old, place);
 }
 
 Bytes Former::read(const Bytes &key) const {
