@@ -189,6 +189,22 @@ constexpr size_t kHostingSize = 460;
 Error readHosting(const std::string &path, Bytes &record);
 Error writeHosting(const Cursor &cursor, std::string_view record); // an empty record clears it
 
+// Two files alike, on two machines. From keepChanges() on a file notes what is written to it, but for what a
+// transaction takes back; makeChanges() writes the same to another file that was like it. readOn() gives all records
+// in that form, about `size` bytes at a time; `place` is where it goes on, and is empty again at the end. Changes that
+// are made meanwhile may be made in the other file as they come: with the last part both are alike.
+void keepChanges(const Cursor &cursor, bool keep);
+Bytes takeChanges(const Cursor &cursor); // those since it was last called
+Error makeChanges(const Cursor &target, std::string_view changes); // kDamaged for what are none
+Error readOn(const Cursor &source, Bytes &place, size_t size, Bytes &changes);
+// The same changes one by one, with keys from the file's root; `use` tells whether one is to stay.
+struct OneChange {
+    bool removes = false; // else it stores `datum`
+    Bytes key;
+    std::string_view datum;
+};
+Error chooseChanges(std::string_view changes, const std::function<bool(const OneChange &)> &use, Bytes *chosen = nullptr);
+
 // Upkeep
 Error flush(const Cursor &cursor); // after it the file on disk is whole and may be copied byte by byte
 Error flushAll();

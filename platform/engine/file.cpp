@@ -327,6 +327,7 @@ bool File::put(std::string_view path, Kind kind, std::string_view datum) {
     if (!writable() || !putParents(path)) return false;
     if (kind == kPlain) {
         if (!executeWith(statement(kPut), {path, datum, kind})) return failed();
+        if (keepsChanges_) note(What::kStored, {path, datum, kind});
         return changed(path.size() + datum.size());
     }
     // A flush between the two would leave the file without the record.
@@ -338,6 +339,7 @@ bool File::put(std::string_view path, Kind kind, std::string_view datum) {
 bool File::putRow(const Row &row, bool replace) {
     if (!writable()) return false;
     if (!executeWith(statement(replace ? kPutRow : kAddRow), row)) return failed();
+    if (keepsChanges_) note(What::kRow, row);
     return changed(row.path.size() + row.datum.size());
 }
 
@@ -351,6 +353,7 @@ int File::remove(std::string_view path, bool itself) {
     if (!execute(remove)) return failed() - 1;
     int count = sqlite3_changes(db_);
     knownParent_.clear();
+    if (keepsChanges_ && count > 0) note(itself ? What::kRemoved : What::kEmptied, {path, {}, kPlain});
     return count == 0 || changed(64 * size_t(count)) ? count : -1;
 }
 

@@ -84,6 +84,10 @@ public:
     bool broken() const { return broken_; }
     size_t waiting() const { return waiting_; }
 
+    enum class What : char { kStored, kRow, kRemoved, kEmptied }; // see changes.cpp
+    void keepChanges(bool keep);
+    Bytes takeChanges();
+
     Error reserve(); // room on the disk for all that a flush will write
     // Flushes all of the files, or none: then they are as the last flush left them. `common` is the file
     // whose removal makes the flushes count.
@@ -108,6 +112,7 @@ private:
         uint64_t used = 0;
     };
 
+    void note(What what, const Row &row);
     Error openTree(bool fresh);
     Error recover();
     Error reopenTree(); // without what was not flushed
@@ -141,6 +146,9 @@ private:
     int depth_ = 0;            // of transactions
     bool broken_ = false;      // SQLite took back a transaction that is not at its end yet
     bool flushWanted_ = false; // when it is
+    bool keepsChanges_ = false;
+    Bytes changes_;
+    std::vector<size_t> changesBefore_; // each transaction
     size_t waiting_ = 0;       // bytes written since the last flush
     std::chrono::steady_clock::time_point waitingSince_;
 };

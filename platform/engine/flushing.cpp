@@ -6,6 +6,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -35,6 +36,7 @@ bool File::flushKeeping() {
 int File::begin() {
     if (!ready_) broken_ = reopenTree() != kOk;
     ++depth_;
+    changesBefore_.push_back(changes_.size());
     if (!broken_) run(kBegin, depth_);
     return depth_;
 }
@@ -57,6 +59,8 @@ bool File::endSavepoint(int depth, bool commit) {
     }
     if (good) good = run(kRelease, depth) == kOk;
     depth_ = depth - 1;
+    if (!commit || !good) changes_.resize(std::min(changes_.size(), changesBefore_.back()));
+    changesBefore_.pop_back();
     broken_ = broken_ && depth_ > 0;
     return good;
 }

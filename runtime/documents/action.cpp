@@ -1,6 +1,7 @@
 #include "runtime/documents/action.h"
 
 #include "runtime/documents/document.h"
+#include "runtime/documents/sharedfiles.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -42,7 +43,14 @@ void tellClosing(Document &document) {
     tellAll([&](Observer &observer) { observer.closing(document); });
 }
 
-Action::Action() : m_outer(std::exchange(innermost, this)) {
+void tellChanged(const std::vector<Change> &changes) {
+    if (!changes.empty()) tellAll([&](Observer &observer) { observer.changed(changes); });
+}
+
+Action::Action() : m_outer(nullptr) {
+    m_shared = !innermost && sharedFiles();
+    if (m_shared) m_failure = sharedFiles()->begin();
+    m_outer = std::exchange(innermost, this);
     static int64_t last = 0;
     m_id = ++last;
 }
@@ -64,6 +72,7 @@ Action::~Action() {
         m_undos.back()();
         m_undos.pop_back();
     }
+    if (m_shared && sharedFiles()) sharedFiles()->end(false);
     if (!m_joined) return;
     std::vector<Change> taken;
     for (const Document *document : openDocuments()) taken.push_back({Change::TakenBack, document->id(), {}, {}});
@@ -94,14 +103,18 @@ void Action::whenTakenBack(std::function<void()> undo) {
 }
 
 Failure Action::commit() {
+    if (m_failure) return m_failure;
+    if (m_shared && sharedFiles())
+        if (Failure failure = sharedFiles()->commit(m_changes)) return failure;
     if (!m_transaction.commit()) return engineFailure();
     m_committed = true;
     leave();
+    if (m_shared && sharedFiles()) sharedFiles()->end(true);
     if (m_outer) {
         for (Change &change : m_changes) m_outer->note(std::move(change));
         std::ranges::move(m_undos, std::back_inserter(m_outer->m_undos));
-    } else if (!m_changes.empty()) {
-        tellAll([&](Observer &observer) { observer.changed(m_changes); });
+    } else {
+        tellChanged(m_changes);
     }
     return {};
 }

@@ -28,7 +28,8 @@ struct Change {
         List,     // which records a list holds, or their order: key of the list
         Layout,   // key of the layout
         Items,    // value lists, relationships, scripts, privileges, definitions
-        TakenBack // an action was given up: whatever memory holds of the file may be wrong
+        TakenBack, // an action was given up: whatever memory holds of the file may be wrong
+        Elsewhere  // another machine changed records; what it did to them follows
     };
     Kind kind = Record;
     int document = 0; // its id
@@ -76,11 +77,13 @@ private:
     std::vector<Change> m_changes;
     std::unordered_multimap<size_t, size_t> m_places; // of changes, by hash: a run over many records notes many
     std::vector<std::function<void()>> m_undos;
-    bool m_committed = false;
+    bool m_committed = false, m_shared = false;
+    Failure m_failure; // of its beginning
 };
 
 // Told by whoever opens and closes files.
 void tellOpened(Document &document);
 void tellClosing(Document &document);
+void tellChanged(const std::vector<Change> &changes); // by another machine
 
 } // namespace documents

@@ -114,7 +114,11 @@ FileSlot Document::temporary() {
 }
 
 FileSlot Document::lists() {
-    return joined(d->readOnly ? d->temporary : d->file);
+    return joined(hasOwnLists() ? d->temporary : d->file);
+}
+
+bool Document::hasOwnLists() const {
+    return d->readOnly || d->onHost;
 }
 
 const IntlFormats &Document::formats() const {

@@ -55,7 +55,8 @@ public:
     FileSlot read() const;
     FileSlot write();     // joins the current Action; there must be one
     FileSlot temporary(); // edit copies, related lists; gone when the file closes. Joins too, if there is one
-    FileSlot lists();     // found set, requests, sorted order: the file, or the temporary one when it is read-only
+    FileSlot lists();     // found set, requests, sorted order: the file, or the temporary one when they lie beside it
+    bool hasOwnLists() const; // they do: the file is read-only, or another machine's
 
     const IntlFormats &formats() const; // of the file's values
     const IntlNames &names() const;

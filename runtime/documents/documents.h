@@ -8,6 +8,7 @@
 //   keylists.h   sorted lists of record keys, walked item by item
 //   answer.h     found, absent or failed
 //   action.h     one user action over all files that it touches; who hears of it
+//   sharedfiles.h  files that several machines have open; locks
 //   questions.h  asking a person, or a test in its place
 //   document.h   open files
 //   value.h      values of fields
@@ -17,6 +18,7 @@
 //   relationships.h
 //   valuelists.h
 //   rights.h     passwords, privileges and groups
+//   guestrights.h  the same for users of other machines
 //   scripts.h    stored scripts
 //   contents.h   what containers and graphics hold, as values
 //   items.h      what a file keeps once and names by a key: contents of fields, graphics, references, definitions
@@ -30,6 +32,7 @@
 #include "runtime/documents/dependencies.h"
 #include "runtime/documents/document.h"
 #include "runtime/documents/fields.h"
+#include "runtime/documents/guestrights.h"
 #include "runtime/documents/items.h"
 #include "runtime/documents/keylists.h"
 #include "runtime/documents/keys.h"
@@ -41,6 +44,7 @@
 #include "runtime/documents/rights.h"
 #include "runtime/documents/schema.h"
 #include "runtime/documents/scripts.h"
+#include "runtime/documents/sharedfiles.h"
 #include "runtime/documents/slots.h"
 #include "runtime/documents/value.h"
 #include "runtime/documents/valuelists.h"

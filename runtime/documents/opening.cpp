@@ -6,6 +6,7 @@
 #include "runtime/documents/questions.h"
 #include "runtime/documents/records.h"
 #include "runtime/documents/schema.h"
+#include "runtime/documents/sharedfiles.h"
 
 #include <QFileInfo>
 
@@ -20,6 +21,7 @@ const Bytes RecordCountKey = Key({FileInformation, 4}), CreatorVersionKey = Key(
 
 // One path for each file, whatever way leads to it. A file that is still to be made has its folder only.
 std::string uniquePath(const std::string &path) {
+    if (isOnHost(path)) return path;
     const QFileInfo info(QString::fromStdString(path));
     if (const QString known = info.canonicalFilePath(); !known.isEmpty()) return known.toStdString();
     const QString folder = QFileInfo(info.absolutePath()).canonicalFilePath();
@@ -140,7 +142,8 @@ private:
 Answer<Document *> announce(std::unique_ptr<DocumentData> data, bool tells = true) {
     Document &document = OpenFiles::add(std::move(data));
     document.state<Counter>();
-    if (Failure failure = document.readOnly() ? Failure() : beginWriting(document)) {
+    const bool complete = document.readOnly() || OpenFiles::data(document).onHost;
+    if (Failure failure = complete ? Failure() : beginWriting(document)) {
         OpenFiles::remove(document);
         return failure;
     }
@@ -151,14 +154,14 @@ Answer<Document *> announce(std::unique_ptr<DocumentData> data, bool tells = tru
 
 Failure flush(Document &document) {
     const DocumentData &data = OpenFiles::data(document);
-    if (data.readOnly || engine::flush(data.file.cursor) == engine::kOk) return {};
+    if (data.readOnly || data.onHost || engine::flush(data.file.cursor) == engine::kOk) return {};
     return engineFailure(document.title());
 }
 
 // A file that can be written says that it was closed properly.
 Failure finishWriting(Document &document) {
     DocumentData &data = OpenFiles::data(document);
-    if (data.readOnly) return {};
+    if (data.readOnly || data.onHost) return {};
     {
         Action action;
         FileSlot file = document.write();
@@ -219,10 +222,29 @@ std::function<Answer<std::string>(const std::string &path)> &formerFiles() {
     return convert;
 }
 
+static Answer<Document *> openOnHost(std::unique_ptr<DocumentData> data, const OpenOptions &options) {
+    if (!sharedFiles()) return Failure(Fail::NoFile, {}, titleOf(data->path));
+    OpenOptions asked = options;
+    if (!asked.password && options.origin) asked.password = OpenFiles::data(*options.origin).password;
+    Answer<SharedFiles::File> file = sharedFiles()->open(data->path, asked);
+    if (!file) return file.failure();
+    data->file = std::move(file->slot);
+    data->onHost = true;
+    data->readOnly = data->onlyReads = file->readOnly || options.readOnly;
+    data->recordCount = file->recordCount;
+    data->privileges = file->privileges;
+    data->password = file->password;
+    data->passwordKey = file->passwordKey;
+    if (Failure failure = readFormats(*data)) return failure;
+    if (Failure failure = createTemporary(*data)) return failure;
+    return announce(std::move(data));
+}
+
 Answer<Document *> openDocument(const std::string &path, const OpenOptions &options) {
     auto data = std::make_unique<DocumentData>();
     data->path = uniquePath(path);
     if (Document *open = documentAt(data->path)) return open;
+    if (isOnHost(data->path)) return openOnHost(std::move(data), options);
     std::string version;
     if (formerFiles() && !engine::check(data->path, &version) && version.starts_with("Rud 2.")) {
         const Answer<std::string> converted = formerFiles()(data->path);
@@ -252,7 +274,7 @@ Failure closeDocument(Document &document, bool anyway) {
     if (failure && !anyway) return failure;
     tellClosing(document);
     if (Failure late = flush(document); !failure) failure = late; // what was to be remembered
-    if (!failure && !document.readOnly())
+    if (!failure && !document.readOnly() && !OpenFiles::data(document).onHost)
         DBCompress(OpenFiles::data(document).file); // a failure leaves the file as it is
     OpenFiles::remove(document);
     return failure;

@@ -118,6 +118,21 @@ const StoredPassword *findPassword(const std::vector<StoredPassword> &all, const
     return nullptr;
 }
 
+Bytes passwordKind(const Bytes &hash) {
+    const Hash stored = Hash::read(hash);
+    return stored.rounds ? Hash{stored.rounds, stored.salt, Bytes(HashSize, '\0')}.stored() : Bytes();
+}
+
+Bytes passwordDigest(const Bytes &kind, const Text &password) {
+    const Hash stored = Hash::read(kind);
+    return stored.rounds ? digestOf(password, stored.salt, stored.rounds) : Bytes();
+}
+
+Bytes storedDigest(const Bytes &hash) {
+    const Hash stored = Hash::read(hash);
+    return stored.rounds ? stored.digest : Bytes();
+}
+
 bool storePassword(FileSlot &file, const Bytes &key, const Text &password, uint16_t privileges,
                    const std::vector<StoredPassword> &others) {
     PasswordEntry entry;

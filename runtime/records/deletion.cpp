@@ -9,45 +9,11 @@ namespace {
 // What goes, file by file.
 using Doomed = std::map<Document *, std::set<Bytes>>;
 
-Failure dropFromList(Document &document, const Bytes &list, const Bytes &record) {
-    State &state = stateOf(document);
-    FileSlot slot = listSlot(document, list, true);
-    if (!DBKeyExists(slot, list + record)) return {};
-    if (!DBDelete(slot, list + record)) return engineFailure();
-    const auto known = state.orders.find(list);
-    if (known != state.orders.end()) {
-        std::shared_ptr<Order> &order = known->second;
-        if (order.use_count() > 1) order = std::make_shared<Order>(*order);
-        if (const int at = order->find(record); at >= 0) {
-            if (state.summaries && list == shownList(document)) state.summaries->erased(at);
-            order->records.erase(order->records.begin() + at);
-            if (!order->shared.empty()) {
-                // The next one now follows the one before: they share what all three did.
-                if (at + 1 < int(order->shared.size())) {
-                    order->shared[at + 1] = std::min(order->shared[at], order->shared[at + 1]);
-                }
-                order->shared.erase(order->shared.begin() + at);
-            }
-        }
-        undo(document, [list](State &state) { state.orders.erase(list); });
-    }
-    note(document, Change::List, list);
-    return {};
-}
-
-// All at once: looking for one takes as long as for many.
-Failure dropFromSorted(Document &document, const std::set<Bytes> &records) {
-    if (sortState(document) == SortState::Unsorted) return {};
-    if (Failure failure = writeSortedOrder(document)) return failure;
-    FileSlot slot = document.lists();
-    const bool dropped = KeyListRemoveItems(slot, Key({SortedList}), {records.begin(), records.end()});
-    return dropped ? Failure() : setSortState(document, SortState::Unsorted);
-}
-
 // From the file, its indexes and its lists; not from a sorted order.
 Failure removeOne(Document &document, const Bytes &record) {
     State &state = stateOf(document);
     const Bytes place = Key({RecordData}) + record;
+    if (Failure failure = lockedByOthers(document, place)) return failure;
     touchSummaries(document, record);
     if (Failure failure = releaseEdited(document, place)) return failure;
     if (auto edit = state.edits.extract(place)) {
@@ -148,6 +114,41 @@ void moveOn(RecordCursor &cursor, int number) {
 }
 
 } // namespace
+
+Failure dropFromList(Document &document, const Bytes &list, const Bytes &record) {
+    State &state = stateOf(document);
+    FileSlot slot = listSlot(document, list, true);
+    if (!DBKeyExists(slot, list + record)) return {};
+    if (!DBDelete(slot, list + record)) return engineFailure();
+    const auto known = state.orders.find(list);
+    if (known != state.orders.end()) {
+        std::shared_ptr<Order> &order = known->second;
+        if (order.use_count() > 1) order = std::make_shared<Order>(*order);
+        if (const int at = order->find(record); at >= 0) {
+            if (state.summaries && list == shownList(document)) state.summaries->erased(at);
+            order->records.erase(order->records.begin() + at);
+            if (!order->shared.empty()) {
+                // The next one now follows the one before: they share what all three did.
+                if (at + 1 < int(order->shared.size())) {
+                    order->shared[at + 1] = std::min(order->shared[at], order->shared[at + 1]);
+                }
+                order->shared.erase(order->shared.begin() + at);
+            }
+        }
+        undo(document, [list](State &state) { state.orders.erase(list); });
+    }
+    note(document, Change::List, list);
+    return {};
+}
+
+// All at once: looking for one takes as long as for many.
+Failure dropFromSorted(Document &document, const std::set<Bytes> &records) {
+    if (sortState(document) == SortState::Unsorted) return {};
+    if (Failure failure = writeSortedOrder(document)) return failure;
+    FileSlot slot = document.lists();
+    const bool dropped = KeyListRemoveItems(slot, Key({SortedList}), {records.begin(), records.end()});
+    return dropped ? Failure() : setSortState(document, SortState::Unsorted);
+}
 
 Failure removeRecord(RecordCursor &cursor) {
     Document &document = *cursor.document();

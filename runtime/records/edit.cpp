@@ -101,21 +101,6 @@ Failure putEmpty(FileSlot &slot, const Bytes &place) {
     return failureUnless(DBPutPtr(slot, place, values));
 }
 
-// Puts a record at the end of the sorted order, until the window is sorted again.
-bool appendSorted(Document &document, const Bytes &record) {
-    if (writeSortedOrder(document)) return false;
-    FileSlot slot = document.lists();
-    KeyList order;
-    Bytes last;
-    int32_t added = 0;
-    if (!KeyListOpenLast(slot, Key({SortedList}), order, last) || !KeyListAppend(order, record, added))
-        return false;
-    State &state = stateOf(document);
-    undo(document, [before = state.sorted](State &state) { state.sorted = before; });
-    state.sorted = SortState::Changed;
-    return true;
-}
-
 Failure addToList(Document &document, const Bytes &list, const Bytes &record) {
     State &state = stateOf(document);
     touchSummaries(document, record);
@@ -258,6 +243,21 @@ bool makesRelated(const RecordCursor &cursor) {
 
 } // namespace
 
+// Puts a record at the end of the sorted order, until the window is sorted again.
+bool appendSorted(Document &document, const Bytes &record) {
+    if (writeSortedOrder(document)) return false;
+    FileSlot slot = document.lists();
+    KeyList order;
+    Bytes last;
+    int32_t added = 0;
+    if (!KeyListOpenLast(slot, Key({SortedList}), order, last) || !KeyListAppend(order, record, added))
+        return false;
+    State &state = stateOf(document);
+    undo(document, [before = state.sorted](State &state) { state.sorted = before; });
+    state.sorted = SortState::Changed;
+    return true;
+}
+
 bool mayEdit(const RecordCursor &cursor) {
     Document &document = *cursor.document();
     if (cursor.isRequest()) return true;
@@ -288,8 +288,10 @@ Failure beginEdit(RecordCursor &cursor) {
     }
     FileSlot slot = slotOf(*document, place, false);
     if (!DBKeyExists(slot, place)) return Fail::NoRecord;
+    const bool mayChange = mayEdit(cursor);
+    if (Failure failure = mayChange ? lockedByOthers(*document, place) : Failure()) return failure;
     startEdit(*document, place, false);
-    stateOf(*document).edit(place)->mayChange = mayEdit(cursor);
+    stateOf(*document).edit(place)->mayChange = mayChange;
     return {};
 }
 

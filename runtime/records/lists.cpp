@@ -48,14 +48,15 @@ std::shared_ptr<Order> readByKey(Document &document, const Bytes &list) {
 
 // A file from a program that kept no list of its records gets one.
 Failure makeAllRecords(Document &document) {
+    Action action; // first: another machine may make it too
     std::vector<Bytes> all;
     FileSlot slot = document.read(), records;
+    if (DBKeyExists(slot, AllRecords)) return action.commit();
     if (DBFindPtr(slot, Key({RecordData}), records)) {
         DBSeekFirst(records);
         for (Bytes record; DBNextKey(records, record);)
             all.push_back(record);
     }
-    Action action;
     if (Failure failure = writeList(document, AllRecords, all)) return failure;
     return action.commit();
 }

@@ -67,7 +67,7 @@ State::State(Document &document) : document(document) {
     static Watch watch;
     static const bool added = (addFormulaFunctions(), true);
     (void)added;
-    if (document.readOnly()) copyLists();
+    if (document.hasOwnLists()) copyLists();
 }
 
 // What is changed in a file that cannot be written lies beside it: it begins with what the file has.

@@ -191,6 +191,10 @@ Failure markUnfinished(Document &document, const Bytes &record, bool on);
 
 // By the current password: new records of the session may be changed by whoever may make them.
 bool mayEdit(const RecordCursor &cursor);
+// Out of a list that it is in; out of the sorted order; onto its end.
+Failure dropFromList(Document &document, const Bytes &list, const Bytes &record);
+Failure dropFromSorted(Document &document, const std::set<Bytes> &records);
+bool appendSorted(Document &document, const Bytes &record);
 // Takes a record, or a request, out of the file and its lists. The cursor moves to the next one.
 Failure removeRecord(RecordCursor &cursor);
 

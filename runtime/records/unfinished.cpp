@@ -21,7 +21,8 @@ Failure removeUnfinished(Document &document) {
     if (document.readOnly() || !DBFindPtr(slot, Marks, marks)) return {};
     std::vector<Bytes> records;
     for (Bytes record; DBNextKey(marks, record);)
-        if (!stateOf(document).edit(Key({RecordData}) + record)) records.push_back(record);
+        if (!stateOf(document).edit(Key({RecordData}) + record) && !lockedByOthers(document, Key({RecordData}) + record))
+            records.push_back(record);
     if (records.empty()) return {};
     Action action;
     for (const Bytes &record : records) {

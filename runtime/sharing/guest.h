@@ -1,0 +1,56 @@
+// The side that opens another program's files.
+#pragma once
+
+#include "platform/network/network.h"
+#include "runtime/sharing/messages.h"
+
+#include <map>
+
+namespace sharing {
+
+class Link { // to one host
+public:
+    Link(std::string address, std::unique_ptr<network::Connection> connection, const Settings &settings);
+
+    const std::string &address() const { return m_address; }
+    bool isLost() const { return !m_connection->isOpen(); }
+    bool isUsed() const { return !m_files.empty(); }
+    bool has(const Document &document) const;
+
+    Answer<std::vector<Text>> listFiles();
+    Answer<SharedFiles::File> open(const std::string &path, const Text &name, const OpenOptions &options);
+    void opened(Document &document);
+    void close(const std::string &path);
+
+    void serve(); // all that has arrived; not in an Action
+    Failure takeTurn();
+    Failure commit(const std::vector<Change> &changes);
+    void endTurn(bool kept);
+
+private:
+    struct Copy {
+        std::string path;
+        FileSlot slot;
+        std::vector<Bytes> locks; // as the host knows them
+        std::vector<OthersLock> others;
+        Bytes sent; // by the action that goes on
+        bool isGone = false;
+        Document *document() const { return documentAt(path); }
+    };
+    // Sends, and waits for one of these answers; what comes before is done.
+    Answer<Bytes> ask(const Message &message, std::initializer_list<Say> answers);
+    void take(ByteReader &in);
+    void changed(ByteReader &in);
+    void locked(ByteReader &in);
+    Failure fill(uint32_t file, Copy &copy);
+
+    std::string m_address;
+    std::unique_ptr<network::Connection> m_connection;
+    Settings m_settings;
+    std::map<uint32_t, Copy> m_files;
+    bool m_turn = false;
+};
+
+constexpr int16_t HostLost = 3952;
+
+} // namespace sharing

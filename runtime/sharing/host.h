@@ -1,0 +1,75 @@
+// The side that has the files.
+#pragma once
+
+#include "platform/network/network.h"
+#include "runtime/sharing/messages.h"
+
+#include <chrono>
+#include <deque>
+#include <map>
+#include <set>
+
+namespace sharing {
+
+using Clock = std::chrono::steady_clock;
+
+class Host {
+public:
+    explicit Host(const Settings &settings) : m_settings(settings) {}
+    ~Host();
+    Failure listen();
+    std::string address() const { return m_listener.address(); }
+
+    void share(Document &document, bool on);
+    bool isShared(int document) const { return m_shared.contains(document); }
+    std::vector<Text> guestsOf(int document) const;
+
+    void serve(); // all that has arrived; not in an Action
+    // This program's own turn.
+    Failure takeTurn();
+    void prepare(const std::vector<Change> &changes); // before its writes are kept
+    void endTurn(bool kept);
+
+private:
+    struct Opening {
+        int document = 0;
+        std::vector<Bytes> locks;
+    };
+    struct Guest {
+        std::unique_ptr<network::Connection> connection;
+        Text user;
+        std::map<uint32_t, Opening> files; // by number
+        Clock::time_point lastWord = Clock::now();
+    };
+    struct Written { // by an action, to one file
+        int document = 0;
+        Bytes changes;
+        std::vector<Change> notes;
+    };
+
+    void answer(Guest &guest, ByteReader &in);
+    void listFiles(Guest &guest);
+    void open(Guest &guest, ByteReader &in);
+    void readOn(Guest &guest, ByteReader &in);
+    void leave(Guest &guest, uint32_t file);
+    Failure commit(Guest &guest, ByteReader &in);
+    void grant();
+    void publish(const Written &written, const Guest *except);
+    void publishLocks(int document);
+    void dropLost();
+    void tidy();
+
+    Settings m_settings;
+    network::Listener m_listener;
+    std::vector<std::unique_ptr<Guest>> m_guests;
+    std::set<int> m_shared;
+    std::map<int, std::vector<Bytes>> m_ownLocks; // as the guests know them
+    std::vector<Written> m_written;
+    std::deque<Guest *> m_waiting;
+    Guest *m_turn = nullptr;
+    std::set<int> m_abandoned; // files that a guest left with records in edit
+    bool m_ownTurn = false, m_ownWaits = false, m_serving = false;
+    uint32_t m_lastFile = 0;
+};
+
+} // namespace sharing

@@ -1,0 +1,61 @@
+// What travels between a host and its guests: a byte that tells what it is, and its parts.
+#pragma once
+
+#include "runtime/sharing/sharing.h"
+
+namespace sharing {
+
+enum class Say : uint8_t {
+    // guest to host
+    Hello = 1, // user
+    ListFiles, //
+    Open,      // name, flags, rights needed, proofs of a password
+    ReadOn,    // file, place
+    Turn,      //
+    Commit,    // files with their changes and locks, notes
+    GiveBack,  // the turn
+    Leave,     // file
+    Working,   // it still needs the turn
+    // host to guest
+    Files = 64, // names
+    Opened,     // file, read-only, records, privileges, password
+    Password,   // what a proof is made of
+    Refused,    // failure
+    Part,       // place to go on from, records
+    YourTurn,   //
+    Done,       // failure, or none
+    Changed,    // file, changes, notes
+    Locks,      // file, keys and users
+    Gone        // file
+};
+
+class Message : public ByteWriter {
+public:
+    explicit Message(Say say) { u8(unsigned(say)); }
+    Message &large(std::string_view bytes) {
+        u32(uint32_t(bytes.size()));
+        raw(bytes);
+        return *this;
+    }
+};
+inline std::string_view readLarge(ByteReader &in) {
+    return in.raw(in.u32());
+}
+
+void write(Message &out, const Failure &failure);
+Failure readFailure(ByteReader &in);
+void write(Message &out, const std::vector<Change> &notes); // those of one file
+std::vector<Change> readNotes(ByteReader &in, int document);
+void write(Message &out, const std::vector<Bytes> &keys);
+std::vector<Bytes> readKeys(ByteReader &in);
+
+// Of a window that shows the file, and not of the file: these stay where they are.
+bool isOwn(std::string_view key);
+Bytes withoutOwn(const Bytes &changes, bool *onlyRecords);
+// What this program has in edit or holds otherwise.
+std::vector<Bytes> ownLocks(Document &document);
+// Another machine's changes are in the file: memory, lists and windows follow.
+constexpr int WaitingTitle = 532; // of the progress
+void follow(Document &document, std::vector<Change> notes, bool onlyRecords);
+
+} // namespace sharing

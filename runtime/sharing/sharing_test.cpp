@@ -1,0 +1,277 @@
+// Two programs on one file. The other one is this test program again: it does what it is told in lines.
+#include "runtime/records/test_solution.h"
+#include "runtime/sharing/sharing.h"
+
+#include <QCoreApplication>
+#include <QElapsedTimer>
+#include <QProcess>
+
+#include <gtest/gtest.h>
+
+#include <iostream>
+#include <random>
+
+using namespace records;
+
+namespace {
+
+constexpr char Secret[] = "segreta";
+
+template <class Holds> bool soon(Holds holds, int milliseconds = 5000) {
+    QElapsedTimer time;
+    time.start();
+    while (!holds()) {
+        if (time.elapsed() > milliseconds) return false;
+        QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
+    }
+    return true;
+}
+
+// A file as a user works in it: by the names of its fields, and by the numbers of its records.
+class User {
+public:
+    explicit User(Document &document) : m_document(document), m_cursor(document, AllRecords) {}
+
+    RecordCursor at(int number) {
+        RecordCursor cursor(m_document, AllRecords);
+        cursor.goTo(number);
+        return cursor;
+    }
+    Text get(int number, const Text &field) {
+        const Answer<FieldValue> value = getValue(at(number), key(field));
+        return value ? value->text.text : value.failed() ? "failure " + std::to_string(value.failure().code) : "absent";
+    }
+    Failure set(int number, const Text &field, const Text &text) {
+        Action action;
+        RecordCursor cursor = at(number);
+        if (Failure failure = setValue(cursor, key(field), value(text))) return failure;
+        return action.commit();
+    }
+    Failure add(const Text &field, const Text &text) {
+        Action action;
+        RecordCursor cursor(m_document, AllRecords);
+        if (Failure failure = addRecord(cursor)) return failure;
+        if (Failure failure = setValue(cursor, key(field), value(text))) return failure;
+        if (Failure failure = endEdit(cursor)) return failure;
+        return action.commit();
+    }
+    Failure remove(int number) {
+        Action action;
+        RecordCursor cursor = at(number);
+        if (Failure failure = deleteRecord(cursor)) return failure;
+        return action.commit();
+    }
+    Failure enter(int number) { // and stays in it
+        Action action;
+        m_cursor = at(number);
+        if (Failure failure = beginEdit(m_cursor)) return failure;
+        return action.commit();
+    }
+    Failure leave() {
+        Action action;
+        if (Failure failure = endEdit(m_cursor)) return failure;
+        return action.commit();
+    }
+    int count() { return RecordCursor(m_document, AllRecords).count(); }
+    // All that is shown, in one text.
+    Text all() {
+        Text all;
+        RecordCursor cursor(m_document, AllRecords);
+        for (bool more = cursor.goTo(1); more; more = cursor.step(1)) {
+            for (const Bytes &field : fieldsInOrder(m_document)) {
+                const Answer<FieldValue> value = getValue(cursor, {{}, field});
+                all += (value ? value->text.text : Text("-")) + ";";
+            }
+            all += "|";
+        }
+        return all;
+    }
+    Failure change(std::mt19937 &random) {
+        const auto any = [&](int below) { return int(random() % unsigned(below)); };
+        const int number = count() ? 1 + any(count()) : 0, what = any(10);
+        if (what < 2 || number == 0) return add("Numero", std::to_string(any(1000)));
+        if (what == 2 && count() > 50) return remove(number);
+        return what < 6 ? set(number, "Nome", "nome " + std::to_string(any(50))) : set(number, "Numero", std::to_string(any(1000)));
+    }
+
+private:
+    CatalogKey key(const Text &field) { return {{}, fieldKeyByName(m_document, field)}; }
+    FieldValue value(const Text &text) {
+        FieldValue made{TextType, {}, 0, &m_document};
+        made.text.text = text;
+        return made;
+    }
+    Document &m_document;
+    RecordCursor m_cursor;
+};
+
+// Another one may have it in edit, or have deleted it.
+bool mayFail(const Failure &failure) {
+    return !failure || failure.code == Fail::RecordInUse || failure.code == Fail::NoRecord;
+}
+
+// What the other program does with a line.
+Text follow(User &user, const QStringList &words) {
+    const QString what = words.value(0);
+    const int number = words.value(1).toInt();
+    const Text second = words.value(2).toStdString(), third = words.value(3).toStdString();
+    const auto told = [](const Failure &failure) { return std::to_string(failure.code) + failure.about; };
+    if (what == "get") {
+        soon([&] { return user.get(number, second) == third; });
+        return user.get(number, second);
+    }
+    if (what == "count") {
+        soon([&] { return user.count() == number; });
+        return std::to_string(user.count());
+    }
+    if (what == "set") return told(user.set(number, second, third));
+    if (what == "add") return told(user.add(words.value(1).toStdString(), second));
+    if (what == "remove") return told(user.remove(number));
+    if (what == "enter") return told(user.enter(number));
+    if (what == "leave") return told(user.leave());
+    if (what == "all") {
+        const Text wanted = second;
+        soon([&] { return user.all() == wanted; }, 1000);
+        return user.all();
+    }
+    if (what == "change") {
+        std::mt19937 random{unsigned(words.value(2).toInt())};
+        for (int i = 0; i < number; ++i)
+            if (Failure failure = user.change(random); !mayFail(failure)) return told(failure);
+        return "0";
+    }
+    return "?";
+}
+
+// Another program with the file of this one.
+class Other {
+public:
+    explicit Other(const Text &file, const char *user = "Anna") {
+        m_process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+        m_process.start(QCoreApplication::applicationFilePath(),
+                        {"--gtest_filter=Partner.*", "--gtest_also_run_disabled_tests", "--gtest_brief=1",
+                         QString::fromStdString("tb3://" + sharing::address() + "/" + file), user});
+        EXPECT_EQ(answer(), "opened");
+    }
+    ~Other() {
+        m_process.closeWriteChannel();
+        soon([&] { return m_process.state() == QProcess::NotRunning; });
+        m_process.kill();
+        m_process.waitForFinished();
+    }
+    void tell(const std::string &line) { m_process.write((line + "\n").c_str()); }
+    std::string answer(int milliseconds = 20000) {
+        std::string line;
+        soon([&] {
+            while (line.empty() && m_process.canReadLine())
+                if (const QByteArray read = m_process.readLine(); read.startsWith("> ")) line = read.mid(2).trimmed().toStdString();
+            return !line.empty() || m_process.state() == QProcess::NotRunning;
+        }, milliseconds);
+        return line;
+    }
+    std::string operator()(const std::string &line) {
+        tell(line);
+        return answer();
+    }
+    void kill() {
+        m_process.kill();
+        soon([&] { return m_process.state() == QProcess::NotRunning; });
+    }
+
+private:
+    QProcess m_process;
+};
+
+struct Shared : Solution {
+    Shared() {
+        name = data("Nome");
+        number = data("Numero", NumberType);
+        twice = calculation("Doppio", "Numero * 2");
+        total = summary("Somma", 1, number);
+        must(sharing::start({.password = Secret}));
+        sharing::share(*document, true);
+    }
+    ~Shared() { sharing::stop(); }
+    CatalogKey name, number, twice, total;
+    Answers answers;
+    User user{*document};
+};
+
+} // namespace
+
+TEST(Partner, DISABLED_DoesWhatItIsTold) {
+    const QStringList arguments = QCoreApplication::arguments();
+    documentSettings().userName = arguments.last().toStdString();
+    must(sharing::start({.host = "", .password = Secret}));
+    Answers answers;
+    const Answer<Document *> document = openDocument(arguments.at(arguments.size() - 2).toStdString());
+    std::cout << "> " << (document ? "opened" : "failure " + std::to_string(document.failure().code) + document.failure().about) << std::endl;
+    if (!document) return;
+    User user(**document);
+    for (std::string line; std::getline(std::cin, line);)
+        std::cout << "> " << follow(user, QString::fromStdString(line).split(' ')) << std::endl;
+    closeDocument(**document);
+    sharing::stop();
+}
+
+TEST(Sharing, EachSeesWhatTheOtherChanges) {
+    Shared shared;
+    shared.record({{shared.name, "Rossi"}, {shared.number, "21"}});
+    Other other("Prova.TB3");
+    EXPECT_EQ(other("get 1 Doppio 42"), "42");
+    EXPECT_EQ(other("set 1 Numero 4"), "0");
+    EXPECT_EQ(shared.user.get(1, "Doppio"), "8");
+    EXPECT_FALSE(shared.user.set(1, "Nome", "Bianchi"));
+    EXPECT_EQ(other("get 1 Nome Bianchi"), "Bianchi");
+    EXPECT_EQ(other("add Numero 6"), "0");
+    EXPECT_EQ(shared.user.count(), 2);
+    EXPECT_EQ(shared->recordCount(), 2);
+    EXPECT_EQ(shared.user.get(1, "Somma"), "10");
+    EXPECT_FALSE(shared.user.remove(1));
+    EXPECT_EQ(other("count 1"), "1");
+    EXPECT_EQ(other("get 1 Somma 6"), "6");
+}
+
+TEST(Sharing, ARecordInEditIsLockedForOthersUntilItsUserLeavesOrDies) {
+    Shared shared;
+    shared.record({{shared.name, "Rossi"}});
+    shared.record({{shared.name, "Verdi"}});
+    Other other("Prova.TB3");
+    EXPECT_EQ(other("enter 1"), "0");
+    const Failure refused = shared.user.set(1, "Nome", "Bianchi");
+    EXPECT_EQ(refused.code, Fail::RecordInUse);
+    EXPECT_EQ(refused.about, "Anna");
+    EXPECT_EQ(shared.user.remove(1).code, Fail::RecordInUse);
+    EXPECT_FALSE(shared.user.set(2, "Nome", "Bianchi"));
+    EXPECT_EQ(other("leave"), "0");
+    EXPECT_FALSE(shared.user.enter(1));
+    EXPECT_EQ(other("set 1 Nome Neri").substr(0, 3), "301");
+    EXPECT_FALSE(shared.user.leave());
+    EXPECT_EQ(other("set 1 Nome Neri"), "0");
+    EXPECT_EQ(other("enter 1"), "0");
+    EXPECT_TRUE(shared.user.set(1, "Nome", "Bianchi"));
+    other.kill();
+    EXPECT_TRUE(soon([&] { return sharing::guestsOf(*shared).empty(); }));
+    EXPECT_FALSE(shared.user.set(1, "Nome", "Bianchi"));
+}
+
+TEST(Sharing, AllShowTheSameAfterManyChangesAtOnce) {
+    Shared shared;
+    const int changes = qEnvironmentVariableIntValue("SHARING_TEST_CHANGES") ?: 300;
+    Other anna("Prova.TB3"), bruno("Prova.TB3", "Bruno");
+    anna.tell("change " + std::to_string(changes) + " 1");
+    bruno.tell("change " + std::to_string(changes) + " 2");
+    std::mt19937 random(3);
+    for (int i = 0; i < changes / 10; ++i) {
+        const Failure failure = shared.user.change(random);
+        EXPECT_TRUE(mayFail(failure)) << failure.code;
+        QCoreApplication::processEvents();
+    }
+    EXPECT_EQ(anna.answer(600'000), "0");
+    EXPECT_EQ(bruno.answer(600'000), "0");
+    const Text all = shared.user.all();
+    EXPECT_GT(all.size(), 100u);
+    EXPECT_EQ(anna("all"), all);
+    EXPECT_EQ(bruno("all"), all);
+    EXPECT_EQ(engine::verify(shared->read().cursor), engine::kOk);
+}
