@@ -157,6 +157,36 @@ TEST(Crash, AHalfWrittenFlushIsTakenBackThroughALinkToo) {
     }
 }
 
+// What the killed writer had begun belongs to the old file, also when the exchange was cut short behind its
+// one step.
+TEST(Crash, AReplacedFileLeavesItsJournalBehind) {
+    TestFolder folder;
+    const std::string path = folder / "a";
+    Cursor file;
+    ASSERT_EQ(create(path, "", file), kOk);
+    for (int i = 1; i <= 200; ++i)
+        file.put(codes({i, 1}), Bytes(900, 'x'));
+    file = Cursor();
+    resultOf(inChild([&] { return dieInFlush(path, codes({200, 1})), 0; }));
+    const std::string journal = readFile(path + "-journal");
+    ASSERT_GT(journal.size(), 0u);
+    ASSERT_EQ(create(folder / "new", "", file), kOk);
+    for (int i = 1; i <= 250; ++i)
+        file.put(codes({i, 1}), Bytes(900, 'n'));
+    file = Cursor();
+    ASSERT_EQ(replaceFile(folder / "new", path), kOk);
+    EXPECT_FALSE(std::filesystem::exists(path + "-journal"));
+    for (const bool readOnly : {false, true}) {
+        writeFile(path + "-journal", journal);
+        ASSERT_EQ(open(path, readOnly, file), kOk) << lastMessage();
+        EXPECT_EQ(verify(file), kOk) << lastMessage();
+        Datum datum;
+        ASSERT_TRUE(file.get(codes({200, 1}), datum));
+        EXPECT_EQ(datum.bytes, Bytes(900, 'n'));
+        file = Cursor();
+    }
+}
+
 // Several files
 
 // Writes the same number into two files, again and again, and tells each one that both have.

@@ -183,6 +183,9 @@ Error check(const std::string &path, std::string *version = nullptr);
 // Remove and rename a closed file with what a crash may have left beside it. Plain file calls do not.
 Error removeFile(const std::string &path);
 Error renameFile(const std::string &from, const std::string &to);
+// Puts a closed file, of any kind, in the place of another one, in one step. What a crash left beside that
+// one is not played into it, also when the program dies here.
+Error replaceFile(const std::string &from, const std::string &to);
 
 // The place in a file's head where its host is written: at most 460 bytes.
 constexpr size_t kHostingSize = 460;

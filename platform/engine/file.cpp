@@ -149,7 +149,10 @@ Error File::open(const std::string &path, bool readOnly, bool fresh) {
         if (Error error = recover()) return error;
     }
     const bool crashed = !readOnly && access(journalBehindLink(path).c_str(), F_OK) == 0;
-    if (crashed) dropCountedJournal(path);
+    if (crashed) {
+        if (Error error = dropForeignJournal(head, journalBehindLink(path))) return error;
+        dropCountedJournal(path);
+    }
     if (Error error = openTree(fresh)) return error;
     if (crashed) removeCommonFiles(path);
     static uint32_t count = 0;

@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -23,6 +24,13 @@ struct Descriptor {
         if (fd >= 0) close(fd);
     }
 };
+
+// It holds a random number of its own. Empty when there is none.
+Bytes beginOfJournal(const std::string &journal) {
+    Descriptor file{::open(journal.c_str(), O_RDONLY | O_CLOEXEC)};
+    Bytes begin(Head::kJournalBegin, '\0');
+    return file.fd >= 0 && pread(file.fd, begin.data(), begin.size(), 0) > 0 ? begin : Bytes();
+}
 
 // For a file that is not ours to open: kOpenElsewhere while somebody holds it.
 Error tryLock(int fd, int how, const std::string &path) {
@@ -51,6 +59,14 @@ Error Head::write(int fd) const {
                                                                : fileError(done < 0 ? errno : ENOSPC, "head");
 }
 
+Bytes Head::foreignJournal() const {
+    return {&bytes[kForeignJournal], kJournalBegin};
+}
+
+void Head::setForeignJournal(const Bytes &begin) {
+    std::copy_n(begin.begin(), kJournalBegin, &bytes[kForeignJournal]);
+}
+
 std::string Head::version() const {
     return {&bytes[kVersion + 1], size_t(uint8_t(bytes[kVersion]))};
 }
@@ -67,9 +83,7 @@ Error create(const std::string &path, const std::string &version, Cursor &root) 
         if (fresh.fd < 0) return fileError(errno, path);
         Error error = Head(version).write(fresh.fd);
         if (!error) error = File().open(beside, false, true);
-        if (!error && unlink(journalName(path).c_str()) != 0 && errno != ENOENT)
-            error = fileError(errno, path);
-        if (!error && std::rename(beside.c_str(), path.c_str()) != 0) error = fileError(errno, path);
+        if (!error) error = replaceFile(beside, path);
         if (error) {
             removeFile(beside);
             return error;
@@ -101,6 +115,29 @@ Error check(const std::string &path, std::string *version) {
     if (Error error = head.read(file.fd)) return fail(error, path + ": not a solution file");
     if (version) *version = head.version();
     return tryLock(file.fd, LOCK_SH, path);
+}
+
+// What crashed while it wrote the file that lay there before must not be played into this one.
+Error dropForeignJournal(const Head &head, const std::string &journal) {
+    const Bytes begin = beginOfJournal(journal);
+    if (begin.empty() || head.foreignJournal() != begin || unlink(journal.c_str()) == 0) return kOk;
+    return fileError(errno, journal);
+}
+
+Error replaceFile(const std::string &from, const std::string &to) {
+    const std::string journal = journalBehindLink(to);
+    const Bytes begin = beginOfJournal(journal);
+    Descriptor file{::open(from.c_str(), O_RDWR | O_CLOEXEC)};
+    Head head;
+    const bool isSolution = file.fd >= 0 && head.read(file.fd) == kOk, wasSolution = check(to) == kOk;
+    if (isSolution && !begin.empty()) {
+        head.setForeignJournal(begin);
+        if (Error error = head.write(file.fd)) return error;
+    }
+    if (std::rename(from.c_str(), to.c_str()) != 0) return fileError(errno, to);
+    if (isSolution || wasSolution) unlink(journal.c_str());
+    syncFolder(to); // its name outlives a power cut
+    return kOk;
 }
 
 Error removeFile(const std::string &path) {

@@ -34,13 +34,17 @@ bool hasNames(ItemStore store) {
     return store == ItemStore::Relationships || store == ItemStore::ValueLists;
 }
 
+} // namespace
+
 // Frequent types have short keys.
-Bytes partKey(std::string_view type) {
+Bytes itemPartKey(std::string_view type) {
     static constexpr std::array<std::string_view, 6> shortened = {"PICT", "EPS ", "META",
                                                                   "moov", "snd ", "PATH"};
     const auto found = std::ranges::find(shortened, type);
     return found == shortened.end() ? engine::element(type) : Key({2 + int(found - shortened.begin())});
 }
+
+namespace {
 
 std::string_view typeOf(const ItemHeader::Part &part) {
     return {part.type.data(), part.type.size()};
@@ -66,7 +70,7 @@ bool readHeader(FileSlot &slot, ItemStore store, const Bytes &key, ItemHeader &h
 bool readParts(FileSlot &slot, ItemStore store, const Bytes &key, const ItemHeader &header, Item &item) {
     for (const ItemHeader::Part &part : header.parts) {
         Bytes data;
-        if (!DBBigGet(slot, itemKey(store, key) + partKey(typeOf(part)), data)) return false;
+        if (!DBBigGet(slot, itemKey(store, key) + itemPartKey(typeOf(part)), data)) return false;
         item.push_back({Text(typeOf(part)), std::move(data)});
     }
     return true;
@@ -101,7 +105,7 @@ bool writeItem(FileSlot &slot, ItemStore store, const Bytes &key, const Item &it
     FileSlot place;
     if (!DBPutPtr(slot, itemKey(store, key), place)) return false;
     for (const ItemPart &part : item) {
-        if (!DBBigPut(place, partKey(part.type), part.data)) return false;
+        if (!DBBigPut(place, itemPartKey(part.type), part.data)) return false;
     }
     return DBPutRecord(place, HeaderKey, header) && DBPutKey(slot, checksumKey(store, header.checksum) + key);
 }
@@ -150,7 +154,7 @@ Answer<Item> readItem(Document &document, ItemStore store, const Bytes &key) {
 Answer<Bytes> readItemPart(Document &document, ItemStore store, const Bytes &key, std::string_view type) {
     FileSlot slot = document.read();
     Bytes data;
-    if (key.empty() || !DBBigGet(slot, itemKey(store, key) + partKey(type), data)) return {};
+    if (key.empty() || !DBBigGet(slot, itemKey(store, key) + itemPartKey(type), data)) return {};
     return data;
 }
 
@@ -333,7 +337,7 @@ namespace {
 bool isWhole(FileSlot &file, ItemStore store, const Bytes &key, ItemHeader &header) {
     if (!IsValidKey(key) || !readHeader(file, store, key, header)) return false;
     return std::ranges::all_of(header.parts, [&](const ItemHeader::Part &part) {
-        return bool(DBKeyExists(file, itemKey(store, key) + partKey(typeOf(part))));
+        return bool(DBKeyExists(file, itemKey(store, key) + itemPartKey(typeOf(part))));
     });
 }
 

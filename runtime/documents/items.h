@@ -42,6 +42,9 @@ Failure replaceItem(Document &document, ItemStore store, const Bytes &key,
 Answer<Bytes> shareItem(Document &document, ItemStore store, const Bytes &key);
 Failure releaseItem(Document &document, ItemStore store, const Bytes &key); // a missing one is no failure
 
+// Where an item keeps a part, below its own place.
+Bytes itemPartKey(std::string_view type);
+
 // A whole store, from file to file, for a copy without records: contents of fields stay behind, and graphics are
 // counted as often as layouts show them.
 bool copyItems(FileSlot &from, FileSlot &to, ItemStore store);

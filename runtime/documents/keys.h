@@ -49,6 +49,7 @@ enum KeyCategory {
     DocumentLock = 61,
     LayoutExtraData = 64,
     RelatedFiles = 240,
+    SecondPasswords = 250,
     RelationshipItems = 251,
     LastCode = 255, // behind every other code: stepping back from it gives the last record
 };

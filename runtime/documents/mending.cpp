@@ -16,7 +16,15 @@ namespace documents {
 namespace {
 
 constexpr int Texts = 517; // notes, and names for what has lost its own
-enum { FieldMade = 1, FieldNamed, PasswordsChanged, ItemsLost, NewFieldName, NewItemName };
+enum {
+    FieldMade = 1,
+    FieldNamed,
+    PasswordsChanged,
+    ItemsLost,
+    NewFieldName,
+    NewItemName,
+    PasswordsLost = 27
+};
 constexpr size_t MostNotes = 200, LongestName = 60, ObjectSize = 50;
 
 const Bytes FieldEntries = Key({FieldCatalogue, 5}), FieldNames = Key({FieldCatalogue, 1}),
@@ -30,6 +38,7 @@ public:
 
     bool run() {
         dropUnsound();
+        mendRights(); // before an empty list takes the place of a lost one
         const std::vector<Bytes> listed = DBKeysBelow(m_file, AllRecords);
         for (const StoredPlace &place : storedPlaces())
             if (const Bytes key = keyOf(place); place.kind != StoredPlace::Kept && !key.empty()) remove(key);
@@ -38,7 +47,6 @@ public:
         mendRecords({listed.begin(), listed.end()});
         countGraphics();
         mendStores();
-        mendRights();
         return m_good;
     }
 
@@ -204,17 +212,11 @@ private:
         if (lost) note(ItemsLost, std::to_string(lost));
     }
 
-    // Whoever has a password that can be read keeps it, with its rights.
     void mendRights() {
-        if (passwordsAreIntact(m_file)) return;
-        for (const Bytes &key : DBKeysBelow(m_file, Key({AccessPrivileges})))
-            if (key != Key({5}) && key != Key({14})) remove(Key({AccessPrivileges}) + key);
-        for (const Bytes &key : DBKeysBelow(m_file, PasswordEntries)) {
-            PasswordEntry entry;
-            if (!DBGetRecord(m_file, PasswordEntries + key + Key({1}), entry)) remove(PasswordEntries + key);
-        }
-        note(PasswordsChanged, {});
-        check(storeCheckValue(m_file));
+        const PasswordsFound found = mendPasswords(m_file);
+        check(found != PasswordsFound::Failed);
+        if (found == PasswordsFound::Some) note(PasswordsChanged, {});
+        if (found == PasswordsFound::None) note(PasswordsLost, {});
     }
 
     FileSlot &m_file;

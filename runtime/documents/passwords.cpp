@@ -80,8 +80,10 @@ std::vector<StoredPassword> storedPasswords(FileSlot &file) {
         if (DBGetRecord(file, PasswordEntries + key + EntryKey, entry)) {
             one.privileges = entry.privileges;
             one.isEmpty = entry.typed[0] == 0;
+            one.isReadable = true;
         }
         DBGet(file, PasswordEntries + key + HashKey, one.hash);
+        one.isEmpty = one.isEmpty && one.hash.empty();
         all.push_back(std::move(one));
     }
     return all;
@@ -150,7 +152,11 @@ bool storePassword(FileSlot &file, const Bytes &key, const Text &password, uint1
 }
 
 bool storeCheckValue(FileSlot &file) {
-    return DBPut(file, PasswordCheck, storedCheckValue(file));
+    return DBPut(file, PasswordCheck, storedCheckValue(file)) && storeSecondPasswords(file);
+}
+
+bool isUsable(const StoredPassword &one) {
+    return one.isEmpty || (one.isReadable && Hash::read(one.hash).rounds > 0);
 }
 
 bool passwordsAreIntact(FileSlot &file) {

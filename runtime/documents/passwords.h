@@ -14,7 +14,7 @@ inline const Bytes PasswordEntries = Key({AccessPrivileges, 5, 5}),
 struct StoredPassword {
     Bytes key;
     uint16_t privileges = 0;
-    bool isEmpty = false;
+    bool isEmpty = false, isReadable = false;
     Bytes hash; // with its salt
 };
 std::vector<StoredPassword> storedPasswords(FileSlot &file);
@@ -33,6 +33,17 @@ Bytes storedDigest(const Bytes &hash);
 // The check value tells whether entries were changed by anything but this program.
 bool storeCheckValue(FileSlot &file);
 bool passwordsAreIntact(FileSlot &file);
+bool isUsable(const StoredPassword &one);  // false: damaged, nobody can open the file with it
+bool storeSecondPasswords(FileSlot &file); // storeCheckValue() does it too
+
+// Of a damaged file: makes them intact, and never gives anyone more rights than they had.
+enum class PasswordsFound {
+    Failed, // to write the file
+    All,
+    Some, // that could be read
+    None  // there were some: the file is closed to everyone now
+};
+PasswordsFound mendPasswords(FileSlot &file);
 
 // Finds the user's password when a file opens. May ask, unless an Action is going on. Failure 1: cancelled.
 Failure enterPassword(DocumentData &data, const OpenOptions &options);

@@ -47,8 +47,8 @@ void removeLeftovers(const std::string &pattern) {
     }
 }
 
-int sync(const std::string &path, int flags) {
-    const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC | flags);
+int sync(const std::string &path) {
+    const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
     if (fd < 0) return errno;
     const int number = fsync(fd) == 0 ? 0 : errno;
     close(fd);
@@ -62,21 +62,6 @@ mode_t modeOf(const std::string &target) {
     const mode_t mask = umask(0);
     umask(mask);
     return 0666 & ~mask;
-}
-
-bool isSolution(const std::string &path) {
-    return engine::check(path) == engine::kOk;
-}
-
-// A program that died while writing the target left a journal, which would be played into the new file. It is
-// played into the old one first: the exchange may still fail.
-void settleJournal(const std::string &target, bool becomesSolution) {
-    const bool wasSolution = isSolution(target);
-    if (wasSolution) {
-        engine::Cursor old;
-        engine::open(target, false, old);
-    }
-    if (wasSolution || becomesSolution) unlink((target + "-journal").c_str());
 }
 
 } // namespace
@@ -118,11 +103,9 @@ Failure ReplacingFile::named(Failure failure) const {
 Failure ReplacingFile::commit() {
     if (Failure failure = checkTarget()) return failure;
     chmod(m_path.c_str(), modeOf(m_target));
-    if (const int number = sync(m_path, 0)) return systemFailure(number, m_target);
-    settleJournal(m_target, isSolution(m_path));
-    if (std::rename(m_path.c_str(), m_target.c_str()) != 0) return systemFailure(errno, m_target);
+    if (const int number = sync(m_path)) return systemFailure(number, m_target);
+    if (engine::replaceFile(m_path, m_target) != engine::kOk) return engineFailure(titleOf(m_target));
     m_path.clear();
-    sync(fs::path(m_target).parent_path(), O_DIRECTORY); // its name outlives a power cut
     return {};
 }
 

@@ -114,6 +114,7 @@ const std::vector<StoredPlace> &storedPlaces() {
         {"32/5/k/1", "file reference", Kept, sound<ItemHeader>},
         {"33/5/k/1", "value list", Kept, sound<ItemHeader>},
         {"61", "lock", Passing},
+        {"250", "passwords, a second time"},
         {"251/5/k/1", "relationship", Kept, sound<ItemHeader>},
     };
     return places;

@@ -13,6 +13,8 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr int ProgressTitle = 24001;
+const Bytes GroupNames = Key({AccessPrivileges, 14}), Rules = Key({14}),
+            DefaultPassword = Key({AccessPrivileges, 5, 3}), FormatsKey = Key({FileInformation, 13});
 constexpr size_t LongestFieldName = 60;
 const Bytes ConvertedFrom = Key({FileInformation, 78}); // the name of the old file
 
@@ -49,13 +51,31 @@ bool hasLongNames(const Former &former) {
     });
 }
 
+bool copyThere(Former &former, const Bytes &key) {
+    FileSlot to = former.document.write();
+    return !DBKeyExists(former.old, key) || DBMakeCopy(former.old, key, to, key, true);
+}
+
 // Records, pictures and fonts are kept as they always were.
 bool copyUnchanged(Former &former) {
     FileSlot to = former.document.write();
-    for (const Bytes &key : {Key({RecordData}), Key({GraphicItems}), Key({FontTable}), Key({SerialCounter}),
-                             Key({FileInformation, 6}), Key({FileInformation, 252})})
-        if (DBKeyExists(former.old, key) && !DBMakeCopy(former.old, key, to, key, true)) return false;
-    return true;
+    for (const Bytes &key :
+         {Key({RecordData}), Key({GraphicItems}), Key({FontTable}), Key({SerialCounter}), GroupNames,
+          Key({FileInformation, 1}), Key({FileInformation, 6}), Key({FileInformation, 252})})
+        if (!copyThere(former, key)) return false;
+    WindowStateRecord window;
+    if (!DBGetRecord(to, Key({FileInformation, 6}), window)) return true;
+    window.flags |= 0x02000000;
+    window.unused = 0;
+    return bool(DBPutRecord(to, Key({FileInformation, 6}), window));
+}
+
+// Which groups may see what.
+Failure copyRules(Former &former) {
+    for (const Bytes &place : {FormerKeys::Fields, FormerKeys::Layouts})
+        for (const Bytes &key : former.keysBelow(place))
+            if (!copyThere(former, place + key + Rules)) return engineFailure(former.document.title());
+    return {};
 }
 
 // Old entries have the password itself, scrambled.
@@ -71,18 +91,43 @@ Text unscrambled(std::string_view scrambled) {
     return text;
 }
 
-Failure convertPasswords(Former &former) {
+struct FormerPassword {
+    Bytes key;
+    uint16_t privileges = 0;
+    Text password;
+};
+
+// Those with all rights first: no file may be without.
+Answer<std::vector<FormerPassword>> readPasswords(Former &former) {
+    std::vector<FormerPassword> all;
     for (const Bytes &key : former.keysBelow(FormerKeys::Passwords)) {
         const Bytes stored = former.read(FormerKeys::Passwords + key + Key({1}));
         ByteReader in(stored);
         in.skip(1);
-        uint16_t privileges = in.u16();
-        const Text password = unscrambled(in.pstr());
+        FormerPassword one{key, in.u16(), {}};
+        one.password = unscrambled(in.pstr());
         if (!in.ok()) return Failure(Fail::RightsDamaged, {}, former.document.title());
-        if (privileges & PrivilegePrint) privileges |= PrivilegeExport;
-        if (privileges & PrivilegeDesignLayouts) privileges |= PrivilegeDefineValueLists;
-        if (const Answer<Bytes> added = addPassword(former.document, password, privileges); !added)
-            return added.failure();
+        if (one.privileges & PrivilegePrint) one.privileges |= PrivilegeExport;
+        if (one.privileges & PrivilegeDesignLayouts) one.privileges |= PrivilegeDefineValueLists;
+        all.push_back(std::move(one));
+    }
+    std::ranges::stable_partition(
+        all, [](const FormerPassword &one) { return one.privileges & PrivilegeFullAccess; });
+    return all;
+}
+
+Failure convertPasswords(Former &former) {
+    const Answer<std::vector<FormerPassword>> all = readPasswords(former);
+    if (!all) return all.failure();
+    const Bytes usual = former.read(DefaultPassword);
+    for (const FormerPassword &one : *all) {
+        const std::vector<Bytes> groups = former.keysBelow(FormerKeys::Passwords + one.key + Rules);
+        const Answer<Bytes> added = addPassword(former.document, one.password, one.privileges, groups);
+        const bool isSecond = added.failure().code == Fail::PasswordsDiffer; // the first one counted
+        if (!added && !isSecond) return added.failure();
+        if (added && one.key == usual)
+            if (Failure failure = setDefaultPassword(former.document, *added)) return failure;
+        former.converted();
     }
     return {};
 }
@@ -91,12 +136,26 @@ Failure convert(Former &former) {
     Action action;
     if (!copyUnchanged(former)) return engineFailure(former.document.title());
     using Convert = Failure (*)(Former &);
-    for (const Convert step : {convertFields, convertLayouts, convertScripts, convertPasswords})
+    for (const Convert step :
+         {convertFields, convertLayouts, convertScripts, copyRules, convertPasswords, convertDictionaries})
         if (Failure failure = step(former)) return failure;
+    if (Failure failure = convertSettings(former, {})) return failure;
     FileSlot to = former.document.write();
     if (!DBPut(to, ConvertedFrom, fs::path(former.path).filename().string())) return engineFailure();
     if (Failure failure = rebuildDependencies(former.document)) return failure;
     return action.commit();
+}
+
+// They count from the opening of a file on, and formulas are read with them.
+Answer<Document *> createWithFormats(const std::string &path, const IntlFormats &formats) {
+    const Answer<Document *> empty = createDocument(path);
+    if (!empty) return empty;
+    if (Failure failure = closeDocument(**empty, true)) return failure;
+    {
+        FileSlot file;
+        if (!DBOpenFile(file, path, false) || !DBPutRecord(file, FormatsKey, formats)) return engineFailure();
+    }
+    return openUnasked(path);
 }
 
 // A document counts the records that are added while it is open.
@@ -130,26 +189,6 @@ bool continueAt(Document &document, const Bytes &tree, const Bytes &key) {
            (last.empty() || DBPut(file, counter, last));
 }
 
-Bytes convertReference(Former &former, std::string_view record) {
-    ByteReader in(record.substr(0, FormerReferenceSize));
-    in.skip(2);
-    const bool hasPath = in.u32() == 1;
-    const Text name = in.pstr();
-    if (name.size() % 2 == 0) in.skip(1);
-    const Text folder = hasPath ? in.pstr() : Text();
-    if (!in.ok() || name.empty()) return {};
-    if (const auto known = former.files.find(name); known != former.files.end())
-        return shareItem(former.document, ItemStore::FileReferences, known->second).valueOr({});
-    const std::string place =
-        folder.empty() ? fs::path(former.path).parent_path().string() : toQString(folder).toStdString();
-    Item item =
-        fileReference(fs::path(place) / nameToday(toQString(name).toStdString()), folderOf(former.document));
-    item.push_back({"MARI", ByteWriter().pstr(name).bytes()}); // where it has not been converted yet
-    const Answer<Bytes> key = addItem(former.document, ItemStore::FileReferences, item);
-    if (key) former.files[name] = *key;
-    return key.valueOr({});
-}
-
 std::string nameToday(const std::string &name) {
     const size_t size = name.size();
     const bool former =
@@ -165,16 +204,21 @@ Answer<std::string> convertFormer(const std::string &path) {
     if (!DBOpenFile(old, path, true)) return engineFailure(title);
     ReplacingFile file(place);
     if (Failure failure = file.begin()) return failure;
-    const Answer<Document *> made = createDocument(file.path());
-    if (!made) return made.failure();
+    const Answer<Document *> made = createWithFormats(file.path(), formatsToday(old));
+    if (!made) return file.named(made.failure());
     Former former{old, **made, path};
-    const std::unique_ptr<Progress> progress = questions().progress(ProgressTitle, 0, false);
+    int64_t total = 0, done = 0;
+    for (const Bytes &place :
+         {FormerKeys::Fields, FormerKeys::Layouts, FormerKeys::Scripts, FormerKeys::Passwords})
+        total += int64_t(former.keysBelow(place).size());
+    const std::unique_ptr<Progress> progress = questions().progress(ProgressTitle, total, false);
+    former.converted = [&] { progress->step(++done); };
     Failure failure = hasLongNames(former) ? Failure(Fail::Number(2001), {}, title) : convert(former);
     const Failure closing = closeDocument(**made, true);
     if (!failure) failure = closing;
     if (!failure) failure = countRecords(file.path(), former.keysBelow(Key({RecordData})).size());
     if (!failure) failure = file.commit();
-    if (failure) return failure;
+    if (failure) return file.named(failure);
     return place;
 }
 

@@ -6,6 +6,7 @@
 #include "runtime/layouts/layouts.h"
 #include "runtime/upkeep/former.h"
 
+#include <functional>
 #include <map>
 
 namespace upkeep {
@@ -23,6 +24,7 @@ struct Former {
     std::string path;                       // of the old one
     std::map<Bytes, Bytes> valueLists = {}; // made from those of single fields, by field
     std::map<Text, Bytes> files = {};       // references to related files, by name
+    std::function<void()> converted = [] {}; // one more of the things that people made
 
     std::vector<Bytes> keysBelow(const Bytes &place) const;
     Bytes read(const Bytes &key) const; // of any length; empty when there is nothing
@@ -34,9 +36,15 @@ Failure convertScripts(Former &former);
 
 // New keys in the tree begin at this one, so that whatever names it still does.
 bool continueAt(Document &document, const Bytes &tree, const Bytes &key);
-// A reference in the former way, with its name and perhaps its path, that begins there in a record. Empty for
-// none.
-Bytes convertReference(Former &former, std::string_view record);
+// A reference in the former way that begins there in a record, as one of today's; empty for none. Each call
+// has a reference to it.
+Bytes convertReference(Former &former, std::string_view record, const Text &zone = {});
+// `home`: of a script, or nothing for the file's own ones.
+Failure convertSettings(Former &former, const Bytes &home);
+Failure convertDictionaries(Former &former);
+IntlFormats formatsToday(FileSlot &old);
+Text importType(size_t number); // empty for an unknown one
+Text exportType(size_t number);
 // Steps of scripts and buttons alike.
 void convertStep(uint16_t &code, uint32_t &options, Bytes &name);
 

@@ -1,9 +1,15 @@
 #include "runtime/upkeep/former.h"
 
+#include "runtime/documents/references.h"
 #include "runtime/documents/rights.h"
 #include "runtime/documents/schema.h"
 #include "runtime/documents/scripts.h"
+#include "runtime/exchange/export.h"
+#include "runtime/exchange/import.h"
+#include "runtime/formulas/former.h"
 #include "runtime/layouts/layouts.h"
+#include "runtime/pages/setup.h"
+#include "runtime/records/sorting.h"
 #include "tools/tbmake/maker.h"
 
 #include <QTemporaryDir>
@@ -177,6 +183,106 @@ TEST_F(FormerFiles, HadAValueListForEachField) {
     EXPECT_EQ(lists[0].values, "Nuovo\rPagato");
     const layouts::Layout form = *layouts::loadLayout(*document, layouts::layoutNames(*document)[0].key);
     EXPECT_EQ(form.objects[0].data.field.valueList, lists[0].key);
+}
+
+TEST_F(FormerFiles, CalledSomeFunctionsOtherwise) {
+    const IntlFormats &formats = SystemFormats();
+    const char *const cases[][2] = {
+        {"Parte (Nome; 1; 2) & parte(Nome; 3; 1)", "Estrai (Nome; 1; 2) & Estrai(Nome; 3; 1)"},
+        {"Posizione (Nome; \"a)\"; 1)", "Posizione (Nome; \"a)\"; 1; 1)"},
+        {"ValoreAttualeNetto (Se (A; \"x;\"; 2); Valori)", "ValoreAttualeNetto (Valori; Se (A; \"x;\"; 2))"},
+        {"Data (1; 12; 1998) + Data(Giorno (D); Mese (D); 2000)",
+         "Data (12; 1; 1998) + Data(Mese (D); Giorno (D); 2000)"},
+        {"\"Parte (1)\" & Parte", "\"Parte (1)\" & Parte"}};
+    for (const auto &[then, now] : cases) {
+        EXPECT_EQ(formulas::formulaToday(then, formats).text, now);
+        EXPECT_TRUE(EqualString(formulas::formulaThen(now, formats), then)) << then;
+    }
+    EXPECT_TRUE(formulas::formulaToday("Sommario (Totale; Stato)", formats).isUnstored);
+    for (const char *broken : {"Parte (", "Parte (1; \"", ")))", "", "((Data(1;2;3)"})
+        formulas::formulaToday(broken, formats);
+}
+
+// What the file and its scripts remembered, and files that steps named.
+TEST_F(FormerFiles, KeepTheirSettings) {
+    ASSERT_EQ(
+        maker::make("value list Stati\n  Nuovo\n  Pagato\nfield Nome text\nfield Stato text\n  in Stati\n"
+                    "layout Scheda\n  body 90\n    field Stato 1 1 90 20\n"
+                    "script Ordina\n  sort by Nome down Stato\n  perform find Nome Anna\n"
+                    "table Nome | Stato\n  Anna | Nuovo\n",
+                    at("today/Stati.TB3")),
+        "");
+    ASSERT_EQ(maker::makeFormer(at("today/Stati.TB3"), at("Stati.TB")), "");
+    const Bytes nome = Key({1}), stato = Key({2});
+    {
+        FileSlot file;
+        ASSERT_TRUE(DBOpenFile(file, at("Stati.TB"), false));
+        const auto entry = [](unsigned flags, const Bytes &field, unsigned chosen = 0) {
+            return ByteWriter().u8(0).u8(flags).u8(0).pstr(field, 8).u8(chosen).bytes();
+        };
+        DBPut(file, Key({SortSpecification, 1}), entry(4, stato));
+        DBPut(file, Key({SortSpecification, 2}), entry(2, nome));
+        DBPut(file, Key({FileInformation, 9}), Bytes("\3\2\1\1\1\2\0", 7));
+        DBPut(file, Key({ImportOrder, 1, 1}), entry(0, stato, 1));
+        DBPut(file, Key({ImportOrder, 2, 1}), entry(0, nome, 0));
+        DBPut(file, Key({ExportOrder, 1, 1}), entry(0, nome, 0));
+        DBPut(file, Key({ExportOrder, 1, 2}), entry(0, stato, 1));
+        Bytes setup(205, '\0');
+        setup[134 + 33] = 4, setup[134 + 36] = char(0x94), setup[134 + 44] = 2, setup[134 + 46] = 8,
+                    setup[134 + 54] = 3;
+        DBPut(file, Key({FileInformation, 2}), setup);
+        // A dictionary, and a script's step that names a file by an item.
+        DBPut(file, Key({FileInformation, 11, 1}), Bytes(15, '\0'));
+        Bytes reference = ByteWriter().u8(0).u16(0).u32(1).pstr("MIO.DIC").pstr("C:\\DATI\\").bytes();
+        DBPut(file, Key({FileInformation, 11, 3}), reference);
+        const Bytes item = Key({FieldCatalogue, 31, 5, 7});
+        Bytes spec(363, '\0');
+        spec.replace(260, 6, Bytes("\0\0\0\0\0\1", 6));
+        const Bytes name = ByteWriter().pstr("Altro.TB").u8(0).pstr("C:\\DATI\\").bytes();
+        spec.replace(266, name.size(), name);
+        ItemHeader header;
+        header.parts = {{{'S', 'P', 'E', 'C'}, 363}, {{'R', 'P', 'T', 'H'}, 9}};
+        DBPutRecord(file, item + Key({1}), header);
+        DBBigPut(file, item + itemPartKey("SPEC"), spec);
+        DBBigPut(file, item + itemPartKey("RPTH"), ":Altro.TB");
+        Bytes byItem = ByteWriter().u16(0).u32(0).pstr("Altro.TB").bytes();
+        byItem.resize(122);
+        byItem += "EXFS" + ByteWriter().pstr(Key({7})).bytes();
+        byItem.resize(134);
+        DBPut(file, Key({ScriptKeys, 5, 1, 5}) + stepKey(2),
+              ByteWriter().u8(Step::OpenFile).u16(8).pstr({}, 6).raw(byItem).pstr({}).bytes());
+    }
+    Document *document = openDocument(at("Stati.TB")).valueOr(nullptr);
+    ASSERT_TRUE(document);
+    records::SortOrder order = records::sortOrder(*document);
+    ASSERT_EQ(order.size(), 2u);
+    EXPECT_EQ(order[0].order, records::SortField::ByList);
+    EXPECT_EQ(order[0].valueList, valueLists(*document).at(0).key);
+    EXPECT_EQ(order[1].order, records::SortField::Down);
+    const exchange::ImportSettings in = exchange::importSettings(*document);
+    EXPECT_EQ(in.type, "COMS");
+    EXPECT_TRUE(in.replaces && in.splits);
+    EXPECT_EQ(exchange::exportSettings(*document).type, "SYLK");
+    EXPECT_EQ(exchange::importOrder(*document), (exchange::ImportOrder{{stato, true}, {nome, false}}));
+    ASSERT_EQ(exchange::exportOrder(*document).fields.size(), 1u);
+    EXPECT_EQ(exchange::exportOrder(*document).fields[0].field.field, stato);
+    const pages::Setup setup = pages::setupOf(*document);
+    EXPECT_EQ(std::tuple(setup.width, setup.height, setup.print.portrait, setup.print.copies),
+              std::tuple(842, 1191, false, 3));
+    FileSlot slot = document->read();
+    StoredDictionarySettings dictionaries;
+    ASSERT_TRUE(DBGetRecord(slot, Key({FileInformation, 11}), dictionaries));
+    EXPECT_EQ(dictionaries.user.name, "MIO.DIC");
+    EXPECT_EQ(dictionaries.user.folder, "C:\\DATI\\");
+
+    const Script script = *loadScript(*document, scriptByName(*document, "Ordina"));
+    ASSERT_EQ(script.steps.size(), 3u);
+    EXPECT_EQ(fileReferenceName(*document, script.steps[2].file), "Altro.TB3");
+    const Bytes home = Key({ScriptKeys, 5}) + script.key;
+    order = records::readSortOrder(slot, home + Key({SortSpecification}));
+    ASSERT_EQ(order.size(), 2u);
+    EXPECT_EQ(order[1].field.field, stato);
+    EXPECT_TRUE(DBKeyExists(slot, home + Key({FindRequests})));
 }
 
 } // namespace

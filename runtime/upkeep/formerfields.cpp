@@ -1,4 +1,5 @@
 // Fields had their own value lists and named the files of their lookups themselves.
+#include "runtime/formulas/former.h"
 #include "runtime/upkeep/former_data.h"
 
 #include "platform/resources/resources.h"
@@ -96,10 +97,20 @@ private:
             std::string_view(stored).substr(std::min<size_t>(25, stored.size()));
         const Text file = reference.size() > 6 ? ByteReader(reference.substr(6)).pstr() : Text();
         const Text own = toText(QString::fromStdString(m_former.path.substr(m_former.path.rfind('/') + 1)));
-        if (!EqualString(file, own)) relationship.file = convertReference(m_former, reference);
+        if (!EqualString(file, own)) relationship.file = relatedFile(file, reference);
         const Answer<Bytes> key = relate(relationship, file.substr(0, file.rfind('.')));
         if (key) m_entry.lookup.relationship = *key;
         return key.failure();
+    }
+
+    // Lookups from files of one name share its reference.
+    Bytes relatedFile(const Text &name, std::string_view reference) {
+        const auto known = m_former.files.find(name);
+        if (known != m_former.files.end())
+            return shareItem(m_former.document, ItemStore::FileReferences, known->second).valueOr({});
+        const Bytes key = convertReference(m_former, reference);
+        if (!key.empty()) m_former.files[name] = key;
+        return key;
     }
 
     // One relationship serves all lookups that match the same fields of the same file.
@@ -139,9 +150,11 @@ Failure convertFormula(Former &former, const Bytes &field) {
     Answer<FieldEntry> entry = readField(former.document, field);
     if (!entry || !entry->definition.isCalculation()) return entry.failure();
     const Bytes typed = former.read(FormerKeys::Fields + field + Formula);
+    const formulas::FormerFormula today = formulas::formulaToday(typed, former.document.formats());
+    if (today.isUnstored) entry->definition.storageKind = FieldDefinition::Calculation;
     formulas::Formula formula;
-    if (formulas::compile(former.document, typed, formula, field, formulas::Names::Former))
-        formula = {typed, Bytes("\5\0", 2)};
+    if (formulas::compile(former.document, today.text, formula, field, formulas::Names::Former))
+        formula = {today.text, Bytes("\5\0", 2)};
     entry->formula = {formula.text, formula.code};
     return writeField(former.document, field, *entry);
 }
@@ -156,6 +169,7 @@ Failure convertFields(Former &former) {
         if (!continueAt(former.document, Key({FieldCatalogue}), field)) return engineFailure();
         const Answer<Bytes> added = addField(former.document, *entry);
         if (!added) return added.failure();
+        former.converted();
     }
     for (const Bytes &field : fields)
         if (Failure failure = convertFormula(former, field)) return failure;

@@ -1,6 +1,7 @@
 // Layouts had objects of 24 bytes, whose colours were places in a palette.
 #include "runtime/upkeep/former_data.h"
 
+#include "platform/resources/resources.h"
 #include "platform/toolbox/colours.h"
 
 #include <algorithm>
@@ -80,18 +81,33 @@ DateFormat dateFormat(ByteReader &in) {
     in.skip(1);
     for (uint8_t &element : format.elements)
         element = in.u8();
-    in.skip(4);
+    std::array<int, 4> between;
+    for (int &index : between)
+        index = in.i8();
     const char separator = flags & 0x08 ? '-' : flags & 0x10 ? '.' : flags & 0x20 ? ' ' : '/';
     format.separator = uint8_t(separator);
     format.monthPadding = format.dayPadding = flags & 0x02 ? 1 : 0;
     format.form = flags & 0x01 ? 0 : 1;
-    if (format.form) format.texts[1] = format.texts[2] = Text(1, separator);
+    if (!format.form) return format;
+    constexpr int Separators = 403;
+    const auto &usual = SystemNames().separators;
+    if (flags & 0x80) {
+        for (size_t i = 0; i < between.size(); ++i)
+            format.texts[i + 1] = resources::GetIndString(Separators, between[i] + 1).substr(0, 7);
+    } else if (flags & 0x04) {
+        if (format.elements[0]) format.texts[0] = usual[0], format.texts[1] = usual[1];
+        format.texts[2] = usual[2];
+        if (format.elements[3]) format.texts[3] = usual[3], format.texts[4] = usual[4];
+    } else {
+        format.texts[1] = format.texts[2] = Text(1, separator);
+    }
     return format;
 }
 
 TimeFormat timeFormat(ByteReader &in) {
     TimeFormat format;
     format.flags = uint16_t(in.u8() << 8 | 0x80);
+    format.hourPadding = SystemFormats().hourZero;
     format.minutePadding = 1;
     in.skip(2);
     format.separator = in.u8();
@@ -171,9 +187,12 @@ private:
     }
 
     void convertField(LaidObject &object, ByteReader &in, uint16_t options) {
-        in.skip(2);
+        object.displayStyle = in.u8();
+        in.skip(1);
         object.repetitions = in.i16();
-        const Bytes record = read(Key({3}) + in.pstr(6));
+        const Bytes key = in.pstr(6), record = read(Key({3}) + key);
+        if (const Bytes order = read(Key({20}) + key); !order.empty())
+            fromStored(order, object.data.tabOrder);
         object.fieldOptions = in.u8() & 3;
         if ((options & 0x0C04) == 4) object.options |= 1;
         ByteReader format(record);
@@ -182,6 +201,7 @@ private:
         GetFieldDefinition(m_former.document, object.field, definition);
         object.storageKind = definition.storageKind;
         object.dataType = definition.dataType;
+        showRepetitions(object, definition);
         FieldFormat &field = object.data.field;
         field.box = attributes(format);
         field.borders = format.u8();
@@ -210,6 +230,17 @@ private:
             field.valueList = list->second;
     }
 
+    // A field repeats as often as it is shown.
+    void showRepetitions(const LaidObject &object, const FieldDefinition &definition) {
+        const int shown = std::abs(object.repetitions);
+        if (shown <= 1 || shown <= definition.repetitions) return;
+        Answer<FieldEntry> entry = readField(m_former.document, object.field);
+        if (!entry) return;
+        entry->definition.options |= Repeating;
+        entry->definition.repetitions = uint16_t(shown);
+        writeField(m_former.document, object.field, *entry);
+    }
+
     void convertText(LaidObject &object, ByteReader &in, uint16_t options) {
         object.textFlags = in.u16();
         if (options & 4) {
@@ -224,9 +255,12 @@ private:
         ByteReader format(record);
         if (!record.empty()) object.data.field.text = textFormat(format, paragraph);
         const bool merges = object.textFlags & layouts::Merges;
-        if (merges && !format.atEnd()) {
-            object.data.field.date = dateFormat(format);
-            object.data.field.time = timeFormat(format);
+        if (merges) {
+            const DefaultTextFormat usual = layouts::defaultFormats(m_former.document);
+            FieldFormat &field = object.data.field;
+            field.number = usual.number;
+            field.date = format.atEnd() ? usual.date : dateFormat(format);
+            field.time = format.atEnd() ? usual.time : timeFormat(format);
         }
         FileSlot old = m_former.old;
         if (Answer<FieldValue> value =
@@ -285,6 +319,7 @@ Failure convertLayouts(Former &former) {
         Layout layout = Converter(former, key).convert();
         if (!continueAt(former.document, FormerKeys::Layouts, key)) return engineFailure();
         if (Failure failure = layouts::saveLayout(former.document, layout)) return failure;
+        former.converted();
     }
     return {};
 }

@@ -11,14 +11,47 @@ namespace {
 constexpr uint32_t HasReference = 0x0808;
 constexpr size_t NamePlace = 3, NameWidth = 16;
 constexpr int LastOfBefore = 87, Inserted = 25; // codes behind it have moved
+enum { Replaces = 15, ReplacesBySerials = 58 }; // one step today
 
 const char *const ImportTypes[] = {"ALL ", "TBPR", "TABS", "COMS", "SYLK", "DBF ",
                                    "DIF ", "WKS ", "BASC", "MRGE", "DAM "};
 const char *const ExportTypes[] = {"TABS", "COMS", "SYLK", "DBF ", "DIF ", "WKS ", "BASC", "MRGE", "EDTN"};
 
-template <size_t Count> Text typeOf(const char *const (&types)[Count], const Text &stored) {
-    const size_t number = stored.empty() ? Count : uint8_t(stored[0]);
+template <size_t Count> Text typeOf(const char *const (&types)[Count], size_t number) {
     return number < Count ? Text(types[number]) : Text();
+}
+
+// What a step keeps beside itself, with the files that it named in there.
+void convertParameters(Former &former, Step &step) {
+    Bytes &data = step.parameters;
+    const auto takeFile = [&](size_t place) {
+        if (data.size() < place + FormerReferenceSize) return;
+        step.file = convertReference(former, std::string_view(data).substr(place));
+        if (!step.file.empty()) step.options |= Step::HasFile;
+    };
+    if (step.code == Step::SendMessage) {
+        takeFile(0);
+        data.erase(0, FormerReferenceSize);
+    } else if (step.code == Step::SendMail) {
+        constexpr size_t Recipient = 265, File = 3 * (Recipient + 9), Kept = 6, FieldWidth = 8;
+        if (data.size() < 3 * Recipient) return;
+        for (size_t i = 0; i < 3; ++i) { // each has one choice more, and longer keys
+            data.insert(i * (Recipient + 9) + 1, 1, '\0');
+            data.insert(i * (Recipient + 9) + 10, 8, '\0');
+        }
+        takeFile(File);
+        if (data.size() < File + FormerReferenceSize + FieldWidth) return;
+        data.erase(File + Kept, FormerReferenceSize - Kept);
+        data.insert(File + Kept + FieldWidth, 8, '\0');
+    } else if (step.code == Step::ExchangeData) {
+        constexpr size_t Topic = 132, Command = 268, CommandToday = 264;
+        if (data.size() < Command + 2) return;
+        const bool isFile = ByteReader(std::string_view(data).substr(Topic)).u16() == 1;
+        if (isFile) takeFile(Topic + 2);
+        data.erase(CommandToday, Command - CommandToday);
+        const bool fromField = ByteReader(std::string_view(data).substr(CommandToday)).u16() == 0;
+        if (fromField) data.append(8, '\0');
+    }
 }
 
 Step convertOne(Former &former, const Bytes &script, std::string_view stored, bool &repeats) {
@@ -29,9 +62,12 @@ Step convertOne(Former &former, const Bytes &script, std::string_view stored, bo
     step.options = in.u16();
     if (!in.atEnd()) step.name = in.pstr();
     if (step.options & HasReference && stored.size() >= 9) {
-        step.file = convertReference(former, stored.substr(9));
+        const std::string_view zone = stored.substr(std::min(stored.size(), 9 + FormerReferenceSize));
+        step.file =
+            convertReference(former, stored.substr(9), zone.empty() ? Text() : ByteReader(zone).pstr());
         step.options = (step.options & ~0x0800u) | Step::HasFile;
     }
+    if (code == Step::Pause) step.options |= Step::HasParameters;
     if (step.options & Step::HasParameters) {
         // Behind the name, where the step has one.
         const bool behind = stored.size() > NamePlace + NameWidth;
@@ -39,14 +75,31 @@ Step convertOne(Former &former, const Bytes &script, std::string_view stored, bo
         step.parameters = former.read(FormerKeys::Scripts + script + Key({7}) + key);
         if (behind && !(step.options & Step::InField)) step.options |= Step::ParametersBehindName;
     }
+    step.code = uint8_t(code);
+    convertParameters(former, step);
+    if (code == Replaces || code == ReplacesBySerials) {
+        Replacement replacement;
+        replacement.kind = code == Replaces ? Replacement::Contents : Replacement::Serials;
+        step.parameters = toStored(replacement);
+        step.options |= 0x40000000;
+        code = Step::Replace;
+    }
     if (code == Step::PerformScript) {
         repeats =
             step.options & Step::PerformsOthers && !(step.options & Step::HasFile) && step.name == script;
         step.options |= repeats ? 0x80210000 : 0x00200000;
         if (repeats) code = Step::EndLoop;
     }
-    if (code == Step::ImportRecords && !step.name.empty()) step.name = typeOf(ImportTypes, step.name);
-    if (code == Step::ExportRecords && !step.name.empty()) step.name = typeOf(ExportTypes, step.name);
+    if (code == Step::OpenFile) step.options |= 0x00200000;
+    if (code == Step::ImportRecords && !step.name.empty()) step.name = importType(uint8_t(step.name[0]));
+    if (code == Step::ExportRecords && !step.name.empty()) {
+        step.name = exportType(uint8_t(step.name[0]));
+        step.options |= 0x00400000;
+    }
+    if (code == Step::SaveCopy) {
+        step.options |= 0x00400000;
+        if (stored.size() > 4) step.name = stored.substr(4, 1);
+    }
     convertStep(code, step.options, step.name);
     step.code = uint8_t(code);
     return step;
@@ -68,6 +121,14 @@ void makeLoops(std::vector<Step> &steps, std::vector<size_t> repeating) {
 }
 
 } // namespace
+
+Text importType(size_t number) {
+    return typeOf(ImportTypes, number);
+}
+
+Text exportType(size_t number) {
+    return typeOf(ExportTypes, number);
+}
 
 void convertStep(uint16_t &code, uint32_t &options, Bytes &name) {
     const auto become = [&](int other, int value, uint32_t set) {
@@ -165,6 +226,8 @@ Failure convertScripts(Former &former) {
         makeLoops(script.steps, repeating);
         if (!continueAt(former.document, FormerKeys::Scripts, key)) return engineFailure();
         if (Failure failure = saveScript(former.document, script)) return failure;
+        if (Failure failure = convertSettings(former, place)) return failure;
+        former.converted();
     }
     return convertOpening(former);
 }

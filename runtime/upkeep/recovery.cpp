@@ -16,34 +16,40 @@ namespace {
 constexpr int ProgressTitle = 517, Texts = 517, DamagedSuffix = 10;
 constexpr int64_t Parts = 100;
 
-// "Bottega danneggiato.TB3"
+// "Bottega danneggiato.TB3". One that is the same file was made by a program that died in here.
 std::string nameForDamaged(const std::string &path) {
     const fs::path file(path);
     const std::string stem =
         file.stem().string() + toQString(resources::GetIndString(Texts, DamagedSuffix)).toStdString();
     fs::path free = file.parent_path() / (stem + file.extension().string());
     std::error_code error;
-    for (int number = 2; fs::exists(fs::symlink_status(free, error)); ++number)
+    for (int number = 2; fs::exists(fs::symlink_status(free, error)) && !isSameFile(free, path); ++number)
         free = file.parent_path() / (stem + ' ' + std::to_string(number) + file.extension().string());
     return free;
 }
 
-// Its second name comes before it loses the first one. What it did not finish to write goes with it, and must
-// not be played into the new file.
+std::string journalOf(const std::string &path) {
+    return path + "-journal";
+}
+
+// The damaged file and what it did not finish to write get second names before they lose the first ones. File
+// systems without those rename them.
 bool setAside(const std::string &path, const std::string &damaged) {
-    if (link(path.c_str(), damaged.c_str()) != 0 && std::rename(path.c_str(), damaged.c_str()) != 0)
-        return false;
-    const std::string journal = path + "-journal";
-    return std::rename(journal.c_str(), (damaged + "-journal").c_str()) == 0 || errno == ENOENT;
+    unlink(journalOf(damaged).c_str());
+    unlink(damaged.c_str());
+    const auto name = [](const std::string &from, const std::string &to) {
+        return link(from.c_str(), to.c_str()) == 0 || std::rename(from.c_str(), to.c_str()) == 0;
+    };
+    return (name(journalOf(path), journalOf(damaged)) || errno == ENOENT) && name(path, damaged);
 }
 
 void putBack(const std::string &path, const std::string &damaged) {
-    std::rename((damaged + "-journal").c_str(), (path + "-journal").c_str());
-    std::error_code error;
-    if (fs::exists(path, error))
-        unlink(damaged.c_str());
-    else
-        std::rename(damaged.c_str(), path.c_str());
+    for (const auto &[first, second] : {std::pair(path, damaged), {journalOf(path), journalOf(damaged)}}) {
+        if (access(first.c_str(), F_OK) == 0)
+            unlink(second.c_str());
+        else
+            std::rename(second.c_str(), first.c_str());
+    }
 }
 
 } // namespace

@@ -101,7 +101,8 @@ TEST_F(Recovery, SavesTheRecordsOfAllOtherPages) {
     const Bytes whole = read(path("Prova.TB3"));
     std::mt19937 random(7);
     const auto below = [&](size_t limit) { return size_t(random()) % limit; };
-    for (int round = 0; round < 15; ++round) {
+    const char *more = std::getenv("RECOVERY_ROUNDS");
+    for (int round = 0; round < (more ? std::atoi(more) : 15); ++round) {
         Bytes bytes = whole;
         int pages = 1 + int(below(3));
         for (int i = 0; i < pages; ++i) {
@@ -154,6 +155,71 @@ TEST_F(Recovery, LeavesWhatItCannotSave) {
     const QuestionsScope scope(stops);
     EXPECT_EQ(recoverFile(path("Prova.TB3")).failure().code, Fail::Stopped);
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path().toStdString()), {}), 2);
+}
+
+// Nobody gets more rights by the loss of some.
+TEST_F(Recovery, KeepsPasswordsOrStaysClosed) {
+    const Bytes First = Key({AccessPrivileges, 5}), Second = Key({SecondPasswords}), Entries = Key({5}),
+                Check = Key({2});
+    const auto damaged = [&](const std::function<void(FileSlot &)> &damage) {
+        fs::remove(path("Chiavi.TB3"));
+        EXPECT_EQ(maker::make("field Nome text\nlayout Scheda\n  body 20\n", path("Chiavi.TB3")), "");
+        Document *document = openDocument(path("Chiavi.TB3")).valueOr(nullptr);
+        Action action;
+        const bool made = addPassword(*document, "capo", PrivilegeFullAccess) &&
+                          addPassword(*document, "ospite", PrivilegeOpen);
+        EXPECT_TRUE(made && !action.commit());
+        EXPECT_FALSE(closeDocument(*document));
+        {
+            FileSlot file;
+            EXPECT_TRUE(DBOpenFile(file, path("Chiavi.TB3"), false));
+            damage(file);
+        }
+        const Answer<Recovered> recovered = recoverFile(path("Chiavi.TB3"));
+        EXPECT_TRUE(recovered);
+        return recovered.valueOr({}).mended.notes;
+    };
+    const auto rights = [&](const char *password) {
+        Answers answers;
+        const QuestionsScope scope(answers);
+        Document *document = openDocument(path("Chiavi.TB3"), {.password = password}).valueOr(nullptr);
+        const int privileges = document ? document->privileges() : 0;
+        if (document) closeDocument(*document);
+        return privileges;
+    };
+    const Bytes one = Key({1}), two = Key({2}), record = Key({1});
+    const auto spoil = [&](FileSlot &file, const Bytes &place, const Bytes &key) {
+        DBPut(file, place + Entries + key + record, "?");
+    };
+
+    EXPECT_EQ(damaged([&](FileSlot &file) { DBDelete(file, First); }), std::vector<Text>());
+    EXPECT_EQ(rights("capo"), PrivilegeFullAccess);
+    EXPECT_EQ(rights("ospite"), PrivilegeOpen);
+    EXPECT_EQ(rights(""), 0);
+
+    // Of either place something is gone.
+    EXPECT_EQ(damaged([&](FileSlot &file) { spoil(file, First, one), spoil(file, Second, two); }).size(), 1u);
+    EXPECT_EQ(rights("capo"), PrivilegeFullAccess);
+    EXPECT_EQ(rights("ospite"), PrivilegeOpen);
+
+    // More rights than the other place tells of.
+    damaged([&](FileSlot &file) {
+        PasswordEntry entry;
+        EXPECT_TRUE(DBGetRecord(file, First + Entries + two + record, entry));
+        entry.privileges = AllPrivileges;
+        DBPutRecord(file, First + Entries + two + record, entry);
+        DBDelete(file, Second + Check);
+    });
+    EXPECT_EQ(rights("ospite"), PrivilegeOpen);
+
+    // All are gone.
+    EXPECT_EQ(damaged([&](FileSlot &file) {
+                  for (const Bytes &place : {First, Second})
+                      spoil(file, place, one), spoil(file, place, two);
+              }).size(),
+              1u);
+    for (const char *password : {"capo", "ospite", ""})
+        EXPECT_EQ(rights(password), 0) << password;
 }
 
 // Killed anywhere: the file under its name is the damaged one or the whole new one, and nothing is lost.

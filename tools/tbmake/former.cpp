@@ -3,8 +3,10 @@
 
 #include "platform/toolbox/colours.h"
 #include "runtime/documents/schema.h"
+#include "runtime/formulas/former.h"
 #include "runtime/formulas/formulas.h"
 #include "runtime/layouts/layouts.h"
+#include "runtime/records/sorting.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -43,8 +45,9 @@ public:
 
     void write() {
         FileSlot source = m_from.read();
-        for (const Bytes &key : {Key({RecordData}), Key({GraphicItems}), Key({FontTable}),
-                                 Key({SerialCounter}), Key({FileInformation, 6})})
+        for (const Bytes &key :
+             {Key({RecordData}), Key({GraphicItems}), Key({FontTable}), Key({SerialCounter}),
+              Key({FileInformation, 6}), Key({FileInformation, 13}), Key({AccessPrivileges, 14})})
             if (DBKeyExists(source, key)) check(DBMakeCopy(source, key, m_to, key, true));
         put(Key({FileInformation, 5}), Version);
         put(Key({FileInformation, 8}), Version);
@@ -59,6 +62,7 @@ public:
             writeLayout(layout.key, *layouts::loadLayout(m_from, layout.key));
         for (const ScriptName &script : scriptNames(m_from))
             writeScript(*loadScript(m_from, script.key));
+        writeSettings({});
     }
 
 private:
@@ -97,7 +101,8 @@ private:
                 .bytes());
         if (list) put(place + Key({9}), list->values);
         if (definition.isCalculation())
-            put(place + Key({5}), formulas::formulaText(m_from, entry.formula.text));
+            put(place + Key({5}),
+                formulas::formulaThen(formulas::formulaText(m_from, entry.formula.text), m_from.formats()));
         if (definition.options & EntersSerial) put(place + Key({12}), entry.autoEnter.nextSerial);
         if (definition.options & EntersData) put(place + Key({13}), entry.autoEnter.data);
         if (definition.validation & ValidRange)
@@ -233,28 +238,63 @@ private:
 
     // ---- Scripts
 
+    // Some steps named their file within their parameters.
+    Bytes parametersThen(const Step &step) {
+        Bytes data = step.parameters;
+        const Bytes file = reference(step.file.empty() ? Text() : fileReferenceName(m_from, step.file));
+        if (step.code == Step::SendMessage) return file + data;
+        if (step.code == Step::SendMail) {
+            constexpr size_t Recipient = 274, File = 3 * Recipient, Kept = 6;
+            data.erase(File + Kept + 8, 8);
+            data.insert(File + Kept, file.substr(Kept));
+            for (size_t i = 3; i-- > 0;)
+                data.erase(i * Recipient + 10, 8).erase(i * Recipient + 1, 1);
+        }
+        if (step.code == Step::ExchangeData) {
+            constexpr size_t Topic = 132, Command = 264;
+            data.insert(Command, 4, '\0');
+            if (!step.file.empty()) data.replace(Topic + 2, file.size(), file);
+        }
+        return data;
+    }
+
+    Bytes stepThen(const Bytes &place, const Step &step, Bytes &parameters) {
+        const bool namesFile = !step.file.empty() && step.parameters.empty();
+        const int code = step.code > 87 ? step.code + 25 : step.code;
+        ByteWriter out;
+        out.u8(unsigned(code)).u16((uint16_t(step.options) & ~0x0808u) | (namesFile ? 0x0800u : 0u));
+        if (namesFile)
+            return out.pstr(step.name, 6)
+                .raw(reference(fileReferenceName(m_from, step.file)))
+                .pstr({})
+                .bytes();
+        if (step.parameters.empty()) return out.pstr(step.name).bytes();
+        check(DBIncSerialNumber(parameters));
+        put(place + Key({7}) + parameters, parametersThen(step));
+        return step.name.empty() ? out.pstr(parameters).bytes()
+                                 : out.pstr(step.name, 16).pstr(parameters).bytes();
+    }
+
     void writeScript(const Script &script) {
         const Bytes place = Scripts + script.key;
         put(place + Key({1}), script.name);
         put(place + Key({17}), ByteWriter().u16(script.inMenu).bytes());
         Bytes parameters;
-        for (size_t i = 0; i < script.steps.size(); ++i) {
-            const Step &step = script.steps[i];
-            ByteWriter name;
-            name.pstr(step.name);
-            if (!step.parameters.empty()) {
-                check(DBIncSerialNumber(parameters));
-                name = step.name.empty() ? ByteWriter().pstr(parameters)
-                                         : ByteWriter().pstr(step.name, 16).pstr(parameters);
-                put(place + Key({7}) + parameters, step.parameters);
-            }
-            const int code = step.code > 87 ? step.code + 25 : step.code;
-            put(place + Key({5}) + stepKey(i), ByteWriter()
-                                                   .u8(unsigned(code))
-                                                   .u16(uint16_t(step.options) & ~0x0808)
-                                                   .raw(name.bytes())
-                                                   .bytes());
-        }
+        for (size_t i = 0; i < script.steps.size(); ++i)
+            put(place + Key({5}) + stepKey(i), stepThen(place, script.steps[i], parameters));
+        writeSettings(place);
+    }
+
+    // How the file, or a script, sorts and finds.
+    void writeSettings(const Bytes &home) {
+        FileSlot source = m_from.read();
+        uint16_t number = 0;
+        for (const records::SortField &field :
+             records::readSortOrder(source, home + Key({SortSpecification})))
+            put(home + Key({SortSpecification}) + IdKey(++number),
+                ByteWriter().u8(0).u8(field.order).u8(0).pstr(field.field.field, 8).bytes());
+        const Bytes requests = home + Key({FindRequests});
+        if (DBKeyExists(source, requests)) check(DBMakeCopy(source, requests, m_to, requests, true));
     }
 
     Document &m_from;

@@ -1,0 +1,92 @@
+// The entries of passwords are stored twice, far apart: who may open a file must not hang on one page of it.
+#include "runtime/documents/passwords.h"
+
+#include "runtime/documents/records.h"
+
+#include <QRandomGenerator>
+
+#include <algorithm>
+#include <map>
+
+namespace documents {
+namespace {
+
+const Bytes Stored = Key({AccessPrivileges, 5}), Second = Key({SecondPasswords}), Aside = Key({254}),
+            EntryKey = Key({1});
+
+bool exchange(FileSlot &file, const Bytes &from, const Bytes &to) {
+    if (!DBKeyExists(file, from)) return !DBDelete(file, to).failed();
+    return bool(DBMakeCopy(file, from, file, to, true));
+}
+
+std::map<Bytes, StoredPassword> usable(FileSlot &file) {
+    std::map<Bytes, StoredPassword> all;
+    for (StoredPassword &one : storedPasswords(file))
+        if (IsValidKey(one.key) && isUsable(one)) all.emplace(one.key, std::move(one));
+    return all;
+}
+
+// What is readable in either place; rights that both have.
+bool merge(FileSlot &file, const std::map<Bytes, StoredPassword> &second) {
+    const std::map<Bytes, StoredPassword> first = usable(file);
+    bool good = !DBDelete(file, DefaultPassword).failed();
+    for (const Bytes &key : DBKeysBelow(file, PasswordEntries))
+        if (!first.contains(key)) good = good && !DBDelete(file, PasswordEntries + key).failed();
+    for (const auto &[key, one] : second) {
+        const auto known = first.find(key);
+        if (known == first.end()) {
+            good = good && DBMakeCopy(file, Second + Key({5}) + key, file, PasswordEntries + key, true);
+            continue;
+        }
+        PasswordEntry entry;
+        good = good && DBGetRecord(file, PasswordEntries + key + EntryKey, entry);
+        entry.privileges &= one.privileges;
+        good = good && DBPutRecord(file, PasswordEntries + key + EntryKey, entry);
+    }
+    return good;
+}
+
+// A password that nobody knows.
+bool lock(FileSlot &file) {
+    Text password(LongestPassword, ' ');
+    for (char &c : password)
+        c = char(QRandomGenerator::system()->bounded(33, 127));
+    FileSlot entries;
+    Bytes key;
+    return DBFindOrPutPtr(file, PasswordEntries, entries) && DBNewSerialKey(entries, key) &&
+           storePassword(file, key, password, PrivilegeFullAccess, {});
+}
+
+} // namespace
+
+bool storeSecondPasswords(FileSlot &file) {
+    return bool(DBMakeCopy(file, Stored, file, Second, true));
+}
+
+PasswordsFound mendPasswords(FileSlot &file) {
+    for (const Bytes &key : DBKeysBelow(file, Key({AccessPrivileges})))
+        if (key != Key({5}) && key != Key({14})) DBDelete(file, Key({AccessPrivileges}) + key);
+    if (passwordsAreIntact(file))
+        return storeSecondPasswords(file) ? PasswordsFound::All : PasswordsFound::Failed;
+
+    Text check;
+    const bool hadEntries = !DBKeysBelow(file, PasswordEntries).empty(),
+               hadCheck = bool(DBGet(file, PasswordCheck, check));
+    bool good = exchange(file, Stored, Aside) && exchange(file, Second, Stored);
+    const bool secondHadEntries = !DBKeysBelow(file, PasswordEntries).empty();
+    if (good && passwordsAreIntact(file) && (secondHadEntries || !hadEntries))
+        return DBDelete(file, Aside).failed() ? PasswordsFound::Failed : PasswordsFound::All;
+    const std::map<Bytes, StoredPassword> second = usable(file);
+    good = good && exchange(file, Aside, Stored) && !DBDelete(file, Aside).failed() && merge(file, second);
+
+    PasswordsFound found = PasswordsFound::Some;
+    if (DBKeysBelow(file, PasswordEntries).empty()) {
+        good = good && DBPutKey(file, PasswordEntries + Bytes(1, '\0'));
+        const bool hadThem = hadEntries || secondHadEntries || (hadCheck && !passwordsAreIntact(file));
+        good = good && (!hadThem || lock(file));
+        found = hadThem ? PasswordsFound::None : PasswordsFound::All;
+    }
+    return good && storeCheckValue(file) ? found : PasswordsFound::Failed;
+}
+
+} // namespace documents
