@@ -39,6 +39,7 @@ void install(Frame &frame) {
     addValueListCommands();
     addReportCommands();
     addDrawCommands();
+    addEmbeddedCommands();
     addLayoutCommands();
     addObjectFormatCommands();
     formatObjectTexts();

@@ -18,6 +18,7 @@ void addRelationshipCommands();
 void addValueListCommands();
 void addReportCommands();
 void addDrawCommands();
+void addEmbeddedCommands();
 void addLayoutCommands();
 void addObjectFormatCommands();
 void formatObjectTexts();

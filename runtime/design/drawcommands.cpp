@@ -1,6 +1,7 @@
 // The commands of layout mode: the menu Disponi, and what the Edit menu does there.
 #include "runtime/design/layoutmode.h"
 #include "runtime/design/objectdialogs.h"
+#include "runtime/design/sharedcommand.h"
 
 namespace design {
 namespace {
@@ -8,9 +9,6 @@ namespace {
 enum Arrange { Duplicate = 1, Group, Ungroup, Lock, Unlock, ToFront, Forward, Backward, ToBack, AlignObjects, SnapGrid, ShowGuides, NewPart, ChangePart, TabOrder, Grid };
 constexpr int ArrangeMenu = 23, AskUngroup = 3416, CopyStep = 6;
 
-bool draws(const CommandCall &call) {
-    return call.window && call.window->mode() == LayoutMode;
-}
 Editor &editorOf(const CommandCall &call) {
     return design::editorOf(call.window->document());
 }
@@ -98,28 +96,6 @@ bool isPartSelected(const CommandCall &call) {
     return draws(call) && editorOf(call).part() >= 0;
 }
 
-// ---- What records have too: the row that was there serves the other modes.
-template <int menu, int item> struct Shared {
-    static inline CommandRow before;
-    static inline Failure (*inLayout)(CommandCall &) = nullptr;
-    static inline bool (*mayInLayout)(const CommandCall &) = nullptr;
-
-    static bool enabled(const CommandCall &call) {
-        if (draws(call)) return mayInLayout(call);
-        return meets(before.needs, call) && (!before.enabled || before.enabled(call));
-    }
-    static Failure run(CommandCall &call) {
-        if (!draws(call)) return before.run(call);
-        return inLayout(call);
-    }
-    static CommandRow row(Failure (*run)(CommandCall &), bool (*may)(const CommandCall &)) {
-        before = *findCommand({menu, item});
-        inLayout = run;
-        mayInLayout = may;
-        return {{menu, item}, Needs::Window, before.leave, enabled, Shared::run, before.checked};
-    }
-};
-
 bool mayUndo(const CommandCall &call) {
     return editorOf(call).canUndo();
 }
@@ -175,23 +151,26 @@ bool mayDraw(const CommandCall &call) {
 void showObjectMenu(Editor &, DocumentWindow &window, Point16 at) {
     constexpr int PopupMenu = 127;
     const Command line;
-    const Command offered[] = {Do::Cut, Do::Copy, Do::Paste, Do::Clear, line, Do::ObjectBox, Do::TextFormat, Do::ValueFormat, Do::FieldDisplay,
+    const Command always[] = {Do::Cut, Do::Copy, Do::Paste, Do::Clear, line, Do::ObjectBox, Do::TextFormat, Do::ValueFormat, Do::FieldDisplay,
                                Do::ObjectPrinting, line, {ArrangeMenu, Duplicate}, {ArrangeMenu, Group}, {ArrangeMenu, Ungroup}, {ArrangeMenu, Lock},
                                {ArrangeMenu, Unlock}, line, {ArrangeMenu, ToFront}, {ArrangeMenu, ToBack}, {ArrangeMenu, AlignObjects}};
+    std::vector<Command> offered = objectVerbs(); // the first one is what a double click does
+    offered.insert(offered.end(), std::begin(always), std::end(always));
     Menu menu(PopupMenu, {});
     const CommandCall call = frontCall();
     bool lineBefore = true;
-    for (int i = 0; i < int(std::size(offered)); ++i) {
-        const Menu *source = Menus::GetMHandle(offered[i].menu);
-        if (!offered[i].menu) {
+    for (int i = 0; i < int(offered.size()); ++i) {
+        const Command each = offered[size_t(i)];
+        const Menu *source = Menus::GetMHandle(each.menu);
+        if (!each.menu) {
             if (!std::exchange(lineBefore, true)) menu.appendSeparator();
-        } else if (source && isEnabled(offered[i], call)) {
-            menu.append(source->itemText(offered[i].item), i + 1);
+        } else if (source && isEnabled(each, call)) {
+            menu.append(source->itemText(each.item), i + 1);
             lineBefore = false;
         }
     }
     const Command chosen = PopUpMenuSelect(menu, window.window().toScreen(at));
-    if (chosen.item) choose(offered[chosen.item - 1]);
+    if (chosen.item) choose(offered[size_t(chosen.item - 1)]);
 }
 
 void addDrawCommands() {

@@ -374,6 +374,27 @@ int snapToGuide(int low, int high, int guide) {
     return middleFits ? toMiddle : 0;
 }
 
+Room roomFor(const Layout &layout, const Rect16 &rect, std::optional<Place> at, bool centred) {
+    const int width = rect.width(), height = rect.height();
+    int left = rect.left, top = rect.top, bottom = layout.height();
+    int growth = std::max(0, height - bottom);
+    if (at) {
+        left = std::clamp(at->h, -WidestLayout, 2 * WidestLayout) - (centred ? width / 2 : 0);
+        top = std::clamp(at->v, -HighestLayout, 2 * HighestLayout) - (centred ? height / 2 : 0);
+    } else {
+        growth = std::max(growth, rect.bottom - bottom);
+    }
+    growth = std::min(growth, HighestLayout - bottom);
+    bottom += growth;
+    left = std::min(std::max(left, 0), std::max(0, WidestLayout - width));
+    top = std::min(std::max(top, 0), std::max(0, bottom - height));
+    return {{int16_t(left), int16_t(top), int16_t(left + width), int16_t(top + height)}, growth};
+}
+
+void growLastPart(Layout &layout, int growth) {
+    if (growth > 0 && !layout.parts.empty()) setPartHeight(layout, int(layout.parts.size()) - 1, layout.parts.back().height + growth);
+}
+
 void keepInside(const Layout &layout, const Rect16 &bounds, int &dh, int &dv) {
     dh = std::clamp(dh, std::min(0, -bounds.left), std::max(0, WidestLayout - bounds.right));
     dv = std::clamp(dv, std::min(0, -bounds.top), std::max(0, layout.height() - bounds.bottom));

@@ -57,6 +57,14 @@ void removePart(Layout &layout, int part, bool withObjects);
 Point16 snap(Point16 point, int grid); // to its nearest crossing
 // The move of a range, a side of what is dragged, towards a guide: 0 when it is too far away.
 int snapToGuide(int low, int high, int guide);
+// Where something new goes: with its corner or its middle at a point, else where it says itself. `growth`: how much
+// the last part has to grow before.
+struct Room {
+    Rect16 rect;
+    int growth = 0;
+};
+Room roomFor(const Layout &layout, const Rect16 &rect, std::optional<Place> at = {}, bool centred = false);
+void growLastPart(Layout &layout, int growth);
 void keepInside(const Layout &layout, const Rect16 &bounds, int &dh, int &dv); // a move that leads out is cut short
 
 } // namespace design

@@ -5,11 +5,15 @@ namespace design {
 bool Editor::open(const Layout &shown) {
     if (!m_outdated && (shown.key == m_layout.key || (shown.key.empty() && m_isNew))) return true;
     m_isNew = shown.key.empty();
+    const Layout before = std::move(m_layout);
     if (shown.key.empty()) {
         m_layout = shown;
     } else {
         Answer<Layout> layout = loadLayout(m_document, shown.key);
-        if (!layout) return false;
+        if (!layout) {
+            m_layout = before;
+            return false;
+        }
         m_layout = std::move(*layout);
     }
     // Pictures stay with their objects, so that undo can bring them back.
@@ -17,8 +21,19 @@ bool Editor::open(const Layout &shown) {
         if (object.kind == LayoutObject::Graphic) holdPicture(m_document, object);
     m_outdated = false;
     m_before.reset();
+    // Another program has saved an object of it: what is selected stays so.
+    if (!before.key.empty() && before.key == m_layout.key && takeIds(before)) return true;
     m_selection.clear();
     m_part = -1;
+    pasteAt.reset();
+    return true;
+}
+
+bool Editor::takeIds(const Layout &before) {
+    const auto isSame = [](const LaidObject &a, const LaidObject &b) { return a.kind == b.kind && a.rect == b.rect; };
+    if (!std::ranges::equal(before.objects, m_layout.objects, isSame)) return false;
+    for (size_t i = 0; i < before.objects.size(); ++i) m_layout.objects[i].id = before.objects[i].id;
+    m_layout.lastId = before.lastId;
     return true;
 }
 
@@ -27,6 +42,9 @@ void Editor::changed(const std::vector<Change> &changes) {
         if (change.document == m_document.id() && !m_storing &&
             (change.kind == Change::TakenBack || (change.kind == Change::Layout && (change.key == m_layout.key || change.key.empty()))))
             m_outdated = true;
+    if (!m_outdated || !redraw) return;
+    open(Layout(m_layout));
+    redraw();
 }
 
 void Editor::select(Selection selection) {
@@ -41,11 +59,15 @@ void Editor::selectPart(int part) {
     if (redraw) redraw();
 }
 
-bool Editor::store(State state) {
+bool Editor::store(State state, const std::function<void(Layout &, Selection &)> &apply) {
     m_storing = true;
-    Action action;
-    Failure failure = saveLayout(m_document, state.layout);
-    if (!failure) failure = action.commit();
+    Failure failure;
+    {
+        Action action; // new fonts are entered with what uses them
+        if (apply) apply(state.layout, state.selection);
+        failure = saveLayout(m_document, state.layout);
+        if (!failure) failure = action.commit();
+    }
     m_storing = false;
     if (failure) {
         questions().report(failure);
@@ -59,10 +81,9 @@ bool Editor::store(State state) {
 }
 
 bool Editor::change(const std::function<void(Layout &, Selection &)> &apply) {
-    State before{m_layout, m_selection}, after = before;
-    apply(after.layout, after.selection);
-    arrange(after.layout);
-    if (!store(std::move(after))) return false;
+    if (m_outdated && !open(Layout(m_layout))) return false;
+    State before{m_layout, m_selection};
+    if (!store(before, apply)) return false;
     before.layout.key = m_layout.key;
     m_before = std::move(before);
     return true;

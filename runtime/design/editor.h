@@ -21,14 +21,15 @@ public:
     void select(Selection selection);
     void selectPart(int part);
 
-    // One finished action: applied, stored, and undone as a whole. What cannot be stored is told and taken back.
+    // One finished action: applied, stored, and undone as a whole. What cannot be stored is told and taken back. Ask
+    // before it: nothing may wait inside.
     bool change(const std::function<void(Layout &, Selection &)> &apply);
     bool canUndo() const { return m_before.has_value(); }
     bool undo(); // and again: does it again
 
     Tool tool = Tool::Arrow;
     bool keepsTool = false;
-    Place pasteAt; // where the last click was, in points
+    std::optional<Place> pasteAt; // where the last click on this layout was, in points
 
     std::function<void()> redraw; // of the window that shows it
 
@@ -38,7 +39,8 @@ private:
         Selection selection;
     };
     void changed(const std::vector<Change> &changes) override;
-    bool store(State state);
+    bool store(State state, const std::function<void(Layout &, Selection &)> &apply = {});
+    bool takeIds(const Layout &before); // false: it is another one now
 
     Document &m_document;
     Layout m_layout;

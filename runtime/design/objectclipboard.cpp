@@ -1,202 +1,221 @@
-// Copying objects between layouts and files. What they name in their file goes along by name: another file has other
-// keys for it.
+// Copying, pasting and dragging objects; what comes from elsewhere becomes one.
+#include "platform/toolbox/events.h"
 #include "runtime/design/layoutmode.h"
-#include "runtime/design/namesource.h"
 #include "runtime/design/objectdialogs.h"
-#include "runtime/documents/scripts.h"
+#include "runtime/design/transfer.h"
+#include "runtime/media/media.h"
 
-#include <QBuffer>
-#include <QClipboard>
-#include <QGuiApplication>
-#include <QMimeData>
+#include <QTimer>
 
 namespace design {
 namespace {
 
-constexpr char Format[] = "application/x-varelo-objects"; // its bytes tell which copy this program keeps
+constexpr int16_t TooLarge = 3411, MayGrow = 3415, OneFileOnly = 3431;
+constexpr int WidestText = 400, UnknownSize = 64, MostOfPicture = 300;
 
-struct Copied {
-    LaidObject object;
-    Text field, relationship, valueList, named; // `named`: the script or layout of a button
-    std::map<int16_t, Text> fonts;
-    StyledText text; // with names where the file has keys
+// What is being dragged out of a window; dropped there again, it moves.
+struct Dragging {
+    int document = 0;
+    std::optional<Place> dropped = {};
 };
-struct Kept {
-    int number = 0, document = 0;
-    std::vector<Copied> objects;
-};
-Kept &kept() {
-    static Kept one;
-    return one;
+Dragging *dragging = nullptr;
+
+// Asks before the layout grows. Absent: it stays as it is, and nothing new comes.
+Answer<Room> findRoom(const Editor &editor, const Rect16 &rect, std::optional<Place> at) {
+    if (rect.width() > WidestLayout || rect.height() > HighestLayout) return Failure(TooLarge);
+    const Room room = roomFor(editor.layout(), rect, at);
+    if (room.growth > 0 && !questions().confirm(MayGrow)) return Fail::Stopped;
+    return room;
 }
 
-// ---- Out of a file
-
-Copied copied(Document &document, LaidObject object) {
-    if (object.kind == LayoutObject::Graphic) holdPicture(document, object);
-    Copied copy;
-    if (object.kind == LayoutObject::Field) copy.field = fieldName(document, {object.relationship, object.field});
-    if (!object.relationship.empty()) copy.relationship = itemName(document, ItemStore::Relationships, object.relationship);
-    if (!object.data.field.valueList.empty()) copy.valueList = itemName(document, ItemStore::ValueLists, object.data.field.valueList);
-    if (object.stepCode == Step::PerformScript)
-        for (const ScriptName &script : scriptNames(document))
-            if (script.key == object.dataKey) copy.named = script.name;
-    if (object.stepCode == Step::GoToLayout)
-        for (const LayoutName &layout : layoutNames(document))
-            if (layout.key == object.dataKey) copy.named = layout.name;
-    copy.fonts[object.data.field.text.font] = document.fontNameOf(object.data.field.text.font);
-    for (const StyleRun &run : object.data.text.styles) copy.fonts[run.style.text.font] = document.fontNameOf(run.style.text.font);
-    copy.text = withMergedNames(document, object.data.text);
-    copy.object = std::move(object);
-    return copy;
+bool add(Editor &editor, int growth, const std::function<int(Layout &)> &make) {
+    return editor.change([&](Layout &layout, Selection &selection) {
+        growLastPart(layout, growth);
+        const int index = make(layout);
+        arrange(layout);
+        selection = {layout.objects[size_t(index)].id};
+    });
 }
 
-// What other programs get.
-QImage pictureOf(Document &document, const Layout &layout, const Rect16 &bounds) {
-    constexpr double Scale = 2;
-    Canvas canvas(QSize(std::max(1, bounds.width()), std::max(1, bounds.height())), Scale);
-    DrawSettings settings;
-    settings.at = {-bounds.left, -bounds.top};
-    NameSource names(document);
-    drawRecord(canvas, layout, names, settings);
-    return canvas.image();
-}
-
-void copyObjects(Document &document, const Editor &editor) {
-    Kept copies{kept().number + 1, document.id(), {}};
+Failure pasteObjects(Document &document, Editor &editor, const Parts &parts, std::optional<Place> at) {
+    std::optional<std::vector<LaidObject>> objects;
+    {
+        Action action; // fonts that are new here
+        objects = objectsIn(document, parts);
+        if (const Failure failure = objects ? action.commit() : Failure()) return failure;
+    }
+    if (!objects) return Fail::NothingThere;
     Layout alone;
-    alone.parts = editor.layout().parts;
-    Text texts;
-    for (const Block &block : selectedBlocks(editor.layout(), editor.selection()))
-        for (int i = block.first; i <= block.last; ++i) {
-            const LaidObject &object = editor.layout().objects[size_t(i)];
-            alone.objects.push_back(object);
-            copies.objects.push_back(copied(document, object));
-            if (object.kind == LayoutObject::TextObject) texts += copies.objects.back().text.text + '\r';
-        }
+    alone.objects = *objects;
     arrange(alone);
-    auto *data = new QMimeData;
-    data->setData(Format, QByteArray::number(copies.number));
-    data->setImageData(pictureOf(document, alone, boundsOf(editor.layout(), editor.selection())));
-    if (!texts.empty()) data->setText(toQString(texts).replace('\r', '\n'));
-    kept() = std::move(copies);
-    QGuiApplication::clipboard()->setMimeData(data);
-}
-
-// ---- Into a file; nothing of it that is not there
-
-void drop(LaidObject &object) { // a button without its step is a group
-    object.stepCode = 0;
-    object.stepOptions = 0;
-    object.dataKey.clear();
-    object.data.stepParameters.clear();
-}
-
-void rename(Document &document, const Copied &copy, LaidObject &object) {
-    const auto font = [&](int16_t &stored) {
-        const auto name = copy.fonts.find(stored);
-        stored = name == copy.fonts.end() || name->second.empty() ? int16_t(0) : document.storedFontByName(name->second);
-    };
-    font(object.data.field.text.font);
-    object.data.text = copy.text;
-    for (StyleRun &run : object.data.text.styles) font(run.style.text.font);
-    object.data.text = withMergedKeys(document, object.data.text);
-    object.relationship = copy.relationship.empty() ? Bytes() : itemByName(document, ItemStore::Relationships, copy.relationship);
-    if (object.kind == LayoutObject::Field) {
-        const Answer<CatalogKey> field = findFieldByName(document, copy.field);
-        object.field = field ? field->field : Bytes();
-        object.relationship = field ? field->relationship : Bytes();
-        if (const Answer<FieldRef> found = field ? resolveField(document, *field, false) : Answer<FieldRef>()) {
-            object.storageKind = found->definition.storageKind;
-            object.dataType = found->definition.dataType;
-        }
-    }
-    object.data.field.valueList = copy.valueList.empty() ? Bytes() : itemByName(document, ItemStore::ValueLists, copy.valueList);
-    if (object.stepCode == Step::PerformScript && (object.dataKey = scriptByName(document, copy.named)).empty()) drop(object);
-    if (object.stepCode == Step::GoToLayout) {
-        object.dataKey.clear();
-        for (const LayoutName &layout : layoutNames(document))
-            if (layout.name == copy.named) object.dataKey = layout.key;
-        if (object.dataKey.empty()) drop(object);
-    }
-}
-
-void pasteObjects(Document &document, Editor &editor) {
-    const Kept &copies = kept();
+    Selection all;
+    for (const Block &block : blocksOf(alone)) all.insert(idOf(alone, block));
+    const Rect16 bounds = boundsOf(alone, all);
+    const Answer<Room> room = findRoom(editor, bounds, at);
+    if (!room) return room.failure();
     editor.change([&](Layout &layout, Selection &selection) {
+        growLastPart(layout, room->growth);
         const int first = int(layout.objects.size());
-        for (const Copied &copy : copies.objects) {
-            LaidObject object = copy.object;
+        for (LaidObject &object : *objects) {
             object.id = 0;
-            if (copies.document != document.id()) rename(document, copy, object);
-            const bool shares = object.kind == LayoutObject::Graphic || (object.stepCode && object.data.stepParameters.empty());
-            if (!shares || (object.kind == LayoutObject::Graphic && copies.document != document.id())) object.dataKey.clear();
+            object.rect = offsetRect(object.rect, room->rect.left - bounds.left, room->rect.top - bounds.top);
             layout.objects.push_back(std::move(object));
         }
         arrange(layout);
         selection.clear();
         for (const Block &block : blocksOf(layout))
             if (block.first >= first) selection.insert(idOf(layout, block));
-        const Rect16 bounds = boundsOf(layout, selection);
-        int dh = editor.pasteAt.h - bounds.left, dv = editor.pasteAt.v - bounds.top;
-        keepInside(layout, bounds, dh, dv);
-        moveBy(layout, selection, dh, dv);
-    });
-}
-
-// A text or a picture from elsewhere becomes an object.
-Failure pasteForeign(Document &document, Editor &editor, const QMimeData &data) {
-    const Point16 at{int16_t(std::clamp(editor.pasteAt.h, 0, WidestLayout)), int16_t(std::clamp(editor.pasteAt.v, 0, editor.layout().height()))};
-    const auto select = [](Layout &layout, Selection &selection, int index) {
-        arrange(layout);
-        selection = {layout.objects[size_t(index)].id};
-    };
-    if (data.hasImage()) {
-        const QImage image = qvariant_cast<QImage>(data.imageData());
-        QByteArray bytes;
-        QBuffer buffer(&bytes);
-        if (image.isNull() || !buffer.open(QIODevice::WriteOnly) || !image.save(&buffer, "PNG")) return Fail::NothingThere;
-        const Rect16 rect{at.h, at.v, int16_t(std::min(at.h + image.width(), WidestLayout)), int16_t(std::min(at.v + image.height(), HighestLayout))};
-        editor.change([&](Layout &layout, Selection &selection) {
-            select(layout, selection, addPicture(layout, rect, Bytes(bytes.constData(), size_t(bytes.size()))));
-        });
-        return {};
-    }
-    const Text text = toText(data.text().replace("\r\n", "\r").replace('\n', '\r').left(32000));
-    if (text.empty()) return Fail::NothingThere;
-    editor.change([&](Layout &layout, Selection &selection) {
-        const documents::TextFormat format = defaultFormats(document).text;
-        select(layout, selection, addText(document, layout, text, {at.h, at.v, int16_t(at.h + 100), int16_t(at.v + 20)}, format));
     });
     return {};
 }
 
+// In the formats of new texts, but for what it brings itself.
+Failure addStyledText(Document &document, Editor &editor, const Parts &parts, std::optional<Place> at) {
+    StyledText text{parts.get("TEXT").value_or(""), {}, {}};
+    const size_t size = text.text.size();
+    ReplaceAll(text.text, "\r\n", "\r");
+    std::ranges::replace(text.text, '\n', '\r');
+    std::erase(text.text, '\0');
+    if (text.text.size() == size) { // else styles stand elsewhere
+        SwapStyleScrap(parts.get("styl").value_or(""), text.styles);
+        QTESwapParaScrap(parts.get("para").value_or(""), text.paras);
+    }
+    text.text.resize(std::min<size_t>(text.text.size(), 32000));
+    if (text.text.empty()) return Fail::NothingThere;
+
+    const DefaultTextFormat formats = defaultFormats(document);
+    const Rect16 size1{0, 0, 100, int16_t(formats.text.lineHeight + 2)};
+    const Answer<Room> room = findRoom(editor, size1, at);
+    if (!room) return room.failure();
+    add(editor, room->growth, [&](Layout &layout) {
+        const int index = addText(document, layout, text.text, room->rect, formats.text);
+        LaidObject &object = layout.objects[size_t(index)];
+        if (!text.styles.empty() || !text.paras.empty()) {
+            FieldFormat format;
+            format.text = formats.text;
+            const FieldValue typed = fromEdit(text, TextType, format, document);
+            object.data.text = withMergedKeys(document, typed.text);
+            object.data.ownStyles = typed.ownStyles;
+        }
+        fitText(document, layout, index);
+        if (layout.objects[size_t(index)].rect.width() > WidestText) {
+            LaidObject &wide = layout.objects[size_t(index)];
+            wide.rect.right = int16_t(wide.rect.left + WidestText);
+            wide.textFlags |= Wraps;
+            fitText(document, layout, index);
+        }
+        int dh = 0, dv = 0;
+        const Rect16 rect = layout.objects[size_t(index)].rect;
+        keepInside(layout, rect, dh, dv);
+        layout.objects[size_t(index)].rect = offsetRect(rect, dh, dv);
+        return index;
+    });
+    return {};
+}
+
+Failure pasteParts(DocumentWindow &window, const Parts &parts, std::optional<Place> at) {
+    Document &document = window.document();
+    Editor &editor = editorOf(document);
+    if (hasObjects(parts)) return pasteObjects(document, editor, parts, at);
+    if (parts.has("OFNS")) return OneFileOnly;
+    if (parts.has("OFN ")) return addFile(window, *parts.get("OFN "), at);
+    const Contents contents = contentsIn(parts);
+    return contents.isEmpty() ? addStyledText(document, editor, parts, at) : addContents(window, contents, at);
+}
+
+Parts taken(const Parts &parts) { // they are gone after the drag
+    Parts all;
+    for (const std::string &type : parts.types()) all.put(type, parts.get(type).value_or(""));
+    return all;
+}
+
 } // namespace
+
+Failure addContents(DocumentWindow &window, const Contents &contents, std::optional<Place> at) {
+    Editor &editor = editorOf(window.document());
+    const Size16 size = contents.naturalSize();
+    const int width = size.width > 0 ? size.width : UnknownSize, height = size.height > 0 ? size.height : UnknownSize;
+    if (width > WidestLayout || height > HighestLayout) return TooLarge;
+    if (!at && !editor.pasteAt) at = Place{0, 0};
+    const Answer<Room> room = findRoom(editor, {0, 0, int16_t(width), int16_t(height)}, at ? at : editor.pasteAt);
+    if (!room) return room.failure();
+    add(editor, room->growth, [&](Layout &layout) {
+        const int index = addPicture(layout, room->rect, {});
+        layout.objects[size_t(index)].data.picture = std::make_shared<const Contents>(contents);
+        return index;
+    });
+    return {};
+}
+
+Failure addFile(DocumentWindow &window, const std::string &path, std::optional<Place> at) {
+    const Answer<Contents> contents = media::contentsOfFile(path);
+    if (contents.failed()) return contents.failure();
+    if (contents) return addContents(window, *contents, at);
+    const std::optional<MadeObject> object = objectOfFile(window, path);
+    return object ? addContents(window, object->contents, at) : Failure(Fail::Stopped); // told already
+}
 
 Failure copySelected(DocumentWindow &window) {
     if (const EditRecord *text = editedText(window)) {
         const auto [start, end] = text->QTEGetSelRange();
         if (start == end) return Fail::NothingThere;
-        QGuiApplication::clipboard()->setText(toQString(text->QTEGetText().substr(size_t(start), size_t(end - start))).replace('\r', '\n'));
+        const StyledText copy = text->QTECopyData(start, end);
+        Parts parts;
+        parts.put("TEXT", copy.text);
+        if (!copy.styles.empty()) parts.put("styl", SwapStyleScrap(copy.styles));
+        if (!copy.paras.empty()) parts.put("para", QTESwapParaScrap(copy.paras));
+        PutScrap(parts);
         return {};
     }
-    copyObjects(window.document(), editorOf(window.document()));
+    const Editor &editor = editorOf(window.document());
+    const Parts parts = partsOf(window.document(), editor.layout(), editor.selection());
+    if (parts.types().empty()) return Fail::NothingThere;
+    PutScrap(parts);
     return {};
 }
 
 Failure pasteIntoLayout(DocumentWindow &window) {
-    const QMimeData *data = QGuiApplication::clipboard()->mimeData();
-    if (!data) return Fail::NothingThere;
-    if (EditRecord *text = editedText(window)) {
-        text->QTEInsert(std::string_view(toText(data->text().replace("\r\n", "\r").replace('\n', '\r').left(32000))));
-        window.refresh();
-        return {};
-    }
-    Editor &editor = editorOf(window.document());
-    if (!data->hasFormat(Format) || data->data(Format).toInt() != kept().number || kept().objects.empty())
-        return pasteForeign(window.document(), editor, *data);
-    pasteObjects(window.document(), editor);
+    const Parts parts = GetScrap();
+    EditRecord *text = editedText(window);
+    if (!text) return pasteParts(window, parts, editorOf(window.document()).pasteAt);
+    Text typed = parts.get("TEXT").value_or("");
+    ReplaceAll(typed, "\r\n", "\r");
+    std::ranges::replace(typed, '\n', '\r');
+    if (typed.empty()) return Fail::NothingThere;
+    text->QTEInsert(std::string_view(typed).substr(0, 32000));
+    window.refresh();
     return {};
+}
+
+bool takesParts(const Parts &parts) {
+    return hasObjects(parts) || fitsContainer(parts) || parts.has("TEXT");
+}
+
+void dropParts(DocumentWindow &window, const Parts &parts, Place at) {
+    if (dragging && dragging->document == window.document().id()) {
+        dragging->dropped = at;
+        return;
+    }
+    // The program that it comes from must not wait for a question.
+    QTimer::singleShot(0, window.widget(), [&window, parts = taken(parts), at] {
+        if (window.mode() != LayoutMode) return;
+        endTextEdit(window);
+        if (const Failure failure = pasteParts(window, parts, at); failure && failure.code != Fail::Stopped) questions().report(failure);
+    });
+}
+
+std::optional<Place> dragSelected(DocumentWindow &window) {
+    const Editor &editor = editorOf(window.document());
+    const Parts parts = partsOf(window.document(), editor.layout(), editor.selection());
+    if (parts.types().empty()) return {};
+    Dragging now{window.document().id()};
+    dragging = &now;
+    QImage picture = pictureOf(window.document(), editor.layout(), editor.selection());
+    if (picture.width() > MostOfPicture || picture.height() > MostOfPicture)
+        picture = picture.scaled(MostOfPicture, MostOfPicture, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    TrackDrag(window.window(), parts, picture, DragCopy);
+    dragging = nullptr;
+    return now.dropped;
 }
 
 } // namespace design

@@ -179,6 +179,11 @@ void openObject(Editor &editor, DocumentWindow &window, int id, bool format) {
             button.dataKey = step.name;
             button.data.stepParameters = step.parameters;
         });
+    } else if (object.kind == LayoutObject::Graphic) {
+        if (objectVerbs().empty())
+            choose(Do::ValueFormat);
+        else
+            openActive();
     }
 }
 

@@ -3,9 +3,11 @@
 
 #include "runtime/commands/commands.h"
 #include "runtime/design/editor.h"
+#include "runtime/objects/objects.h"
 
 namespace design {
 using namespace commands;
+using namespace objects;
 
 // With the editor's tool, in points; a mere click gives the usual size. Asks what it shows, where that has to be known.
 // The id of the new object, which is selected; 0 when it was given up.
@@ -17,9 +19,22 @@ void showObjectMenu(Editor &editor, DocumentWindow &window, Point16 at);
 void askPart(Editor &editor, Document &document); // the selected one's kind and how it breaks pages
 void addNewPart(Editor &editor, Document &document);
 
-// The clipboard: objects of this program, pictures and texts of others.
+// The clipboard and drags: objects of this program, and what becomes one.
 Failure copySelected(DocumentWindow &window);
 Failure pasteIntoLayout(DocumentWindow &window);
+bool takesParts(const Parts &parts); // that are dragged over a layout
+void dropParts(DocumentWindow &window, const Parts &parts, Place at); // in points; refusals are told
+// The mouse has left the window with the selected objects: others get copies. Where it let them go, if that was in their
+// own window after all.
+std::optional<Place> dragSelected(DocumentWindow &window);
+
+// A picture, a sound, an embedded object: at a point, else where the last click was.
+Failure addContents(DocumentWindow &window, const Contents &contents, std::optional<Place> at = {});
+Failure addFile(DocumentWindow &window, const std::string &path, std::optional<Place> at = {});
+
+// Embedded objects
+void addEmbeddedCommands();
+std::vector<Command> objectVerbs(); // what the selected one can do; none, when nothing such is selected
 
 // ---- The questions. False: given up.
 struct ButtonStep { // what a button does

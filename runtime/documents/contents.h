@@ -72,6 +72,7 @@ struct ContentPlace {
     Bytes record;     // empty: a global field
     Bytes field;
     int repetition = 1;
+    Bytes layout = {}; // it stands on this one instead: `field` is its item there
 };
 
 } // namespace documents

@@ -47,37 +47,12 @@ Text cleaned(Text text, bool lines) {
 
 // ---- Containers
 
-Parts containerParts(const Contents &contents, const Document *home) {
-    Parts parts;
-    for (const ItemPart &part : contents.parts()) parts.put(part.type, part.data);
-    if (const Bytes *sound = contents.part("snd ")) parts.put(SoundFile, *sound);
-    // Other programs get the picture itself.
-    if (contents.part("PTFR"))
-        parts.promise(PictureFile, [path = contents.file(home)] { return readFile(path); });
-    return parts;
-}
-
 bool isObjectPart(const std::string &type) {
     return std::ranges::find(ObjectParts, type) != std::end(ObjectParts);
 }
 
 bool isOwnPart(const std::string &type) {
     return contentKind(type) || isObjectPart(type) || isReferencePart({type, {}});
-}
-
-// What this program copied comes back whole; of other programs' forms the best one.
-Contents contentsIn(const Parts &parts) {
-    Item item;
-    for (const std::string &type : parts.types()) {
-        if (!isOwnPart(type)) continue;
-        std::optional<Bytes> data = parts.get(type);
-        if (data && (!data->empty() || isReferencePart({type, {}}))) item.push_back({type, std::move(*data)});
-    }
-    const bool known = std::ranges::any_of(item, [](const ItemPart &part) { return contentKind(part.type); });
-    if (known) return Contents(std::move(item));
-    if (const std::optional<Bytes> sound = parts.get(SoundFile); sound && !sound->empty())
-        return Contents({{"snd ", *sound}});
-    return Contents::picture(parts.get(PictureFile).value_or(""));
 }
 
 int16_t pasteContents(const Parts &parts) {
@@ -109,6 +84,31 @@ int16_t store(const Contents &contents) {
 }
 
 } // namespace
+
+Parts containerParts(const Contents &contents, const Document *home) {
+    Parts parts;
+    for (const ItemPart &part : contents.parts()) parts.put(part.type, part.data);
+    if (const Bytes *sound = contents.part("snd ")) parts.put(SoundFile, *sound);
+    // Other programs get the picture itself.
+    if (contents.part("PTFR"))
+        parts.promise(PictureFile, [path = contents.file(home)] { return readFile(path); });
+    return parts;
+}
+
+// What this program copied comes back whole; of other programs' forms the best one.
+Contents contentsIn(const Parts &parts) {
+    Item item;
+    for (const std::string &type : parts.types()) {
+        if (!isOwnPart(type)) continue;
+        std::optional<Bytes> data = parts.get(type);
+        if (data && (!data->empty() || isReferencePart({type, {}}))) item.push_back({type, std::move(*data)});
+    }
+    const bool known = std::ranges::any_of(item, [](const ItemPart &part) { return contentKind(part.type); });
+    if (known) return Contents(std::move(item));
+    if (const std::optional<Bytes> sound = parts.get(SoundFile); sound && !sound->empty())
+        return Contents({{"snd ", *sound}});
+    return Contents::picture(parts.get(PictureFile).value_or(""));
+}
 
 bool fitsContainer(const Parts &parts) {
     const auto fits = [](const std::string &type) {

@@ -96,7 +96,6 @@ void drawRow();
 Parts partsInEdit(); // what is selected, or all that the field holds; none when there is nothing
 int16_t putParts(const Parts &parts, bool withStyles); // in its place; an alert's number
 StyledText textOf(const Parts &parts, bool withStyles); // as the field in edit can hold it
-bool fitsContainer(const Parts &parts);
 void undoContents();
 bool dragFrom(const MousePress &press); // false: it is a click
 

@@ -143,6 +143,11 @@ struct ContainerTools {
 };
 void addContainerTools(ContainerTools tools);   // any may be missing
 
+// What containers hold, as the clipboard and drags carry it.
+Parts containerParts(const Contents &contents, const Document *home);
+Contents contentsIn(const Parts &parts);  // of other programs' forms the best one; empty: nothing that fits
+bool fitsContainer(const Parts &parts); // files too
+
 // What commands, steps, buttons and dialogs work on: all of them ask here.
 struct InUse {
     RecordCursor record; // the window's; through the row's relationship it gives the row's values

@@ -171,6 +171,9 @@ Answer<Layout> loadLayout(Document &document, const Bytes &key);
 Failure saveLayout(Document &document, Layout &layout); // in an Action; gives a new one its key
 // Keeps a graphic's picture with the object: it can then come back after the layout was saved without it.
 Failure holdPicture(Document &document, LaidObject &object);
+// Another program has changed what a layout shows: `item` is the graphic's key, the answer its new one. Absent: it is
+// there no more. In an Action.
+Answer<Bytes> replacePicture(Document &document, const Bytes &layout, const Bytes &item, const Contents &contents);
 Failure saveViewOptions(Document &document, const Layout &layout); // the header alone, as a window is left
 Failure deleteLayout(Document &document, const Bytes &key);
 // All keys, in the order that menus are to show; in an Action.

@@ -239,13 +239,26 @@ std::map<Bytes, int> picturesOf(const LayoutObjects &objects) {
     return pictures;
 }
 
+// Embedded objects have an item each, also copies.
+Failure takeOwnItem(Document &document, Bytes &key, std::map<Bytes, int> &entered) {
+    if (!readItemPart(document, ItemStore::LayoutGraphics, key, "EMBO")) return {};
+    const Answer<Bytes> own = shareItem(document, ItemStore::LayoutGraphics, key);
+    if (!own) return own.failure();
+    key = *own;
+    ++entered[key];
+    return {};
+}
+
 // Pictures that came with the layout become items of the file. Tells how many references each has got by
 // that.
-Answer<std::map<Bytes, int>> enterPictures(Document &document, Layout &layout) {
+Answer<std::map<Bytes, int>> enterPictures(Document &document, Layout &layout, const std::map<Bytes, int> &before) {
     std::map<Bytes, int> entered;
+    std::set<Bytes> taken;
     for (LaidObject &object : layout.objects) {
         const std::shared_ptr<const Contents> &picture = object.data.picture;
         Bytes &key = object.dataKey;
+        if (object.kind == LayoutObject::Graphic && !key.empty() && (!taken.insert(key).second || !before.contains(key)))
+            if (const Failure failure = takeOwnItem(document, key, entered)) return failure;
         if (!picture || picture->isEmpty()) continue;
         const Answer<Item> stored = readItem(document, ItemStore::LayoutGraphics, key);
         if (stored.failed()) return stored.failure();
@@ -282,6 +295,18 @@ Failure holdPicture(Document &document, LaidObject &object) {
     Answer<Item> item = readItem(document, ItemStore::LayoutGraphics, object.dataKey);
     if (item) object.data.picture = std::make_shared<const Contents>(std::move(*item));
     return item.failure();
+}
+
+Answer<Bytes> replacePicture(Document &document, const Bytes &layout, const Bytes &item, const Contents &contents) {
+    Answer<Layout> changed = loadLayout(document, layout);
+    if (!changed) return changed.failure();
+    const auto object = std::ranges::find_if(changed->objects, [&](const LaidObject &each) {
+        return each.kind == LayoutObject::Graphic && each.dataKey == item;
+    });
+    if (item.empty() || object == changed->objects.end()) return {};
+    object->data.picture = std::make_shared<const Contents>(contents);
+    if (Failure failure = saveLayout(document, *changed)) return failure;
+    return object->dataKey;
 }
 
 std::vector<LayoutName> layoutNames(Document &document) {
@@ -334,7 +359,7 @@ Failure saveLayout(Document &document, Layout &layout) {
         if (!DBFindOrPutPtr(root, Trees + layout.key, tree)) return {EngineError(), {}, layout.name};
     }
     std::map<Bytes, int> before = picturesOf(readObjects(tree));
-    const Answer<std::map<Bytes, int>> entered = enterPictures(document, layout);
+    const Answer<std::map<Bytes, int>> entered = enterPictures(document, layout, before);
     if (!entered) return entered.failure();
     for (const auto &[picture, count] : *entered)
         before[picture] += count;

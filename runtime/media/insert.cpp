@@ -130,6 +130,11 @@ int16_t pasteReference(bool) {
 
 } // namespace
 
+Answer<Contents> askPicture() {
+    const std::optional<FileRequest> chosen = askFile(PicturePrompt, PictureTypes, PicturePatterns, true);
+    return chosen ? picture(chosen->path.toStdString(), chosen->extras[0].value) : Answer<Contents>();
+}
+
 Answer<Contents> contentsOfFile(const std::string &path, bool asReference) {
     switch (kindOf(path)) {
     case Picture: {

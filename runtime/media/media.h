@@ -13,6 +13,7 @@ void install(); // before objects::install()
 void addForms(); // of Paste special; after it
 void uninstall(); // what plays ends
 
+Answer<Contents> askPicture(); // that a person chooses; absent: given up
 // What a file gives to a container. Absent: it is none of the three. Failed: it is, but cannot be read.
 Answer<Contents> contentsOfFile(const std::string &path, bool asReference = false);
 

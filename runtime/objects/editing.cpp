@@ -24,11 +24,29 @@ int positionOf(QMenuBar *bar, int id) {
     return menu ? int(bar->actions().indexOf(menu->widget()->menuAction())) : -1;
 }
 
+std::optional<DrawnObject> selectedObject() {
+    return drawnObject ? drawnObject() : std::nullopt;
+}
+
+// Where the object in use is shown.
+struct Seen {
+    QWidget *window = nullptr;
+    Rect16 frame, area;
+    bool writable = false;
+};
+std::optional<Seen> seen() {
+    if (FieldHost *host = ActiveEdit::host())
+        return Seen{host->window().widget(), host->placeOf(ActiveEdit::place()), host->area(), ActiveEdit::isWritable()};
+    const std::optional<DrawnObject> drawn = selectedObject();
+    if (!drawn) return {};
+    return Seen{drawn->window->window().widget(), drawn->frame(), drawn->window->window().port().bounds(), !drawn->window->document().readOnly()};
+}
+
 void giveWindowContext(TbOleMessage &message) {
-    FieldHost *host = ActiveEdit::host();
-    if (!host) return;
-    message.position = toFrame(host->placeOf(ActiveEdit::place()));
-    message.clip = toFrame(host->area());
+    const std::optional<Seen> place = seen();
+    if (!place) return;
+    message.position = toFrame(place->frame);
+    message.clip = toFrame(place->area);
 }
 
 // Soon, once for all that happens until then.
@@ -65,7 +83,13 @@ void closeActive() {
 
 } // namespace
 
+std::function<std::optional<DrawnObject>()> drawnObject;
+
 std::optional<ContentPlace> placeInEdit() {
+    if (!ActiveEdit::isActive()) {
+        const std::optional<DrawnObject> drawn = selectedObject();
+        return drawn ? std::optional(drawn->place) : std::nullopt;
+    }
     if (!ActiveEdit::isContainer() || ActiveEdit::host()->findMode()) return {};
     const CatalogKey field = ActiveEdit::field();
     const Answer<FieldRef> home = resolveField(*ActiveEdit::record()->document(), field);
@@ -86,13 +110,13 @@ void setActiveObject(LiveObject *live) {
 bool openActive(int verb) {
     const std::optional<ContentPlace> place = placeInEdit();
     if (!place) return false;
-    FieldHost &host = *ActiveEdit::host();
-    if (!active) active = loadAt(*place, host.window().widget());
+    const Seen shown = *seen();
+    if (!active) active = loadAt(*place, shown.window);
     if (!active) return false;
-    active->writable = ActiveEdit::isWritable();
+    active->writable = shown.writable;
     QMenuBar *bar = Frame::current()->menuBar();
     TbOleSetFrameIPVars(bar, positionOf(bar, Do::FileMenu), positionOf(bar, Do::WindowMenu));
-    const TbOleRect frame = toFrame(host.placeOf(ActiveEdit::place()));
+    const TbOleRect frame = toFrame(shown.frame);
     if (!TbOleDoVerb(active->object, verb, nullptr, &frame, 1, 1)) return false;
     // A file can be looked at in its program; what is edited here could not be stored.
     if (active->writable || (active->isOpen && !active->folder.empty()) || TbOleIsLink(active->object))
@@ -110,6 +134,12 @@ bool leaveActive() {
     if (!stored && !live->isLost && !live->isWaiting) return false;
     closeActive();
     return true;
+}
+
+void followActive() {
+    // A widget cannot be moved while what is below it is drawn.
+    if (active && TbOleIsInPlaceActive(active->object))
+        QTimer::singleShot(0, Frame::current(), [] { TbOleUpdateIPObjectRects(); });
 }
 
 int32_t heard(TbOleMessage &message) {
@@ -156,16 +186,13 @@ void addEditing() {
             },
         .store = leaveActive,
         .closed = closeActive,
-        .drawn =
-            [] {
-                // A widget cannot be moved while what is below it is drawn.
-                if (active && TbOleIsInPlaceActive(active->object))
-                    QTimer::singleShot(0, Frame::current(), [] { TbOleUpdateIPObjectRects(); });
-            },
+        .drawn = followActive,
         .file = [](const std::string &path) -> std::optional<int16_t> { return insertFile(path, TbOleInsertFile); },
     });
     onAdjust([] {
-        if (active) TbOleOnIPDocWindowActivate(active->object, ActiveEdit::host() == frontWindow());
+        if (!active) return;
+        const bool inFront = ActiveEdit::host() ? ActiveEdit::host() == frontWindow() : placeInEdit().has_value();
+        TbOleOnIPDocWindowActivate(active->object, inFront);
     });
 }
 

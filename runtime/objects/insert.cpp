@@ -29,7 +29,30 @@ Failure insertObject(CommandCall &call) {
     return insert(request);
 }
 
+std::optional<MadeObject> make(DocumentWindow &window, const TbOleInsertRequest &request) {
+    LiveObject object({window.document().id(), {}, {}, 1}, window.window().widget());
+    object.isLost = true; // lies nowhere yet: nothing is stored
+    if (!TbOleCreateObject(object.object, &request)) return {};
+    return MadeObject{object.contents(), request.flags & TbOleInsertNew && !(request.flags & TbOleInsertAsIcon)};
+}
+
 } // namespace
+
+std::optional<MadeObject> askObject(DocumentWindow &window) {
+    TbOleInsertRequest request{};
+    request.owner = window.window().widget();
+    request.flags = TbOleInsertNew;
+    if (!TbOleInsertObjectDlg(nullptr, &request)) return {};
+    return make(window, request);
+}
+
+std::optional<MadeObject> objectOfFile(DocumentWindow &window, const std::string &path) {
+    TbOleInsertRequest request{};
+    if (path.empty() || path.size() >= sizeof request.file) return {};
+    std::ranges::copy(path, request.file);
+    request.flags = TbOleInsertFile;
+    return make(window, request);
+}
 
 Failure insert(const TbOleInsertRequest &request) {
     if (!placeInEdit() || !leaveActive()) return Fail::Stopped;

@@ -21,12 +21,16 @@ QJsonObject readNote(const QString &folder) {
     return file.open(QIODevice::ReadOnly) ? QJsonDocument::fromJson(file.readAll()).object() : QJsonObject();
 }
 
+QString toHex(const Bytes &key) {
+    return QString::fromLatin1(QByteArray(key.data(), qsizetype(key.size())).toHex());
+}
+
 ContentPlace placeOf(const QJsonObject &note, const Document &document) {
     const auto key = [&](const char *name) {
         const QByteArray bytes = QByteArray::fromHex(note[name].toString().toLatin1());
         return Bytes(bytes.constData(), size_t(bytes.size()));
     };
-    return {document.id(), key("record"), key("field"), note["repetition"].toInt(1)};
+    return {document.id(), key("record"), key("field"), note["repetition"].toInt(1), key("layout")};
 }
 
 // The file that was edited; editors may leave others of their own beside it.
@@ -45,7 +49,7 @@ bool isOpenElsewhere(const QString &folder, const QJsonObject &note) {
 // True when nothing of it is needed any more.
 bool offer(Document &document, const QString &folder, const QJsonObject &note) {
     const QString file = editedFile(folder, note);
-    const ContentPlace place = placeOf(note, document);
+    ContentPlace place = placeOf(note, document);
     const QDateTime opened = QFileInfo(folder + '/' + NoteName).lastModified();
     if (file.isEmpty() || QFileInfo(file).lastModified() <= opened) return true;
     const Answer<FieldValue> value = valueAt(place);
@@ -63,11 +67,13 @@ bool offer(Document &document, const QString &folder, const QJsonObject &note) {
     if (contents.isEmpty()) return false;
     if (stored && stored->part("EMBO") && *stored->part("EMBO") == *contents.part("EMBO")) return true;
 
-    const std::vector<Text> names = {toText(QFileInfo(file).fileName()),
-                                     fieldName(document, {{}, place.field, 1})};
+    Text where = fieldName(document, {{}, place.field, 1});
+    for (const LayoutName &layout : layoutNames(document))
+        if (layout.key == place.layout) where = layout.name;
+    const std::vector<Text> names = {toText(QFileInfo(file).fileName()), where};
     const int answer = questions().choose(OfferAlert, names);
     if (answer != 1) return answer == 2;
-    const Failure failure = storeContents(place, contents);
+    const Failure failure = storeAt(place, contents);
     if (failure) questions().report(failure);
     if (failure.code == Fail::NoRecord)
         QFile::remove(folder + '/' + NoteName); // the record is gone: not to be asked again
@@ -94,16 +100,25 @@ void noteFolder(LiveObject &live, const std::string &folder) {
         QFile::setPermissions(path + '/' + files.first(), QFile::ReadOwner);
         return;
     }
-    const auto hex = [](const Bytes &key) {
-        return QString::fromLatin1(QByteArray(key.data(), qsizetype(key.size())).toHex());
-    };
     const QJsonObject note{{"solution", QString::fromStdString(document->path())},
-                           {"record", hex(live.place.record)},
-                           {"field", hex(live.place.field)},
+                           {"record", toHex(live.place.record)},
+                           {"field", toHex(live.place.field)},
                            {"repetition", live.place.repetition},
+                           {"layout", toHex(live.place.layout)},
                            {"file", files.first()}};
     QFile file(path + '/' + NoteName);
     if (file.open(QIODevice::WriteOnly)) file.write(QJsonDocument(note).toJson());
+}
+
+void keepNote(LiveObject &live) {
+    const QString folder = QString::fromStdString(live.folder);
+    QJsonObject note = live.folder.empty() ? QJsonObject() : readNote(folder);
+    if (note.isEmpty() || note["field"].toString() == toHex(live.place.field)) return;
+    note["field"] = toHex(live.place.field);
+    QFile file(folder + '/' + NoteName);
+    const QDateTime opened = QFileInfo(file).lastModified(); // what is saved after it counts as not stored yet
+    if (file.open(QIODevice::WriteOnly) && file.write(QJsonDocument(note).toJson()) > 0 && file.flush())
+        file.setFileTime(opened, QFileDevice::FileModificationTime);
 }
 
 void removeFolder(LiveObject &live) {

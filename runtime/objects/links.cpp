@@ -69,7 +69,7 @@ int32_t breakLink(LiveObject &live) {
     if (!TbOleCopyData(live.object, "image/png", nullptr, &picture)) return 0;
     const Contents kept = Contents::picture({reinterpret_cast<const char *>(picture.data), picture.size});
     free(picture.data);
-    if (const Failure failure = storeContents(live.place, kept)) {
+    if (const Failure failure = storeAt(live.place, kept)) {
         questions().report(failure);
         return 0;
     }

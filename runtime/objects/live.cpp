@@ -42,6 +42,11 @@ bool isObject(const Contents &contents) {
 }
 
 Found findAt(const ContentPlace &place) {
+    if (!place.layout.empty()) {
+        Document *document = documentById(place.document);
+        const Answer<Bytes> part = document ? readItemPart(*document, ItemStore::LayoutGraphics, place.field, "OLER") : Answer<Bytes>();
+        return !part ? Found::Nothing : reference(&*part).link ? Found::Link : Found::Object;
+    }
     const Answer<FieldValue> value = valueAt(place);
     if (!value || value->isEmpty() || !value->home) return Found::Nothing;
     const Answer<Bytes> part =
@@ -56,9 +61,28 @@ bool isBusy() {
 Answer<FieldValue> valueAt(const ContentPlace &place) {
     Document *document = documentById(place.document);
     if (!document) return {};
+    if (!place.layout.empty()) {
+        Answer<Item> item = readItem(*document, ItemStore::LayoutGraphics, place.field);
+        if (!item) return item.failure();
+        FieldValue value = contentsValue(Contents(std::move(*item)));
+        value.text.text = place.field;
+        return value;
+    }
     RecordCursor cursor(*document, AllRecords);
     if (!place.record.empty()) cursor.place(place.record);
     return getValue(cursor, {{}, place.field, place.repetition});
+}
+
+Failure storeAt(ContentPlace &place, const Contents &contents) {
+    if (place.layout.empty()) return storeContents(place, contents);
+    Document *document = documentById(place.document);
+    if (!document) return Fail::NoRecord;
+    Action action;
+    const Answer<Bytes> item = replacePicture(*document, place.layout, place.field, contents);
+    if (!item) return item.failed() ? item.failure() : Failure(Fail::NoRecord);
+    if (Failure failure = action.commit()) return failure;
+    place.field = *item;
+    return {};
 }
 
 LiveObject::LiveObject(ContentPlace where, QWidget *window, bool silent) : place(std::move(where)) {
@@ -99,7 +123,7 @@ Failure LiveObject::put() {
     const Contents now = contents();
     if (now.isEmpty()) return Fail::NoMemory;
     Failure failure;
-    if (activeObject() == this && placeInEdit()) {
+    if (place.layout.empty() && activeObject() == this && placeInEdit()) {
         // A new row begins with it.
         failure = {ActiveEdit::setContents(now), {}, {}};
         if (!failure) place = *placeInEdit();
@@ -107,7 +131,8 @@ Failure LiveObject::put() {
         const Answer<FieldValue> value = valueAt(place);
         if (!value || std::ranges::find(known, value->text.text) == known.end())
             return value.failed() ? value.failure() : Failure(Fail::NoRecord);
-        failure = storeContents(place, now);
+        failure = storeAt(place, now);
+        if (!failure) keepNote(*this);
     }
     if (failure) return failure;
     DBFlushBuffers(); // its own program has called it saved
@@ -125,7 +150,7 @@ LiveObject *loadedAt(const ContentPlace &place, const Bytes &value) {
     for (const auto &live : liveObjects()) {
         const ContentPlace &at = live->place;
         if (at.document == place.document && at.record == place.record && at.field == place.field &&
-            at.repetition == place.repetition && std::ranges::count(live->known, value))
+            at.repetition == place.repetition && at.layout == place.layout && std::ranges::count(live->known, value))
             return live.get();
     }
     return nullptr;

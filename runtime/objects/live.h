@@ -50,17 +50,17 @@ void forget(LiveObject *live);
 
 bool isObject(const Contents &contents);
 Answer<FieldValue> valueAt(const ContentPlace &place);
+Failure storeAt(ContentPlace &place, const Contents &contents); // which follows it; Fail::NoRecord: it is gone
 // Of an object's small parts: "OLER" is there for every object.
 enum class Found { Nothing, Object, Link };
 Found findAt(const ContentPlace &place);
 bool isBusy(); // nothing may be stored now
 
 // ---- The field that is being edited (editing.cpp)
-std::optional<ContentPlace> placeInEdit(); // of the container; nothing outside one
+std::optional<ContentPlace> placeInEdit(); // of the container, or selected on a layout; nothing outside one
 LiveObject *activeObject();                // of that field; null when it is not loaded
 void setActiveObject(LiveObject *live);
 bool openActive(int verb);
-bool leaveActive();
 int32_t heard(TbOleMessage &message); // from the library
 void addEditing();
 
@@ -78,6 +78,7 @@ void followLinks(); // those of the record shown, while nothing else goes on
 // ---- Files that other programs edit (leftovers.cpp)
 std::string folderForFiles();
 void noteFolder(LiveObject &live, const std::string &folder);
+void keepNote(LiveObject &live); // its place may be named otherwise since it was stored
 void removeFolder(LiveObject &live);
 void offerLeftovers(Document &document);
 

@@ -15,6 +15,27 @@ void install(Frame &frame);
 void uninstall(); // when all files are closed
 void idle();      // stores what could not be stored at once, and offers what was left
 
+// An embedded object on a layout that is being drawn, while it alone is selected. Whoever draws layouts tells of it.
+struct DrawnObject {
+    ContentPlace place;
+    DocumentWindow *window = nullptr;
+    std::function<Rect16()> frame; // on the window's canvas
+};
+extern std::function<std::optional<DrawnObject>()> drawnObject;
+
+// Opens the object in use, or selected: in its place or by its own program. The library tells what fails.
+bool openActive(int verb = 0);
+bool leaveActive(); // before anything else is done; false: it could not be stored, and the user stays
+void followActive(); // the window has scrolled, or is drawn anew
+
+// What Insert object, and a file, put into a container. Absent: given up, or told why not.
+struct MadeObject {
+    Contents contents;
+    bool isNew = false; // empty still: it is opened next
+};
+std::optional<MadeObject> askObject(DocumentWindow &window);
+std::optional<MadeObject> objectOfFile(DocumentWindow &window, const std::string &path);
+
 // The forms that Paste special offers, the best one first. Each folder adds its own.
 struct PasteForm {
     const char

@@ -80,7 +80,7 @@ void View::followDrags() {
     SetDropTarget(*m_window,
                   {.wants =
                        [this](const Parts &parts) {
-                           if (m_mode != Browse && m_mode != Find) return false;
+                           if (m_mode == Preview) return false;
                            const QString file = QString::fromStdString(parts.get("OFN ").value_or("")).toUpper();
                            return !file.endsWith(".TB3") && !parts.types().empty();
                        },

@@ -1,0 +1,28 @@
+// What objects name by keys of their file: fields, relationships, value lists, scripts, layouts, fonts, formulas. One
+// walk serves whoever notes the names and whoever puts another file's keys in their place.
+#pragma once
+
+#include "runtime/layouts/layouts.h"
+
+namespace design {
+using namespace layouts;
+
+enum class Named : uint8_t {
+    Field, // as MakeCatalogKey() makes them
+    Relationship,
+    ValueList,
+    Script,
+    Layout,
+    Font,   // two bytes: the file's number
+    Formula // as toParameters(StepFormula) makes them
+};
+// May change the key. False: what it names is not there.
+using EachKey = std::function<bool(Named kind, Bytes &key)>;
+
+// Fields, portals and texts lose what is not there. Merged fields within texts have names already: see
+// withMergedNames().
+void eachKey(LaidObject &object, const EachKey &use);
+// Of a button's step, by the end of its group. False: something is not there, and the step can't do its work.
+bool eachStepKey(LaidObject &button, const EachKey &use);
+
+} // namespace design
