@@ -1,7 +1,4 @@
-#include "runtime/design/design.h"
-
-#include "runtime/design/editor.h"
-#include "runtime/shell/program_test.h"
+#include "runtime/design/designer_test.h"
 
 namespace design {
 namespace {
@@ -9,18 +6,6 @@ namespace {
 using dialogs::click;
 using dialogs::item;
 using dialogs::User;
-
-struct Designer : shell::Program {
-    explicit Designer(const char *source) : Program((resources::showDesignItems(), source)) { install(shell().frame()); }
-    ~Designer() { end(); }
-    void drag(Point16 from, Point16 to) {
-        QWidget *canvas = window().window().widget();
-        QTimer::singleShot(30, canvas, [=] { QTest::mouseMove(canvas, {to.h, to.v}); });
-        QTimer::singleShot(60, canvas, [=] { QTest::mouseRelease(canvas, Qt::LeftButton, {}, {to.h, to.v}); });
-        QTest::mousePress(canvas, Qt::LeftButton, {}, {from.h, from.v});
-        settle();
-    }
-};
 
 void type(int number, const char *text) {
     item(number)->setFocus();

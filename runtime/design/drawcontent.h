@@ -38,6 +38,11 @@ public:
     void draw(Canvas &canvas) override;
     void press(const MousePress &press) override;
     bool key(const KeyPress &key) override;
+    bool drag(const Parts &parts, Point16) override { return takesParts(parts); }
+    bool drop(const Parts &parts, Point16 at, int) override {
+        dropParts(m_window, parts, points(at));
+        return true;
+    }
 
     void endText();
     void orderTabs(); // by clicks, until the return key
@@ -69,6 +74,7 @@ private:
     void drawNew(const MousePress &press);
     void moveSelection(const MousePress &press);
     void resizeSelection(const MousePress &press, int handle);
+    bool isElsewhere(Point16 at) const; // over another window, or another program
     void selectWithin(const MousePress &press);
     void dragBoundary(const MousePress &press, int part);
     bool dragGuide(const MousePress &press); // false: none is there

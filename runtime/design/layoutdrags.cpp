@@ -1,5 +1,6 @@
 #include "runtime/design/drawcontent.h"
 
+#include <QApplication>
 #include <cmath>
 
 namespace design {
@@ -36,6 +37,16 @@ template <class Follow> Rect16 DrawContent::track(Point16 from, Follow follow) {
     m_window.refresh();
     return rect;
 }
+
+bool DrawContent::isElsewhere(Point16 at) const {
+    const QWidget *canvas = m_window.window().widget(), *under = QApplication::widgetAt(canvas->mapToGlobal(QPoint(at.h, at.v)));
+    if (!under || under->window() != canvas->window()) return true;
+    return std::ranges::any_of(openDocuments(), [&](Document *document) {
+        DocumentWindow *other = windowOf(*document);
+        return other && other != &m_window && other->window().widget() == under;
+    });
+}
+
 void DrawContent::moveSelection(const MousePress &press) {
     const Selection &selection = m_editor.selection();
     const Rect16 bounds = boundsOf(layout(), selection);
@@ -45,10 +56,17 @@ void DrawContent::moveSelection(const MousePress &press) {
         if (!isLocked(layout(), block)) rects.push_back(layout().objects[size_t(block.last)].rect);
     const Place start = points(press.at);
     int dh = 0, dv = 0;
-    bool moves = false;
+    bool moves = false, leaves = false;
+    std::optional<Place> dropped;
     track(press.at, [&](Point16 at) {
         moves = moves || std::abs(at.h - press.at.h) > 2 || std::abs(at.v - press.at.v) > 2;
-        if (!moves) return bounds;
+        if (!moves || leaves) return bounds;
+        if (isElsewhere(at)) {
+            leaves = true;
+            m_outlines.clear();
+            dropped = dragSelected(m_window);
+            return bounds;
+        }
         const Place now = points(at);
         dh = now.h - start.h, dv = now.v - start.v;
         const int keys = currentModifiers();
@@ -70,6 +88,10 @@ void DrawContent::moveSelection(const MousePress &press) {
             rect = {int16_t(rect.left + dh), int16_t(rect.top + dv), int16_t(rect.right + dh), int16_t(rect.bottom + dv)};
         return Rect16{int16_t(bounds.left + dh), int16_t(bounds.top + dv), int16_t(bounds.right + dh), int16_t(bounds.bottom + dv)};
     });
+    if (leaves) { // back again, it moves after all
+        dh = dropped ? dropped->h - start.h : 0, dv = dropped ? dropped->v - start.v : 0;
+        keepInside(layout(), bounds, dh, dv);
+    }
     if (!moves || (dh == 0 && dv == 0)) return;
     const bool copies = currentModifiers() & CommandKey;
     m_editor.change([&](Layout &layout, Selection &selected) {

@@ -29,6 +29,7 @@ DrawContent::DrawContent(DocumentWindow &window) : ContentHandler(window), m_edi
 
 DrawContent::~DrawContent() {
     endText();
+    leaveActive();
     m_editor.redraw = nullptr;
 }
 
@@ -63,6 +64,7 @@ void DrawContent::useArrow() {
 }
 
 void DrawContent::press(const MousePress &press) {
+    if (!leaveActive()) return;
     if (m_tabs) {
         if (const std::optional<Block> block = blockAt(press.at)) {
             const int id = idOf(layout(), *block);

@@ -20,6 +20,7 @@ void DrawContent::draw(Canvas &canvas) {
     canvas.fillRect(canvas.bounds(), Patterns::White);
     DrawSettings settings = drawing();
     settings.outlines = true;
+    settings.objectFrames = view().flags & WindowStateRecord::ObjectFrames;
     if (m_text) settings.leaveOut = indexOf(layout(), m_textId);
     NameSource names(m_window.document());
     drawRecord(canvas, layout(), names, settings);
@@ -33,6 +34,7 @@ void DrawContent::draw(Canvas &canvas) {
         painter.restore();
     }
     if (m_text) m_text->QTEUpdate();
+    followActive();
 }
 
 void DrawContent::drawParts(QPainter &painter) {

@@ -1,0 +1,202 @@
+// What comes onto layouts from elsewhere, and goes from one to another, as a person does it.
+#include "runtime/design/designer_test.h"
+#include "runtime/objects/live.h"
+
+#include <QBuffer>
+#include <QCheckBox>
+#include <QClipboard>
+#include <QDialog>
+#include <QDir>
+#include <QLineEdit>
+#include <QMimeData>
+#include <QRadioButton>
+
+namespace design {
+namespace {
+
+constexpr char Source[] = R"(
+field Nome text
+layout Scheda
+  body 400
+    field Nome 10 10 100 18
+layout Altra
+  body 300
+record
+  Nome: Rossi
+)";
+
+class ObjectsOnLayouts : public testing::Test {
+protected:
+    void SetUp() override {
+        QStandardPaths::setTestModeEnabled(true);
+        QDir(QString::fromStdString(objects::folderForFiles())).removeRecursively();
+        formerPath = qgetenv("PATH");
+        qputenv("PATH", folder.path().toLocal8Bit() + ':' + formerPath);
+        write("lettera.txt", "Prima");
+        designer = std::make_unique<Designer>(Source);
+        designer->choose(Do::DrawMode.menu, Do::DrawMode.item);
+    }
+    void TearDown() override {
+        designer.reset();
+        qputenv("PATH", formerPath);
+    }
+
+    QString path(const char *name) const { return folder.filePath(name); }
+    void write(const char *name, const QByteArray &bytes) {
+        QFile file(path(name));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(bytes);
+    }
+    void desktopRuns(const QByteArray &shell) { // in place of every program
+        write("xdg-open", "#!/bin/sh\n" + shell + '\n');
+        QFile::setPermissions(path("xdg-open"), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    }
+
+    Editor &editor() { return editorOf(designer->document()); }
+    const std::vector<LaidObject> &all() { return editor().layout().objects; }
+    size_t items() { return itemKeys(designer->document(), ItemStore::LayoutGraphics).size(); }
+    // The embedded text, as the file has it.
+    std::string text(size_t object) {
+        const Layout stored = *loadLayout(designer->document(), editor().layout().key);
+        const Answer<Item> item = readItem(designer->document(), ItemStore::LayoutGraphics, stored.objects.at(object).dataKey);
+        objects::LiveObject live({designer->document().id(), {}, {}, 1}, &designer->shell().frame(), true);
+        TbOleBlock block{};
+        if (!item || !live.load(Contents(*item)) || !TbOleCopyData(live.object, "text/plain", nullptr, &block)) return "none";
+        const std::string text(reinterpret_cast<char *>(block.data), block.size);
+        free(block.data);
+        return text;
+    }
+    bool becomes(size_t object, const char *expected) {
+        return QTest::qWaitFor([&] { return text(object) == expected; }, 5000);
+    }
+    void insertFile(const char *name) {
+        dialogs::User user({[&] {
+            dialogs::front()->findChild<QRadioButton *>("file")->click();
+            dialogs::front()->findChild<QLineEdit *>("path")->setText(path(name));
+            static_cast<QDialog *>(dialogs::front())->accept();
+        }});
+        designer->choose(Do::InsertObject.menu, Do::InsertObject.item);
+    }
+    void key(Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
+        designer->shell().frame().activateWindow(); // dialogs leave nobody in front here
+        designer->window().window().widget()->setFocus();
+        designer->settle();
+        designer->key(key, modifiers);
+    }
+    void doubleClick(size_t object) {
+        const Rect16 box = toUnits(all().at(object).rect, designer->window().drawing());
+        QWidget *canvas = designer->window().window().widget();
+        const QPoint point(box.left + 10, box.top + 10);
+        designer->clickAt({int16_t(point.x()), int16_t(point.y())});
+        QTest::mouseDClick(canvas, Qt::LeftButton, {}, point);
+        designer->settle();
+    }
+    bool drop(const QMimeData &data, QPoint at) {
+        QWidget *canvas = designer->window().window().widget();
+        QDragEnterEvent enter(at, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(canvas, &enter);
+        QDragMoveEvent move(at, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(canvas, &move);
+        const bool taken = move.isAccepted();
+        QDropEvent drop(at, Qt::CopyAction, &data, Qt::LeftButton, {});
+        if (taken) QApplication::sendEvent(canvas, &drop);
+        designer->settle();
+        return taken;
+    }
+
+    QTemporaryDir folder;
+    QByteArray formerPath;
+    std::unique_ptr<Designer> designer;
+};
+
+TEST_F(ObjectsOnLayouts, AnEmbeddedFileIsEditedByItsProgramCopiedAndFreed) {
+    insertFile("lettera.txt");
+    ASSERT_EQ(all().size(), 2u);
+    EXPECT_EQ(text(1), "Prima");
+    desktopRuns("printf Dopo > \"$1\"");
+    doubleClick(1);
+    EXPECT_TRUE(becomes(1, "Dopo"));
+    EXPECT_TRUE(all()[1].data.picture->part("EMBO")) << "the editor has it too";
+    EXPECT_EQ(editor().selection().size(), 1u);
+
+    key(Qt::Key_C, Qt::ControlModifier);
+    key(Qt::Key_V, Qt::ControlModifier);
+    ASSERT_EQ(all().size(), 3u);
+    EXPECT_EQ(items(), 2u) << "each is edited on its own";
+    desktopRuns("printf Copia > \"$1\"");
+    editor().change([](Layout &layout, Selection &) { layout.objects[2].rect = {200, 200, 300, 300}; });
+    doubleClick(2);
+    EXPECT_TRUE(becomes(2, "Copia"));
+    EXPECT_EQ(text(1), "Dopo");
+
+    key(Qt::Key_Delete);
+    EXPECT_EQ(items(), 1u);
+    key(Qt::Key_Z, Qt::ControlModifier);
+    ASSERT_EQ(all().size(), 3u);
+    EXPECT_EQ(text(2), "Copia");
+    key(Qt::Key_A, Qt::ControlModifier);
+    key(Qt::Key_Delete);
+    EXPECT_EQ(items(), 0u);
+}
+
+TEST_F(ObjectsOnLayouts, PicturesTextsAndFilesFromElsewhereBecomeObjects) {
+    QImage red(40, 30, QImage::Format_RGB32);
+    red.fill(Qt::red);
+    QMimeData picture, words, file, several;
+    picture.setImageData(red);
+    words.setText("Uno\ndue");
+    file.setUrls({QUrl::fromLocalFile(path("lettera.txt"))});
+    several.setUrls({QUrl::fromLocalFile(path("lettera.txt")), QUrl::fromLocalFile(path("xdg-open"))});
+
+    EXPECT_TRUE(drop(picture, {150, 100}));
+    ASSERT_EQ(all().size(), 2u);
+    EXPECT_EQ(all()[1].rect.width(), 40);
+    EXPECT_EQ(all()[1].rect.height(), 30);
+    EXPECT_TRUE(drop(words, {250, 200}));
+    ASSERT_EQ(all().size(), 3u);
+    EXPECT_EQ(all()[2].data.text.text, "Uno\rdue");
+    EXPECT_TRUE(all()[2].textFlags & ManyLines);
+    EXPECT_TRUE(drop(file, {50, 250}));
+    ASSERT_EQ(all().size(), 4u);
+    EXPECT_EQ(text(3), "Prima");
+    {
+        dialogs::User user({[] { dialogs::click(1); }});
+        drop(several, {50, 250});
+    }
+    EXPECT_EQ(all().size(), 4u);
+
+    // Each is one step for undo.
+    key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(all().size(), 3u);
+    key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(all().size(), 4u);
+}
+
+TEST_F(ObjectsOnLayouts, ObjectsAreCopiedToAnotherLayoutWhereTheyStood) {
+    key(Qt::Key_A, Qt::ControlModifier);
+    key(Qt::Key_C, Qt::ControlModifier);
+    designer->window().goToLayout(layoutNames(designer->document())[1].key);
+    designer->settle();
+    ASSERT_EQ(all().size(), 0u);
+    key(Qt::Key_V, Qt::ControlModifier);
+    ASSERT_EQ(all().size(), 1u);
+    EXPECT_EQ(all()[0].rect, (Rect16{10, 10, 110, 28}));
+    EXPECT_EQ(all()[0].field, designer->field("Nome").field);
+}
+
+// A picture higher than the layout: the last part grows when the person wants it, else nothing comes.
+TEST_F(ObjectsOnLayouts, TheLayoutGrowsOnlyWhenAsked) {
+    QImage high(20, 500, QImage::Format_RGB32);
+    high.fill(Qt::blue);
+    QMimeData picture;
+    picture.setImageData(high);
+    for (const int answer : {2, 1}) {
+        dialogs::User user({[answer] { dialogs::click(answer); }});
+        drop(picture, {100, 100});
+        EXPECT_EQ(all().size(), answer == 1 ? 2u : 1u);
+        EXPECT_EQ(editor().layout().height(), answer == 1 ? 500 : 400);
+    }
+}
+
+} // namespace
+} // namespace design
