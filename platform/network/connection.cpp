@@ -87,9 +87,13 @@ std::unique_ptr<Connection> Connection::to(const std::string &address, std::stri
     return nullptr;
 }
 
+// It may be one of the notifiers that calls this.
 void Connection::close() {
-    reading_.reset();
-    writing_.reset();
+    for (std::unique_ptr<QSocketNotifier> *notifier : {&reading_, &writing_}) {
+        if (!*notifier) continue;
+        (*notifier)->setEnabled(false);
+        notifier->release()->deleteLater();
+    }
     if (fd_ >= 0) ::close(fd_);
     fd_ = -1;
 }
@@ -216,8 +220,11 @@ void Connection::whenReady(std::function<void()> ready) {
     writing_ = std::make_unique<QSocketNotifier>(fd_, QSocketNotifier::Write);
     watchWriting();
     // It may close the connection, and with it the notifier that calls.
-    QObject::connect(reading_.get(), &QSocketNotifier::activated, reading_.get(), [this] { auto call = ready_; call(); }, Qt::QueuedConnection);
-    QObject::connect(writing_.get(), &QSocketNotifier::activated, writing_.get(), [this] { flush(); }, Qt::QueuedConnection);
+    QObject::connect(reading_.get(), &QSocketNotifier::activated, reading_.get(), [this] {
+        const std::function<void()> call = ready_; // which may end the connection
+        call();
+    });
+    QObject::connect(writing_.get(), &QSocketNotifier::activated, writing_.get(), [this] { flush(); });
 }
 
 void Connection::wait(const std::vector<Connection *> &connections, int milliseconds) {

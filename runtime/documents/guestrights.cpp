@@ -81,4 +81,15 @@ Answer<GuestRights> guestRights(Document &document, const PasswordTask &task, co
     return {};
 }
 
+Access guestAccess(Document &document, const GuestRights &rights, const Bytes &field) {
+    if (rights.privileges & PrivilegeFullAccess) return FullAccess;
+    FileSlot file = document.read();
+    return accessTo(file, Key({FieldCatalogue, 5}) + field, groupsOf(file, rights.passwordKey));
+}
+
+Failure renewPasswordCheck(Document &document) {
+    FileSlot file = document.read();
+    return storeCheckValue(file) ? Failure() : engineFailure(document.title());
+}
+
 } // namespace documents

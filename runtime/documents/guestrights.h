@@ -2,7 +2,7 @@
 // what the proof is made, and whoever knows a password can make it.
 #pragma once
 
-#include "runtime/documents/document.h"
+#include "runtime/documents/rights.h"
 
 namespace documents {
 
@@ -22,5 +22,10 @@ struct GuestRights {
 // `own`: the user wants to give one, although the file has a default.
 Answer<GuestRights> guestRights(Document &document, const PasswordTask &task, const std::vector<Bytes> &proofs,
                                 Privilege needs, bool own);
+
+Access guestAccess(Document &document, const GuestRights &rights, const Bytes &field);
+// After a guest has changed his password: he does not know what the check value is made of. In an Action, or a
+// transaction on the file.
+Failure renewPasswordCheck(Document &document);
 
 } // namespace documents

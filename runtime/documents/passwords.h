@@ -3,6 +3,7 @@
 
 #include "runtime/documents/document_data.h"
 #include "runtime/documents/keys.h"
+#include "runtime/documents/rights.h"
 
 namespace documents {
 
@@ -48,6 +49,7 @@ PasswordsFound mendPasswords(FileSlot &file);
 // Finds the user's password when a file opens. May ask, unless an Action is going on. Failure 1: cancelled.
 Failure enterPassword(DocumentData &data, const OpenOptions &options);
 void takeRights(DocumentData &data, const StoredPassword &found, const Text &password);
+Access accessTo(FileSlot file, const Bytes &item, const std::vector<Bytes> &groups); // of a field or a layout
 void applyFieldRules(Document &document); // to the definitions in memory
 
 } // namespace documents

@@ -6,6 +6,7 @@
 #include "runtime/documents/fields.h"
 #include "runtime/documents/passwords.h"
 #include "runtime/documents/questions.h"
+#include "runtime/documents/sharedfiles.h"
 
 #include <algorithm>
 
@@ -17,20 +18,6 @@ const Bytes GroupNames = Key({AccessPrivileges, 14, 5}), Rules = Key({14}), Fiel
 
 Access ruleOf(const Text &datum) {
     return datum.empty() ? FullAccess : Access(uint8_t(datum[0]));
-}
-
-// The first group with full access decides; without one, the last group that has a rule.
-Access accessTo(FileSlot file, const Bytes &item, const std::vector<Bytes> &groups) {
-    FileSlot rules;
-    if (!DBFindPtr(file, item + Rules, rules)) return FullAccess;
-    Access access = NoAccess;
-    Text datum;
-    for (Bytes group; DBNext(rules, group, datum);) {
-        if (!std::ranges::count(groups, group)) continue;
-        access = ruleOf(datum);
-        if (access == FullAccess) break;
-    }
-    return access;
 }
 
 const DocumentData &data(const Document &document) {
@@ -56,6 +43,20 @@ Failure finish(Document &document, FileSlot &file) {
 }
 
 } // namespace
+
+// The first group with full access decides; without one, the last group that has a rule.
+Access accessTo(FileSlot file, const Bytes &item, const std::vector<Bytes> &groups) {
+    FileSlot rules;
+    if (!DBFindPtr(file, item + Rules, rules)) return FullAccess;
+    Access access = NoAccess;
+    Text datum;
+    for (Bytes group; DBNext(rules, group, datum);) {
+        if (!std::ranges::count(groups, group)) continue;
+        access = ruleOf(datum);
+        if (access == FullAccess) break;
+    }
+    return access;
+}
 
 // Passwords
 // --------------------------------------------------------------------------------------------------
@@ -95,6 +96,16 @@ Failure setDefaultPassword(Document &document, const Bytes &key) {
 }
 
 Failure usePassword(Document &document, const Text &password) {
+    if (DocumentData &data = OpenFiles::data(document); data.onHost) {
+        const Answer<SharedFiles::File> file =
+            sharedFiles() ? sharedFiles()->openAgain(document, password) : Answer<SharedFiles::File>(Fail::WrongPassword);
+        if (!file) return file.failure();
+        data.privileges = file->privileges;
+        data.password = file->password;
+        data.passwordKey = file->passwordKey;
+        applyFieldRules(document);
+        return {};
+    }
     FileSlot file = document.read();
     const std::vector<StoredPassword> all = storedPasswords(file);
     if (all.empty()) return {};

@@ -1,5 +1,7 @@
 #include "runtime/documents/sharedfiles.h"
 
+#include "runtime/documents/document_data.h"
+
 #include <algorithm>
 #include <map>
 #include <utility>
@@ -65,6 +67,12 @@ Answer<KeyLock> lockKey(Document &document, const Bytes &key) {
         return failure;
     }
     return KeyLock(document.id(), number);
+}
+
+void loseHost(Document &document) {
+    OpenFiles::data(document).readOnly = true;
+    document.state<Locks>().others.clear();
+    tellChanged({{Change::TakenBack, document.id(), {}, {}}});
 }
 
 std::vector<Bytes> heldKeys(Document &document) {

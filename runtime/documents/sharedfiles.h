@@ -24,10 +24,10 @@ public:
         uint16_t privileges = AllPrivileges;
         Text password;
         Bytes passwordKey;
-        uint32_t number = 0; // of this opening
     };
     virtual Answer<File> open(const std::string &path, const OpenOptions &options) = 0;
-    virtual Failure usePassword(Document &document, const Text &password) = 0; // of a host's file
+    // With the rights of another password; the file stays the same one.
+    virtual Answer<File> openAgain(Document &document, const Text &password) = 0;
 };
 void setSharedFiles(SharedFiles *files); // null: none any more
 SharedFiles *sharedFiles();
@@ -56,7 +56,9 @@ private:
 Answer<KeyLock> lockKey(Document &document, const Bytes &key);
 Failure lockedByOthers(Document &document, const Bytes &key); // 301 too
 
-// For `sharing`: the keys that this program holds, and those of all others with their users' names.
+// For `sharing`: the file's host is gone. It can still be read, and nothing be written.
+void loseHost(Document &document);
+// The keys that this program holds, and those of all others with their users' names.
 std::vector<Bytes> heldKeys(Document &document);
 struct OthersLock {
     Bytes key;

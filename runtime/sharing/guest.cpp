@@ -1,7 +1,10 @@
 #include "runtime/sharing/guest.h"
 
+#include "platform/resources/resources.h"
+
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
 
 namespace sharing {
 
@@ -55,32 +58,98 @@ Answer<std::vector<Text>> Link::listFiles() {
     return readKeys(in);
 }
 
-Answer<SharedFiles::File> Link::open(const std::string &path, const Text &name, const OpenOptions &) {
-    if (Action::current() && !m_turn)
-        if (Failure failure = takeTurn()) return failure;
-    Message open(Say::Open);
-    open.pstr(name);
-    const Answer<Bytes> opened = ask(open, {Say::Opened, Say::Refused});
-    if (!opened) return opened.failure();
-    ByteReader in(*opened);
-    if (Say(in.u8()) == Say::Refused) return readFailure(in);
-    SharedFiles::File file;
-    file.number = in.u32();
+// With whatever password it takes: as documents::openDocument() goes about it.
+Answer<uint32_t> Link::logIn(const Text &name, const OpenOptions &options, SharedFiles::File &file) {
+    const auto open = [&](bool own, const std::vector<Bytes> &proofs) {
+        Message message(Say::Open);
+        message.pstr(name).u8(own).u16(options.needs);
+        write(message, proofs);
+        return ask(message, {Say::Opened, Say::Password, Say::Refused});
+    };
+    const auto is = [](const Answer<Bytes> &answer, Say say) { return answer && Say((*answer)[0]) == say; };
+    const auto taskOf = [](const Bytes &answer) {
+        ByteReader in(answer);
+        in.u8();
+        PasswordTask task;
+        task.challenge = in.pstr();
+        task.mayBeEmpty = in.u8();
+        task.kinds = readKeys(in);
+        return task;
+    };
+    const auto prove = [&](const Bytes &answer, const Text &password) {
+        file.password = password;
+        return open(true, provePassword(taskOf(answer), password));
+    };
+    const auto refusal = [](const Bytes &answer) {
+        ByteReader in(answer);
+        in.u8();
+        return readFailure(in);
+    };
+    const bool given = options.password && !options.password->empty();
+    Answer<Bytes> answer = open(given || options.askPassword, {});
+    if (given && is(answer, Say::Password)) answer = prove(*answer, *options.password);
+    if (given && !options.askPassword && is(answer, Say::Refused)) answer = open(false, {});
+    const Text title = name.substr(0, name.rfind('.'));
+    while (is(answer, Say::Password)) {
+        if (Action::current()) return Failure(Fail::WrongPassword, {}, title);
+        const Text hint = taskOf(*answer).mayBeEmpty ? resources::GetString(5230) : Text();
+        const std::optional<Text> typed = questions().ask(523, {}, {title, hint});
+        if (!typed) return Failure(Fail::Stopped, {}, title);
+        answer = prove(*answer, *typed);
+        if (!is(answer, Say::Refused)) break;
+        const Failure failure = refusal(*answer);
+        if (failure.code != Fail::WrongPassword && failure.code != Fail::PasswordNotEnough) break;
+        if (!questions().confirm(failure.code)) return Failure(Fail::Stopped, {}, title);
+        answer = open(true, {});
+    }
+    if (!answer) return answer.failure();
+    if (is(answer, Say::Refused)) return refusal(*answer);
+    ByteReader in(*answer);
+    in.u8();
+    const uint32_t number = in.u32();
     file.readOnly = in.u8();
     file.recordCount = int(in.u32());
     file.privileges = in.u16();
     file.passwordKey = in.pstr();
-    if (!in.ok()) return Failure(HostLost);
-    Copy &copy = m_files[file.number];
+    return in.ok() ? Answer<uint32_t>(number) : Failure(HostLost);
+}
+
+Answer<SharedFiles::File> Link::open(const std::string &path, const Text &name, const OpenOptions &options) {
+    if (Action::current() && !m_turn)
+        if (Failure failure = takeTurn()) return failure;
+    SharedFiles::File file;
+    const Answer<uint32_t> number = logIn(name, options, file);
+    if (!number) return number.failure();
+    Copy &copy = m_files[*number];
     copy.path = path;
     const std::string &folder = documentSettings().temporaryFolder;
-    Failure failure = DBCreateTemporary(copy.slot, folder.empty() ? "/tmp" : folder) ? fill(file.number, copy) : Failure(Fail::NoTemporaryFile);
+    Failure failure = DBCreateTemporary(copy.slot, folder.empty() ? std::filesystem::temp_directory_path().string() : folder)
+                          ? fill(*number, copy)
+                          : Failure(Fail::NoTemporaryFile);
     if (failure) {
         close(path);
         return failure;
     }
     engine::keepChanges(copy.slot.cursor, true);
     file.slot = copy.slot;
+    return file;
+}
+
+Answer<SharedFiles::File> Link::openAgain(Document &document, const Text &password) {
+    const auto former = std::ranges::find(m_files, document.path(), [](const auto &file) { return file.second.path; });
+    if (former == m_files.end()) return Failure(HostLost, {}, document.title());
+    SharedFiles::File file;
+    const Text name = toText(QString::fromStdString(document.path().substr(document.path().rfind('/') + 1)));
+    const Answer<uint32_t> number = logIn(name, {.password = password, .askPassword = true}, file);
+    if (!number) return number.failure();
+    Copy copy = former->second;
+    close(document.path());
+    copy.locks.clear();
+    Copy &again = m_files[*number] = std::move(copy);
+    engine::keepChanges(again.slot.cursor, false);
+    const Failure failure = fill(*number, again);
+    engine::keepChanges(again.slot.cursor, true);
+    if (failure) return failure;
     return file;
 }
 
@@ -131,6 +200,20 @@ void Link::serve() {
         ByteReader in(*message);
         take(in);
     }
+    tellLosses();
+}
+
+void Link::tellLosses() {
+    std::vector<Document *> lost;
+    for (auto &[number, copy] : m_files) {
+        Document *document = copy.document();
+        if (!document || copy.isLost || !(copy.isGone || isLost())) continue;
+        copy.isLost = true;
+        lost.push_back(document);
+    }
+    for (Document *document : lost)
+        loseHost(*document);
+    if (!lost.empty()) questions().report({HostLost, {}, lost[0]->title()});
 }
 
 void Link::take(ByteReader &in) {
@@ -212,8 +295,9 @@ Failure Link::commit(const std::vector<Change> &changes) {
         if (!document) continue;
         Part part{number, &copy, ownLocks(*document), {}};
         copy.sent = engine::takeChanges(copy.slot.cursor);
-        if (copy.sent.empty() && part.locks == copy.locks) continue;
-        if (copy.isGone || !m_turn) return {HostLost, {}, document->title()};
+        const bool isLost = copy.isGone || !m_turn;
+        if (copy.sent.empty() && (isLost || part.locks == copy.locks)) continue;
+        if (isLost) return {HostLost, {}, document->title()};
         std::ranges::copy_if(changes, std::back_inserter(part.notes), [&](const Change &change) {
             return change.document == document->id() && change.kind != Change::List;
         });

@@ -19,6 +19,7 @@ public:
 
     Answer<std::vector<Text>> listFiles();
     Answer<SharedFiles::File> open(const std::string &path, const Text &name, const OpenOptions &options);
+    Answer<SharedFiles::File> openAgain(Document &document, const Text &password);
     void opened(Document &document);
     void close(const std::string &path);
 
@@ -34,14 +35,17 @@ private:
         std::vector<Bytes> locks; // as the host knows them
         std::vector<OthersLock> others;
         Bytes sent; // by the action that goes on
-        bool isGone = false;
+        bool isGone = false, isLost = false; // closed by the host; and this program has said so
         Document *document() const { return documentAt(path); }
     };
     // Sends, and waits for one of these answers; what comes before is done.
     Answer<Bytes> ask(const Message &message, std::initializer_list<Say> answers);
     void take(ByteReader &in);
+    void tellLosses(); // once
     void changed(ByteReader &in);
     void locked(ByteReader &in);
+    // Its number at the host; the slot is still to be filled.
+    Answer<uint32_t> logIn(const Text &name, const OpenOptions &options, SharedFiles::File &file);
     Failure fill(uint32_t file, Copy &copy);
 
     std::string m_address;

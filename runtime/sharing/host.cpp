@@ -11,6 +11,7 @@ namespace sharing {
 namespace {
 
 constexpr size_t PartSize = 1 << 20;
+constexpr int MostWrongPasswords = 20;
 
 Text nameOf(const Document &document) {
     return toText(QFileInfo(QString::fromStdString(document.path())).fileName());
@@ -98,6 +99,15 @@ void Host::tidy() {
         if (!document || document->readOnly()) continue;
         if (Failure failure = records::removeUnfinished(*document)) questions().report(failure);
     }
+    const auto unindexed = std::exchange(m_unindexed, {});
+    if (unindexed.empty()) return;
+    Action action;
+    for (const auto &[id, field] : unindexed) {
+        Document *document = documentById(id);
+        if (document && dropIndex(*document, field)) return;
+        if (document) action.note({Change::Items, id, {}, {}});
+    }
+    action.commit();
 }
 
 void Host::grant() {
@@ -172,7 +182,7 @@ void Host::publish(const Written &written, const Guest *except) {
             if (opening.document != written.document) continue;
             Message told(Say::Changed);
             told.u32(number);
-            told.large(changes);
+            told.large(opening.access.visible(changes));
             write(told, notes);
             guest->connection->send(told.bytes());
         }
@@ -270,6 +280,10 @@ void Host::listFiles(Guest &guest) {
 
 void Host::open(Guest &guest, ByteReader &in) {
     const Text name = in.pstr();
+    const bool own = in.u8();
+    const Privilege needs = Privilege(in.u16());
+    const std::vector<Bytes> proofs = readKeys(in);
+    if (!in.ok()) return;
     const auto refuse = [&](const Failure &failure) {
         Message refused(Say::Refused);
         write(refused, failure);
@@ -281,15 +295,29 @@ void Host::open(Guest &guest, ByteReader &in) {
     });
     if (found == m_shared.end()) return refuse({Fail::NoFile, {}, name});
     Document &document = *documentById(*found);
+    const PasswordTask task = std::exchange(guest.task, {});
+    const Answer<GuestRights> rights = guestRights(document, task, task.challenge.empty() ? std::vector<Bytes>() : proofs, needs, own);
+    if (rights.failed()) {
+        if (++guest.wrongPasswords >= MostWrongPasswords) guest.connection->close();
+        return refuse(rights.failure());
+    }
+    if (!rights) {
+        guest.task = passwordTask(document, needs);
+        Message password(Say::Password);
+        password.pstr(guest.task.challenge).u8(guest.task.mayBeEmpty);
+        write(password, guest.task.kinds);
+        guest.connection->send(password.bytes());
+        return;
+    }
     if (guestsOf(document.id()).empty()) {
         engine::keepChanges(document.read().cursor, true);
     } else {
         publish({document.id(), engine::takeChanges(document.read().cursor), {}}, nullptr);
     }
     const uint32_t number = ++m_lastFile;
-    guest.files[number] = {document.id(), {}};
+    guest.files[number] = {document.id(), {}, GuestAccess(document, *rights)};
     Message opened(Say::Opened);
-    opened.u32(number).u8(document.readOnly()).u32(uint32_t(document.recordCount())).u16(AllPrivileges).pstr(Bytes());
+    opened.u32(number).u8(document.readOnly()).u32(uint32_t(document.recordCount())).u16(rights->privileges).pstr(rights->passwordKey);
     guest.connection->send(opened.bytes());
     publishLocks(document.id());
 }
@@ -302,7 +330,7 @@ void Host::readOn(Guest &guest, ByteReader &in) {
     if (!document || engine::readOn(document->read().cursor, place, PartSize, records)) return in.fail();
     Message part(Say::Part);
     part.large(place);
-    part.large(records);
+    part.large(opening->second.access.visible(records));
     guest.connection->send(part.bytes());
 }
 
@@ -343,7 +371,10 @@ Failure Host::commit(Guest &guest, ByteReader &in) {
         if (failure) continue;
         const FileSlot file = document->read();
         transaction.join(file.cursor);
-        if (!changes.empty() && engine::makeChanges(file.cursor, changes)) failure = engineFailure(document->title());
+        bool passwords = false;
+        if (!changes.empty()) failure = opening->second.access.check(*document, changes, passwords);
+        if (!changes.empty() && !failure && engine::makeChanges(file.cursor, changes)) failure = engineFailure(document->title());
+        if (passwords && !failure) failure = renewPasswordCheck(*document);
         for (const Bytes &key : locks)
             if (!failure && !std::ranges::count(opening->second.locks, key)) {
                 for (const Bytes &own : ownLocks(*document))
@@ -362,6 +393,10 @@ Failure Host::commit(Guest &guest, ByteReader &in) {
             part.opening->locks = part.locks;
             publishLocks(part.document->id());
         }
+        for (const Change &note : part.written.notes)
+            if (note.kind == Change::Added || note.kind == Change::Deleted)
+                for (const Bytes &field : part.opening->access.hiddenFields())
+                    m_unindexed.insert({part.document->id(), field});
         bool onlyRecords = true;
         withoutOwn(part.written.changes, &onlyRecords);
         if (!part.written.changes.empty() || !part.written.notes.empty())

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/network/network.h"
+#include "runtime/sharing/access.h"
 #include "runtime/sharing/messages.h"
 
 #include <chrono>
@@ -34,8 +35,11 @@ private:
     struct Opening {
         int document = 0;
         std::vector<Bytes> locks;
+        GuestAccess access;
     };
     struct Guest {
+        PasswordTask task; // of the file that he wants to open
+        int wrongPasswords = 0;
         std::unique_ptr<network::Connection> connection;
         Text user;
         std::map<uint32_t, Opening> files; // by number
@@ -68,6 +72,7 @@ private:
     std::deque<Guest *> m_waiting;
     Guest *m_turn = nullptr;
     std::set<int> m_abandoned; // files that a guest left with records in edit
+    std::set<std::pair<int, Bytes>> m_unindexed; // fields of records that came or went with a guest who does not see them
     bool m_ownTurn = false, m_ownWaits = false, m_serving = false;
     uint32_t m_lastFile = 0;
 };

@@ -48,7 +48,11 @@ public:
         if (!link) return link.failure();
         return (*link)->open(path, toText(QString::fromStdString(place.substr(slash + 1))), options);
     }
-    Failure usePassword(Document &, const Text &) override { return Fail::WrongPassword; }
+    Answer<File> openAgain(Document &document, const Text &password) override {
+        for (const auto &link : m_links)
+            if (link->has(document)) return link->openAgain(document, password);
+        return Failure(HostLost, {}, document.title());
+    }
 
     void opened(Document &document) override {
         for (const auto &link : m_links)

@@ -47,6 +47,18 @@ public:
         if (Failure failure = setValue(cursor, key(field), value(text))) return failure;
         return action.commit();
     }
+    // In the file, whatever the password is.
+    Text stored(int number, const Text &field) {
+        FileSlot file = m_document.read();
+        Text text;
+        return DBGet(file, placeOf(number, field), text) ? text : "none";
+    }
+    Failure force(int number, const Text &field, const Text &text) {
+        Action action;
+        FileSlot file = m_document.write();
+        DBPut(file, placeOf(number, field), text);
+        return action.commit();
+    }
     Failure add(const Text &field, const Text &text) {
         Action action;
         RecordCursor cursor(m_document, AllRecords);
@@ -72,6 +84,17 @@ public:
         if (Failure failure = endEdit(m_cursor)) return failure;
         return action.commit();
     }
+    Failure usePassword(const Text &password) { return documents::usePassword(m_document, password); }
+    Failure type(const Text &field, const Text &text) {
+        Action action;
+        if (Failure failure = setValue(m_cursor, key(field), value(text))) return failure;
+        return action.commit();
+    }
+    Failure revert() {
+        Action action;
+        if (Failure failure = revertEdit(m_cursor)) return failure;
+        return action.commit();
+    }
     int count() { return RecordCursor(m_document, AllRecords).count(); }
     // All that is shown, in one text.
     Text all() {
@@ -95,6 +118,7 @@ public:
     }
 
 private:
+    Bytes placeOf(int number, const Text &field) { return Key({RecordData}) + at(number).record() + key(field).field; }
     CatalogKey key(const Text &field) { return {{}, fieldKeyByName(m_document, field)}; }
     FieldValue value(const Text &text) {
         FieldValue made{TextType, {}, 0, &m_document};
@@ -111,7 +135,7 @@ bool mayFail(const Failure &failure) {
 }
 
 // What the other program does with a line.
-Text follow(User &user, const QStringList &words) {
+Text follow(User &user, const Answers &answers, const QStringList &words) {
     const QString what = words.value(0);
     const int number = words.value(1).toInt();
     const Text second = words.value(2).toStdString(), third = words.value(3).toStdString();
@@ -125,10 +149,20 @@ Text follow(User &user, const QStringList &words) {
         return std::to_string(user.count());
     }
     if (what == "set") return told(user.set(number, second, third));
+    if (what == "type") return told(user.type(words.value(1).toStdString(), second));
+    if (what == "revert") return told(user.revert());
+    if (what == "reports") {
+        Text codes;
+        for (const Failure &failure : answers.reports) codes += std::to_string(failure.code);
+        return codes;
+    }
+    if (what == "stored") return user.stored(number, second);
+    if (what == "force") return told(user.force(number, second, third));
     if (what == "add") return told(user.add(words.value(1).toStdString(), second));
     if (what == "remove") return told(user.remove(number));
     if (what == "enter") return told(user.enter(number));
     if (what == "leave") return told(user.leave());
+    if (what == "password") return told(user.usePassword(words.value(1).toStdString()));
     if (what == "all") {
         const Text wanted = second;
         soon([&] { return user.all() == wanted; }, 1000);
@@ -146,12 +180,12 @@ Text follow(User &user, const QStringList &words) {
 // Another program with the file of this one.
 class Other {
 public:
-    explicit Other(const Text &file, const char *user = "Anna") {
+    explicit Other(const Text &file, const char *user = "Anna", const char *password = "", const char *expected = "opened") {
         m_process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
         m_process.start(QCoreApplication::applicationFilePath(),
                         {"--gtest_filter=Partner.*", "--gtest_also_run_disabled_tests", "--gtest_brief=1",
-                         QString::fromStdString("tb3://" + sharing::address() + "/" + file), user});
-        EXPECT_EQ(answer(), "opened");
+                         QString::fromStdString("tb3://" + sharing::address() + "/" + file), user, password});
+        EXPECT_EQ(answer(), expected);
     }
     ~Other() {
         m_process.closeWriteChannel();
@@ -200,16 +234,16 @@ struct Shared : Solution {
 } // namespace
 
 TEST(Partner, DISABLED_DoesWhatItIsTold) {
-    const QStringList arguments = QCoreApplication::arguments();
-    documentSettings().userName = arguments.last().toStdString();
+    const QStringList arguments = QCoreApplication::arguments().last(3);
+    documentSettings().userName = arguments[1].toStdString();
     must(sharing::start({.host = "", .password = Secret}));
     Answers answers;
-    const Answer<Document *> document = openDocument(arguments.at(arguments.size() - 2).toStdString());
+    const Answer<Document *> document = openDocument(arguments[0].toStdString(), {.password = arguments[2].toStdString()});
     std::cout << "> " << (document ? "opened" : "failure " + std::to_string(document.failure().code) + document.failure().about) << std::endl;
     if (!document) return;
     User user(**document);
-    for (std::string line; std::getline(std::cin, line);)
-        std::cout << "> " << follow(user, QString::fromStdString(line).split(' ')) << std::endl;
+    for (std::string line; std::getline(std::cin, line); QCoreApplication::processEvents())
+        std::cout << "> " << follow(user, answers, QString::fromStdString(line).split(' ')) << std::endl;
     closeDocument(**document);
     sharing::stop();
 }
@@ -253,6 +287,71 @@ TEST(Sharing, ARecordInEditIsLockedForOthersUntilItsUserLeavesOrDies) {
     other.kill();
     EXPECT_TRUE(soon([&] { return sharing::guestsOf(*shared).empty(); }));
     EXPECT_FALSE(shared.user.set(1, "Nome", "Bianchi"));
+}
+
+TEST(Sharing, WhenTheHostIsGoneTheEditStaysAndTheFileCanBeRead) {
+    Shared shared;
+    shared.record({{shared.name, "Rossi"}});
+    Other other("Prova.TB3");
+    EXPECT_EQ(other("enter 1"), "0");
+    EXPECT_EQ(other("type Nome Verdi"), "0");
+    sharing::share(*shared, false);
+    EXPECT_EQ(other("leave"), "3952Prova");
+    EXPECT_EQ(other("get 1 Nome Verdi"), "Verdi"); // still in edit
+    EXPECT_EQ(other("revert"), "0");
+    EXPECT_EQ(other("get 1 Nome Rossi"), "Rossi");
+    EXPECT_EQ(other("set 1 Nome Neri"), "200");
+    EXPECT_EQ(other("reports"), "3952");
+    EXPECT_EQ(shared.user.get(1, "Nome"), "Rossi");
+    EXPECT_FALSE(shared.user.set(1, "Nome", "Bianchi"));
+    sharing::share(*shared, true);
+    Other again("Prova.TB3");
+    EXPECT_EQ(again("set 1 Nome Neri"), "0");
+    sharing::stop();
+    EXPECT_EQ(again("set 1 Nome Gialli").substr(0, 4), "3952");
+    EXPECT_EQ(shared.user.get(1, "Nome"), "Neri");
+}
+
+TEST(Sharing, TheHostHoldsGuestsToTheirPasswords) {
+    Shared shared;
+    shared.record({{shared.name, "Rossi"}, {shared.number, "5"}});
+    const CatalogKey secret = shared.data("Segreto"), fixed = shared.data("Fisso");
+    {
+        Action action;
+        documentSettings().passwordRounds = 1000;
+        must(addPassword(*shared, "capo", AllPrivileges));
+        const Bytes others = must(addGroup(*shared, "Altri")), chiefs = must(addGroup(*shared, "Capi"));
+        must(addPassword(*shared, "scrive", PrivilegeOpen | PrivilegeEditRecords | PrivilegeCreateRecords, {others}));
+        must(addPassword(*shared, "legge", PrivilegeOpen, {others}));
+        must(setFieldRule(*shared, secret.field, chiefs, FullAccess));
+        must(setFieldRule(*shared, fixed.field, others, ReadOnlyAccess));
+        action.note({Change::Items, shared->id(), {}, {}});
+        must(action.commit());
+    }
+    RecordCursor first(*shared, AllRecords);
+    first.goTo(1);
+    shared.set(first, secret, "nascosto");
+    shared.set(first, fixed, "fermo");
+
+    Other("Prova.TB3", "Anna", "sbagliata", "failure 1Prova");
+    Other writes("Prova.TB3", "Anna", "scrive");
+    EXPECT_EQ(writes("set 1 Numero 7"), "0");
+    EXPECT_EQ(writes("get 1 Fisso fermo"), "fermo");
+    EXPECT_EQ(writes("get 1 Segreto failure"), "failure 202");
+    EXPECT_EQ(writes("remove 1"), "200");
+    EXPECT_EQ(writes("add Numero 8"), "0");
+    EXPECT_EQ(shared.user.count(), 2);
+    EXPECT_EQ(writes("stored 1 Segreto"), "none"); // not even in his copy
+    // A program that does not care for rights:
+    EXPECT_EQ(writes("force 1 Numero 9"), "0");
+    EXPECT_EQ(writes("force 1 Fisso 9"), "200Prova");
+    EXPECT_EQ(writes("force 1 Segreto 9"), "200Prova");
+    EXPECT_EQ(writes("password legge"), "0");
+    EXPECT_EQ(writes("force 1 Numero 9"), "200Prova");
+    EXPECT_EQ(shared.user.get(1, "Fisso"), "fermo");
+    EXPECT_EQ(writes("password capo"), "0");
+    EXPECT_EQ(writes("get 1 Segreto nascosto"), "nascosto");
+    EXPECT_EQ(writes("force 1 Segreto 9"), "0");
 }
 
 TEST(Sharing, AllShowTheSameAfterManyChangesAtOnce) {
