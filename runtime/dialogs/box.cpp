@@ -14,6 +14,7 @@
 #include <QProgressBar>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QScreen>
 #include <QStyle>
 #include <QTabWidget>
 #include <QToolButton>
@@ -137,6 +138,32 @@ void Box::showTexts() {
     setWindowTitle(shown.isEmpty() ? toQString(GetIndString(26, 6)) : shown);
     for (auto &[number, item] : items)
         showText(item);
+}
+
+// As large as its contents want to be; on a low screen the lists give way.
+void Box::fitScreen() {
+    constexpr int Frame = 40, FewestLines = 4;
+    adjustSize(); // this alone stops at two thirds of the screen
+    const int screenHeight = screen()->availableGeometry().height() - Frame;
+    for (;;) {
+        layout()->activate();
+        const QSize wanted = layout()->totalSizeHint();
+        const int height = std::max(wanted.height(), layout()->hasHeightForWidth() ? layout()->totalHeightForWidth(width()) : 0);
+        const int line = fontMetrics().height() + 5;
+        int highest = 0;
+        for (const auto &[number, item] : items)
+            if (item.kind == DialogItem::List) highest = std::max(highest, item.widget->minimumHeight());
+        if (height <= screenHeight || highest <= FewestLines * line)
+            return resize(std::max(width(), wanted.width()), std::min(height, screenHeight));
+        for (const auto &[number, item] : items) {
+            if (item.kind != DialogItem::List || item.widget->minimumHeight() < highest) continue;
+            item.widget->setMinimumHeight(highest - line);
+            for (QWidget *around = item.widget->parentWidget(); around != this; around = around->parentWidget()) {
+                if (around->layout()) around->layout()->activate(); // nothing tells them before they are shown
+                around->updateGeometry();
+            }
+        }
+    }
 }
 
 void Box::showText(Item &item) {

@@ -222,7 +222,7 @@ QWidget *Dialog::widget() const {
 void Dialog::show() {
     if (!d->box || d->box->isVisible() || nobodyThere) return;
     if (CursorTopKind() >= StoppableCursor) d->pointer.emplace();
-    d->box->adjustSize();
+    d->box->fitScreen();
     d->box->show();
     for (const auto &[number, item] : d->box->items) {
         if ((item.kind == DialogItem::Edit || item.kind == DialogItem::Password) &&

@@ -172,6 +172,20 @@ button 2 "Annulla"
     EXPECT_EQ(dialog.choice(27), 4) << "neither the one that is off nor the line";
 }
 
+TEST(Dialogs, ListsGiveWayOnALowScreen) {
+    DialogTemplate source;
+    source.items = {{DialogItem::List, 3, {}, 20, 60, 0, false, {}},
+                    {DialogItem::Static, 4, QString("una parola ").repeated(40), 0, 0, 0, false, {}},
+                    {DialogItem::Button, 1, "OK", 0, 0, 0, false, {}}};
+    Dialog dialog(&source);
+    dialog.show();
+    EXPECT_LT(dialog.widget()->height(), dialog.widget()->screen()->availableGeometry().height());
+    const auto place = [&](int number) { return QRect(item(number)->mapToGlobal(QPoint()), item(number)->size()); };
+    EXPECT_GT(place(3).height(), 100);
+    EXPECT_LT(place(3).bottom(), place(4).top());
+    EXPECT_LT(place(4).bottom(), place(1).top());
+}
+
 TEST(Dialogs, LongTextsAndBadNumbersAreRefusedWhereTheyAreTyped) {
     Dialog dialog(makeTemplate(R"(static "Nome:"
 + edit 3 20

@@ -51,6 +51,7 @@ public:
 
     Item *find(int number);
     void hit(int number);
+    void fitScreen();
     void showTexts(); // with the present texts
     void showText(Item &item);
     void reject() override; // Escape and the close box

@@ -154,6 +154,36 @@ void TextFile::skipLine() {
         c = next();
 }
 
+char separatorOfValues(const std::string &path) {
+    constexpr int Lines = 20;
+    constexpr int64_t Most = 1 << 18;
+    TextFile file(path, true, ';');
+    std::vector<int> semicolons(1), commas(1); // in each line
+    bool quoted = false, onlyDecimals = true;
+    int before = 0;
+    while (file.position() < Most) {
+        const int c = file.next();
+        if (c == TextFile::End) break;
+        if (c == QuoteMark) quoted = !quoted;
+        if (!quoted && c == TextFile::LineEnd) {
+            if (file.peek() == TextFile::End || semicolons.size() == Lines) break;
+            semicolons.push_back(0);
+            commas.push_back(0);
+        }
+        semicolons.back() += !quoted && c == ';';
+        if (!quoted && c == BetweenValues) {
+            ++commas.back();
+            const int next = file.peek();
+            onlyDecimals = onlyDecimals && before >= '0' && before <= '9' && next >= '0' && next <= '9';
+        }
+        before = c;
+    }
+    const auto isEven = [](const std::vector<int> &counts) {
+        return counts[0] > 0 && std::ranges::count(counts, counts[0]) == std::ssize(counts);
+    };
+    return isEven(semicolons) && (onlyDecimals || !isEven(commas)) ? ';' : BetweenValues;
+}
+
 // ---- Values
 
 namespace {

@@ -69,6 +69,9 @@ private:
     bool m_feedsEndLines = true;
 };
 
+// What parts the values of a text with commas: spreadsheets write semicolons where a comma begins the decimals.
+char separatorOfValues(const std::string &path);
+
 inline Cell textCell(Text text) {
     return {{TextType, {text, {}, {}}}, text};
 }

@@ -71,6 +71,7 @@ Text typeOfText(const std::string &path) {
             firstQuotes = quotes;
         }
     }
+    if (tabs == 0 && separatorOfValues(path) == ';') return "COMS";
     if (tabs > commas || commas == 0) return "TABS";
     if (quotes <= commas) return "COMS";
     return firstQuotes == 0 || firstQuotes < firstCommas ? "MRGE" : "BASC";

@@ -12,6 +12,7 @@ struct Look {
     bool points = false;         // numbers have decimal points, whatever the solution has
 };
 constexpr Look Tabs = {BetweenTabbed}, Commas = {BetweenValues, true, false, false, true},
+               Semicolons = {';', true},
                Merge = {BetweenValues, true, true, true, false};
 
 class TextReader : public RowReader {
@@ -148,7 +149,7 @@ Answer<std::unique_ptr<RowReader>> openTabbed(const ReaderOptions &options) {
     return openText(options, Tabs);
 }
 Answer<std::unique_ptr<RowReader>> openCommas(const ReaderOptions &options) {
-    return openText(options, Commas);
+    return openText(options, separatorOfValues(options.path) == ';' ? Semicolons : Commas);
 }
 Answer<std::unique_ptr<RowReader>> openMerge(const ReaderOptions &options) {
     return openText(options, Merge);

@@ -431,6 +431,9 @@ bool ActiveEdit::isWritable() {
 bool ActiveEdit::isRow() {
     return edit().kind == Edit::Row;
 }
+bool ActiveEdit::takesKeys() {
+    return edit().kind != Edit::Nothing;
+}
 int ActiveEdit::row() {
     const Edit &e = edit();
     if (e.kind == Edit::Row) return e.place.row;

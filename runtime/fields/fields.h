@@ -84,6 +84,7 @@ public:
     static bool isWritable();
     static int row(); // the portal's row that is entered as a whole or holds the field; 0: none
     static bool isRow();
+    static bool takesKeys(); // a field or a row, not a record between its fields
 
     static bool key(const KeyPress &key); // false: not for the field
     static bool isChoosing();             // a row of the list below it is chosen: the return key takes it

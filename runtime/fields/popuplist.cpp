@@ -3,6 +3,7 @@
 #include "runtime/fields/edit.h"
 
 #include <QFrame>
+#include <QTableView>
 #include <QTimer>
 #include <QVBoxLayout>
 #include <algorithm>
@@ -52,7 +53,8 @@ void place() {
     for (size_t i = 0; i < measured; ++i)
         width = std::max(width, font.horizontalAdvance(toQString(e.choices[i].shown)) + 40);
     width = std::min(width, area.width());
-    const int line = font.height() + 4, above = field.top() - area.top(), below = area.bottom() - field.bottom();
+    const int line = static_cast<QTableView *>(dropDown->list.widget())->rowHeight(0);
+    const int above = field.top() - area.top(), below = area.bottom() - field.bottom();
     const int rows = std::clamp(int(e.choices.size()), FewestRows, 14);
     const int height = std::min(rows * line + 4, std::max({above, below, line}) - Gap);
     const bool isBelow = height + Gap <= below || below >= above;
@@ -60,13 +62,17 @@ void place() {
     dropDown->frame.setGeometry(left, isBelow ? field.bottom() + Gap : field.top() - Gap - height, width, height);
 }
 
-void choose() {
+// False: no value, but the list itself is to be changed.
+bool choose() {
     Edit &e = edit();
     const int row = dropDown->list.selected(), start = dropDown->start;
     closeList();
-    if (row < 0 || row >= int(e.choices.size())) return;
+    if (row < 0 || row >= int(e.choices.size())) return true;
     const Choice choice = e.choices[size_t(row)];
-    if (choice.kind == Choice::Edit) return editChoices();
+    if (choice.kind == Choice::Edit) {
+        editChoices();
+        return false;
+    }
     // It takes the place of the selection and of what was typed to find it.
     const auto [from, to] = e.text->QTEGetSelRange();
     noteUndo(Undo::Typing);
@@ -77,6 +83,12 @@ void choose() {
     });
     e.undo.clicked = true;
     changed();
+    return true;
+}
+
+void chooseAndGoOn() {
+    FieldHost *const host = edit().host;
+    if (choose() && edit().host == host) ActiveEdit::enterNext(*host, true);
 }
 
 // People know a customer's number or the name beside it. The whole value counts first, then beginnings.
@@ -145,7 +157,7 @@ void openList(bool selectAll) {
     dropDown->list.hit = [](int) {
         if (dropDown->list.lastAction() != dialogs::List::Clicked) return;
         // Not while the list is still at work.
-        QTimer::singleShot(0, &dropDown->frame, [] { choose(); });
+        QTimer::singleShot(0, &dropDown->frame, chooseAndGoOn);
     };
 }
 
@@ -178,6 +190,11 @@ bool listKey(const KeyPress &key) {
         if (key.modifiers & ShiftKey) break;
         return go(key.key == Qt::Key_PageDown ? 10 : -10);
     case Qt::Key_Return:
+        if (!held) {
+            chooseAndGoOn();
+            return true;
+        }
+        [[fallthrough]];
     case Qt::Key_Enter:
         choose();
         return true;

@@ -1,4 +1,5 @@
 #include "runtime/documents/items.h"
+#include "runtime/records/finding.h"
 #include "runtime/records/test_solution.h"
 
 #include <gtest/gtest.h>
@@ -88,6 +89,10 @@ TEST(Lists, ASortedWindowIsWalkedInItsOrder) {
     EXPECT_EQ(must(getSummary(cursor, sum, file.group)).text.text, "6");
     EXPECT_EQ(must(getSummary(cursor, share, file.group)).text.text, ",4");
     EXPECT_EQ(must(getSummary(cursor, sum, file.value)).text.text, "") << "not sorted by it";
+    EXPECT_EQ(act([&] { return writeRequests(*file, {Request()}); }), 0);
+    RecordCursor request(*file, RequestList);
+    request.goTo(1);
+    EXPECT_EQ(must(getSummary(request, sum, {})).text.text, "") << "nor has a find request a sum";
 
     RecordCursor gone = cursor;
     EXPECT_EQ(act([&] { return deleteRecord(gone); }), 0);

@@ -397,6 +397,7 @@ Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &fiel
     const Answer<Held> held = holderOf(cursor, field);
     if (!held) return held.failure();
     if (!mayRead(held->document(), *held->info)) return Failure{Fail::FieldHidden, field};
+    if (held->cursor.isRequest()) return FieldValue{};
     return summaryOf(*held, breakField);
 }
 

@@ -137,6 +137,10 @@ Failure openCommand(CommandCall &call) {
 
 } // namespace
 
+bool isMainSolution(const Document &document) {
+    return QFileInfo(QFile::decodeName(document.path().c_str())) == QFileInfo(solution());
+}
+
 bool handToRunning(const QStringList &files) {
     QLocalSocket socket;
     socket.connectToServer(socketName());

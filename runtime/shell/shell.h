@@ -48,5 +48,6 @@ private:
 };
 
 void addFileCommands();
+bool isMainSolution(const Document &document); // the one that lies beside the program
 
 } // namespace shell

@@ -1,4 +1,5 @@
 // The program as a whole: its windows, going from record to record, start and end.
+#include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
 
 #include "platform/profile/profile.h"
@@ -293,6 +294,24 @@ TEST(Shell, AKioskShowsTheSolutionAlone) {
     EXPECT_FALSE(isFinding());
     program.click("Nome");
     EXPECT_TRUE(ActiveEdit::isActive());
+}
+
+TEST(Shell, ASolutionHelpsByAScriptOfItsOwn) {
+    Program program(R"(
+field Nome text
+script Chiama
+  help
+script Aiuto hidden
+  set Nome = Nome & "?"
+record
+)");
+    EXPECT_TRUE(isEnabled(Do::Help, frontCall()));
+    program.choose(Do::Help.menu, Do::Help.item);
+    scripts::runToEnd();
+    EXPECT_EQ(program.value("Nome"), "?");
+    program.choose(Do::ScriptsMenu, 1);
+    scripts::runToEnd();
+    EXPECT_EQ(program.value("Nome"), "??");
 }
 
 TEST(Shell, APasswordIsChangedByWhoKnowsIt) {

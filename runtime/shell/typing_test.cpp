@@ -276,12 +276,15 @@ TEST(Typing, TheListBelowAFieldFollowsWhatIsTyped) {
     program.click("Righe::Articolo");
     EXPECT_TRUE(program.shell().frame().findChild<QWidget *>("values"));
     program.type("pia\n");
-    EXPECT_EQ(program.edited(), "Piatto");
+    EXPECT_EQ(program.value("Righe::Articolo"), "Piatto");
+    EXPECT_EQ(program.inField(), "Righe::Quantità") << "the return key chooses and goes on";
     EXPECT_FALSE(program.shell().frame().findChild<QWidget *>("values"));
-    program.key(Qt::Key_Escape);
-    program.key(Qt::Key_Escape);
+    program.click("Righe::Articolo");
+    program.type("vas");
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.edited(), "Vaso") << "the other one stays";
     program.type("!\t");
-    EXPECT_EQ(program.value("Righe::Articolo"), "Piatto!") << "what no row has can be typed too";
+    EXPECT_EQ(program.value("Righe::Articolo"), "Vaso!") << "what no row has can be typed too";
 }
 
 TEST(Typing, RecordsAreMadeCopiedAndDeleted) {

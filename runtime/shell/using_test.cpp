@@ -124,6 +124,16 @@ TEST(Using, PortalsScrollAndLoseTheirSelectedRow) {
     EXPECT_EQ(program.inField(), "Righe::Articolo");
 }
 
+TEST(Using, KeysPassARecordWithoutAFieldInEdit) {
+    Program program(Orders);
+    program.click("Nota");
+    program.type("x");
+    ASSERT_TRUE(ActiveEdit::leave(Leave::Field)); // as for scrolling a portal
+    program.key(Qt::Key_Delete);
+    program.key(Qt::Key_PageDown);
+    EXPECT_EQ(program.value("Cliente"), "Bruno");
+}
+
 TEST(Using, ShowsTheNextRecordWhenItsOwnIsDeletedElsewhere) {
     Program program(Orders);
     program.window().goToRecord(2);

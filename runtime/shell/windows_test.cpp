@@ -19,6 +19,7 @@ value list Bici
   Blu
 field Codice number
 field Nome text
+  required
 field Bici text
 relationship Noleggi
   file Noleggi.TB3
@@ -63,6 +64,32 @@ TEST(Windows, StandBesideEachOtherAndComeBackThere) {
     program.choose(Do::OneWindowAtATime.menu, Do::OneWindowAtATime.item);
     program.restart();
     EXPECT_TRUE(frameOf(program.window())->isMaximized());
+}
+
+TEST(Windows, ARefusedValueIsAskedAboutInItsOwnWindow) {
+    Program program(Rentals);
+    DocumentWindow &rentals = showDocument(**relatedDocument(program.document(), relationships(program.document())[0].key), false);
+    DocumentWindow &people = program.window();
+    auto *area = program.shell().frame().findChild<QMdiArea *>();
+    const auto chooseRentals = [&] {
+        area->setActiveSubWindow(frameOf(rentals));
+        program.settle();
+        return frontWindow() == &rentals;
+    };
+    program.click("Nome");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.key(Qt::Key_Delete);
+    {
+        User user({[&] {
+            EXPECT_EQ(frontWindow(), &people);
+            QTest::keyClick(dialogs::front(), Qt::Key_Escape);
+        }});
+        EXPECT_FALSE(chooseRentals());
+    }
+    EXPECT_EQ(program.inField(), "Nome");
+    program.type("Bea");
+    EXPECT_TRUE(chooseRentals());
+    EXPECT_FALSE(ActiveEdit::isActive());
 }
 
 TEST(Windows, TextsTakeTabsAndTheirStops) {

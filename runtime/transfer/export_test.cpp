@@ -113,6 +113,12 @@ TEST(Export, TheOrderIsChosenAndRemembered) {
     EXPECT_EQ(order.fields[0].field, solution.field("Importo"));
     EXPECT_TRUE(exchange::exportSettings(solution.document()).formatted);
 
+    {
+        User user({[] { click(1); }});
+        EXPECT_EQ(solution.exportTo("a.csv"), 0);
+    }
+    EXPECT_EQ(solution.content("a.csv").substr(0, 6), "\"1,00\"") << "its name says commas";
+
     // Cancelled: neither the file nor the order changes.
     User user({[] { click(12); }, [] { click(2); }});
     EXPECT_EQ(solution.exportTo("a.txt"), 1);

@@ -4,6 +4,7 @@
 #include "runtime/transfer/exporting.h"
 #include "runtime/transfer/transfer.h"
 
+#include <QFileInfo>
 #include <algorithm>
 
 namespace transfer {
@@ -14,6 +15,18 @@ using exchange::ExportRequest;
 namespace {
 
 constexpr int AskTitle = 3998, OneRepetition = 3901;
+
+// A name that was typed with the ending of another type means that one; any text may be called .txt.
+Text typeOfName(const std::string &path, std::string_view chosen) {
+    const QString ending = QFileInfo(QString::fromStdString(path)).suffix().toLower();
+    const auto has = [&](const exchange::FileType &type) {
+        return QString::fromUtf8(type.endings.data(), qsizetype(type.endings.size())).split(' ').contains(ending);
+    };
+    if (ending.isEmpty() || ending == "txt" || has(*exchange::fileType(chosen))) return Text(chosen);
+    const auto types = exchange::fileTypes();
+    const auto meant = std::ranges::find_if(types, [&](const auto &type) { return type.canWrite && has(type); });
+    return Text(meant == types.end() ? chosen : meant->code);
+}
 
 // What the step names, else what the user chooses.
 bool chooseFile(const Document &document, const CommandCall &call, ExportRequest &request) {
@@ -36,7 +49,7 @@ bool chooseFile(const Document &document, const CommandCall &call, ExportRequest
     }
     if (!questions().file(asked)) return false;
     request.path = asked.path.toStdString();
-    settings.type = types[size_t(asked.type)];
+    settings.type = typeOfName(request.path, types[size_t(asked.type)]);
     return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include "runtime/documents/dependencies.h"
 #include "runtime/documents/schema.h"
+#include "runtime/formulas/formulas.h"
 #include "runtime/layouts/layouts.h"
 #include "runtime/records/reshape.h"
 #include "runtime/upkeep/settings.h"
@@ -196,6 +197,12 @@ Answer<std::vector<Bytes>> changeFields(Document &document, const std::vector<De
     action.note({Change::Items, document.id(), {}, {}});
     if (Failure failure = action.commit()) return failure;
     return keys;
+}
+
+int16_t checkNewName(Document &document, std::string_view name, const Bytes &own) {
+    constexpr int16_t Misread = 3201;
+    if (const int16_t wrong = checkFieldName(document, name, own)) return wrong;
+    return formulas::isUsableName(document, name) ? 0 : Misread;
 }
 
 } // namespace upkeep

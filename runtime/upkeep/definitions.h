@@ -21,4 +21,8 @@ struct DefinitionChange {
 // deleted (3050 to 3052).
 Answer<std::vector<Bytes>> changeFields(Document &document, const std::vector<DefinitionChange> &changes);
 
+// Whether a field may be called so: as checkFieldName(), then 3201 for a name that formulas would take for something
+// else. That one is only a warning.
+int16_t checkNewName(Document &document, std::string_view name, const Bytes &own = {});
+
 } // namespace upkeep

@@ -68,11 +68,17 @@ struct Frame::State : Observer {
         for (const auto &[id, view] : views) view->changed(changes);
     }
 
-    // Another file came to the front while a record is edited: back there if it may not be left.
+    // Another file came to the front while a record is edited. What is asked about that record is asked over it; without
+    // a question nobody sees it come back.
     void leaveOther() {
-        if (dialogs::isDialogUp() || scriptErrors().running || !ActiveEdit::isActive()) return;
-        for (const auto &[id, view] : views)
-            if (view.get() == ActiveEdit::host() && view.get() != front() && !ActiveEdit::leave()) return view->toFront();
+        View *const wanted = front();
+        if (dialogs::isDialogUp() || scriptErrors().running || !wanted || !ActiveEdit::isActive()) return;
+        const auto edited = std::ranges::find_if(views, [](const auto &each) { return each.second.get() == ActiveEdit::host(); });
+        if (edited == views.end() || edited->second.get() == wanted) return;
+        const int id = wanted->document().id();
+        edited->second->toFront();
+        if (!ActiveEdit::leave()) return;
+        if (const auto found = views.find(id); found != views.end()) found->second->toFront();
     }
 
     void idle() {

@@ -150,7 +150,8 @@ bool RecordContent::drop(const Parts &parts, Point16 at, int modifiers) {
 }
 
 bool RecordContent::key(const KeyPress &key) {
-    const bool editing = ActiveEdit::host() == &m_window;
+    // Between its fields a record has no use for most keys.
+    const bool open = ActiveEdit::host() == &m_window, editing = open && ActiveEdit::takesKeys();
     const bool plain = !(key.modifiers & (CommandKey | OptionKey));
     if (plain && (key.key == Qt::Key_Tab || key.key == Qt::Key_Backtab)) {
         ActiveEdit::enterNext(m_window, key.key == Qt::Key_Tab && !(key.modifiers & ShiftKey));
@@ -160,7 +161,7 @@ bool RecordContent::key(const KeyPress &key) {
     if (plain && (key.key == Qt::Key_Enter || (key.key == Qt::Key_Return && m_window.findMode()))) {
         if (const Frame &frame = *Frame::current(); m_window.findMode() && frame.command)
             frame.command(Do::PerformFind);
-        else if (editing)
+        else if (open)
             ActiveEdit::leave(Leave::Record);
         return true;
     }

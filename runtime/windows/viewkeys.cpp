@@ -6,8 +6,8 @@
 namespace windows {
 
 bool View::key(const KeyPress &key) {
-    const bool editing = ActiveEdit::host() == this;
-    const bool enters = key.key == Qt::Key_Enter || (key.key == Qt::Key_Return && m_mode == Find);
+    const bool editing = ActiveEdit::host() == this && ActiveEdit::takesKeys();
+    const bool enters = key.key == Qt::Key_Enter || (key.key == Qt::Key_Return && m_mode != Browse);
     if (m_goOn && enters && !(key.modifiers & (CommandKey | OptionKey)) &&
         !(editing && ActiveEdit::isChoosing()))
         return m_goOn(), true;

@@ -20,7 +20,10 @@ std::string fromSource(const char *path, const char *solution) {
     source << in.rdbuf();
     if (!in) return "cannot be read";
     const std::string folder = std::filesystem::path(path).parent_path();
-    return maker::make(source.str(), solution, folder.empty() ? "." : folder);
+    std::string warnings;
+    const std::string mistake = maker::make(source.str(), solution, folder.empty() ? "." : folder, &warnings);
+    std::cerr << warnings;
+    return mistake;
 }
 
 std::string fromData(const char *path, const char *solution) {

@@ -148,6 +148,8 @@ public:
         }
     }
 
+    std::string warnings;
+
     void make() {
         for (const auto &file : m_files)
             demand(file->replacing.begin(), Line());
@@ -193,8 +195,10 @@ private:
             }
         }
         if (step == DefinitionsKnown) {
-            for (const auto &file : m_files)
+            for (const auto &file : m_files) {
                 demand(rebuildDependencies(*file->document), Line());
+                warnOfNames(*file->document);
+            }
         }
         if (!action) return;
         if (step == LastStep) {
@@ -204,6 +208,15 @@ private:
         for (const auto &file : m_files)
             action->note({Change::Items, file->document->id(), {}, {}});
         demand(action->commit(), Line());
+    }
+
+    void warnOfNames(Document &document) {
+        for (const Bytes &field : fieldsInOrder(document)) {
+            const Text name = fieldName(document, {{}, field});
+            if (!formulas::isUsableName(document, name))
+                warnings += "formulas cannot name the field \"" +
+                            toQString(name).toStdString() + "\": they would read something else.\n";
+        }
     }
 
     void discard() {
@@ -225,12 +238,13 @@ private:
 
 } // namespace
 
-std::string make(std::string_view source, const std::string &path, const std::string &folder) {
+std::string make(std::string_view source, const std::string &path, const std::string &folder, std::string *warnings) {
     try {
         const Line lines = readLines(source);
         Solution solution(path, folder);
         solution.read(lines);
         solution.make();
+        if (warnings) *warnings = solution.warnings;
         return {};
     } catch (const std::exception &mistake) {
         return mistake.what();

@@ -340,6 +340,26 @@ TEST(Maker, ScriptStepsKnowTheirPartners) {
     EXPECT_EQ(layout.objects.back().dataKey, script.key);
 }
 
+TEST(Maker, StepsThatKeepSettingsTakeTheirWordsBehindThem) {
+    Made file(R"(
+        field Nome text
+        script Ordina
+          sort by Nome down without dialog
+    )");
+    ASSERT_EQ(file.mistake, "");
+    const Bytes script = scriptByName(*file.document, "Ordina");
+    EXPECT_TRUE(loadScript(*file.document, script)->steps[0].options & Step::WithoutDialog);
+}
+
+TEST(Maker, WarnsOfNamesThatFormulasMisread) {
+    const QTemporaryDir folder;
+    std::string warnings;
+    const char *source = "field Nome text\nfield E-mail text\nfield Doppio number = 2\n";
+    ASSERT_EQ(maker::make(source, folder.filePath("a.TB3").toStdString(), ".", &warnings), "");
+    EXPECT_EQ(std::ranges::count(warnings, '\n'), 1);
+    EXPECT_NE(warnings.find("\"E-mail\""), warnings.npos) << warnings;
+}
+
 TEST(Maker, MakesTheExampleSolution) {
     const QString folder = SOURCE_DIR "/../../runtime/examples";
     QFile file(folder + "/Bottega.txt");

@@ -185,7 +185,7 @@ void message(Reader &it) {
 void sort(Reader &it) {
     if (!it.words.take("by")) return;
     it.step.options |= Step::RestoresSettings | Step::WithoutDialog;
-    while (!it.words.atEnd()) {
+    while (!it.words.atEnd() && !it.words.take("without dialog")) {
         SortField by;
         by.field = fieldNamed(it.place, it.words.line(), it.words.name("the field to sort by"));
         if (it.words.take("down")) by.order = SortField::Down;
