@@ -16,6 +16,8 @@ namespace engine {
 
 namespace {
 
+constexpr int kDeepest = 40; // more levels than any file has
+
 class Salvage {
 public:
     Salvage(int fd, File &target, Saved &saved, const Progress &progress)
@@ -29,7 +31,7 @@ public:
 
     Error run() {
         try {
-            readTree();
+            readTree(kRoot, kDeepest);
             if (saved_.damaged > 0) readLostPages();
         } catch (Error error) {
             return error;
@@ -60,13 +62,12 @@ private:
         }
     }
 
-    void readTree() {
-        std::vector<uint32_t> waiting{kRoot};
-        while (!waiting.empty()) {
-            uint32_t number = waiting.back();
-            waiting.pop_back();
-            guarded([&] { readPage(newPage(number), &waiting); });
-        }
+    // In the order of the keys: so the new file is written quickest, and its pages are full.
+    void readTree(uint32_t number, int depth) {
+        guarded([&] {
+            if (depth == 0) throw Broken();
+            readPage(newPage(number), depth);
+        });
     }
 
     void readLostPages() {
@@ -75,7 +76,7 @@ private:
             if (seen_[number]) continue;
             guarded([&] {
                 Bytes bytes = page(number);
-                if (bytes[0] == kInner || bytes[0] == kLeaf) readPage(newPage(number), nullptr);
+                if (bytes[0] == kInner || bytes[0] == kLeaf) readPage(newPage(number), 0);
             });
         }
     }
@@ -95,24 +96,25 @@ private:
         }
     }
 
-    void readPage(const Bytes &bytes, std::vector<uint32_t> *below) {
+    // `depth`: how many levels there may be from here on; 0: what lies below is read elsewhere.
+    void readPage(const Bytes &bytes, int depth) {
         bool inner = bytes[0] == kInner;
         if (!inner && bytes[0] != kLeaf) throw Broken();
         Reader head{bytes, 3};
         uint32_t cells = head.number(2);
         head.at = inner ? 12 : 8;
-        if (inner && below) below->push_back(Reader{bytes, 8}.number(4));
         for (; cells > 0; --cells) {
             size_t place = head.number(2);
             guarded([&] {
                 Reader cell{bytes, place};
                 if (inner) {
-                    uint32_t child = cell.number(4);
-                    if (below) below->push_back(child);
+                    const uint32_t child = cell.number(4);
+                    if (depth > 0) readTree(child, depth - 1);
                 }
                 readRecord(cell);
             });
         }
+        if (inner && depth > 0) readTree(Reader{bytes, 8}.number(4), depth - 1);
     }
 
     void readRecord(Reader &cell) {

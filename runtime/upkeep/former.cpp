@@ -189,6 +189,10 @@ bool continueAt(Document &document, const Bytes &tree, const Bytes &key) {
            (last.empty() || DBPut(file, counter, last));
 }
 
+bool isFormer(std::string_view version) {
+    return version.starts_with("Rud 2.");
+}
+
 std::string nameToday(const std::string &name) {
     const size_t size = name.size();
     const bool former =

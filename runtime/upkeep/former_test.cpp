@@ -10,6 +10,7 @@
 #include "runtime/layouts/layouts.h"
 #include "runtime/pages/setup.h"
 #include "runtime/records/sorting.h"
+#include "runtime/upkeep/recovery.h"
 #include "tools/tbmake/maker.h"
 
 #include <QTemporaryDir>
@@ -17,6 +18,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <random>
 
 namespace upkeep {
 namespace fs = std::filesystem;
@@ -183,6 +185,27 @@ TEST_F(FormerFiles, HadAValueListForEachField) {
     EXPECT_EQ(lists[0].values, "Nuovo\rPagato");
     const layouts::Layout form = *layouts::loadLayout(*document, layouts::layoutNames(*document)[0].key);
     EXPECT_EQ(form.objects[0].data.field.valueList, lists[0].key);
+}
+
+// A damaged one stays what it is, and is converted when it opens.
+TEST_F(FormerFiles, AreRecoveredToo) {
+    ASSERT_EQ(mistake, "");
+    const std::string whole = bytes(at("Clienti.TB"));
+    std::mt19937 random(5);
+    int opened = 0;
+    for (int round = 0; round < 20; ++round) {
+        std::string damaged = whole;
+        const size_t place = 4096 + random() % (damaged.size() - 4096 - 400);
+        std::generate_n(damaged.begin() + long(place), 1 + random() % 400, [&] { return char(random()); });
+        std::ofstream(at("Rotto.TB"), std::ios::binary) << damaged;
+        const Answer<Recovered> recovered = recoverFile(at("Rotto.TB"));
+        Document *document = recovered ? openDocument(at("Rotto.TB")).valueOr(nullptr) : nullptr;
+        opened += document && document->path() == at("Rotto.TB3");
+        if (document) closeDocument(*document);
+        for (const auto &entry : fs::directory_iterator(folder.path().toStdString()))
+            if (entry.path().filename().string().starts_with("Rotto")) fs::remove(entry);
+    }
+    EXPECT_GE(opened, 15);
 }
 
 TEST_F(FormerFiles, CalledSomeFunctionsOtherwise) {

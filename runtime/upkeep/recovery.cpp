@@ -3,6 +3,7 @@
 #include "platform/resources/resources.h"
 #include "runtime/documents/questions.h"
 #include "runtime/documents/replacingfile.h"
+#include "runtime/upkeep/former.h"
 #include "runtime/upkeep/mending.h"
 
 #include <unistd.h>
@@ -52,6 +53,15 @@ void putBack(const std::string &path, const std::string &damaged) {
     }
 }
 
+// As its records tell it: the file's head may be damaged.
+Text versionOf(const std::string &path) {
+    FileSlot file;
+    Text version;
+    if (DBOpenFile(file, path, true) && !DBGet(file, Key({FileInformation, 8}), version))
+        DBGet(file, Key({FileInformation, 5}), version);
+    return version;
+}
+
 } // namespace
 
 Answer<Recovered> recoverFile(const std::string &given) {
@@ -68,12 +78,20 @@ Answer<Recovered> recoverFile(const std::string &given) {
     };
     Recovered recovered;
     engine::Saved saved;
-    if (engine::rebuild(path, file.path(), "Rud 3.0", saved, step) != engine::kOk)
-        return engineFailure(title);
+    std::string version = "Rud 3.0";
+    const auto rebuild = [&] {
+        return engine::rebuild(path, file.path(), version, saved, step) == engine::kOk;
+    };
+    if (!rebuild()) return engineFailure(title);
     recovered.unreadable = saved.damaged;
     if (saved.records == 0) return Failure(Fail::NoSolution, {}, title);
-    if (Failure failure = mendFile(file.path(), recovered.mended)) return failure;
-    if (Failure failure = mendDefinitions(file.path(), recovered.mended)) return failure;
+    if (const Text former = versionOf(file.path()); isFormer(former)) {
+        version = former; // its opening converts what there is
+        if (!rebuild()) return engineFailure(title);
+    } else {
+        if (Failure failure = mendFile(file.path(), recovered.mended)) return failure;
+        if (Failure failure = mendDefinitions(file.path(), recovered.mended)) return failure;
+    }
     if (!progress->step(Parts)) return Failure(Fail::Stopped);
 
     recovered.damaged = nameForDamaged(path);
