@@ -25,6 +25,7 @@ enum {
     NewItemName,
     PasswordsLost = 27
 };
+constexpr uint32_t SingleUser = 1;
 constexpr size_t MostNotes = 200, LongestName = 60, ObjectSize = 50;
 
 const Bytes FieldEntries = Key({FieldCatalogue, 5}), FieldNames = Key({FieldCatalogue, 1}),
@@ -38,6 +39,7 @@ public:
 
     bool run() {
         dropUnsound();
+        mendUse();
         mendRights(); // before an empty list takes the place of a lost one
         const std::vector<Bytes> listed = DBKeysBelow(m_file, AllRecords);
         for (const StoredPlace &place : storedPlaces())
@@ -76,6 +78,23 @@ private:
         for (const Bytes &key : unsound)
             remove(key);
         m_mended.entries += int(unsound.size());
+    }
+
+    // What the file counts of its own life, and a window that can be opened.
+    void mendUse() {
+        constexpr size_t NotClosed = 8, Recovered = 9;
+        constexpr int Smallest = 20;
+        const Bytes use = Key({FileInformation, 252}), place = Key({FileInformation, 6});
+        FileInfoRecord info;
+        DBGetRecord(m_file, use, info);
+        info.values[NotClosed] += !DBKeyExists(m_file, Key({FileInformation, 4}));
+        ++info.values[Recovered];
+        WindowStateRecord before, now;
+        DBGetRecord(m_file, place, before);
+        now.fieldOrder = before.fieldOrder;
+        if (before.window.width() > Smallest && before.window.height() > Smallest) now.window = before.window;
+        now.flags = (now.flags & ~SingleUser) | (before.flags & SingleUser);
+        check(DBPutRecord(m_file, use, info) && DBPutRecord(m_file, place, now));
     }
 
     // New keys come behind all that there are.
@@ -126,8 +145,11 @@ private:
         const auto known = m_fields.find(field);
         if (known == m_fields.end())
             m_unknown.insert(field);
-        else if (known->second.dataType == ContainerType && !datum.empty())
-            ++m_uses.values[Bytes(datum)];
+        else if (known->second.dataType == ContainerType && !datum.empty()) {
+            const bool isThere = m_contents.contains(Bytes(datum));
+            m_uses.values[Bytes(datum)] += isThere;
+            return isThere;
+        }
         return true;
     }
 
@@ -167,6 +189,8 @@ private:
 
     // `listed`: the records that the file knew of.
     void mendRecords(const std::set<Bytes> &listed) {
+        const std::vector<Bytes> contents = DBKeysBelow(m_file, Key({GraphicItems, 5}));
+        m_contents = {contents.begin(), contents.end()};
         readRecords();
         readGlobals();
         for (const Bytes &key : m_wrong)
@@ -224,6 +248,7 @@ private:
     bool m_good = true;
     std::map<Bytes, FieldDefinition> m_fields;
     std::set<Text> m_names;
+    std::set<Bytes> m_contents; // of containers
     std::set<Bytes> m_unknown; // fields of values, without a definition
     std::vector<Bytes> m_records, m_wrong;
     ItemUses m_uses;

@@ -19,12 +19,22 @@ const Bytes Name = Key({1}), Definition = Key({2}), Formula = Key({5}), Options 
             LookedUp = Key({8}), Values = Key({9}), Range = Key({10}), Otherwise = Key({11}),
             Serial = Key({12}), Data = Key({13});
 
+// With a number behind it where it is taken.
+template <class Test> Text freeName(const Text &wanted, Test isTaken) {
+    Text name = wanted.substr(0, LongestName);
+    for (int number = 2; isTaken(name); ++number) {
+        const Text end = std::to_string(number);
+        name = wanted.substr(0, LongestName - end.size()) + end;
+    }
+    return name;
+}
+
 class Converter {
 public:
     Converter(Former &former, const Bytes &field) : m_former(former), m_field(field) {}
 
     Answer<FieldEntry> entry() {
-        m_entry.name = read(Name);
+        m_entry.name = nameOf(read(Name));
         const Bytes type = read(Definition);
         if (!type.empty()) convertType(uint8_t(type[0]));
         if (Failure failure = convertOptions()) return failure;
@@ -35,6 +45,14 @@ public:
 
 private:
     Bytes read(const Bytes &element) const { return m_former.read(FormerKeys::Fields + m_field + element); }
+
+    // Names that there may not be today become others.
+    Text nameOf(Text then) const {
+        constexpr int Recovered = 517, NewField = 5;
+        ReplaceAll(then, "::", ":");
+        if (NormalizeNameKey(then).empty()) then = resources::GetIndString(Recovered, NewField);
+        return freeName(then, [&](const Text &name) { return checkFieldName(m_former.document, name) != 0; });
+    }
 
     void convertType(int code) {
         FieldDefinition &definition = m_entry.definition;
@@ -73,8 +91,11 @@ private:
 
     Failure convertValueList() {
         ValueList list;
-        list.name = (resources::GetIndString(Texts, 5) + m_entry.name + resources::GetIndString(Texts, 6))
-                        .substr(0, LongestName);
+        list.name =
+            freeName(resources::GetIndString(Texts, 5) + m_entry.name + resources::GetIndString(Texts, 6),
+                     [&](const Text &name) {
+                         return !itemByName(m_former.document, ItemStore::ValueLists, name).empty();
+                     });
         list.values = read(Values);
         const Answer<Bytes> key = addValueList(m_former.document, list);
         if (key) m_former.valueLists[m_field] = *key;
@@ -120,11 +141,8 @@ private:
             if (known.masterField == wanted.masterField && known.relatedField == wanted.relatedField &&
                 known.file == wanted.file)
                 return known.key;
-        wanted.name = file.substr(0, LongestName);
-        for (int number = 2; relationshipByName(document, wanted.name); ++number) {
-            const Text end = std::to_string(number);
-            wanted.name = file.substr(0, LongestName - end.size()) + end;
-        }
+        wanted.name =
+            freeName(file, [&](const Text &name) { return bool(relationshipByName(document, name)); });
         return addRelationship(document, wanted);
     }
 

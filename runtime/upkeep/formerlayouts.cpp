@@ -130,9 +130,9 @@ public:
             layout.header.margins = {36, 36, 36, 36};
         }
         convertParts(layout);
-        const Bytes objects = read(Key({4}));
-        for (size_t at = 0; at + FormerObjectSize <= objects.size(); at += FormerObjectSize)
-            layout.objects.push_back(convertObject(std::string_view(objects).substr(at, FormerObjectSize)));
+        m_objects = read(Key({4}));
+        for (size_t at = 0; at + FormerObjectSize <= m_objects.size(); at += FormerObjectSize)
+            layout.objects.push_back(convertObject(at));
         closeGroups(layout.objects);
         return layout;
     }
@@ -152,8 +152,8 @@ private:
         }
     }
 
-    LaidObject convertObject(std::string_view stored) {
-        ByteReader in(stored);
+    LaidObject convertObject(size_t at) {
+        ByteReader in(std::string_view(m_objects).substr(at, FormerObjectSize));
         LaidObject object;
         object.rect.top = in.i16();
         object.rect.left = in.i16();
@@ -178,7 +178,7 @@ private:
             break;
         case LayoutObject::GroupEnd:
         case LayoutObject::GroupBegin:
-            convertGroup(object, in);
+            convertGroup(object, in, at);
             break;
         default:
             object.attributes = attributes(in);
@@ -275,12 +275,13 @@ private:
         }
     }
 
-    void convertGroup(LaidObject &object, ByteReader &in) {
+    void convertGroup(LaidObject &object, ByteReader &in, size_t at) {
         object.memberCount = in.u16();
         if (object.kind == LayoutObject::GroupBegin) return;
         uint16_t code = in.u16();
         if (code == 0) return;
-        object.dataKey = in.pstr(6);
+        object.dataKey = buttonName(at, object.memberCount);
+        in.skip(6);
         uint32_t options = in.u16();
         if (code == 15 || code == 58) {
             code = Step::Replace;
@@ -290,6 +291,18 @@ private:
         convertStep(code, options, object.dataKey);
         object.stepCode = code;
         object.stepOptions = options;
+    }
+
+    // What the group's end has no room for stands at its beginning.
+    Bytes buttonName(size_t end, size_t members) const {
+        constexpr size_t Place = 16, Room = 5;
+        const auto nameAt = [&](size_t object) {
+            return ByteReader(std::string_view(m_objects).substr(object + Place, FormerObjectSize - Place))
+                .pstr();
+        };
+        const bool fits = uint8_t(m_objects[end + Place]) <= Room;
+        const size_t back = (members ? members - 1 : 0) * FormerObjectSize;
+        return fits || back > end ? nameAt(end) : nameAt(end - back);
     }
 
     // Both ends of a group tell what its button does.
@@ -310,6 +323,7 @@ private:
 
     Former &m_former;
     const Bytes m_place;
+    Bytes m_objects;
 };
 
 } // namespace
