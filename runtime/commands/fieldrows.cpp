@@ -6,13 +6,12 @@ namespace commands {
 namespace {
 
 enum FieldOrder { ByName = 1, ByType = 2, Custom = 3 };
-const Bytes CustomOrder = Key({FieldCatalogue, 3});
 
 // As its author arranged them.
 std::vector<Bytes> arranged(Document &document) {
     std::vector<Bytes> fields;
     FileSlot slot = document.read(), order;
-    if (!DBFindPtr(slot, CustomOrder, order)) return fields;
+    if (!DBFindPtr(slot, at::FieldOrder, order)) return fields;
     Text field;
     for (Bytes key; DBNext(order, key, field);) fields.push_back(field);
     return fields;
@@ -45,7 +44,7 @@ std::vector<Row> fieldRows(Document &document, const std::function<bool(const Fi
 
 Failure arrangeFields(Document &document, const std::vector<Bytes> &fields) {
     FileSlot slot = document.write(), order;
-    bool done = DBPutPtr(slot, CustomOrder, order);
+    bool done = DBPutPtr(slot, at::FieldOrder, order);
     uint16_t place = 0;
     for (const Bytes &field : fields) {
         ++place;

@@ -180,7 +180,6 @@ Failure replaceCommand(CommandCall &call) {
 } // namespace
 
 Answer<FieldRun> runOver(Document &document, const CatalogKey &field) {
-    static const Bytes RelatedRecords = Key({19, 11});
     const Bytes shown = shownList(document);
     if (field.relationship.empty()) return FieldRun{&document, shown, field};
     const Answer<Document *> home = relatedDocument(document, field.relationship);
@@ -193,9 +192,9 @@ Answer<FieldRun> runOver(Document &document, const CatalogKey &field) {
         for (bool next = bool(row); next; next = row->step(1)) related.insert(row->record());
     }
     Action action;
-    if (Failure failure = writeList(**home, RelatedRecords, {related.begin(), related.end()})) return failure;
+    if (Failure failure = writeList(**home, at::RelatedOfMany, {related.begin(), related.end()})) return failure;
     if (Failure failure = action.commit()) return failure;
-    return FieldRun{*home, RelatedRecords, {{}, field.field, field.repetition}};
+    return FieldRun{*home, at::RelatedOfMany, {{}, field.field, field.repetition}};
 }
 
 void addReplaceCommands() {

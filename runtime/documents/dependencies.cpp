@@ -61,9 +61,6 @@ namespace {
 using Entry = DependencyEntry;
 using Entries = std::vector<Entry>;
 
-const Bytes Lists = Key({FieldDependencies}), RelatedReferences = Key({FieldDependencies, 251}),
-            SinglePass = Key({FieldDependencies, 254}), Summaries = Key({FieldDependencies}) + StyleRunsKey,
-            CheckedAtCommit = Key({ValidationDependencies});
 
 // Two ways from one field to another, side by side and one after the other.
 uint8_t either(uint8_t a, uint8_t b) {
@@ -307,8 +304,8 @@ void writeRelated(Output &out, Graph &graph) {
             }
             for (const Bytes &field : all) {
                 const Bytes kind(1, char(graph.definitionOf(field).storageKind));
-                out.put(RelatedReferences + relationship + read + field, kind);
-                out.put(RelatedReferences + relationship + Key({255}) + field, kind);
+                out.put(at::ReadByOthers + relationship + read + field, kind);
+                out.put(at::ReadByOthers + relationship + Key({255}) + field, kind);
             }
         }
     }
@@ -319,7 +316,7 @@ void writeRelated(Output &out, Graph &graph) {
 std::vector<DependencyEntry> dependencies(Document &document, const Bytes &field) {
     Entries entries;
     FileSlot slot = document.read(), list;
-    if (!DBFindPtr(slot, Lists + field, list)) return entries;
+    if (!DBFindPtr(slot, at::Dependencies + field, list)) return entries;
     Text datum;
     for (Bytes id; DBNext(list, id, datum);) {
         ByteReader in(datum);
@@ -333,7 +330,7 @@ Failure rebuildDependencies(Document &document, std::vector<Bytes> *unstored) {
     Graph graph(document);
     graph.close();
     Output out{document.write()};
-    for (const Bytes &key : {Lists, CheckedAtCommit}) {
+    for (const Bytes &key : {at::Dependencies, at::CheckedAtCommit}) {
         if (DBKeyExists(out.slot, key)) out.ok = out.ok && DBDelete(out.slot, key);
     }
     std::set<Bytes> summaries;
@@ -342,15 +339,15 @@ Failure rebuildDependencies(Document &document, std::vector<Bytes> *unstored) {
         const bool summary = graph.definitionOf(field).storageKind == FieldDefinition::Summary;
         if (summary) summaries.insert(field);
         for (const Entry &entry : entries) {
-            out.put(Lists + field + IdKey(++id), ByteWriter().u8(entry.kind).pstr(entry.dependent).bytes());
+            out.put(at::Dependencies + field + IdKey(++id), ByteWriter().u8(entry.kind).pstr(entry.dependent).bytes());
             if (summary && entry.kind != Entry::MatchField) summaries.insert(entry.dependent);
         }
     }
     for (const auto &[field, definition] : graph.fields) {
         if (definition.storageKind == FieldDefinition::Summary) summaries.insert(field);
     }
-    out.putSet(SinglePass, graph.singlePass);
-    out.putSet(CheckedAtCommit, graph.checkedAtCommit);
+    out.putSet(at::SingleResults, graph.singlePass);
+    out.putSet(at::CheckedAtCommit, graph.checkedAtCommit);
     writeRelated(out, graph);
     if (!out.ok) return engineFailure();
 
@@ -359,7 +356,7 @@ Failure rebuildDependencies(Document &document, std::vector<Bytes> *unstored) {
         if (Failure failure = makeUnstored(document, field)) return failure;
         if (unstored) unstored->push_back(field);
     }
-    out.putSet(Summaries, summaries); // last: its presence tells that the lists are whole
+    out.putSet(at::WholeDependencies, summaries); // last: its presence tells that the lists are whole
     return failureUnless(out.ok);
 }
 

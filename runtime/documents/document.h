@@ -7,6 +7,7 @@
 
 #include "platform/toolbox/locale.h"
 #include "runtime/documents/action.h"
+#include "runtime/documents/schema.h"
 
 #include <any>
 #include <functional>
@@ -106,11 +107,13 @@ Answer<Document *> createDocument(const std::string &path); // a new file withou
 // With the last writes on the disk; not in an Action. When it does not take them the file stays open, so that they are not lost;
 // `anyway` closes it all the same.
 Failure closeDocument(Document &document, bool anyway = false);
+// Makes a file that opens of one of the former generation, and answers its path. Set by the folder that can do it.
+std::function<Answer<std::string>(const std::string &path)> &formerFiles();
 Document *documentById(int id);                             // null when it has been closed
 Document *documentAt(const std::string &path); // null when it is not open; a path as path() tells it
 const std::vector<Document *> &openDocuments();             // in the order of opening
 
-// How the file's window was left, with what else is stored there; see records.h.
+// How the file's window was left, with what else is stored there; see storedrecords.h.
 WindowStateRecord windowState(const Document &document);
 Failure writeWindowState(Document &document, const WindowStateRecord &state); // in an Action
 Failure keepWindowState(Document &document, const WindowStateRecord &state);  // makes an action of its own

@@ -120,7 +120,7 @@ TEST(Value, FollowsTheFormatsAndFontsOfAnotherFile) {
         american.decimalSeparator = '.';
         american.thousandsSeparator = ',';
         FileSlot slot = target->write();
-        ASSERT_TRUE(DBPutRecord(slot, Key({FileInformation, 13}), american));
+        ASSERT_TRUE(DBPutRecord(slot, at::Formats, american));
         ASSERT_FALSE(action.commit());
     }
     target.reopen();
@@ -298,7 +298,7 @@ TEST_F(Rights, ARecordOfRightsThatWasChangedElsewhereKeepsTheFileClosed) {
         FileSlot slot;
         ASSERT_TRUE(DBOpenFile(slot, path, false));
         Datum entry;
-        const Bytes place = Key({AccessPrivileges, 5, 5}) + guest + Key({1});
+        const Bytes place = at::Passwords + guest + Key({1});
         ASSERT_TRUE(DBGetAt(slot, place, entry));
         entry.bytes[2] = char(0xFF); // all privileges
         ASSERT_TRUE(DBPut(slot, place, entry.bytes));
@@ -330,7 +330,7 @@ TEST_F(Rights, GroupsSeeTheirFieldsAndLayouts) {
         setFieldRule(*file, notes, staff, NoAccess);
         FileSlot slot = file->write();
         for (const Bytes &key : {layout, hidden})
-            DBPutKey(slot, Key({LayoutKeys, 5}) + key + Key({1}));
+            DBPutKey(slot, at::Layouts + key + Key({1}));
         setLayoutRule(*file, hidden, staff, FullAccess);
         ASSERT_FALSE(action.commit());
     }

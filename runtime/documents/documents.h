@@ -1,9 +1,11 @@
 // The documents of the runtime: solution files, and what is kept in them.
 //
-//   schema.h     what lies where in a file; who needs a field; mending a damaged file
+//   schema.h     what lies where in a file
+//   uses.h       who needs a field
+//   mending.h    a damaged file
 //   slots.h      places in a file, and every keyed operation on them
 //   keys.h       how keys are made, and what lies under which
-//   records.h    the stored records, field by field
+//   storedrecords.h  records of the design and the settings, field by field
 //   replacingfile.h  a new file that takes the place of another when it is whole
 //   keylists.h   sorted lists of record keys, walked item by item
 //   answer.h     found, absent or failed
@@ -36,8 +38,8 @@
 #include "runtime/documents/items.h"
 #include "runtime/documents/keylists.h"
 #include "runtime/documents/keys.h"
+#include "runtime/documents/mending.h"
 #include "runtime/documents/questions.h"
-#include "runtime/documents/records.h"
 #include "runtime/documents/references.h"
 #include "runtime/documents/relationships.h"
 #include "runtime/documents/replacingfile.h"
@@ -46,5 +48,7 @@
 #include "runtime/documents/scripts.h"
 #include "runtime/documents/sharedfiles.h"
 #include "runtime/documents/slots.h"
+#include "runtime/documents/storedrecords.h"
+#include "runtime/documents/uses.h"
 #include "runtime/documents/value.h"
 #include "runtime/documents/valuelists.h"

@@ -13,35 +13,13 @@ constexpr size_t MaxNameLength = 60;
 constexpr uint16_t MostRepetitions = 1000; // a damaged definition may tell more
 constexpr int16_t BadName = 3053, NameInUse = 3054;
 
-const Bytes Catalogue = Key({FieldCatalogue}), NamesKey = Key({FieldCatalogue, 1}),
-            SetsKey = Key({FieldCatalogue, 2}), OrderKey = Key({FieldCatalogue, 3}),
-            CountKey = Key({FieldCatalogue, 4}), EntriesKey = Key({FieldCatalogue, 5}),
-            ContainersKey = Key({FieldCatalogue, 15});
-
-// What stands below a field's entry.
-enum Element {
-    NameElement = 1,
-    DefinitionElement = 2,
-    FormulaElement = 5, // of a summary field: its options
-    CodeElement = 6,
-    AutoEnterElement = 7,
-    LookupElement = 8,
-    RangeElement = 10,
-    LookupTextElement = 11,
-    SerialElement = 12,
-    DataElement = 13,
-    MessageElement = 24,
-    ValidationElement = 25,
-    ValidationCodeElement = 26,
-    ChangesElement = 252
-};
 
 Bytes bare(Bytes field) {
     ShortenKey(field);
     return field;
 }
-Bytes at(const Bytes &field, Element element) {
-    return EntriesKey + field + Key({element});
+Bytes placeIn(const Bytes &field, const Bytes &element) {
+    return at::Fields + field + element;
 }
 Bytes normalized(std::string_view name) {
     return engine::element(NormalizeNameKey(name));
@@ -72,7 +50,7 @@ public:
 private:
     void read(const Bytes &field, FieldDefinition &definition) {
         FileSlot slot = m_document.read();
-        if (!field.empty() && DBGetRecord(slot, at(field, DefinitionElement), definition)) {
+        if (!field.empty() && DBGetRecord(slot, placeIn(field, at::field::Definition), definition)) {
             definition.state = 1;
             definition.repetitions = std::min(definition.repetitions, MostRepetitions);
             return;
@@ -89,23 +67,23 @@ private:
     std::map<Bytes, uint8_t> m_access;
 };
 
-Text readText(Document &document, const Bytes &field, Element element, const char *otherwise = "") {
+Text readText(Document &document, const Bytes &field, const Bytes &element, const char *otherwise = "") {
     FileSlot slot = document.read();
     Text text;
-    return DBGet(slot, at(field, element), text) ? text : Text(otherwise);
+    return DBGet(slot, placeIn(field, element), text) ? text : Text(otherwise);
 }
 
-StoredFormula readFormula(Document &document, const Bytes &field, Element text, Element code) {
+StoredFormula readFormula(Document &document, const Bytes &field, const Bytes &text, const Bytes &code) {
     FileSlot slot = document.read();
     StoredFormula formula;
-    if (DBBigGet(slot, at(field, code), formula.code)) DBBigGet(slot, at(field, text), formula.text);
+    if (DBBigGet(slot, placeIn(field, code), formula.code)) DBBigGet(slot, placeIn(field, text), formula.text);
     return formula;
 }
 
 FieldOptionRecord optionRecord(Document &document, const Bytes &field) {
     FileSlot slot = document.read();
     FieldOptionRecord record;
-    DBGetRecord(slot, at(field, AutoEnterElement), record);
+    DBGetRecord(slot, placeIn(field, at::field::AutoEnter), record);
     return record;
 }
 
@@ -138,7 +116,7 @@ Bytes fieldKeyByName(Document &document, std::string_view name) {
     const Text wanted = NormalizeNameKey(name);
     FileSlot slot = document.read();
     Text field;
-    if (wanted.empty() || wanted.size() > MaxNameLength || !DBGet(slot, NamesKey + normalized(name), field))
+    if (wanted.empty() || wanted.size() > MaxNameLength || !DBGet(slot, at::FieldsByName + normalized(name), field))
         return {};
     return field;
 }
@@ -181,7 +159,7 @@ Answer<CatalogKey> findFieldByName(Document &document, std::string_view name) {
 
 Text fieldName(Document &document, const CatalogKey &key) {
     const auto nameIn = [&](Document &holder) {
-        const Text name = readText(holder, bare(key.field), NameElement);
+        const Text name = readText(holder, bare(key.field), at::field::Name);
         return name.empty() ? resources::GetIndString(4, 16) : name;
     };
     Text name;
@@ -200,7 +178,7 @@ Text fieldName(Document &document, const CatalogKey &key) {
 std::vector<Bytes> fieldsInOrder(Document &document) {
     std::vector<Bytes> fields;
     FileSlot slot = document.read(), order;
-    if (!DBFindPtr(slot, OrderKey, order)) return fields;
+    if (!DBFindPtr(slot, at::FieldOrder, order)) return fields;
     Text field;
     for (Bytes id; DBNext(order, id, field);)
         fields.push_back(field);
@@ -209,22 +187,22 @@ std::vector<Bytes> fieldsInOrder(Document &document) {
 
 AutoEnter autoEnterOf(Document &document, const Bytes &field) {
     const FieldOptionRecord record = optionRecord(document, field);
-    return {record.valueKind, record.increment, readText(document, field, SerialElement, "1"),
-            readText(document, field, DataElement)};
+    return {record.valueKind, record.increment, readText(document, field, at::field::NextSerial, "1"),
+            readText(document, field, at::field::Data)};
 }
 
 Lookup lookupOf(Document &document, const Bytes &field) {
     FileSlot slot = document.read();
     Lookup lookup;
     Datum datum;
-    if (DBGetAt(slot, at(field, LookupElement), datum)) {
+    if (DBGetAt(slot, placeIn(field, at::field::Lookup), datum)) {
         ByteReader in(datum.bytes);
         lookup.options = in.u8();
         lookup.field = in.pstr(6);
         lookup.relationship = in.pstr(6);
         if (!in.ok()) lookup = {};
     }
-    lookup.otherwise = readText(document, field, LookupTextElement);
+    lookup.otherwise = readText(document, field, at::field::LookupText);
     return lookup;
 }
 
@@ -233,7 +211,7 @@ Validation validationOf(Document &document, const Bytes &field) {
     const FieldOptionRecord record = optionRecord(document, field);
     Validation validation;
     Datum datum;
-    if (DBGetAt(slot, at(field, RangeElement), datum)) {
+    if (DBGetAt(slot, placeIn(field, at::field::Range), datum)) {
         ByteReader in(datum.bytes);
         validation.options = in.u8();
         validation.from = in.pstr(64);
@@ -242,7 +220,7 @@ Validation validationOf(Document &document, const Bytes &field) {
     }
     validation.strictType = record.dataType;
     validation.valueList = record.valueList;
-    validation.message = readText(document, field, MessageElement);
+    validation.message = readText(document, field, at::field::Message);
     return validation;
 }
 
@@ -250,7 +228,7 @@ SummaryOptions summaryOf(Document &document, const Bytes &field) {
     FileSlot slot = document.read();
     SummaryOptions summary;
     Datum datum;
-    if (!DBGetAt(slot, at(field, FormulaElement), datum)) return summary;
+    if (!DBGetAt(slot, placeIn(field, at::field::Formula), datum)) return summary;
     datum.bytes.resize(34); // what follows the second field's key is not stored
     ByteReader in(datum.bytes);
     summary.kind = in.u8();
@@ -268,18 +246,18 @@ DataType summaryType(Document &document, const SummaryOptions &summary) {
 }
 
 StoredFormula formulaOf(Document &document, const Bytes &field) {
-    return readFormula(document, field, FormulaElement, CodeElement);
+    return readFormula(document, field, at::field::Formula, at::field::Code);
 }
 
 StoredFormula validationFormulaOf(Document &document, const Bytes &field) {
-    return readFormula(document, field, ValidationElement, ValidationCodeElement);
+    return readFormula(document, field, at::field::Rule, at::field::RuleCode);
 }
 
 Answer<FieldEntry> readField(Document &document, const Bytes &field) {
     FieldEntry entry;
     if (!GetFieldDefinition(document, field, entry.definition)) return {};
     entry.definition.state = 1;
-    entry.name = readText(document, field, NameElement);
+    entry.name = readText(document, field, at::field::Name);
     entry.autoEnter = autoEnterOf(document, field);
     entry.lookup = lookupOf(document, field);
     entry.validation = validationOf(document, field);
@@ -295,7 +273,7 @@ Answer<FieldEntry> readField(Document &document, const Bytes &field) {
 FieldChanges fieldChanges(Document &document, const Bytes &field) {
     FileSlot slot = document.read();
     Datum datum;
-    if (!DBGetAt(slot, at(bare(field), ChangesElement), datum)) return {};
+    if (!DBGetAt(slot, placeIn(bare(field), at::field::Changes), datum)) return {};
     ByteReader in(datum.bytes);
     in.skip(1);
     FieldChanges changes{in.i16(), in.i16()};
@@ -314,15 +292,16 @@ int16_t checkFieldName(Document &document, std::string_view name, const Bytes &o
 namespace {
 
 Bytes setOf(const FieldDefinition &definition) {
+    enum { Calculations = 6, Summaries, Globals }; // behind the types of data
     switch (definition.storageKind) {
     case FieldDefinition::Data:
-        return SetsKey + Key({definition.dataType});
+        return at::FieldsByType + Key({definition.dataType});
     case FieldDefinition::Summary:
-        return SetsKey + Key({7});
+        return at::FieldsByType + Key({Summaries});
     case FieldDefinition::Global:
-        return SetsKey + Key({8});
+        return at::FieldsByType + Key({Globals});
     default:
-        return SetsKey + Key({6});
+        return at::FieldsByType + Key({Calculations});
     }
 }
 
@@ -334,14 +313,14 @@ Found remove(FileSlot &slot, const Bytes &key) {
 bool keepInSets(FileSlot &slot, const Bytes &field, const FieldDefinition &definition, bool member) {
     const bool container = definition.dataType == ContainerType;
     if (!member)
-        return remove(slot, setOf(definition) + field) && (!container || remove(slot, ContainersKey + field));
-    return DBPutKey(slot, setOf(definition) + field) && (!container || DBPutKey(slot, ContainersKey + field));
+        return remove(slot, setOf(definition) + field) && (!container || remove(slot, at::ContainerFields + field));
+    return DBPutKey(slot, setOf(definition) + field) && (!container || DBPutKey(slot, at::ContainerFields + field));
 }
 
 bool appendToOrder(FileSlot &slot, const Bytes &field) {
     FileSlot order;
-    if (!DBFindOrPutPtr(slot, OrderKey, order)) return false;
-    DBKeyExists(order, Key({LastCode})); // behind the last one
+    if (!DBFindOrPutPtr(slot, at::FieldOrder, order)) return false;
+    DBKeyExists(order, at::EndKey); // behind the last one
     uint16_t last = 0;
     if (!DBPrevIdKey(order, last)) last = 0;
     return DBPut(order, IdKey(uint16_t(last + 1)), field);
@@ -349,18 +328,18 @@ bool appendToOrder(FileSlot &slot, const Bytes &field) {
 
 bool removeFromOrder(FileSlot &slot, const Bytes &field) {
     FileSlot order;
-    if (!DBFindPtr(slot, OrderKey, order)) return true;
+    if (!DBFindPtr(slot, at::FieldOrder, order)) return true;
     Text found;
     for (Bytes id; DBNext(order, id, found);) {
-        if (found == field) return DBDelete(slot, OrderKey + id);
+        if (found == field) return DBDelete(slot, at::FieldOrder + id);
     }
     return true;
 }
 
 bool addToCount(FileSlot &slot, int by) {
     uint32_t count = 0;
-    DBGetLongValue(slot, CountKey, count);
-    return DBPutLongValue(slot, CountKey, uint32_t(int(count) + by));
+    DBGetLongValue(slot, at::FieldCount, count);
+    return DBPutLongValue(slot, at::FieldCount, uint32_t(int(count) + by));
 }
 
 // Leaves out what a field of this type cannot have.
@@ -398,13 +377,13 @@ public:
     EntryWriter(FileSlot slot, const Bytes &field) : m_slot(std::move(slot)), m_field(field) {}
 
     bool ok() const { return m_ok; }
-    void put(Element element, std::string_view datum, bool wanted) {
-        const Bytes key = at(m_field, element);
+    void put(const Bytes &element, std::string_view datum, bool wanted) {
+        const Bytes key = placeIn(m_field, element);
         m_ok = m_ok && (wanted ? DBPut(m_slot, key, datum) : remove(m_slot, key));
     }
-    void putFormula(Element text, Element code, const StoredFormula &formula, bool wanted) {
+    void putFormula(const Bytes &text, const Bytes &code, const StoredFormula &formula, bool wanted) {
         for (const auto &[element, data] : {std::pair(text, &formula.text), std::pair(code, &formula.code)}) {
-            const Bytes key = at(m_field, element);
+            const Bytes key = placeIn(m_field, element);
             m_ok = m_ok && (wanted ? DBBigPut(m_slot, key, *data) : remove(m_slot, key));
         }
     }
@@ -428,30 +407,30 @@ bool writeOptions(FileSlot slot, const Bytes &field, const FieldEntry &entry) {
     record.dataType = entry.validation.strictType;
     record.increment = entry.autoEnter.increment;
     record.valueList = entry.validation.valueList;
-    out.put(AutoEnterElement, toStored(record), data || definition.storageKind == FieldDefinition::Global);
-    out.put(SerialElement, entry.autoEnter.nextSerial.empty() ? "1" : entry.autoEnter.nextSerial,
+    out.put(at::field::AutoEnter, toStored(record), data || definition.storageKind == FieldDefinition::Global);
+    out.put(at::field::NextSerial, entry.autoEnter.nextSerial.empty() ? "1" : entry.autoEnter.nextSerial,
             enters(EntersSerial));
-    out.put(DataElement, entry.autoEnter.data, enters(EntersData));
+    out.put(at::field::Data, entry.autoEnter.data, enters(EntersData));
 
     const Lookup &lookup = entry.lookup;
-    out.put(LookupElement,
+    out.put(at::field::Lookup,
             ByteWriter().u8(lookup.options).pstr(lookup.field, 6).pstr(lookup.relationship, 6).bytes(),
             enters(LooksUp));
-    out.put(LookupTextElement, lookup.otherwise, enters(LooksUp) && !lookup.otherwise.empty());
+    out.put(at::field::LookupText, lookup.otherwise, enters(LooksUp) && !lookup.otherwise.empty());
 
     const Validation &validation = entry.validation;
-    out.put(RangeElement,
+    out.put(at::field::Range,
             ByteWriter().u8(validation.options).pstr(validation.from, 64).pstr(validation.to, 64).bytes(),
             checks(ValidRange));
-    out.put(MessageElement, validation.message, checks(ValidMessage));
-    out.putFormula(ValidationElement, ValidationCodeElement, entry.validationFormula, checks(ValidFormula));
+    out.put(at::field::Message, validation.message, checks(ValidMessage));
+    out.putFormula(at::field::Rule, at::field::RuleCode, entry.validationFormula, checks(ValidFormula));
 
-    out.putFormula(FormulaElement, CodeElement, entry.formula,
+    out.putFormula(at::field::Formula, at::field::Code, entry.formula,
                    definition.isCalculation() || enters(EntersFormula));
     if (summary) {
         const Bytes second =
             entry.summary.second.field.empty() ? Bytes() : MakeCatalogKey(entry.summary.second);
-        out.put(FormulaElement,
+        out.put(at::field::Formula,
                 ByteWriter()
                     .u8(entry.summary.kind)
                     .u8(entry.summary.option)
@@ -460,22 +439,22 @@ bool writeOptions(FileSlot slot, const Bytes &field, const FieldEntry &entry) {
                     .bytes(),
                 true);
     }
-    out.put(DefinitionElement, toStored(definition), true);
+    out.put(at::field::Definition, toStored(definition), true);
     return out.ok();
 }
 
 bool writeName(FileSlot &slot, const Bytes &field, const Text &name) {
     Text old;
-    if (DBGet(slot, at(field, NameElement), old)) {
+    if (DBGet(slot, placeIn(field, at::field::Name), old)) {
         if (old == name) return true;
-        if (!remove(slot, NamesKey + normalized(old))) return false;
+        if (!remove(slot, at::FieldsByName + normalized(old))) return false;
     }
-    return DBPut(slot, at(field, NameElement), name) && DBPut(slot, NamesKey + normalized(name), field);
+    return DBPut(slot, placeIn(field, at::field::Name), name) && DBPut(slot, at::FieldsByName + normalized(name), field);
 }
 
 // The old lists of dependent fields are wrong now; without them everybody sees that they have to be rebuilt.
 bool dropDependencies(FileSlot &slot) {
-    return remove(slot, Key({FieldDependencies})) && remove(slot, Key({ValidationDependencies}));
+    return remove(slot, at::Dependencies) && remove(slot, at::CheckedAtCommit);
 }
 
 void noteDefinitions(Document &document, const Bytes &field) {
@@ -489,7 +468,7 @@ Answer<Bytes> addField(Document &document, const FieldEntry &entry) {
     if (const int16_t wrong = checkFieldName(document, entry.name)) return Failure{wrong, {}, entry.name};
     FileSlot slot = document.write(), catalogue;
     Bytes field;
-    if (!DBFindOrPutPtr(slot, Catalogue, catalogue) || !DBNewSerialKey(catalogue, field) ||
+    if (!DBFindOrPutPtr(slot, at::FieldTree, catalogue) || !DBNewSerialKey(catalogue, field) ||
         !appendToOrder(slot, field) || !addToCount(slot, 1)) {
         return engineFailure();
     }
@@ -503,7 +482,7 @@ Failure writeField(Document &document, const Bytes &field, const FieldEntry &giv
     const FieldEntry entry = suitable(document, given);
     FileSlot slot = document.write();
     FieldDefinition old;
-    const bool known = DBGetRecord(slot, at(field, DefinitionElement), old);
+    const bool known = DBGetRecord(slot, placeIn(field, at::field::Definition), old);
     const bool written = (!known || keepInSets(slot, field, old, false)) &&
                          writeName(slot, field, entry.name) && writeOptions(slot, field, entry) &&
                          keepInSets(slot, field, entry.definition, true) && dropDependencies(slot);
@@ -514,11 +493,11 @@ Failure writeField(Document &document, const Bytes &field, const FieldEntry &giv
 Failure deleteField(Document &document, const Bytes &field) {
     FileSlot slot = document.write();
     FieldDefinition old;
-    if (!DBGetRecord(slot, at(field, DefinitionElement), old)) return {};
+    if (!DBGetRecord(slot, placeIn(field, at::field::Definition), old)) return {};
     const bool written = keepInSets(slot, field, old, false) && removeFromOrder(slot, field) &&
                          addToCount(slot, -1) &&
-                         remove(slot, NamesKey + normalized(readText(document, field, NameElement))) &&
-                         remove(slot, EntriesKey + field) && dropDependencies(slot);
+                         remove(slot, at::FieldsByName + normalized(readText(document, field, at::field::Name))) &&
+                         remove(slot, at::Fields + field) && dropDependencies(slot);
     noteDefinitions(document, field);
     return failureUnless(written);
 }
@@ -532,58 +511,58 @@ Failure countFieldChange(Document &document, const Bytes &field, bool structure)
                             .u16(uint16_t(changes.all + 1))
                             .u16(0)
                             .bytes();
-    return failureUnless(DBPut(slot, at(field, ChangesElement), datum));
+    return failureUnless(DBPut(slot, placeIn(field, at::field::Changes), datum));
 }
 
 Failure makeUnstored(Document &document, const Bytes &field) {
     FileSlot slot = document.write();
     FieldDefinition definition;
-    if (!DBGetRecord(slot, at(field, DefinitionElement), definition)) return {};
+    if (!DBGetRecord(slot, placeIn(field, at::field::Definition), definition)) return {};
     definition.storageKind = FieldDefinition::Calculation;
     definition.indexFlags = 0;
-    const bool written = DBPutRecord(slot, at(field, DefinitionElement), definition);
+    const bool written = DBPutRecord(slot, placeIn(field, at::field::Definition), definition);
     noteDefinitions(document, field);
     return written ? dropIndex(document, field) : engineFailure();
 }
 
 Failure setNextSerial(Document &document, const Bytes &field, const Text &text) {
     FileSlot slot = document.write();
-    return failureUnless(DBPut(slot, at(field, SerialElement), text.empty() ? "1" : text));
+    return failureUnless(DBPut(slot, placeIn(field, at::field::NextSerial), text.empty() ? "1" : text));
 }
 
 Failure markIndexed(Document &document, const Bytes &field) {
     FileSlot slot = document.write();
     FieldDefinition definition;
-    if (!DBGetRecord(slot, at(field, DefinitionElement), definition)) return {Fail::CannotBeIndexed, {{}, field}};
+    if (!DBGetRecord(slot, placeIn(field, at::field::Definition), definition)) return {Fail::CannotBeIndexed, {{}, field}};
     definition.indexFlags |= 1;
     document.state<Definitions>().forget(field);
-    return failureUnless(DBPutRecord(slot, at(field, DefinitionElement), definition));
+    return failureUnless(DBPutRecord(slot, placeIn(field, at::field::Definition), definition));
 }
 
 Failure dropIndex(Document &document, const Bytes &field) {
     FileSlot slot = document.write();
-    return failureUnless(remove(slot, Key({IndexKeys}) + field));
+    return failureUnless(remove(slot, at::Indexes + field));
 }
 
 Failure completeFieldCatalogue(Document &document) {
     FileSlot slot = document.write(), entries;
-    if (DBKeyExists(slot, OrderKey) && DBKeyExists(slot, CountKey) && DBKeyExists(slot, SetsKey)) return {};
-    bool ok = remove(slot, ContainersKey) && remove(slot, SetsKey);
+    if (DBKeyExists(slot, at::FieldOrder) && DBKeyExists(slot, at::FieldCount) && DBKeyExists(slot, at::FieldsByType)) return {};
+    bool ok = remove(slot, at::ContainerFields) && remove(slot, at::FieldsByType);
     const std::vector<Bytes> ordered = fieldsInOrder(document);
     for (const Bytes &field : ordered) {
-        if (!DBKeyExists(slot, EntriesKey + field)) ok = ok && removeFromOrder(slot, field);
+        if (!DBKeyExists(slot, at::Fields + field)) ok = ok && removeFromOrder(slot, field);
     }
     uint32_t count = 0;
-    if (DBFindPtr(slot, EntriesKey, entries)) {
+    if (DBFindPtr(slot, at::Fields, entries)) {
         for (Bytes field; ok && DBNextKey(entries, field); ++count) {
             FieldDefinition definition;
             if (!std::ranges::count(ordered, field)) ok = appendToOrder(slot, field);
-            if (DBGetRecord(slot, at(field, DefinitionElement), definition))
+            if (DBGetRecord(slot, placeIn(field, at::field::Definition), definition))
                 ok = ok && keepInSets(slot, field, definition, true);
         }
     }
-    return failureUnless(ok && DBPutKey(slot, SetsKey) && DBPutKey(slot, OrderKey) &&
-                         DBPutLongValue(slot, CountKey, count));
+    return failureUnless(ok && DBPutKey(slot, at::FieldsByType) && DBPutKey(slot, at::FieldOrder) &&
+                         DBPutLongValue(slot, at::FieldCount, count));
 }
 
 } // namespace documents

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "runtime/documents/document.h"
-#include "runtime/documents/records.h"
+#include "runtime/documents/storedrecords.h"
 #include "runtime/documents/value.h"
 
 namespace documents {

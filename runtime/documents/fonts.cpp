@@ -3,7 +3,7 @@
 #include "platform/profile/profile.h"
 #include "platform/resources/resources.h"
 #include "runtime/documents/document.h"
-#include "runtime/documents/records.h"
+#include "runtime/documents/storedrecords.h"
 
 #include <algorithm>
 #include <map>
@@ -13,7 +13,6 @@ namespace {
 
 using namespace resources;
 
-const Bytes TableKey = Key({FontTable});
 
 // A mark of the character set may stand behind the name.
 Text plainName(Text stored) {
@@ -51,8 +50,8 @@ public:
         if (name.empty() || highest == INT16_MAX || m_document.readOnly() || !Action::current()) return 0;
         const int16_t number = int16_t(highest + 1);
         FileSlot file = m_document.write();
-        if (!DBPut(file, TableKey + IdKey(uint16_t(number)), name)) return 0;
-        DBPut(file, TableKey + IdKey(0), IdKey(uint16_t(number)));
+        if (!DBPut(file, at::Fonts + IdKey(uint16_t(number)), name)) return 0;
+        DBPut(file, at::Fonts + IdKey(0), IdKey(uint16_t(number)));
         m_names.emplace(number, name);
         return number;
     }
@@ -76,7 +75,7 @@ private:
         m_names.clear();
         m_local.clear();
         FileSlot fonts = m_document.read();
-        if (!DBFindPtr(fonts, TableKey, fonts)) return;
+        if (!DBFindPtr(fonts, at::Fonts, fonts)) return;
         DBSeekFirst(fonts);
         uint16_t number = 0;
         Text name;

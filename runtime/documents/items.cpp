@@ -2,7 +2,7 @@
 
 #include "runtime/documents/contents.h"
 #include "runtime/documents/document_data.h"
-#include "runtime/documents/records.h"
+#include "runtime/documents/storedrecords.h"
 
 #include <algorithm>
 #include <array>
@@ -10,25 +10,23 @@
 namespace documents {
 namespace {
 
-const Bytes HeaderKey = Key({1});
-
 Bytes storeKey(ItemStore store) {
     switch (store) {
     case ItemStore::FileReferences:
-        return Key({FileReferenceItems});
+        return at::FileReferences;
     case ItemStore::Relationships:
-        return Key({RelationshipItems});
+        return at::Relationships;
     case ItemStore::ValueLists:
-        return Key({ValueListItems});
+        return at::ValueLists;
     default:
-        return Key({GraphicItems}); // graphics and contents share one store
+        return at::Graphics; // graphics and contents share one store
     }
 }
 Bytes itemKey(ItemStore store, const Bytes &key) {
-    return storeKey(store) + Key({5}) + key;
+    return storeKey(store) + at::store::Items + key;
 }
 Bytes checksumKey(ItemStore store, uint32_t checksum) {
-    return storeKey(store) + Key({1}) + MakeLongKey(checksum);
+    return storeKey(store) + at::store::ByChecksum + MakeLongKey(checksum);
 }
 bool hasNames(ItemStore store) {
     return store == ItemStore::Relationships || store == ItemStore::ValueLists;
@@ -64,7 +62,7 @@ ItemHeader headerOf(const Item &item) {
 }
 
 bool readHeader(FileSlot &slot, ItemStore store, const Bytes &key, ItemHeader &header) {
-    return !key.empty() && DBGetRecord(slot, itemKey(store, key) + HeaderKey, header);
+    return !key.empty() && DBGetRecord(slot, itemKey(store, key) + at::item::Header, header);
 }
 
 bool readParts(FileSlot &slot, ItemStore store, const Bytes &key, const ItemHeader &header, Item &item) {
@@ -107,7 +105,7 @@ bool writeItem(FileSlot &slot, ItemStore store, const Bytes &key, const Item &it
     for (const ItemPart &part : item) {
         if (!DBBigPut(place, itemPartKey(part.type), part.data)) return false;
     }
-    return DBPutRecord(place, HeaderKey, header) && DBPutKey(slot, checksumKey(store, header.checksum) + key);
+    return DBPutRecord(place, at::item::Header, header) && DBPutKey(slot, checksumKey(store, header.checksum) + key);
 }
 
 bool forgetChecksum(FileSlot &slot, ItemStore store, const Bytes &key, uint32_t checksum) {
@@ -131,7 +129,7 @@ Failure changeReferences(Document &document, ItemStore store, const Bytes &key, 
     header.references += by;
     if (store == ItemStore::LayoutGraphics)
         header.layoutReferences = std::max(0, header.layoutReferences + by);
-    return failureUnless(header.references > 0 ? DBPutRecord(slot, itemKey(store, key) + HeaderKey, header)
+    return failureUnless(header.references > 0 ? DBPutRecord(slot, itemKey(store, key) + at::item::Header, header)
                                                : removeItem(slot, store, key, header));
 }
 
@@ -161,7 +159,7 @@ Answer<Bytes> readItemPart(Document &document, ItemStore store, const Bytes &key
 std::vector<Bytes> itemKeys(Document &document, ItemStore store) {
     std::vector<Bytes> keys;
     FileSlot slot = document.read(), items;
-    if (!DBFindPtr(slot, storeKey(store) + Key({5}), items)) return keys;
+    if (!DBFindPtr(slot, storeKey(store) + at::store::Items, items)) return keys;
     for (Bytes key; DBNextKey(items, key);)
         keys.push_back(key);
     return keys;
@@ -223,15 +221,15 @@ static bool copyGraphic(FileSlot &from, FileSlot &to, const Bytes &key) {
     if (header.layoutReferences <= 0) return true;
     header.references = header.layoutReferences;
     const Bytes place = itemKey(store, key);
-    return DBMakeCopy(from, place, to, place, true) && DBPutRecord(to, place + HeaderKey, header) &&
+    return DBMakeCopy(from, place, to, place, true) && DBPutRecord(to, place + at::item::Header, header) &&
            DBPutKey(to, checksumKey(store, header.checksum) + key);
 }
 
 bool copyItems(FileSlot &from, FileSlot &to, ItemStore store) {
-    const Bytes root = storeKey(store), counter = root + Key({SerialCounter});
+    const Bytes root = storeKey(store), counter = root + at::LastKey;
     if (root != storeKey(ItemStore::LayoutGraphics)) return DBCopyRange(from, to, root);
     FileSlot items;
-    if (!DBFindPtr(from, root + Key({5}), items)) return true;
+    if (!DBFindPtr(from, root + at::store::Items, items)) return true;
     for (Bytes key; DBNextKey(items, key);)
         if (!copyGraphic(from, to, key)) return false;
     return !DBKeyExists(from, counter) ||
@@ -256,8 +254,6 @@ int compareItems(Document &first, const Bytes &key, Document &second, const Byte
 
 namespace {
 
-const Bytes OrderKey = Key({3}), NamesKey = Key({31});
-
 struct Placed {
     Bytes position, key;
 };
@@ -265,7 +261,7 @@ struct Placed {
 std::vector<Placed> order(FileSlot slot, ItemStore store) {
     std::vector<Placed> placed;
     FileSlot list;
-    if (!DBFindPtr(slot, storeKey(store) + OrderKey, list)) return placed;
+    if (!DBFindPtr(slot, storeKey(store) + at::store::Order, list)) return placed;
     Text key;
     for (Bytes position; DBNext(list, position, key);)
         placed.push_back({position, key});
@@ -277,14 +273,14 @@ std::vector<Placed> order(FileSlot slot, ItemStore store) {
 Text itemName(Document &document, ItemStore store, const Bytes &key) {
     FileSlot slot = document.read();
     Text name;
-    if (!key.empty()) DBGet(slot, storeKey(store) + NamesKey + key, name);
+    if (!key.empty()) DBGet(slot, storeKey(store) + at::store::Names + key, name);
     return name;
 }
 
 Bytes itemByName(Document &document, ItemStore store, std::string_view name) {
     const Text wanted = NormalizeNameKey(name);
     FileSlot slot = document.read(), names;
-    if (wanted.empty() || !DBFindPtr(slot, storeKey(store) + NamesKey, names)) return {};
+    if (wanted.empty() || !DBFindPtr(slot, storeKey(store) + at::store::Names, names)) return {};
     Text found;
     for (Bytes key; DBNext(names, key, found);) {
         if (NormalizeNameKey(found) == wanted) return key;
@@ -306,7 +302,7 @@ Failure nameItem(Document &document, ItemStore store, const Bytes &key, const Te
     uint32_t next = placed.empty() ? 0 : uint32_t(NumberKeyToReal(placed.back().position)) + 1;
     const auto append = [&](const Bytes &added) {
         return std::ranges::any_of(placed, [&](const Placed &one) { return one.key == added; }) ||
-               DBPut(slot, root + OrderKey + MakeLongKey(next++), added);
+               DBPut(slot, root + at::store::Order + MakeLongKey(next++), added);
     };
     if (placed.empty()) {
         for (const Bytes &known : itemKeys(document, store)) {
@@ -314,7 +310,7 @@ Failure nameItem(Document &document, ItemStore store, const Bytes &key, const Te
         }
     }
     noteItems(document, store, key);
-    return failureUnless(append(key) && DBPut(slot, root + NamesKey + key, name));
+    return failureUnless(append(key) && DBPut(slot, root + at::store::Names + key, name));
 }
 
 Failure deleteNamedItem(Document &document, ItemStore store, const Bytes &key) {
@@ -323,10 +319,10 @@ Failure deleteNamedItem(Document &document, ItemStore store, const Bytes &key) {
     ItemHeader header;
     if (readHeader(slot, store, key, header) && !removeItem(slot, store, key, header)) return engineFailure();
     for (const Placed &placed : order(slot, store)) {
-        if (placed.key == key && !DBDelete(slot, root + OrderKey + placed.position)) return engineFailure();
+        if (placed.key == key && !DBDelete(slot, root + at::store::Order + placed.position)) return engineFailure();
     }
     noteItems(document, store, key);
-    const Bytes name = root + NamesKey + key;
+    const Bytes name = root + at::store::Names + key;
     return failureUnless(!DBKeyExists(slot, name) || DBDelete(slot, name));
 }
 
@@ -356,15 +352,15 @@ bool mendNames(FileSlot &file, ItemStore store, const std::vector<Bytes> &items,
         if (std::ranges::count(items, placed.key) && !std::ranges::count(listed, placed.key))
             listed.push_back(placed.key);
         else
-            good = good && DBDelete(file, root + OrderKey + placed.position);
+            good = good && DBDelete(file, root + at::store::Order + placed.position);
     }
     int unnamed = 0;
     for (const Bytes &item : items) {
         if (!std::ranges::count(listed, item))
-            good = good && DBPut(file, root + OrderKey + MakeLongKey(next++), item);
+            good = good && DBPut(file, root + at::store::Order + MakeLongKey(next++), item);
         Text name;
-        if (!DBGet(file, root + NamesKey + item, name) || name.empty())
-            good = good && DBPut(file, root + NamesKey + item, newName + ' ' + std::to_string(++unnamed));
+        if (!DBGet(file, root + at::store::Names + item, name) || name.empty())
+            good = good && DBPut(file, root + at::store::Names + item, newName + ' ' + std::to_string(++unnamed));
     }
     return good;
 }
@@ -372,10 +368,10 @@ bool mendNames(FileSlot &file, ItemStore store, const std::vector<Bytes> &items,
 } // namespace
 
 bool mendItems(FileSlot &file, ItemStore store, const ItemUses *uses, const Text &newName, int &lost) {
-    const Bytes root = storeKey(store), checksums = root + Key({1});
+    const Bytes root = storeKey(store), checksums = root + at::store::ByChecksum;
     std::vector<Bytes> keys, kept;
     FileSlot items;
-    if (DBFindPtr(file, root + Key({5}), items)) {
+    if (DBFindPtr(file, root + at::store::Items, items)) {
         DBSeekFirst(items);
         for (Bytes key; DBNextKey(items, key);)
             keys.push_back(key);
@@ -393,12 +389,12 @@ bool mendItems(FileSlot &file, ItemStore store, const ItemUses *uses, const Text
         }
         header.references = count;
         header.layoutReferences = graphics;
-        good = good && DBPutRecord(file, itemKey(store, key) + HeaderKey, header) &&
+        good = good && DBPutRecord(file, itemKey(store, key) + at::item::Header, header) &&
                DBPutKey(file, checksumKey(store, header.checksum) + key);
         kept.push_back(key);
     }
     Text last;
-    const Bytes counter = root + Key({SerialCounter});
+    const Bytes counter = root + at::LastKey;
     const bool behind =
         !keys.empty() && (!DBGet(file, counter, last) || last.substr(1) < keys.back().substr(1));
     if (behind) good = good && DBPut(file, counter, keys.back());

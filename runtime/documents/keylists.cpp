@@ -1,6 +1,7 @@
 #include "runtime/documents/keylists.h"
 
 #include "runtime/documents/keys.h"
+#include "runtime/documents/schema.h"
 
 namespace documents {
 
@@ -8,7 +9,6 @@ namespace {
 
 constexpr int DeepestLevel = 1000; // far beyond any sort; a damaged tree may lead in circles
 
-const Bytes ParentEntry = Key({LastCode});
 
 Found damaged(const KeyList &list, int16_t error = engine::kDamaged) {
     const auto &report = databaseServices().reportFileFailure;
@@ -28,7 +28,7 @@ Found stepEntry(KeyList &list, bool forward, Bytes &datum) {
     FileSlot entries = list.entries;
     const Found found = forward ? DBNext(entries, key, datum) : DBPrev(entries, key, datum);
     if (!found) return found;
-    if (key == ParentEntry) return Found(false);
+    if (key == at::EndKey) return Found(false);
     list.entries = entries;
     list.entry = key;
     return Found(true);
@@ -39,7 +39,7 @@ Found enterPage(KeyList &list, std::string_view page, bool forward, Bytes &datum
     const Found found = needed(list, DBFindPtr(list.pages, page, list.entries));
     if (!found) return found;
     list.page = page;
-    if (!forward) DBKeyExists(list.entries, ParentEntry);
+    if (!forward) DBKeyExists(list.entries, at::EndKey);
     return needed(list, stepEntry(list, forward, datum));
 }
 
@@ -55,7 +55,7 @@ Found descend(KeyList &list, bool forward, Bytes datum, Bytes &item) {
         if (const Found found = enterPage(list, page, forward, datum); !found) return found;
     }
     if (const Found found = DBSetPtr(list.entries, list.items); !found) return found;
-    if (!forward) DBKeyExists(list.items, ParentEntry);
+    if (!forward) DBKeyExists(list.items, at::EndKey);
     return stepItem(list, forward, item);
 }
 
@@ -63,7 +63,7 @@ Found descend(KeyList &list, bool forward, Bytes datum, Bytes &item) {
 Found climb(KeyList &list) {
     Text parent;
     FileSlot entries = list.entries;
-    const Found found = DBGet(entries, ParentEntry, parent);
+    const Found found = DBGet(entries, at::EndKey, parent);
     if (!found || parent.empty()) return found.failed() ? found : Found(false);
     const std::string_view page = engine::firstElement(parent);
     const Bytes entry = parent.substr(page.size());
@@ -118,7 +118,7 @@ Found hasEntries(KeyList &list) {
     Bytes key;
     Found found = DBFindPtr(list.pages, list.page, rest);
     if (found) found = DBNextKey(rest, key);
-    return found && key == ParentEntry ? Found(false) : found;
+    return found && key == at::EndKey ? Found(false) : found;
 }
 
 // Takes away the current entry, and page by page what has become empty.
@@ -208,7 +208,7 @@ Found KeyListDeleteCurrent(KeyList &list, Bytes &item, int32_t &count) {
     }
     list = neighbour;
     if (!next && count > 0) --count;
-    if (!found) item = Key({SerialCounter});
+    if (!found) item = at::LastKey;
     return found;
 }
 

@@ -2,6 +2,7 @@
 
 #include "runtime/documents/keys.h"
 #include "runtime/documents/slots_test_file.h"
+#include "runtime/documents/schema.h"
 
 #include <gtest/gtest.h>
 
@@ -11,8 +12,6 @@
 using namespace documents;
 
 namespace {
-
-const Bytes Root = Key({SortedList});
 
 // One item of a sorted list: the values it is sorted by, and its key.
 struct Row {
@@ -24,7 +23,7 @@ struct Row {
 // Stores a row as sorting does: a page for each value but the last.
 void store(FileSlot &slot, const Row &row) {
     FileSlot pages;
-    DBFindOrPutPtr(slot, Root, pages);
+    DBFindOrPutPtr(slot, at::Sorted, pages);
     Bytes page = "\1\1";
     for (size_t i = 0; i < row.values.size(); ++i) {
         const Bytes entry = Key({row.values[i]});
@@ -53,7 +52,7 @@ void compare(FileSlot &slot, const std::vector<Row> &rows) {
     KeyList list;
     Bytes item;
     int level = 0;
-    ASSERT_EQ(KeyListOpenFirst(slot, Root, list, item), !rows.empty());
+    ASSERT_EQ(KeyListOpenFirst(slot, at::Sorted, list, item), !rows.empty());
     if (rows.empty()) return;
     ASSERT_EQ(item, rows[0].item);
     for (size_t i = 1; i < rows.size(); ++i) {
@@ -62,7 +61,7 @@ void compare(FileSlot &slot, const std::vector<Row> &rows) {
         ASSERT_EQ(level, breakBetween(rows[i - 1], rows[i]));
     }
     ASSERT_FALSE(KeyListNext(list, 0, level, item));
-    ASSERT_TRUE(KeyListOpenLast(slot, Root, list, item));
+    ASSERT_TRUE(KeyListOpenLast(slot, at::Sorted, list, item));
     ASSERT_EQ(item, rows.back().item);
     for (size_t i = rows.size() - 1; i-- > 0;) {
         ASSERT_TRUE(KeyListPrevious(list, 0, level, item)) << i;
@@ -90,14 +89,14 @@ TEST(KeyLists, WalksAndRemovalsMatchAPlainList) {
         compare(file.slot, rows);
         while (!rows.empty()) {
             const size_t index = random() % rows.size();
-            ASSERT_TRUE(KeyListRemoveItems(file.slot, Root, {rows[index].item}));
+            ASSERT_TRUE(KeyListRemoveItems(file.slot, at::Sorted, {rows[index].item}));
             rows.erase(rows.begin() + int(index));
             if (rows.size() % 10 == 0) compare(file.slot, rows);
         }
         // No empty page stays behind.
         FileSlot pages;
         Bytes page;
-        EXPECT_FALSE(DBFindPtr(file.slot, Root, pages) && DBNextKey(pages, page)) << engine::keyText(page);
+        EXPECT_FALSE(DBFindPtr(file.slot, at::Sorted, pages) && DBNextKey(pages, page)) << engine::keyText(page);
     }
 }
 
@@ -107,7 +106,7 @@ protected:
         for (const Row &row :
              {Row{{1, 1}, "\1\1"}, Row{{1, 1}, "\1\2"}, Row{{1, 2}, "\1\3"}, Row{{2, 1}, "\1\4"}})
             store(file.slot, row);
-        ASSERT_TRUE(KeyListOpenFirst(file.slot, Root, list, item));
+        ASSERT_TRUE(KeyListOpenFirst(file.slot, at::Sorted, list, item));
     }
     SlotTestFile file;
     KeyList list;
@@ -159,14 +158,14 @@ TEST_F(SmallKeyList, PlacesAreSavedAndFoundAgain) {
     ASSERT_TRUE(KeyListScanEqual(list, item, "\1\3"));
     const KeyListState state = GetKeyListState(list);
     KeyList again;
-    ASSERT_TRUE(KeyListRestore(file.slot, Root, again, state, item));
+    ASSERT_TRUE(KeyListRestore(file.slot, at::Sorted, again, state, item));
     EXPECT_TRUE(KeyListNext(again, 0, level, item));
     EXPECT_EQ(item, "\1\4");
     EXPECT_EQ(level, 1);
 
-    ASSERT_TRUE(KeyListPutItem(file.slot, Root, state, "\1\7"));
+    ASSERT_TRUE(KeyListPutItem(file.slot, at::Sorted, state, "\1\7"));
     int32_t count = 10;
-    ASSERT_TRUE(KeyListRestore(file.slot, Root, again, state, "\1\3"));
+    ASSERT_TRUE(KeyListRestore(file.slot, at::Sorted, again, state, "\1\3"));
     EXPECT_TRUE(KeyListAppend(again, "\1\x8", count));
     EXPECT_EQ(count, 12); // passed [7], then itself
 }
@@ -177,12 +176,12 @@ TEST_F(SmallKeyList, GoingBackToARemovedItemLeavesTheListWhole) {
     const KeyListState state = GetKeyListState(list);
     int32_t count = 5;
     ASSERT_TRUE(KeyListDeleteCurrent(list, item, count));
-    ASSERT_TRUE(KeyListRestore(file.slot, Root, list, state, "\1\3"));
+    ASSERT_TRUE(KeyListRestore(file.slot, at::Sorted, list, state, "\1\3"));
     std::vector<Row> rows{{{1, 1}, "\1\1"}, {{1, 1}, "\1\2"}, {{1, 3}, "\1\5"}, {{2, 1}, "\1\4"}};
     compare(file.slot, rows);
     EXPECT_TRUE(KeyListNext(list, 0, level, item));
     EXPECT_EQ(item, "\1\5");
-    ASSERT_TRUE(KeyListRestore(file.slot, Root, list, state, "\1\3"));
+    ASSERT_TRUE(KeyListRestore(file.slot, at::Sorted, list, state, "\1\3"));
     EXPECT_TRUE(KeyListAppend(list, "\1\3", count));
     rows.insert(rows.begin() + 2, {{1, 2}, "\1\3"});
     compare(file.slot, rows);
@@ -193,8 +192,8 @@ TEST_F(SmallKeyList, DamagedTreesEndTheWalk) {
     databaseServices().reportFileFailure = [&](const std::string &, int16_t) { ++reports; };
     // An entry whose page leads back to itself, and one whose page is missing.
     for (const Bytes &page : {Bytes("\1\1"), Bytes("\1\x63")}) {
-        DBPut(file.slot, Root + Key({1, 1}), page);
-        EXPECT_FALSE(KeyListOpenFirst(file.slot, Root, list, item));
+        DBPut(file.slot, at::Sorted + Key({1, 1}), page);
+        EXPECT_FALSE(KeyListOpenFirst(file.slot, at::Sorted, list, item));
         EXPECT_GT(reports, 0);
         reports = 0;
     }

@@ -3,8 +3,9 @@
 #include "runtime/documents/document_data.h"
 #include "runtime/documents/fields.h"
 #include "runtime/documents/items.h"
+#include "runtime/documents/mending.h"
 #include "runtime/documents/passwords.h"
-#include "runtime/documents/records.h"
+#include "runtime/documents/storedrecords.h"
 #include "runtime/documents/schema.h"
 
 #include "platform/resources/resources.h"
@@ -43,7 +44,7 @@ public:
         mendRights(); // before an empty list takes the place of a lost one
         const std::vector<Bytes> listed = DBKeysBelow(m_file, AllRecords);
         for (const StoredPlace &place : storedPlaces())
-            if (const Bytes key = keyOf(place); place.kind != StoredPlace::Kept && !key.empty()) remove(key);
+            if (!place.isKept() && place.isOne()) remove(place.key);
         check(writeStructure(m_file, SystemFormats(), SystemNames()));
         mendFields();
         mendRecords({listed.begin(), listed.end()});

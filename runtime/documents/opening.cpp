@@ -2,9 +2,10 @@
 #include "runtime/documents/dependencies.h"
 #include "runtime/documents/document_data.h"
 #include "runtime/documents/fields.h"
+#include "runtime/documents/mending.h"
 #include "runtime/documents/passwords.h"
 #include "runtime/documents/questions.h"
-#include "runtime/documents/records.h"
+#include "runtime/documents/storedrecords.h"
 #include "runtime/documents/schema.h"
 #include "runtime/documents/sharedfiles.h"
 
@@ -14,10 +15,6 @@
 
 namespace documents {
 namespace {
-
-const Bytes RecordCountKey = Key({FileInformation, 4}), CreatorVersionKey = Key({FileInformation, 5}),
-            WindowStateKey = Key({FileInformation, 6}), VersionKey = Key({FileInformation, 8}),
-            FormatsKey = Key({FileInformation, 13}), NamesKey = Key({FileInformation, 16});
 
 // One path for each file, whatever way leads to it. A file that is still to be made has its folder only.
 std::string uniquePath(const std::string &path) {
@@ -41,7 +38,7 @@ Failure writeNewFile(DocumentData &data) {
 // "Rud", a space and the generation before the point. Files without a version are none of ours.
 Failure checkVersion(DocumentData &data) {
     Text version;
-    if (!DBGet(data.file, VersionKey, version)) DBGet(data.file, CreatorVersionKey, version);
+    if (!DBGet(data.file, at::Version, version)) DBGet(data.file, at::CreatorVersion, version);
     const bool current = version.starts_with("Rud") && version.find(' ') != Text::npos &&
                          version.find('.') != Text::npos && version[version.find('.') - 1] == '3';
     return current ? Failure() : Failure(Fail::UnknownVersion, {}, titleOf(data.path));
@@ -50,13 +47,13 @@ Failure checkVersion(DocumentData &data) {
 Failure checkFlags(DocumentData &data) {
     constexpr uint32_t MustNotOpen = 0x80000000;
     WindowStateRecord window;
-    const bool refused = DBGetRecord(data.file, WindowStateKey, window) && window.flags & MustNotOpen;
+    const bool refused = DBGetRecord(data.file, at::WindowState, window) && window.flags & MustNotOpen;
     return refused ? Failure(Fail::FileOfOthers, {}, titleOf(data.path)) : Failure();
 }
 
 int countRecords(FileSlot file) {
     int count = 0;
-    if (!DBFindPtr(file, Key({RecordData}), file)) return 0;
+    if (!DBFindPtr(file, at::Records, file)) return 0;
     DBSeekFirst(file);
     for (Bytes key; DBNextKey(file, key);)
         ++count;
@@ -67,7 +64,7 @@ int countRecords(FileSlot file) {
 // properly.
 Failure checkClosing(DocumentData &data) {
     uint32_t count = 0;
-    const Found stored = DBGetLongValue(data.file, RecordCountKey, count);
+    const Found stored = DBGetLongValue(data.file, at::RecordCount, count);
     if (stored) return data.recordCount = int(count), Failure();
     constexpr int Title = 531;
     const std::unique_ptr<Progress> progress = questions().progress(Title, 0, false);
@@ -97,12 +94,12 @@ Failure openFile(DocumentData &data, const OpenOptions &options) {
 }
 
 Failure readFormats(DocumentData &data) {
-    if (!DBGetRecord(data.file, FormatsKey, data.formats)) {
+    if (!DBGetRecord(data.file, at::Formats, data.formats)) {
         if (data.readOnly) return {Fail::NotReadOnly, {}, titleOf(data.path)};
         data.formats = SystemFormats();
         data.formats.fileCopy = true;
     }
-    if (!DBGetRecord(data.file, NamesKey, data.names)) data.names = SystemNames();
+    if (!DBGetRecord(data.file, at::Names, data.names)) data.names = SystemNames();
     return {};
 }
 
@@ -112,13 +109,13 @@ Failure beginWriting(Document &document) {
     Action action;
     FileSlot file = document.write();
     Text version;
-    const bool newer = DBGet(file, VersionKey, version) && version >= ProgramVersion;
-    const bool good = !DBDelete(file, RecordCountKey).failed() &&
-                      (newer || DBPut(file, VersionKey, ProgramVersion)) &&
-                      DBPutRecord(file, FormatsKey, data.formats) && DBPutRecord(file, NamesKey, data.names);
+    const bool newer = DBGet(file, at::Version, version) && version >= ProgramVersion;
+    const bool good = !DBDelete(file, at::RecordCount).failed() &&
+                      (newer || DBPut(file, at::Version, ProgramVersion)) &&
+                      DBPutRecord(file, at::Formats, data.formats) && DBPutRecord(file, at::Names, data.names);
     if (!good) return engineFailure(document.title());
     if (Failure failure = completeFieldCatalogue(document)) return failure;
-    if (!DBKeyExists(file, Key({FieldDependencies})))
+    if (!DBKeyExists(file, at::Dependencies))
         if (Failure failure = rebuildDependencies(document)) return failure;
     return action.commit();
 }
@@ -165,7 +162,7 @@ Failure finishWriting(Document &document) {
     {
         Action action;
         FileSlot file = document.write();
-        if (!DBPutLongValue(file, RecordCountKey, uint32_t(data.recordCount)))
+        if (!DBPutLongValue(file, at::RecordCount, uint32_t(data.recordCount)))
             return engineFailure(document.title());
         if (Failure failure = action.commit()) return failure;
     }
@@ -182,9 +179,9 @@ bool writeStructure(FileSlot &file, const IntlFormats &formats, const IntlNames 
     };
     unlessThere(RootMarkerKey, [&](const Bytes &key) { return DBPutKey(file, key); });
     for (const auto &tree :
-         {Key({LayoutKeys, 5}), Key({IndexKeys}), Key({RecordData}), Key({FieldCatalogue, 5}),
-          Key({FieldCatalogue, 1}), Key({FindRequests, 5}), Key({SortSpecification}), Key({ImportOrder}),
-          Key({ExportOrder, 1}), Key({ScriptKeys, 3}), Key({ScriptKeys, 5}), Key({AccessPrivileges, 5, 5})})
+         {at::Layouts, at::Indexes, at::Records, at::Fields,
+          at::FieldsByName, at::Requests, at::SortFields, at::ImportFields,
+          at::ExportFields, at::ScriptOrder, at::Scripts, at::Passwords})
         unlessThere(tree, [&](const Bytes &key) { return DBPutKey(file, key + Bytes(1, '\0')); });
     const auto record = [&](const Bytes &place, const auto &value) {
         unlessThere(place, [&](const Bytes &key) { return DBPutRecord(file, key, value); });
@@ -192,14 +189,14 @@ bool writeStructure(FileSlot &file, const IntlFormats &formats, const IntlNames 
     const auto text = [&](const Bytes &place, const Bytes &value) {
         unlessThere(place, [&](const Bytes &key) { return DBPut(file, key, value); });
     };
-    text(Key({FileInformation, 1}), Key({0}));
-    unlessThere(RecordCountKey, [&](const Bytes &key) { return DBPutLongValue(file, key, 0); });
-    text(CreatorVersionKey, ProgramVersion);
-    record(WindowStateKey, WindowStateRecord());
-    record(Key({FileInformation, 24}), DocumentPrefs());
-    record(FormatsKey, formats);
-    record(NamesKey, names);
-    text(Key({FileInformation, 253}), CurrentDateTimeText(DateType, formats));
+    text(at::LastLayout, Key({0}));
+    unlessThere(at::RecordCount, [&](const Bytes &key) { return DBPutLongValue(file, key, 0); });
+    text(at::CreatorVersion, ProgramVersion);
+    record(at::WindowState, WindowStateRecord());
+    record(at::Preferences, DocumentPrefs());
+    record(at::Formats, formats);
+    record(at::Names, names);
+    text(at::Today, CurrentDateTimeText(DateType, formats));
     return good && (DBKeyExists(file, PasswordCheck) || storeCheckValue(file));
 }
 
@@ -283,13 +280,13 @@ Failure closeDocument(Document &document, bool anyway) {
 WindowStateRecord windowState(const Document &document) {
     WindowStateRecord state;
     FileSlot slot = document.read();
-    DBGetRecord(slot, WindowStateKey, state);
+    DBGetRecord(slot, at::WindowState, state);
     return state;
 }
 
 Failure writeWindowState(Document &document, const WindowStateRecord &state) {
     FileSlot slot = document.write();
-    return DBPutRecord(slot, WindowStateKey, state) ? Failure() : engineFailure();
+    return DBPutRecord(slot, at::WindowState, state) ? Failure() : engineFailure();
 }
 
 Failure keepWindowState(Document &document, const WindowStateRecord &state) {

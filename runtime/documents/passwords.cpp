@@ -2,7 +2,7 @@
 
 #include "platform/resources/resources.h"
 #include "runtime/documents/questions.h"
-#include "runtime/documents/records.h"
+#include "runtime/documents/storedrecords.h"
 
 #include <QPasswordDigestor>
 #include <QRandomGenerator>

@@ -3,7 +3,7 @@
 #include "platform/resources/resources.h"
 #include "runtime/documents/items.h"
 #include "runtime/documents/questions.h"
-#include "runtime/documents/records.h"
+#include "runtime/documents/storedrecords.h"
 #include "runtime/documents/references.h"
 
 #include <algorithm>

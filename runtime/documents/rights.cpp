@@ -13,8 +13,6 @@
 namespace documents {
 namespace {
 
-const Bytes GroupNames = Key({AccessPrivileges, 14, 5}), Rules = Key({14}), Fields = Key({FieldCatalogue, 5}),
-            Layouts = Key({LayoutKeys, 5});
 
 Access ruleOf(const Text &datum) {
     return datum.empty() ? FullAccess : Access(uint8_t(datum[0]));
@@ -32,7 +30,7 @@ std::vector<Bytes> currentGroups(Document &document) {
 Failure setRule(Document &document, const Bytes &item, const Bytes &group, Access access) {
     FileSlot file = document.write();
     const Text datum = access == FullAccess ? Text() : Text(1, char(access));
-    if (!DBPut(file, item + Rules + group, datum)) return engineFailure();
+    if (!DBPut(file, item + at::field::Access + group, datum)) return engineFailure();
     applyFieldRules(document);
     return {};
 }
@@ -47,7 +45,7 @@ Failure finish(Document &document, FileSlot &file) {
 // The first group with full access decides; without one, the last group that has a rule.
 Access accessTo(FileSlot file, const Bytes &item, const std::vector<Bytes> &groups) {
     FileSlot rules;
-    if (!DBFindPtr(file, item + Rules, rules)) return FullAccess;
+    if (!DBFindPtr(file, item + at::field::Access, rules)) return FullAccess;
     Access access = NoAccess;
     Text datum;
     for (Bytes group; DBNext(rules, group, datum);) {
@@ -82,7 +80,7 @@ Answer<Bytes> addPassword(Document &document, const Text &password, uint16_t pri
     bool good = DBFindOrPutPtr(file, PasswordEntries, entries) && DBNewSerialKey(entries, key) &&
                 storePassword(file, key, password, privileges, all);
     for (const Bytes &group : groups)
-        good = good && DBPutKey(file, PasswordEntries + key + Rules + group);
+        good = good && DBPutKey(file, PasswordEntries + key + at::field::Access + group);
     if (!good) return engineFailure(document.title());
     if (Failure failure = finish(document, file)) return failure;
     return key;
@@ -144,7 +142,7 @@ Failure changePassword(Document &document, const Text &old, const Text &replacem
 std::vector<Group> groups(Document &document) {
     std::vector<Group> all;
     FileSlot file = document.read(), names;
-    if (!DBFindPtr(file, GroupNames, names)) return all;
+    if (!DBFindPtr(file, at::Groups, names)) return all;
     DBSeekFirst(names);
     Text name;
     for (Bytes key; DBNext(names, key, name);)
@@ -155,17 +153,17 @@ std::vector<Group> groups(Document &document) {
 Answer<Bytes> addGroup(Document &document, const Text &name) {
     FileSlot file = document.write(), names;
     Bytes key;
-    if (!DBFindOrPutPtr(file, GroupNames, names) || !DBNewSerialKey(names, key) || !DBPut(names, key, name))
+    if (!DBFindOrPutPtr(file, at::Groups, names) || !DBNewSerialKey(names, key) || !DBPut(names, key, name))
         return engineFailure(document.title());
     return key;
 }
 
 Failure setFieldRule(Document &document, const Bytes &field, const Bytes &group, Access access) {
-    return setRule(document, Fields + field, group, access);
+    return setRule(document, at::Fields + field, group, access);
 }
 
 Failure setLayoutRule(Document &document, const Bytes &layout, const Bytes &group, Access access) {
-    return setRule(document, Layouts + layout, group, access);
+    return setRule(document, at::Layouts + layout, group, access);
 }
 
 Text groupNames(Document &document) {
@@ -183,18 +181,18 @@ Text groupNames(Document &document) {
 // -------------------------------------------------------------------------------------------
 
 Access layoutAccess(Document &document, const Bytes &layout) {
-    if (document.privileges() & PrivilegeFullAccess || layout.empty() || layout == Key({LastCode}))
+    if (document.privileges() & PrivilegeFullAccess || layout.empty() || layout == at::EndKey)
         return FullAccess;
     FileSlot file = document.read();
-    if (!DBKeyExists(file, Layouts + layout)) return NoAccess;
-    return accessTo(file, Layouts + layout, currentGroups(document));
+    if (!DBKeyExists(file, at::Layouts + layout)) return NoAccess;
+    return accessTo(file, at::Layouts + layout, currentGroups(document));
 }
 
 void applyFieldRules(Document &document) {
     const bool all = document.privileges() & PrivilegeFullAccess;
     const std::vector<Bytes> own = currentGroups(document);
     for (const Bytes &field : fieldsInOrder(document))
-        setFieldAccess(document, field, all ? FullAccess : accessTo(document.read(), Fields + field, own));
+        setFieldAccess(document, field, all ? FullAccess : accessTo(document.read(), at::Fields + field, own));
 }
 
 } // namespace documents

@@ -1,15 +1,9 @@
 #include "runtime/documents/schema.h"
 
-#include "runtime/documents/dependencies.h"
-#include "runtime/documents/fields.h"
-#include "runtime/documents/records.h"
-#include "runtime/documents/relationships.h"
-#include "runtime/documents/scripts.h"
-#include "runtime/documents/valuelists.h"
+#include "platform/engine/engine.h"
+#include "runtime/documents/storedrecords.h"
 
 #include <algorithm>
-#include <charconv>
-#include <cstring>
 
 namespace documents {
 namespace {
@@ -22,160 +16,187 @@ bool someText(std::string_view datum) {
     return !datum.empty() && datum.size() <= 255;
 }
 
-struct Element {
-    enum Kind { Code, Serial, Any } kind = Any;
-    uint8_t code = 0;
-};
-
-std::vector<Element> elementsOf(std::string_view path) {
-    std::vector<Element> elements;
-    while (!path.empty()) {
-        const std::string_view one = path.substr(0, path.find('/'));
-        path.remove_prefix(std::min(path.size(), one.size() + 1));
-        Element element{one == "*" ? Element::Any : one == "k" ? Element::Serial : Element::Code};
-        if (element.kind == Element::Code) std::from_chars(one.data(), one.data() + one.size(), element.code);
-        elements.push_back(element);
-    }
-    return elements;
-}
-
-bool matches(const std::vector<Element> &elements, std::string_view key) {
-    for (const Element &element : elements) {
-        const std::string_view one = engine::firstElement(key);
-        if (one.empty()) return false;
-        const bool fits =
-            element.kind == Element::Any ||
-            (element.kind == Element::Serial ? IsValidKey(one)
-                                             : one.size() == 2 && uint8_t(one[1]) == element.code);
-        if (!fits) return false;
+// `Each` stands for any element but the one of the last key.
+bool matches(std::string_view place, std::string_view key) {
+    while (!place.empty() && !key.empty()) {
+        const std::string_view wanted = engine::firstElement(place), one = engine::firstElement(key);
+        if (one.empty() || (wanted == Each ? one == at::LastKey : one != wanted)) return false;
+        place.remove_prefix(wanted.size());
         key.remove_prefix(one.size());
     }
-    return key.empty();
+    return place.empty() && key.empty();
 }
 
-} // namespace
+using enum StoredPlace::Kind;
+using Places = std::vector<StoredPlace>;
 
-const std::vector<StoredPlace> &storedPlaces() {
-    using enum StoredPlace::Kind;
-    static const std::vector<StoredPlace> places = {
-        {"1", "value indexes", Derived},
-        {"2/1", "last layout"},
-        {"2/2", "page setup"},
-        {"2/4", "record count", Derived},
-        {"2/5", "version that made the file", Kept, someText},
-        {"2/6", "window", Kept, sound<WindowStateRecord>},
-        {"2/8", "version", Kept, someText},
-        {"2/11", "dictionaries", Kept, sound<StoredDictionarySettings>},
-        {"2/13", "formats", Kept, sound<IntlFormats>},
-        {"2/14", "import settings"},
-        {"2/15", "export settings"},
-        {"2/16", "names of months and days", Kept, sound<IntlNames>},
-        {"2/24", "preferences", Kept, sound<DocumentPrefs>},
-        {"2/25", "settings of the document"},
-        {"2/252", "use of the file", Kept, sound<FileInfoRecord>},
-        {"2/253", "today"},
-        {"3/1", "fields by name", Derived},
-        {"3/2", "fields by type", Derived},
-        {"3/3", "order of fields"},
-        {"3/4", "count of fields", Derived},
-        {"3/5/k/1", "field name", Kept, someText},
-        {"3/5/k/2", "field definition", Kept, sound<FieldDefinition>},
-        {"3/5/k/7", "field options", Kept, sound<FieldOptionRecord>},
-        {"3/8", "global values"},
-        {"3/15", "container fields", Derived},
-        {"4/1", "layout names"},
-        {"4/3", "order of layouts"},
-        {"4/5/k/1", "layout name", Kept, someText},
-        {"4/5/k/2", "layout header", Kept, sound<LayoutHeader>},
-        {"4/5/k/10/*/2", "layout part", Kept, sound<LayoutPart>},
-        {"4/5/k/15", "fields of a layout", Derived},
-        {"5", "records"},
-        {"6", "find requests"},
-        {"7", "found set", Passing},
-        {"8", "sorted order", Passing},
-        {"9", "kept values", Passing},
-        {"10", "sort fields"},
-        {"11", "import order"},
-        {"12", "export order"},
-        {"13", "all records", Derived},
-        {"14", "dependencies", Derived},
-        {"15", "related records", Passing},
-        {"17/1", "scripts menu"},
-        {"17/3", "order of scripts"},
-        {"17/5/k/1", "script name", Kept, someText},
-        {"18", "find results", Passing},
-        {"22", "rules checked at the end", Derived},
-        {"23", "passwords and groups"},
-        {"24", "formats of new objects", Kept, sound<DefaultTextFormat>},
-        {"25", "fonts"},
-        {"27", "pages", Passing},
-        {"29", "keys of kept values", Passing},
-        {"31/5/k/1", "picture", Kept, sound<ItemHeader>},
-        {"32/5/k/1", "file reference", Kept, sound<ItemHeader>},
-        {"33/5/k/1", "value list", Kept, sound<ItemHeader>},
-        {"61", "lock", Passing},
-        {"250", "passwords, a second time"},
-        {"251/5/k/1", "relationship", Kept, sound<ItemHeader>},
+Places placesOfFile() {
+    return {
+        {at::Information, "the file"},
+        {at::LastLayout, "last layout"},
+        {at::PageSetup, "page setup"},
+        {at::RecordCount, "record count", OfData},
+        {at::CreatorVersion, "version that made the file", Design, someText},
+        {at::WindowState, "window", Design, sound<WindowStateRecord>},
+        {at::Version, "version", Design, someText},
+        {at::Dictionaries, "dictionaries", Design, sound<StoredDictionarySettings>},
+        {at::Formats, "formats", Data, sound<IntlFormats>},
+        {at::ImportSettings, "import settings"},
+        {at::ExportSettings, "export settings"},
+        {at::Names, "names of months and days", Data, sound<IntlNames>},
+        {at::Preferences, "preferences", Design, sound<DocumentPrefs>},
+        {at::PluginSettings, "settings of plug-ins"},
+        {at::PluginPages, "layouts for plug-ins"},
+        {at::PluginOptions, "options of plug-ins"},
+        {at::PluginOrder, "sort fields for plug-ins"},
+        {at::LastRecord, "last record"},
+        {at::LastPdf, "last PDF"},
+        {at::ConvertedFrom, "name of the former file"},
+        {at::Unfinished, "records that are being made"},
+        {at::Use, "use of the file", Design, sound<FileInfoRecord>},
+        {at::Today, "today"},
+        {at::Rights, "passwords and groups"},
+        {at::PasswordTree, "passwords"},
+        {at::PasswordCheck, "check of the passwords"},
+        {at::DefaultPassword, "default password"},
+        {at::Passwords + Each, "password"},
+        {at::PasswordsAgain, "passwords, a second time"},
+        {at::GroupTree, "groups"},
+        {at::Groups + Each, "group"},
+        {at::Fonts, "fonts"},
+        {at::Fonts + Each, "font"},
+        {Key({26}), "further settings"}, // of other versions
+        {Key({DocumentLock}), "lock", Passing},
     };
+}
+
+Places placesOfDesign() {
+    return {
+        {at::FieldTree, "fields"},
+        {at::FieldsByName, "fields by name", OfDesign},
+        {at::FieldsByType, "fields by type", OfDesign},
+        {at::FieldOrder, "order of fields"},
+        {at::FieldCount, "count of fields", OfDesign},
+        {at::Fields + Each + at::field::Name, "field name", Design, someText},
+        {at::Fields + Each + at::field::Definition, "field definition", Design, sound<FieldDefinition>},
+        {at::Fields + Each + at::field::Formula, "formula"},
+        {at::Fields + Each + at::field::Code, "code of the formula"},
+        {at::Fields + Each + at::field::AutoEnter, "field options", Design, sound<FieldOptionRecord>},
+        {at::Fields + Each + at::field::Lookup, "look-up"},
+        {at::Fields + Each + at::field::Range, "range"},
+        {at::Fields + Each + at::field::LookupText, "text without a look-up"},
+        {at::Fields + Each + at::field::NextSerial, "next serial number"},
+        {at::Fields + Each + at::field::Data, "value of new records"},
+        {at::Fields + Each + at::field::Access, "rights of groups"},
+        {at::Fields + Each + at::field::Message, "message"},
+        {at::Fields + Each + at::field::Rule, "rule"},
+        {at::Fields + Each + at::field::RuleCode, "code of the rule"},
+        {at::Fields + Each + at::field::Changes, "changes of the definition"},
+        {at::GlobalValues, "global values", Data},
+        {at::ContainerFields, "container fields", OfDesign},
+        {at::Dependencies, "dependencies", OfDesign},
+        {at::CheckedAtCommit, "rules checked at the end", OfDesign},
+        {at::LayoutTree, "layouts"},
+        {at::LayoutNames, "layout names"},
+        {at::LayoutNames + Each + at::layout::Name, "layout name"},
+        {at::LayoutNames + Each + at::layout::NameChanges, "changes of the layout"},
+        {at::LayoutNames + Each + at::layout::NotInMenu, "not in the menu"},
+        {at::LayoutOrder, "order of layouts"},
+        {at::Layouts + Each + at::layout::Name, "layout name", Design, someText},
+        {at::Layouts + Each + at::layout::Header, "layout header", Design, sound<LayoutHeader>},
+        {at::Layouts + Each + at::layout::Formats, "formats of objects"},
+        {at::Layouts + Each + at::layout::Objects, "objects"},
+        {at::Layouts + Each + at::layout::Values, "texts and buttons of objects"},
+        {at::Layouts + Each + at::layout::Parts + Each + at::layout::PartHeader, "layout part", Design,
+         sound<LayoutPart>},
+        {at::Layouts + Each + at::layout::Parts + Each + at::layout::PartObjects, "objects of a part"},
+        {at::Layouts + Each + at::layout::Access, "rights of groups"},
+        {at::Layouts + Each + at::layout::FieldIndex, "fields of a layout", OfDesign},
+        {at::Layouts + Each + at::layout::TabOrder, "tab order"},
+        {at::NewObjects, "formats of new objects", Data, sound<DefaultTextFormat>},
+        {at::ScriptMenu, "scripts menu"},
+        {at::ScriptOrder, "order of scripts"},
+        {at::Scripts + Each + at::script::Name, "script name", Design, someText},
+        {at::Scripts + Each + at::script::Changes, "changes of the script"},
+        {at::Scripts + Each + at::script::Steps, "steps"},
+        {at::Scripts + Each + at::script::Parameters, "parameters of steps"},
+        {at::Scripts + Each + at::script::Flags, "flags of the script"},
+    };
+}
+
+Places placesOfData() {
+    return {
+        {at::Indexes, "value indexes", OfData},
+        {at::Records, "records", Data},
+        {at::Records + Each, "record", Data},
+        {at::Records + Each + Each, "value", Data},
+        {at::RequestTree, "find requests"},
+        {at::Requests + Each, "find request"},
+        {at::Requests + Each + Each, "criterion"},
+        {at::Found, "found set", Passing},
+        {at::Sorted, "sorted order", Passing},
+        {Key({CachedValues}), "kept values", Passing},
+        {at::SortFields, "sort fields", Data},
+        {at::ImportFields, "import order"},
+        {at::ExportTree, "export order"},
+        {at::ExportFields, "exported fields"},
+        {at::ExportGroups, "groups of the export"},
+        {at::AllRecords, "all records", OfData},
+        {at::RelatedRecords, "related records", Passing},
+        {at::RelatedOfMany, "related records of many", Passing},
+        {Key({FindResults}), "find results", Passing},
+        {Key({PreviewPages}), "pages", Passing},
+        {Key({CachedValueKeys}), "keys of kept values", Passing},
+    };
+}
+
+Places placesOfItems() {
+    struct Store {
+        const Bytes &key;
+        const char *name, *one;
+        StoredPlace::Kind kind;
+    };
+    Places places;
+    for (const Store &store : {Store{at::Graphics, "pictures", "picture", Data},
+                               Store{at::FileReferences, "file references", "file reference", Design},
+                               Store{at::ValueLists, "value lists", "value list", Design},
+                               Store{at::Relationships, "relationships", "relationship", Design}}) {
+        places.push_back({store.key, store.name, store.kind});
+        places.push_back(
+            {store.key + at::store::Items + Each + at::item::Header, store.one, store.kind, sound<ItemHeader>});
+        places.push_back({store.key + at::store::Order + Each, "place in the order", store.kind});
+        places.push_back({store.key + at::store::Names + Each, "name", store.kind});
+    }
     return places;
 }
 
-Bytes keyOf(const StoredPlace &place) {
-    Bytes key;
-    for (const Element &element : elementsOf(place.path)) {
-        if (element.kind != Element::Code) return {};
-        key += Key({element.code});
-    }
-    return key;
+} // namespace
+
+bool StoredPlace::isOne() const {
+    for (std::string_view rest = key; !rest.empty(); rest.remove_prefix(engine::firstElement(rest).size()))
+        if (engine::firstElement(rest) == Each) return false;
+    return true;
+}
+
+const Places &storedPlaces() {
+    static const Places places = [] {
+        Places all;
+        for (const Places &some : {placesOfFile(), placesOfDesign(), placesOfData(), placesOfItems()})
+            all.insert(all.end(), some.begin(), some.end());
+        return all;
+    }();
+    return places;
 }
 
 const StoredPlace *placeOf(std::string_view key) {
-    static const std::vector<std::vector<Element>> paths = [] {
-        std::vector<std::vector<Element>> all;
-        for (const StoredPlace &place : storedPlaces())
-            all.push_back(elementsOf(place.path));
-        return all;
-    }();
-    for (size_t i = 0; i < paths.size(); ++i)
-        if (matches(paths[i], key)) return &storedPlaces()[i];
-    return nullptr;
-}
-
-namespace {
-
-bool reads(const Step &step, const Bytes &field) {
-    StepFormula formula;
-    if (step.options & Step::InField && !step.name.empty()) {
-        const CatalogKey named = SplitCatalogKey(step.name);
-        if (named.relationship.empty() && named.field == field) return true;
-    }
-    if (!fromParameters(step.parameters, formula)) return false;
-    Reads read = readsOf(formula.code);
-    std::ranges::move(read.aggregates, std::back_inserter(read.values));
-    return std::ranges::any_of(
-        read.values, [&](const CatalogKey &key) { return key.relationship.empty() && key.field == field; });
-}
-
-} // namespace
-
-std::vector<FieldUse> fieldUses(Document &document, const Bytes &field) {
-    std::vector<FieldUse> uses;
-    for (const DependencyEntry &entry : dependencies(document, field))
-        if (entry.kind != DependencyEntry::MatchField)
-            uses.push_back({FieldUse::Field, fieldName(document, {{}, entry.dependent})});
-    for (const Relationship &each : relationships(document))
-        if (each.masterField == field) uses.push_back({FieldUse::Relationship, each.name});
-    for (const ValueList &list : valueLists(document))
-        if (list.file.empty() && list.isFromField() &&
-            (list.field.field == field || list.second.field == field))
-            uses.push_back({FieldUse::ValueList, list.name});
-    for (const ScriptName &name : scriptNames(document)) {
-        const Answer<Script> script = loadScript(document, name.key);
-        if (script &&
-            std::ranges::any_of(script->steps, [&](const Step &step) { return reads(step, field); }))
-            uses.push_back({FieldUse::Script, name.name});
-    }
-    return uses;
+    static const StoredPlace lastKey{at::LastKey, "last key given out"};
+    for (const StoredPlace &place : storedPlaces())
+        if (matches(place.key, key)) return &place;
+    if (key.ends_with(at::LastKey)) return &lastKey;
+    if (!key.starts_with(at::Scripts)) return nullptr;
+    const std::string_view own = key.substr(at::Scripts.size());
+    const size_t script = engine::firstElement(own).size();
+    return own.size() > script ? placeOf(own.substr(script)) : nullptr;
 }
 
 } // namespace documents

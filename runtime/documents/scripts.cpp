@@ -1,16 +1,13 @@
 #include "runtime/documents/scripts.h"
 
 #include "platform/resources/resources.h"
-#include "runtime/documents/records.h"
+#include "runtime/documents/storedrecords.h"
 
 #include <algorithm>
 
 namespace documents {
 namespace {
 
-const Bytes MenuList = Key({ScriptKeys, 1}), Positions = Key({ScriptKeys, 3}), Scripts = Key({ScriptKeys, 5}),
-            NameKey = Key({1}), StampKey = Key({2, 5}), StepsKey = Key({5}), ParametersKey = Key({7}),
-            FlagsKey = Key({17});
 constexpr uint16_t InMenu = 1;
 constexpr int16_t Missing = 104;
 constexpr size_t NameWidth = 16, KeyWidth = 6;
@@ -64,7 +61,7 @@ struct Listed { // in the order of the menu
 std::vector<Listed> positions(FileSlot slot) {
     std::vector<Listed> all;
     FileSlot list;
-    if (!DBFindPtr(slot, Positions, list)) return all;
+    if (!DBFindPtr(slot, at::ScriptOrder, list)) return all;
     Text key;
     for (Bytes id; DBNext(list, id, key);)
         all.push_back({uint16_t(NumberKeyToReal(id)), key});
@@ -72,7 +69,7 @@ std::vector<Listed> positions(FileSlot slot) {
 }
 
 Bytes menuKey(uint16_t position, bool inMenu) {
-    return MenuList + IdKey(uint16_t(position * 2 + (inMenu ? 1 : 0)));
+    return at::ScriptMenu + IdKey(uint16_t(position * 2 + (inMenu ? 1 : 0)));
 }
 
 // Steps that lead over others: if, else, loop, end of a loop.
@@ -95,15 +92,15 @@ bool listScript(FileSlot &slot, const Script &script) {
     const uint16_t position = known != all.end() ? known->position
                               : all.empty()      ? 1
                                                  : uint16_t(all.back().position + 1);
-    if (known == all.end() && !DBPut(slot, Positions + IdKey(position), script.key)) return false;
+    if (known == all.end() && !DBPut(slot, at::ScriptOrder + IdKey(position), script.key)) return false;
     return !DBDelete(slot, menuKey(position, !script.inMenu)).failed() &&
            DBPut(slot, menuKey(position, script.inMenu), script.name);
 }
 
 bool writeSteps(FileSlot &slot, const Script &script) {
-    const Bytes place = Scripts + script.key;
+    const Bytes place = at::Scripts + script.key;
     FileSlot steps, parameters;
-    if (!DBPutPtr(slot, place + StepsKey, steps) || !DBPutPtr(slot, place + ParametersKey, parameters))
+    if (!DBPutPtr(slot, place + at::script::Steps, steps) || !DBPutPtr(slot, place + at::script::Parameters, parameters))
         return false;
     for (size_t i = 0; i < script.steps.size(); ++i) {
         Step step = script.steps[i];
@@ -133,8 +130,8 @@ std::vector<ScriptName> scriptNames(Document &document) {
     for (const Listed &listed : positions(slot)) {
         ScriptName script{listed.key, {}, false};
         uint16_t flags = 0;
-        DBGet(slot, Scripts + listed.key + NameKey, script.name);
-        DBGetWordValue(slot, Scripts + listed.key + FlagsKey, flags);
+        DBGet(slot, at::Scripts + listed.key + at::script::Name, script.name);
+        DBGetWordValue(slot, at::Scripts + listed.key + at::script::Flags, flags);
         script.inMenu = flags & InMenu;
         names.push_back(std::move(script));
     }
@@ -150,19 +147,19 @@ Bytes scriptByName(Document &document, std::string_view name) {
 
 Answer<Script> loadScript(Document &document, const Bytes &key) {
     FileSlot slot = document.read(), steps;
-    const Bytes place = Scripts + key;
+    const Bytes place = at::Scripts + key;
     Script script{key, {}, false, {}};
-    if (key.empty() || !DBFindPtr(slot, place + StepsKey, steps)) return {};
+    if (key.empty() || !DBFindPtr(slot, place + at::script::Steps, steps)) return {};
     uint16_t flags = 0;
-    DBGet(slot, place + NameKey, script.name);
-    DBGetWordValue(slot, place + FlagsKey, flags);
+    DBGet(slot, place + at::script::Name, script.name);
+    DBGetWordValue(slot, place + at::script::Flags, flags);
     script.inMenu = flags & InMenu;
     Datum datum;
     std::vector<Bytes> keys;
     for (Bytes id; DBNextAt(steps, id, datum);) {
         Bytes parameterKey;
         Step step = fromStored(datum.bytes, parameterKey);
-        if (!parameterKey.empty()) DBBigGet(slot, place + ParametersKey + parameterKey, step.parameters);
+        if (!parameterKey.empty()) DBBigGet(slot, place + at::script::Parameters + parameterKey, step.parameters);
         script.steps.push_back(std::move(step));
         keys.push_back(id);
     }
@@ -173,14 +170,14 @@ Answer<Script> loadScript(Document &document, const Bytes &key) {
 Failure saveScript(Document &document, Script &script) {
     FileSlot slot = document.write(), scripts;
     if (script.key.empty() &&
-        (!DBFindOrPutPtr(slot, Scripts, scripts) || !DBNewSerialKey(scripts, script.key)))
+        (!DBFindOrPutPtr(slot, at::Scripts, scripts) || !DBNewSerialKey(scripts, script.key)))
         return engineFailure();
-    const Bytes place = Scripts + script.key;
+    const Bytes place = at::Scripts + script.key;
     uint16_t stamp = 0;
-    DBGetWordValue(slot, place + StampKey, stamp);
-    const bool written = DBPut(slot, place + NameKey, script.name) && writeSteps(slot, script) &&
-                         DBPutWordValue(slot, place + StampKey, uint16_t(stamp + 1)) &&
-                         DBPutWordValue(slot, place + FlagsKey, script.inMenu ? InMenu : 0) &&
+    DBGetWordValue(slot, place + at::script::Changes, stamp);
+    const bool written = DBPut(slot, place + at::script::Name, script.name) && writeSteps(slot, script) &&
+                         DBPutWordValue(slot, place + at::script::Changes, uint16_t(stamp + 1)) &&
+                         DBPutWordValue(slot, place + at::script::Flags, script.inMenu ? InMenu : 0) &&
                          listScript(slot, script);
     Action::current()->note({Change::Items, document.id(), script.key, {}});
     return failureUnless(written);
@@ -190,12 +187,12 @@ Failure deleteScript(Document &document, const Bytes &key) {
     FileSlot slot = document.write();
     for (const Listed &listed : positions(slot)) {
         if (listed.key != key) continue;
-        for (const Bytes &gone : {Positions + IdKey(listed.position), menuKey(listed.position, true),
+        for (const Bytes &gone : {at::ScriptOrder + IdKey(listed.position), menuKey(listed.position, true),
                                   menuKey(listed.position, false)})
             if (DBDelete(slot, gone).failed()) return engineFailure();
     }
     Action::current()->note({Change::Items, document.id(), key, {}});
-    return DBDelete(slot, Scripts + key) ? Failure() : Failure{Missing, {}, {}};
+    return DBDelete(slot, at::Scripts + key) ? Failure() : Failure{Missing, {}, {}};
 }
 
 Bytes toParameters(const StepFormula &formula) {

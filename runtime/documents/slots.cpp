@@ -1,6 +1,7 @@
 #include "runtime/documents/slots.h"
 
 #include "runtime/documents/keys.h"
+#include "runtime/documents/schema.h"
 
 #include <chrono>
 
@@ -197,7 +198,7 @@ Found DBBigPut(FileSlot &slot, std::string_view key, std::string_view data) {
 // Steps ----------------------------------------------------------------------------------------------------
 
 void DBSeekFirst(FileSlot &slot) {
-    askKey(slot, SlotHost::SeekFirst, Key({SerialCounter}));
+    askKey(slot, SlotHost::SeekFirst, at::LastKey);
 }
 
 Found DBNextAt(FileSlot &slot, Bytes &key, Datum &datum) {
@@ -287,13 +288,13 @@ bool DBIncSerialNumber(Bytes &key) {
 
 Found DBNewSerialKey(FileSlot &slot, Bytes &key) {
     Datum last;
-    Found found = DBGetAt(slot, Key({SerialCounter}), last);
+    Found found = DBGetAt(slot, at::LastKey, last);
     if (found.failed()) return found; // beginning anew would give out keys that are in use
     // The counter holds a key; a bare serial number becomes one.
     if (!last.bytes.empty() && engine::firstElement(last.bytes).size() != last.bytes.size())
         last.bytes = engine::element(last.bytes);
     if (!DBIncSerialNumber(last.bytes)) return Found::failure(engine::kTooLong);
-    found = DBPut(slot, Key({SerialCounter}), last.bytes);
+    found = DBPut(slot, at::LastKey, last.bytes);
     if (found) key = last.bytes;
     return found;
 }

@@ -2,6 +2,7 @@
 
 #include "runtime/documents/keys.h"
 #include "runtime/documents/slots_test_file.h"
+#include "runtime/documents/schema.h"
 
 #include <gtest/gtest.h>
 
@@ -59,7 +60,7 @@ TEST(Slots, DataOfEverySize) {
 TEST(Slots, WalksSkipTheSerialCounterAndLookBothWays) {
     SlotTestFile file;
     FileSlot records;
-    ASSERT_TRUE(DBPutPtr(file.slot, Key({RecordData}), records));
+    ASSERT_TRUE(DBPutPtr(file.slot, at::Records, records));
     Bytes key, last;
     for (int i = 0; i < 3; ++i) {
         ASSERT_TRUE(DBNewSerialKey(records, last));
@@ -70,12 +71,12 @@ TEST(Slots, WalksSkipTheSerialCounterAndLookBothWays) {
     while (DBNext(records, key, text))
         all += text;
     DBKeyExists(records, Key({LastCode}));
-    while (DBPrev(records, key, text) && key != Key({SerialCounter}))
+    while (DBPrev(records, key, text) && key != at::LastKey)
         all += text;
     EXPECT_EQ(all, "012210");
 
     // A counter written as bare bytes goes on as a key.
-    DBPut(records, Key({SerialCounter}), "\x20");
+    DBPut(records, at::LastKey, "\x20");
     EXPECT_TRUE(DBNewSerialKey(records, key));
     EXPECT_EQ(key, "\1\x21");
 }
@@ -238,12 +239,12 @@ TEST(Slots, FilesOfOtherMachinesAnswerThroughTheirHost) {
     Text text;
     EXPECT_TRUE(DBNewSerialKey(remote, key));
     EXPECT_EQ(key, "\1\1");
-    EXPECT_TRUE(DBGet(remote, Key({SerialCounter}), text));
+    EXPECT_TRUE(DBGet(remote, at::LastKey, text));
     EXPECT_EQ(text, "\1\1");
-    EXPECT_TRUE(DBFindPtr(remote, Key({SerialCounter}), target));
+    EXPECT_TRUE(DBFindPtr(remote, at::LastKey, target));
     EXPECT_EQ(target.host, remote.host);
     EXPECT_EQ(target.hostFileId, 7);
-    EXPECT_FALSE(DBBigGet(remote, Key({SerialCounter}), data));
+    EXPECT_FALSE(DBBigGet(remote, at::LastKey, data));
     EXPECT_EQ(host->asked, (std::vector<SlotHost::Request>{SlotHost::Get, SlotHost::Put, SlotHost::Get,
                                                            SlotHost::GetPtr}));
     // Back to a local file.

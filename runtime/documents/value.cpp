@@ -1,7 +1,7 @@
 #include "runtime/documents/value.h"
 
 #include "runtime/documents/document.h"
-#include "runtime/documents/records.h"
+#include "runtime/documents/storedrecords.h"
 
 namespace documents {
 namespace {

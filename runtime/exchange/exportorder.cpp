@@ -4,9 +4,6 @@
 namespace exchange {
 namespace {
 
-const Bytes SettingsKey = Key({FileInformation, 15}), OrderKey = Key({ExportOrder, 1}),
-            GroupsKey = Key({ExportOrder, 2});
-
 // The relationship's key without its length, a zero, the field's key; for a summary's groups a zero and the
 // key of the field that they are made by. Keys may hold zeros of their own.
 Bytes toEntry(const ExportField &field) {
@@ -49,7 +46,7 @@ ExportSettings exportSettings(Document &document) {
     ExportSettings settings;
     FileSlot own = document.lists(), file = document.read();
     Text stored;
-    if (!DBGet(own, SettingsKey, stored) && !DBGet(file, SettingsKey, stored)) return settings;
+    if (!DBGet(own, at::ExportSettings, stored) && !DBGet(file, at::ExportSettings, stored)) return settings;
     ByteReader in(stored);
     const bool formatted = in.u8();
     const Text type(in.raw(4));
@@ -62,17 +59,17 @@ Failure writeExportSettings(Document &document, const ExportSettings &settings) 
     FileSlot slot = document.lists();
     const Bytes stored =
         ByteWriter().u8(settings.formatted).raw(settings.type).u8(settings.characterSet).bytes();
-    return failureUnless(DBPut(slot, SettingsKey, stored));
+    return failureUnless(DBPut(slot, at::ExportSettings, stored));
 }
 
 ExportPlan exportOrder(Document &document) {
     ExportPlan order;
     FileSlot list;
     Text stored;
-    if (findStored(document, OrderKey, list))
+    if (findStored(document, at::ExportFields, list))
         for (Bytes key; DBNext(list, key, stored);)
             if (const auto field = fromEntry(stored)) order.fields.push_back(*field);
-    if (findStored(document, GroupsKey, list))
+    if (findStored(document, at::ExportGroups, list))
         for (Bytes key; DBNext(list, key, stored);)
             order.groupsBy.push_back(SplitCatalogKey(stored));
     return order;
@@ -80,13 +77,13 @@ ExportPlan exportOrder(Document &document) {
 
 Failure writeExportOrder(Document &document, const ExportPlan &order) {
     FileSlot slot = document.lists(), list;
-    if (!DBPutPtr(slot, OrderKey, list)) return engineFailure();
+    if (!DBPutPtr(slot, at::ExportFields, list)) return engineFailure();
     Bytes key;
     for (const ExportField &field : order.fields) {
         DBIncSerialNumber(key);
         if (!DBPut(list, key, toEntry(field))) return engineFailure();
     }
-    if (!DBPutPtr(slot, GroupsKey, list)) return engineFailure();
+    if (!DBPutPtr(slot, at::ExportGroups, list)) return engineFailure();
     uint16_t number = 0;
     for (const CatalogKey &field : order.groupsBy)
         if (!DBPut(list, IdKey(++number), MakeCatalogKey(field))) return engineFailure();

@@ -5,7 +5,7 @@
 namespace exchange {
 namespace {
 
-const Bytes SettingsKey = Key({FileInformation, 14}), OrderKey = Key({documents::ImportOrder});
+const Bytes OrderKey = at::ImportFields;
 enum Option : uint8_t { Splits = 1, EntersValues = 2 };
 
 ImportOrder everyField(Document &document, std::vector<Bytes> fields, bool fromSolution) {
@@ -88,7 +88,7 @@ ImportOrder storedOrder(Document &document) {
 ImportSettings importSettings(Document &document) {
     FileSlot own = document.lists(), file = document.read();
     Text stored;
-    if (!DBGet(own, SettingsKey, stored) && !DBGet(file, SettingsKey, stored)) return {};
+    if (!DBGet(own, at::ImportSettings, stored) && !DBGet(file, at::ImportSettings, stored)) return {};
     ByteReader in(stored);
     ImportSettings settings;
     settings.replaces = in.u8() == 1;
@@ -105,7 +105,7 @@ Failure writeImportSettings(Document &document, const ImportSettings &settings) 
     ByteWriter out;
     out.u8(settings.replaces).raw(settings.type).u8(unsigned(options)).u8(settings.characterSet);
     FileSlot slot = document.lists();
-    return failureUnless(DBPut(slot, SettingsKey, out.bytes()));
+    return failureUnless(DBPut(slot, at::ImportSettings, out.bytes()));
 }
 
 bool hasImportOrder(Document &document) {

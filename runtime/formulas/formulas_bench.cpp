@@ -42,7 +42,7 @@ struct Fixture {
         Action action;
         FileSlot root = file.document.write(), slot;
         for (int i = 1; i <= RecordCount; ++i) {
-            DBPutPtr(root, Key({RecordData}) + MakeLongKey(uint32_t(i)), slot);
+            DBPutPtr(root, at::Records + MakeLongKey(uint32_t(i)), slot);
             DBPut(slot, fields[0], std::to_string(i % 1000) + ",5");
             DBPut(slot, fields[1], std::to_string(i % 10));
             DBPut(slot, fields[2], "Maria Rossi " + std::to_string(i));
@@ -52,7 +52,7 @@ struct Fixture {
     template <class Use> void eachRecord(Use use) {
         FileSlot root = file.document.read();
         for (int i = 1; i <= RecordCount; ++i) {
-            DBGetPtr(root, Key({RecordData}) + MakeLongKey(uint32_t(i)), record.record);
+            DBGetPtr(root, at::Records + MakeLongKey(uint32_t(i)), record.record);
             use();
         }
     }

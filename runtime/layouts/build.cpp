@@ -71,7 +71,7 @@ DefaultTextFormat programFormats(Document &document) {
 DefaultTextFormat defaultFormats(Document &document) {
     DefaultTextFormat formats;
     FileSlot slot = document.read();
-    return DBGetRecord(slot, Key({DefaultFormats}), formats) ? formats : programFormats(document);
+    return DBGetRecord(slot, at::NewObjects, formats) ? formats : programFormats(document);
 }
 
 TextFormat textFormat(Document &document, const TextStyle &style, Colour colour, int alignment) {

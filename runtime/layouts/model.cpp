@@ -10,9 +10,6 @@
 namespace layouts {
 namespace {
 
-const Bytes Trees = Key({LayoutKeys, 5}), Names = Key({LayoutKeys, 1}), Order = Key({LayoutKeys, 3});
-const Bytes NameKey = Key({1}), HeaderKey = Key({2}), Formats = Key({3}), ObjectsKey = Key({4}),
-            Values = Key({5}), Parts = Key({10}), FieldIndex = Key({15}), TabOrder = Key({21});
 constexpr size_t ObjectSize = 50;
 
 bool hasFormat(const LayoutObject &object) {
@@ -33,7 +30,7 @@ bool readBytes(FileSlot &slot, std::string_view key, Bytes &data) {
 LayoutObjects readObjects(FileSlot &tree) {
     LayoutObjects objects, one;
     Bytes stored;
-    readBytes(tree, ObjectsKey, stored);
+    readBytes(tree, at::layout::Objects, stored);
     for (size_t at = 0; at + ObjectSize <= stored.size() && objects.size() < 32767; at += ObjectSize) {
         if (fromStored(std::string_view(stored).substr(at, ObjectSize), one) && one.size() == 1)
             objects.push_back(std::move(one.front()));
@@ -56,7 +53,7 @@ ObjectData readData(Document &document, FileSlot &formats, FileSlot &values, con
         ParaRuns paragraph;
         if (DBGetRecord(values, object.dataKey + ParagraphsKey, paragraph) && !paragraph.empty())
             data.paragraph = paragraph.front().style;
-        DBGetRecord(values, object.dataKey + TabOrder, data.tabOrder);
+        DBGetRecord(values, object.dataKey + at::layout::TabOrder, data.tabOrder);
     }
     if (object.kind == LayoutObject::TextObject) {
         if (!DBGetRecord(formats, object.dataKey, data.field))
@@ -80,10 +77,10 @@ std::vector<Bytes> keysIn(FileSlot slot) {
 std::vector<LayoutPart> readParts(FileSlot &tree) {
     std::vector<LayoutPart> parts;
     FileSlot slot;
-    if (!DBFindPtr(tree, Parts, slot)) return parts;
+    if (!DBFindPtr(tree, at::layout::Parts, slot)) return parts;
     for (const Bytes &key : keysIn(slot)) {
         LayoutPart part;
-        if (DBGetRecord(slot, key + Key({2}), part) && part.kind <= TitleFooter) parts.push_back(part);
+        if (DBGetRecord(slot, key + at::layout::PartHeader, part) && part.kind <= TitleFooter) parts.push_back(part);
     }
     return parts;
 }
@@ -146,7 +143,7 @@ void writeData(Writer &write, Document &document, FileSlot &formats, FileSlot &v
     if (object.kind == LayoutObject::TextObject) writeText(write, document, values, key, data);
     if (hasParameters(object)) write.putOrRemove(values, key, data.stepParameters);
     if (object.kind == LayoutObject::Field) {
-        write.putOrRemove(values, key + TabOrder, data.tabOrder.empty() ? Bytes() : toStored(data.tabOrder));
+        write.putOrRemove(values, key + at::layout::TabOrder, data.tabOrder.empty() ? Bytes() : toStored(data.tabOrder));
         write.putOrRemove(values, key + ParagraphsKey,
                           data.paragraph ? toStored(QTEParaScrapFromParaStyle(*data.paragraph)) : Bytes());
     }
@@ -159,15 +156,15 @@ WordArray words(const std::vector<int> &numbers) {
 // Parts keep their keys as long as there are enough of them.
 void writeParts(Writer &write, FileSlot &tree, const Layout &layout) {
     FileSlot slot;
-    write.check(DBFindOrPutPtr(tree, Parts, slot));
+    write.check(DBFindOrPutPtr(tree, at::layout::Parts, slot));
     if (write.failure) return;
     std::vector<Bytes> keys = keysIn(slot);
     for (; keys.size() > layout.parts.size(); keys.pop_back())
         write.remove(slot, keys.back());
     for (size_t i = 0; i < layout.parts.size(); ++i) {
         if (i == keys.size()) write.check(DBNewSerialKey(slot, keys.emplace_back()));
-        write.record(slot, keys[i] + Key({2}), layout.parts[i]);
-        write.record(slot, keys[i] + Key({4}), words(layout.derived.ofPart[i]));
+        write.record(slot, keys[i] + at::layout::PartHeader, layout.parts[i]);
+        write.record(slot, keys[i] + at::layout::PartObjects, words(layout.derived.ofPart[i]));
     }
 }
 
@@ -183,11 +180,11 @@ void removeUnused(Writer &write, FileSlot &slot, const LayoutObjects &objects) {
 
 void writeIndex(Writer &write, FileSlot &tree, const Layout &layout) {
     FileSlot index, tabs;
-    write.check(DBPutPtr(tree, FieldIndex, index));
+    write.check(DBPutPtr(tree, at::layout::FieldIndex, index));
     if (write.failure) return;
     for (const auto &[field, objects] : layout.derived.ofField) {
-        Bytes key = field.second.empty() ? Key({RelationshipItems}) : field.second;
-        if (!field.first.empty()) key = Key({RelationshipItems}) + field.first + key;
+        Bytes key = field.second.empty() ? at::Relationships : field.second;
+        if (!field.first.empty()) key = at::Relationships + field.first + key;
         for (const int i : objects) {
             const uint8_t kind = layout.objects[size_t(i)].kind;
             const Bytes datum =
@@ -195,7 +192,7 @@ void writeIndex(Writer &write, FileSlot &tree, const Layout &layout) {
             write.check(DBPut(index, key + IdKey(uint16_t(i)), datum));
         }
     }
-    write.check(DBPutPtr(tree, TabOrder, tabs));
+    write.check(DBPutPtr(tree, at::layout::TabOrder, tabs));
     uint16_t number = 0;
     for (const TabPlace &tab : layout.derived.tabOrder) {
         if (write.failure) return;
@@ -209,8 +206,8 @@ void writeIndex(Writer &write, FileSlot &tree, const Layout &layout) {
 Failure create(FileSlot &root, Layout &layout) {
     FileSlot trees, order, tree;
     Writer write;
-    write.check(DBFindOrPutPtr(root, Trees, trees) && DBNewSerialKey(trees, layout.key) &&
-                DBPutPtr(trees, layout.key, tree) && DBFindOrPutPtr(root, Order, order));
+    write.check(DBFindOrPutPtr(root, at::Layouts, trees) && DBNewSerialKey(trees, layout.key) &&
+                DBPutPtr(trees, layout.key, tree) && DBFindOrPutPtr(root, at::LayoutOrder, order));
     uint16_t last = 0;
     for (const Bytes &key : keysIn(order))
         last = std::max(last, uint16_t(NumberKeyToReal(key)));
@@ -220,15 +217,15 @@ Failure create(FileSlot &root, Layout &layout) {
 
 void writeName(Writer &write, FileSlot &root, const Layout &layout) {
     constexpr uint16_t FirstCount = 0x3FFF;
-    const Bytes entry = Names + layout.key;
+    const Bytes entry = at::LayoutNames + layout.key;
     Bytes count;
     ByteWriter next;
     const bool counted =
-        DBKeyExists(root, entry + Key({0})) && readBytes(root, entry + Key({0}), count) && count.size() == 4;
+        DBKeyExists(root, entry + at::layout::NameChanges) && readBytes(root, entry + at::layout::NameChanges, count) && count.size() == 4;
     next.u16(0).u16(counted ? unsigned(ByteReader(count).u32() + 1) & 0xFFFF : FirstCount);
-    write.put(root, entry + Key({0}), next.bytes());
-    write.put(root, entry + NameKey, layout.name);
-    layout.inMenu() ? write.remove(root, entry + Key({2})) : write.put(root, entry + Key({2}), {});
+    write.put(root, entry + at::layout::NameChanges, next.bytes());
+    write.put(root, entry + at::layout::Name, layout.name);
+    layout.inMenu() ? write.remove(root, entry + at::layout::NotInMenu) : write.put(root, entry + at::layout::NotInMenu, {});
 }
 
 std::map<Bytes, int> picturesOf(const LayoutObjects &objects) {
@@ -312,12 +309,12 @@ Answer<Bytes> replacePicture(Document &document, const Bytes &layout, const Byte
 std::vector<LayoutName> layoutNames(Document &document) {
     std::vector<LayoutName> names;
     FileSlot root = document.read(), order;
-    if (!DBFindPtr(root, Order, order)) return names;
+    if (!DBFindPtr(root, at::LayoutOrder, order)) return names;
     for (const Bytes &position : keysIn(order)) {
         LayoutName layout;
-        if (!DBGet(order, position, layout.key) || !DBKeyExists(root, Trees + layout.key)) continue;
-        DBGet(root, Names + layout.key + NameKey, layout.name);
-        layout.inMenu = !DBKeyExists(root, Names + layout.key + Key({2}));
+        if (!DBGet(order, position, layout.key) || !DBKeyExists(root, at::Layouts + layout.key)) continue;
+        DBGet(root, at::LayoutNames + layout.key + at::layout::Name, layout.name);
+        layout.inMenu = !DBKeyExists(root, at::LayoutNames + layout.key + at::layout::NotInMenu);
         names.push_back(std::move(layout));
     }
     return names;
@@ -326,17 +323,17 @@ std::vector<LayoutName> layoutNames(Document &document) {
 Answer<Layout> loadLayout(Document &document, const Bytes &key) {
     const uint32_t failures = engine::failures();
     FileSlot root = document.read(), tree;
-    if (key.empty() || !DBFindPtr(root, Trees + key, tree)) {
+    if (key.empty() || !DBFindPtr(root, at::Layouts + key, tree)) {
         if (engine::failures() != failures) return engineFailure(document.title());
         return {};
     }
     Layout layout;
     layout.key = key;
-    DBGet(tree, NameKey, layout.name);
-    DBGetRecord(tree, HeaderKey, layout.header);
+    DBGet(tree, at::layout::Name, layout.name);
+    DBGetRecord(tree, at::layout::Header, layout.header);
     layout.parts = readParts(tree);
     FileSlot formats, values;
-    const bool found = DBFindPtr(tree, Formats, formats) && DBFindPtr(tree, Values, values);
+    const bool found = DBFindPtr(tree, at::layout::Formats, formats) && DBFindPtr(tree, at::layout::Values, values);
     for (LayoutObject &object : readObjects(tree)) {
         ObjectData data = found ? readData(document, formats, values, object) : ObjectData();
         layout.objects.emplace_back(std::move(object), std::move(data));
@@ -354,9 +351,9 @@ Failure saveLayout(Document &document, Layout &layout) {
     if (isNew) {
         if (Failure failure = create(root, layout)) return failure;
     }
-    if (!DBFindPtr(root, Trees + layout.key, tree)) {
-        if (!isNew && !DBKeyExists(root, Trees + layout.key)) return {Fail::NoRecord, {}, layout.name};
-        if (!DBFindOrPutPtr(root, Trees + layout.key, tree)) return {EngineError(), {}, layout.name};
+    if (!DBFindPtr(root, at::Layouts + layout.key, tree)) {
+        if (!isNew && !DBKeyExists(root, at::Layouts + layout.key)) return {Fail::NoRecord, {}, layout.name};
+        if (!DBFindOrPutPtr(root, at::Layouts + layout.key, tree)) return {EngineError(), {}, layout.name};
     }
     std::map<Bytes, int> before = picturesOf(readObjects(tree));
     const Answer<std::map<Bytes, int>> entered = enterPictures(document, layout, before);
@@ -365,17 +362,17 @@ Failure saveLayout(Document &document, Layout &layout) {
         before[picture] += count;
 
     Writer write;
-    write.check(DBFindOrPutPtr(tree, Formats, formats) && DBFindOrPutPtr(tree, Values, values));
+    write.check(DBFindOrPutPtr(tree, at::layout::Formats, formats) && DBFindOrPutPtr(tree, at::layout::Values, values));
     for (size_t i = 0; i < layout.objects.size() && !write.failure; ++i)
         writeData(write, document, formats, values, layout.objects[i], layout.objects[i].data);
-    write.put(tree, NameKey, layout.name);
-    write.record(tree, HeaderKey, layout.header);
+    write.put(tree, at::layout::Name, layout.name);
+    write.record(tree, at::layout::Header, layout.header);
     const LayoutObjects objects(layout.objects.begin(), layout.objects.end());
-    write.record(tree, ObjectsKey, objects);
+    write.record(tree, at::layout::Objects, objects);
     writeParts(write, tree, layout);
     removeUnused(write, formats, objects);
     removeUnused(write, values, objects);
-    if (write.changed || !DBKeyExists(tree, FieldIndex)) writeIndex(write, tree, layout);
+    if (write.changed || !DBKeyExists(tree, at::layout::FieldIndex)) writeIndex(write, tree, layout);
     if (write.changed) writeName(write, root, layout);
     if (write.failure || !write.changed) return write.failure;
 
@@ -386,7 +383,7 @@ Failure saveLayout(Document &document, Layout &layout) {
 
 Failure orderLayoutsAs(Document &document, const std::vector<Bytes> &keys) {
     FileSlot root = document.write(), order;
-    bool done = bool(DBPutPtr(root, Order, order));
+    bool done = bool(DBPutPtr(root, at::LayoutOrder, order));
     uint16_t position = 0;
     for (const Bytes &key : keys) done = done && DBPut(order, IdKey(++position), key);
     if (Action *action = Action::current()) action->note({Change::Layout, document.id(), {}, {}});
@@ -395,18 +392,18 @@ Failure orderLayoutsAs(Document &document, const std::vector<Bytes> &keys) {
 
 Failure saveViewOptions(Document &document, const Layout &layout) {
     FileSlot root = document.write(), tree;
-    if (layout.key.empty() || !DBFindPtr(root, Trees + layout.key, tree)) return {};
-    return DBPutRecord(tree, HeaderKey, layout.header) ? Failure() : engineFailure(layout.name);
+    if (layout.key.empty() || !DBFindPtr(root, at::Layouts + layout.key, tree)) return {};
+    return DBPutRecord(tree, at::layout::Header, layout.header) ? Failure() : engineFailure(layout.name);
 }
 
 Failure deleteLayout(Document &document, const Bytes &key) {
     FileSlot root = document.write(), tree, order;
-    if (!DBFindPtr(root, Trees + key, tree)) return {};
+    if (!DBFindPtr(root, at::Layouts + key, tree)) return {};
     if (Failure failure = countPictures(document, picturesOf(readObjects(tree)), {})) return failure;
     Writer write;
-    write.remove(root, Trees + key);
-    write.remove(root, Names + key);
-    if (DBFindPtr(root, Order, order)) {
+    write.remove(root, at::Layouts + key);
+    write.remove(root, at::LayoutNames + key);
+    if (DBFindPtr(root, at::LayoutOrder, order)) {
         for (const Bytes &position : keysIn(order)) {
             Bytes layout;
             if (DBGet(order, position, layout) && layout == key) write.remove(order, position);

@@ -1,6 +1,6 @@
 #include "runtime/objects/live.h"
 
-#include "runtime/documents/records.h"
+#include "runtime/documents/storedrecords.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 // The Object menu offers what the object in edit can do: "Apri File".
 #include "platform/toolbox/menus.h"
-#include "runtime/documents/records.h"
+#include "runtime/documents/storedrecords.h"
 #include "runtime/objects/live.h"
 #include "runtime/windows/menucommands.h"
 

@@ -5,7 +5,6 @@
 namespace pages {
 namespace {
 
-const Bytes LastPdf = Key({FileInformation, 25, 71}); // apart: a script's own setup leaves it alone
 constexpr std::string_view OurMark = "VPG1"; // other device settings are a driver's, of another computer
 
 Bytes toDevice(const Setup &setup) {
@@ -90,9 +89,9 @@ Failure writeSetup(FileSlot slot, const Bytes &key, const Setup &setup) {
 }
 
 Setup setupOf(Document &document) {
-    Setup setup = readSetup(document.lists(), SetupKey).valueOr(defaults());
+    Setup setup = readSetup(document.lists(), at::PageSetup).valueOr(defaults());
     FileSlot slot = document.lists();
-    DBBigGet(slot, LastPdf, setup.pdf);
+    DBBigGet(slot, at::LastPdf, setup.pdf);
     return setup;
 }
 
@@ -101,8 +100,8 @@ Failure setSetup(Document &document, const Setup &setup) {
     if (setup == before && setup.pdf == before.pdf) return {};
     Action action;
     FileSlot slot = document.lists();
-    if (const Failure failed = writeSetup(slot, SetupKey, setup)) return failed;
-    if (!setup.pdf.empty() && !DBBigPut(slot, LastPdf, setup.pdf)) return engineFailure();
+    if (const Failure failed = writeSetup(slot, at::PageSetup, setup)) return failed;
+    if (!setup.pdf.empty() && !DBBigPut(slot, at::LastPdf, setup.pdf)) return engineFailure();
     return action.commit();
 }
 

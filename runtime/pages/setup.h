@@ -5,7 +5,6 @@
 
 namespace pages {
 
-inline const Bytes SetupKey = Key({FileInformation, 2}); // in the file, and behind the key of a script
 
 struct Setup {
     PrintSettings print; // what, which pages, copies, scale, which way round

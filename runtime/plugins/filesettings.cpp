@@ -6,8 +6,6 @@
 namespace plugins {
 namespace {
 
-const Bytes SettingsKey = Key({FileInformation, 25, 1}), OrderKey = Key({FileInformation, 25, 10}),
-            NamedKey = Key({FileInformation, 25, 5});
 constexpr size_t KeyWidth = 6;
 
 class SettingsDialog {
@@ -90,8 +88,8 @@ private:
         m_settings.sort = FileSettings::Sort(m_dialog.radio(NoSort, NoSort + 2) - NoSort);
         Action action;
         FileSlot slot = m_document.lists();
-        if (!DBPut(slot, SettingsKey, toStored(m_settings))) return engineFailure();
-        if (const Failure failure = writeSortOrder(slot, OrderKey, m_order)) return failure;
+        if (!DBPut(slot, at::PluginPages, toStored(m_settings))) return engineFailure();
+        if (const Failure failure = writeSortOrder(slot, at::PluginOrder, m_order)) return failure;
         return action.commit();
     }
 
@@ -130,14 +128,14 @@ FileSettings fileSettings(Document &document) {
     FileSettings settings;
     for (FileSlot slot : {document.lists(), document.read()}) {
         Bytes stored;
-        if (DBGet(slot, SettingsKey, stored) && fromStored(stored, settings)) break;
+        if (DBGet(slot, at::PluginPages, stored) && fromStored(stored, settings)) break;
     }
     return settings;
 }
 
 SortOrder fileSortOrder(Document &document) {
-    const SortOrder own = readSortOrder(document.lists(), OrderKey);
-    return own.empty() ? readSortOrder(document.read(), OrderKey) : own;
+    const SortOrder own = readSortOrder(document.lists(), at::PluginOrder);
+    return own.empty() ? readSortOrder(document.read(), at::PluginOrder) : own;
 }
 
 Failure askFileSettings(Document &document, size_t plugin) {
@@ -148,7 +146,7 @@ bool hasSettingsFor(Document &document, const Text &id) {
     constexpr char Kind = 4;
     if (id.empty() || !document.may(PrivilegeExport)) return false;
     FileSlot slot = document.read();
-    return bool(DBKeyExists(slot, NamedKey + char(id.size() + 1) + Kind + id));
+    return bool(DBKeyExists(slot, at::PluginOptions + char(id.size() + 1) + Kind + id));
 }
 
 } // namespace plugins

@@ -6,7 +6,7 @@ Column::Column(Document &document, const Bytes &field)
     : m_document(document), m_slot(document.read()), m_field(field) {}
 
 std::string_view Column::at(const Bytes &record) {
-    static const Bytes data = Key({RecordData});
+    static const Bytes data = at::Records;
     m_key.assign(data).append(record);
     if (const Edit *edit = stateOf(m_document).edit(m_key)) {
         if (const auto changed = edit->values.find(m_field); changed != edit->values.end())
@@ -24,7 +24,7 @@ namespace {
 // Those in edit, by key: what the file has of them does not count.
 std::vector<Bytes> editedRecords(Document &document) {
     std::vector<Bytes> records;
-    const Bytes data = Key({RecordData});
+    const Bytes data = at::Records;
     for (const auto &[place, edit] : stateOf(document).edits)
         if (place.starts_with(data)) records.push_back(place.substr(data.size()));
     sortByKey(records);
@@ -79,7 +79,7 @@ Failure readColumns(Document &document, const std::vector<Bytes> &fields, const 
     size_t place = 0, told = 0;
     bool stopped = false;
     FileSlot slot = document.read(), data;
-    if (!DBFindPtr(slot, Key({RecordData}), data)) return {};
+    if (!DBFindPtr(slot, at::Records, data)) return {};
     settleOnDisk(data);
     const Found read = DBColumns(
         data, fields, [&](std::string_view record, size_t field, std::optional<std::string_view> text) {

@@ -21,7 +21,7 @@ template <class Use> Failure eachStored(Document &document, const Bytes &record,
     FileSlot slot = document.write();
     for (const Bytes &field : definitions.containers) {
         for (int repetition = 1; repetition <= definitions.field(field)->repetitions(); ++repetition) {
-            const Bytes key = Key({RecordData}) + record + MakeCatalogKey({{}, field, repetition});
+            const Bytes key = at::Records + record + MakeCatalogKey({{}, field, repetition});
             Answer<FieldValue> value = readValue(document, slot, key, ContainerType);
             if (value.failed()) return value.failure();
             if (!value || value->isEmpty()) continue;
@@ -78,7 +78,7 @@ Failure shareItems(Document &document, const Bytes &record) {
         if (item) value.text.text = *item;
         return item.failure();
     };
-    if (Edit *edit = stateOf(document).edit(Key({RecordData}) + record)) {
+    if (Edit *edit = stateOf(document).edit(at::Records + record)) {
         if (Failure failure = eachEdited(document, *edit, share)) return failure;
     }
     FileSlot slot = document.write();
@@ -109,7 +109,7 @@ Failure storeContents(const ContentPlace &place, const Contents &contents) {
     RecordCursor cursor(*document, AllRecords);
     if (!place.record.empty()) {
         FileSlot slot = document->read();
-        if (!DBKeyExists(slot, Key({RecordData}) + place.record)) return gone;
+        if (!DBKeyExists(slot, at::Records + place.record)) return gone;
         cursor.place(place.record);
     }
     Action action;

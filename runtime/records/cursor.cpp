@@ -73,7 +73,7 @@ Answer<RecordCursor> RecordCursor::related(const RecordCursor &master, const Byt
     const Answer<Document *> other = reach(*file, relationship);
     if (!other) return other.failure();
 
-    RecordCursor cursor(**other, Key({15}) + master.record() + relationship);
+    RecordCursor cursor(**other, at::RelatedRecords + master.record() + relationship);
     cursor.m_place->relationship = relationship;
     cursor.m_place->master = std::make_shared<RecordCursor>(master);
     if (row == 0) return cursor;
@@ -113,7 +113,7 @@ const Bytes &RecordCursor::relationship() const {
 }
 
 bool RecordCursor::isRequest() const {
-    return list().starts_with(Key({FindRequests}));
+    return list().starts_with(at::RequestTree);
 }
 
 void RecordCursor::choose(RecordCursor related) {

@@ -7,7 +7,7 @@ namespace records {
 using namespace documents;
 
 // Keys of the lists that every file has.
-inline const Bytes AllRecords = Key({13}), FoundSetList = Key({7}), RequestList = Key({6, 5});
+inline const Bytes AllRecords = at::AllRecords, FoundSetList = at::Found, RequestList = at::Requests;
 
 // A value that can be kept and copied. Its list may change under it: it stays on its record, whose number is
 // worked out anew.

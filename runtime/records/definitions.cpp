@@ -8,8 +8,6 @@ namespace records {
 namespace {
 
 // Present once the dependencies are whole; gone as soon as a definition is written.
-const Bytes Whole = Key({FieldDependencies}) + StyleRunsKey;
-const Bytes SingleResults = Key({FieldDependencies, 254}), CheckedAtCommit = Key({ValidationDependencies});
 
 std::vector<Bytes> setOf(Document &document, const Bytes &key) {
     std::vector<Bytes> fields;
@@ -23,7 +21,7 @@ std::vector<Bytes> setOf(Document &document, const Bytes &key) {
 
 void completeDependencies(Document &document) {
     FileSlot slot = document.read();
-    if (document.readOnly() || DBKeyExists(slot, Whole)) return;
+    if (document.readOnly() || DBKeyExists(slot, at::WholeDependencies)) return;
     Action action;
     if (!rebuildDependencies(document)) action.commit();
 }
@@ -69,8 +67,8 @@ Definitions::Definitions(Document &document) {
     created = dependents(OfNewRecords, true);
     modified = dependents(OfChangedRecords, true);
     newDay = dependents(OfNewDays, false);
-    checkedAtCommit = setOf(document, CheckedAtCommit);
-    for (const Bytes &key : setOf(document, SingleResults))
+    checkedAtCommit = setOf(document, at::CheckedAtCommit);
+    for (const Bytes &key : setOf(document, at::SingleResults))
         fields[key].single = true;
     for (auto &[key, info] : fields) {
         for (const Dependent &dependent : info.dependents) {

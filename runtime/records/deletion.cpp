@@ -12,7 +12,7 @@ using Doomed = std::map<Document *, std::set<Bytes>>;
 // From the file, its indexes and its lists; not from a sorted order.
 Failure removeOne(Document &document, const Bytes &record) {
     State &state = stateOf(document);
-    const Bytes place = Key({RecordData}) + record;
+    const Bytes place = at::Records + record;
     if (Failure failure = lockedByOthers(document, place)) return failure;
     touchSummaries(document, record);
     if (Failure failure = releaseEdited(document, place)) return failure;
@@ -146,7 +146,7 @@ Failure dropFromSorted(Document &document, const std::set<Bytes> &records) {
     if (sortState(document) == SortState::Unsorted) return {};
     if (Failure failure = writeSortedOrder(document)) return failure;
     FileSlot slot = document.lists();
-    const bool dropped = KeyListRemoveItems(slot, Key({SortedList}), {records.begin(), records.end()});
+    const bool dropped = KeyListRemoveItems(slot, at::Sorted, {records.begin(), records.end()});
     return dropped ? Failure() : setSortState(document, SortState::Unsorted);
 }
 

@@ -265,7 +265,7 @@ Text todayText() {
 
 Failure updateForToday(Document &document) {
     if (document.readOnly()) return {};
-    const Bytes key = Key({FileInformation, 253});
+    const Bytes key = at::Today;
     const std::vector<Dependent> dependents = stateOf(document).definitions().newDay;
     FileSlot slot = document.read();
     Text last;

@@ -7,7 +7,6 @@
 namespace records {
 namespace {
 
-const Bytes ModificationCount = Key({252});
 
 void startEdit(Document &document, const Bytes &place, bool isNew) {
     Edit &edit = stateOf(document).edits[place];
@@ -41,13 +40,13 @@ void setDepth(Document &document, const Bytes &place, int by) {
 Failure countModification(FileSlot &slot, const Bytes &place) {
     Datum datum;
     uint16_t count = 0;
-    if (DBGetAt(slot, place + ModificationCount, datum) && datum.bytes.size() == 5) {
+    if (DBGetAt(slot, place + at::record::Changes, datum) && datum.bytes.size() == 5) {
         ByteReader reader(datum.bytes);
         reader.skip(3);
         count = uint16_t(reader.u16() + 1);
     }
     const Bytes stored = ByteWriter().zeros(3).u16(count).bytes();
-    return failureUnless(DBPut(slot, place + ModificationCount, stored));
+    return failureUnless(DBPut(slot, place + at::record::Changes, stored));
 }
 
 // The order is not that of the values any more.
@@ -129,7 +128,7 @@ Answer<Bytes> makeRecord(Document &document, const Bytes &list) {
     FileSlot slot = document.write();
     Bytes record;
     if (!DBNewSerialKey(slot, record)) return engineFailure();
-    if (Failure failure = putEmpty(slot, Key({RecordData}) + record)) return failure;
+    if (Failure failure = putEmpty(slot, at::Records + record)) return failure;
     if (Failure failure = addToList(document, AllRecords, record)) return failure;
     if (list == FoundSetList) {
         if (Failure failure = addToList(document, FoundSetList, record)) return failure;
@@ -143,7 +142,7 @@ Answer<Bytes> makeRecord(Document &document, const Bytes &list) {
 Answer<Bytes> makeRequest(Document &document, const Bytes &list) {
     FileSlot slot = document.lists(), all;
     Bytes request;
-    if (!DBFindOrPutPtr(slot, Key({FindRequests}), all) || !DBNewSerialKey(all, request))
+    if (!DBFindOrPutPtr(slot, at::RequestTree, all) || !DBNewSerialKey(all, request))
         return engineFailure();
     slot = document.lists();
     if (Failure failure = putEmpty(slot, list + request)) return failure;
@@ -161,7 +160,7 @@ Failure copyValues(const RecordCursor &from, const RecordCursor &to) {
     if (!DBMakeCopy(slot, source, slot, target, true)) return engineFailure();
     if (const Edit *edit = state.edit(source)) state.edits.at(target).values = edit->values;
     if (from.isRequest()) return {};
-    DBDelete(slot, target + ModificationCount);
+    DBDelete(slot, target + at::record::Changes);
     if (Failure failure = shareItems(document, to.record())) return failure;
     return indexRecord(document, to.record());
 }
@@ -250,7 +249,7 @@ bool appendSorted(Document &document, const Bytes &record) {
     KeyList order;
     Bytes last;
     int32_t added = 0;
-    if (!KeyListOpenLast(slot, Key({SortedList}), order, last) || !KeyListAppend(order, record, added))
+    if (!KeyListOpenLast(slot, at::Sorted, order, last) || !KeyListAppend(order, record, added))
         return false;
     State &state = stateOf(document);
     undo(document, [before = state.sorted](State &state) { state.sorted = before; });

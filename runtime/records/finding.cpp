@@ -260,7 +260,6 @@ Answer<Found> Search::run(const Request &request) {
     return found ? Answer<Found>(std::move(*found)) : Answer<Found>();
 }
 
-const Bytes OmitMark = Key({0}); // below a request, beside its criteria
 
 std::vector<Bytes> recordsByKey(Document &document) {
     std::vector<Bytes> all = recordsOf(document, AllRecords);
@@ -301,8 +300,8 @@ std::vector<Request> requestsOf(Document &document) {
         if (DBFindPtr(slot, RequestList + key, values)) at = values;
         while (DBNextKey(values, name)) {
             const Answer<FieldValue> value =
-                name == OmitMark ? Answer<FieldValue>() : readValue(document, at, name, TextType);
-            if (name == OmitMark) request.omits = true;
+                name == at::record::Omits ? Answer<FieldValue>() : readValue(document, at, name, TextType);
+            if (name == at::record::Omits) request.omits = true;
             if (value && !value->isEmpty())
                 request.wishes.push_back({SplitCatalogKey(name), value->text.text});
         }
@@ -334,14 +333,14 @@ Failure writeRequests(Document &document, const std::vector<Request> &requests) 
 bool omits(const RecordCursor &request) {
     if (!request.document() || !request.isRequest()) return false;
     FileSlot slot = request.document()->lists();
-    return DBKeyExists(slot, placeOf(request) + OmitMark);
+    return DBKeyExists(slot, placeOf(request) + at::record::Omits);
 }
 
 Failure setOmits(const RecordCursor &request, bool on) {
     if (!request.document() || !request.isRequest() || request.record().empty()) return Fail::NoRecord;
     if (omits(request) == on) return {};
     FileSlot slot = request.document()->lists();
-    const Bytes key = placeOf(request) + OmitMark;
+    const Bytes key = placeOf(request) + at::record::Omits;
     note(*request.document(), Change::Record, request.record());
     return (on ? DBPutKey(slot, key) : DBDelete(slot, key)) ? Failure() : engineFailure();
 }

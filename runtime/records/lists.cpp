@@ -8,8 +8,6 @@
 namespace records {
 namespace {
 
-const Bytes SortedOrder = Key({SortedList});
-
 bool isShownSorted(Document &document, const Bytes &list) {
     return sortState(document) != SortState::Unsorted && list == shownList(document);
 }
@@ -21,7 +19,7 @@ std::shared_ptr<Order> readSorted(Document &document) {
     KeyList walk;
     Bytes record;
     FileSlot slot = document.lists();
-    if (!KeyListOpenFirst(slot, SortedOrder, walk, record)) return order;
+    if (!KeyListOpenFirst(slot, at::Sorted, walk, record)) return order;
     int breakLevel = 0; // level of the pages at which two neighbours part: the first differing sort field
     do {
         order->records.push_back(record);
@@ -37,7 +35,7 @@ std::shared_ptr<Order> readByKey(Document &document, const Bytes &list) {
     if (document.recordCount() > Many) settleOnDisk(slot);
     auto order = std::make_shared<Order>();
     if (list == AllRecords) order->records.reserve(size_t(std::max(0, document.recordCount())) + 10000); // and some new ones
-    const Bytes counter = Key({SerialCounter});
+    const Bytes counter = at::LastKey;
     DBWalk(records, {}, [&](std::string_view key, std::string_view) {
         // Requests have their criteria below them.
         if (engine::firstElement(key).size() == key.size() && key != counter) order->records.emplace_back(key);
@@ -52,7 +50,7 @@ Failure makeAllRecords(Document &document) {
     std::vector<Bytes> all;
     FileSlot slot = document.read(), records;
     if (DBKeyExists(slot, AllRecords)) return action.commit();
-    if (DBFindPtr(slot, Key({RecordData}), records)) {
+    if (DBFindPtr(slot, at::Records, records)) {
         DBSeekFirst(records);
         for (Bytes record; DBNextKey(records, record);)
             all.push_back(record);
@@ -72,7 +70,7 @@ Failure writeSortedOrder(Document &document) {
 
 FileSlot listSlot(Document &document, const Bytes &list, bool write) {
     if (list == AllRecords) return write ? document.write() : document.read();
-    if (list == FoundSetList || list.starts_with(Key({FindRequests}))) return document.lists();
+    if (list == FoundSetList || list.starts_with(at::RequestTree)) return document.lists();
     return document.temporary();
 }
 
@@ -142,7 +140,7 @@ Failure omitRecords(RecordCursor &cursor, int count) {
     at = std::min(at, int(left.size()) - count);
     const auto first = left.begin() + at, last = first + count;
     FileSlot slot = document->lists();
-    if (sorted != SortState::Unsorted && !KeyListRemoveItems(slot, SortedOrder, {first, last})) return engineFailure();
+    if (sorted != SortState::Unsorted && !KeyListRemoveItems(slot, at::Sorted, {first, last})) return engineFailure();
     left.erase(first, last);
     if (at == int(left.size())) --at;
     // The sorted order stays as it is; the set itself is kept by key.
@@ -187,7 +185,7 @@ SortState sortState(Document &document) {
     if (state.sorted == SortState::Unknown) {
         FileSlot slot = document.lists();
         state.sorted = SortState::Unsorted;
-        if (DBKeyExists(slot, SortedOrder))
+        if (DBKeyExists(slot, at::Sorted))
             state.sorted = windowState(document).sortState == 2 ? SortState::Changed : SortState::Sorted;
     }
     return state.sorted;
@@ -219,7 +217,7 @@ Failure setSortState(Document &document, SortState sorted) {
         if (const auto unwritten = std::exchange(state.unwritten, nullptr))
             undo(document, [unwritten](State &state) { state.unwritten = unwritten; });
         FileSlot slot = document.lists();
-        if (DBKeyExists(slot, SortedOrder) && !DBDelete(slot, SortedOrder)) return engineFailure();
+        if (DBKeyExists(slot, at::Sorted) && !DBDelete(slot, at::Sorted)) return engineFailure();
     }
     if (sorted == before && sorted == SortState::Unsorted) return {};
     state.sorted = sorted;
@@ -231,7 +229,7 @@ Failure setSortState(Document &document, SortState sorted) {
 Failure resetRequests(Document &document) {
     FileSlot slot = document.lists(), requests;
     State &state = stateOf(document);
-    const Bytes all = Key({FindRequests});
+    const Bytes all = at::RequestTree;
     std::erase_if(state.edits, [&](const auto &edit) { return edit.first.starts_with(all); });
     DBDelete(slot, all);
     if (!DBPutPtr(slot, RequestList, requests)) return engineFailure();

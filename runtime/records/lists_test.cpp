@@ -37,7 +37,7 @@ struct Numbers : Solution {
         for (size_t at = 0; at < records.size(); ++at)
             DBPutKey(slot, page + Key({at % 2 ? 11 : 10}) + records[at]);
         const Bytes entry = ByteWriter().u8(0).u8(1).pstr(group.field, 6).pstr("", 6).pstr("").bytes();
-        DBPut(slot, Key({SortSpecification}) + IdKey(1), entry);
+        DBPut(slot, at::SortFields + IdKey(1), entry);
         must(setSortState(*document, SortState::Sorted));
         must(action.commit());
     }

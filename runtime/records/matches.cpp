@@ -13,7 +13,7 @@ const std::vector<Bytes> &indexedFields(State &state) {
         state.indexed.emplace();
         for (FileSlot slot : {state.document.read(), state.document.temporary()}) {
             FileSlot fields;
-            if (!DBFindPtr(slot, Key({IndexKeys}), fields)) continue;
+            if (!DBFindPtr(slot, at::Indexes, fields)) continue;
             Text kind; // older ones are made anew when they are needed
             for (Bytes field; DBNext(fields, field, kind);)
                 if (kind == PackedIndex) state.indexed->push_back(field);
@@ -60,7 +60,7 @@ bool isIndexable(const FieldInfo &info) {
 }
 
 Bytes indexKey(const Bytes &field) {
-    return Key({IndexKeys}) + field;
+    return at::Indexes + field;
 }
 
 FileSlot indexOf(Document &document, const Bytes &field) {
@@ -73,7 +73,7 @@ FileSlot indexOf(Document &document, const Bytes &field) {
 std::vector<FieldValue> storedValues(Document &document, FileSlot &slot, const Bytes &record,
                                      const Bytes &field, const FieldInfo &info) {
     std::vector<FieldValue> values;
-    const Bytes place = Key({RecordData}) + record;
+    const Bytes place = at::Records + record;
     for (int repetition = 1; repetition <= info.repetitions(); ++repetition) {
         const Bytes key = repetition == 1 ? field : MakeCatalogKey({{}, field, repetition});
         Answer<FieldValue> value = readValue(document, slot, place + key, DataType(info.definition.dataType));

@@ -109,7 +109,7 @@ struct Invoices : Solution {
                 action.note({Change::Added, file.id(), record, {}});
                 const std::vector<Text> row = values(at);
                 for (size_t column = 0; column < row.size(); ++column) {
-                    DBPut(slot, Key({RecordData}) + record + into[column].field, row[column]);
+                    DBPut(slot, at::Records + record + into[column].field, row[column]);
                     sqlite3_bind_text(insert, int(column) + 1, row[column].data(), int(row[column].size()),
                                       SQLITE_STATIC);
                 }
@@ -123,7 +123,7 @@ struct Invoices : Solution {
         Action action;
         std::vector<Bytes> all;
         FileSlot slot = file.read(), records;
-        DBFindPtr(slot, Key({RecordData}), records);
+        DBFindPtr(slot, at::Records, records);
         DBSeekFirst(records);
         for (Bytes key; DBNextKey(records, key);)
             all.push_back(key);

@@ -31,7 +31,7 @@ TEST(Postings, AreKeptInManyData) {
     Action action;
     FileSlot slot;
     FileSlot root = file->write();
-    ASSERT_TRUE(DBPutPtr(root, Key({IndexKeys}) + Key({99}), slot));
+    ASSERT_TRUE(DBPutPtr(root, at::Indexes + Key({99}), slot));
     for (const auto &[puts, removes] : {std::pair{4000, 500}, {500, 3000}, {3000, 0}, {0, 200000}}) {
         for (int at = 0; at < puts; ++at) {
             const Bytes &record = keys[1 + (at % 2 ? random() % 69999 : size_t(30000 + at))];

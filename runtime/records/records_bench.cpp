@@ -46,7 +46,7 @@ void readRecords(benchmark::State &state) {
         Bytes text;
         for (const Bytes &record : recordsOf(*file, AllRecords)) {
             FileSlot values;
-            DBFindPtr(slot, Key({RecordData}) + record, values);
+            DBFindPtr(slot, at::Records + record, values);
             for (Bytes key; DBNext(values, key, text);)
                 benchmark::DoNotOptimize(text);
         }
@@ -74,7 +74,7 @@ void writePlain(benchmark::State &state) {
         Action action;
         for (int count = 0; count < 200; ++count) {
             FileSlot slot = file->write();
-            const Bytes place = Key({RecordData}) + all[at++ % all.size()];
+            const Bytes place = at::Records + all[at++ % all.size()];
             DBPut(slot, place + file.numbers[0].field, std::to_string(at));
             DBPut(slot, place + file.total.field, std::to_string(at * 2));
             DBPut(slot, place + Key({252}), Bytes(5, '\0'));

@@ -67,7 +67,7 @@ TEST(Edit, IsSharedAndWrittenOnceAtItsLastEnd) {
     EXPECT_EQ(file.get(cursor, twice), "duedue") << "seen at once";
     EXPECT_TRUE(isEdited(other));
 
-    const Bytes place = Key({RecordData}) + cursor.record() + name.field;
+    const Bytes place = at::Records + cursor.record() + name.field;
     FileSlot slot = file->read();
     Text stored;
     ASSERT_TRUE(DBGet(slot, place, stored));

@@ -72,13 +72,13 @@ Failure reshapeRecords(Document &document, const std::vector<Reshape> &fields,
         dependents.push_back({field, true});
     const bool values =
         std::ranges::any_of(fields, [](const Reshape &change) { return change.clear || change.convert; });
-    if (Failure failure = reshape(document, document.lists(), GlobalValues, fields, true)) return failure;
+    if (Failure failure = reshape(document, document.lists(), at::GlobalValues, fields, true)) return failure;
     if (!values && dependents.empty()) return {};
     RecordCursor cursor(document, AllRecords);
     int64_t done = 0;
     for (const Bytes &record : recordsOf(document, AllRecords)) {
         if (!progress.step(++done)) return Fail::Stopped;
-        if (Failure failure = reshape(document, document.write(), Key({RecordData}) + record, fields, false))
+        if (Failure failure = reshape(document, document.write(), at::Records + record, fields, false))
             return failure;
         if (dependents.empty()) continue;
         cursor.place(record);

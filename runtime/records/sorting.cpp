@@ -9,7 +9,6 @@
 namespace records {
 namespace {
 
-const Bytes OrderKey = Key({SortSpecification}), ListKey = Key({SortedList});
 enum Flag : uint8_t { OrderBits = 7, SummaryBit = 8, LanguageBit = 16 };
 
 // ---- Sorting
@@ -68,7 +67,7 @@ public:
 
     Failure write() {
         FileSlot made;
-        if (!DBPutPtr(m_slot, ListKey, made) || !begin(0, {})) return engineFailure();
+        if (!DBPutPtr(m_slot, at::Sorted, made) || !begin(0, {})) return engineFailure();
         for (size_t at = 0; at < m_table.order.size(); ++at) {
             const uint32_t record = m_table.order[at];
             const size_t last = m_table.keys.size() - 1;
@@ -76,7 +75,7 @@ public:
                  ++level)
                 if (!begin(level + 1, engine::element(m_table.keys[level][record]))) return engineFailure();
             const Bytes entry = engine::element(m_table.keys[last][record]);
-            if (!DBPutKey(m_slot, ListKey + m_open[last] + entry + m_table.records[record]))
+            if (!DBPutKey(m_slot, at::Sorted + m_open[last] + entry + m_table.records[record]))
                 return engineFailure();
         }
         return {};
@@ -88,11 +87,11 @@ private:
         DBIncSerialNumber(m_last);
         m_open[level] = m_last;
         FileSlot page;
-        if (!DBPutPtr(m_slot, ListKey + m_last, page)) return false;
+        if (!DBPutPtr(m_slot, at::Sorted + m_last, page)) return false;
         if (level == 0) return true;
         const Bytes &above = m_open[level - 1];
-        return DBPut(m_slot, ListKey + above + entry, m_last) &&
-               DBPut(m_slot, ListKey + m_last + Key({LastCode}), above + entry);
+        return DBPut(m_slot, at::Sorted + above + entry, m_last) &&
+               DBPut(m_slot, at::Sorted + m_last + at::EndKey, above + entry);
     }
 
     FileSlot m_slot;
@@ -262,11 +261,11 @@ Failure writeSortOrder(FileSlot slot, const Bytes &key, const SortOrder &order) 
 }
 
 SortOrder sortOrder(Document &document) {
-    return readSortOrder(document.lists(), OrderKey);
+    return readSortOrder(document.lists(), at::SortFields);
 }
 
 Failure setSortOrder(Document &document, const SortOrder &order) {
-    return writeSortOrder(document.lists(), OrderKey, order);
+    return writeSortOrder(document.lists(), at::SortFields, order);
 }
 
 Failure checkSortOrder(Document &document, SortOrder &order) {

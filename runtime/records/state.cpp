@@ -73,7 +73,7 @@ State::State(Document &document) : document(document) {
 // What is changed in a file that cannot be written lies beside it: it begins with what the file has.
 void State::copyLists() {
     FileSlot source = document.read(), target = document.lists();
-    for (const Bytes &key : {FoundSetList, Key({SortedList}), Key({SortSpecification}), GlobalValues}) {
+    for (const Bytes &key : {FoundSetList, at::Sorted, at::SortFields, at::GlobalValues}) {
         DBCopyRange(source, target, key);
     }
     undo(document, [](State &state) { state.copyLists(); });
@@ -114,11 +114,11 @@ void note(Document &document, Change::Kind kind, const Bytes &key, const Catalog
 }
 
 Bytes placeOf(const RecordCursor &cursor) {
-    return (cursor.isRequest() ? cursor.list() : Key({RecordData})) + cursor.record();
+    return (cursor.isRequest() ? cursor.list() : at::Records) + cursor.record();
 }
 
 FileSlot slotOf(Document &document, const Bytes &place, bool write) {
-    if (!place.starts_with(Key({RecordData}))) return document.lists();
+    if (!place.starts_with(at::Records)) return document.lists();
     return write ? document.write() : document.read();
 }
 

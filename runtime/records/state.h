@@ -116,7 +116,6 @@ void undo(Document &document, std::function<void(State &)> back);
 void note(Document &document, Change::Kind kind, const Bytes &key, const CatalogKey &field = {});
 
 // The values of global fields, in the slot of the lists.
-inline const Bytes GlobalValues = Key({FieldCatalogue, 8});
 // Where the data of a record, or of a request, lies; and the slot that it is read from and written to.
 Bytes placeOf(const RecordCursor &cursor);
 FileSlot slotOf(Document &document, const Bytes &place, bool write);

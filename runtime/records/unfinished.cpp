@@ -6,22 +6,20 @@
 namespace records {
 namespace {
 
-const Bytes Marks = Key({FileInformation, 249});
-
 } // namespace
 
 Failure markUnfinished(Document &document, const Bytes &record, bool on) {
     FileSlot slot = document.write();
-    if (on) return failureUnless(DBPutKey(slot, Marks + record));
-    return DBDelete(slot, Marks + record).failed() ? engineFailure() : Failure();
+    if (on) return failureUnless(DBPutKey(slot, at::Unfinished + record));
+    return DBDelete(slot, at::Unfinished + record).failed() ? engineFailure() : Failure();
 }
 
 Failure removeUnfinished(Document &document) {
     FileSlot slot = document.read(), marks;
-    if (document.readOnly() || !DBFindPtr(slot, Marks, marks)) return {};
+    if (document.readOnly() || !DBFindPtr(slot, at::Unfinished, marks)) return {};
     std::vector<Bytes> records;
     for (Bytes record; DBNextKey(marks, record);)
-        if (!stateOf(document).edit(Key({RecordData}) + record) && !lockedByOthers(document, Key({RecordData}) + record))
+        if (!stateOf(document).edit(at::Records + record) && !lockedByOthers(document, at::Records + record))
             records.push_back(record);
     if (records.empty()) return {};
     Action action;

@@ -184,7 +184,7 @@ Answer<FieldValue> storedValue(const Held &held) {
     Document &document = held.document();
     const DataType type = DataType(held.info->definition.dataType);
     const bool global = held.info->is(FieldDefinition::Global);
-    const Bytes place = global ? GlobalValues : placeOf(held.cursor), dataKey = held.dataKey();
+    const Bytes place = global ? at::GlobalValues : placeOf(held.cursor), dataKey = held.dataKey();
     if (const Edit *edit = stateOf(document).edit(place)) {
         if (const auto at = edit->values.find(dataKey); at != edit->values.end()) return at->second;
     }
@@ -284,7 +284,7 @@ Failure putValue(const Held &held, FieldValue value) {
             if (Failure failure = former ? releaseValue(document, *former) : former.failure()) return failure;
         }
         FileSlot slot = document.lists();
-        return writeValue(slot, GlobalValues + dataKey, value);
+        return writeValue(slot, at::GlobalValues + dataKey, value);
     }
     const Bytes place = placeOf(held.cursor);
     Edit &edit = *state.edit(place);

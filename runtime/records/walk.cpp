@@ -110,7 +110,7 @@ bool Walk::isThere(int position) const {
     if (!document || position < 1 || position > count()) return false;
     if (stateOf(*document).deletions == m_order->deletions) return true;
     FileSlot slot = document->read();
-    return DBKeyExists(slot, Key({RecordData}) + m_order->records->records[position - 1]);
+    return DBKeyExists(slot, at::Records + m_order->records->records[position - 1]);
 }
 
 bool Walk::goTo(int position) {

@@ -69,7 +69,7 @@ Failure cancelPaused(CommandCall &) {
 DocumentPrefs prefsOf(const Document &document) {
     DocumentPrefs prefs;
     FileSlot slot = document.read();
-    DBGetRecord(slot, Key({FileInformation, 24}), prefs);
+    DBGetRecord(slot, at::Preferences, prefs);
     return prefs;
 }
 

@@ -46,7 +46,7 @@ public:
     // In the file itself, where lengths and keys are no longer checked.
     void damageStored(const Script &script) {
         FileSlot slot = m_document.write();
-        const Bytes steps = Key({ScriptKeys, 5}) + script.key + Key({5});
+        const Bytes steps = at::Scripts + script.key + Key({5});
         const Bytes key = steps + stepKey(size_t(number(int(script.steps.size()))));
         Text stored;
         if (!DBGet(slot, key, stored)) return;

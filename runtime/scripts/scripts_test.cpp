@@ -435,7 +435,7 @@ TEST(Scripts, NewStepsGetTheScriptsSettingsAndTellTheirErrors) {
                                     .run = [](StepCall &call) -> Failure {
                                         FileSlot slot = call.document.lists();
                                         found = "none";
-                                        DBGet(slot, Key({ExportOrder, 1}), found);
+                                        DBGet(slot, at::ExportFields, found);
                                         return answer;
                                     },
                                     .restores = Setting::ExportOrder,
@@ -449,7 +449,7 @@ TEST(Scripts, NewStepsGetTheScriptsSettingsAndTellTheirErrors) {
         script.steps[0].options |= Step::RestoresSettings;
         ASSERT_FALSE(saveScript(solution.document(), script));
         FileSlot slot = solution.document().write();
-        ASSERT_TRUE(DBPut(slot, Key({ScriptKeys, 5}) + key + Key({ExportOrder, 1}), "its own"));
+        ASSERT_TRUE(DBPut(slot, at::Scripts + key + at::ExportFields, "its own"));
         ASSERT_FALSE(action.commit());
     }
     solution.run("Esporta");

@@ -23,15 +23,15 @@ std::vector<Kept> keptFor(Setting setting) {
     case Setting::None:
         return {};
     case Setting::SortOrder:
-        return {{Key({SortSpecification}), true}};
+        return {{at::SortFields, true}};
     case Setting::Requests:
-        return {{Key({FindRequests}), true}};
+        return {{at::RequestTree, true}};
     case Setting::PageSetup:
-        return {{Key({FileInformation, 2}), true}};
+        return {{at::PageSetup, true}};
     case Setting::ImportOrder: // and the type of file last chosen
-        return {{Key({ImportOrder}), false, true}, {Key({FileInformation, 14}), false}};
+        return {{at::ImportFields, false, true}, {at::ImportSettings, false}};
     case Setting::ExportOrder:
-        return {{Key({ExportOrder}), true, true}, {Key({FileInformation, 15}), false}};
+        return {{at::ExportTree, true, true}, {at::ExportSettings, false}};
     }
     return {};
 }
@@ -43,7 +43,7 @@ Failure restoreSetting(StepCall &call, Setting setting) {
     if (!script || setting == Setting::None) return {};
     if (setting == Setting::Requests && call.engine.lastError == Fail::FindAgain) return {};
     Document &document = call.document;
-    const Bytes home = Key({ScriptKeys, 5}) + script->script;
+    const Bytes home = at::Scripts + script->script;
     Action action;
     for (const Kept &kept : keptFor(setting)) {
         FileSlot source = document.read();

@@ -15,7 +15,6 @@ constexpr int LibraryName = 2055, ProfileSection = 2075, MainSetting = 10045, Us
 constexpr int UsualNames = 25100, MainName = 1, UserName = 2;
 constexpr int AskUserDictionary = 25007;
 constexpr int16_t NoDictionary = 901;
-const Bytes SettingsKey = Key({FileInformation, 11});
 
 std::optional<Library> load() {
     const QString name = QCoreApplication::applicationDirPath() + '/' + toQString(GetString(LibraryName));
@@ -93,7 +92,7 @@ struct DocumentSpelling { // what is known of an open file
     void read(Document &document) {
         FileSlot slot = document.read();
         settings = {};
-        const bool isOwn = bool(DBGetRecord(slot, SettingsKey, settings));
+        const bool isOwn = bool(DBGetRecord(slot, at::Dictionaries, settings));
         if (!isThere(settings.main, ".msp")) settings.main = fileAt(usual(MainSetting, MainName));
         const bool wantsNone = isOwn && settings.user.name.empty();
         if (!wantsNone && !isThere(settings.user, ".usp"))
@@ -180,7 +179,7 @@ StoredDictionarySettings settingsOf(Document &document) {
 Failure writeSettings(Document &document, const StoredDictionarySettings &settings) {
     Action action;
     FileSlot slot = document.write();
-    if (!DBPutRecord(slot, SettingsKey, settings)) return engineFailure();
+    if (!DBPutRecord(slot, at::Dictionaries, settings)) return engineFailure();
     if (Failure failure = action.commit()) return failure;
     slot = {};
     spellingOf(document).read(document);

@@ -15,7 +15,7 @@ constexpr size_t BufferSize = 256;
 bool usesTypographicQuotes(Document &document) {
     DocumentPrefs prefs;
     FileSlot slot = document.read();
-    DBGetRecord(slot, Key({FileInformation, 24}), prefs);
+    DBGetRecord(slot, at::Preferences, prefs);
     return prefs.flags & TypographicQuotes;
 }
 

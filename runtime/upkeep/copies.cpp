@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <set>
 
 namespace upkeep {
 namespace fs = std::filesystem;
@@ -12,8 +13,6 @@ namespace {
 constexpr int CopyTitle = 5038;
 constexpr int64_t BlockSize = 4096, StepsAtTheEnd = 5;
 constexpr uint32_t WasMoved = 1 << 28; // of the window's flags: its place is not for the copy
-const Bytes RecordCountKey = Key({FileInformation, 4}), WindowStateKey = Key({FileInformation, 6}),
-            FileInfoKey = Key({FileInformation, 252});
 
 int64_t sizeOf(const std::string &path) {
     std::error_code error;
@@ -38,7 +37,7 @@ Failure copyBlocks(const std::string &from, const std::string &to, Progress &pro
 
 // A file that is open does not tell how many records it has.
 bool countRecords(const Document &document, FileSlot &copy) {
-    return DBPutLongValue(copy, RecordCountKey, uint32_t(document.recordCount()));
+    return DBPutLongValue(copy, at::RecordCount, uint32_t(document.recordCount()));
 }
 
 // Closes it too: only then is it known whether the disk took it all.
@@ -72,35 +71,38 @@ Failure copyCompacted(Document &document, const std::string &path) {
     if (!DBCopyNode(source, copy, step)) return engineFailure();
     WindowStateRecord window = windowState(document);
     window.flags &= ~WasMoved;
-    return finish(copy, DBPutRecord(copy, WindowStateKey, window) && countRecords(document, copy));
+    return finish(copy, DBPutRecord(copy, at::WindowState, window) && countRecords(document, copy));
 }
 
 // Begins a life of its own: what the file counted about its use is forgotten.
 bool writeFileInfo(FileSlot &copy) {
     constexpr size_t Counters = 10, Generation = 10, Made = 12, OldestSystem = 13;
     FileInfoRecord info;
-    if (!DBGetRecord(copy, FileInfoKey, info))
+    if (!DBGetRecord(copy, at::Use, info))
         info.values[OldestSystem] = info.values[OldestSystem + 2] = INT32_MAX;
     std::fill_n(info.values.begin(), Counters, 0);
     ++info.values[Generation];
     info.values[Made] = int32_t(GetDateTime());
-    return DBPutRecord(copy, FileInfoKey, info);
+    return DBPutRecord(copy, at::Use, info);
 }
 
+// Whole trees, with what this program does not know in them; what belongs to the records goes again.
 bool copyDesign(Document &document, FileSlot &copy) {
-    constexpr KeyCategory Copied[] = {FileInformation,  FieldCatalogue,    LayoutKeys,
-                                      FindRequests,     ImportOrder,       ExportOrder,
-                                      ScriptKeys,       FieldDependencies, ValidationDependencies,
-                                      AccessPrivileges, FontTable,         KeyCategory(26)};
+    const auto isData = [](const StoredPlace &place) {
+        return place.kind != StoredPlace::Design && place.kind != StoredPlace::OfDesign;
+    };
     FileSlot source = document.read();
-    for (const KeyCategory category : Copied) {
-        const Bytes key = Key({category});
-        if (DBKeyExists(source, key) && !DBMakeCopy(source, key, copy, key, true)) return false;
+    std::set<Bytes> copied;
+    for (const StoredPlace &place : storedPlaces()) {
+        const Bytes tree(engine::firstElement(place.key));
+        if (isData(place) || !copied.insert(tree).second || !DBKeyExists(source, tree)) continue;
+        if (!DBMakeCopy(source, tree, copy, tree, true)) return false;
     }
-    for (const ItemStore store : {ItemStore::LayoutGraphics, ItemStore::FileReferences,
-                                  ItemStore::Relationships, ItemStore::ValueLists})
-        if (!copyItems(source, copy, store)) return false;
-    return true;
+    for (const StoredPlace &place : storedPlaces()) {
+        const bool came = copied.contains(Bytes(engine::firstElement(place.key)));
+        if (isData(place) && came && place.isOne() && DBDelete(copy, place.key).failed()) return false;
+    }
+    return copyItems(source, copy, ItemStore::LayoutGraphics);
 }
 
 Failure clone(Document &document, const std::string &path) {
@@ -109,13 +111,9 @@ Failure clone(Document &document, const std::string &path) {
     WindowStateRecord window = windowState(document);
     window.flags &= ~WasMoved;
     window.sortState = 0;
-    bool good =
-        copyDesign(document, copy) && DBPutRecord(copy, WindowStateKey, window) && writeFileInfo(copy);
-    // Formats are those of the program that opens it; global values are values.
-    for (const Bytes &key :
-         {Key({FileInformation, 13}), Key({FileInformation, 16}), Key({FieldCatalogue, 8})})
-        good = good && !DBDelete(copy, key).failed();
-    return finish(copy, good && DBPutLongValue(copy, RecordCountKey, 0));
+    const bool good =
+        copyDesign(document, copy) && DBPutRecord(copy, at::WindowState, window) && writeFileInfo(copy);
+    return finish(copy, good && DBPutLongValue(copy, at::RecordCount, 0));
 }
 
 } // namespace

@@ -1,7 +1,7 @@
 #include "runtime/upkeep/definitions.h"
 
 #include "runtime/documents/dependencies.h"
-#include "runtime/documents/schema.h"
+#include "runtime/documents/uses.h"
 #include "runtime/formulas/formulas.h"
 #include "runtime/layouts/layouts.h"
 #include "runtime/records/reshape.h"

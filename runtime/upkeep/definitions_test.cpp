@@ -103,7 +103,7 @@ TEST(Definitions, SummariesHaveTheTypeOfTheirField) {
 
 TEST(Definitions, StoredImportsFollowTheFields) {
     Made made("field A text\nfield B text\ntable A\n  1");
-    const Bytes list = Key({ImportOrder}), a = made.field("A"), b = made.field("B");
+    const Bytes list = at::ImportFields, a = made.field("A"), b = made.field("B");
     Action action;
     FileSlot slot = made.document->write();
     DBPut(slot, list + Bytes("\1\1"), '\1' + b);

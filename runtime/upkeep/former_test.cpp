@@ -2,7 +2,6 @@
 
 #include "runtime/documents/references.h"
 #include "runtime/documents/rights.h"
-#include "runtime/documents/schema.h"
 #include "runtime/documents/scripts.h"
 #include "runtime/exchange/export.h"
 #include "runtime/exchange/import.h"

@@ -1,7 +1,7 @@
 // The second half of mending a file: what needs its fields to be known. See documents/schema.h for the first.
 #pragma once
 
-#include "runtime/documents/schema.h"
+#include "runtime/documents/mending.h"
 
 namespace upkeep {
 using namespace documents;

@@ -6,7 +6,7 @@
 // it under another. A program that dies on the way leaves the damaged file, or both.
 #pragma once
 
-#include "runtime/documents/schema.h"
+#include "runtime/documents/mending.h"
 
 namespace upkeep {
 using namespace documents;

@@ -4,8 +4,6 @@
 namespace upkeep {
 namespace {
 
-const Bytes ScriptSettings = Key({ScriptKeys, 5}), DocumentSettings = Key({FileInformation, 25});
-
 // Steps through the records below a key and deletes those for which `remove` answers true.
 template <class Remove> bool removeBelow(FileSlot &slot, const Bytes &root, Remove remove) {
     FileSlot list;
@@ -22,7 +20,7 @@ bool isField(const CatalogKey &key, const Bytes &field) {
 }
 
 bool removeFromRequests(FileSlot &slot, const Bytes &root, const Bytes &field) {
-    const Bytes requests = root + Key({FindRequests, 5});
+    const Bytes requests = root + at::Requests;
     bool good = true;
     const auto removeCriteria = [&](const Bytes &request, const Bytes &) {
         good = good && removeBelow(slot, requests + request, [&](const Bytes &criterion, const Bytes &) {
@@ -34,7 +32,7 @@ bool removeFromRequests(FileSlot &slot, const Bytes &root, const Bytes &field) {
 }
 
 bool removeFromSort(FileSlot &slot, const Bytes &root, const Bytes &field) {
-    return removeBelow(slot, root + Key({SortSpecification}), [&](const Bytes &, const Bytes &entry) {
+    return removeBelow(slot, root + at::SortFields, [&](const Bytes &, const Bytes &entry) {
         ByteReader in(entry);
         in.skip(2);
         const Bytes sorted = in.pstr(6), relationship = in.pstr(6);
@@ -43,7 +41,7 @@ bool removeFromSort(FileSlot &slot, const Bytes &root, const Bytes &field) {
 }
 
 bool removeFromImport(FileSlot &slot, const Bytes &root, const Bytes &field, bool deleted) {
-    const Bytes list = root + Key({ImportOrder});
+    const Bytes list = root + at::ImportFields;
     bool good = true;
     const auto leaveOut = [&](const Bytes &key, const Bytes &entry) {
         if (entry.empty() || entry.substr(1) != field) return false;
@@ -54,7 +52,7 @@ bool removeFromImport(FileSlot &slot, const Bytes &root, const Bytes &field, boo
 }
 
 bool removeFromExport(FileSlot &slot, const Bytes &root, const Bytes &field) {
-    return removeBelow(slot, root + Key({ExportOrder, 1}), [&](const Bytes &, const Bytes &entry) {
+    return removeBelow(slot, root + at::ExportFields, [&](const Bytes &, const Bytes &entry) {
         return entry.starts_with('\0' + field); // behind it only what its summary is made by
     });
 }
@@ -63,7 +61,7 @@ bool removeFromExport(FileSlot &slot, const Bytes &root, const Bytes &field) {
 bool addToImport(FileSlot &slot, const Bytes &root, const Bytes &field, bool imports) {
     FileSlot list;
     Bytes last;
-    if (!DBFindPtr(slot, root + Key({ImportOrder}), list)) return true;
+    if (!DBFindPtr(slot, root + at::ImportFields, list)) return true;
     for (Bytes key; DBNextKey(list, key);)
         last = key;
     if (last.empty()) return true;
@@ -74,9 +72,9 @@ bool addToImport(FileSlot &slot, const Bytes &root, const Bytes &field, bool imp
 std::vector<Bytes> scriptPlaces(FileSlot &slot) {
     std::vector<Bytes> places;
     FileSlot scripts;
-    if (DBFindPtr(slot, ScriptSettings, scripts)) {
+    if (DBFindPtr(slot, at::Scripts, scripts)) {
         for (Bytes script; DBNextKey(scripts, script);)
-            places.push_back(ScriptSettings + script);
+            places.push_back(at::Scripts + script);
     }
     return places;
 }
@@ -94,7 +92,7 @@ Failure addToSettings(Document &document, const Bytes &field) {
 Failure removeFromSettings(Document &document, const Bytes &field, bool deleted) {
     FileSlot slot = document.write();
     std::vector<Bytes> places = scriptPlaces(slot);
-    places.insert(places.end(), {{}, DocumentSettings});
+    places.insert(places.end(), {{}, at::PluginSettings});
     for (const Bytes &place : places) {
         const bool done = removeFromRequests(slot, place, field) && removeFromSort(slot, place, field) &&
                           removeFromImport(slot, place, field, deleted) &&

@@ -13,7 +13,6 @@ namespace windows {
 namespace {
 
 // Where the file was left.
-const Bytes LastLayout = Key({FileInformation, 1}), LastRecord = Key({FileInformation, 25, 20});
 constexpr uint32_t StatusAreaShown = 1 << 7, Maximized = 1 << 21;
 
 Bytes stored(const Document &document, const Bytes &key) {
@@ -57,7 +56,7 @@ View::View(Document &document, Frame &frame, QMdiArea &area)
 
     m_records = RecordCursor(document, shownList(document));
     m_requests = RecordCursor(document, RequestList);
-    const Bytes record = stored(document, LastRecord), last = stored(document, LastLayout);
+    const Bytes record = stored(document, at::LastRecord), last = stored(document, at::LastLayout);
     if (record.empty() || !m_records.goTo(record)) m_records.goTo(1);
     const WindowStateRecord state = windowState(document);
     m_status->setVisible(state.flags & StatusAreaShown);
@@ -371,14 +370,14 @@ void View::rememberPlace() {
                   (fills ? Maximized : 0);
     if (!fills) state.window = state.window2 = toRect16(m_sub->geometry());
     state.units = uint8_t(m_ruler->unit());
-    const Bytes layout = m_layout.key.empty() ? stored(m_document, LastLayout) : m_layout.key;
+    const Bytes layout = m_layout.key.empty() ? stored(m_document, at::LastLayout) : m_layout.key;
     const Bytes record = m_records.record();
     if (state.flags == before.flags && state.window == before.window && state.units == before.units &&
-        layout == stored(m_document, LastLayout) && record == stored(m_document, LastRecord))
+        layout == stored(m_document, at::LastLayout) && record == stored(m_document, at::LastRecord))
         return;
     Action action;
     FileSlot slot = m_document.write();
-    if (DBPut(slot, LastLayout, layout) && DBPut(slot, LastRecord, record) && !writeWindowState(m_document, state))
+    if (DBPut(slot, at::LastLayout, layout) && DBPut(slot, at::LastRecord, record) && !writeWindowState(m_document, state))
         action.commit();
 }
 

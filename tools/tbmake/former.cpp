@@ -18,7 +18,6 @@ using namespace documents;
 namespace {
 
 constexpr char Version[] = "Rud 2.1";
-const Bytes Fields = Key({FieldCatalogue, 5}), Layouts = Key({LayoutKeys, 5}), Scripts = Key({ScriptKeys, 5});
 
 uint8_t indexOf(Colour colour) {
     return uint8_t(PaletteIndexOfColour(colour) - 1);
@@ -46,15 +45,15 @@ public:
     void write() {
         FileSlot source = m_from.read();
         for (const Bytes &key :
-             {Key({RecordData}), Key({GraphicItems}), Key({FontTable}), Key({SerialCounter}),
-              Key({FileInformation, 6}), Key({FileInformation, 13}), Key({AccessPrivileges, 14})})
+             {at::Records, at::Graphics, at::Fonts, at::LastKey,
+              at::WindowState, at::Formats, at::GroupTree})
             if (DBKeyExists(source, key)) check(DBMakeCopy(source, key, m_to, key, true));
-        put(Key({FileInformation, 5}), Version);
-        put(Key({FileInformation, 8}), Version);
+        put(at::CreatorVersion, Version);
+        put(at::Version, Version);
         DocumentPrefs prefs;
-        DBGetRecord(source, Key({FileInformation, 24}), prefs);
+        DBGetRecord(source, at::Preferences, prefs);
         // With the status area shown: the former generation could ask for it without a script.
-        put(Key({FileInformation, 24}),
+        put(at::Preferences,
             ByteWriter().u8(0).u16(1).pstr(prefs.openScript, 8).pstr(prefs.firstLayout, 8).bytes());
         for (const Bytes &field : fieldsInOrder(m_from))
             writeField(field, *readField(m_from, field));
@@ -85,7 +84,7 @@ private:
     }
 
     void writeField(const Bytes &field, const FieldEntry &entry) {
-        const Bytes place = Fields + field;
+        const Bytes place = at::Fields + field;
         const FieldDefinition &definition = entry.definition;
         const Answer<ValueList> list = valueList(m_from, entry.validation.valueList);
         put(place + Key({1}), entry.name);
@@ -177,7 +176,7 @@ private:
     }
 
     void writeLayout(const Bytes &key, const layouts::Layout &layout) {
-        const Bytes place = Layouts + key;
+        const Bytes place = at::Layouts + key;
         FileSlot source = m_from.read();
         put(place + Key({1}), layout.name);
         for (const Bytes &element : {Key({2}), Key({10})})
@@ -276,7 +275,7 @@ private:
     }
 
     void writeScript(const Script &script) {
-        const Bytes place = Scripts + script.key;
+        const Bytes place = at::Scripts + script.key;
         put(place + Key({1}), script.name);
         put(place + Key({17}), ByteWriter().u16(script.inMenu).bytes());
         Bytes parameters;
@@ -290,10 +289,10 @@ private:
         FileSlot source = m_from.read();
         uint16_t number = 0;
         for (const records::SortField &field :
-             records::readSortOrder(source, home + Key({SortSpecification})))
-            put(home + Key({SortSpecification}) + IdKey(++number),
+             records::readSortOrder(source, home + at::SortFields))
+            put(home + at::SortFields + IdKey(++number),
                 ByteWriter().u8(0).u8(field.order).u8(0).pstr(field.field.field, 8).bytes());
-        const Bytes requests = home + Key({FindRequests});
+        const Bytes requests = home + at::RequestTree;
         if (DBKeyExists(source, requests)) check(DBMakeCopy(source, requests, m_to, requests, true));
     }
 

@@ -113,7 +113,7 @@ namespace {
 void changePrefs(Place &place, const Line &line, const std::function<void(DocumentPrefs &)> &change) {
     DocumentPrefs prefs;
     FileSlot slot = place.document.write();
-    const Bytes key = Key({FileInformation, 24});
+    const Bytes key = at::Preferences;
     DBGetRecord(slot, key, prefs);
     change(prefs);
     if (!DBPutRecord(slot, key, prefs)) demand(Failure{EngineError(), {}, {}}, line);

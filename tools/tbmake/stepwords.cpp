@@ -490,15 +490,15 @@ Step readStep(Place &place, const Line &line) {
 }
 
 void keepSettings(Place &place, const Bytes &script, const KeptSettings &settings, const Line &line) {
-    const Bytes own = Key({ScriptKeys, 5}) + script;
+    const Bytes own = at::Scripts + script;
     FileSlot slot = place.document.write();
     if (!settings.sortOrder.empty())
-        demand(writeSortOrder(slot, own + Key({SortSpecification}), settings.sortOrder), line);
-    if (settings.paper) demand(pages::writeSetup(slot, own + pages::SetupKey, *settings.paper), line);
+        demand(writeSortOrder(slot, own + at::SortFields, settings.sortOrder), line);
+    if (settings.paper) demand(pages::writeSetup(slot, own + at::PageSetup, *settings.paper), line);
     if (settings.requests.empty()) return;
     demand(writeRequests(place.document, settings.requests), line);
     FileSlot lists = place.document.lists();
-    const bool copied = bool(DBMakeCopy(lists, Key({FindRequests}), slot, own + Key({FindRequests}), true));
+    const bool copied = bool(DBMakeCopy(lists, at::RequestTree, slot, own + at::RequestTree, true));
     demand(copied ? Failure() : Failure{EngineError(), {}, {}}, line);
     demand(resetRequests(place.document), line);
 }

@@ -2,7 +2,7 @@
 // is accepted must stay the same when it is written and read again. cmake/package.cmake tells how to build
 // it.
 
-#include "runtime/documents/records.h"
+#include "runtime/documents/storedrecords.h"
 
 #include <cstdlib>
 

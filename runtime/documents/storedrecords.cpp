@@ -1,4 +1,4 @@
-#include "runtime/documents/records.h"
+#include "runtime/documents/storedrecords.h"
 
 #include "runtime/documents/keys.h"
 
