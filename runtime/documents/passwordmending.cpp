@@ -1,7 +1,7 @@
 // The entries of passwords are stored twice, far apart: who may open a file must not hang on one page of it.
 #include "runtime/documents/passwords.h"
 
-#include "runtime/documents/records.h"
+#include "runtime/documents/storedrecords.h"
 
 #include <QRandomGenerator>
 

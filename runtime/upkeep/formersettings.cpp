@@ -121,9 +121,9 @@ private:
     }
 
     Failure convertSetup() {
-        const Bytes stored = read(pages::SetupKey);
+        const Bytes stored = read(at::PageSetup);
         return stored.empty() ? Failure()
-                              : pages::writeSetup(m_to, m_home + pages::SetupKey, setupThen(stored));
+                              : pages::writeSetup(m_to, m_home + at::PageSetup, setupThen(stored));
     }
 
     // The settings of a printer, as its computer kept them: least significant byte first.
