@@ -7,7 +7,7 @@
 // this one adds its own rows.
 #pragma once
 
-#include "runtime/windows/windows.h"
+#include "runtime/windows/texttarget.h"
 
 #include <span>
 
@@ -44,20 +44,6 @@ enum : uint32_t {
     Layout = 8192 // changing it
 };
 }
-
-// Whose text the Format menu changes: the field in edit, or what a mode of a folder above has selected.
-class TextTarget {
-public:
-    virtual ~TextTarget() = default;
-    virtual bool canFormat() = 0;
-    // As those of ActiveEdit: masks of the edit record, sizes in points, local fonts.
-    virtual int16_t setStyle(int mask, CharStyle style) = 0;
-    virtual int16_t setParagraph(int mask, ParaStyle style) = 0;
-    virtual int style(int mask, CharStyle &style) = 0;
-    virtual int paragraph(int mask, ParaStyle &style) = 0;
-};
-TextTarget &textTarget();
-extern std::function<TextTarget *(DocumentWindow &)> otherTextTarget; // null: the field
 
 struct CommandRow {
     Command command; // item 0: every item of the menu that has no row of its own

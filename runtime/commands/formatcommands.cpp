@@ -8,22 +8,15 @@
 
 namespace commands {
 
-std::function<TextTarget *(DocumentWindow &)> otherTextTarget;
-
 namespace {
 
-struct FieldTarget : TextTarget {
-    bool canFormat() override {
-        return ActiveEdit::host() == frontWindow() && ActiveEdit::isInField(ActiveEdit::host()) && ActiveEdit::text() && ActiveEdit::canFormat();
-    }
-    int16_t setStyle(int mask, CharStyle style) override { return ActiveEdit::setStyle(mask, style); }
-    int16_t setParagraph(int mask, ParaStyle style) override { return ActiveEdit::setParagraph(mask, style); }
-    int style(int mask, CharStyle &style) override { return ActiveEdit::style(mask, style); }
-    int paragraph(int mask, ParaStyle &style) override { return ActiveEdit::paragraph(mask, style); }
-};
+// Of the window in front.
+TextTarget &target() {
+    return textTarget(frontWindow());
+}
 
 bool canFormat(const CommandCall &) {
-    return textTarget().canFormat();
+    return target().canFormat();
 }
 
 Failure done(int16_t code) {
@@ -32,7 +25,7 @@ Failure done(int16_t code) {
 
 CharStyle current(int mask, int &same) {
     CharStyle style;
-    same = textTarget().style(mask, style);
+    same = target().style(mask, style);
     return style;
 }
 
@@ -46,7 +39,7 @@ int16_t fontOf(int item) {
 Failure setFont(CommandCall &call) {
     CharStyle style;
     style.text.font = fontOf(call.item);
-    return done(textTarget().setStyle(StyleFont, style));
+    return done(target().setStyle(StyleFont, style));
 }
 bool isFont(const CommandCall &call) {
     int same = 0;
@@ -57,7 +50,7 @@ bool isFont(const CommandCall &call) {
 Failure applySize(int size, int mask = StyleSize) {
     CharStyle style;
     style.text.size = int16_t(size);
-    return done(textTarget().setStyle(mask, style));
+    return done(target().setStyle(mask, style));
 }
 
 int sizeNow() {
@@ -99,7 +92,7 @@ template <bool larger> Failure nextSize(CommandCall &) {
 Failure setColour(CommandCall &call) {
     CharStyle style;
     style.colour = toRgb(PaletteColourAt(call.item));
-    return done(textTarget().setStyle(StyleColour, style));
+    return done(target().setStyle(StyleColour, style));
 }
 
 // ---- Faces
@@ -117,7 +110,7 @@ uint16_t faceOf(int item) {
 Failure setFace(CommandCall &call) {
     CharStyle style;
     style.text.face = faceOf(call.item);
-    return done(textTarget().setStyle(style.text.face ? StyleFace | StyleToggle : StyleFace, style));
+    return done(target().setStyle(style.text.face ? StyleFace | StyleToggle : StyleFace, style));
 }
 bool isFace(const CommandCall &call) {
     int same = 0;
@@ -137,20 +130,25 @@ int alignmentOfItem(int item) { // the hidden ones are for keys
 Failure setAlignment(CommandCall &call) {
     ParaStyle style;
     style.alignment = int16_t(alignmentOfItem(call.item));
-    return done(textTarget().setParagraph(ParaAlignment, style));
+    return done(target().setParagraph(ParaAlignment, style));
 }
 bool isAlignment(const CommandCall &call) {
     ParaStyle style;
-    return textTarget().paragraph(ParaAlignment, style) & ParaAlignment && style.alignment == alignmentOfItem(call.item);
+    return target().paragraph(ParaAlignment, style) & ParaAlignment && style.alignment == alignmentOfItem(call.item);
 }
 
 template <int lines> Failure setSpacing(CommandCall &) {
     ParaStyle style;
     style.spacing[LineSpacing] = toFixed(lines);
-    return done(textTarget().setParagraph(ParaSpacing, style));
+    return done(target().setParagraph(ParaSpacing, style));
 }
 template <SpacingCode code> bool isSpacing(const CommandCall &) {
-    return ActiveEdit::text() && ActiveEdit::text()->QTEGetSpacing() == code;
+    constexpr int OfLines = 2 << LineSpacing; // of what ParaSpacing stands for
+    ParaStyle style;
+    if (!(target().paragraph(OfLines, style) & OfLines)) return false;
+    const SpacingInfo lines = QTEGetSpacingInfo(LineSpacing, style);
+    const bool wanted = code == SpacingDouble ? lines.value == toFixed(2) : lines.value == toFixed(1) || lines.value == 0;
+    return lines.unit == UnitLines && wanted;
 }
 
 Failure changeTabStop(CommandCall &call) {
@@ -163,12 +161,6 @@ template <bool (*dialog)()> Failure run(CommandCall &) {
 
 } // namespace
 
-TextTarget &textTarget() {
-    static FieldTarget field;
-    TextTarget *other = otherTextTarget && frontWindow() ? otherTextTarget(*frontWindow()) : nullptr;
-    return other ? *other : field;
-}
-
 void addFormatCommands() {
     constexpr uint32_t InText = Needs::Window;
     static const CommandRow rows[] = {
@@ -180,8 +172,8 @@ void addFormatCommands() {
         {{Do::ColourMenu, 0}, InText, {}, canFormat, setColour, nullptr},
         {Do::SingleSpacing, InText, {}, canFormat, setSpacing<1>, isSpacing<SpacingSingle>},
         {Do::DoubleSpacing, InText, {}, canFormat, setSpacing<2>, isSpacing<SpacingDouble>},
-        {Do::ParagraphFormat, InText | Needs::Field | Needs::Text, {}, canFormat, run<paragraphDialog>, nullptr},
-        {{Do::SpacingMenu, 0}, InText | Needs::Field | Needs::Text, {}, canFormat, changeTabStop, nullptr},
+        {Do::ParagraphFormat, InText, {}, canFormat, run<paragraphDialog>, nullptr},
+        {{Do::SpacingMenu, 0}, InText, {}, canFormat, changeTabStop, nullptr},
         {Do::TextFormat, InText, {}, canFormat, run<textDialog>, nullptr},
         {Do::TextLarger, InText, {}, canFormat, addSize<1>, nullptr},
         {Do::TextSmaller, InText, {}, canFormat, addSize<-1>, nullptr},

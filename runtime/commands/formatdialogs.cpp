@@ -2,7 +2,7 @@
 
 #include "platform/toolbox/colours.h"
 #include "platform/toolbox/fonts.h"
-#include "runtime/windows/windows.h"
+#include "runtime/windows/texttarget.h"
 
 #include <QLocale>
 #include <algorithm>
@@ -15,6 +15,10 @@ using dialogs::Dialog;
 
 constexpr double PointsPerCentimetre = 72 / 2.54;
 constexpr double LeastTab = 0.01;
+
+TextTarget &target() { // of the window in front
+    return textTarget(frontWindow());
+}
 
 // Lengths are shown as on the window's ruler.
 struct Unit {
@@ -143,6 +147,11 @@ constexpr int UnitItems[] = {3, 4, 5}, SpacingItems[] = {15, 16, 17};
 constexpr double MostSpacing[] = {31.25, 500, 6.9, 17.6};            // by unit
 constexpr double PointsPerUnit[] = {16, 1, 72, PointsPerCentimetre}; // a line counts as 16 points
 
+double widest() { // room for a line, in points
+    const int width = target().lines().width();
+    return width > 0 && frontWindow() ? width / frontWindow()->drawing().zoom : 32767;
+}
+
 class ParagraphDialog {
 public:
     explicit ParagraphDialog(const ParaStyle &style) : m_style(style), m_dialog(5023, {unitName()}) {
@@ -170,11 +179,11 @@ public:
             const int item = m_dialog.next();
             for (int i = 0; i < 3; ++i)
                 if (item == UnitItems[i]) changeUnit(i);
-            if (item == 2 && applied) ActiveEdit::undo();
+            if (item == 2 && applied) target().undo();
             if (item == 2) return item;
             if ((item != 1 && item != TabsButton && item != ApplyParagraph) || !read()) continue;
-            if (applied) ActiveEdit::undo(); // one step, however often it is tried
-            ActiveEdit::setParagraph(ParaAlignment | ParaSpacing | ParaIndents, m_style);
+            if (applied) target().undo(); // one step, however often it is tried
+            target().setParagraph(ParaAlignment | ParaSpacing | ParaIndents, m_style);
             applied = true;
             if (item != ApplyParagraph) return item;
         }
@@ -199,7 +208,7 @@ private:
         return false;
     }
     bool read() {
-        const double width = ActiveEdit::width() / unit().points;
+        const double width = widest() / unit().points;
         const double left = m_dialog.real(LeftIndent), right = m_dialog.real(RightIndent), first = m_dialog.real(FirstLine);
         if (left > width) return refuse(3600, LeftIndent);
         if (right > width - left) return refuse(3601, RightIndent);
@@ -240,8 +249,8 @@ public:
     bool run() {
         bool applied = false;
         const auto apply = [&] {
-            if (applied) ActiveEdit::undo();
-            ActiveEdit::setParagraph(ParaTabs, m_style);
+            if (applied) target().undo();
+            target().setParagraph(ParaTabs, m_style);
             applied = true;
         };
         for (;;) {
@@ -253,7 +262,7 @@ public:
                 apply();
                 return true;
             case 2:
-                if (applied) ActiveEdit::undo();
+                if (applied) target().undo();
                 return false;
             case ApplyTabs:
                 apply();
@@ -352,7 +361,7 @@ std::optional<int> sizeDialog(int size) {
 
 bool textDialog() {
     CharStyle style;
-    textTarget().style(StyleFont | StyleFace | StyleSize | StyleColour, style);
+    target().style(StyleFont | StyleFace | StyleSize | StyleColour, style);
     int item = 0;
     {
         TextDialog dialog(style);
@@ -360,20 +369,20 @@ bool textDialog() {
         style = dialog.style();
     }
     if (item == 2) return false;
-    textTarget().setStyle(StyleFont | StyleFace | StyleSize | StyleColour, style);
+    target().setStyle(StyleFont | StyleFace | StyleSize | StyleColour, style);
     return item != 6 || paragraphDialog();
 }
 
 bool paragraphDialog() {
     ParaStyle style;
-    ActiveEdit::paragraph(ParaAll, style);
+    target().paragraph(ParaAll, style);
     const int item = ParagraphDialog(style).run();
     return item == TabsButton ? tabsDialog() : item == 1;
 }
 
 bool tabsDialog(int stop) {
     ParaStyle style;
-    ActiveEdit::paragraph(ParaAll, style);
+    target().paragraph(ParaAll, style);
     return TabsDialog(style, stop).run();
 }
 

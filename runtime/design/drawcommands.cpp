@@ -1,13 +1,16 @@
 // The commands of layout mode: the menu Disponi, and what the Edit menu does there.
 #include "runtime/design/layoutmode.h"
 #include "runtime/design/objectdialogs.h"
+#include "runtime/design/partdialogs.h"
 #include "runtime/design/sharedcommand.h"
+
+#include <cmath>
 
 namespace design {
 namespace {
 
-enum Arrange { Duplicate = 1, Group, Ungroup, Lock, Unlock, ToFront, Forward, Backward, ToBack, AlignObjects, SnapGrid, ShowGuides, NewPart, ChangePart, TabOrder, Grid };
-constexpr int ArrangeMenu = 23, AskUngroup = 3416, CopyStep = 6;
+enum Arrange { Duplicate = 1, Group, Ungroup, Lock, Unlock, ToFront, Forward, Backward, ToBack, AlignObjects, SnapGrid, ShowGuides, Parts, ChangePart, TabOrder, Grid, ShowRulers, TurnRight, TurnLeft, TurnOver };
+constexpr int ArrangeMenu = 23, AskUngroup = 3416;
 
 Editor &editorOf(const CommandCall &call) {
     return design::editorOf(call.window->document());
@@ -22,11 +25,8 @@ Failure change(CommandCall &call, const std::function<void(Layout &, Selection &
 }
 
 Failure duplicateObjects(CommandCall &call) {
-    return change(call, [&](Layout &layout, Selection &selection) {
-        int dh = CopyStep, dv = CopyStep;
-        keepInside(layout, boundsOf(layout, selection), dh, dv);
-        selection = duplicate(layout, selection, dh, dv);
-    });
+    editorOf(call).duplicateBy({});
+    return {};
 }
 
 Failure groupObjects(CommandCall &call) {
@@ -49,14 +49,42 @@ template <bool forward, bool oneStep> Failure restackObjects(CommandCall &call) 
     return change(call, [](Layout &layout, Selection &selection) { restack(layout, selection, forward, oneStep); });
 }
 
+// Three boxes, aligned as chosen.
+void drawAligned(Canvas &canvas, const Rect16 &box, Align across, Align down) {
+    Layout layout;
+    addPart(layout, Body, 1000);
+    constexpr Rect16 Boxes[] = {{4, 30, 30, 44}, {26, 4, 40, 24}, {66, 48, 96, 58}};
+    for (const Rect16 &each : Boxes) addShape(layout, LayoutObject::Rectangle, each, {});
+    arrange(layout);
+    align(layout, {1, 2, 3}, across, down);
+    canvas.backColor(White);
+    canvas.eraseRect(box);
+    canvas.foreColor(0xD8B090);
+    for (const LaidObject &object : layout.objects) canvas.paintRect(offsetRect(object.rect, box.left + 4, box.top + 4));
+    canvas.foreColor(Black);
+}
+
 Failure alignObjects(CommandCall &call) {
-    enum Item { Ok = 1, Cancel = 2, Down = 3, Across = 8 };
+    enum Item { Ok = 1, Cancel = 2, Down = 3, Across = 8, Sample = 15 };
+    WindowStateRecord state = windowState(call.window->document());
     dialogs::Dialog dialog(5012);
-    dialog.setChecked(Down);
-    dialog.setChecked(Across);
-    if (!confirmed(dialog)) return Fail::Stopped;
-    const auto down = Align(dialog.radio(Down, Down + 4) - Down), across = Align(dialog.radio(Across, Across + 4) - Across);
+    dialog.setChecked(Across + std::min<int>(state.alignment[0], 4)); // as the last time
+    dialog.setChecked(Down + std::min<int>(state.alignment[1], 4));
+    Align across{}, down{};
+    const auto read = [&](int) {
+        down = Align(dialog.radio(Down, Down + 4) - Down), across = Align(dialog.radio(Across, Across + 4) - Across);
+        dialog.redraw(Sample);
+    };
+    dialog.setDraw(Sample, [&](Canvas &canvas, const Rect16 &box, bool) { drawAligned(canvas, box, across, down); });
+    if (!confirmed(dialog, read)) return Fail::Stopped;
+    read(0);
+    state.alignment = {uint8_t(across), uint8_t(down)};
+    if (const Failure failure = keepWindowState(call.window->document(), state)) return failure;
     return change(call, [&](Layout &layout, Selection &selection) { align(layout, selection, across, down); });
+}
+
+template <int tenths> Failure turnObjects(CommandCall &call) {
+    return change(call, [](Layout &layout, Selection &selection) { turn(layout, selection, tenths); });
 }
 
 template <uint32_t flag> Failure toggleView(CommandCall &call) {
@@ -70,27 +98,48 @@ template <uint32_t flag> bool isShown(const CommandCall &call) {
     return windowState(call.window->document()).flags & flag;
 }
 
-Failure newPart(CommandCall &call) {
-    addNewPart(editorOf(call), call.window->document());
+Failure parts(CommandCall &call) {
+    setUpParts(editorOf(call), call.window->document());
     return {};
 }
 Failure changePartCommand(CommandCall &call) {
-    askPart(editorOf(call), call.window->document());
+    changeSelectedPart(editorOf(call), call.window->document());
     return {};
 }
 Failure tabOrder(CommandCall &call) {
     orderTabs(*call.window);
     return {};
 }
+// The spacing is shown in the unit chosen beside it.
 Failure setGrid(CommandCall &call) {
-    enum Item { Ok = 1, Cancel = 2, Spacing = 6 };
+    enum Item { Ok = 1, Cancel = 2, Rulers = 3, Spacing = 6, SpacingUnit = 7 };
+    constexpr double Points[] = {72, 72 / 2.54, 1}; // of inches, centimetres and pixels, as files have them
+    constexpr int Widest = 216, UnitNames = 19;
     WindowStateRecord state = windowState(call.window->document());
+    std::vector<dialogs::Dialog::Choice> units;
+    for (int unit = 0; unit < 3; ++unit) units.emplace_back(GetIndString(UnitNames, 3 + unit));
     dialogs::Dialog dialog(5016);
-    dialog.setRange(Spacing, 1, 216);
-    dialog.setNumber(Spacing, state.gridSpacing);
-    if (!confirmed(dialog)) return Fail::Stopped;
-    state.gridSpacing = int16_t(dialog.number(Spacing));
-    return keepWindowState(call.window->document(), state);
+    const int unit = int(call.window->rulerUnit());
+    dialog.setChoices(Rulers, units, unit + 1);
+    dialog.setChoices(SpacingUnit, units, unit + 1);
+    double points = state.gridSpacing;
+    const auto show = [&] {
+        const double each = Points[dialog.choice(SpacingUnit) - 1];
+        dialog.setRealRange(Spacing, 1 / each, Widest / each, each == 1 ? 0 : 3);
+        dialog.setReal(Spacing, points / each);
+    };
+    show();
+    dialog.selectText(Spacing);
+    const bool done = confirmed(dialog, [&](int item) {
+        if (item == SpacingUnit) return show();
+        points = dialog.real(Spacing) * Points[dialog.choice(SpacingUnit) - 1];
+    });
+    if (!done) return Fail::Stopped;
+    state.gridSpacing = int16_t(std::clamp<long>(std::lround(dialog.real(Spacing) * Points[dialog.choice(SpacingUnit) - 1]), 1, Widest));
+    call.window->setRulerUnit(RulerUnit(dialog.choice(Rulers) - 1));
+    const Failure failure = keepWindowState(call.window->document(), state);
+    editorOf(call).select(editorOf(call).selection()); // its place in the new unit
+    return failure;
 }
 bool isPartSelected(const CommandCall &call) {
     return draws(call) && editorOf(call).part() >= 0;
@@ -110,7 +159,7 @@ Failure clearCommand(CommandCall &call) {
         call.window->refresh();
         return {};
     }
-    removeSelected(editorOf(call));
+    removeSelected(editorOf(call), false);
     return {};
 }
 Failure copyCommand(CommandCall &call) {
@@ -147,30 +196,35 @@ bool mayDraw(const CommandCall &call) {
 
 } // namespace
 
-// What can be done with the selected objects now, with the texts of the menu bar.
-void showObjectMenu(Editor &, DocumentWindow &window, Point16 at) {
+// What can be done with the selected objects now, with the texts of the menu bar; palettes open as they do there.
+void showObjectMenu(Editor &editor, DocumentWindow &window, Point16 at) {
     constexpr int PopupMenu = 127;
     const Command line;
-    const Command always[] = {Do::Cut, Do::Copy, Do::Paste, Do::Clear, line, Do::ObjectBox, Do::TextFormat, Do::ValueFormat, Do::FieldDisplay,
-                               Do::ObjectPrinting, line, {ArrangeMenu, Duplicate}, {ArrangeMenu, Group}, {ArrangeMenu, Ungroup}, {ArrangeMenu, Lock},
-                               {ArrangeMenu, Unlock}, line, {ArrangeMenu, ToFront}, {ArrangeMenu, ToBack}, {ArrangeMenu, AlignObjects}};
+    const Command always[] = {Do::Cut, Do::Copy, Do::Paste, Do::Clear, line,
+                               Do::TextFormat, {Do::ValuesMenu, 1}, {Do::ValuesMenu, 2}, {Do::ValuesMenu, 3}, {Do::ValuesMenu, 4}, Do::FieldDisplay, Do::ObjectPrinting, line,
+                               Do::LineWidth, Do::LineColour, Do::LinePattern, Do::FillColour, Do::FillPattern, Do::ObjectBox, line,
+                               {ArrangeMenu, Duplicate}, {ArrangeMenu, Group}, {ArrangeMenu, Ungroup}, {ArrangeMenu, Lock}, {ArrangeMenu, Unlock}, line,
+                               {ArrangeMenu, ToFront}, {ArrangeMenu, ToBack}, {ArrangeMenu, AlignObjects}, {ArrangeMenu, ChangePart}};
     std::vector<Command> offered = objectVerbs(); // the first one is what a double click does
     offered.insert(offered.end(), std::begin(always), std::end(always));
+    adjustMenus();
     Menu menu(PopupMenu, {});
-    const CommandCall call = frontCall();
+    const bool any = !editor.selection().empty() || editor.part() >= 0 || editedText(window);
     bool lineBefore = true;
     for (int i = 0; i < int(offered.size()); ++i) {
         const Command each = offered[size_t(i)];
         const Menu *source = Menus::GetMHandle(each.menu);
         if (!each.menu) {
             if (!std::exchange(lineBefore, true)) menu.appendSeparator();
-        } else if (source && isEnabled(each, call)) {
+            if (!any) break; // formats of new objects are the menu bar's
+        } else if (source && source->itemEnabled(each.item)) {
             menu.append(source->itemText(each.item), i + 1);
+            menu.setSubmenu(i + 1, source->submenu(each.item));
             lineBefore = false;
         }
     }
-    const Command chosen = PopUpMenuSelect(menu, window.window().toScreen(at));
-    if (chosen.item) choose(offered[size_t(chosen.item - 1)]);
+    const Command chosen = PopUpMenuSelect(menu, window.window().toScreen({int16_t(at.h + 2), int16_t(at.v + 2)}));
+    if (chosen.item) choose(chosen.menu == PopupMenu ? offered[size_t(chosen.item - 1)] : chosen);
 }
 
 void addDrawCommands() {
@@ -186,9 +240,13 @@ void addDrawCommands() {
         {{ArrangeMenu, Backward}, Needs::Window, {}, isSelected, restackObjects<false, true>},
         {{ArrangeMenu, ToBack}, Needs::Window, {}, isSelected, restackObjects<false, false>},
         {{ArrangeMenu, AlignObjects}, Needs::Window, {}, isSelected, alignObjects},
+        {{ArrangeMenu, TurnRight}, Needs::Window, {}, isSelected, turnObjects<900>},
+        {{ArrangeMenu, TurnLeft}, Needs::Window, {}, isSelected, turnObjects<2700>},
+        {{ArrangeMenu, TurnOver}, Needs::Window, {}, isSelected, turnObjects<1800>},
         {{ArrangeMenu, SnapGrid}, Needs::Window, {}, draws, toggleView<0x2>, isShown<0x2>},
         {{ArrangeMenu, ShowGuides}, Needs::Window, {}, draws, toggleView<0x8>, isShown<0x8>},
-        {{ArrangeMenu, NewPart}, Needs::Window, {}, draws, newPart},
+        {{ArrangeMenu, ShowRulers}, Needs::Window, {}, draws, toggleView<0x10>, isShown<0x10>},
+        {{ArrangeMenu, Parts}, Needs::Window, {}, draws, parts},
         {{ArrangeMenu, TabOrder}, Needs::Window, {}, draws, tabOrder},
         {{ArrangeMenu, Grid}, Needs::Window, {}, draws, setGrid},
         {{ArrangeMenu, ChangePart}, Needs::Window, {}, isPartSelected, changePartCommand},

@@ -1,12 +1,14 @@
 // What a window shows while its layout is drawn. Its parts: layoutmode.cpp what clicks and keys do, layouthits.cpp what lies
-// under the pointer, layoutdrags.cpp what follows the mouse, layoutview.cpp outlines and parts over the objects,
-// layouttexts.cpp typing, layouttabs.cpp the tab order.
+// under the pointer, layoutdrags.cpp and newobjects.cpp what follows the mouse, layoutview.cpp outlines, parts and rulers
+// over the objects, layouttexts.cpp typing, layouttabs.cpp the tab order.
 #pragma once
 
 #include "runtime/design/layoutmode.h"
 #include "runtime/design/objectdialogs.h"
+#include "runtime/design/taborder.h"
 
 #include <QColor>
+#include <QImage>
 #include <QPointer>
 #include <QWidget>
 
@@ -15,14 +17,21 @@ class QPainter;
 namespace design {
 
 inline const QColor Mark(0x2A, 0x7A, 0xD8); // of what is selected
-constexpr int Handle = 6;
-constexpr int Near = 3; // units between the pointer and a line that is meant
+constexpr int HandleSize = 6, RulerSize = 18, LabelSize = 16; // units
 
-enum ViewFlag : uint32_t { SnapsToGrid = 0x2, ShowsGuides = 0x8 }; // of the stored window state
+enum ViewFlag : uint32_t { SnapsToGrid = 0x2, ShowsGuides = 0x8, ShowsRulers = 0x10 }; // of the stored window state
+constexpr uint16_t UprightLabels = 0x0800; // of the layout's header: the parts' names stand left of them, turned
 
-inline bool contains(const Rect16 &r, Point16 p) {
-    return p.h >= r.left && p.h < r.right && p.v >= r.top && p.v < r.bottom;
-}
+// Whether a point of the canvas lies on an object. Not exactly: within reach, and hollow ones only near their lines.
+bool isOn(const Layout &layout, int object, Point16 at, const DrawSettings &settings, bool exactly);
+// Where the handles stand: the first repetition or row of objects that have several.
+Rect16 frameOf(const Layout &layout, int object);
+
+struct HandlePlace {
+    Point16 at; // on the canvas
+    bool right = false, bottom = false;
+};
+std::vector<HandlePlace> handlesOf(const Layout &layout, int object, const DrawSettings &settings);
 
 class DrawContent : public ContentHandler {
 public:
@@ -31,9 +40,11 @@ public:
 
     Extent extent() override;
     QWidget *tools() override;
+    DrawSettings drawing() const override; // the rulers take their room
 
     void changed() override { m_editor.open(m_window.layout()); }
     void idle() override;
+    void leave() override { endText(); }
 
     void draw(Canvas &canvas) override;
     void press(const MousePress &press) override;
@@ -44,53 +55,89 @@ public:
         return true;
     }
 
+    void dragTool(Tool tool); // the mouse has left its button, which is down still
     void endText();
-    void orderTabs(); // by clicks, until the return key
+    void orderTabs();
     EditRecord *text() { return m_text.get(); }
 
 private:
     const Layout &layout() const { return m_editor.layout(); }
-    DrawSettings settings() const { return drawing(); }
-    Place points(Point16 at) const { return toPoints(at, settings()); }
-    WindowStateRecord view() const { return windowState(m_window.document()); }
-    Point16 snapped(Point16 at) const; // in points
+    Place points(Point16 at) const { return toPoints(at, drawing()); }
+    Point16 snapped(Point16 at) const; // in points, inside the layout, on the grid and the guides
+    Rect16 area() const;               // of the canvas, without the rulers
     void useArrow();
 
-    // What is under the pointer: the frontmost block that is hit for sure, else the frontmost one nearby.
+    // ---- What is under the pointer
+    struct Grip {
+        int object = -1; // index; -1: none
+        HandlePlace handle;
+    };
     std::optional<Block> blockAt(Point16 at) const;
-    bool isHit(const LaidObject &object, Point16 at, bool exactly) const;
-    int handleAt(Point16 at) const; // of the selection, 1 to 4 from the top left row by row; 0 none
-    int boundaryAt(Point16 at) const;
+    Grip gripAt(Point16 at) const;
+    int boundaryAt(Point16 at) const; // of parts: -1 for none, so too below
     int labelAt(Point16 at) const;
     Rect16 labelOf(int part) const;
+    enum class GuideLine { None, Upright, Level };
+    GuideLine guideAt(Point16 at) const;
+    void followPointer(Point16 at); // while no button is down
 
+    // ---- Drawing
+    void drawPaper(Canvas &canvas);
     void drawParts(QPainter &painter);
+    void drawPage(QPainter &painter); // where paper ends
     void drawSelection(QPainter &painter);
+    void drawRulers(Canvas &canvas);
     void drawTabs(QPainter &painter);
-    bool tabKey(int key);
 
     // ---- Following the mouse
-    template <class Follow> Rect16 track(Point16 from, Follow follow);
+    struct Outline {
+        Rect16 rect; // in points
+        int kind = LayoutObject::Rectangle;
+    };
+    // Calls `follow` with each new place while the button is down, and scrolls at the window's edge.
+    void track(Point16 from, const std::function<void(Point16)> &follow);
     void drawNew(const MousePress &press);
+    void newPart(Point16 from);
     void moveSelection(const MousePress &press);
-    void resizeSelection(const MousePress &press, int handle);
+    void resizeSelection(const MousePress &press, const Grip &grip);
     bool isElsewhere(Point16 at) const; // over another window, or another program
     void selectWithin(const MousePress &press);
-    void dragBoundary(const MousePress &press, int part);
-    bool dragGuide(const MousePress &press); // false: none is there
+    void dragPart(const MousePress &press, int part, bool byLabel);
+    void dragGuide(GuideLine line, Point16 from);
+    void turnLabels(); // of the parts
+    Outline levelLine(int v) const; // over the layout's width
+
     void click(const MousePress &press, const Block &block);
     void open(const Block &block, const MousePress &press);
+    void selectNext(bool forward);
+    bool nudge(const KeyPress &key);
 
+    // ---- Typing
+    void editText(LaidObject object, const MousePress *press); // without an id: a new one, stored when something is typed
     void editText(int id, const MousePress *press);
-    std::vector<int> wholeOrder() const;
+    void typeNew(Rect16 rect); // in points; as wide as its text unless drawn wider
+    void placeText(StyledText text); // where its object is now, at this zoom
+    bool textKey(const KeyPress &key);
+
+    bool tabKey(const KeyPress &key);
+    void clickTab(Point16 at);
+    void takeTyped();
+    void endTabs(bool stores);
 
     Editor &m_editor;
     QPointer<QWidget> m_tools;
-    std::optional<Rect16> m_outline; // being dragged, in points
-    std::vector<Rect16> m_outlines;  // of all that moves
+    WindowStateRecord m_view; // of the file, as drawn last
+    std::vector<Outline> m_outlines;
+    bool m_tracks = false;
+    QImage m_behind; // the objects without what moves over them, while the mouse is followed
+    Place m_behindAt;
+    Point16 m_pointer{-1, -1};
+
     std::unique_ptr<EditRecord> m_text;
-    std::optional<std::vector<int>> m_tabs; // ids of fields in the order clicked so far
-    int m_textId = 0;
+    LaidObject m_textObject;
+    DrawSettings m_textPlace; // drawn there
+    std::optional<TabNumbers> m_tabs;
+    std::optional<int> m_typed; // for the place clicked last
 };
 
 } // namespace design

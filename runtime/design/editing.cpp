@@ -13,10 +13,6 @@ void offset(Rect16 &rect, int dh, int dv) {
     add(rect.left, dh), add(rect.right, dh), add(rect.top, dv), add(rect.bottom, dv);
 }
 
-void offset(Layout &layout, const Block &block, int dh, int dv) {
-    for (int i = block.first; i <= block.last; ++i) offset(layout.objects[size_t(i)].rect, dh, dv);
-}
-
 template <class Use> void eachUnlocked(Layout &layout, const Selection &selection, Use use) {
     for (const Block &block : selectedBlocks(layout, selection))
         if (!isLocked(layout, block)) use(block);
@@ -92,8 +88,12 @@ Rect16 boundsOf(const Layout &layout, const Selection &selection, std::optional<
 
 // ---- Objects
 
+void moveBlock(Layout &layout, const Block &block, int dh, int dv) {
+    for (int i = block.first; i <= block.last; ++i) offset(layout.objects[size_t(i)].rect, dh, dv);
+}
+
 void moveBy(Layout &layout, const Selection &selection, int dh, int dv) {
-    eachUnlocked(layout, selection, [&](const Block &block) { offset(layout, block, dh, dv); });
+    eachUnlocked(layout, selection, [&](const Block &block) { moveBlock(layout, block, dh, dv); });
     arrange(layout);
 }
 
@@ -120,6 +120,33 @@ void resize(Document &document, Layout &layout, const Selection &selection, cons
         }
     });
     arrange(layout);
+}
+
+void turn(Layout &layout, const Selection &selection, int tenths) {
+    eachUnlocked(layout, selection, [&](const Block &block) {
+        for (int i = block.first; i <= block.last; ++i) {
+            LaidObject &object = layout.objects[size_t(i)];
+            const bool group = object.kind == LayoutObject::GroupBegin || object.kind == LayoutObject::GroupEnd;
+            if (group || object.kind == LayoutObject::Portal || object.kind == LayoutObject::Inert) continue;
+            object.rect = RotateRectQuarter(object.rect, tenths);
+            if (isLine(object) && tenths != 1800) object.kind = object.kind == LayoutObject::RisingLine ? LayoutObject::FallingLine : LayoutObject::RisingLine;
+            if (object.kind > LayoutObject::Graphic) continue;
+            object.rotation = int16_t((object.rotation + tenths) % 3600);
+            // Turned, they need a ground of their own to be drawn on.
+            GraphicAttributes &box = object.kind == LayoutObject::Field ? object.data.field.box : object.attributes;
+            const bool choices = object.displayStyle == CheckBoxes || object.displayStyle == RadioButtons || object.displayStyle == ScrollingBox;
+            if (object.kind == LayoutObject::TextObject || (object.kind == LayoutObject::Field && object.dataType != ContainerType && choices)) continue;
+            if (object.rotation != 0 && box.fillPattern <= 1)
+                box.fillPattern = 2, box.fillColour = White;
+            else if (object.rotation == 0 && object.kind == LayoutObject::Graphic && box.fillPattern == 2 && box.fillColour == White)
+                box.fillPattern = 1;
+        }
+    });
+    fitGroups(layout);
+    int dh = 0, dv = 0;
+    const Rect16 bounds = boundsOf(layout, selection);
+    dh = std::max(0, -bounds.left), dv = std::max(0, -bounds.top);
+    moveBy(layout, selection, dh, dv);
 }
 
 void remove(Layout &layout, const Selection &selection) {
@@ -234,6 +261,35 @@ Selection ungroup(Layout &layout, const Selection &selection, bool buttons) {
     return left;
 }
 
+void fitGroups(Layout &layout) {
+    struct Open {
+        int begin = 0, plain = 0, groups = 0;
+        std::optional<Rect16> bounds;
+        void hold(const Rect16 &rect) { bounds = bounds ? unionRect(*bounds, rect) : rect; }
+    };
+    std::vector<Open> open;
+    for (int i = 0; i < int(layout.objects.size()); ++i) {
+        LaidObject &object = layout.objects[size_t(i)];
+        if (object.kind == LayoutObject::GroupBegin) {
+            open.push_back({i, 0, 0, {}});
+        } else if (object.kind != LayoutObject::GroupEnd) {
+            if (!open.empty()) open.back().hold(object.rect), ++open.back().plain;
+        } else if (!open.empty()) {
+            const Open group = open.back();
+            open.pop_back();
+            if (group.plain == 0 && (group.groups == 0 || (group.groups == 1 && !object.stepCode))) { // it groups nothing
+                layout.objects.erase(layout.objects.begin() + i);
+                layout.objects.erase(layout.objects.begin() + group.begin);
+                return fitGroups(layout);
+            }
+            LaidObject &begin = layout.objects[size_t(group.begin)];
+            begin.rect = object.rect = *group.bounds;
+            begin.memberCount = object.memberCount = uint16_t(i - group.begin + 1);
+            if (!open.empty()) open.back().hold(object.rect), ++open.back().groups;
+        }
+    }
+}
+
 // ---- Aligning
 
 namespace {
@@ -273,7 +329,7 @@ void align(Layout &layout, const Selection &selection, Align across, Align down)
     const Rect16 bounds = boundsOf(layout, selection), fixed = anyLocked ? boundsOf(layout, selection, true) : bounds;
     const auto rect = [&](const Block &block) -> const Rect16 & { return rectOf(layout, block); };
     const auto move = [&](const Block &block, int dh, int dv) {
-        if (!isLocked(layout, block)) offset(layout, block, dh, dv);
+        if (!isLocked(layout, block)) moveBlock(layout, block, dh, dv);
     };
     for (const Block &block : blocks)
         move(block, aligned(across, rect(block).left, rect(block).right, fixed.left, fixed.right),
@@ -285,119 +341,6 @@ void align(Layout &layout, const Selection &selection, Align across, Align down)
         spread(blocks, bounds.top, bounds.bottom, [&](const Block &b) { return int(rect(b).top); }, [&](const Block &b) { return int(rect(b).bottom); },
                [&](const Block &b, int by) { move(b, 0, by); });
     arrange(layout);
-}
-
-// ---- Parts
-
-void setPartHeight(Layout &layout, int part, int height) {
-    LayoutPart &changed = layout.parts[size_t(part)];
-    const int bottom = changed.top + changed.height;
-    const int by = std::clamp(height - changed.height, -int(changed.height), HighestLayout - layout.height());
-    for (const Block &block : blocksOf(layout))
-        if (rectOf(layout, block).top >= bottom) offset(layout, block, 0, by);
-    changed.height = int16_t(changed.height + by);
-    arrange(layout);
-}
-
-void insertPart(Layout &layout, const LayoutPart &part) {
-    const auto behind = std::ranges::find_if(layout.parts, [&](const LayoutPart &other) { return other.kind > part.kind; });
-    const int at = int(behind - layout.parts.begin()), top = behind == layout.parts.end() ? layout.height() : behind->top;
-    LayoutPart made = part;
-    made.top = int16_t(top);
-    made.height = int16_t(std::clamp<int>(part.height, 0, HighestLayout - layout.height()));
-    for (const Block &block : blocksOf(layout))
-        if (rectOf(layout, block).top >= top) offset(layout, block, 0, made.height);
-    layout.parts.insert(layout.parts.begin() + at, made);
-    arrange(layout);
-}
-
-void changePart(Layout &layout, int index, const LayoutPart &part) {
-    const LayoutPart before = layout.parts[size_t(index)];
-    if (part.kind == before.kind) {
-        layout.parts[size_t(index)] = part;
-        return arrange(layout);
-    }
-    Objects own; // they go where the part goes
-    std::vector<Block> blocks = blocksOf(layout);
-    for (auto block = blocks.rbegin(); block != blocks.rend(); ++block) {
-        const int top = rectOf(layout, *block).top;
-        if (top < before.top || top >= before.top + before.height) continue;
-        const auto first = layout.objects.begin() + block->first, end = layout.objects.begin() + block->last + 1;
-        own.insert(own.begin(), first, end);
-        layout.objects.erase(first, end);
-    }
-    removePart(layout, index, true);
-    insertPart(layout, part);
-    int top = 0;
-    for (const LayoutPart &each : layout.parts)
-        if (each.kind == part.kind && each.breakField == part.breakField) top = each.top;
-    for (LaidObject &object : own) {
-        offset(object.rect, 0, top - before.top);
-        layout.objects.push_back(std::move(object));
-    }
-    arrange(layout);
-}
-
-void removePart(Layout &layout, int part, bool withObjects) {
-    const LayoutPart gone = layout.parts[size_t(part)];
-    if (withObjects) {
-        std::vector<Block> blocks = blocksOf(layout);
-        for (auto block = blocks.rbegin(); block != blocks.rend(); ++block) {
-            const int top = rectOf(layout, *block).top;
-            if (top >= gone.top && top < gone.top + gone.height)
-                layout.objects.erase(layout.objects.begin() + block->first, layout.objects.begin() + block->last + 1);
-            else if (top >= gone.top + gone.height)
-                offset(layout, *block, 0, -gone.height);
-        }
-    } else if (part + 1 < int(layout.parts.size())) {
-        layout.parts[size_t(part + 1)].height = int16_t(layout.parts[size_t(part + 1)].height + gone.height);
-    }
-    layout.parts.erase(layout.parts.begin() + part);
-    arrange(layout);
-}
-
-// ---- Places
-
-Point16 snap(Point16 point, int grid) {
-    if (grid <= 1) return point;
-    const auto nearest = [grid](int value) { return int16_t((std::abs(value) + grid / 2) / grid * grid * (value < 0 ? -1 : 1)); };
-    return {nearest(point.h), nearest(point.v)};
-}
-
-int snapToGuide(int low, int high, int guide) {
-    constexpr int EndReach = 5, MiddleReach = 6;
-    const int toLow = guide - low, toHigh = guide + 1 - high, toMiddle = guide - (low + high) / 2;
-    const int end = std::abs(guide - low) < std::abs(guide - high) ? toLow : toHigh;
-    const int endDistance = std::min(std::abs(guide - low), std::abs(guide - high));
-    const bool endFits = endDistance <= EndReach, middleFits = std::abs(toMiddle) <= MiddleReach;
-    if (endFits && (!middleFits || endDistance <= std::abs(toMiddle))) return end;
-    return middleFits ? toMiddle : 0;
-}
-
-Room roomFor(const Layout &layout, const Rect16 &rect, std::optional<Place> at, bool centred) {
-    const int width = rect.width(), height = rect.height();
-    int left = rect.left, top = rect.top, bottom = layout.height();
-    int growth = std::max(0, height - bottom);
-    if (at) {
-        left = std::clamp(at->h, -WidestLayout, 2 * WidestLayout) - (centred ? width / 2 : 0);
-        top = std::clamp(at->v, -HighestLayout, 2 * HighestLayout) - (centred ? height / 2 : 0);
-    } else {
-        growth = std::max(growth, rect.bottom - bottom);
-    }
-    growth = std::min(growth, HighestLayout - bottom);
-    bottom += growth;
-    left = std::min(std::max(left, 0), std::max(0, WidestLayout - width));
-    top = std::min(std::max(top, 0), std::max(0, bottom - height));
-    return {{int16_t(left), int16_t(top), int16_t(left + width), int16_t(top + height)}, growth};
-}
-
-void growLastPart(Layout &layout, int growth) {
-    if (growth > 0 && !layout.parts.empty()) setPartHeight(layout, int(layout.parts.size()) - 1, layout.parts.back().height + growth);
-}
-
-void keepInside(const Layout &layout, const Rect16 &bounds, int &dh, int &dv) {
-    dh = std::clamp(dh, std::min(0, -bounds.left), std::max(0, WidestLayout - bounds.right));
-    dv = std::clamp(dv, std::min(0, -bounds.top), std::max(0, layout.height() - bounds.bottom));
 }
 
 } // namespace design

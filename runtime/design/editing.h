@@ -27,11 +27,15 @@ Rect16 boundsOf(const Layout &layout, const Selection &selection, std::optional<
 
 constexpr int WidestLayout = 8000, HighestLayout = 8000;
 
+void moveBlock(Layout &layout, const Block &block, int dh, int dv); // locked or not
+
 // ---- Objects. Locked ones stay as they are.
 void moveBy(Layout &layout, const Selection &selection, int dh, int dv);
 // From one rectangle around all of them into another; a side dragged over the opposite one mirrors lines.
 void resize(Document &document, Layout &layout, const Selection &selection, const Rect16 &from, const Rect16 &to,
             bool mirrorsH = false, bool mirrorsV = false);
+// Clockwise about each one's middle, by 900, 1800 or 2700 tenths of a degree; shapes turn by quarters only.
+void turn(Layout &layout, const Selection &selection, int tenths);
 void remove(Layout &layout, const Selection &selection);
 Selection duplicate(Layout &layout, const Selection &selection, int dh, int dv); // in front; what is selected then
 void setLocked(Layout &layout, const Selection &selection, bool locked);
@@ -41,19 +45,46 @@ Selection group(Layout &layout, const Selection &selection);
 // Groups with a step are buttons: they stay unless `buttons`. The members are selected then.
 Selection ungroup(Layout &layout, const Selection &selection, bool buttons = false);
 
+// Groups are as large as their members; those that group nothing any more are dissolved.
+void fitGroups(Layout &layout);
+
 enum class Align : uint8_t { None, Start, Middle, End, Spread };
 // To the locked ones among them, if there are any, else to the bounds of all.
 void align(Layout &layout, const Selection &selection, Align across, Align down);
 
-// ---- Parts
-void setPartHeight(Layout &layout, int part, int height); // what lies below it moves along
-// In its place among the others by its kind; what lies below it moves down.
-void insertPart(Layout &layout, const LayoutPart &part);
-void changePart(Layout &layout, int index, const LayoutPart &part); // with its objects, where its kind moves it
+// ---- Parts. Objects belong to the part in which their top lies, and go where it goes.
+// What lies below moves along; or, `shared`, the next part gives or takes the room and no object moves.
+void setPartHeight(Layout &layout, int part, int height, bool shared = false);
+int leastPartHeight(const Layout &layout, int part); // that holds its objects
+int placeForPart(const Layout &layout, int kind);    // its index among the others
+void insertPart(Layout &layout, const LayoutPart &part); // there; what lies below it moves down
+// Takes the upper part of the one at `place`, down to `bottom`, or all down to there below the last one.
+void splitPart(Layout &layout, const LayoutPart &part, int place, int bottom);
+void changePart(Layout &layout, int index, const LayoutPart &part);
+// Among summaries and the body. Summaries then lead or trail by their place. False: two would be the same, nothing has
+// changed.
+bool movePart(Layout &layout, int from, int to);
+bool mayMovePart(const Layout &layout, int from, int to);
 // With its objects, or its room given to the one below.
 void removePart(Layout &layout, int part, bool withObjects);
 
-// ---- Places
+// ---- Places, in points
+Point16 onLayout(Place place); // or the nearest place that is
+Rect16 rectOf(Point16 a, Point16 b);
+// With Shift: a point that makes a square with `from`, or, when it is nearer, a level or upright line.
+Point16 straightened(Point16 from, Point16 to, bool orLevel);
+
+struct LineShape {
+    Rect16 rect;
+    uint8_t kind = 0; // rising or falling
+};
+bool isLine(const LayoutObject &object);
+LineShape lineBetween(Point16 a, Point16 b, int penWidth);
+Rect16 strokeOf(const LayoutObject &line); // its middle, from end to end
+
+Point16 leastSize(const LaidObject &object); // width and height that it can still be seen and used with
+Point16 keptLarge(Point16 anchor, Point16 to, Point16 least);
+
 Point16 snap(Point16 point, int grid); // to its nearest crossing
 // The move of a range, a side of what is dragged, towards a guide: 0 when it is too far away.
 int snapToGuide(int low, int high, int guide);
@@ -64,7 +95,7 @@ struct Room {
     int growth = 0;
 };
 Room roomFor(const Layout &layout, const Rect16 &rect, std::optional<Place> at = {}, bool centred = false);
-void growLastPart(Layout &layout, int growth);
+void growLastPart(Layout &layout, int growth); // if it has to
 void keepInside(const Layout &layout, const Rect16 &bounds, int &dh, int &dv); // a move that leads out is cut short
 
 } // namespace design

@@ -48,6 +48,10 @@ void Editor::changed(const std::vector<Change> &changes) {
 }
 
 void Editor::select(Selection selection) {
+    if (selection != m_selection) {
+        m_copyStep.reset();
+        m_made = false;
+    }
     m_selection = std::move(selection);
     m_part = -1;
     if (redraw) redraw();
@@ -81,15 +85,43 @@ bool Editor::store(State state, const std::function<void(Layout &, Selection &)>
 }
 
 bool Editor::change(const std::function<void(Layout &, Selection &)> &apply) {
+    if (finish) finish();
     if (m_outdated && !open(Layout(m_layout))) return false;
+    m_copyStep.reset();
+    m_made = false;
     State before{m_layout, m_selection};
-    if (!store(before, apply)) return false;
+    if (!store(before, [&](Layout &layout, Selection &selection) {
+            apply(layout, selection);
+            fitGroups(layout);
+            arrange(layout);
+        }))
+        return false;
     before.layout.key = m_layout.key;
     m_before = std::move(before);
     return true;
 }
 
+bool Editor::moveBy(int dh, int dv) {
+    const std::optional<Place> step = m_copyStep;
+    if (!change([&](Layout &layout, Selection &selection) { design::moveBy(layout, selection, dh, dv); })) return false;
+    if (step) m_copyStep = Place{step->h + dh, step->v + dv};
+    return true;
+}
+
+bool Editor::duplicateBy(std::optional<Place> by) {
+    const int grid = std::max<int>(1, windowState(m_document).gridSpacing);
+    const Place step = by ? *by : m_copyStep.value_or(Place{grid, grid});
+    const bool done = change([&](Layout &layout, Selection &selection) {
+        int dh = step.h, dv = step.v;
+        keepInside(layout, boundsOf(layout, selection), dh, dv);
+        selection = duplicate(layout, selection, dh, dv);
+    });
+    if (done) m_copyStep = step;
+    return done;
+}
+
 bool Editor::undo() {
+    if (finish) finish();
     if (!m_before) return false;
     State now{m_layout, m_selection};
     if (!store(*m_before)) return false;

@@ -6,7 +6,7 @@
 
 namespace design {
 
-enum class Tool : uint8_t { Arrow, Text, Line, Rectangle, RoundedRectangle, Oval, Button, Field, Portal };
+enum class Tool : uint8_t { Arrow, Text, Line, Rectangle, RoundedRectangle, Oval, Button, Field, Portal, Part };
 
 class Editor : public Observer {
 public:
@@ -24,6 +24,13 @@ public:
     // One finished action: applied, stored, and undone as a whole. What cannot be stored is told and taken back. Ask
     // before it: nothing may wait inside.
     bool change(const std::function<void(Layout &, Selection &)> &apply);
+    // What is selected. A copy that was moved by hand is copied again to the same distance; by default by a step of the
+    // grid.
+    bool moveBy(int dh, int dv);
+    bool duplicateBy(std::optional<Place> by);
+    // The selected object has just been made with a tool: what people do to its formats is meant for later ones too.
+    bool hasMade() const { return m_made; }
+    void noteMade() { m_made = true; }
     bool canUndo() const { return m_before.has_value(); }
     bool undo(); // and again: does it again
 
@@ -31,7 +38,10 @@ public:
     bool keepsTool = false;
     std::optional<Place> pasteAt; // where the last click on this layout was, in points
 
-    std::function<void()> redraw; // of the window that shows it
+    // Of the window that shows it: whoever sets them takes them back only if they are still its own.
+    const void *shownBy = nullptr;
+    std::function<void()> redraw;
+    std::function<void()> finish; // stores a text that is being typed; before changes
 
 private:
     struct State {
@@ -46,6 +56,8 @@ private:
     Layout m_layout;
     Selection m_selection;
     std::optional<State> m_before;
+    std::optional<Place> m_copyStep; // since the last copy
+    bool m_made = false;
     int m_part = -1;
     bool m_storing = false, m_outdated = true;
     bool m_isNew = false; // the window does not know its key yet

@@ -1,4 +1,6 @@
 #include "runtime/design/drawcontent.h"
+#include "runtime/design/partdialogs.h"
+#include "runtime/design/toolbar.h"
 
 #include <QApplication>
 #include <cmath>
@@ -6,36 +8,61 @@
 namespace design {
 namespace {
 
-Rect16 between(Point16 a, Point16 b) {
-    return {std::min(a.h, b.h), std::min(a.v, b.v), std::max(a.h, b.h), std::max(a.v, b.v)};
+// How far the window scrolls while the mouse is held near, or beyond, an edge.
+int scrollAt(int at, int low, int high) {
+    constexpr int Edge = 10, Slowest = 4, Fastest = 40;
+    const int beyond = at < low + Edge ? at - low - Edge : at >= high - Edge ? at - high + Edge + 1 : 0;
+    return beyond == 0 ? 0 : (beyond < 0 ? -1 : 1) * std::clamp(std::abs(beyond), Slowest, Fastest);
+}
+
+bool hasMoved(Point16 from, Point16 to) {
+    constexpr int Least = 2;
+    return std::abs(to.h - from.h) >= Least || std::abs(to.v - from.v) >= Least;
 }
 
 } // namespace
 
 Point16 DrawContent::snapped(Point16 at) const {
-    const Place place = points(at);
-    const Point16 point{int16_t(std::clamp(place.h, 0, WidestLayout)), int16_t(std::clamp(place.v, 0, layout().height()))};
-    const WindowStateRecord state = view();
-    return state.flags & SnapsToGrid && !(currentModifiers() & OptionKey) ? snap(point, state.gridSpacing) : point;
+    Point16 point = onLayout(points(at));
+    if (!(currentModifiers() & OptionKey)) {
+        if (m_view.flags & SnapsToGrid) point = snap(point, m_view.gridSpacing);
+        constexpr int Reach = 5;
+        if (m_view.flags & ShowsGuides && std::abs(point.h - m_view.guides.h) <= Reach) point.h = m_view.guides.h;
+        if (m_view.flags & ShowsGuides && std::abs(point.v - m_view.guides.v) <= Reach) point.v = m_view.guides.v;
+    }
+    return {point.h, std::min<int16_t>(point.v, int16_t(layout().height()))};
 }
 
-// Calls `follow` with each new place while the button is down; what it answers is shown as an outline, and is the
-// result.
-template <class Follow> Rect16 DrawContent::track(Point16 from, Follow follow) {
+void DrawContent::track(Point16 from, const std::function<void(Point16)> &follow) {
+    m_tracks = true;
+    m_behind = {};
     Point16 last = from;
-    Rect16 rect = follow(from);
+    Place scrolled = m_window.scrolled();
+    int keys = currentModifiers();
+    uint32_t ticks = TickCount();
+    bool moved = false;
     while (StillDown()) {
         const Point16 at = m_window.window().mouse();
-        if (at == last) continue;
-        last = at;
-        m_outline = rect = follow(at);
+        moved = moved || hasMoved(from, at);
+        if (moved && TickCount() != ticks) {
+            const Rect16 seen = area();
+            const int h = scrollAt(at.h, seen.left, seen.right), v = scrollAt(at.v, seen.top, seen.bottom);
+            if (h || v) m_window.scrollBy(h, v);
+            ticks = TickCount();
+        }
+        const Place now = m_window.scrolled();
+        if (at == last && now.h == scrolled.h && now.v == scrolled.v && keys == currentModifiers()) continue;
+        last = m_pointer = at, scrolled = now, keys = currentModifiers();
+        follow(at);
+        followPlace(m_tools, m_outlines.empty() ? Rect16() : m_outlines[0].rect);
         m_window.refresh();
         m_window.window().updateNow();
     }
-    m_outline.reset();
+    m_tracks = false;
+    m_behind = {};
     m_outlines.clear();
+    if (m_tools) followTool(m_tools, m_editor);
     m_window.refresh();
-    return rect;
 }
 
 bool DrawContent::isElsewhere(Point16 at) const {
@@ -48,140 +75,189 @@ bool DrawContent::isElsewhere(Point16 at) const {
 }
 
 void DrawContent::moveSelection(const MousePress &press) {
-    const Selection &selection = m_editor.selection();
-    const Rect16 bounds = boundsOf(layout(), selection);
-    const WindowStateRecord state = view();
-    std::vector<Rect16> rects;
-    for (const Block &block : selectedBlocks(layout(), selection))
-        if (!isLocked(layout(), block)) rects.push_back(layout().objects[size_t(block.last)].rect);
+    const Rect16 bounds = boundsOf(layout(), m_editor.selection());
+    std::vector<Outline> outlines{{bounds, LayoutObject::Inert}}; // the first one is what the palette shows
+    for (const Block &block : selectedBlocks(layout(), m_editor.selection()))
+        if (!isLocked(layout(), block)) outlines.push_back({layout().objects[size_t(block.last)].rect, layout().objects[size_t(block.last)].kind});
     const Place start = points(press.at);
     int dh = 0, dv = 0;
     bool moves = false, leaves = false;
     std::optional<Place> dropped;
     track(press.at, [&](Point16 at) {
-        moves = moves || std::abs(at.h - press.at.h) > 2 || std::abs(at.v - press.at.v) > 2;
-        if (!moves || leaves) return bounds;
+        moves = moves || hasMoved(press.at, at);
+        if (!moves || leaves) return;
         if (isElsewhere(at)) {
             leaves = true;
             m_outlines.clear();
             dropped = dragSelected(m_window);
-            return bounds;
+            return;
         }
         const Place now = points(at);
         dh = now.h - start.h, dv = now.v - start.v;
         const int keys = currentModifiers();
         if (keys & ShiftKey) (std::abs(dh) < std::abs(dv) ? dh : dv) = 0; // straight
         if (!(keys & OptionKey)) {
-            if (state.flags & SnapsToGrid) {
-                const Point16 corner = snap({int16_t(bounds.left + dh), int16_t(bounds.top + dv)}, state.gridSpacing);
+            if (m_view.flags & SnapsToGrid) {
+                const Point16 corner = snap({int16_t(bounds.left + dh), int16_t(bounds.top + dv)}, m_view.gridSpacing);
                 dh = dh ? corner.h - bounds.left : 0;
                 dv = dv ? corner.v - bounds.top : 0;
             }
-            if (state.flags & ShowsGuides) {
-                dh += snapToGuide(bounds.left + dh, bounds.right + dh, state.guides.h);
-                dv += snapToGuide(bounds.top + dv, bounds.bottom + dv, state.guides.v);
+            if (m_view.flags & ShowsGuides) {
+                if (dh) dh += snapToGuide(bounds.left + dh, bounds.right + dh, m_view.guides.h);
+                if (dv) dv += snapToGuide(bounds.top + dv, bounds.bottom + dv, m_view.guides.v);
             }
         }
         keepInside(layout(), bounds, dh, dv);
-        m_outlines = rects;
-        for (Rect16 &rect : m_outlines)
-            rect = {int16_t(rect.left + dh), int16_t(rect.top + dv), int16_t(rect.right + dh), int16_t(rect.bottom + dv)};
-        return Rect16{int16_t(bounds.left + dh), int16_t(bounds.top + dv), int16_t(bounds.right + dh), int16_t(bounds.bottom + dv)};
+        m_outlines = outlines;
+        for (Outline &outline : m_outlines) outline.rect = offsetRect(outline.rect, dh, dv);
     });
     if (leaves) { // back again, it moves after all
         dh = dropped ? dropped->h - start.h : 0, dv = dropped ? dropped->v - start.v : 0;
         keepInside(layout(), bounds, dh, dv);
     }
     if (!moves || (dh == 0 && dv == 0)) return;
-    const bool copies = currentModifiers() & CommandKey;
-    m_editor.change([&](Layout &layout, Selection &selected) {
-        if (copies)
-            selected = duplicate(layout, selected, dh, dv);
-        else
-            moveBy(layout, selected, dh, dv);
-    });
+    if (currentModifiers() & CommandKey)
+        m_editor.duplicateBy(Place{dh, dv});
+    else
+        m_editor.moveBy(dh, dv);
 }
 
-void DrawContent::resizeSelection(const MousePress &press, int handle) {
-    const Rect16 bounds = boundsOf(layout(), m_editor.selection(), false);
-    const bool left = handle % 2 == 1, top = handle <= 2;
-    const Point16 anchor{left ? bounds.right : bounds.left, top ? bounds.bottom : bounds.top};
-    Point16 corner{left ? bounds.left : bounds.right, top ? bounds.top : bounds.bottom};
+void DrawContent::resizeSelection(const MousePress &press, const Grip &grip) {
+    Rect16 bounds;
+    std::vector<Rect16> frames;
+    for (const Block &block : selectedBlocks(layout(), m_editor.selection())) {
+        if (isLocked(layout(), block)) continue;
+        frames.push_back(frameOf(layout(), block.last));
+        bounds = frames.size() == 1 ? frames[0] : unionRect(bounds, frames.back());
+    }
+    const LaidObject object = layout().objects[size_t(grip.object)];
+    const bool line = frames.size() == 1 && isLine(object);
+    const bool right = grip.handle.right, bottom = grip.handle.bottom;
+    const Rect16 frame = line ? strokeOf(object) : frameOf(layout(), grip.object), around = line ? frame : bounds;
+    const Point16 anchor{right ? around.left : around.right, bottom ? around.top : around.bottom};
+    const Point16 grabbed{right ? frame.right : frame.left, bottom ? frame.bottom : frame.top};
+    const Point16 far{right ? around.right : around.left, bottom ? around.bottom : around.top};
+    const Rect16 corner = toUnits({grabbed.h, grabbed.v, grabbed.h, grabbed.v}, drawing());
+    const Place beside{press.at.h - corner.left, press.at.v - corner.top}; // the mouse need not be on its very corner
+    Point16 to = far;
     bool moved = false;
-    const Rect16 rect = track(press.at, [&](Point16 at) {
-        if (at == press.at && !moved) return bounds;
-        moved = true;
-        corner = snapped(at);
-        if (currentModifiers() & ShiftKey) { // in its shape
-            const double scale = std::max(std::abs(corner.h - anchor.h) / std::max(1., double(bounds.width())),
-                                          std::abs(corner.v - anchor.v) / std::max(1., double(bounds.height())));
-            corner = {int16_t(anchor.h + (corner.h < anchor.h ? -1 : 1) * std::lround(bounds.width() * scale)),
-                      int16_t(anchor.v + (corner.v < anchor.v ? -1 : 1) * std::lround(bounds.height() * scale))};
+    track(press.at, [&](Point16 at) {
+        moved = moved || hasMoved(press.at, at);
+        if (!moved) return;
+        Point16 mouse = snapped({int16_t(at.h - beside.h), int16_t(at.v - beside.v)});
+        const bool shift = currentModifiers() & ShiftKey;
+        if (line) {
+            if (shift) mouse = straightened(anchor, mouse, true);
+            to = mouse;
+            const LineShape shape = lineBetween(anchor, to, object.attributes.penWidth);
+            m_outlines = {{shape.rect, shape.kind}};
+            return;
         }
-        return between(anchor, corner);
+        double h = double(mouse.h - anchor.h) / std::copysign(std::max(1, std::abs(grabbed.h - anchor.h)), grabbed.h - anchor.h);
+        double v = double(mouse.v - anchor.v) / std::copysign(std::max(1, std::abs(grabbed.v - anchor.v)), grabbed.v - anchor.v);
+        if (shift) { // in its shape
+            const double scale = std::max(std::abs(h), std::abs(v));
+            h = std::copysign(scale, h), v = std::copysign(scale, v);
+        }
+        to = onLayout({anchor.h + int(std::lround((far.h - anchor.h) * h)), anchor.v + int(std::lround((far.v - anchor.v) * v))});
+        if (frames.size() == 1) to = keptLarge(anchor, to, leastSize(object));
+        m_outlines = {{rectOf(anchor, to), frames.size() == 1 ? int(object.kind) : int(LayoutObject::Rectangle)}};
     });
-    if (!moved || rect == bounds) return;
+    if (!moved || to == far) return;
+    if (line)
+        return void(m_editor.change([&](Layout &layout, Selection &) {
+            const LineShape shape = lineBetween(anchor, to, object.attributes.penWidth);
+            LaidObject &changed = layout.objects[size_t(grip.object)];
+            changed.rect = shape.rect;
+            changed.kind = shape.kind;
+        }));
     m_editor.change([&](Layout &layout, Selection &selected) {
-        resize(m_window.document(), layout, selected, bounds, rect, (corner.h < anchor.h) != left, (corner.v < anchor.v) != top);
+        resize(m_window.document(), layout, selected, around, rectOf(anchor, to), (to.h < anchor.h) == right, (to.v < anchor.v) == bottom);
     });
 }
 
 void DrawContent::selectWithin(const MousePress &press) {
     const Selection before = press.modifiers & ShiftKey ? m_editor.selection() : Selection();
     m_editor.select(before);
-    const Place start = points(press.at);
-    const Point16 from{int16_t(start.h), int16_t(start.v)};
-    const Rect16 rect = track(press.at, [&](Point16 at) {
-        const Place now = points(at);
-        return between(from, {int16_t(now.h), int16_t(now.v)});
+    const Point16 from = onLayout(points(press.at));
+    Rect16 rect{from.h, from.v, from.h, from.v};
+    track(press.at, [&](Point16 at) {
+        rect = rectOf(from, onLayout(points(at)));
+        m_outlines = {{rect, LayoutObject::Rectangle}};
     });
+    if (rect.width() == 0 && rect.height() == 0) return;
     const bool touches = currentModifiers() & CommandKey;
     Selection selection = before;
     for (const Block &block : blocksOf(layout())) {
         const Rect16 &r = layout().objects[size_t(block.last)].rect;
         const bool meets = r.left < rect.right && r.right > rect.left && r.top < rect.bottom && r.bottom > rect.top;
         const bool inside = r.left >= rect.left && r.right <= rect.right && r.top >= rect.top && r.bottom <= rect.bottom;
-        if (inside || (touches && meets)) selection.insert(idOf(layout(), block));
+        if (!inside && !(touches && meets)) continue;
+        const int id = idOf(layout(), block);
+        if (before.contains(id))
+            selection.erase(id);
+        else
+            selection.insert(id);
     }
     m_editor.select(selection);
 }
 
-void DrawContent::dragBoundary(const MousePress &press, int part) {
-    const LayoutPart &dragged = layout().parts[size_t(part)];
-    const int top = dragged.top, bottom = top + dragged.height;
-    int height = dragged.height;
-    track(press.at, [&](Point16 at) {
-        height = std::max(0, at == press.at ? bottom - top : snapped(at).v - top);
-        if (points(at).v > layout().height()) height = points(at).v - top; // the last one grows
-        return Rect16{0, int16_t(top + height), int16_t(std::max(540, layout().width())), int16_t(top + height + 1)};
-    });
-    if (height != bottom - top) m_editor.change([&](Layout &layout, Selection &) { setPartHeight(layout, part, height); });
+// ---- Guides and parts
+
+DrawContent::Outline DrawContent::levelLine(int v) const {
+    return {{0, int16_t(v), WidestLayout, int16_t(v + 1)}, LayoutObject::Inert};
 }
 
-bool DrawContent::dragGuide(const MousePress &press) {
-    WindowStateRecord state = view();
-    if (!(state.flags & ShowsGuides)) return false;
-    const Rect16 lines = toUnits({state.guides.h, state.guides.v, state.guides.h, state.guides.v}, settings());
-    const bool upright = std::abs(press.at.h - lines.left) <= Near;
-    if (!upright && std::abs(press.at.v - lines.top) > Near) return false;
-    track(press.at, [&](Point16 at) {
-        const Place place = points(at);
-        (upright ? state.guides.h : state.guides.v) = int16_t(std::clamp(upright ? place.h : place.v, 0, WidestLayout));
-        return upright ? Rect16{state.guides.h, 0, int16_t(state.guides.h + 1), int16_t(layout().height())}
-                       : Rect16{0, state.guides.v, int16_t(std::max(540, layout().width())), int16_t(state.guides.v + 1)};
+void DrawContent::dragGuide(GuideLine line, Point16 from) {
+    WindowStateRecord state = m_view;
+    const bool upright = line == GuideLine::Upright;
+    track(from, [&](Point16 at) {
+        const Point16 place = onLayout(points(at));
+        (upright ? state.guides.h : state.guides.v) = upright ? place.h : std::min<int16_t>(place.v, int16_t(layout().height()));
+        m_view.guides = state.guides; // it goes along itself
     });
     if (const Failure failure = keepWindowState(m_window.document(), state)) questions().report(failure);
-    return true;
 }
 
-void DrawContent::drawNew(const MousePress &press) {
-    m_editor.select({});
-    const Point16 from = snapped(press.at);
-    const Rect16 rect = track(press.at, [&](Point16 at) { return between(from, snapped(at)); });
-    const int id = addDrawn(m_editor, m_window.document(), rect);
-    const bool types = m_editor.tool == Tool::Text;
-    useArrow();
-    if (id && types) editText(id, nullptr);
+// What lies below goes along. With Ctrl the part below gives or takes the room; with Shift a summary or the body goes to
+// another place. Up to its upper edge, the part is removed.
+void DrawContent::dragPart(const MousePress &press, int index, bool byLabel) {
+    const LayoutPart part = layout().parts[size_t(index)];
+    const bool shares = press.modifiers & CommandKey;
+    const bool moves = byLabel && press.modifiers & ShiftKey && part.kind >= LeadingSummary && part.kind <= TrailingSummary;
+    const int least = shares ? 1 : leastPartHeight(layout(), index), start = points(press.at).v;
+    int height = part.height, by = 0;
+    bool dragged = false;
+    m_editor.selectPart(index);
+    track(press.at, [&](Point16 at) {
+        dragged = dragged || hasMoved(press.at, at);
+        if (!dragged) return;
+        by = std::clamp(points(at).v, 0, HighestLayout) - start;
+        if (moves) {
+            m_outlines = {{{0, int16_t(part.top + by), WidestLayout, int16_t(part.top + part.height + by)}, LayoutObject::Rectangle}};
+            return;
+        }
+        const bool grid = m_view.flags & SnapsToGrid && !(currentModifiers() & OptionKey);
+        height = part.height + by;
+        if (grid) height = snap({0, int16_t(part.top + height)}, m_view.gridSpacing).v - part.top;
+        if (height > 0) height = std::max(height, least);
+        m_outlines = {levelLine(part.top + std::max(0, height))};
+    });
+    if (!dragged) {
+        if (shares && byLabel) turnLabels();
+        return;
+    }
+    if (moves) {
+        const int to = partAt(layout(), std::clamp(start + by, 0, std::max(0, layout().height() - 1)));
+        return movePartAsked(m_editor, index, to);
+    }
+    if (height <= 0) return removePartAsked(m_editor, index, shares);
+    if (height != part.height) m_editor.change([&](Layout &layout, Selection &) { setPartHeight(layout, index, height, shares); });
+}
+
+void DrawContent::turnLabels() {
+    m_editor.change([](Layout &layout, Selection &) { layout.header.flags ^= UprightLabels; });
+    m_window.contentChanged();
 }
 
 } // namespace design

@@ -1,5 +1,5 @@
 #include "runtime/design/drawcontent.h"
-
+#include "runtime/design/partdialogs.h"
 #include "runtime/design/toolbar.h"
 
 #include <map>
@@ -19,35 +19,37 @@ std::shared_ptr<DrawContent> contentOf(DocumentWindow &window) {
 
 } // namespace
 
-DrawContent::DrawContent(DocumentWindow &window) : ContentHandler(window), m_editor(editorOf(window.document())) {
+DrawContent::DrawContent(DocumentWindow &window) : ContentHandler(window), m_editor(editorOf(window.document())), m_view(windowState(window.document())) {
     m_editor.open(window.layout());
+    m_editor.shownBy = this;
     m_editor.redraw = [this] {
         if (m_tools) followTool(m_tools, m_editor);
         m_window.refresh();
+        m_window.selectionChanged();
     };
+    m_editor.finish = [this] { endText(); };
+    m_window.window().mouseMoved = [this](Point16 at) { followPointer(at); };
 }
 
 DrawContent::~DrawContent() {
+    if (m_editor.shownBy != this) return; // another one shows it already
     endText();
     leaveActive();
-    m_editor.redraw = nullptr;
-}
-
-Extent DrawContent::extent() {
-    Extent extent;
-    constexpr int Edge = 60;
-    const int right = std::max(layout().width(), 540);
-    extent.width = units(right) + Edge;
-    extent.height = units(layout().height()) + Edge;
-    extent.area = m_window.window().port().bounds();
-    return extent;
+    m_editor.shownBy = nullptr;
+    m_editor.redraw = m_editor.finish = nullptr;
+    m_window.window().mouseMoved = nullptr;
+    m_window.window().widget()->unsetCursor();
 }
 
 QWidget *DrawContent::tools() {
-    QWidget *bar = makeToolBar(m_window.document(), [this] {
-        endText();
-        m_window.refresh();
-    });
+    QWidget *bar = makeToolBar(m_window.document(), {.chosen =
+                                                         [this] {
+                                                             endText();
+                                                             m_window.refresh();
+                                                         },
+                                                     .dragged = [this](Tool tool) { dragTool(tool); },
+                                                     .left = [this] { m_window.window().widget()->setFocus(); },
+                                                     .unit = [this] { return m_window.rulerUnit(); }});
     m_tools = bar;
     return bar;
 }
@@ -63,40 +65,36 @@ void DrawContent::useArrow() {
     if (m_tools) followTool(m_tools, m_editor);
 }
 
+// ---- The mouse
+
 void DrawContent::press(const MousePress &press) {
     if (!leaveActive()) return;
-    if (m_tabs) {
-        if (const std::optional<Block> block = blockAt(press.at)) {
-            const int id = idOf(layout(), *block);
-            if (layout().objects[size_t(block->last)].kind == LayoutObject::Field && std::ranges::count(*m_tabs, id) == 0) m_tabs->push_back(id);
-        }
-        return m_window.refresh();
-    }
+    m_view = windowState(m_window.document());
+    if (!area().contains(press.at)) return; // on a ruler
+    if (m_tabs) return clickTab(press.at);
     if (m_text) {
-        const Rect16 view = m_text->QTEGetViewRect();
-        if (contains(insetRect(view, -5, -5), press.at)) {
+        if (insetRect(m_text->QTEGetViewRect(), -5, -5).contains(press.at)) {
+            if (press.modifiers & RightButton) return showObjectMenu(m_editor, m_window, press.at);
             m_text->QTEClick(press.at, press.modifiers & ShiftKey);
             return;
         }
         endText();
-        if (m_editor.tool != Tool::Text) return;
     }
-    const Place place = points(press.at);
-    m_editor.pasteAt = place;
-    if (m_editor.tool != Tool::Arrow) {
-        if (place.v < layout().height()) drawNew(press);
-        return;
+    m_editor.pasteAt = points(press.at);
+    const bool menu = press.modifiers & RightButton;
+    if (m_editor.tool != Tool::Arrow && !menu) return drawNew(press);
+    if (const Grip grip = gripAt(press.at); grip.object >= 0 && !menu && press.clicks == 1) return resizeSelection(press, grip);
+    const int label = labelAt(press.at);
+    if (const GuideLine line = guideAt(press.at); label < 0 && line != GuideLine::None && !menu) return dragGuide(line, press.at);
+    if (const int part = label >= 0 ? label : boundaryAt(press.at); part >= 0 && (label >= 0 || !menu)) {
+        m_editor.selectPart(part);
+        if (menu) return showObjectMenu(m_editor, m_window, press.at);
+        return press.clicks == 2 ? changeSelectedPart(m_editor, m_window.document()) : dragPart(press, part, label >= 0);
     }
-    if (const int label = labelAt(press.at); label >= 0) {
-        m_editor.selectPart(label);
-        if (press.clicks == 2) askPart(m_editor, m_window.document());
-        return;
-    }
-    if (const int handle = handleAt(press.at)) return resizeSelection(press, handle);
     if (const std::optional<Block> block = blockAt(press.at)) return click(press, *block);
-    if (const int part = boundaryAt(press.at); part >= 0) return dragBoundary(press, part);
-    if (dragGuide(press)) return;
-    selectWithin(press);
+    if (!menu) return selectWithin(press);
+    m_editor.select({});
+    showObjectMenu(m_editor, m_window, press.at);
 }
 
 void DrawContent::click(const MousePress &press, const Block &block) {
@@ -104,77 +102,90 @@ void DrawContent::click(const MousePress &press, const Block &block) {
     Selection selection = m_editor.selection();
     if (press.modifiers & ShiftKey) {
         if (!selection.erase(id)) selection.insert(id);
-        return m_editor.select(selection);
+        m_editor.select(selection);
+        if (!selection.contains(id)) return;
     }
     if (!selection.contains(id)) m_editor.select({id});
     if (press.modifiers & RightButton) return showObjectMenu(m_editor, m_window, press.at);
     if (press.clicks == 2) return open(block, press);
     if (!isLocked(layout(), block)) moveSelection(press);
 }
+
 void DrawContent::open(const Block &block, const MousePress &press) {
     const LaidObject &object = layout().objects[size_t(block.last)];
-    if (object.kind == LayoutObject::TextObject && !(press.modifiers & OptionKey))
-        editText(object.id, &press);
+    if (object.kind == LayoutObject::TextObject && !(press.modifiers & (OptionKey | CommandKey)))
+        editText(object.id, press.clicks ? &press : nullptr);
     else
-        openObject(m_editor, m_window, object.id, press.modifiers & OptionKey);
+        openObject(m_editor, m_window, object.id, press.modifiers & (OptionKey | CommandKey));
 }
+
 // ---- Keys
 
+void DrawContent::selectNext(bool forward) {
+    const std::vector<Block> blocks = blocksOf(layout());
+    const int count = int(blocks.size());
+    if (count == 0) return;
+    int at = forward ? -1 : count;
+    for (int i = 0; i < count; ++i)
+        if (m_editor.selection().contains(idOf(layout(), blocks[size_t(i)]))) at = i;
+    const Block &next = blocks[size_t((at + (forward ? 1 : -1) + count) % count)];
+    m_editor.select({idOf(layout(), next)});
+    m_window.scrollTo(toUnits(layout().objects[size_t(next.last)].rect, drawing()));
+}
+
+bool DrawContent::nudge(const KeyPress &key) {
+    const int dh = key.key == Qt::Key_Left ? -1 : key.key == Qt::Key_Right ? 1 : 0, dv = key.key == Qt::Key_Up ? -1 : key.key == Qt::Key_Down ? 1 : 0;
+    if ((!dh && !dv) || m_editor.selection().empty()) return false;
+    const int step = key.modifiers & ShiftKey ? std::max<int>(1, m_view.gridSpacing) : 1;
+    int h = dh * step, v = dv * step;
+    keepInside(layout(), boundsOf(layout(), m_editor.selection()), h, v);
+    if (h || v) m_editor.moveBy(h, v);
+    m_window.scrollTo(toUnits(boundsOf(layout(), m_editor.selection()), drawing()));
+    return true;
+}
+
 bool DrawContent::key(const KeyPress &key) {
-    if (m_tabs) return tabKey(key.key);
-    if (m_text) {
-        if (key.key == Qt::Key_Escape || key.key == Qt::Key_Enter) {
-            endText();
-            return true;
-        }
-        const int character = key.key == Qt::Key_Left    ? 0x1C
-                              : key.key == Qt::Key_Right ? 0x1D
-                              : key.key == Qt::Key_Up    ? 0x1E
-                              : key.key == Qt::Key_Down  ? 0x1F
-                              : key.key == Qt::Key_Backspace ? 8
-                              : key.key == Qt::Key_Delete    ? 0x7F
-                              : key.key == Qt::Key_Return    ? '\r'
-                                                             : uint8_t(key.character);
-        if (!character || (key.modifiers & CommandKey && character >= ' ' && character != 0x7F)) return false;
-        m_text->QTEKey(uint8_t(character), key.modifiers);
-        m_window.refresh();
-        return true;
-    }
+    if (m_tabs) return tabKey(key);
+    if (m_text) return textKey(key);
     const Selection &selection = m_editor.selection();
-    if (key.key == Qt::Key_Tab || key.key == Qt::Key_Backtab) { // round through the objects
-        const std::vector<Block> blocks = blocksOf(layout());
-        if (blocks.empty()) return true;
-        int at = key.key == Qt::Key_Tab ? -1 : int(blocks.size());
-        for (int i = 0; i < int(blocks.size()); ++i)
-            if (selection.contains(idOf(layout(), blocks[size_t(i)]))) at = i;
-        const int count = int(blocks.size());
-        m_editor.select({idOf(layout(), blocks[size_t((at + (key.key == Qt::Key_Tab ? 1 : -1) + count) % count)])});
+    switch (key.key) {
+    case Qt::Key_Tab:
+    case Qt::Key_Backtab:
+        if (m_editor.part() >= 0)
+            focusPlace(m_tools);
+        else
+            selectNext(key.key == Qt::Key_Tab);
         return true;
-    }
-    if (key.key == Qt::Key_Delete || key.key == Qt::Key_Backspace) {
-        removeSelected(m_editor);
+    case Qt::Key_Delete:
+    case Qt::Key_Backspace:
+        removeSelected(m_editor, key.modifiers & CommandKey);
         return true;
-    }
-    if (key.key == Qt::Key_Escape) {
+    case Qt::Key_Escape:
         m_editor.tool = Tool::Arrow;
-        if (m_tools) followTool(m_tools, m_editor);
         m_editor.select({});
         return true;
-    }
-    const int dh = key.key == Qt::Key_Left ? -1 : key.key == Qt::Key_Right ? 1 : 0, dv = key.key == Qt::Key_Up ? -1 : key.key == Qt::Key_Down ? 1 : 0;
-    if ((dh || dv) && !selection.empty()) {
-        const int step = key.modifiers & ShiftKey ? std::max<int>(1, view().gridSpacing) : 1;
-        int h = dh * step, v = dv * step;
-        keepInside(layout(), boundsOf(layout(), selection), h, v);
-        m_editor.change([&](Layout &layout, Selection &selected) { moveBy(layout, selected, h, v); });
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+        if (m_editor.part() >= 0)
+            changeSelectedPart(m_editor, m_window.document());
+        else if (selection.size() == 1)
+            open(selectedBlocks(layout(), selection)[0], {{}, key.modifiers, 0});
         return true;
     }
-    if (key.key == Qt::Key_Return && selection.size() == 1) {
-        for (const Block &block : selectedBlocks(layout(), selection)) open(block, {});
-        return true;
-    }
-    return false;
+    if (nudge(key)) return true;
+    if (uint8_t(key.character) < ' ' || key.modifiers & (CommandKey | OptionKey)) return false;
+    // Typing goes on in the selected text, else begins one: over what is selected, or where the last click was.
+    const std::vector<Block> blocks = selectedBlocks(layout(), selection);
+    if (blocks.size() == 1 && layout().objects[size_t(blocks[0].last)].kind == LayoutObject::TextObject)
+        editText(idOf(layout(), blocks[0]), nullptr);
+    else if (!blocks.empty())
+        typeNew(boundsOf(layout(), selection));
+    else
+        typeNew(rectOf(onLayout(m_editor.pasteAt.value_or(Place())), onLayout(m_editor.pasteAt.value_or(Place()))));
+    return m_text && textKey(key);
 }
+
+// ---- For the commands
 
 std::shared_ptr<ContentHandler> makeLayoutMode(DocumentWindow &window) {
     const auto content = std::make_shared<DrawContent>(window);

@@ -1,57 +1,109 @@
 #include "runtime/design/drawcontent.h"
+#include "runtime/design/toolbar.h"
 
 #include <QPainter>
 
 namespace design {
-// Each field's number: bold those that were clicked already.
-void DrawContent::drawTabs(QPainter &painter) {
-    const std::vector<int> order = wholeOrder();
-    for (size_t i = 0; i < order.size(); ++i) {
-        const int index = indexOf(layout(), order[i]);
-        if (index < 0) continue;
-        const QRect rect = toQRect(toUnits(layout().objects[size_t(index)].rect, settings()));
-        const QRect badge(rect.left(), rect.top(), 24, std::min(16, rect.height()));
-        const bool isSet = i < m_tabs->size();
-        painter.fillRect(badge, isSet ? Mark : QColor(0xE0, 0xE0, 0xE0));
-        painter.setPen(isSet ? Qt::white : QColor(0x50, 0x50, 0x50));
-        painter.drawText(badge, Qt::AlignCenter, QString::number(i + 1));
-    }
-}
-
-// The clicked fields, then the others in the order that they have.
-std::vector<int> DrawContent::wholeOrder() const {
-    std::vector<int> order = *m_tabs;
-    for (const TabPlace &place : layout().derived.tabOrder) {
-        const int id = layout().objects[size_t(place.object)].id;
-        if (std::ranges::count(order, id) == 0) order.push_back(id);
-    }
-    return order;
-}
 
 void DrawContent::orderTabs() {
     endText();
     m_editor.select({});
-    m_tabs.emplace();
+    m_tabs.emplace(layout());
+    showTabPanel(m_tools, &*m_tabs, [this](TabButton button) {
+        if (!m_tabs) return;
+        if (button != TabButton::Cancel) takeTyped();
+        switch (button) {
+        case TabButton::Ok:
+            return endTabs(true);
+        case TabButton::Cancel:
+            return endTabs(false);
+        case TabButton::All:
+            m_tabs->numberAll();
+            break;
+        case TabButton::Rest:
+            m_tabs->numberRest();
+            break;
+        case TabButton::Clear:
+            m_tabs->clear();
+            break;
+        }
+        followTabs(m_tools, *m_tabs);
+        m_window.refresh();
+    });
     m_window.refresh();
 }
 
-bool DrawContent::tabKey(int key) {
-    if (key != Qt::Key_Return && key != Qt::Key_Enter && key != Qt::Key_Escape) return true;
-    const std::vector<int> order = wholeOrder();
-    const bool changes = key != Qt::Key_Escape && !m_tabs->empty();
+void DrawContent::endTabs(bool stores) {
+    constexpr int NumberRest = 3650;
+    if (!m_tabs) return;
+    takeTyped();
+    if (stores && !m_tabs->isWhole() && questions().confirm(NumberRest)) m_tabs->numberRest();
+    TabNumbers numbers = *m_tabs;
     m_tabs.reset();
-    if (changes)
-        m_editor.change([&](Layout &layout, Selection &) {
-            uint16_t next = 0;
-            for (const int id : order) {
-                const auto field = std::ranges::find(layout.objects, id, &LaidObject::id);
-                std::vector<uint16_t> &numbers = field->data.tabOrder;
-                numbers.assign(size_t(shownRepetitions(*field)), 0);
-                for (uint16_t &number : numbers) number = ++next;
-            }
-        });
+    showTabPanel(m_tools, nullptr, {});
+    if (stores) m_editor.change([&](Layout &layout, Selection &) { numbers.store(layout); });
+    m_window.window().widget()->setFocus();
+    m_window.refresh();
+}
+
+bool DrawContent::tabKey(const KeyPress &key) {
+    if (key.key == Qt::Key_Return || key.key == Qt::Key_Enter || key.key == Qt::Key_Escape) {
+        endTabs(key.key != Qt::Key_Escape);
+        return true;
+    }
+    // Digits are for the field clicked last, and hold once another one is clicked.
+    constexpr int Most = 9999;
+    const bool digit = key.character >= '0' && key.character <= '9', shorter = key.key == Qt::Key_Backspace || key.key == Qt::Key_Delete;
+    if (m_tabs->current() < 0 || (!digit && !shorter)) return key.character != 0;
+    const int now = m_typed.value_or(0);
+    m_typed = shorter ? now / 10 : std::min(Most, now * 10 + key.character - '0');
     m_window.refresh();
     return true;
+}
+
+void DrawContent::takeTyped() {
+    if (!m_tabs || !m_typed) return;
+    if (!m_tabs->setNumber(*m_typed)) SysBeep();
+    m_typed.reset();
+}
+
+void DrawContent::clickTab(Point16 at) {
+    const DrawSettings settings = drawing();
+    const std::vector<TabNumbers::Place> &places = m_tabs->places();
+    for (int i = int(places.size()) - 1; i >= 0; --i) {
+        const int index = indexOf(layout(), places[size_t(i)].id);
+        if (index < 0 || !toUnits(repetitionRect(layout(), index, places[size_t(i)].repetition, true), settings).contains(at)) continue;
+        takeTyped();
+        if (!m_tabs->click(i)) SysBeep();
+        followTabs(m_tools, *m_tabs);
+        return m_window.refresh();
+    }
+}
+
+// An arrow at the corner of each repetition, with its number.
+void DrawContent::drawTabs(QPainter &painter) {
+    constexpr double Width = 36, Height = 25, Head = 12;
+    const DrawSettings settings = drawing();
+    QFont font = m_window.window().widget()->font();
+    font.setBold(true);
+    painter.setFont(font);
+    const std::vector<TabNumbers::Place> &places = m_tabs->places();
+    for (int i = 0; i < int(places.size()); ++i) {
+        const int index = indexOf(layout(), places[size_t(i)].id);
+        if (index < 0) continue;
+        const Rect16 box = toUnits(repetitionRect(layout(), index, places[size_t(i)].repetition, true), settings);
+        const double height = std::clamp<double>(box.height(), 14, Height * std::max(1., settings.zoom)), scale = height / Height;
+        const double left = box.left + .5, top = box.top + .5, shaft = left + (Width - Head) * scale, bottom = top + height - 1;
+        const double in = height * 4 / Height, middle = (top + bottom) / 2;
+        const int number = i == m_tabs->current() && m_typed ? *m_typed : places[size_t(i)].number;
+        const bool numbered = number > 0, chosen = i == m_tabs->chosen();
+        painter.setPen(QPen(Mark, i == m_tabs->current() ? 2 : 1));
+        painter.setBrush(chosen ? QColor(0xFF, 0xD8, 0x60) : numbered ? Mark : QColor(Qt::white));
+        painter.drawPolygon(QPolygonF({{left, top + in}, {shaft, top + in}, {shaft, top}, {left + Width * scale, middle}, {shaft, bottom}, {shaft, bottom - in}, {left, bottom - in}}));
+        if (!numbered) continue;
+        painter.setPen(Qt::white);
+        painter.drawText(QRectF(left, top, (Width - Head / 2) * scale, height), Qt::AlignCenter, QString::number(number));
+    }
 }
 
 } // namespace design

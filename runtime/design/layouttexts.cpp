@@ -1,22 +1,72 @@
 #include "runtime/design/drawcontent.h"
 
 namespace design {
+namespace {
+
+bool isBare(const GraphicAttributes &look) {
+    return look.fillPattern <= 1 && (look.penPattern <= 1 || look.penWidth == 0);
+}
+
+// What is seen behind a text: its own fill, a shape that it lies on, or its part.
+Colour colourBehind(const Layout &layout, const LaidObject &text) {
+    Colour colour = White;
+    const auto fill = [&](int pattern, Colour its) { colour = pattern > 1 ? its : colour; };
+    if (const int part = partAt(layout, std::max<int>(0, text.rect.top)); part >= 0)
+        fill(layout.parts[size_t(part)].fillPattern, layout.parts[size_t(part)].fillColour);
+    for (const LaidObject &below : layout.objects) {
+        if (below.id == text.id) break;
+        const bool shape = below.kind == LayoutObject::Rectangle || below.kind == LayoutObject::RoundedRectangle || below.kind == LayoutObject::TextObject;
+        if (shape && sectRect(below.rect, text.rect) == text.rect) fill(below.attributes.fillPattern, below.attributes.fillColour);
+    }
+    fill(text.attributes.fillPattern, text.attributes.fillColour);
+    return colour;
+}
+
+} // namespace
+
+// Pairs of signs stand for the page, the record, the date, the time, the person, or begin a field's name.
+bool showsValues(const Text &text) {
+    for (size_t i = 0; i + 1 < text.size(); ++i)
+        if (text[i] == text[i + 1] && Text("/:#@|<").find(text[i]) != Text::npos) return true;
+    return false;
+}
+
 void DrawContent::editText(int id, const MousePress *press) {
+    constexpr int16_t IsLocked = 3406;
     const int index = indexOf(layout(), id);
-    if (index < 0 || layout().objects[size_t(index)].options & Locked) return;
-    m_editor.select({id});
-    const LaidObject &object = layout().objects[size_t(index)];
+    if (index < 0) return;
+    const LaidObject object = layout().objects[size_t(index)];
+    if (object.options & Locked) return questions().report({IsLocked, {}, {}});
+    editText(object, press);
+}
+
+void DrawContent::typeNew(Rect16 rect) {
+    const DefaultTextFormat formats = defaultFormats(m_window.document());
+    LaidObject object;
+    object.kind = LayoutObject::TextObject;
+    object.attributes = {1, 0, White, 1, 0, White};
+    object.textFlags = rect.width() > 3 ? Wraps : 0;
+    if (rect.width() <= 3) rect.right = int16_t(std::min(rect.left + 20, WidestLayout));
+    rect.bottom = int16_t(std::max<int>(rect.bottom, rect.top + formats.text.lineHeight + 2));
+    object.rect = rect;
+    object.data.field.text = formats.text;
+    editText(object, nullptr);
+}
+
+void DrawContent::editText(LaidObject object, const MousePress *press) {
+    endText();
+    m_editor.select(object.id ? Selection{object.id} : Selection());
     Document &document = m_window.document();
-    const double zoom = settings().zoom;
-    const Rect16 rect = toUnits(object.rect, settings());
-    const FieldValue value{TextType, withMergedNames(document, object.data.text), object.data.ownStyles, &document};
-    m_text = std::make_unique<EditRecord>(rect);
-    m_textId = id;
-    m_text->setPort(&m_window.window().port());
-    EditSetup setup = editSetup(layout(), index, rect, toEdit(value, object.data.field, &document), &document, zoom);
-    setup.active = true;
-    setup.expand = object.textFlags & Wraps ? Expand::Down : Expand::Right;
-    m_text->QTESetRecord(std::move(setup));
+    m_textObject = std::move(object);
+    m_text = std::make_unique<EditRecord>(m_textObject.rect);
+    const FieldValue value{TextType, withMergedNames(document, m_textObject.data.text), m_textObject.data.ownStyles, &document};
+    placeText(toEdit(value, m_textObject.data.field, &document));
+    m_text->callbacks.stillDown = [this](Point16 &at) {
+        const bool down = StillDown();
+        at = m_window.window().mouse();
+        return down;
+    };
+    m_text->callbacks.updateRuler = [this] { m_window.selectionChanged(); };
     m_text->QTEActivate();
     if (press)
         m_text->QTEClick(press->at);
@@ -25,29 +75,74 @@ void DrawContent::editText(int id, const MousePress *press) {
     m_window.refresh();
 }
 
+void DrawContent::placeText(StyledText text) {
+    m_textPlace = drawing();
+    Layout alone;
+    alone.objects.push_back(m_textObject);
+    const LaidObject &object = m_textObject;
+    const bool turned = object.rotation % 1800 != 0; // it is typed upright
+    const Rect16 rect = toUnits(insetRect(turned ? RotateRectQuarter(object.rect, object.rotation) : object.rect, 1, 1), m_textPlace);
+    const std::pair<int, int> selection = m_text->QTEGetSelRange();
+    EditSetup setup = editSetup(alone, 0, rect, std::move(text), &m_window.document(), m_textPlace.zoom);
+    setup.active = m_text->isActive();
+    setup.expand = object.textFlags & Wraps ? Expand::Down : Expand::Right;
+    m_text->QTESetEditDraw(false);
+    m_text->setPort(&m_window.window().port());
+    m_text->QTESetRecord(std::move(setup));
+    EditInfo info;
+    info.colour = colourBehind(layout(), object);
+    m_text->QTESetInfo(info);
+    m_text->QTESetSelect(selection.first, selection.second);
+    m_text->QTESetEditDraw(true);
+}
+
 void DrawContent::endText() {
     if (!m_text) return;
     const std::unique_ptr<EditRecord> text = std::move(m_text);
-    const int id = std::exchange(m_textId, 0), index = indexOf(layout(), id);
-    if (index < 0) return;
+    m_window.refresh();
+    const LaidObject before = std::exchange(m_textObject, {});
+    if (before.id && indexOf(layout(), before.id) < 0) return;
     Document &document = m_window.document();
-    const FieldFormat &format = layout().objects[size_t(index)].data.field;
-    const FieldValue typed = fromEdit(text->QTECopyData(), TextType, format, document);
+    const FieldValue typed = fromEdit(text->QTECopyData(), TextType, before.data.field, document);
     const StyledText stored = withMergedKeys(document, typed.text);
+    if (stored == before.data.text && (before.id || stored.text.empty())) return;
     m_editor.change([&](Layout &layout, Selection &selection) {
-        if (stored.text.empty()) {
-            remove(layout, {id});
-            selection.erase(id);
+        const int known = indexOf(layout, before.id);
+        if (stored.text.empty() && isBare(before.attributes)) {
+            remove(layout, {before.id});
+            selection.erase(before.id);
             return;
         }
+        if (known < 0) layout.objects.push_back(before);
+        const int index = known < 0 ? int(layout.objects.size()) - 1 : known;
         LaidObject &object = layout.objects[size_t(index)];
         object.data.text = stored;
         object.data.ownStyles = typed.ownStyles;
-        const bool merges = stored.text != typed.text.text || stored.text.find("<<") != Text::npos || stored.text.find("##") != Text::npos ||
-                            stored.text.find("@@") != Text::npos || stored.text.find("//") != Text::npos || stored.text.find("::") != Text::npos;
-        object.textFlags = uint16_t(merges ? object.textFlags | Merges : object.textFlags & ~Merges);
+        const bool merges = showsValues(stored.text);
+        if (merges && !(object.textFlags & Merges)) { // from now on it has formats for values
+            const DefaultTextFormat formats = defaultFormats(document);
+            object.data.field.number = formats.number, object.data.field.date = formats.date, object.data.field.time = formats.time;
+        }
+        const unsigned flags = object.textFlags & ~unsigned(Merges | HasTab | SizedToText);
+        object.textFlags = uint16_t(flags | (merges ? Merges : 0) | (stored.text.find('\t') == Text::npos ? 0 : HasTab));
         fitText(document, layout, index);
+        growLastPart(layout, layout.objects[size_t(index)].rect.bottom - layout.height());
+        arrange(layout);
+        if (known < 0) selection = {layout.objects[size_t(index)].id};
     });
+    if (!before.id) m_editor.noteMade();
+}
+
+bool DrawContent::textKey(const KeyPress &key) {
+    if (key.key == Qt::Key_Escape || key.key == Qt::Key_Enter) {
+        endText();
+        return true;
+    }
+    const std::optional<TextKey> typed = fields::textKey(key);
+    if (!typed) return false;
+    m_text->QTEKey(typed->character, typed->modifiers);
+    m_window.refresh();
+    return true;
 }
 
 } // namespace design

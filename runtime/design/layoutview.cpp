@@ -1,89 +1,260 @@
 #include "runtime/design/drawcontent.h"
-
 #include "runtime/design/namesource.h"
+#include "runtime/design/partdialogs.h"
+#include "runtime/pages/setup.h"
 
 #include <QPainter>
 
 namespace design {
 namespace {
 
-constexpr int PartTexts = 8301;
-const QColor Boundary(0x90, 0x90, 0x90), Guide(0x30, 0xA0, 0x60);
+const QColor Boundary(0x90, 0x90, 0x90), Guide(0x30, 0xA0, 0x60), Faint(0xB8, 0xB8, 0xB8), LabelPaper(0xF4, 0xF4, 0xF4), LabelText(0x50, 0x50, 0x50);
+constexpr Colour Outside = 0xDEDEDE;
 
 QRectF toF(const Rect16 &r) {
-    return QRectF(r.left + .5, r.top + .5, r.width() - 1, r.height() - 1);
+    return QRectF(r.left + .5, r.top + .5, std::max(0, r.width() - 1), std::max(0, r.height() - 1));
+}
+
+int right(const DrawSettings &settings, int points) {
+    return settings.at.h + toUnits(points, settings.zoom);
+}
+int lower(const DrawSettings &settings, int points) {
+    return settings.at.v + toUnits(points, settings.zoom);
+}
+
+// What a page has room for, in points.
+QSize roomOnPaper(Document &document, const Layout &layout) {
+    const pages::Sheet sheet = pages::setupOf(document).sheet();
+    const Rect16 &margins = layout.header.flags & FixedMargins ? layout.header.margins : sheet.margins;
+    return {sheet.width - margins.left - margins.right, sheet.height - margins.top - margins.bottom};
 }
 
 } // namespace
 
+Rect16 DrawContent::area() const {
+    Rect16 seen = m_window.window().port().bounds();
+    const int rulers = m_view.flags & ShowsRulers ? RulerSize : 0;
+    seen.left = int16_t(seen.left + rulers);
+    seen.top = int16_t(seen.top + rulers);
+    return seen;
+}
+
+DrawSettings DrawContent::drawing() const {
+    DrawSettings settings = ContentHandler::drawing();
+    const int rulers = m_view.flags & ShowsRulers ? RulerSize : 0;
+    settings.at.h += rulers + (layout().header.flags & UprightLabels ? LabelSize : 0);
+    settings.at.v += rulers;
+    return settings;
+}
+
+Extent DrawContent::extent() {
+    constexpr int Room = 300; // to draw beside what there is
+    const DrawSettings settings = drawing();
+    const int width = std::max(layout().width(), roomOnPaper(m_window.document(), layout()).width());
+    Extent extent;
+    extent.area = m_window.window().port().bounds();
+    extent.width = settings.at.h + m_window.scrolled().h + units(std::min(width + Room, WidestLayout));
+    extent.height = settings.at.v + m_window.scrolled().v + units(std::min(layout().height() + Room, HighestLayout));
+    return extent;
+}
+
 void DrawContent::draw(Canvas &canvas) {
-    canvas.fillRect(canvas.bounds(), Patterns::White);
-    DrawSettings settings = drawing();
-    settings.outlines = true;
-    settings.objectFrames = view().flags & WindowStateRecord::ObjectFrames;
-    if (m_text) settings.leaveOut = indexOf(layout(), m_textId);
-    NameSource names(m_window.document());
-    drawRecord(canvas, layout(), names, settings);
+    if (!m_tracks) m_view = windowState(m_window.document());
+    const Place scrolled = m_window.scrolled();
+    Saver saver(canvas);
+    canvas.addClip(toQRect(area()));
+    if (!m_behind.isNull() && scrolled.h == m_behindAt.h && scrolled.v == m_behindAt.v) {
+        canvas.painter().drawImage(0, 0, m_behind);
+    } else {
+        drawPaper(canvas);
+        if (m_tracks && canvas.clip().boundingRect() == toQRect(area())) {
+            m_behind = canvas.image().copy();
+            m_behindAt = scrolled;
+        }
+    }
     {
         QPainter &painter = canvas.painter();
         painter.save();
         painter.setRenderHint(QPainter::Antialiasing);
-        drawParts(painter);
         drawSelection(painter);
         if (m_tabs) drawTabs(painter);
         painter.restore();
     }
-    if (m_text) m_text->QTEUpdate();
+    if (m_text) {
+        if (m_textPlace.at.h != drawing().at.h || m_textPlace.at.v != drawing().at.v || m_textPlace.zoom != drawing().zoom)
+            placeText(m_text->QTECopyData());
+        m_text->QTEUpdate();
+    }
+    if (m_view.flags & ShowsRulers) drawRulers(canvas);
     followActive();
 }
 
-void DrawContent::drawParts(QPainter &painter) {
-    const Rect16 area = m_window.window().port().bounds();
-    for (int i = 0; i < int(layout().parts.size()); ++i) {
-        const LayoutPart &part = layout().parts[size_t(i)];
-        const int bottom = toUnits({0, 0, 1, int16_t(part.top + part.height)}, settings()).bottom;
-        painter.setPen(QPen(i == m_editor.part() ? Mark : Boundary, 1, Qt::DashLine));
-        painter.drawLine(QPointF(area.left, bottom - .5), QPointF(area.right, bottom - .5));
-        const Rect16 label = labelOf(i);
-        painter.setPen(i == m_editor.part() ? Mark : Boundary);
-        painter.setBrush(i == m_editor.part() ? Mark : QColor(0xF4, 0xF4, 0xF4));
-        painter.drawRect(toF(label));
-        painter.setPen(i == m_editor.part() ? Qt::white : QColor(0x50, 0x50, 0x50));
-        painter.drawText(toQRect(label), Qt::AlignCenter, toQString(GetIndString(PartTexts, part.kind + 1)));
+void DrawContent::drawPaper(Canvas &canvas) {
+    DrawSettings settings = drawing();
+    const int left = right(settings, 0), bottom = lower(settings, layout().height());
+    canvas.backColor(Outside);
+    canvas.eraseRect(canvas.bounds());
+    canvas.backColor(White);
+    canvas.eraseRect({int16_t(std::max(left, -1)), int16_t(std::clamp(settings.at.v, -1, 32000)), canvas.bounds().right, int16_t(std::clamp(bottom, -1, 32000))});
+    settings.outlines = true;
+    settings.objectFrames = m_view.flags & WindowStateRecord::ObjectFrames;
+    if (m_text) settings.leaveOut = indexOf(layout(), m_textObject.id);
+    NameSource names(m_window.document());
+    {
+        Saver saver(canvas);
+        canvas.addClip(QRect(left, 0, 32000, 32000));
+        drawRecord(canvas, layout(), names, settings);
     }
-    const WindowStateRecord state = view();
-    if (!(state.flags & ShowsGuides)) return;
-    painter.setPen(QPen(Guide, 1, Qt::DotLine));
-    const Rect16 guides = toUnits({state.guides.h, state.guides.v, state.guides.h, state.guides.v}, settings());
-    painter.drawLine(QPointF(guides.left + .5, area.top), QPointF(guides.left + .5, area.bottom));
-    painter.drawLine(QPointF(area.left, guides.top + .5), QPointF(area.right, guides.top + .5));
+    QPainter &painter = canvas.painter();
+    painter.save();
+    painter.setRenderHint(QPainter::Antialiasing);
+    drawPage(painter);
+    drawParts(painter);
+    painter.restore();
 }
 
-void DrawContent::drawSelection(QPainter &painter) {
-    painter.setBrush(Qt::NoBrush);
-    if (!m_text)
-        for (const Block &block : selectedBlocks(layout(), m_editor.selection())) {
-            const QRectF rect = toF(toUnits(layout().objects[size_t(block.last)].rect, settings()));
-            const bool locked = isLocked(layout(), block);
-            painter.setPen(QPen(locked ? Boundary : Mark, 1));
-            painter.drawRect(rect);
-            painter.setBrush(locked ? Boundary : QColor(Qt::white));
-            for (const QPointF &corner : {rect.topLeft(), rect.topRight(), rect.bottomLeft(), rect.bottomRight()})
-                painter.drawRect(QRectF(corner - QPointF(Handle / 2., Handle / 2.), QSizeF(Handle, Handle)));
-            painter.setBrush(Qt::NoBrush);
+// Where a page ends, and the columns that stand beside each other on it.
+void DrawContent::drawPage(QPainter &painter) {
+    const DrawSettings settings = drawing();
+    const QSize room = roomOnPaper(m_window.document(), layout());
+    const int top = settings.at.v, bottom = lower(settings, layout().height());
+    const auto upright = [&](int points, const QPen &pen) {
+        painter.setPen(pen);
+        const double at = right(settings, points) - .5;
+        painter.drawLine(QPointF(at, top), QPointF(at, bottom));
+    };
+    upright(room.width(), QPen(Faint, 1, Qt::DotLine));
+    const LayoutHeader &header = layout().header;
+    for (int i = 1; header.flags & InColumns && header.columnWidth > 0 && i <= std::min<int>(header.columns, 100); ++i)
+        upright(i * header.columnWidth, QPen(Boundary, 1, Qt::DashLine));
+    const auto height = [&](PartKind kind) {
+        const int part = partOfKind(layout(), kind);
+        return part < 0 ? 0 : int(layout().parts[size_t(part)].height);
+    };
+    const int page = room.height() - height(Header) - height(Footer);
+    painter.setPen(QPen(Faint, 1, Qt::DotLine));
+    for (const LayoutPart &part : layout().parts)
+        for (int v = page; page > 0 && part.kind >= LeadingGrandSummary && part.kind <= TrailingGrandSummary && v < part.height; v += page) {
+            const double at = lower(settings, part.top + v) - .5;
+            painter.drawLine(QPointF(right(settings, 0), at), QPointF(area().right, at));
         }
-    painter.setPen(QPen(Mark, 1, Qt::DashLine));
-    if (m_outline) painter.drawRect(toF(toUnits(*m_outline, settings())));
-    for (const Rect16 &outline : m_outlines) painter.drawRect(toF(toUnits(outline, settings())));
 }
 
 Rect16 DrawContent::labelOf(int index) const {
     const LayoutPart &part = layout().parts[size_t(index)];
-    const int bottom = toUnits({0, 0, 1, int16_t(part.top + part.height)}, settings()).bottom;
-    constexpr int Height = 16, PerLetter = 7;
-    const int width = 12 + PerLetter * int(GetIndString(PartTexts, part.kind + 1).size());
-    const int right = m_window.window().port().bounds().right;
-    return {int16_t(right - width - 2), int16_t(bottom - Height), int16_t(right - 2), int16_t(bottom)};
+    const DrawSettings settings = drawing();
+    const auto top = int16_t(lower(settings, part.top)), bottom = int16_t(lower(settings, part.top + part.height));
+    if (layout().header.flags & UprightLabels) {
+        const int left = right(settings, 0) - LabelSize;
+        return {int16_t(left), top, int16_t(left + LabelSize - 1), bottom};
+    }
+    const int width = 14 + int(std::ceil(QFontMetricsF(m_window.window().widget()->font()).horizontalAdvance(toQString(partLabel(m_window.document(), part)))));
+    const int edge = area().right - 2;
+    return {int16_t(edge - width), int16_t(bottom - LabelSize), int16_t(edge), bottom};
+}
+
+void DrawContent::drawParts(QPainter &painter) {
+    const DrawSettings settings = drawing();
+    const bool turned = layout().header.flags & UprightLabels;
+    painter.setFont(m_window.window().widget()->font());
+    for (int i = 0; i < int(layout().parts.size()); ++i) {
+        const LayoutPart &part = layout().parts[size_t(i)];
+        const double bottom = lower(settings, part.top + part.height) - .5;
+        const bool selected = i == m_editor.part();
+        painter.setPen(QPen(selected ? Mark : Boundary, 1, Qt::DashLine));
+        painter.drawLine(QPointF(turned ? right(settings, 0) - LabelSize : right(settings, 0), bottom), QPointF(area().right, bottom));
+        const Rect16 label = labelOf(i);
+        painter.setPen(selected ? Mark : Boundary);
+        painter.setBrush(selected ? Mark : LabelPaper);
+        painter.drawRect(toF(label));
+        painter.setPen(selected ? QColor(Qt::white) : LabelText);
+        const QString text = toQString(partLabel(m_window.document(), part));
+        if (!turned) {
+            painter.drawText(toQRect(label), Qt::AlignCenter, text);
+            continue;
+        }
+        painter.save();
+        painter.translate(label.left, label.bottom);
+        painter.rotate(-90);
+        const QRect box(2, 0, std::max(0, label.height() - 4), label.width());
+        painter.drawText(box, Qt::AlignCenter, painter.fontMetrics().elidedText(text, Qt::ElideRight, box.width()));
+        painter.restore();
+    }
+}
+
+void DrawContent::drawSelection(QPainter &painter) {
+    const DrawSettings settings = drawing();
+    if (m_view.flags & ShowsGuides) {
+        painter.setPen(QPen(Guide, 1, Qt::DotLine));
+        const double h = right(settings, m_view.guides.h) + .5, v = lower(settings, m_view.guides.v) + .5;
+        painter.drawLine(QPointF(h, area().top), QPointF(h, area().bottom));
+        painter.drawLine(QPointF(area().left, v), QPointF(area().right, v));
+    }
+    if (!m_text && m_outlines.empty())
+        for (const Block &block : selectedBlocks(layout(), m_editor.selection())) {
+            const LaidObject &object = layout().objects[size_t(block.last)];
+            const bool locked = isLocked(layout(), block);
+            painter.setPen(QPen(locked ? Boundary : Mark, 1));
+            painter.setBrush(Qt::NoBrush);
+            if (!isLine(object)) painter.drawRect(toF(toUnits(object.rect, settings)));
+            painter.setBrush(locked ? Boundary : QColor(Qt::white));
+            for (const HandlePlace &handle : handlesOf(layout(), block.last, settings)) {
+                // On the outline's dots, whose middle is half a unit further in at the right and below.
+                const double h = handle.at.h + (handle.right ? -.5 : .5), v = handle.at.v + (handle.bottom ? -.5 : .5);
+                painter.drawRect(QRectF(h - HandleSize / 2, v - HandleSize / 2, HandleSize, HandleSize));
+            }
+        }
+    painter.setBrush(Qt::NoBrush);
+    painter.setPen(QPen(Mark, 1, Qt::DashLine));
+    for (const Outline &outline : m_outlines) {
+        const QRectF box = toF(toUnits(outline.rect, settings));
+        if (outline.kind == LayoutObject::Oval)
+            painter.drawEllipse(box);
+        else if (outline.kind == LayoutObject::FallingLine)
+            painter.drawLine(box.topLeft(), box.bottomRight());
+        else if (outline.kind == LayoutObject::RisingLine)
+            painter.drawLine(box.bottomLeft(), box.topRight());
+        else if (outline.kind != LayoutObject::Inert)
+            painter.drawRect(box);
+    }
+}
+
+// With the selection's extent, or that of what is being drawn, and the mouse.
+void DrawContent::drawRulers(Canvas &canvas) {
+    const DrawSettings settings = drawing();
+    const Rect16 all = canvas.bounds();
+    const Rect16 chosen = !m_outlines.empty() ? m_outlines[0].rect : boundsOf(layout(), m_editor.selection());
+    const Rect16 marked = toUnits(chosen, settings);
+    const QPalette colours = m_window.window().widget()->palette();
+    const RulerUnit unit = m_window.rulerUnit();
+    Saver saver(canvas);
+    canvas.setClip(toQRect(all));
+    QPainter &painter = canvas.painter();
+    painter.save();
+    painter.setRenderHint(QPainter::Antialiasing, false);
+    painter.setFont(m_window.window().widget()->font());
+    for (const bool upright : {false, true}) {
+        const QRect band = upright ? QRect(0, 0, RulerSize, all.height()) : QRect(0, 0, all.width(), RulerSize);
+        painter.setClipRect(band);
+        painter.fillRect(band, colours.window());
+        QColor shade = Mark;
+        shade.setAlpha(60);
+        if (chosen.width() > 0 && chosen.width() < WidestLayout)
+            painter.fillRect(upright ? QRect(0, marked.top, RulerSize - 1, marked.height()) : QRect(marked.left, 0, marked.width(), RulerSize - 1), shade);
+        painter.setPen(colours.color(QPalette::Text));
+        drawTicks(painter, unit, settings.zoom, upright ? settings.at.v : settings.at.h, RulerSize, upright ? all.height() : all.width(), upright);
+        painter.setPen(colours.color(QPalette::Mid));
+        upright ? painter.drawLine(RulerSize - 1, RulerSize - 1, RulerSize - 1, all.height()) : painter.drawLine(RulerSize - 1, RulerSize - 1, all.width(), RulerSize - 1);
+        painter.setPen(Mark);
+        const int mouse = upright ? m_pointer.v : m_pointer.h;
+        if (mouse >= RulerSize) upright ? painter.drawLine(0, mouse, RulerSize - 2, mouse) : painter.drawLine(mouse, 0, mouse, RulerSize - 2);
+    }
+    painter.fillRect(QRect(0, 0, RulerSize - 1, RulerSize - 1), colours.window());
+    painter.restore();
+    if (canvas.drawn) {
+        canvas.drawn(QRect(0, 0, all.width(), RulerSize));
+        canvas.drawn(QRect(0, 0, RulerSize, all.height()));
+    }
 }
 
 } // namespace design

@@ -1,16 +1,18 @@
 #include "runtime/design/objectdialogs.h"
 
+#include "platform/toolbox/colours.h"
 #include "runtime/commands/fieldrows.h"
+#include "runtime/design/partdialogs.h"
+#include "runtime/design/valueformats.h"
 
 namespace design {
 namespace {
 
 constexpr int OkButton = 1, CancelButton = 2;
+constexpr int Click = 3; // points that the mouse may move in one
 
 LayoutObject::Kind shapeOf(Tool tool) {
     switch (tool) {
-    case Tool::Line:
-        return LayoutObject::FallingLine;
     case Tool::RoundedRectangle:
         return LayoutObject::RoundedRectangle;
     case Tool::Oval:
@@ -22,7 +24,7 @@ LayoutObject::Kind shapeOf(Tool tool) {
 
 // A click in place of a drag: as large as such objects usually are.
 Rect16 sized(const Rect16 &rect, int width, int height) {
-    if (rect.width() > 3 || rect.height() > 3) return rect;
+    if (rect.width() > Click || rect.height() > Click) return rect;
     return {rect.left, rect.top, int16_t(std::min(rect.left + width, WidestLayout)), int16_t(rect.top + height)};
 }
 
@@ -58,7 +60,8 @@ bool askField(Document &document, CatalogKey &field, bool *label) {
 }
 
 bool askPortal(Document &document, LaidObject &portal) {
-    enum Item { Through = 4, ScrollsBox = 5, AlternatesBox = 6, Rows = 13, DeletesBox = 17 };
+    enum Item { Through = 4, ScrollsBox = 5, AlternatesBox = 6, AlternateColour = 8, Rows = 13, DeletesBox = 17 };
+    constexpr Colour LightRows = 0xF6F2EE;
     const std::vector<Relationship> all = relationships(document);
     if (all.empty()) {
         questions().report(Fail::NoRelationship);
@@ -76,7 +79,10 @@ bool askPortal(Document &document, LaidObject &portal) {
     dialog.setNumber(Rows, std::max<int>(1, portal.portalRows));
     for (const auto &[item, flag] : {std::pair<int, int>{ScrollsBox, Scrolls}, {AlternatesBox, Alternates}, {DeletesBox, MayDelete}})
         dialog.setChecked(item, portal.portalFlags & flag);
+    PortalFormat &look = portal.data.portal;
+    dialog.setColours(AlternateColour, look.alternatePattern > 1 ? look.alternateColour : LightRows);
     for (;;) {
+        dialog.enable(AlternateColour, dialog.checked(AlternatesBox));
         const int item = dialog.next();
         if (item == CancelButton) return false;
         if (item != OkButton) continue;
@@ -89,11 +95,17 @@ bool askPortal(Document &document, LaidObject &portal) {
         portal.portalRows = uint16_t(rows);
         portal.portalFlags = uint16_t((dialog.checked(ScrollsBox) ? Scrolls : 0) | (dialog.checked(AlternatesBox) ? Alternates : 0) |
                                       (dialog.checked(DeletesBox) ? MayDelete : 0));
+        if (dialog.checked(AlternatesBox)) {
+            look.alternatePattern = std::max<uint8_t>(2, look.alternatePattern);
+            if (dialog.choice(AlternateColour)) look.alternateColour = PaletteColourAt(dialog.choice(AlternateColour));
+            else look.alternateColour = LightRows;
+        }
         return true;
     }
 }
 
-int addDrawn(Editor &editor, Document &document, const Rect16 &rect) {
+int addDrawn(Editor &editor, Document &document, Point16 from, Point16 to) {
+    const Rect16 rect = rectOf(from, to);
     const DefaultTextFormat formats = defaultFormats(document);
     const auto add = [&](const std::function<int(Layout &)> &make) {
         int id = 0;
@@ -103,11 +115,15 @@ int addDrawn(Editor &editor, Document &document, const Rect16 &rect) {
             id = layout.objects[size_t(index)].id;
             selection = {id};
         });
+        if (done) editor.noteMade();
         return done ? id : 0;
     };
     switch (editor.tool) {
-    case Tool::Text:
-        return add([&](Layout &layout) { return addText(document, layout, {}, sized(rect, 100, formats.text.lineHeight + 2), formats.text); });
+    case Tool::Line: {
+        const LineShape line = lineBetween(from, to, formats.objects.penWidth);
+        if (std::max(std::abs(to.h - from.h), std::abs(to.v - from.v)) <= Click) return 0;
+        return add([&](Layout &layout) { return addShape(layout, LayoutObject::Kind(line.kind), line.rect, formats.objects); });
+    }
     case Tool::Field: {
         CatalogKey field;
         bool labelled = true;
@@ -133,7 +149,11 @@ int addDrawn(Editor &editor, Document &document, const Rect16 &rect) {
         if (!askPortal(document, portal)) return 0;
         return add([&](Layout &layout) {
             const int index = addPortal(layout, portal.relationship, portal.rect, portal.portalRows);
-            layout.objects[size_t(index)].portalFlags = portal.portalFlags;
+            LaidObject &made = layout.objects[size_t(index)];
+            made.portalFlags = portal.portalFlags;
+            made.data.portal.alternatePattern = portal.data.portal.alternatePattern;
+            made.data.portal.alternateColour = portal.data.portal.alternateColour;
+            growLastPart(layout, made.rect.bottom - layout.height());
             return index;
         });
     }
@@ -147,15 +167,32 @@ int addDrawn(Editor &editor, Document &document, const Rect16 &rect) {
         });
     }
     default:
-        if (rect.width() <= 3 && rect.height() <= 3) return 0;
-        return add([&](Layout &layout) { return addShape(layout, shapeOf(editor.tool), rect, formats.objects); });
+        if (rect.width() <= Click && rect.height() <= Click) return 0;
+        return add([&](Layout &layout) {
+            const int index = addShape(layout, shapeOf(editor.tool), rect, formats.objects);
+            LaidObject &shape = layout.objects[size_t(index)];
+            shape.rect = rectOf(from, keptLarge(from, to, leastSize(shape)));
+            return index;
+        });
     }
+}
+
+// Of values where the object shows some that have one, else of its text.
+static void openFormat(Editor &editor, Document &document) {
+    const std::vector<ValueKind> kinds = valueKinds(editor, document);
+    if (!kinds.empty())
+        askValueFormat(editor, document, kinds[0]);
+    else if (textTarget(frontWindow()).canFormat())
+        choose(Do::TextFormat);
 }
 
 void openObject(Editor &editor, DocumentWindow &window, int id, bool format) {
     Document &document = window.document();
     const int index = indexOf(editor.layout(), id);
-    if (index < 0 || format) return;
+    constexpr int16_t IsLocked = 3406;
+    if (index < 0) return;
+    if (editor.layout().objects[size_t(index)].options & Locked) return questions().report({IsLocked, {}, {}});
+    if (format) return openFormat(editor, document);
     LaidObject object = editor.layout().objects[size_t(index)];
     if (object.kind == LayoutObject::Field) {
         CatalogKey field{object.relationship, object.field};
@@ -168,7 +205,10 @@ void openObject(Editor &editor, DocumentWindow &window, int id, bool format) {
             layout.objects.pop_back();
         });
     } else if (object.kind == LayoutObject::Portal) {
-        if (askPortal(document, object)) editor.change([&](Layout &layout, Selection &) { layout.objects[size_t(index)] = object; });
+        if (askPortal(document, object)) editor.change([&](Layout &layout, Selection &) {
+            layout.objects[size_t(index)] = object;
+            growLastPart(layout, object.rect.bottom - layout.height());
+        });
     } else if (object.kind == LayoutObject::GroupEnd && object.stepCode) {
         ButtonStep step{{}, object.stepCode, object.stepOptions, object.data.stepParameters, object.dataKey};
         if (!askButton(document, step)) return;
@@ -187,15 +227,13 @@ void openObject(Editor &editor, DocumentWindow &window, int id, bool format) {
     }
 }
 
-void removeSelected(Editor &editor) {
-    const int part = editor.part();
-    if (part >= 0 && editor.layout().parts.size() > 1)
-        editor.change([&](Layout &layout, Selection &) { removePart(layout, part, true); });
-    else if (!editor.selection().empty())
-        editor.change([](Layout &layout, Selection &selection) {
-            remove(layout, selection);
-            selection.clear();
-        });
+void removeSelected(Editor &editor, bool keepsObjects) {
+    if (editor.part() >= 0) return removePartAsked(editor, editor.part(), keepsObjects);
+    if (editor.selection().empty()) return;
+    editor.change([](Layout &layout, Selection &selection) {
+        remove(layout, selection);
+        std::erase_if(selection, [&](int id) { return indexOf(layout, id) < 0; });
+    });
 }
 
 } // namespace design

@@ -11,13 +11,11 @@ using namespace objects;
 
 // With the editor's tool, in points; a mere click gives the usual size. Asks what it shows, where that has to be known.
 // The id of the new object, which is selected; 0 when it was given up.
-int addDrawn(Editor &editor, Document &document, const Rect16 &rect);
+int addDrawn(Editor &editor, Document &document, Point16 from, Point16 to);
 // What a double click opens. `format`: its format in place of what it shows.
 void openObject(Editor &editor, DocumentWindow &window, int id, bool format);
-void removeSelected(Editor &editor); // objects, or the part
+void removeSelected(Editor &editor, bool keepsObjects); // objects; or the part, that one with what stands in it
 void showObjectMenu(Editor &editor, DocumentWindow &window, Point16 at);
-void askPart(Editor &editor, Document &document); // the selected one's kind and how it breaks pages
-void addNewPart(Editor &editor, Document &document);
 
 // The clipboard and drags: objects of this program, and what becomes one.
 Failure copySelected(DocumentWindow &window);

@@ -1,129 +1,170 @@
-// The Format menu in layout mode: fonts, sizes, faces, colours and alignment of the selected texts and fields.
+// The Format menu and the text ruler in layout mode: they format the text that is being typed, else all selected texts and
+// fields, and with nothing selected the texts to come.
 #include "platform/toolbox/colours.h"
 #include "runtime/design/layoutmode.h"
 #include "runtime/design/objectdialogs.h"
+#include "runtime/design/selectedobjects.h"
 
 #include <algorithm>
 
 namespace design {
 namespace {
 
+constexpr int AllStyles = StyleFont | StyleFace | StyleSize | StyleColour;
+
 bool hasText(const LaidObject &object) {
     return object.kind == LayoutObject::TextObject || (object.kind == LayoutObject::Field && object.dataType != ContainerType);
 }
 
-void changeStyle(CharStyle &style, int mask, const CharStyle &by, bool takesAway) {
-    if (mask & StyleFont) style.text.font = by.text.font;
-    if (mask & StyleSize) style.text.size = by.text.size;
-    if (mask & StyleAddSize) style.text.size = int16_t(std::clamp(style.text.size + by.text.size, 1, 500));
-    if (mask & StyleColour) style.colour = by.colour;
-    if (!(mask & StyleFace)) return;
-    if (by.text.face == Face::Plain)
-        style.text.face = Face::Plain;
-    else
-        style.text.face = uint16_t(takesAway ? style.text.face & ~by.text.face : style.text.face | by.text.face);
+// An object's text with all its styles, selected, in points.
+class Styled {
+public:
+    Styled(Document &document, const LaidObject &object) : m_document(document), m_record(object.rect) {
+        Layout alone;
+        alone.objects.push_back(object);
+        const FieldValue value{TextType, object.kind == LayoutObject::TextObject ? object.data.text : StyledText{"x", {}, {}}, object.data.ownStyles, &document};
+        m_record.QTESetRecord(editSetup(alone, 0, object.rect, toEdit(value, object.data.field, &document), &document, 1));
+        m_record.QTESetSelect(0, EndOfText);
+    }
+    EditRecord *operator->() { return &m_record; }
+
+    void store(LaidObject &object) {
+        documents::TextFormat &format = object.data.field.text;
+        CharStyle style;
+        const int same = m_record.QTEContinuousStyle(AllStyles, style);
+        CharStyle usual = charStyle(format, &m_document, 1);
+        if (same & StyleFont) usual.text.font = style.text.font;
+        if (same & StyleSize) usual.text.size = style.text.size;
+        if (same & StyleFace) usual.text.face = style.text.face;
+        if (same & StyleColour) usual.colour = style.colour;
+        constexpr uint16_t Lines = 0x0018, OneLine = 0x0008, TwoLines = 0x0010;
+        const int spacing = m_record.QTEGetSpacing(), alignment = m_record.QTEGetJust();
+        const auto flags = uint16_t((format.flags & ~Lines) | (spacing == SpacingSingle ? OneLine : spacing == SpacingDouble ? TwoLines : 0));
+        format = textFormat(m_document, usual.text, toColour(usual.colour));
+        format.flags = flags;
+        if (alignment != JustMixed) setAlignment(format, alignment);
+        if (object.kind == LayoutObject::TextObject) {
+            const FieldValue typed = fromEdit(m_record.QTECopyData(), TextType, object.data.field, m_document);
+            object.data.text = typed.text;
+            object.data.ownStyles = typed.ownStyles;
+            return;
+        }
+        ParaStyle lines;
+        m_record.QTEContinuousParaStyle(ParaAll, lines);
+        object.data.paragraph = QTEIsDefaultParaStyle(lines, alignmentOf(format), spacing) ? std::nullopt : std::optional(lines);
+    }
+
+private:
+    Document &m_document;
+    EditRecord m_record;
+};
+
+int sameStyle(const CharStyle &a, const CharStyle &b) {
+    return (a.text.font == b.text.font ? int(StyleFont) : 0) | (a.text.size == b.text.size ? int(StyleSize) : 0) |
+           (a.text.face == b.text.face ? int(StyleFace) : 0) | (a.colour == b.colour ? int(StyleColour) : 0);
 }
 
 class ObjectsTarget : public TextTarget {
 public:
     DocumentWindow *window = nullptr;
 
-    bool canFormat() override { return window && first(); }
+    bool canFormat() override { return typed() || formatsOf(editor(), document(), hasText); }
 
     int style(int mask, CharStyle &style) override {
-        const LaidObject *object = first();
-        if (!object) return 0;
-        style = styleOf(*object);
-        int same = mask;
-        each([&](const LaidObject &other) {
-            const CharStyle its = styleOf(other);
-            if (its.text.font != style.text.font) same &= ~StyleFont;
-            if (its.text.size != style.text.size) same &= ~StyleSize;
-            if (its.text.face != style.text.face) same &= ~StyleFace;
-            if (its.colour != style.colour) same &= ~StyleColour;
-        });
-        return same;
+        if (EditRecord *text = typed()) return text->QTEContinuousStyle(mask, style);
+        return compare<CharStyle>(mask, style, [](Styled &text, int all, CharStyle &its) { return text->QTEContinuousStyle(all, its); }, sameStyle);
+    }
+    int paragraph(int mask, ParaStyle &style) override {
+        if (EditRecord *text = typed()) return text->QTEContinuousParaStyle(mask, style);
+        return compare<ParaStyle>(mask, style, [](Styled &text, int all, ParaStyle &its) { return text->QTEContinuousParaStyle(all, its); },
+                                  [](const ParaStyle &a, const ParaStyle &b) { return QTEEqualParaStyle(a, b); });
     }
 
     int16_t setStyle(int mask, CharStyle by) override {
+        // A face that all have is taken away from all.
         CharStyle now;
-        const bool takesAway = mask & StyleToggle && style(StyleFace, now) & StyleFace && (now.text.face & by.text.face) == by.text.face;
-        return change([&](Layout &layout, int index) {
-            LaidObject &object = layout.objects[size_t(index)];
-            CharStyle style = styleOf(object);
-            changeStyle(style, mask, by, takesAway);
-            setStyleOf(object, style);
-            for (auto &run : object.data.text.styles) { // its own words look as they are told too
-                run.style.text.font = document().localFont(run.style.text.font);
-                changeStyle(run.style, mask, by, takesAway);
-                run.style.text.font = document().storedFont(run.style.text.font);
-            }
+        if (mask & StyleToggle && !typed()) {
+            const bool allHave = style(StyleFace, now) & StyleFace && (now.text.face & by.text.face) == by.text.face;
+            if (!allHave) mask &= ~StyleToggle;
+        }
+        return change([&](EditRecord &text) {
+            if ((mask & AllStyles) == AllStyles) text.QTESetStyle(StyleFace, {}, false); // all is new
+            text.QTESetStyle(mask, by, false);
         });
     }
-
-    int paragraph(int mask, ParaStyle &style) override {
-        const LaidObject *object = first();
-        if (!object) return 0;
-        style.alignment = int16_t(alignmentOf(object->data.field.text));
-        bool same = true;
-        each([&](const LaidObject &other) { same = same && alignmentOf(other.data.field.text) == style.alignment; });
-        return same ? mask & ParaAlignment : 0;
+    int16_t setParagraph(int mask, ParaStyle by) override {
+        return change([&](EditRecord &text) { text.QTESetParaStyle(mask, by, false); });
     }
 
-    int16_t setParagraph(int mask, ParaStyle style) override {
-        return change([&](Layout &layout, int index) {
-            ObjectData &data = layout.objects[size_t(index)].data;
-            if (mask & ParaAlignment) {
-                setAlignment(data.field.text, style.alignment);
-                if (data.paragraph) data.paragraph->alignment = style.alignment;
-                for (auto &para : data.text.paras) para.style.alignment = style.alignment;
-            }
-            if (!(mask & ParaSpacing)) return;
-            constexpr uint16_t Lines = 0x0018, TwoLines = 0x0010, OneLine = 0x0008;
-            const bool two = style.spacing[LineSpacing] > toFixed(1);
-            data.field.text.flags = uint16_t((data.field.text.flags & ~Lines) | (two ? TwoLines : OneLine));
-            for (auto &para : data.text.paras) std::ranges::copy(style.spacing, std::begin(para.style.spacing));
-        });
+    void undo() override {
+        EditRecord *text = typed();
+        if (!text) return void(editor().undo());
+        StyledText now = text->QTECopyData();
+        const auto [from, to] = text->QTEGetSelRange();
+        text->QTESetSelect(0, EndOfText);
+        text->QTEInsert(m_before, false);
+        text->QTESetSelect(from, to);
+        m_before = std::move(now);
+        window->refresh();
+    }
+
+    Rect16 lines() override {
+        if (const EditRecord *text = typed()) return text->QTEGetViewRect();
+        if (editor().selection().empty()) return {};
+        const std::optional<LaidObject> first = formatsOf(editor(), document(), hasText);
+        return first ? toUnits(insetRect(first->rect, 1, 1), window->drawing()) : Rect16();
     }
 
 private:
     Document &document() const { return window->document(); }
     Editor &editor() const { return editorOf(window->document()); }
+    EditRecord *typed() const { return editedText(*window); }
 
-    CharStyle styleOf(const LaidObject &object) const {
-        const documents::TextFormat &format = object.data.field.text;
-        return {.text = {document().localFont(format.font), format.size, format.face}, .colour = toRgb(format.colour)};
-    }
-    void setStyleOf(LaidObject &object, const CharStyle &style) const {
-        documents::TextFormat &format = object.data.field.text;
-        const uint16_t flags = format.flags;
-        format = textFormat(document(), style.text, toColour(style.colour));
-        format.flags = flags;
-    }
-
-    template <class Use> void each(Use use) const {
-        const Layout &layout = editor().layout();
-        for (const Block &block : selectedBlocks(layout, editor().selection()))
-            for (int i = block.first; i <= block.last; ++i)
-                if (hasText(layout.objects[size_t(i)])) use(layout.objects[size_t(i)]);
-    }
-    const LaidObject *first() const {
-        const LaidObject *found = nullptr;
-        each([&](const LaidObject &object) { found = found ? found : &object; });
-        return found;
-    }
-
-    int16_t change(const std::function<void(Layout &, int)> &use) {
-        const bool done = editor().change([&](Layout &layout, Selection &selection) {
-            for (const Block &block : selectedBlocks(layout, selection))
-                for (int i = block.first; i <= block.last && !isLocked(layout, block); ++i) {
-                    if (!hasText(layout.objects[size_t(i)])) continue;
-                    use(layout, i);
-                    if (layout.objects[size_t(i)].kind == LayoutObject::TextObject) fitText(document(), layout, i);
-                }
+    // What is the same in all selected ones, with the first one's style.
+    template <class Style, class Read, class Compare> int compare(int mask, Style &style, Read read, Compare equal) {
+        bool any = false;
+        int same = 0;
+        eachFormat(editor(), document(), hasText, [&](const LaidObject &object) {
+            Styled text(document(), object);
+            Style its;
+            const int own = read(text, mask, its);
+            same = any ? same & own & equal(style, its) : own;
+            if (!std::exchange(any, true)) style = its;
         });
-        return int16_t(done ? Fail::None : Fail::Stopped);
+        return same;
     }
+
+    int16_t change(const std::function<void(EditRecord &)> &format) {
+        if (EditRecord *text = typed()) {
+            m_before = text->QTECopyData();
+            format(*text);
+            window->refresh();
+            window->selectionChanged();
+            return Fail::None;
+        }
+        changeFormats(editor(), document(), hasText, [&](LaidObject &object) {
+            Styled text(document(), object);
+            format(*text.operator->());
+            const int before = object.data.field.text.lineHeight;
+            text.store(object);
+            growWithText(object, before);
+        });
+        return Fail::None;
+    }
+
+    // A field that is one line high stays so.
+    static void growWithText(LaidObject &object, int before) {
+        if (object.kind != LayoutObject::Field) return;
+        const int count = shownRepetitions(object), by = object.data.field.text.lineHeight - before;
+        const bool upright = object.rotation % 1800 == 0;
+        const int across = upright ? object.rect.height() : object.rect.width();
+        const int one = (object.repetitions > 1 ? across / count : across);
+        if (by == 0 || std::abs(one - before) > 4) return;
+        int16_t &side = upright ? object.rect.bottom : object.rect.right;
+        side = int16_t(std::clamp(side + by * (object.repetitions > 1 ? count : 1), 1, WidestLayout));
+    }
+
+    StyledText m_before; // of the text that is being typed
 };
 
 } // namespace

@@ -1,19 +1,21 @@
 #include "runtime/design/toolbar.h"
+#include "runtime/design/placebox.h"
 
 #include "platform/resources/resources.h"
 
 #include <QButtonGroup>
 #include <QGridLayout>
+#include <QLabel>
+#include <QMouseEvent>
 #include <QPainter>
 #include <QPainterPath>
-#include <QSpinBox>
+#include <QPushButton>
 #include <QToolButton>
 
 namespace design {
 namespace {
 
-constexpr int ToolNames = 8300, FirstPlaceName = 10, Size = 20;
-enum Place { Left, Top, Width, Height };
+constexpr int ToolNames = 8300, TabNames = 8330, Size = 20, Columns = 4;
 
 struct ToolRow {
     Tool tool;
@@ -57,6 +59,11 @@ const ToolRow Tools[] = {
          painter.drawLine(3, 8, 17, 8);
          painter.drawLine(3, 12, 17, 12);
      }},
+    {Tool::Part,
+     [](QPainter &painter) {
+         painter.drawLine(2, 12, 18, 12);
+         painter.fillRect(QRectF(11, 7, 7, 5), painter.pen().color());
+     }},
 };
 
 QIcon iconOf(const ToolRow &row, const QPalette &palette, double scale) {
@@ -73,93 +80,133 @@ QIcon iconOf(const ToolRow &row, const QPalette &palette, double scale) {
 class ToolButton : public QToolButton {
 public:
     using QToolButton::QToolButton;
-    std::function<void()> kept;
+    std::function<void()> kept, dragged;
 
 protected:
     void mouseDoubleClickEvent(QMouseEvent *) override { kept(); }
+    void mouseMoveEvent(QMouseEvent *event) override {
+        if (!isDown() || rect().adjusted(-4, -4, 4, 4).contains(event->position().toPoint())) return QToolButton::mouseMoveEvent(event);
+        setDown(false);
+        dragged();
+    }
 };
 
-// Moves or resizes all that is selected, as a typed number asks.
-void setPlace(Document &document, int side, int value) {
-    Editor &editor = editorOf(document);
-    const Rect16 from = boundsOf(editor.layout(), editor.selection());
-    Rect16 to = from;
-    if (side == Left) to.left = int16_t(value), to.right = int16_t(value + from.width());
-    if (side == Top) to.top = int16_t(value), to.bottom = int16_t(value + from.height());
-    if (side == Width) to.right = int16_t(from.left + value);
-    if (side == Height) to.bottom = int16_t(from.top + value);
-    if (to == from || to.right > WidestLayout || to.bottom > editor.layout().height()) return;
-    editor.change([&](Layout &layout, Selection &selection) {
-        if (side == Left || side == Top)
-            moveBy(layout, selection, to.left - from.left, to.top - from.top);
-        else
-            resize(document, layout, selection, from, to);
-    });
+QString textOf(int list, int item) {
+    return toQString(resources::GetIndString(list, item));
 }
 
-void addPlaces(Document &document, QWidget *bar, QGridLayout *grid, int row) {
-    for (int side = Left; side <= Height; ++side) {
-        auto *box = new QSpinBox(bar);
-        box->setObjectName(QString("place%1").arg(side));
-        box->setRange(side <= Top ? 0 : 1, WidestLayout);
-        box->setButtonSymbols(QAbstractSpinBox::NoButtons);
-        box->setPrefix(toQString(resources::GetIndString(ToolNames, FirstPlaceName + side)) + ' ');
-        box->setKeyboardTracking(false);
-        grid->addWidget(box, row + side / 2, side % 2 * 2, 1, 2);
-        QObject::connect(box, &QSpinBox::editingFinished, bar, [&document, box, side] {
-            if (box->isEnabled()) setPlace(document, side, box->value());
-        });
+class ToolBar : public QWidget {
+public:
+    ToolBar(Document &document, ToolBarCalls calls) : m_calls(std::move(calls)), m_tools(new QWidget(this)), m_places(new PlaceBox(document, m_calls.unit, m_calls.left)) {
+        setObjectName("tools");
+        auto *column = new QVBoxLayout(this);
+        column->setContentsMargins(0, 4, 0, 4);
+        column->setSpacing(8);
+        column->addWidget(m_tools);
+        column->addWidget(m_places);
+        addButtons(editorOf(document));
     }
+
+    void follow(const Editor &editor) {
+        m_group->button(int(editor.tool))->setChecked(true);
+        m_places->follow(editor);
+    }
+    PlaceBox &places() { return *m_places; }
+
+    void showTabs(const std::function<void(TabButton)> &pressed) {
+        delete m_tabs;
+        m_tabs = nullptr;
+        m_tools->setVisible(!pressed);
+        m_places->setVisible(!pressed);
+        if (!pressed) return;
+        m_tabs = new QWidget(this);
+        m_tabs->setObjectName("tabs");
+        auto *column = new QVBoxLayout(m_tabs);
+        column->setContentsMargins(0, 0, 0, 0);
+        m_next = new QLabel(m_tabs);
+        m_next->setObjectName("next");
+        m_next->setWordWrap(true);
+        column->addWidget(m_next);
+        for (const TabButton each : {TabButton::All, TabButton::Rest, TabButton::Clear, TabButton::Ok, TabButton::Cancel}) {
+            auto *button = new QPushButton(textOf(TabNames, 2 + int(each)), m_tabs);
+            button->setObjectName(QString("tabs%1").arg(int(each)));
+            QObject::connect(button, &QPushButton::clicked, this, [pressed, each] { pressed(each); }, Qt::QueuedConnection);
+            column->addWidget(button);
+        }
+        layout()->addWidget(m_tabs);
+    }
+    void followTabs(const TabNumbers &numbers) {
+        if (m_tabs) m_next->setText(textOf(TabNames, 1).replace("^0", QString::number(numbers.last() + 1)).replace("^1", QString::number(numbers.places().size())));
+    }
+
+private:
+    void addButtons(Editor &editor) {
+        auto *grid = new QGridLayout(m_tools);
+        grid->setContentsMargins(0, 0, 0, 0);
+        grid->setSpacing(2);
+        m_group = new QButtonGroup(this);
+        for (const ToolRow &row : Tools) {
+            const int number = int(row.tool);
+            auto *button = new ToolButton(m_tools);
+            button->setObjectName(QString("tool%1").arg(number));
+            button->setCheckable(true);
+            button->setAutoRaise(true);
+            button->setFocusPolicy(Qt::TabFocus);
+            button->setToolTip(textOf(ToolNames, number + 1));
+            button->setAccessibleName(button->toolTip());
+            button->setIcon(iconOf(row, palette(), devicePixelRatioF()));
+            button->setIconSize({Size, Size});
+            button->setChecked(row.tool == editor.tool);
+            m_group->addButton(button, number);
+            grid->addWidget(button, number / Columns, number % Columns);
+            const auto take = [this, &editor, tool = row.tool](bool keeps) {
+                editor.tool = tool;
+                editor.keepsTool = keeps;
+                m_calls.chosen();
+            };
+            QObject::connect(button, &QToolButton::clicked, this, [take] { take(false); });
+            button->kept = [take] { take(true); };
+            button->dragged = [this, tool = row.tool] {
+                if (tool == Tool::Part || tool == Tool::Field) m_calls.dragged(tool);
+            };
+        }
+    }
+
+    const ToolBarCalls m_calls;
+    QWidget *m_tools, *m_tabs = nullptr;
+    PlaceBox *m_places;
+    QButtonGroup *m_group = nullptr;
+    QLabel *m_next = nullptr;
+};
+
+ToolBar *barOf(QWidget *bar) {
+    return static_cast<ToolBar *>(bar);
 }
 
 } // namespace
 
-QWidget *makeToolBar(Document &document, const std::function<void()> &chosen) {
-    Editor &editor = editorOf(document);
-    auto *bar = new QWidget;
-    bar->setObjectName("tools");
-    auto *grid = new QGridLayout(bar);
-    grid->setContentsMargins(0, 4, 0, 4);
-    grid->setSpacing(2);
-    auto *group = new QButtonGroup(bar);
-    for (const ToolRow &row : Tools) {
-        const int number = int(row.tool);
-        auto *button = new ToolButton(bar);
-        button->setObjectName(QString("tool%1").arg(number));
-        button->setCheckable(true);
-        button->setAutoRaise(true);
-        button->setFocusPolicy(Qt::TabFocus);
-        button->setToolTip(toQString(resources::GetIndString(ToolNames, number + 1)));
-        button->setAccessibleName(button->toolTip());
-        button->setIcon(iconOf(row, bar->palette(), bar->devicePixelRatioF()));
-        button->setIconSize({Size, Size});
-        button->setChecked(row.tool == editor.tool);
-        group->addButton(button, number);
-        grid->addWidget(button, number / 4, number % 4);
-        const auto take = [&editor, chosen, tool = row.tool](bool keeps) {
-            editor.tool = tool;
-            editor.keepsTool = keeps;
-            chosen();
-        };
-        QObject::connect(button, &QToolButton::clicked, bar, [take] { take(false); });
-        button->kept = [take] { take(true); };
-    }
-    addPlaces(document, bar, grid, int(std::size(Tools)) / 4 + 1);
-    followTool(bar, editor);
+QWidget *makeToolBar(Document &document, ToolBarCalls calls) {
+    auto *bar = new ToolBar(document, std::move(calls));
+    bar->follow(editorOf(document));
     return bar;
 }
 
 void followTool(QWidget *bar, const Editor &editor) {
-    if (auto *group = bar->findChild<QButtonGroup *>())
-        if (QAbstractButton *button = group->button(int(editor.tool))) button->setChecked(true);
-    const Rect16 bounds = boundsOf(editor.layout(), editor.selection());
-    const int values[] = {bounds.left, bounds.top, bounds.width(), bounds.height()};
-    for (int side = Left; side <= Height; ++side) {
-        auto *box = bar->findChild<QSpinBox *>(QString("place%1").arg(side));
-        if (!box || box->hasFocus()) continue;
-        box->setEnabled(!editor.selection().empty());
-        box->setValue(values[side]);
-    }
+    if (bar) barOf(bar)->follow(editor);
+}
+void followPlace(QWidget *bar, const Rect16 &rect) {
+    if (bar) barOf(bar)->places().show(rect);
+}
+void focusPlace(QWidget *bar) {
+    if (bar) barOf(bar)->places().focusFirst();
+}
+void showTabPanel(QWidget *bar, const TabNumbers *numbers, const std::function<void(TabButton)> &pressed) {
+    if (!bar) return;
+    barOf(bar)->showTabs(pressed);
+    if (numbers) barOf(bar)->followTabs(*numbers);
+}
+void followTabs(QWidget *bar, const TabNumbers &numbers) {
+    if (bar) barOf(bar)->followTabs(numbers);
 }
 
 } // namespace design

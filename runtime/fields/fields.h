@@ -129,8 +129,14 @@ public:
     static int16_t setParagraph(int mask, ParaStyle style);
     static int style(int mask, CharStyle &style);
     static int paragraph(int mask, ParaStyle &style);
-    static int width(); // of the text's lines
 };
+
+// What a key does in a text: see EditRecord::QTEKey. Absent: it is a command's, or nothing to a text.
+struct TextKey {
+    uint8_t character = 0;
+    int modifiers = 0;
+};
+std::optional<TextKey> textKey(const KeyPress &key);
 
 // What the folders above do with the contents of the container in edit: they play, open or edit them.
 struct ContainerTools {

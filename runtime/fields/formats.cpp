@@ -43,8 +43,4 @@ int ActiveEdit::paragraph(int mask, ParaStyle &style) {
     return text() ? text()->QTEContinuousParaStyle(mask, style) : 0;
 }
 
-int ActiveEdit::width() {
-    return text() ? int(text()->QTEGetViewRect().width() / edit().zoom()) : 32767;
-}
-
 } // namespace fields

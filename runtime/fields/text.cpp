@@ -296,10 +296,28 @@ void ActiveEdit::selectAll() {
 
 // ---- Keys and mouse
 
-bool ActiveEdit::key(const KeyPress &key) {
+std::optional<TextKey> textKey(const KeyPress &key) {
     static const std::map<int, uint8_t> codes{{Qt::Key_Left, 0x1C}, {Qt::Key_Right, 0x1D},    {Qt::Key_Up, 0x1E},
                                               {Qt::Key_Down, 0x1F}, {Qt::Key_Delete, 0x7F},   {Qt::Key_Backspace, 8},
                                               {Qt::Key_Home, 0x1C}, {Qt::Key_End, 0x1D}};
+    const int modifiers = key.modifiers;
+    if (key.key == Qt::Key_Home || key.key == Qt::Key_End) {
+        // To the ends of the line; with Ctrl of the text.
+        const bool whole = modifiers & CommandKey;
+        const uint8_t arrow = whole ? (key.key == Qt::Key_Home ? 0x1E : 0x1F) : codes.at(key.key);
+        return TextKey{arrow, modifiers | CommandKey};
+    }
+    const auto code = codes.find(key.key);
+    const uint8_t character = code == codes.end() ? uint8_t(key.character) : code->second;
+    const int held = modifiers & (CommandKey | OptionKey); // both: a character of the key's third level
+    const bool commands = code == codes.end() && key.key != Qt::Key_Tab && (held == CommandKey || held == OptionKey);
+    if (commands || (code == codes.end() && character < ' ' && character != '\r' && character != '\t')) return {};
+    // Ctrl goes by words and paragraphs here.
+    const bool arrow = character >= 0x1C && character <= 0x1F;
+    return TextKey{character, arrow && modifiers & CommandKey ? (modifiers & ~CommandKey) | OptionKey : modifiers};
+}
+
+bool ActiveEdit::key(const KeyPress &key) {
     Edit &e = edit();
     if (e.kind == Edit::Container && key.character == ' ' && !(key.modifiers & (CommandKey | OptionKey))) {
         openContents();
@@ -312,23 +330,11 @@ bool ActiveEdit::key(const KeyPress &key) {
         if (popup) openList(false);
         return popup;
     }
-    int modifiers = key.modifiers;
-    if (key.key == Qt::Key_Home || key.key == Qt::Key_End) {
-        // To the ends of the line; with Ctrl of the text.
-        const bool whole = modifiers & CommandKey;
-        const uint8_t arrow = whole ? (key.key == Qt::Key_Home ? 0x1E : 0x1F) : codes.at(key.key);
-        changeText([&] { e.text->QTEKey(arrow, modifiers | CommandKey); });
-        tellTyping(Typing::Moved);
-        return true;
-    }
-    const auto code = codes.find(key.key);
-    const uint8_t character = code == codes.end() ? uint8_t(key.character) : code->second;
-    const int held = modifiers & (CommandKey | OptionKey); // both: a character of the key's third level
-    const bool commands = code == codes.end() && key.key != Qt::Key_Tab && (held == CommandKey || held == OptionKey);
-    if (commands || (code == codes.end() && character < ' ' && character != '\r' && character != '\t')) return false;
+    const std::optional<TextKey> typed = textKey(key);
+    if (!typed) return false;
+    const uint8_t character = typed->character;
+    const int modifiers = typed->modifiers;
     if (character >= 0x1C && character <= 0x1F) {
-        // Ctrl goes by words and paragraphs here.
-        if (modifiers & CommandKey) modifiers = (modifiers & ~CommandKey) | OptionKey;
         changeText([&] { e.text->QTEKey(character, modifiers); });
         tellTyping(Typing::Moved);
         return true;

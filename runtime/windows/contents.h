@@ -5,6 +5,8 @@
 
 #include "runtime/windows/windows.h"
 
+class QPainter;
+
 namespace windows {
 
 struct Extent {                // in units of the canvas
@@ -29,6 +31,7 @@ public:
     virtual QImage picture() { return {}; }      // of the page, for the clipboard
     virtual QWidget *tools() { return nullptr; } // below the book; new, for the status area to keep
 
+    virtual void leave() {}      // what is typed in it, apart from fields, is stored: something else comes
     virtual void changed() {}    // values, records, their order or the page setup
     virtual void idle() {}       // about twice a second; may ask
     virtual void arrived() {}    // on another record
@@ -58,6 +61,10 @@ protected:
 std::unique_ptr<ContentHandler> makeRecords(DocumentWindow &window);
 
 std::unique_ptr<ContentHandler> makePages(DocumentWindow &window); // in preview
+
+// The scale of a ruler, 12 units high or wide, with the pen's colour; `origin`: where it counts from. Drawn between `from`
+// and `to`.
+void drawTicks(QPainter &painter, RulerUnit unit, double zoom, int origin, int from, int to, bool upright);
 
 void drawMessage(Canvas &canvas, const QString &text); // in place of records
 

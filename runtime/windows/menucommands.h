@@ -21,14 +21,20 @@ enum MenuNumber {
     SizeMenu = 13,
     StyleMenu = 14,
     AlignmentMenu = 15,
+    LineWidthMenu = 16,
+    FillPatternMenu = 17,
     ColourMenu = 18,
     SpacingMenu = 19,
     ExchangeMenu = 20,
     ObjectMenu = 21,
     DefineMenu = 22,
     LayoutsMenu = 24,
+    ValuesMenu = 25,
     RulerUnitsMenu = 27,
+    LinePatternMenu = 28,
     PreferencesMenu = 29,
+    LineColourMenu = 30,
+    FillColourMenu = 31,
     HelpMenu = 36
 };
 
@@ -67,7 +73,8 @@ inline constexpr Command FindAll{SelectMenu, 1}, FindOmitted{SelectMenu, 2}, Mod
 
 // ---- Format
 inline constexpr Command TextFormat{FormatMenu, 8}, ShowTextRuler{FormatMenu, 10}, UseSystemFormats{FormatMenu, 11},
-    ObjectBox{FormatMenu, 20}, ValueFormat{FormatMenu, 21}, FieldDisplay{FormatMenu, 22}, ObjectPrinting{FormatMenu, 23};
+    ObjectBox{FormatMenu, 20}, LineWidth{FormatMenu, 24}, LineColour{FormatMenu, 25}, LinePattern{FormatMenu, 26},
+    FillColour{FormatMenu, 27}, FillPattern{FormatMenu, 28}, FieldDisplay{FormatMenu, 22}, ObjectPrinting{FormatMenu, 23};
 inline constexpr Command OtherSize{SizeMenu, 13}, LastSize{SizeMenu, 14}, SingleSpacing{SpacingMenu, 1},
     DoubleSpacing{SpacingMenu, 2}, ParagraphFormat{SpacingMenu, 4},
     FirstTabStop{SpacingMenu, 10}; // and those behind it, to change them

@@ -1,5 +1,8 @@
 #include "runtime/windows/ruler.h"
 
+#include "runtime/windows/contents.h"
+#include "runtime/windows/texttarget.h"
+
 #include "platform/resources/resources.h"
 #include "platform/toolbox/fonts.h"
 
@@ -7,6 +10,7 @@
 #include <QButtonGroup>
 #include <QMouseEvent>
 #include <QPainter>
+#include <algorithm>
 #include <cmath>
 
 namespace windows {
@@ -61,25 +65,56 @@ void drawLines(QPainter &painter, int alignment) {
 
 } // namespace
 
+void drawTicks(QPainter &painter, RulerUnit unit, double zoom, int origin, int from, int to, bool upright) {
+    const Unit &shown = Units[std::ranges::find(InMenu, unit) - InMenu];
+    // Far out the numbers would stand too close.
+    const double each = zoom > 0.5 ? 1 : 0.5 / zoom, step = shown.points * zoom * each / shown.parts;
+    painter.save();
+    QFont small = painter.font();
+    small.setPixelSize(9);
+    painter.setFont(small);
+    QColor faint = painter.pen().color();
+    faint.setAlpha(150);
+    painter.setPen(faint);
+    for (int part = std::max(0, int(std::floor((from - origin) / step))); origin + part * step < to; ++part) {
+        const int at = int(std::lround(origin + part * step)), within = part % shown.parts;
+        if (at < from) continue;
+        const int length = within == 0 ? 9 : within * 2 == shown.parts ? 6 : 4;
+        upright ? painter.drawLine(0, at, length, at) : painter.drawLine(at, 0, at, length);
+        if (within != 0 || part == 0) continue;
+        const QString number = QString::number(std::lround(part / shown.parts * shown.each * each));
+        if (!upright) {
+            painter.drawText(at + 2, 12, number);
+            continue;
+        }
+        painter.save();
+        painter.translate(12, at - 2);
+        painter.rotate(-90);
+        painter.drawText(0, 0, number);
+        painter.restore();
+    }
+    painter.restore();
+}
+
 // Everything on it is in points from the text's left edge.
 class Scale : public QWidget {
 public:
-    explicit Scale(QWidget *parent) : QWidget(parent) {
+    Scale(QWidget *parent, DocumentWindow &window) : QWidget(parent), m_window(window) {
         setObjectName("scale");
         setFixedHeight(ScaleHeight);
     }
 
-    void follow(FieldHost &host, int origin) {
+    void follow(int origin) {
         if (m_grip != Nothing) return; // what is dragged is newer
-        m_edits = ActiveEdit::host() == &host && ActiveEdit::canFormat();
-        m_zoom = host.drawing().zoom;
+        m_edits = textTarget(&m_window).canFormat();
+        m_zoom = m_window.drawing().zoom;
         m_left = origin;
         m_style = {};
         if (m_edits) {
-            const Rect16 view = ActiveEdit::text()->QTEGetViewRect();
+            const Rect16 view = textTarget(&m_window).lines();
             m_left = view.left;
             m_width = view.width() / m_zoom;
-            ActiveEdit::paragraph(ParaAll, m_style);
+            textTarget(&m_window).paragraph(ParaAll, m_style);
         }
         update();
     }
@@ -154,11 +189,11 @@ protected:
 
     void mouseReleaseEvent(QMouseEvent *) override {
         const Grip grip = std::exchange(m_grip, Nothing);
-        if (grip == Nothing || m_style == m_before || !ActiveEdit::canFormat()) return;
+        if (grip == Nothing || m_style == m_before || !textTarget(&m_window).canFormat()) return;
         const int mask = grip == Stop    ? int(ParaTabs)
                          : grip == Right ? int(ParaRightIndent)
                                          : ParaLeftIndent | ParaFirstLine;
-        ActiveEdit::setParagraph(mask, m_style);
+        textTarget(&m_window).setParagraph(mask, m_style);
     }
 
     void mouseDoubleClickEvent(QMouseEvent *event) override {
@@ -208,24 +243,13 @@ private:
     }
 
     void drawUnits(QPainter &painter) {
-        const Unit &shown = Units[unit];
-        // Far out the numbers would stand too close.
-        const double step = shown.points * (m_zoom > 0.5 ? m_zoom : 1) / shown.parts;
         const double end = m_edits ? std::min<double>(width(), m_left + m_width * m_zoom) : width();
-        QFont small = font();
-        small.setPixelSize(9);
-        painter.setFont(small);
-        QColor faint = palette().color(QPalette::Text);
-        faint.setAlpha(150);
-        painter.setPen(faint);
-        for (int part = m_edits ? 0 : std::max(0, int(-m_left / step)); m_left + part * step < end; ++part) {
-            const int at = int(std::lround(m_left + part * step)), within = part % shown.parts;
-            painter.drawLine(at, 0, at, within == 0 ? 9 : within * 2 == shown.parts ? 6 : 4);
-            if (within == 0 && part > 0)
-                painter.drawText(at + 2, 12, QString::number(part / shown.parts * shown.each));
-        }
+        painter.setFont(font());
+        painter.setPen(palette().color(QPalette::Text));
+        drawTicks(painter, InMenu[unit], m_zoom, m_left, m_edits ? m_left : 0, int(std::ceil(end)), false);
     }
 
+    DocumentWindow &m_window;
     bool m_edits = false;
     double m_zoom = 1, m_width = 0;
     int m_left = 0; // of the text, in this widget
@@ -237,7 +261,7 @@ private:
     Tab m_tab;
 };
 
-TextRuler::TextRuler(QWidget *parent) : QWidget(parent) {
+TextRuler::TextRuler(QWidget *parent, DocumentWindow &window) : QWidget(parent), m_window(window) {
     setObjectName("ruler");
     setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed); // windows may be narrower
     auto *column = new QVBoxLayout(this);
@@ -247,7 +271,7 @@ TextRuler::TextRuler(QWidget *parent) : QWidget(parent) {
     row->setContentsMargins(4, 2, 4, 2);
     row->setSpacing(2);
     column->addLayout(row);
-    m_scale = new Scale(this);
+    m_scale = new Scale(this, window);
     m_scale->open = [this](Command dialog) { command(dialog); };
     column->addWidget(m_scale);
 
@@ -347,13 +371,15 @@ void TextRuler::setUnit(RulerUnit unit) {
     m_scale->update();
 }
 
-void TextRuler::follow(FieldHost &host, int origin) {
-    const bool formats = ActiveEdit::host() == &host && ActiveEdit::canFormat();
+void TextRuler::follow(int origin) {
+    TextTarget &target = textTarget(&m_window);
+    const bool formats = target.canFormat();
     CharStyle style;
-    const int same = formats ? ActiveEdit::style(StyleFont | StyleSize | StyleFace, style) : 0;
+    const int same = formats ? target.style(StyleFont | StyleSize | StyleFace, style) : 0;
     m_font->setText(same & StyleFont ? fontName(style.text.font) : QString());
     m_size->setText(same & StyleSize ? QString::number(style.text.size) : QString());
-    const int alignment = formats ? ActiveEdit::text()->QTEGetJust() : int(JustMixed);
+    ParaStyle lines;
+    const int alignment = formats && target.paragraph(ParaAlignment, lines) & ParaAlignment ? int(lines.alignment) : int(JustMixed);
     for (size_t i = 0; i < m_faces.size(); ++i)
         m_faces[i]->setChecked(same & StyleFace && style.text.face & Faces[i]);
     for (size_t i = 0; i < m_alignments.size(); ++i)
@@ -363,7 +389,7 @@ void TextRuler::follow(FieldHost &host, int origin) {
     for (const auto *group : {&m_faces, &m_alignments, &m_tabs})
         for (QToolButton *button : *group)
             button->setEnabled(formats);
-    m_scale->follow(host, origin);
+    m_scale->follow(origin);
 }
 
 void TextRuler::mouseDoubleClickEvent(QMouseEvent *) {

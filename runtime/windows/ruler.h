@@ -11,10 +11,10 @@ class Scale;
 
 class TextRuler : public QWidget {
 public:
-    explicit TextRuler(QWidget *parent);
+    TextRuler(QWidget *parent, DocumentWindow &window);
 
-    // Shows the selection of what `host` edits. origin: where its records begin, when it edits nothing.
-    void follow(FieldHost &host, int origin);
+    // Shows what the window edits. origin: where its records begin, when it edits nothing.
+    void follow(int origin);
 
     RulerUnit unit() const;
     void setUnit(RulerUnit unit);
@@ -31,6 +31,7 @@ private:
 
     QToolButton *m_font, *m_size, *m_units;
     std::vector<QToolButton *> m_faces, m_alignments, m_tabs;
+    DocumentWindow &m_window;
     Scale *m_scale;
 };
 

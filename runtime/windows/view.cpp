@@ -108,7 +108,7 @@ void View::buildControls() {
     m_vertical->setObjectName("vertical");
     m_horizontal->setObjectName("horizontal");
     grid->addWidget(m_status, 0, 0);
-    m_ruler = new TextRuler(m_pane);
+    m_ruler = new TextRuler(m_pane, *this);
     auto *records = new QVBoxLayout;
     records->setSpacing(0);
     records->addWidget(m_ruler);
@@ -190,6 +190,7 @@ void View::showLayouts() {
 }
 
 bool View::leave(Leave how) {
+    if (m_content) content()->leave();
     return ActiveEdit::host() != this || ActiveEdit::leave(how);
 }
 
@@ -486,7 +487,7 @@ void View::followText() {
     m_follows = true;
     QTimer::singleShot(0, m_pane, [this] {
         m_follows = false;
-        m_ruler->follow(*this, -m_horizontal->value());
+        m_ruler->follow(drawing().at.h);
     });
 }
 

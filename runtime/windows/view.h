@@ -62,6 +62,7 @@ public:
     bool textRulerShown() override { return m_layout.header.flags & ShowsRuler; }
     void showTextRuler(bool show) override;
     RulerUnit rulerUnit() override { return m_ruler->unit(); }
+    void setRulerUnit(RulerUnit unit) override { m_ruler->setUnit(unit); }
     Place scrolled() override;
     void scrollBy(int h, int v) override;
     void scrollPage(bool down) override;

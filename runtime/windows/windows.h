@@ -52,6 +52,7 @@ public:
     virtual bool textRulerShown() = 0; // an option of the layout
     virtual void showTextRuler(bool show) = 0;
     virtual RulerUnit rulerUnit() = 0;
+    virtual void setRulerUnit(RulerUnit unit) = 0;
     virtual Place scrolled() = 0; // in units of the canvas
     virtual void scrollBy(int h, int v) = 0;
     virtual void scrollPage(bool down) = 0;

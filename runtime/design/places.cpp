@@ -1,0 +1,104 @@
+#include "runtime/design/editing.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace design {
+
+Point16 onLayout(Place place) {
+    return {int16_t(std::clamp(place.h, 0, WidestLayout)), int16_t(std::clamp(place.v, 0, HighestLayout))};
+}
+
+Rect16 rectOf(Point16 a, Point16 b) {
+    return {std::min(a.h, b.h), std::min(a.v, b.v), std::max(a.h, b.h), std::max(a.v, b.v)};
+}
+
+Point16 straightened(Point16 from, Point16 to, bool orLevel) {
+    const int h = to.h - from.h, v = to.v - from.v, major = std::max(std::abs(h), std::abs(v)), minor = std::min(std::abs(h), std::abs(v));
+    const bool across = std::abs(h) >= std::abs(v);
+    if (orLevel && minor < major / 2) return across ? Point16{to.h, from.v} : Point16{from.h, to.v};
+    return {int16_t(from.h + (h < 0 ? -major : major)), int16_t(from.v + (v < 0 ? -major : major))};
+}
+
+// ---- Lines. Half of the pen lies on each side of the stroke.
+
+bool isLine(const LayoutObject &object) {
+    return object.kind == LayoutObject::RisingLine || object.kind == LayoutObject::FallingLine;
+}
+
+Rect16 strokeOf(const LayoutObject &line) {
+    const int pen = std::max(1, std::abs(int(line.attributes.penWidth)));
+    const Rect16 &r = line.rect;
+    return {int16_t(r.left + pen / 2), int16_t(r.top + pen / 2), int16_t(r.right - (pen - pen / 2)), int16_t(r.bottom - (pen - pen / 2))};
+}
+
+LineShape lineBetween(Point16 a, Point16 b, int penWidth) {
+    const int pen = std::max(1, std::abs(penWidth));
+    Rect16 rect = rectOf(a, b);
+    rect = {int16_t(rect.left - pen / 2), int16_t(rect.top - pen / 2), int16_t(rect.right + pen - pen / 2), int16_t(rect.bottom + pen - pen / 2)};
+    const bool falls = (a.h <= b.h) == (a.v <= b.v) || a.h == b.h || a.v == b.v;
+    return {rect, falls ? LayoutObject::FallingLine : LayoutObject::RisingLine};
+}
+
+// ---- Sizes
+
+Point16 leastSize(const LaidObject &object) {
+    if (object.kind == LayoutObject::TextObject) return {4, 4}; // it takes the height that it needs
+    if (object.kind != LayoutObject::Field) {
+        const int pen = object.kind == LayoutObject::Portal ? object.data.portal.rows.penWidth : object.attributes.penWidth;
+        const auto extent = int16_t(2 * std::abs(pen) + 5);
+        return {extent, extent};
+    }
+    const FieldFormat &format = object.data.field;
+    const int pen = std::max(1, std::abs(int(format.box.penWidth)));
+    const auto side = [&](int border) { return format.borders & border ? pen : 1; };
+    const auto width = int16_t(side(LeftLine) + side(RightLine)), height = int16_t(format.text.lineHeight + side(TopLine) + side(BottomLine));
+    return object.rotation % 1800 == 0 ? Point16{width, height} : Point16{height, width};
+}
+
+Point16 keptLarge(Point16 anchor, Point16 to, Point16 least) {
+    const auto away = [](int from, int at, int size) { return int16_t(std::abs(at - from) >= size ? at : from + (at < from ? -size : size)); };
+    return {away(anchor.h, to.h, least.h), away(anchor.v, to.v, least.v)};
+}
+
+// ---- Grid and guides
+
+Point16 snap(Point16 point, int grid) {
+    if (grid <= 1) return point;
+    const auto nearest = [grid](int value) { return int16_t((std::abs(value) + grid / 2) / grid * grid * (value < 0 ? -1 : 1)); };
+    return {nearest(point.h), nearest(point.v)};
+}
+
+int snapToGuide(int low, int high, int guide) {
+    constexpr int EndReach = 5, MiddleReach = 6;
+    const int toLow = guide - low, toHigh = guide + 1 - high, toMiddle = guide - (low + high) / 2;
+    const int end = std::abs(guide - low) < std::abs(guide - high) ? toLow : toHigh;
+    const int endDistance = std::min(std::abs(guide - low), std::abs(guide - high));
+    const bool endFits = endDistance <= EndReach, middleFits = std::abs(toMiddle) <= MiddleReach;
+    if (endFits && (!middleFits || endDistance <= std::abs(toMiddle))) return end;
+    return middleFits ? toMiddle : 0;
+}
+
+Room roomFor(const Layout &layout, const Rect16 &rect, std::optional<Place> at, bool centred) {
+    const int width = rect.width(), height = rect.height();
+    int left = rect.left, top = rect.top, bottom = layout.height();
+    int growth = std::max(0, height - bottom);
+    if (at) {
+        left = std::clamp(at->h, -WidestLayout, 2 * WidestLayout) - (centred ? width / 2 : 0);
+        top = std::clamp(at->v, -HighestLayout, 2 * HighestLayout) - (centred ? height / 2 : 0);
+    } else {
+        growth = std::max(growth, rect.bottom - bottom);
+    }
+    growth = std::min(growth, HighestLayout - bottom);
+    bottom += growth;
+    left = std::min(std::max(left, 0), std::max(0, WidestLayout - width));
+    top = std::min(std::max(top, 0), std::max(0, bottom - height));
+    return {{int16_t(left), int16_t(top), int16_t(left + width), int16_t(top + height)}, growth};
+}
+
+void keepInside(const Layout &layout, const Rect16 &bounds, int &dh, int &dv) {
+    dh = std::clamp(dh, std::min(0, -bounds.left), std::max(0, WidestLayout - bounds.right));
+    dv = std::clamp(dv, std::min(0, -bounds.top), std::max(0, layout.height() - bounds.bottom));
+}
+
+} // namespace design

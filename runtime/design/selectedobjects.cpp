@@ -1,0 +1,221 @@
+#include "runtime/design/selectedobjects.h"
+
+#include "platform/toolbox/colours.h"
+
+#include <algorithm>
+
+namespace design {
+namespace {
+
+constexpr int16_t SomeLocked = 3406, NoBorders = 3412;
+const Bytes FormatsKey = Key({DefaultFormats});
+
+// What new objects get, as if one of this kind had it.
+LaidObject sampleOf(const DefaultTextFormat &formats, uint8_t kind, uint8_t type) {
+    LaidObject object;
+    object.kind = kind;
+    object.dataType = type;
+    object.storageKind = FieldDefinition::Data;
+    object.rect = {0, 0, 200, 20};
+    object.attributes = formats.objects;
+    object.fieldOptions = formats.fieldOptions;
+    object.displayStyle = formats.displayStyle;
+    FieldFormat &field = object.data.field;
+    field.text = formats.text;
+    field.number = formats.number;
+    field.date = formats.date;
+    field.time = formats.time;
+    field.pictureFormat = formats.pictureFormat;
+    field.box = formats.objects;
+    field.borders = formats.borders;
+    field.valueList = formats.valueList;
+    if (!QTEIsDefaultParaStyle(formats.paragraph, alignmentOf(formats.text), SpacingSingle)) object.data.paragraph = formats.paragraph;
+    return object;
+}
+
+void take(DefaultTextFormat &formats, const LaidObject &object) {
+    const bool field = isField(object), text = object.kind == LayoutObject::TextObject;
+    const FieldFormat &format = object.data.field;
+    if (field || text) formats.text = format.text;
+    if (!field) {
+        if (!text && object.kind != LayoutObject::Portal) formats.objects = object.attributes;
+        return;
+    }
+    formats.paragraph = object.data.paragraph.value_or(ParaStyle());
+    formats.number = format.number;
+    formats.date = format.date;
+    formats.time = format.time;
+    formats.pictureFormat = format.pictureFormat;
+    formats.objects = format.box;
+    formats.borders = format.borders;
+    formats.fieldOptions = object.fieldOptions;
+    formats.displayStyle = object.displayStyle;
+    formats.valueList = format.valueList;
+}
+
+std::optional<LaidObject> sampleFor(Document &document, Fits fits) {
+    const DefaultTextFormat formats = defaultFormats(document);
+    for (const int type : {TextType, NumberType, DateType, TimeType, ContainerType})
+        if (const LaidObject field = sampleOf(formats, LayoutObject::Field, uint8_t(type)); fits(field)) return field;
+    for (const int kind : {LayoutObject::Rectangle, LayoutObject::TextObject})
+        if (const LaidObject object = sampleOf(formats, uint8_t(kind), TextType); fits(object)) return object;
+    return {};
+}
+
+// `use` may enter new fonts.
+void changeDefaults(Document &document, LaidObject object, const std::function<void(LaidObject &)> &use) {
+    DefaultTextFormat formats = defaultFormats(document);
+    Failure failure;
+    {
+        Action action;
+        if (use) use(object);
+        take(formats, object);
+        FileSlot slot = document.write();
+        failure = DBPutRecord(slot, FormatsKey, formats) ? action.commit() : engineFailure(document.title());
+    }
+    if (failure) questions().report(failure);
+}
+
+GraphicAttributes &boxOf(LaidObject &object) {
+    if (isField(object)) return object.data.field.box;
+    return object.kind == LayoutObject::Portal ? object.data.portal.rows : object.attributes;
+}
+
+bool hasLook(const LaidObject &object) {
+    return object.kind != LayoutObject::GroupBegin && object.kind != LayoutObject::GroupEnd && object.kind != LayoutObject::Inert;
+}
+
+// Chosen colours and patterns are seen: none of them leaves the other one at "none" or at white.
+void change(GraphicAttributes &box, Look look, int choice) {
+    switch (look) {
+    case Look::LineWidth:
+        box.penWidth = int8_t(LineWidths[std::clamp(choice, 1, int(std::size(LineWidths))) - 1]);
+        if (box.penWidth && box.penPattern <= 1) box.penPattern = 2;
+        break;
+    case Look::LineColour:
+        box.penColour = PaletteColourAt(choice);
+        box.penPattern = std::max<uint8_t>(2, box.penPattern);
+        if (box.penWidth == 0) box.penWidth = 1;
+        break;
+    case Look::LinePattern:
+        box.penPattern = uint8_t(choice);
+        if (box.penColour == White) box.penColour = Black;
+        break;
+    case Look::FillColour:
+        box.fillColour = PaletteColourAt(choice);
+        box.fillPattern = std::max<uint8_t>(2, box.fillPattern);
+        break;
+    case Look::FillPattern:
+        box.fillPattern = uint8_t(choice);
+        if (choice > 2 && box.fillColour == White) box.fillColour = Black;
+        break;
+    }
+}
+
+void changePartFill(Editor &editor, Look look, int choice) {
+    if (look != Look::FillColour && look != Look::FillPattern) return;
+    editor.change([&](Layout &layout, Selection &) {
+        LayoutPart &part = layout.parts[size_t(editor.part())];
+        GraphicAttributes box;
+        box.fillPattern = part.fillPattern, box.fillColour = part.fillColour;
+        change(box, look, choice);
+        part.fillPattern = box.fillPattern, part.fillColour = box.fillColour;
+    });
+}
+
+} // namespace
+
+bool isField(const LaidObject &object) {
+    return object.kind == LayoutObject::Field;
+}
+
+void eachFormat(const Editor &editor, Document &document, Fits fits, const std::function<void(const LaidObject &)> &use) {
+    const Layout &layout = editor.layout();
+    for (const Block &block : selectedBlocks(layout, editor.selection()))
+        for (int i = block.first; i <= block.last; ++i)
+            if (fits(layout.objects[size_t(i)])) use(layout.objects[size_t(i)]);
+    if (!editor.selection().empty() || editor.part() >= 0) return;
+    if (const std::optional<LaidObject> sample = sampleFor(document, fits)) use(*sample);
+}
+
+std::optional<LaidObject> formatsOf(const Editor &editor, Document &document, Fits fits) {
+    std::optional<LaidObject> first;
+    eachFormat(editor, document, fits, [&](const LaidObject &object) {
+        if (!first) first = object;
+    });
+    return first;
+}
+
+void changeFormats(Editor &editor, Document &document, Fits fits, const std::function<void(LaidObject &)> &use) {
+    if (editor.selection().empty()) {
+        std::optional<LaidObject> sample = sampleFor(document, fits);
+        if (sample) changeDefaults(document, *sample, use);
+        return;
+    }
+    bool locked = false;
+    const bool fresh = editor.hasMade();
+    std::optional<LaidObject> last;
+    editor.change([&](Layout &layout, Selection &selection) {
+        for (const Block &block : selectedBlocks(layout, selection)) {
+            locked = locked || isLocked(layout, block);
+            for (int i = block.first; i <= block.last && !isLocked(layout, block); ++i) {
+                LaidObject &object = layout.objects[size_t(i)];
+                if (!fits(object)) continue;
+                use(object);
+                last = object;
+                if (object.kind == LayoutObject::TextObject) fitText(document, layout, i);
+            }
+        }
+    });
+    if (fresh && last) {
+        changeDefaults(document, *last, {});
+        editor.noteMade();
+    }
+    if (locked) questions().report({SomeLocked, {}, {}});
+}
+
+void setLook(Editor &editor, Document &document, Look look, int choice) {
+    if (editor.part() >= 0) return changePartFill(editor, look, choice);
+    const bool line = look == Look::LineWidth || look == Look::LineColour || look == Look::LinePattern;
+    bool unseen = line && !editor.selection().empty(); // fields have lines only at the sides that are chosen
+    eachFormat(editor, document, hasLook, [&](const LaidObject &object) { unseen = unseen && isField(object) && !(object.data.field.borders & Box); });
+    changeFormats(editor, document, hasLook, [&](LaidObject &object) {
+        const bool stroke = isLine(object);
+        const Rect16 middle = stroke ? strokeOf(object) : Rect16();
+        change(boxOf(object), look, choice);
+        if (stroke) object.rect = lineBetween(middle.topLeft(), {middle.right, middle.bottom}, object.attributes.penWidth).rect;
+    });
+    if (unseen) questions().report({NoBorders, {}, {}});
+}
+
+int lookOf(const Editor &editor, Document &document, Look look) {
+    GraphicAttributes box;
+    if (editor.part() >= 0) {
+        const LayoutPart &part = editor.layout().parts[size_t(editor.part())];
+        box.fillPattern = part.fillPattern, box.fillColour = part.fillColour;
+    } else {
+        std::optional<LaidObject> first = formatsOf(editor, document, hasLook);
+        if (!first) return 0;
+        box = boxOf(*first);
+    }
+    const auto inPalette = [](Colour colour) {
+        for (int i = 1; i <= PaletteColours; ++i)
+            if (PaletteColourAt(i) == colour) return i;
+        return 0;
+    };
+    switch (look) {
+    case Look::LineWidth:
+        return box.penPattern <= 1 ? 1 : int(std::ranges::find(LineWidths, int(box.penWidth)) - LineWidths) % int(std::size(LineWidths)) + 1;
+    case Look::LineColour:
+        return inPalette(box.penColour);
+    case Look::LinePattern:
+        return box.penPattern;
+    case Look::FillColour:
+        return box.fillPattern > 1 ? inPalette(box.fillColour) : 0;
+    case Look::FillPattern:
+        return box.fillPattern;
+    }
+    return 0;
+}
+
+} // namespace design

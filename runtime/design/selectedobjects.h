@@ -1,0 +1,24 @@
+// Formats of the selected objects; with nothing selected those that new objects will get.
+#pragma once
+
+#include "runtime/design/editor.h"
+
+namespace design {
+
+using Fits = bool (*)(const LaidObject &);
+bool isField(const LaidObject &object);
+
+// Of the first one that fits, members of groups too; absent when none does.
+std::optional<LaidObject> formatsOf(const Editor &editor, Document &document, Fits fits);
+void eachFormat(const Editor &editor, Document &document, Fits fits, const std::function<void(const LaidObject &)> &use);
+// One action. Locked ones stay as they are, which is told. Texts take the room that they need then. An object that has
+// just been made passes its formats on to later ones.
+void changeFormats(Editor &editor, Document &document, Fits fits, const std::function<void(LaidObject &)> &use);
+
+// Lines and fills chosen from palettes: of objects, fills also of the selected part.
+enum class Look : uint8_t { LineWidth, LineColour, LinePattern, FillColour, FillPattern };
+constexpr int LineWidths[] = {0, -1, 1, 2, 3, 4, 6, 8}; // as their menu has them: none, the thinnest, points
+void setLook(Editor &editor, Document &document, Look look, int choice); // from 1, as in the palettes
+int lookOf(const Editor &editor, Document &document, Look look);         // 0: none of them
+
+} // namespace design

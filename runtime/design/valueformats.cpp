@@ -1,0 +1,308 @@
+// Formats of numbers, dates, times and pictures, with a sample of each.
+#include "runtime/design/valueformats.h"
+
+#include "platform/toolbox/colours.h"
+#include "runtime/commands/commands.h"
+#include "runtime/design/selectedobjects.h"
+
+#include <algorithm>
+
+namespace design {
+namespace {
+
+using dialogs::Dialog;
+using resources::GetIndString;
+constexpr int TextButton = 30; // goes on to the text's format
+
+template <int type> bool isOfType(const LaidObject &object) {
+    return isField(object) ? object.dataType == type : type != ContainerType && object.kind == LayoutObject::TextObject && object.textFlags & Merges;
+}
+bool hasPicture(const LaidObject &object) {
+    return object.kind == LayoutObject::Graphic || isOfType<ContainerType>(object);
+}
+
+void setFlag(uint16_t &flags, unsigned flag, bool on) {
+    flags = uint16_t(on ? flags | flag : flags & ~flag);
+}
+
+// A single character, 0 for the usual one.
+void setSign(Dialog &dialog, int item, uint16_t sign) {
+    dialog.setMaxLength(item, 1);
+    dialog.setText(item, sign & 0xFF ? Text(1, char(sign)) : Text());
+}
+uint16_t signOf(const Dialog &dialog, int item) {
+    const Text text = dialog.text(item);
+    return text.empty() ? uint16_t(0) : uint8_t(text[0]);
+}
+
+// The item that confirmed it, as of all these dialogs: the button for the text's format, too; 0 when it was given up.
+int confirmedWithText(Dialog &dialog, const std::function<void(int)> &update) {
+    constexpr int Ok = 1, Cancel = 2;
+    for (int item = 0;;) {
+        update(item);
+        item = dialog.next();
+        if (item == Cancel) return 0;
+        if (item == Ok || item == TextButton) return item;
+    }
+}
+
+Text sample(Document &document, DataType type, const Text &value, const FieldFormat &format) {
+    return show({type, {value, {}, {}}, 0, &document}, format, &document, 1).text.text;
+}
+
+int askNumber(Editor &editor, Document &document) {
+    enum Item { AsEntered = 4, Boolean = 5, Decimal = 6, TrueText = 9, FalseText = 10, Fixed = 11, Decimals = 12, HasSymbol = 13, SymbolPlace = 14, Symbol = 15, NoZero = 16, Thousands = 19, DecimalSign = 18, ThousandsSign = 20, NegativeForm = 22, Coloured = 23, NegativeColour = 24, Sample = 27 };
+    enum Flag { AsEnteredFlag = 1, ThousandsFlag = 2, SymbolFlag = 4, FixedFlag = 8, PercentFlag = 16, BooleanFlag = 32, InFront = 0x0800, ColourFlag = 0x1000, NoZeroFlag = 0x2000 };
+    FieldFormat format = formatsOf(editor, document, isOfType<NumberType>)->data.field;
+    NumberFormat &number = format.number;
+    Dialog dialog(5025);
+    dialog.setChecked(number.flags & AsEnteredFlag ? AsEntered : number.flags & BooleanFlag ? Boolean : Decimal);
+    dialog.setText(TrueText, number.nonZeroText);
+    dialog.setText(FalseText, number.zeroText);
+    for (const int item : {int(TrueText), int(FalseText)}) dialog.setMaxLength(item, 7);
+    dialog.setChecked(Fixed, number.flags & FixedFlag);
+    dialog.setRange(Decimals, -99, 99);
+    dialog.setNumber(Decimals, number.decimals);
+    dialog.setChecked(HasSymbol, number.flags & SymbolFlag);
+    dialog.setChoices(SymbolPlace, {GetIndString(8303, 1), GetIndString(8303, 2), GetIndString(8303, 3)},
+                      number.flags & PercentFlag ? 3 : number.flags & InFront ? 1 : 2);
+    dialog.setText(Symbol, number.currency);
+    dialog.setMaxLength(Symbol, 5);
+    dialog.setChecked(NoZero, number.flags & NoZeroFlag);
+    dialog.setChecked(Thousands, number.flags & ThousandsFlag);
+    dialog.setChecked(Coloured, number.flags & ColourFlag);
+    dialog.setColours(NegativeColour, number.negativeColour);
+    setSign(dialog, ThousandsSign, number.thousandsSeparator);
+    setSign(dialog, DecimalSign, number.decimalSeparator);
+    constexpr int NegativeForms = 6;
+    std::vector<Dialog::Choice> forms;
+    for (int form = 0; form < NegativeForms; ++form) {
+        FieldFormat each = format;
+        each.number.flags = 0, each.number.negativeForm = uint8_t(form);
+        forms.emplace_back(sample(document, NumberType, "-1", each));
+    }
+    dialog.setChoices(NegativeForm, forms, std::min<int>(number.negativeForm, NegativeForms - 1) + 1);
+    const auto read = [&] {
+        const int place = dialog.choice(SymbolPlace);
+        const std::pair<unsigned, bool> flags[] = {{AsEnteredFlag, dialog.checked(AsEntered)},
+                                                   {BooleanFlag, dialog.checked(Boolean)},
+                                                   {ThousandsFlag, dialog.checked(Thousands)},
+                                                   {SymbolFlag, dialog.checked(HasSymbol)},
+                                                   {FixedFlag, dialog.checked(Fixed)},
+                                                   {PercentFlag, place == 3},
+                                                   {InFront, place == 1},
+                                                   {ColourFlag, dialog.checked(Coloured)},
+                                                   {NoZeroFlag, dialog.checked(NoZero)}};
+        for (const auto &[flag, on] : flags) setFlag(number.flags, flag, on);
+        number.nonZeroText = dialog.text(TrueText);
+        number.zeroText = dialog.text(FalseText);
+        number.decimals = int16_t(dialog.number(Decimals));
+        number.currency = dialog.text(Symbol);
+        number.negativeColour = PaletteColourAt(dialog.choice(NegativeColour));
+        number.thousandsSeparator = signOf(dialog, ThousandsSign);
+        number.decimalSeparator = signOf(dialog, DecimalSign);
+        number.negativeForm = uint8_t(std::max(1, dialog.choice(NegativeForm)) - 1);
+    };
+    const int done = confirmedWithText(dialog, [&](int) {
+        const bool decimal = dialog.checked(Decimal), boolean = dialog.checked(Boolean);
+        for (const int item : {int(TrueText), int(FalseText)}) dialog.enable(item, boolean);
+        for (const int item : {int(Fixed), int(HasSymbol), int(NoZero), int(Thousands), int(Coloured), int(DecimalSign), int(NegativeForm)}) dialog.enable(item, decimal);
+        dialog.enable(Decimals, decimal && dialog.checked(Fixed));
+        dialog.enable(SymbolPlace, decimal && dialog.checked(HasSymbol));
+        dialog.enable(Symbol, decimal && dialog.checked(HasSymbol) && dialog.choice(SymbolPlace) != 3);
+        dialog.enable(ThousandsSign, decimal && dialog.checked(Thousands));
+        dialog.enable(NegativeColour, decimal && dialog.checked(Coloured));
+        read();
+        dialog.setText(Sample, sample(document, NumberType, NumberToText(document.formats(), -1234.5), format));
+    });
+    if (!done) return 0;
+    read();
+    changeFormats(editor, document, isOfType<NumberType>, [&](LaidObject &object) { object.data.field.number = number; });
+    return done;
+}
+
+// ---- Dates
+
+constexpr int Elements = 10, Blanks = 3; // see the lists with their names
+
+void setPadding(Dialog &dialog, int item, uint8_t padding) { // of numbers with one digit
+    std::vector<Dialog::Choice> choices;
+    for (int i = 1; i <= Blanks; ++i) choices.emplace_back(GetIndString(404, i));
+    dialog.setChoices(item, choices, std::min<int>(padding, Blanks - 1) + 1);
+}
+uint8_t paddingOf(const Dialog &dialog, int item) {
+    return uint8_t(std::max(1, dialog.choice(item)) - 1);
+}
+
+int askDate(Editor &editor, Document &document) {
+    enum Item { AsEntered = 4, Known = 5, Own = 6, Form = 7, Separator = 9, FirstText = 15, FirstElement = 20, MonthBlank = 26, DayBlank = 27, Sample = 29 };
+    enum StoredForm : uint8_t { FormAsEntered, FormOwn, FirstKnown, AfterLastKnown = 7 };
+    FieldFormat format = formatsOf(editor, document, isOfType<DateType>)->data.field;
+    DateFormat &date = format.date;
+    const Text today = Intl_IntToStr(DateType, 738'886, document.formats());
+    Dialog dialog(5005);
+    std::vector<Dialog::Choice> forms, elements;
+    for (uint8_t form = FirstKnown; form < AfterLastKnown; ++form) {
+        FieldFormat each = format;
+        each.date.form = form;
+        forms.emplace_back(sample(document, DateType, today, each));
+    }
+    for (int i = 0; i <= Elements; ++i) elements.emplace_back(GetIndString(405, i + 1));
+    dialog.setChoices(Form, forms, date.form >= FirstKnown && date.form < AfterLastKnown ? date.form - FirstKnown + 1 : 1);
+    dialog.setChecked(date.form == FormAsEntered ? AsEntered : date.form == FormOwn ? Own : Known);
+    setSign(dialog, Separator, date.separator);
+    setPadding(dialog, MonthBlank, date.monthPadding);
+    setPadding(dialog, DayBlank, date.dayPadding);
+    for (int i = 0; i < int(date.texts.size()); ++i) {
+        dialog.setMaxLength(FirstText + i, 7);
+        dialog.setText(FirstText + i, date.texts[size_t(i)]);
+    }
+    for (int i = 0; i < int(date.elements.size()); ++i) dialog.setChoices(FirstElement + i, elements, std::min<int>(date.elements[size_t(i)], Elements) + 1);
+    const auto read = [&] {
+        date.form = dialog.checked(AsEntered) ? uint8_t(FormAsEntered) : dialog.checked(Own) ? uint8_t(FormOwn) : uint8_t(FirstKnown + std::max(1, dialog.choice(Form)) - 1);
+        date.separator = signOf(dialog, Separator);
+        date.monthPadding = paddingOf(dialog, MonthBlank);
+        date.dayPadding = paddingOf(dialog, DayBlank);
+        for (int i = 0; i < int(date.texts.size()); ++i) date.texts[size_t(i)] = dialog.text(FirstText + i);
+        for (int i = 0; i < int(date.elements.size()); ++i) date.elements[size_t(i)] = uint8_t(std::max(1, dialog.choice(FirstElement + i)) - 1);
+    };
+    const int done = confirmedWithText(dialog, [&](int) {
+        read();
+        const bool own = dialog.checked(Own), known = dialog.checked(Known);
+        dialog.enable(Form, known);
+        dialog.enable(Separator, known);
+        for (const int item : {int(MonthBlank), int(DayBlank)}) dialog.enable(item, known || own);
+        for (int i = 0; i < int(date.texts.size()); ++i) dialog.enable(FirstText + i, own);
+        for (int i = 0; i < int(date.elements.size()); ++i) dialog.enable(FirstElement + i, own);
+        dialog.setText(Sample, sample(document, DateType, today, format));
+    });
+    if (!done) return 0;
+    read();
+    changeFormats(editor, document, isOfType<DateType>, [&](LaidObject &object) { object.data.field.date = date; });
+    return done;
+}
+
+// ---- Times
+
+int askTime(Editor &editor, Document &document) {
+    enum Item { HalfDays = 4, FullDays = 5, Form = 6, Separator = 8, Behind = 9, Before = 10, Suffix = 11, Morning = 15, Afternoon = 16, HourBlank = 20, MinuteBlank = 21, Sample = 22 };
+    constexpr uint16_t Forms[] = {TimeAsEntered, Hours | Minutes | Seconds, Hours | Minutes, Minutes | Seconds, Hours, Minutes, Seconds};
+    constexpr uint16_t Elements = Hours | Minutes | Seconds | TimeAsEntered;
+    FieldFormat format = formatsOf(editor, document, isOfType<TimeType>)->data.field;
+    TimeFormat &time = format.time;
+    Dialog dialog(5006);
+    std::vector<Dialog::Choice> choices;
+    int chosen = 1;
+    for (int i = 0; i < int(std::size(Forms)); ++i) {
+        choices.emplace_back(GetIndString(8304, i + 1));
+        if ((time.flags & TimeAsEntered ? TimeAsEntered : time.flags & Elements) == Forms[i]) chosen = i + 1;
+    }
+    dialog.setChoices(Form, choices, chosen);
+    dialog.setChecked(time.flags & Clock24 ? FullDays : HalfDays);
+    dialog.setChecked(time.flags & (time.flags & Clock24 ? Suffix24First : HalfDayFirst) ? Before : Behind);
+    setSign(dialog, Separator, time.separator);
+    setPadding(dialog, HourBlank, time.hourPadding);
+    setPadding(dialog, MinuteBlank, time.minutePadding);
+    for (const auto &[item, text, most] : {std::tuple<int, Text, int>{Morning, time.morning, 7}, {Afternoon, time.afternoon, 7}, {Suffix, time.suffix24, 9}}) {
+        dialog.setMaxLength(item, most);
+        dialog.setText(item, text);
+    }
+    const auto read = [&] {
+        const bool full = dialog.checked(FullDays), before = dialog.checked(Before);
+        time.flags = uint16_t((time.flags & ~(Elements | Clock24 | Suffix24First | HalfDayFirst)) | Forms[std::max(1, dialog.choice(Form)) - 1]);
+        setFlag(time.flags, Clock24, full);
+        setFlag(time.flags, full ? Suffix24First : HalfDayFirst, before);
+        time.separator = signOf(dialog, Separator);
+        time.hourPadding = paddingOf(dialog, HourBlank);
+        time.minutePadding = paddingOf(dialog, MinuteBlank);
+        time.morning = dialog.text(Morning), time.afternoon = dialog.text(Afternoon), time.suffix24 = dialog.text(Suffix);
+    };
+    const int done = confirmedWithText(dialog, [&](int) {
+        read();
+        const bool formed = dialog.choice(Form) > 1, full = dialog.checked(FullDays);
+        for (const int item : {int(HalfDays), int(FullDays), int(Separator), int(Behind), int(Before), int(HourBlank), int(MinuteBlank)}) dialog.enable(item, formed);
+        for (const int item : {int(Morning), int(Afternoon)}) dialog.enable(item, formed && !full);
+        dialog.enable(Suffix, formed && full);
+        dialog.setText(Sample, sample(document, TimeType, Intl_IntToStr(TimeType, 16 * 3600 + 5 * 60 + 30, document.formats()), format));
+    });
+    if (!done) return 0;
+    read();
+    changeFormats(editor, document, isOfType<TimeType>, [&](LaidObject &object) { object.data.field.time = time; });
+    return done;
+}
+
+// ---- Pictures
+
+// As a picture half as high as wide would stand in its frame.
+void drawFitted(Canvas &canvas, const Rect16 &box, unsigned options) {
+    constexpr int Width = 60, Height = 30;
+    const Rect16 frame = insetRect(box, 8, 4);
+    double width = Width, height = Height;
+    const double h = frame.width() / width, v = frame.height() / height;
+    const bool shrinks = options & Reduces && (h < 1 || v < 1), grows = options & Enlarges && (h > 1 || v > 1);
+    if (shrinks || grows) {
+        const double both = std::min(h, v);
+        width *= options & KeepsShape ? both : h;
+        height *= options & KeepsShape ? both : v;
+    }
+    const double left = options & AtLeft ? frame.left : options & AtRight ? frame.right - width : frame.left + (frame.width() - width) / 2;
+    const double top = options & AtTop ? frame.top : options & AtBottom ? frame.bottom - height : frame.top + (frame.height() - height) / 2;
+    canvas.backColor(White);
+    canvas.eraseRect(box);
+    canvas.foreColor(0xD8B090);
+    canvas.paintOval({int16_t(left), int16_t(top), int16_t(left + width), int16_t(top + height)});
+    canvas.foreColor(Black);
+    canvas.frameRect(frame);
+}
+
+int askPicture(Editor &editor, Document &document) {
+    enum Item { Sample = 3, Fit = 5, Across = 9, Down = 10, KeepsBox = 7 };
+    constexpr uint16_t Fits[] = {0, Reduces, Enlarges, Reduces | Enlarges}, AcrossFlags[] = {AtLeft, 0, AtRight}, DownFlags[] = {AtTop, 0, AtBottom};
+    const LaidObject first = *formatsOf(editor, document, hasPicture);
+    uint16_t options = isField(first) ? first.data.field.pictureFormat : first.pictureFormat;
+    const auto choose = [&](Dialog &dialog, int item, int texts, std::span<const uint16_t> flags, unsigned all) {
+        std::vector<Dialog::Choice> choices;
+        int chosen = 1;
+        for (int i = 0; i < int(flags.size()); ++i) {
+            choices.emplace_back(GetIndString(8305, texts + i));
+            if ((options & all) == flags[size_t(i)]) chosen = i + 1;
+        }
+        dialog.setChoices(item, choices, chosen);
+    };
+    Dialog dialog(5008);
+    choose(dialog, Fit, 1, Fits, Reduces | Enlarges);
+    choose(dialog, Across, 5, AcrossFlags, AtLeft | AtRight);
+    choose(dialog, Down, 8, DownFlags, AtTop | AtBottom);
+    dialog.setChecked(KeepsBox, options & KeepsShape);
+    const auto read = [&] {
+        options = uint16_t(Fits[dialog.choice(Fit) - 1] | AcrossFlags[dialog.choice(Across) - 1] | DownFlags[dialog.choice(Down) - 1] |
+                       (dialog.checked(KeepsBox) ? KeepsShape : 0));
+    };
+    dialog.setDraw(Sample, [&](Canvas &canvas, const Rect16 &box, bool) { drawFitted(canvas, box, options); });
+    if (!confirmed(dialog, [&](int) {
+            read();
+            dialog.redraw(Sample);
+        }))
+        return 0;
+    changeFormats(editor, document, hasPicture, [&](LaidObject &object) { (isField(object) ? object.data.field.pictureFormat : object.pictureFormat) = options; });
+    return 1;
+}
+
+} // namespace
+
+std::vector<ValueKind> valueKinds(const Editor &editor, Document &document) {
+    const std::pair<ValueKind, Fits> kinds[] = {{ValueKind::Number, isOfType<NumberType>}, {ValueKind::Date, isOfType<DateType>}, {ValueKind::Time, isOfType<TimeType>}, {ValueKind::Picture, hasPicture}};
+    std::vector<ValueKind> present;
+    for (const auto &[kind, fits] : kinds)
+        if (formatsOf(editor, document, fits)) present.push_back(kind);
+    return present;
+}
+
+bool askValueFormat(Editor &editor, Document &document, ValueKind kind) {
+    constexpr int (*Dialogs[])(Editor &, Document &) = {askNumber, askDate, askTime, askPicture};
+    const int done = Dialogs[int(kind) - 1](editor, document);
+    if (done == TextButton) commands::choose(windows::Do::TextFormat);
+    return done != 0;
+}
+
+} // namespace design
