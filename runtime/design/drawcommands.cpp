@@ -19,6 +19,19 @@ bool isSelected(const CommandCall &call) {
     return draws(call) && !editorOf(call).selection().empty();
 }
 
+// Whether one of the selected objects is so, and how many there are.
+template <bool (*fits)(const Layout &, const Block &), int least = 1> bool hasSelected(const CommandCall &call) {
+    if (!draws(call) || int(editorOf(call).selection().size()) < least) return false;
+    const Layout &layout = editorOf(call).layout();
+    return std::ranges::any_of(selectedBlocks(layout, editorOf(call).selection()), [&](const Block &block) { return fits(layout, block); });
+}
+bool isUnlocked(const Layout &layout, const Block &block) {
+    return !isLocked(layout, block);
+}
+bool isGroup(const Layout &, const Block &block) {
+    return block.first != block.last;
+}
+
 Failure change(CommandCall &call, const std::function<void(Layout &, Selection &)> &apply) {
     editorOf(call).change(apply);
     return {};
@@ -172,8 +185,15 @@ Failure cutCommand(CommandCall &call) {
 Failure pasteCommand(CommandCall &call) {
     return pasteIntoLayout(*call.window);
 }
+bool mayCopy(const CommandCall &call) {
+    return isSelected(call) || editedText(*call.window);
+}
 bool mayClear(const CommandCall &call) {
-    return isSelected(call) || isPartSelected(call);
+    return mayCopy(call) || isPartSelected(call);
+}
+Failure textRuler(CommandCall &call) {
+    call.window->showTextRuler(!call.window->textRulerShown());
+    return {};
 }
 Failure selectAllCommand(CommandCall &call) {
     if (EditRecord *text = editedText(*call.window)) {
@@ -231,15 +251,15 @@ void addDrawCommands() {
     static const CommandRow rows[] = {
         {Do::DrawMode, Needs::Window | Needs::Writable, Leave::Record, mayDraw, drawMode, draws},
         {{ArrangeMenu, Duplicate}, Needs::Window, {}, isSelected, duplicateObjects},
-        {{ArrangeMenu, Group}, Needs::Window, {}, isSelected, groupObjects},
-        {{ArrangeMenu, Ungroup}, Needs::Window, {}, isSelected, ungroupObjects},
-        {{ArrangeMenu, Lock}, Needs::Window, {}, isSelected, lockObjects<true>},
-        {{ArrangeMenu, Unlock}, Needs::Window, {}, isSelected, lockObjects<false>},
+        {{ArrangeMenu, Group}, Needs::Window, {}, hasSelected<isUnlocked, 2>, groupObjects},
+        {{ArrangeMenu, Ungroup}, Needs::Window, {}, hasSelected<isGroup>, ungroupObjects},
+        {{ArrangeMenu, Lock}, Needs::Window, {}, hasSelected<isUnlocked>, lockObjects<true>},
+        {{ArrangeMenu, Unlock}, Needs::Window, {}, hasSelected<isLocked>, lockObjects<false>},
         {{ArrangeMenu, ToFront}, Needs::Window, {}, isSelected, restackObjects<true, false>},
         {{ArrangeMenu, Forward}, Needs::Window, {}, isSelected, restackObjects<true, true>},
         {{ArrangeMenu, Backward}, Needs::Window, {}, isSelected, restackObjects<false, true>},
         {{ArrangeMenu, ToBack}, Needs::Window, {}, isSelected, restackObjects<false, false>},
-        {{ArrangeMenu, AlignObjects}, Needs::Window, {}, isSelected, alignObjects},
+        {{ArrangeMenu, AlignObjects}, Needs::Window, {}, hasSelected<isUnlocked, 2>, alignObjects},
         {{ArrangeMenu, TurnRight}, Needs::Window, {}, isSelected, turnObjects<900>},
         {{ArrangeMenu, TurnLeft}, Needs::Window, {}, isSelected, turnObjects<2700>},
         {{ArrangeMenu, TurnOver}, Needs::Window, {}, isSelected, turnObjects<1800>},
@@ -254,11 +274,12 @@ void addDrawCommands() {
     addCommands(rows);
     const CommandRow shared[] = {
         Shared<3, 1>::row(undoCommand, mayUndo),
-        Shared<3, 3>::row(cutCommand, isSelected),
-        Shared<3, 4>::row(copyCommand, isSelected),
+        Shared<3, 3>::row(cutCommand, mayCopy),
+        Shared<3, 4>::row(copyCommand, mayCopy),
         Shared<3, 5>::row(pasteCommand, draws),
         Shared<3, 7>::row(clearCommand, mayClear),
         Shared<3, 9>::row(selectAllCommand, draws),
+        Shared<6, 10>::row(textRuler, draws),
     };
     addCommands(shared);
 }

@@ -29,6 +29,23 @@ QSize roomOnPaper(Document &document, const Layout &layout) {
     return {sheet.width - margins.left - margins.right, sheet.height - margins.top - margins.bottom};
 }
 
+// Seen on any ground: dashes with light between them.
+void drawTwice(QPainter &painter, const QColor &colour, const std::function<void()> &shape) {
+    QColor light(Qt::white);
+    light.setAlpha(200);
+    painter.setBrush(Qt::NoBrush);
+    painter.setPen(QPen(light, 1));
+    shape();
+    painter.setPen(QPen(colour, 1, Qt::DashLine));
+    shape();
+}
+
+QFont labelFont(const QWidget &window) {
+    QFont font = window.font();
+    font.setPixelSize(11);
+    return font;
+}
+
 } // namespace
 
 Rect16 DrawContent::area() const {
@@ -148,7 +165,7 @@ Rect16 DrawContent::labelOf(int index) const {
         const int left = right(settings, 0) - LabelSize;
         return {int16_t(left), top, int16_t(left + LabelSize - 1), bottom};
     }
-    const int width = 14 + int(std::ceil(QFontMetricsF(m_window.window().widget()->font()).horizontalAdvance(toQString(partLabel(m_window.document(), part)))));
+    const int width = 14 + int(std::ceil(QFontMetricsF(labelFont(*m_window.window().widget())).horizontalAdvance(toQString(partLabel(m_window.document(), part)))));
     const int edge = area().right - 2;
     return {int16_t(edge - width), int16_t(bottom - LabelSize), int16_t(edge), bottom};
 }
@@ -156,7 +173,7 @@ Rect16 DrawContent::labelOf(int index) const {
 void DrawContent::drawParts(QPainter &painter) {
     const DrawSettings settings = drawing();
     const bool turned = layout().header.flags & UprightLabels;
-    painter.setFont(m_window.window().widget()->font());
+    painter.setFont(labelFont(*m_window.window().widget()));
     for (int i = 0; i < int(layout().parts.size()); ++i) {
         const LayoutPart &part = layout().parts[size_t(i)];
         const double bottom = lower(settings, part.top + part.height) - .5;
@@ -185,10 +202,11 @@ void DrawContent::drawParts(QPainter &painter) {
 void DrawContent::drawSelection(QPainter &painter) {
     const DrawSettings settings = drawing();
     if (m_view.flags & ShowsGuides) {
-        painter.setPen(QPen(Guide, 1, Qt::DotLine));
         const double h = right(settings, m_view.guides.h) + .5, v = lower(settings, m_view.guides.v) + .5;
-        painter.drawLine(QPointF(h, area().top), QPointF(h, area().bottom));
-        painter.drawLine(QPointF(area().left, v), QPointF(area().right, v));
+        drawTwice(painter, Guide, [&] {
+            painter.drawLine(QPointF(h, area().top), QPointF(h, area().bottom));
+            painter.drawLine(QPointF(area().left, v), QPointF(area().right, v));
+        });
     }
     if (!m_text && m_outlines.empty())
         for (const Block &block : selectedBlocks(layout(), m_editor.selection())) {
@@ -204,18 +222,19 @@ void DrawContent::drawSelection(QPainter &painter) {
                 painter.drawRect(QRectF(h - HandleSize / 2, v - HandleSize / 2, HandleSize, HandleSize));
             }
         }
-    painter.setBrush(Qt::NoBrush);
-    painter.setPen(QPen(Mark, 1, Qt::DashLine));
+    if (m_text) drawTwice(painter, Mark, [&] { painter.drawRect(toF(insetRect(m_text->QTEGetViewRect(), -2, -2))); });
     for (const Outline &outline : m_outlines) {
         const QRectF box = toF(toUnits(outline.rect, settings));
-        if (outline.kind == LayoutObject::Oval)
-            painter.drawEllipse(box);
-        else if (outline.kind == LayoutObject::FallingLine)
-            painter.drawLine(box.topLeft(), box.bottomRight());
-        else if (outline.kind == LayoutObject::RisingLine)
-            painter.drawLine(box.bottomLeft(), box.topRight());
-        else if (outline.kind != LayoutObject::Inert)
-            painter.drawRect(box);
+        drawTwice(painter, Mark, [&] {
+            if (outline.kind == LayoutObject::Oval)
+                painter.drawEllipse(box);
+            else if (outline.kind == LayoutObject::RisingLine)
+                painter.drawLine(box.bottomLeft(), box.topRight());
+            else if (outline.kind == LayoutObject::FallingLine || box.height() == 0 || box.width() == 0)
+                painter.drawLine(box.topLeft(), box.bottomRight());
+            else if (outline.kind != LayoutObject::Inert)
+                painter.drawRect(box);
+        });
     }
 }
 

@@ -1,7 +1,10 @@
 #include "runtime/design/toolbar.h"
+#include "runtime/commands/commands.h"
 #include "runtime/design/placebox.h"
+#include "runtime/design/selectedobjects.h"
 
 #include "platform/resources/resources.h"
+#include "platform/toolbox/colours.h"
 
 #include <QButtonGroup>
 #include <QGridLayout>
@@ -91,13 +94,46 @@ protected:
     }
 };
 
+// What lines and fills look like now; each opens its palette.
+struct LookRow {
+    Look look;
+    int menu, item; // the item that opens it
+};
+constexpr LookRow Looks[] = {{Look::FillColour, windows::Do::FillColourMenu, 27}, {Look::LineColour, windows::Do::LineColourMenu, 25}, {Look::LineWidth, windows::Do::LineWidthMenu, 24}};
+
+QIcon iconOf(const LookRow &row, int choice, const QPalette &palette, double scale) {
+    QPixmap picture(QSize(Size, Size) * scale);
+    picture.setDevicePixelRatio(scale);
+    picture.fill(Qt::transparent);
+    QPainter painter(&picture);
+    const QColor ink = palette.color(QPalette::ButtonText);
+    const auto colour = [&] {
+        const Colour stored = toolbox::PaletteColourAt(choice);
+        return QColor(stored & 255, stored >> 8 & 255, stored >> 16 & 255);
+    };
+    const QRect box(3, 4, 14, 12);
+    if (row.look == Look::FillColour) {
+        if (choice) painter.fillRect(box, colour());
+        painter.setPen(QPen(ink, 1, choice ? Qt::SolidLine : Qt::DotLine));
+        painter.drawRect(box);
+    } else if (row.look == Look::LineColour) {
+        painter.setPen(QPen(choice ? colour() : ink, 3, choice ? Qt::SolidLine : Qt::DotLine, Qt::SquareCap, Qt::MiterJoin));
+        painter.drawRect(box);
+    } else {
+        const int width = choice ? LineWidths[choice - 1] : 0;
+        painter.setPen(QPen(ink, width > 0 ? width : 1, width ? Qt::SolidLine : Qt::DotLine, Qt::FlatCap));
+        painter.drawLine(2, 10, 18, 10);
+    }
+    return picture;
+}
+
 QString textOf(int list, int item) {
     return toQString(resources::GetIndString(list, item));
 }
 
 class ToolBar : public QWidget {
 public:
-    ToolBar(Document &document, ToolBarCalls calls) : m_calls(std::move(calls)), m_tools(new QWidget(this)), m_places(new PlaceBox(document, m_calls.unit, m_calls.left)) {
+    ToolBar(Document &document, ToolBarCalls calls) : m_calls(std::move(calls)), m_document(document), m_tools(new QWidget(this)), m_places(new PlaceBox(document, m_calls.unit, m_calls.left)) {
         setObjectName("tools");
         auto *column = new QVBoxLayout(this);
         column->setContentsMargins(0, 4, 0, 4);
@@ -109,6 +145,10 @@ public:
 
     void follow(const Editor &editor) {
         m_group->button(int(editor.tool))->setChecked(true);
+        for (size_t i = 0; i < std::size(Looks); ++i) {
+            m_looks[i]->setIcon(iconOf(Looks[i], lookOf(editor, m_document, Looks[i].look), palette(), devicePixelRatioF()));
+            m_looks[i]->setEnabled(editor.part() < 0 || Looks[i].look == Look::FillColour);
+        }
         m_places->follow(editor);
     }
     PlaceBox &places() { return *m_places; }
@@ -170,13 +210,33 @@ private:
                 if (tool == Tool::Part || tool == Tool::Field) m_calls.dragged(tool);
             };
         }
+        const int row = (int(std::size(Tools)) + Columns - 1) / Columns;
+        for (size_t i = 0; i < std::size(Looks); ++i) {
+            QToolButton *button = m_looks[i] = new QToolButton(m_tools);
+            button->setObjectName(QString("look%1").arg(i));
+            button->setAutoRaise(true);
+            button->setFocusPolicy(Qt::TabFocus);
+            button->setIconSize({Size, Size});
+            if (const Menu *format = Menus::GetMHandle(windows::Do::FormatMenu)) button->setToolTip(format->itemText(Looks[i].item).remove('&'));
+            button->setAccessibleName(button->toolTip());
+            grid->addWidget(button, row, int(i));
+            QObject::connect(button, &QToolButton::clicked, this, [this, button, menu = Looks[i].menu] {
+                Menu *palette = Menus::GetMHandle(menu);
+                if (!palette) return;
+                if (Menus::opening) Menus::opening(); // its check marks
+                const Command chosen = PopUpMenuSelect(*palette, button->mapToGlobal(QPoint(0, button->height())));
+                if (chosen.item) commands::choose(chosen);
+            });
+        }
     }
 
     const ToolBarCalls m_calls;
+    Document &m_document;
     QWidget *m_tools, *m_tabs = nullptr;
     PlaceBox *m_places;
     QButtonGroup *m_group = nullptr;
     QLabel *m_next = nullptr;
+    QToolButton *m_looks[std::size(Looks)] = {};
 };
 
 ToolBar *barOf(QWidget *bar) {
