@@ -44,6 +44,7 @@ public:
 
     void changed() override { m_editor.open(m_window.layout()); }
     void idle() override;
+    void zoomed() override;
     void leave() override { endText(); }
 
     void draw(Canvas &canvas) override;
@@ -85,6 +86,7 @@ private:
     void drawPaper(Canvas &canvas);
     void drawParts(QPainter &painter);
     void drawPage(QPainter &painter); // where paper ends
+    void drawMarks(QPainter &painter); // of what paper makes of objects
     void drawSelection(QPainter &painter);
     void drawRulers(Canvas &canvas);
     void drawTabs(QPainter &painter);

@@ -1,4 +1,5 @@
 #include "runtime/design/editor.h"
+#include "runtime/design/taborder.h"
 
 #include "tools/tbmake/maker.h"
 
@@ -116,6 +117,81 @@ TEST(Editing, PlacesSnap) {
     EXPECT_EQ(snapToGuide(0, 80, 46), 6) << "the middle reaches a little further";
 }
 
+TEST(Editing, PartsTakeTheirObjectsAlong) {
+    Layout layout;
+    addPart(layout, Header, 40);
+    addPart(layout, Body, 100);
+    addPart(layout, Footer, 20);
+    for (const int top : {10, 60, 145}) addShape(layout, LayoutObject::Rectangle, {0, int16_t(top), 10, int16_t(top + 5)}, {});
+    arrange(layout);
+    const auto tops = [&] { return std::vector<int>{layout.objects[0].rect.top, layout.objects[1].rect.top, layout.objects[2].rect.top}; };
+    LayoutPart summary;
+    summary.kind = LeadingSummary, summary.height = 30, summary.breakField = Bytes(1, '\1');
+    insertPart(layout, summary);
+    EXPECT_EQ(tops(), (std::vector{10, 90, 175}));
+    EXPECT_FALSE(mayMovePart(layout, 1, 0)) << "the header stays the first one";
+    ASSERT_TRUE(mayMovePart(layout, 1, 2));
+    ASSERT_TRUE(movePart(layout, 1, 2));
+    EXPECT_EQ(layout.parts[2].kind, TrailingSummary) << "it stands below the body now";
+    EXPECT_EQ(tops(), (std::vector{10, 60, 175}));
+
+    setPartHeight(layout, 1, 60, true); // the boundary alone
+    EXPECT_EQ(layout.parts[2].height, 70);
+    EXPECT_EQ(tops(), (std::vector{10, 60, 175}));
+    splitPart(layout, summary, 1, 50);
+    EXPECT_EQ(layout.parts[1].height, 10);
+    EXPECT_EQ(layout.parts[2].height, 50);
+    EXPECT_FALSE(movePart(layout, 1, 2)) << "two that trail by the same field";
+    removePart(layout, 0, true);
+    EXPECT_EQ(layout.objects.size(), 2u);
+    EXPECT_EQ(layout.objects[0].rect.top, 20);
+}
+
+TEST(Editing, GroupsFollowTheirMembers) {
+    Layout layout;
+    addPart(layout, Body, 500);
+    for (const int left : {10, 40}) addShape(layout, LayoutObject::Rectangle, {int16_t(left), 10, int16_t(left + 10), 20}, {});
+    arrange(layout);
+    const Selection inner = group(layout, {1, 2});
+    layout.objects[2].rect.right += 10;
+    fitGroups(layout);
+    EXPECT_EQ(boundsOf(layout, inner).right, 60);
+    layout.objects.erase(layout.objects.begin() + 1, layout.objects.begin() + 3);
+    fitGroups(layout);
+    EXPECT_TRUE(layout.objects.empty()) << "a group of nothing is none";
+}
+
+TEST(Editing, TabsAreNumberedByClicks) {
+    Layout layout;
+    addPart(layout, Body, 500);
+    for (const int repetitions : {1, 1, 3, 3}) {
+        LaidObject field;
+        field.kind = LayoutObject::Field;
+        const auto top = int16_t(10 + 70 * layout.objects.size());
+        field.rect = {10, top, 100, int16_t(top + 60)};
+        field.repetitions = int16_t(repetitions);
+        layout.objects.push_back(field);
+    }
+    arrange(layout);
+    TabNumbers tabs(layout); // by place: 0, 1, then three of each
+    const auto numbers = [&] {
+        std::vector<int> all;
+        for (const TabNumbers::Place &place : tabs.places()) all.push_back(place.number);
+        return all;
+    };
+    EXPECT_TRUE(tabs.click(1) && tabs.click(0));
+    EXPECT_FALSE(tabs.click(1)) << "that would leave a gap";
+    EXPECT_TRUE(tabs.click(0) && tabs.click(0)) << "taken back and given again";
+    // Two fields with repetitions: first all first ones, then all second ones.
+    EXPECT_TRUE(tabs.click(2) && tabs.click(2) && tabs.click(5) && tabs.click(2));
+    EXPECT_EQ(numbers(), (std::vector{2, 1, 3, 5, 7, 4, 6, 8}));
+    EXPECT_TRUE(tabs.isWhole() && tabs.click(7) && tabs.setNumber(1)) << "typed for the one clicked last";
+    EXPECT_EQ(numbers(), (std::vector{2, 0, 3, 5, 7, 4, 6, 1}));
+    tabs.store(layout);
+    EXPECT_EQ(layout.objects[1].data.tabOrder, std::vector<uint16_t>{0}) << "the tab key passes it by";
+    EXPECT_EQ(layout.objects[3].data.tabOrder, (std::vector<uint16_t>{4, 6, 1}));
+}
+
 // What is drawn is what the file has, and every action can be taken back and done again.
 TEST(Editing, ALongSessionKeepsMemoryAndFileAlike) {
     Drawing drawing;
@@ -134,11 +210,19 @@ TEST(Editing, ALongSessionKeepsMemoryAndFileAlike) {
         [&](Layout &l, Selection &s) { align(l, s, Align(upTo(5)), Align(upTo(5))); },
         [&](Layout &l, Selection &) { addShape(l, LayoutObject::Kind(LayoutObject::RisingLine + upTo(5)), {10, 20, 60, 50}, {}); },
         [&](Layout &l, Selection &) { addText(*drawing.document, l, "Uno", {10, 20, 60, 50}, defaultFormats(*drawing.document).text); },
-        [&](Layout &l, Selection &) { setPartHeight(l, upTo(int(l.parts.size())), upTo(300)); },
+        [&](Layout &l, Selection &) { setPartHeight(l, upTo(int(l.parts.size())), upTo(300), upTo(2)); },
+        [&](Layout &l, Selection &s) { turn(l, s, 900 * (1 + upTo(3))); },
+        [&](Layout &l, Selection &) {
+            if (l.parts.size() > 4) return removePart(l, upTo(int(l.parts.size())), upTo(2));
+            LayoutPart part;
+            part.kind = uint8_t(upTo(TitleFooter + 1)), part.height = int16_t(1 + upTo(200));
+            insertPart(l, part);
+        },
         [&](Layout &l, Selection &s) { if (l.objects.size() > 12) remove(l, s); },
         [&](Layout &l, Selection &) { if (l.objects.size() > 60) remove(l, [&] { Selection all; for (const Block &b : blocksOf(l)) all.insert(idOf(l, b)); return all; }()); },
     };
-    for (int step = 0; step < 1500; ++step) {
+    const int steps = std::max(1500, qEnvironmentVariableIntValue("DRAW_STEPS")); // more, to be thorough
+    for (int step = 0; step < steps; ++step) {
         Selection some;
         for (const Block &block : blocksOf(drawing.layout()))
             if (upTo(3) == 0) some.insert(idOf(drawing.layout(), block));

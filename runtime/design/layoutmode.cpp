@@ -60,6 +60,10 @@ void DrawContent::idle() {
     if (m_window.layout().key.empty() && !layout().key.empty()) m_window.goToLayout(Bytes(layout().key));
 }
 
+void DrawContent::zoomed() {
+    if (!m_editor.selection().empty()) m_window.scrollTo(toUnits(boundsOf(layout(), m_editor.selection()), drawing()));
+}
+
 void DrawContent::useArrow() {
     if (!m_editor.keepsTool) m_editor.tool = Tool::Arrow;
     if (m_tools) followTool(m_tools, m_editor);

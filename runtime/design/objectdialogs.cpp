@@ -28,6 +28,13 @@ Rect16 sized(const Rect16 &rect, int width, int height) {
     return {rect.left, rect.top, int16_t(std::min(rect.left + width, WidestLayout)), int16_t(rect.top + height)};
 }
 
+// Of a field's name beside it.
+TextFormat labelFormat(Document &document, const TextFormat &text) {
+    TextFormat format = textFormat(document, {document.localFont(text.font), text.size, uint16_t(text.face | Face::Bold)}, text.colour, JustRight);
+    format.flags |= 0x0080; // in the middle of its height, as fields of one line are
+    return format;
+}
+
 } // namespace
 
 bool askField(Document &document, CatalogKey &field, bool *label) {
@@ -131,7 +138,7 @@ int addDrawn(Editor &editor, Document &document, Point16 from, Point16 to) {
         const Rect16 box = sized(rect, 150, formats.text.lineHeight + 4);
         return add([&](Layout &layout) {
             if (labelled) {
-                const int label = addText(document, layout, fieldName(document, field), {0, box.top, 100, box.bottom}, formats.text);
+                const int label = addText(document, layout, fieldName(document, field), {0, box.top, 100, box.bottom}, labelFormat(document, formats.text));
                 Rect16 &place = layout.objects[size_t(label)].rect;
                 const int width = place.width(), left = std::max(0, box.left - 11 - width);
                 place.left = int16_t(left);
@@ -221,7 +228,7 @@ void openObject(Editor &editor, DocumentWindow &window, int id, bool format) {
         });
     } else if (object.kind == LayoutObject::Graphic) {
         if (objectVerbs().empty())
-            choose(Do::ValueFormat);
+            openFormat(editor, document);
         else
             openActive();
     }

@@ -32,6 +32,7 @@ public:
     virtual QWidget *tools() { return nullptr; } // below the book; new, for the status area to keep
 
     virtual void leave() {}      // what is typed in it, apart from fields, is stored: something else comes
+    virtual void zoomed() {}     // what stood at the corner does so still
     virtual void changed() {}    // values, records, their order or the page setup
     virtual void idle() {}       // about twice a second; may ask
     virtual void arrived() {}    // on another record

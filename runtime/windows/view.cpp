@@ -69,7 +69,8 @@ View::View(Document &document, Frame &frame, QMdiArea &area)
 
 View::~View() {
     if (ActiveEdit::host() == this) ActiveEdit::revert();
-    m_window.reset(); // before the pane that it lies in
+    m_content.reset(); // its mode may have more to put away
+    m_window.reset();  // before the pane that it lies in
     delete m_sub;
 }
 
@@ -447,6 +448,7 @@ void View::setZoom(int percent) {
     setExtent();
     m_horizontal->setValue(h);
     m_vertical->setValue(v);
+    content()->zoomed();
     showStatus();
     refresh();
 }

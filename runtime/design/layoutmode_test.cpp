@@ -1,0 +1,150 @@
+#include "runtime/design/designer_test.h"
+#include "runtime/design/drawcontent.h"
+
+#include <QDoubleSpinBox>
+
+namespace design {
+namespace {
+
+constexpr char Card[] = "field Nome text\nfield Città text\nlayout Scheda\n  header 40\n  body 300\n    field Nome 10 60 110 78\n    field Città 10 90 110 108\n"
+                        "layout Altro\n  body 100\nrecord\n  Nome: Rossi\n";
+
+struct LayoutMode : testing::Test {
+    Designer designer{Card};
+    LayoutMode() { designer.choose(Do::DrawMode.menu, Do::DrawMode.item); }
+    Editor &editor() { return editorOf(designer.document()); }
+    const Layout &layout() { return editor().layout(); }
+    int id(int index) { return layout().objects[size_t(index)].id; }
+    Rect16 rect(int index) { return layout().objects[size_t(index)].rect; }
+    // Where a point of the layout is on the canvas.
+    Point16 at(int h, int v) {
+        const Rect16 place = toUnits({int16_t(h), int16_t(v), int16_t(h), int16_t(v)}, designer.window().drawing());
+        return {place.left, place.top};
+    }
+};
+
+TEST_F(LayoutMode, TextsAreStoredWhereverOneGoesNext) {
+    const auto typeAt = [&](Point16 place, const char *text) {
+        editor().tool = Tool::Text;
+        designer.clickAt(place);
+        designer.type(text);
+    };
+    typeAt(at(200, 60), "Uno");
+    ASSERT_EQ(layout().objects.size(), 2u) << "nothing is stored before it is finished";
+    designer.key(Qt::Key_Escape);
+    ASSERT_EQ(layout().objects.size(), 3u);
+    EXPECT_EQ(layout().objects[2].data.text.text, "Uno");
+    designer.key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(layout().objects.size(), 2u) << "one step for the text and its object";
+
+    typeAt(at(200, 100), "Due");
+    Document &document = designer.document();
+    const std::vector<LayoutName> names = layoutNames(document);
+    designer.window().goToLayout(names[1].key); // its text stays with the layout that it was typed on
+    EXPECT_EQ(loadLayout(document, names[0].key)->objects.size(), 3u);
+    EXPECT_EQ(loadLayout(document, names[1].key)->objects.size(), 0u);
+
+    typeAt(at(20, 20), "Oggi: //");
+    designer.choose(Do::BrowseMode.menu, Do::BrowseMode.item);
+    ASSERT_EQ(designer.window().layout().objects.size(), 1u);
+    EXPECT_TRUE(designer.window().layout().objects[0].textFlags & Merges);
+
+    designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
+    typeAt(at(20, 60), "");
+    designer.key(Qt::Key_Escape);
+    EXPECT_EQ(layout().objects.size(), 1u) << "an empty one leaves nothing behind";
+}
+
+TEST_F(LayoutMode, HandlesResizeAllThatIsSelected) {
+    editor().select({id(0), id(1)});
+    const Rect16 first = rect(0);
+    designer.drag(at(first.right, first.top), at(first.right + 50, first.top));
+    EXPECT_NEAR(rect(0).right, first.right + 50, 4) << "the handle follows the mouse";
+    EXPECT_EQ(rect(0).right, rect(1).right);
+    EXPECT_EQ(rect(0).left, first.left);
+
+    // A typed size, in centimetres.
+    QWidget *tools = designer.window().widget()->window()->findChild<QWidget *>("tools");
+    auto *width = tools->findChild<QDoubleSpinBox *>("place4");
+    width->setFocus();
+    width->selectAll();
+    QTest::keyClicks(width, "5.08");
+    QTest::keyClick(width, Qt::Key_Return);
+    EXPECT_EQ(rect(0).width(), 144);
+    EXPECT_EQ(QApplication::focusWidget()->objectName(), "place5") << "on to the height";
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
+    EXPECT_EQ(designer.keys(), designer.window().window().widget());
+}
+
+TEST_F(LayoutMode, PartsAreDraggedWithWhatStandsBelow) {
+    const int top = rect(0).top;
+    designer.drag(at(300, 39), at(300, 79));
+    EXPECT_NEAR(layout().parts[0].height, 80, 3);
+    EXPECT_EQ(rect(0).top - top, layout().parts[0].height - 40);
+    designer.key(Qt::Key_Delete); // it is selected
+    ASSERT_EQ(layout().parts.size(), 1u);
+    EXPECT_EQ(rect(0).top, top - 40);
+    {
+        documents::Answers answers;
+        designer.key(Qt::Key_Z, Qt::ControlModifier);
+        editor().selectPart(1);
+        answers.choices = {2}; // not with its objects
+        designer.key(Qt::Key_Delete);
+        EXPECT_EQ(answers.asked, std::vector<int>{3754});
+        EXPECT_EQ(layout().parts.size(), 2u);
+    }
+}
+
+// Texts, menus and keys are those of the window in front.
+TEST_F(LayoutMode, TwoSolutionsKeepApart) {
+    QTemporaryDir folder;
+    const QString other = folder.filePath("Altra.TB3");
+    ASSERT_EQ(maker::make("field Voce text\nlayout Sua\n  body 200\n    field Voce 10 10 100 28\n", other.toStdString()), "");
+    Document &first = designer.document();
+    designer.shell().open({other});
+    designer.settle();
+    Document &second = designer.document();
+    ASSERT_NE(&first, &second);
+    designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
+    for (Document *front : {&first, &second, &first}) {
+        Document *behind = front == &first ? &second : &first;
+        windowOf(*front)->window().select();
+        designer.settle();
+        const size_t here = editorOf(*front).layout().objects.size(), there = editorOf(*behind).layout().objects.size();
+        editorOf(*front).select({editorOf(*front).layout().objects[0].id});
+        editorOf(*behind).select({editorOf(*behind).layout().objects[0].id});
+        designer.choose(23, 1); // duplicate
+        designer.choose(Do::StyleMenu, 2);
+        EXPECT_EQ(editorOf(*front).layout().objects.size(), here + 1);
+        EXPECT_EQ(editorOf(*behind).layout().objects.size(), there);
+        EXPECT_TRUE(editorOf(*front).layout().objects.back().data.field.text.face & Face::Bold);
+        EXPECT_FALSE(editorOf(*behind).layout().objects[0].data.field.text.face & Face::Bold);
+    }
+    closeDocument(second);
+}
+
+TEST(LayoutHits, HollowShapesAreHitNearTheirLines) {
+    Layout layout;
+    addPart(layout, Body, 500);
+    const Rect16 box{100, 100, 200, 160};
+    const GraphicAttributes hollow{2, 1, Black, 1, 0, White}, filled{2, 1, Black, 2, 0, White};
+    const struct {
+        LayoutObject::Kind kind;
+        const GraphicAttributes &look;
+        Point16 at;
+        bool nearby, exactly;
+    } cases[] = {
+        {LayoutObject::Rectangle, hollow, {150, 130}, false, true}, {LayoutObject::Rectangle, filled, {150, 130}, true, true},
+        {LayoutObject::Rectangle, hollow, {99, 130}, true, false},  {LayoutObject::Oval, hollow, {150, 130}, false, true},
+        {LayoutObject::Oval, hollow, {102, 102}, false, false},     {LayoutObject::FallingLine, hollow, {150, 130}, true, true},
+        {LayoutObject::FallingLine, hollow, {190, 106}, false, false}, {LayoutObject::RisingLine, hollow, {190, 106}, true, true},
+    };
+    for (const auto &one : cases) {
+        const int index = addShape(layout, one.kind, box, one.look);
+        EXPECT_EQ(isOn(layout, index, one.at, {}, false), one.nearby) << int(one.kind) << ' ' << one.at.h;
+        EXPECT_EQ(isOn(layout, index, one.at, {}, true), one.exactly) << int(one.kind) << ' ' << one.at.h;
+    }
+}
+
+} // namespace
+} // namespace design
