@@ -7,6 +7,7 @@
 #include <QGridLayout>
 #include <QLabel>
 #include <QLineEdit>
+#include <QPushButton>
 #include <algorithm>
 #include <functional>
 
@@ -49,10 +50,11 @@ public:
         if (request.path.contains('/')) setDirectory(file.path());
         selectFile(file.fileName());
         addExtras(request.extras);
+        if (request.chooseElsewhere) addElsewhere(request);
     }
 
     void answer(FileRequest &request) {
-        request.path = selectedFiles().value(0);
+        request.path = place.isEmpty() ? selectedFiles().value(0) : place;
         request.type = int(std::max<qsizetype>(0, filters.indexOf(selectedNameFilter())));
         for (size_t i = 0; i < request.extras.size(); ++i)
             request.extras[i].value = values[i]();
@@ -60,6 +62,7 @@ public:
 
 private:
     QStringList filters;
+    QString place; // that no folder has
     std::vector<std::function<int()>> values;
 
     static QString firstSuffix(const QString &patterns) { // ".txt" of "*.txt *.tab"
@@ -68,6 +71,17 @@ private:
     }
 
     QString typedName() const { return findChild<QLineEdit *>("fileNameEdit")->text(); }
+
+    void addElsewhere(const FileRequest &request) {
+        auto *button = new QPushButton(request.elsewhere);
+        button->setObjectName("item1034");
+        auto *grid = qobject_cast<QGridLayout *>(layout());
+        grid->addWidget(button, grid->rowCount(), 1, Qt::AlignLeft);
+        connect(button, &QPushButton::clicked, this, [this, choose = request.chooseElsewhere] {
+            place = choose();
+            if (!place.isEmpty()) QDialog::accept(); // there is no such file for the list to look for
+        });
+    }
 
     void addExtras(const std::vector<FileRequest::Extra> &extras) {
         auto *grid = qobject_cast<QGridLayout *>(layout());

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <QString>
+#include <functional>
 #include <vector>
 
 namespace toolbox {
@@ -26,6 +27,9 @@ struct FileRequest {
     std::vector<Type> types;
     int type = 0; // from 0. Afterwards the user's
     std::vector<Extra> extras;
+    // A button for files that no folder has, named item1034: the place chosen there ends the dialog.
+    QString elsewhere;
+    std::function<QString()> chooseElsewhere = {}; // without it there is no button
 };
 
 // False when the user cancelled; then the request is unchanged.

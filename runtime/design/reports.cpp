@@ -178,7 +178,7 @@ Failure printReport(CommandCall &call) {
     const Report report = dialog.checked(Fields) ? fieldReport(document) : scriptReport(document);
     std::unique_ptr<pages::Output> output;
     if (dialog.checked(Pdf)) {
-        const std::string path = questions().saveFile(report.title, folderOf(document) + "/" + toQString(document.title() + " - " + report.title + ".pdf").toStdString(), "PDF (*.pdf)");
+        const std::string path = questions().saveFile(report.title, folderForFiles(document) + "/" + toQString(document.title() + " - " + report.title + ".pdf").toStdString(), "PDF (*.pdf)");
         if (path.empty()) return Fail::Stopped;
         output = pages::toPdf(path);
     } else {

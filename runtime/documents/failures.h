@@ -78,6 +78,7 @@ enum Number : int16_t {
     WriteProtected = 810,
     TooManyFiles = 814,
     TooManyRelated = 815, // files that need each other
+    OnlyOnHost = 903, // the file is another machine's
     MailWaits = 905, // in a folder, for nobody took it
     NoFieldsToImport = 2007,
     PrinterMissing = 2010,

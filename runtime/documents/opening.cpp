@@ -247,7 +247,11 @@ Answer<Document *> openDocument(const std::string &path, const OpenOptions &opti
         const Answer<std::string> converted = formerFiles()(data->path);
         return converted ? openDocument(*converted, options) : Answer<Document *>(converted.failure());
     }
-    if (Failure failure = openFile(*data, options)) return failure;
+    if (Failure failure = openFile(*data, options)) {
+        const bool inUse = failure.code == Fail::FileLocked && sharedFiles();
+        const std::string hosted = inUse ? sharedFiles()->hostedAs(data->path) : std::string();
+        return hosted.empty() ? Answer<Document *>(failure) : openDocument(hosted, options);
+    }
     if (Failure failure = check(*data)) return failure;
     if (Failure failure = readFormats(*data)) return failure;
     if (Failure failure = enterPassword(*data, options)) return failure;
@@ -267,6 +271,8 @@ Answer<Document *> openUnasked(const std::string &path) {
 
 Failure closeDocument(Document &document, bool anyway) {
     assert(!Action::current());
+    if (!anyway && !isOnHost(document))
+        if (Failure failure = makeAlone(document)) return failure;
     Failure failure = finishWriting(document);
     if (failure && !anyway) return failure;
     tellClosing(document);

@@ -8,6 +8,7 @@
 #include "runtime/documents/references.h"
 
 #include "runtime/documents/items.h"
+#include "runtime/documents/sharedfiles.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -87,7 +88,12 @@ QString relativeFolder(QString folder, Text path) {
 } // namespace
 
 std::string folderOf(const Document &document) {
+    if (isOnHost(document)) return {};
     return QFileInfo(QString::fromStdString(document.path())).path().toStdString();
+}
+
+std::string folderForFiles(const Document &document) {
+    return isOnHost(document) ? QDir::homePath().toStdString() : folderOf(document);
 }
 
 Item fileReference(const std::string &path, const std::string &folder) {
@@ -114,6 +120,10 @@ bool isReferencePart(const ItemPart &part) {
 
 std::string findFile(const Item &item, const Document *document, FirstPlace first) {
     const Reference reference = readReference(item);
+    if (document && isOnHost(*document)) {
+        const std::vector<Text> names{reference.name, reference.second, otherName(reference.name)};
+        return sharedFiles() ? sharedFiles()->findBeside(*document, names) : std::string();
+    }
     const QString old = QString::fromStdString(reference.folder);
     std::vector<QString> folders;
     if (document) {

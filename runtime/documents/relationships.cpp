@@ -5,6 +5,7 @@
 #include "runtime/documents/questions.h"
 #include "runtime/documents/storedrecords.h"
 #include "runtime/documents/references.h"
+#include "runtime/documents/sharedfiles.h"
 
 #include <algorithm>
 #include <map>
@@ -60,7 +61,7 @@ Answer<Document *> askForFile(Document &document, const Bytes &reference, const 
         const Answer<Document *> file = openDocument(path, {.origin = &document});
         if (file.failed() && file.failure().code != Fail::Stopped) questions().report(file.failure());
         if (!file) continue;
-        if (!document.readOnly()) {
+        if (!document.readOnly() && !isOnHost(document)) { // the others find it as before
             Action action;
             if (Failure unwritten = replaceFileReference(document, reference, (*file)->path()))
                 return unwritten;

@@ -33,6 +33,15 @@ SharedFiles *sharedFiles() {
     return shared;
 }
 
+bool isOnHost(const Document &document) {
+    return OpenFiles::data(const_cast<Document &>(document)).onHost;
+}
+
+Failure makeAlone(Document &document) {
+    if (isOnHost(document)) return {Fail::OnlyOnHost, {}, document.title()};
+    return shared ? shared->waitForOthers(document) : Failure();
+}
+
 KeyLock::KeyLock(KeyLock &&other) noexcept
     : m_document(std::exchange(other.m_document, 0)), m_number(std::exchange(other.m_number, 0)) {}
 

@@ -28,6 +28,20 @@ public:
     virtual Answer<File> open(const std::string &path, const OpenOptions &options) = 0;
     // With the rights of another password; the file stays the same one.
     virtual Answer<File> openAgain(Document &document, const Text &password) = 0;
+    // Where a file is shared that another program has open; empty: nowhere.
+    virtual std::string hostedAs(const std::string &path) = 0;
+    // The first of these names that the document's host shares; empty: none.
+    virtual std::string findBeside(const Document &document, const std::vector<Text> &names) = 0;
+    // Asks the others to close the file. Stopped: the user gave up.
+    virtual Failure waitForOthers(Document &document) = 0;
+
+    struct Use {
+        int users = 1;
+        bool isShared = false;
+        Text host; // its user
+        double size = 0;
+    };
+    virtual Use use(const Document &document) = 0;
 };
 void setSharedFiles(SharedFiles *files); // null: none any more
 SharedFiles *sharedFiles();
@@ -35,6 +49,11 @@ SharedFiles *sharedFiles();
 // "tb3://127.0.0.1:4711/Clienti.TB3"
 constexpr std::string_view HostScheme = "tb3://";
 inline bool isOnHost(std::string_view path) { return path.starts_with(HostScheme); }
+
+bool isOnHost(const Document &document);
+// For what only works alone: closing, copying, changing fields. Others are asked to close the file; 903: it is another
+// machine's. Not in an Action.
+Failure makeAlone(Document &document);
 
 // Keeps two users from changing the same thing at once: a layout, the passwords. Records are locked by being in edit.
 //

@@ -10,6 +10,10 @@
 namespace formulas {
 namespace {
 
+SharedFiles::Use useOf(const Document &document) {
+    return sharedFiles() ? sharedFiles()->use(document) : SharedFiles::Use();
+}
+
 template <DataType type> Answer<FieldValue> now(const Call &call) {
     FieldValue value = textResult(call, CurrentDateTimeText(type, call.document.formats()));
     value.type = type;
@@ -17,9 +21,24 @@ template <DataType type> Answer<FieldValue> now(const Call &call) {
 }
 
 Answer<FieldValue> fileSize(const Call &call) {
+    if (isOnHost(call.document)) return numberResult(call, useOf(call.document).size);
     std::error_code error;
     const uintmax_t size = std::filesystem::file_size(call.document.path(), error);
     return numberResult(call, error ? 0 : double(size));
+}
+
+Answer<FieldValue> users(const Call &call) {
+    return numberResult(call, useOf(call.document).users);
+}
+
+Answer<FieldValue> hostUser(const Call &call) {
+    const Text host = useOf(call.document).host;
+    return textResult(call, host.empty() ? call.document.userName() : host);
+}
+
+// Alone, shared by this program, of another one.
+Answer<FieldValue> sharing(const Call &call) {
+    return numberResult(call, isOnHost(call.document) ? 2 : useOf(call.document).isShared ? 1 : 0);
 }
 
 template <int number> Answer<FieldValue> always(const Call &call) {
@@ -142,13 +161,13 @@ std::map<int, Function> fileFunctions() {
         {-2, now<DateType>},
         {-5, [](const Call &call) { return textResult(call, call.document.title()); }},
         {-6, fileSize},
-        {-8, userName}, // of the machine that has the file
+        {-8, hostUser},
         {-9, languageName},
-        {-15, always<0>}, // of this machine, not shared
+        {-15, sharing},
         {-17, always<2>},
         {-29, systemVersion},
         {-30, now<TimeType>},
-        {-31, always<1>}, // users of the file
+        {-31, users},
         {-32, userName},
         {-33, [](const Call &call) { return textResult(call, groupNames(call.document)); }},
         {FileNames, fileNames},

@@ -202,8 +202,8 @@ bool askPaper(Setup &setup) {
 bool askPrint(DocumentWindow &window, Setup &setup) {
     Setup chosen = setup;
     if (chosen.pdf.empty()) {
-        const QFileInfo file(QString::fromStdString(window.document().path()));
-        chosen.pdf = (file.path() + '/' + file.completeBaseName() + ".pdf").toStdString();
+        const Document &document = window.document();
+        chosen.pdf = folderForFiles(document) + '/' + toQString(document.title()).toStdString() + ".pdf";
     }
     if (!PrintDialog(window, chosen).run()) return false;
     setup = chosen;

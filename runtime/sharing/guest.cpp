@@ -2,6 +2,8 @@
 
 #include "platform/resources/resources.h"
 
+#include <QTimer>
+
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
@@ -20,6 +22,12 @@ Link::Link(std::string address, std::unique_ptr<network::Connection> connection,
 
 bool Link::has(const Document &document) const {
     return std::ranges::any_of(m_files, [&](const auto &file) { return file.second.path == document.path(); });
+}
+
+SharedFiles::Use Link::use(const Document &document) const {
+    for (const auto &[number, copy] : m_files)
+        if (copy.path == document.path()) return copy.use;
+    return {};
 }
 
 Answer<Bytes> Link::ask(const Message &message, std::initializer_list<Say> answers) {
@@ -55,11 +63,12 @@ Answer<std::vector<Text>> Link::listFiles() {
     if (!files) return files.failure();
     ByteReader in(*files);
     in.u8();
+    m_hostUser = in.pstr();
     return readKeys(in);
 }
 
 // With whatever password it takes: as documents::openDocument() goes about it.
-Answer<uint32_t> Link::logIn(const Text &name, const OpenOptions &options, SharedFiles::File &file) {
+Answer<uint32_t> Link::logIn(const Text &name, const OpenOptions &options, SharedFiles::File &file, Text &host) {
     const auto open = [&](bool own, const std::vector<Bytes> &proofs) {
         Message message(Say::Open);
         message.pstr(name).u8(own).u16(options.needs);
@@ -111,6 +120,7 @@ Answer<uint32_t> Link::logIn(const Text &name, const OpenOptions &options, Share
     file.recordCount = int(in.u32());
     file.privileges = in.u16();
     file.passwordKey = in.pstr();
+    host = in.pstr();
     return in.ok() ? Answer<uint32_t>(number) : Failure(HostLost);
 }
 
@@ -118,10 +128,12 @@ Answer<SharedFiles::File> Link::open(const std::string &path, const Text &name, 
     if (Action::current() && !m_turn)
         if (Failure failure = takeTurn()) return failure;
     SharedFiles::File file;
-    const Answer<uint32_t> number = logIn(name, options, file);
+    Text host;
+    const Answer<uint32_t> number = logIn(name, options, file, host);
     if (!number) return number.failure();
     Copy &copy = m_files[*number];
     copy.path = path;
+    copy.use.host = host;
     const std::string &folder = documentSettings().temporaryFolder;
     Failure failure = DBCreateTemporary(copy.slot, folder.empty() ? std::filesystem::temp_directory_path().string() : folder)
                           ? fill(*number, copy)
@@ -140,7 +152,7 @@ Answer<SharedFiles::File> Link::openAgain(Document &document, const Text &passwo
     if (former == m_files.end()) return Failure(HostLost, {}, document.title());
     SharedFiles::File file;
     const Text name = toText(QString::fromStdString(document.path().substr(document.path().rfind('/') + 1)));
-    const Answer<uint32_t> number = logIn(name, {.password = password, .askPassword = true}, file);
+    const Answer<uint32_t> number = logIn(name, {.password = password, .askPassword = true}, file, former->second.use.host);
     if (!number) return number.failure();
     Copy copy = former->second;
     close(document.path());
@@ -221,11 +233,17 @@ void Link::take(ByteReader &in) {
     case Say::Changed:
         changed(in);
         break;
-    case Say::Locks:
-        locked(in);
+    case Say::State:
+        stateChanged(in);
         break;
     case Say::Gone:
         if (const auto file = m_files.find(in.u32()); file != m_files.end()) file->second.isGone = true;
+        break;
+    case Say::CloseWanted:
+        hears(Say::CloseWanted, in);
+        break;
+    case Say::Told:
+        hears(Say::Told, in);
         break;
     case Say::YourTurn: // it was waited for too long
         m_connection->send(Message(Say::GiveBack).bytes());
@@ -255,8 +273,10 @@ void Link::changed(ByteReader &in) {
     follow(*document, notes, onlyRecords);
 }
 
-void Link::locked(ByteReader &in) {
+void Link::stateChanged(ByteReader &in) {
     const auto file = m_files.find(in.u32());
+    const int users = in.u16();
+    const double size = in.real();
     std::vector<OthersLock> locks;
     for (uint32_t count = in.u32(); count > 0 && in.ok(); --count) {
         OthersLock lock;
@@ -266,7 +286,21 @@ void Link::locked(ByteReader &in) {
     }
     if (file == m_files.end() || !in.ok()) return;
     file->second.others = locks;
+    file->second.use = {users, true, file->second.use.host, size};
     if (Document *document = file->second.document()) setOthersLocks(*document, std::move(locks));
+}
+
+// A person answers, so that it has to wait for the event loop.
+void Link::hears(Say say, ByteReader &in) {
+    const auto file = m_files.find(in.u32());
+    const Text text = in.pstr();
+    Document *document = file == m_files.end() ? nullptr : file->second.document();
+    if (!document) return;
+    const Text host = file->second.use.host;
+    QTimer::singleShot(0, [say, id = document->id(), host, text] {
+        if (say == Say::Told && visits().told) visits().told(host, text);
+        if (say == Say::CloseWanted && visits().closeWanted && documentById(id)) visits().closeWanted(id, host);
+    });
 }
 
 // ---- Turns

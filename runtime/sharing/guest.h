@@ -16,8 +16,10 @@ public:
     bool isLost() const { return !m_connection->isOpen(); }
     bool isUsed() const { return !m_files.empty(); }
     bool has(const Document &document) const;
+    SharedFiles::Use use(const Document &document) const;
 
     Answer<std::vector<Text>> listFiles();
+    const Text &hostUser() const { return m_hostUser; } // once it has listed files
     Answer<SharedFiles::File> open(const std::string &path, const Text &name, const OpenOptions &options);
     Answer<SharedFiles::File> openAgain(Document &document, const Text &password);
     void opened(Document &document);
@@ -34,6 +36,7 @@ private:
         FileSlot slot;
         std::vector<Bytes> locks; // as the host knows them
         std::vector<OthersLock> others;
+        SharedFiles::Use use;
         Bytes sent; // by the action that goes on
         bool isGone = false, isLost = false; // closed by the host; and this program has said so
         Document *document() const { return documentAt(path); }
@@ -43,12 +46,14 @@ private:
     void take(ByteReader &in);
     void tellLosses(); // once
     void changed(ByteReader &in);
-    void locked(ByteReader &in);
+    void stateChanged(ByteReader &in);
+    void hears(Say say, ByteReader &in);
     // Its number at the host; the slot is still to be filled.
-    Answer<uint32_t> logIn(const Text &name, const OpenOptions &options, SharedFiles::File &file);
+    Answer<uint32_t> logIn(const Text &name, const OpenOptions &options, SharedFiles::File &file, Text &host);
     Failure fill(uint32_t file, Copy &copy);
 
     std::string m_address;
+    Text m_hostUser;
     std::unique_ptr<network::Connection> m_connection;
     Settings m_settings;
     std::map<uint32_t, Copy> m_files;

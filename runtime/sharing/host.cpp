@@ -38,10 +38,13 @@ Failure Host::listen() {
 void Host::share(Document &document, bool on) {
     const int id = document.id();
     if (on == isShared(id)) return;
+    const engine::Cursor file = document.read().cursor;
     if (on) {
         m_shared.insert(id);
+        engine::writeHosting(file, hostingRecord(nameOf(document), address()));
         return;
     }
+    engine::writeHosting(file, {});
     for (const auto &guest : m_guests) {
         std::vector<uint32_t> open;
         for (const auto &[number, opening] : guest->files)
@@ -53,7 +56,7 @@ void Host::share(Document &document, bool on) {
             guest->files.erase(number);
         }
     }
-    engine::keepChanges(document.read().cursor, false);
+    engine::keepChanges(file, false);
     setOthersLocks(document, {});
     m_ownLocks.erase(id);
     m_shared.erase(id);
@@ -65,6 +68,37 @@ std::vector<Text> Host::guestsOf(int document) const {
         for (const auto &[number, opening] : guest->files)
             if (opening.document == document) users.push_back(guest->user);
     return users;
+}
+
+void Host::tell(int document, Say say, const Text &text) {
+    for (const auto &guest : m_guests)
+        for (const auto &[number, opening] : guest->files) {
+            if (opening.document != document) continue;
+            Message told(say);
+            told.u32(number).pstr(text);
+            guest->connection->send(told.bytes());
+        }
+}
+
+Failure Host::waitForGuests(Document &document) {
+    constexpr int Ask = 6940, Title = 530;
+    const int id = document.id();
+    if (m_serving || guestsOf(id).empty()) return {};
+    Text names;
+    for (const Text &user : guestsOf(id))
+        names += (names.empty() ? "" : ", ") + user;
+    if (questions().choose(Ask, {document.title(), names}) != 1) return Fail::Stopped;
+    tell(id, Say::CloseWanted, document.userName());
+    const std::unique_ptr<Progress> progress = questions().progress(Title, 0, true);
+    while (!guestsOf(id).empty()) {
+        std::vector<network::Connection *> connections;
+        for (const auto &guest : m_guests)
+            connections.push_back(guest->connection.get());
+        network::Connection::wait(connections, 50);
+        serve();
+        if (!progress->step(0)) return Fail::Stopped;
+    }
+    return {};
 }
 
 // ---- Turns
@@ -160,7 +194,7 @@ void Host::endTurn(bool kept) {
         for (const Written &written : m_written) {
             publish(written, nullptr);
             Document *document = documentById(written.document);
-            if (document && ownLocks(*document) != m_ownLocks[written.document]) publishLocks(written.document);
+            if (document && ownLocks(*document) != m_ownLocks[written.document]) publishState(written.document);
         }
     }
     m_written.clear();
@@ -190,7 +224,7 @@ void Host::publish(const Written &written, const Guest *except) {
 }
 
 // Each hears of all locks but his own.
-void Host::publishLocks(int id) {
+void Host::publishState(int id) {
     Document *document = documentById(id);
     if (!document) return;
     struct Held {
@@ -213,12 +247,13 @@ void Host::publishLocks(int id) {
         return others;
     };
     setOthersLocks(*document, withoutThoseOf(nullptr));
+    const double size = double(QFileInfo(QString::fromStdString(document->path())).size());
     for (const auto &guest : m_guests)
         for (const auto &[number, opening] : guest->files) {
             if (opening.document != id) continue;
             const std::vector<OthersLock> others = withoutThoseOf(guest.get());
-            Message told(Say::Locks);
-            told.u32(number).u32(uint32_t(others.size()));
+            Message told(Say::State);
+            told.u32(number).u16(unsigned(guestsOf(id).size() + 1)).real(size).u32(uint32_t(others.size()));
             for (const OthersLock &lock : others)
                 told.pstr(lock.key).pstr(lock.user);
             guest->connection->send(told.bytes());
@@ -274,6 +309,7 @@ void Host::listFiles(Guest &guest) {
         if (const Document *document = documentById(id)) names.push_back(nameOf(*document));
     std::ranges::sort(names, [](const Text &a, const Text &b) { return a < b; });
     Message files(Say::Files);
+    files.pstr(documentSettings().userName);
     write(files, names);
     guest.connection->send(files.bytes());
 }
@@ -289,12 +325,15 @@ void Host::open(Guest &guest, ByteReader &in) {
         write(refused, failure);
         guest.connection->send(refused.bytes());
     };
-    const auto found = std::ranges::find_if(m_shared, [&](int id) {
-        const Document *document = documentById(id);
-        return document && EqualString(nameOf(*document), name);
-    });
-    if (found == m_shared.end()) return refuse({Fail::NoFile, {}, name});
-    Document &document = *documentById(*found);
+    Document *found = nullptr;
+    for (const int id : m_shared) {
+        Document *shared = documentById(id);
+        const Text own = shared ? nameOf(*shared) : Text();
+        if (EqualString(own, name)) found = shared;
+        if (!found && EqualString(own.substr(0, LongestHosted), name)) found = shared; // as others read it in the file
+    }
+    if (!found) return refuse({Fail::NoFile, {}, name});
+    Document &document = *found;
     const PasswordTask task = std::exchange(guest.task, {});
     const Answer<GuestRights> rights = guestRights(document, task, task.challenge.empty() ? std::vector<Bytes>() : proofs, needs, own);
     if (rights.failed()) {
@@ -317,9 +356,9 @@ void Host::open(Guest &guest, ByteReader &in) {
     const uint32_t number = ++m_lastFile;
     guest.files[number] = {document.id(), {}, GuestAccess(document, *rights)};
     Message opened(Say::Opened);
-    opened.u32(number).u8(document.readOnly()).u32(uint32_t(document.recordCount())).u16(rights->privileges).pstr(rights->passwordKey);
+    opened.u32(number).u8(document.readOnly()).u32(uint32_t(document.recordCount())).u16(rights->privileges).pstr(rights->passwordKey).pstr(document.userName());
     guest.connection->send(opened.bytes());
-    publishLocks(document.id());
+    publishState(document.id());
 }
 
 void Host::readOn(Guest &guest, ByteReader &in) {
@@ -342,7 +381,7 @@ void Host::leave(Guest &guest, uint32_t file) {
     guest.files.erase(opening);
     Document *document = documentById(id);
     if (!document) return;
-    if (held) publishLocks(id);
+    publishState(id);
     if (held) m_abandoned.insert(id);
     if (guestsOf(id).empty()) engine::keepChanges(document->read().cursor, false);
 }
@@ -391,7 +430,7 @@ Failure Host::commit(Guest &guest, ByteReader &in) {
         publish(part.written, &guest);
         if (part.opening->locks != part.locks) {
             part.opening->locks = part.locks;
-            publishLocks(part.document->id());
+            publishState(part.document->id());
         }
         for (const Change &note : part.written.notes)
             if (note.kind == Change::Added || note.kind == Change::Deleted)

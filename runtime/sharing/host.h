@@ -22,6 +22,8 @@ public:
     std::string address() const { return m_listener.address(); }
 
     void share(Document &document, bool on);
+    Failure waitForGuests(Document &document);
+    void tell(int document, Say say, const Text &text); // all its guests
     bool isShared(int document) const { return m_shared.contains(document); }
     std::vector<Text> guestsOf(int document) const;
 
@@ -59,7 +61,7 @@ private:
     Failure commit(Guest &guest, ByteReader &in);
     void grant();
     void publish(const Written &written, const Guest *except);
-    void publishLocks(int document);
+    void publishState(int document);
     void dropLost();
     void tidy();
 

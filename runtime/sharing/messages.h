@@ -17,16 +17,18 @@ enum class Say : uint8_t {
     Leave,     // file
     Working,   // it still needs the turn
     // host to guest
-    Files = 64, // names
-    Opened,     // file, read-only, records, privileges, password
+    Files = 64, // the host's user, names
+    Opened,     // file, read-only, records, privileges, password, the host's user
     Password,   // what a proof is made of
     Refused,    // failure
     Part,       // place to go on from, records
     YourTurn,   //
     Done,       // failure, or none
     Changed,    // file, changes, notes
-    Locks,      // file, keys and users
-    Gone        // file
+    State,      // file, its users, its size, locked keys and their users
+    Gone,       // file
+    CloseWanted, // file
+    Told        // text
 };
 
 class Message : public ByteWriter {

@@ -54,7 +54,45 @@ public:
         return Failure(HostLost, {}, document.title());
     }
 
+    std::string hostedAs(const std::string &path) override {
+        Bytes record;
+        if (engine::readHosting(path, record)) return {};
+        const std::string place = hostedPlace(record);
+        return place.empty() || !isShared(place) ? std::string() : place;
+    }
+    std::string findBeside(const Document &document, const std::vector<Text> &names) override {
+        const std::string folder = document.path().substr(0, document.path().rfind('/') + 1);
+        for (const Text &name : names) {
+            const std::string place = folder + toQString(name).toStdString();
+            if (!name.empty() && (documentAt(place) || isShared(place))) return place;
+        }
+        return {};
+    }
+    Failure waitForOthers(Document &document) override { return m_host.waitForGuests(document); }
+    Use use(const Document &document) override {
+        for (const auto &link : m_links)
+            if (link->has(document)) return link->use(document);
+        return {1 + int(m_host.guestsOf(document.id()).size()), m_host.isShared(document.id()), {}, 0};
+    }
+    bool isShared(const std::string &place) {
+        const size_t slash = place.rfind('/');
+        const Answer<Link *> link = linkTo(place.substr(HostScheme.size(), slash - HostScheme.size()));
+        const std::vector<Text> files = link ? (*link)->listFiles().valueOr({}) : std::vector<Text>();
+        const Text name = toText(QString::fromStdString(place.substr(slash + 1)));
+        return std::ranges::any_of(files, [&](const Text &file) { return EqualString(file, name) || EqualString(file.substr(0, LongestHosted), name); });
+    }
+
+    // A program that was killed may have left its address there.
+    void clearHosting(Document &document) {
+        Bytes record;
+        const bool isOld = !engine::readHosting(document.path(), record) && !record.empty() && record[0];
+        if (isOld) engine::writeHosting(document.read().cursor, {});
+    }
     void opened(Document &document) override {
+        constexpr uint32_t SingleUser = 1;
+        const bool isOwn = !isOnHost(document) && !document.readOnly();
+        if (isOwn) clearHosting(document);
+        if (isOwn && !m_settings.host.empty() && !(windowState(document).flags & SingleUser)) m_host.share(document, true);
         for (const auto &link : m_links)
             link->opened(document);
     }
@@ -127,10 +165,29 @@ std::vector<Text> guestsOf(const Document &document) {
     return network() ? network()->m_host.guestsOf(document.id()) : std::vector<Text>();
 }
 
-std::vector<Text> filesOf(const std::string &address) {
-    if (!network()) return {};
-    const Answer<Link *> link = network()->linkTo(address);
-    return link ? (*link)->listFiles().valueOr({}) : std::vector<Text>();
+std::vector<HostedFile> hostedFiles() {
+    std::vector<HostedFile> all;
+    if (!network()) return all;
+    for (const std::string &address : network()->m_settings.hosts) {
+        const Answer<Link *> link = network()->linkTo(address);
+        const std::vector<Text> files = link ? (*link)->listFiles().valueOr({}) : std::vector<Text>();
+        for (const Text &name : files)
+            all.push_back({name, (*link)->hostUser(), std::string(HostScheme) + address + "/" + toQString(name).toStdString()});
+    }
+    return all;
+}
+
+void askToClose(const Document &document) {
+    if (network()) network()->m_host.tell(document.id(), Say::CloseWanted, document.userName());
+}
+
+void tellGuests(const Document &document, const Text &message) {
+    if (network()) network()->m_host.tell(document.id(), Say::Told, message);
+}
+
+Visits &visits() {
+    static Visits visits;
+    return visits;
 }
 
 bool isLost(const Document &document) {

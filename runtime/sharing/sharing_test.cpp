@@ -95,6 +95,12 @@ public:
         if (Failure failure = revertEdit(m_cursor)) return failure;
         return action.commit();
     }
+    Text works(const Text &text) {
+        formulas::Formula formula;
+        if (formulas::compile(m_document, text, formula)) return "?";
+        const Answer<FieldValue> value = workOut(at(1), formula.code);
+        return value ? value->text.text : Text("absent");
+    }
     int count() { return RecordCursor(m_document, AllRecords).count(); }
     // All that is shown, in one text.
     Text all() {
@@ -141,7 +147,7 @@ Text follow(User &user, const Answers &answers, const QStringList &words) {
     const Text second = words.value(2).toStdString(), third = words.value(3).toStdString();
     const auto told = [](const Failure &failure) { return std::to_string(failure.code) + failure.about; };
     if (what == "get") {
-        soon([&] { return user.get(number, second) == third; });
+        soon([&] { return user.get(number, second).starts_with(third); });
         return user.get(number, second);
     }
     if (what == "count") {
@@ -155,6 +161,13 @@ Text follow(User &user, const Answers &answers, const QStringList &words) {
         Text codes;
         for (const Failure &failure : answers.reports) codes += std::to_string(failure.code);
         return codes;
+    }
+    if (what == "works") return user.works(words.value(1).toStdString());
+    if (what == "wait") {
+        static bool closed;
+        sharing::visits().closeWanted = [](int id, const Text &) { closed = !closeDocument(*documentById(id)); };
+        soon([] { return closed; });
+        return closed ? "closed" : "open";
     }
     if (what == "stored") return user.stored(number, second);
     if (what == "force") return told(user.force(number, second, third));
@@ -184,7 +197,7 @@ public:
         m_process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
         m_process.start(QCoreApplication::applicationFilePath(),
                         {"--gtest_filter=Partner.*", "--gtest_also_run_disabled_tests", "--gtest_brief=1",
-                         QString::fromStdString("tb3://" + sharing::address() + "/" + file), user, password});
+                         QString::fromStdString(file[0] == '/' ? file : "tb3://" + sharing::address() + "/" + file), user, password});
         EXPECT_EQ(answer(), expected);
     }
     ~Other() {
@@ -193,7 +206,10 @@ public:
         m_process.kill();
         m_process.waitForFinished();
     }
-    void tell(const std::string &line) { m_process.write((line + "\n").c_str()); }
+    void tell(const std::string &line) {
+        m_process.write((line + "\n").c_str());
+        m_process.waitForBytesWritten();
+    }
     std::string answer(int milliseconds = 20000) {
         std::string line;
         soon([&] {
@@ -217,6 +233,7 @@ private:
 };
 
 struct Shared : Solution {
+    Text works(const Text &formula) { return user.works(formula); }
     Shared() {
         name = data("Nome");
         number = data("Numero", NumberType);
@@ -244,7 +261,7 @@ TEST(Partner, DISABLED_DoesWhatItIsTold) {
     User user(**document);
     for (std::string line; std::getline(std::cin, line); QCoreApplication::processEvents())
         std::cout << "> " << follow(user, answers, QString::fromStdString(line).split(' ')) << std::endl;
-    closeDocument(**document);
+    if (!openDocuments().empty()) closeDocument(**document);
     sharing::stop();
 }
 
@@ -310,6 +327,56 @@ TEST(Sharing, WhenTheHostIsGoneTheEditStaysAndTheFileCanBeRead) {
     sharing::stop();
     EXPECT_EQ(again("set 1 Nome Gialli").substr(0, 4), "3952");
     EXPECT_EQ(shared.user.get(1, "Nome"), "Neri");
+}
+
+TEST(Sharing, AFileInUseOpensFromItsHostWithTheFilesThatItNeeds) {
+    Shared shared;
+    Solution cities("Città.TB3");
+    const CatalogKey code = cities.data("Codice"), city = cities.data("Nome");
+    cities.record({{code, "Rossi"}, {city, "Torino"}});
+    Relationship relation;
+    relation.name = "Luoghi";
+    relation.masterField = shared.name.field;
+    relation.relatedField = code.field;
+    {
+        Action action;
+        relation.file = must(addFileReference(*shared, cities->path()));
+        must(addRelationship(*shared, relation));
+        action.note({Change::Items, shared->id(), {}, {}});
+        must(action.commit());
+    }
+    const CatalogKey place = shared.calculation("Luogo", "Luoghi::Nome", TextType, FieldDefinition::Calculation);
+    shared.record({{shared.name, "Rossi"}});
+    EXPECT_EQ(shared.get(shared.user.at(1), place), "Torino");
+    sharing::share(*cities, true);
+    EXPECT_EQ(sharing::hostedPlace(sharing::hostingRecord("Una soluzione dal nome molto lungo.TB3", "a:1")), "tb3://a:1/Una soluzione dal nome molto lu");
+    EXPECT_EQ(sharing::hostedPlace(sharing::hostingRecord("", "a:1")), "");
+    EXPECT_EQ(sharing::hostedPlace("\3abc"), "");
+
+    Other other(shared->path());
+    EXPECT_EQ(other("get 1 Luogo Torino"), "Torino");
+    EXPECT_EQ(other("works Stato(ConteggioUtenti)&Stato(Multiutenza)"), "22");
+    EXPECT_EQ(shared.works("Stato(ConteggioUtenti)&Stato(Multiutenza)"), "21");
+    RecordCursor town(*cities, AllRecords);
+    town.goTo(1);
+    cities.set(town, city, "Asti");
+    EXPECT_EQ(other("get 1 Luogo Asti"), "Asti");
+}
+
+TEST(Sharing, OthersAreAskedToCloseAFileBeforeItsHostDoes) {
+    Shared shared;
+    shared.record({{shared.name, "Rossi"}});
+    const int id = shared->id();
+    Other other("Prova.TB3");
+    EXPECT_EQ(other("works 1"), "1");
+    shared.answers.choices = {2};
+    EXPECT_EQ(closeDocument(*shared).code, Fail::Stopped);
+    EXPECT_EQ(other("set 1 Nome Verdi"), "0");
+    shared.answers.choices = {1};
+    other.tell("wait");
+    EXPECT_FALSE(closeDocument(*shared));
+    EXPECT_FALSE(documentById(id));
+    EXPECT_EQ(other.answer(), "closed");
 }
 
 TEST(Sharing, TheHostHoldsGuestsToTheirPasswords) {

@@ -58,7 +58,7 @@ void watchFiles(const std::function<void(const std::string &)> &open) {
     last = Clock::now();
     const std::vector<Document *> all = openDocuments();
     for (Document *document : all) {
-        if (document->readOnly() || document->state<Place>().found(*document)) continue;
+        if (document->readOnly() || isOnHost(*document) || document->state<Place>().found(*document)) continue;
         if (questions().choose(Lost, {document->title()}) == Save) saveLost(*document, open);
         return; // others may have been closed meanwhile: the next round sees to them
     }

@@ -6,6 +6,8 @@
 #include "runtime/printing/printing.h"
 #include "runtime/scripts/scripts.h"
 #include "runtime/services/services.h"
+#include "runtime/sharing/sharing.h"
+#include "runtime/shell/hosts.h"
 #include "runtime/shell/lostfiles.h"
 #include "runtime/shell/preferences.h"
 #include "runtime/spelling/spelling.h"
@@ -125,7 +127,8 @@ std::string askSolution(DocumentWindow *window) {
     FileRequest request;
     request.prompt = toQString(GetIndString(3001, 12));
     request.types = {{toQString(GetIndString(3001, 19)), "*.TB3 *.tb3 *.TB *.tb"}};
-    if (window) request.path = QFileInfo(QFile::decodeName(window->document().path().c_str())).path() + '/';
+    if (window) request.path = QString::fromStdString(folderForFiles(window->document())) + '/';
+    offerHosts(request);
     return questions().file(request) ? QFile::encodeName(request.path).toStdString() : std::string();
 }
 
@@ -133,6 +136,15 @@ Failure openCommand(CommandCall &call) {
     std::string path = call.file;
     if (path.empty()) path = askSolution(call.window);
     return path.empty() ? Failure(Fail::Stopped) : openFile(path);
+}
+
+Failure openHostedCommand(CommandCall &call) {
+    if (call.file.empty()) call.file = askHostedFile();
+    return call.file.empty() ? Failure(Fail::Stopped) : openFile(call.file);
+}
+
+bool hasHosts(const CommandCall &) {
+    return sharing::isOn();
 }
 
 } // namespace
@@ -166,6 +178,7 @@ Shell::Shell(bool kiosk) {
     m_frame = std::make_unique<Frame>(kiosk);
     installMenus(*m_frame);
     addFileCommands();
+    installHosts();
     upkeep::addFormerFiles();
     addPreferenceCommands();
     transfer::addImportCommands();
@@ -176,6 +189,7 @@ Shell::Shell(bool kiosk) {
     static const CommandRow rows[] = {
         {Do::Quit, Needs::Nothing, {}, nullptr, quitCommand, nullptr},
         {Do::Open, Needs::Nothing, Leave::Record, nullptr, openCommand, nullptr},
+        {Do::OpenFromHost, Needs::Nothing, Leave::Record, hasHosts, openHostedCommand, nullptr},
     };
     addCommands(rows);
     scripts::install(*m_frame);
@@ -192,6 +206,7 @@ Shell::Shell(bool kiosk) {
         plugins::idle();
         openWaiting();
         followToday();
+        answerHosts();
         objects::idle();
         watchFiles([this](const std::string &path) { open({QString::fromStdString(path)}); });
         // With its last file the program ends.

@@ -57,6 +57,7 @@ Failure checkRoom(const Document &document, const std::string &path, CopyKind ki
 Failure saveCopyCommand(CommandCall &call) {
     Document &document = call.window->document();
     if (call.options & Step::HasFile && call.file.empty()) return Fail::NoFile; // nor its folder
+    if (Failure failure = makeAlone(document)) return failure;
     CopyKind kind = lastKind;
     std::string path = call.file;
     if (!path.empty()) {

@@ -38,7 +38,7 @@ bool chooseFile(const Document &document, const CommandCall &call, ExportRequest
     }
     FileRequest asked;
     asked.save = true;
-    asked.path = QString::fromStdString(document.path().substr(0, document.path().rfind('/') + 1));
+    asked.path = QString::fromStdString(folderForFiles(document) + '/');
     asked.prompt = toQString(GetString(AskTitle));
     std::vector<std::string_view> types;
     for (const exchange::FileType &type : exchange::fileTypes()) {

@@ -160,6 +160,7 @@ Failure follow(Document &document, Changed &change) {
 } // namespace
 
 Answer<std::vector<Bytes>> changeFields(Document &document, const std::vector<DefinitionChange> &wanted) {
+    if (Failure failure = makeAlone(document)) return failure;
     const auto progress = questions().progress(ProgressTitle, recordsOf(document, AllRecords).size(), true);
     Action action;
     std::vector<Changed> changes;
