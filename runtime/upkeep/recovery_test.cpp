@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <fstream>
 #include <random>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -222,25 +223,53 @@ TEST_F(Recovery, KeepsPasswordsOrStaysClosed) {
         EXPECT_EQ(rights(password), 0) << password;
 }
 
-// Killed anywhere: the file under its name is the damaged one or the whole new one, and nothing is lost.
+// Dies when a part of its changes is in the file.
+void dieInFlush(const std::string &path) {
+    FileSlot file;
+    if (!DBOpenFile(file, path, false)) return;
+    DBPut(file, Key({FileInformation, 253}), "half");
+    const std::vector<Bytes> records = DBKeysBelow(file, Key({RecordData}));
+    DBPut(file, Key({RecordData}) + records.back() + Key({1}), "half");
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    limit.rlim_cur = 60000; // enough for the journal
+    setrlimit(RLIMIT_FSIZE, &limit);
+    engine::flush(file.cursor);
+}
+
+// Killed anywhere, also after a program that was killed while it wrote the file: under both names there is
+// the old file or the whole new one, and nothing is lost.
 TEST_F(Recovery, MayBeKilled) {
     ASSERT_EQ(m_mistake, "");
-    const Bytes whole = read(path("Prova.TB3"));
-    for (int milliseconds = 5; milliseconds < 700; milliseconds = milliseconds * 3 / 2 + 3) {
+    const std::string file = path("Prova.TB3"), damaged = path("Prova danneggiato.TB3");
+    const std::string expected = described(file);
+    if (const pid_t child = fork(); child == 0) {
+        dieInFlush(file);
+        _exit(0);
+    } else {
+        waitpid(child, nullptr, 0);
+    }
+    const Bytes whole = read(file), journal = read(file + "-journal");
+    ASSERT_GT(journal.size(), 4096u);
+    const char *more = std::getenv("RECOVERY_ROUNDS");
+    std::mt19937 random(3);
+    for (int round = 0; round < (more ? std::atoi(more) : 12); ++round) {
+        SCOPED_TRACE(round);
+        for (const std::string &one : {file, damaged})
+            fs::remove(one), fs::remove(one + "-journal");
+        write(file, whole);
+        write(file + "-journal", journal);
         const pid_t child = fork();
         if (child == 0) {
-            recoverFile(path("Prova.TB3"));
+            recoverFile(file);
             _exit(0);
         }
-        usleep(useconds_t(milliseconds) * 1000);
+        usleep(useconds_t(random() % 900) * 1000);
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
-        const Bytes now = read(path("Prova.TB3"));
-        if (now == whole) continue;
-        EXPECT_TRUE(read(path("Prova danneggiato.TB3")) == whole);
-        EXPECT_NE(described(path("Prova.TB3")), "does not open");
-        fs::remove(path("Prova danneggiato.TB3"));
-        write(path("Prova.TB3"), whole);
+        // Either may be opened first.
+        for (const std::string &one : round % 2 ? std::vector{file, damaged} : std::vector{damaged, file})
+            EXPECT_TRUE((one == damaged && !fs::exists(one)) || described(one) == expected) << one;
     }
 }
 
