@@ -244,6 +244,8 @@ Answer<Document *> openDocument(const std::string &path, const OpenOptions &opti
     if (isOnHost(data->path)) return openOnHost(std::move(data), options);
     std::string version;
     if (formerFiles() && !engine::check(data->path, &version) && version.starts_with("Rud 2.")) {
+        // It makes a file, which an action cannot take back: askForMissing() leads here again behind it.
+        if (Action::current()) return Failure(Fail::NoFile, {}, titleOf(data->path));
         const Answer<std::string> converted = formerFiles()(data->path);
         return converted ? openDocument(*converted, options) : Answer<Document *>(converted.failure());
     }

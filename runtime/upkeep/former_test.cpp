@@ -115,6 +115,27 @@ TEST_F(FormerFiles, BecomeWhatTheSameSourceMakesToday) {
     EXPECT_FALSE(fs::exists(at("Clienti 2.TB3")));
 }
 
+// A person's change needs the other file, which has not been converted yet.
+TEST_F(FormerFiles, AreConvertedForEachOther) {
+    ASSERT_EQ(mistake, "");
+    Document *document = openDocument(at("Clienti.TB")).valueOr(nullptr);
+    ASSERT_TRUE(document);
+    ASSERT_FALSE(fs::exists(at("Fatture.TB3")));
+    records::RecordCursor record(*document, records::AllRecords);
+    ASSERT_TRUE(record.goTo(1));
+    FieldValue two{NumberType, {}, 0, document};
+    two.text.text = "2";
+    const auto change = [&] {
+        Action action;
+        const Failure failure = records::setValue(record, *findFieldByName(*document, "Codice"), two, {.options = false});
+        return failure ? failure : action.commit();
+    };
+    Failure failure = change();
+    if (failure && askForMissing()) failure = change();
+    EXPECT_EQ(failure.code, 0);
+    EXPECT_EQ(records::getValue(record, *findFieldByName(*document, "Nome"))->text.text, "Bruno");
+}
+
 TEST_F(FormerFiles, KeepTheirPasswordsAndTheirLooks) {
     ASSERT_EQ(mistake, "");
     {
