@@ -81,8 +81,9 @@ void followToday() {
 }
 
 // The program ends when nothing is open: a person could not reach File > Recover for its only file.
-Answer<Document *> openOrRecover(const std::string &path, const OpenOptions &options) {
+Answer<Document *> openOrRecover(const std::string &given, const OpenOptions &options) {
     constexpr int Offer = 6931;
+    const std::string path = upkeep::fileToOpen(given).valueOr(given);
     const Answer<Document *> document = openDocument(path, options);
     const Failure &failure = document.failure();
     const bool damaged = failure.code == Fail::FileDamaged || failure.code == Fail::NoSolution;

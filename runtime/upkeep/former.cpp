@@ -16,13 +16,16 @@ constexpr int ProgressTitle = 24001;
 const Bytes GroupNames = Key({AccessPrivileges, 14}), Rules = Key({14}),
             DefaultPassword = Key({AccessPrivileges, 5, 3}), FormatsKey = Key({FileInformation, 13});
 constexpr size_t LongestFieldName = 60;
-const Bytes ConvertedFrom = Key({FileInformation, 78}); // the name of the old file
 
-std::string convertedFrom(const std::string &path) {
-    FileSlot file;
+// Of which file it is the converted one; empty for any other. Absent: it is damaged, or in use by another
+// program.
+Answer<Text> convertedFrom(const std::string &path) {
+    Document *open = openDocumentOf(path);
+    FileSlot file = open ? open->read() : FileSlot();
+    if (!open && !DBOpenFile(file, path, true))
+        return EngineError() == engine::kNotOurs ? Answer<Text>(Text()) : Answer<Text>();
     Text name;
-    if (engine::check(path) == engine::kMissing) return {};
-    if (DBOpenFile(file, path, true)) DBGet(file, ConvertedFrom, name);
+    DBGet(file, at::ConvertedFrom, name);
     return name;
 }
 
@@ -32,13 +35,9 @@ std::pair<std::string, bool> findConverted(const std::string &path) {
     fs::path place = wanted;
     std::error_code error;
     for (int number = 2; fs::exists(place, error) || place == old; ++number) {
-        Document *open = openDocumentOf(place);
-        Text from = open ? Text() : convertedFrom(place);
-        if (open) {
-            FileSlot slot = open->read();
-            DBGet(slot, ConvertedFrom, from);
-        }
-        if (from == old.filename().string()) return {place, true};
+        // One that cannot be read may hold all that people have done since: never begin anew beside it.
+        const Answer<Text> from = convertedFrom(place);
+        if (!from || *from == old.filename().string()) return {place, true};
         place = old.parent_path() /
                 (wanted.stem().string() + ' ' + std::to_string(number) + wanted.extension().string());
     }
@@ -141,7 +140,7 @@ Failure convert(Former &former) {
         if (Failure failure = step(former)) return failure;
     if (Failure failure = convertSettings(former, {})) return failure;
     FileSlot to = former.document.write();
-    if (!DBPut(to, ConvertedFrom, fs::path(former.path).filename().string())) return engineFailure();
+    if (!DBPut(to, at::ConvertedFrom, fs::path(former.path).filename().string())) return engineFailure();
     if (Failure failure = rebuildDependencies(former.document)) return failure;
     return action.commit();
 }
@@ -224,6 +223,12 @@ Answer<std::string> convertFormer(const std::string &path) {
     if (!failure) failure = file.commit();
     if (failure) return file.named(failure);
     return place;
+}
+
+Answer<std::string> fileToOpen(const std::string &path) {
+    std::string version;
+    const bool known = engine::check(path, &version) == engine::kOk;
+    return known && isFormer(version) ? convertFormer(path) : Answer<std::string>(path);
 }
 
 void addFormerFiles() {

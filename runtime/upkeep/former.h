@@ -15,6 +15,8 @@ void addFormerFiles();
 // it cannot be read.
 Answer<std::string> convertFormer(const std::string &path);
 
+// That file for one of the former generation, the path itself for others.
+Answer<std::string> fileToOpen(const std::string &path);
 bool isFormer(std::string_view version);
 
 // "Clienti.TB" is "Clienti.TB3" today.

@@ -127,7 +127,8 @@ TEST_F(FormerFiles, AreConvertedForEachOther) {
     two.text.text = "2";
     const auto change = [&] {
         Action action;
-        const Failure failure = records::setValue(record, *findFieldByName(*document, "Codice"), two, {.options = false});
+        const Failure failure = records::setValue(record, *findFieldByName(*document, "Codice"), two,
+                                                  {.options = false, .accepted = {}});
         return failure ? failure : action.commit();
     };
     Failure failure = change();
@@ -205,6 +206,22 @@ TEST_F(FormerFiles, HadAValueListForEachField) {
     EXPECT_EQ(lists[0].values, "Nuovo\rPagato");
     const layouts::Layout form = *layouts::loadLayout(*document, layouts::layoutNames(*document)[0].key);
     EXPECT_EQ(form.objects[0].data.field.valueList, lists[0].key);
+}
+
+// What people did since then is in the converted file, also when that cannot be read now.
+TEST_F(FormerFiles, NeverBeginAnew) {
+    ASSERT_EQ(mistake, "");
+    closeDocument(**openDocument(at("Fatture.TB")));
+    const std::string whole = bytes(at("Fatture.TB3"));
+    {
+        FileSlot elsewhere; // not as a document, as another program has it
+        ASSERT_TRUE(DBOpenFile(elsewhere, at("Fatture.TB3"), false));
+        EXPECT_TRUE(openDocument(at("Fatture.TB")).failed());
+    }
+    std::ofstream(at("Fatture.TB3"), std::ios::binary) << whole.substr(0, 4096) + std::string(4096, 'x');
+    EXPECT_TRUE(openDocument(at("Fatture.TB")).failed());
+    EXPECT_EQ(*fileToOpen(at("Fatture.TB")), at("Fatture.TB3")); // for who recovers it
+    EXPECT_FALSE(fs::exists(at("Fatture 2.TB3")));
 }
 
 // A damaged one stays what it is, and is converted when it opens.
