@@ -91,9 +91,10 @@ void tellFileFailure(const std::string &path) {
         QTimer::singleShot(100, qApp, [path] { tellFileFailure(path); });
         return;
     }
-    isFailureTold = false;
     const std::string name = path.substr(path.rfind('/') + 1);
-    if (alert(8, {toText(QString::fromStdString(name))}) != 2) return;
+    const int chosen = alert(8, {toText(QString::fromStdString(name))});
+    isFailureTold = false;
+    if (chosen != 2) return;
     if (quitAfterFailure) quitAfterFailure();
     DBFlushBuffers();
     std::exit(255);
@@ -214,7 +215,7 @@ People::People() {
     typing = new Typing;
     qApp->installEventFilter(typing);
     databaseServices().reportFileFailure = [](const std::string &path, int16_t) {
-        isFailureTold = true;
+        if (std::exchange(isFailureTold, true)) return;
         QTimer::singleShot(0, qApp, [path] { tellFileFailure(path); });
     };
 }

@@ -173,11 +173,8 @@ button 2 "Annulla"
 }
 
 TEST(Dialogs, ListsGiveWayOnALowScreen) {
-    DialogTemplate source;
-    source.items = {{DialogItem::List, 3, {}, 20, 60, 0, false, {}},
-                    {DialogItem::Static, 4, QString("una parola ").repeated(40), 0, 0, 0, false, {}},
-                    {DialogItem::Button, 1, "OK", 0, 0, 0, false, {}}};
-    Dialog dialog(&source);
+    const std::string text = QString("una parola ").repeated(40).toStdString();
+    Dialog dialog(makeTemplate(("rows 3 20 60\nstatic 4 \"" + text + "\"\nbutton 1 \"OK\"\n").c_str()));
     dialog.show();
     EXPECT_LT(dialog.widget()->height(), dialog.widget()->screen()->availableGeometry().height());
     const auto place = [&](int number) { return QRect(item(number)->mapToGlobal(QPoint()), item(number)->size()); };

@@ -363,11 +363,11 @@ void DBIdleTick() {
 namespace {
 
 // Tells a full disk once, not at every flush until there is room; nor at those that come while the message
-// waits for its answer.
-bool flushed(int16_t error) {
+// waits for its answer. `all`: no file was passed over, so that success means there is room again.
+bool flushed(int16_t error, bool all = true) {
     static int16_t told = engine::kOk;
     const bool isNew = error != told && error != engine::kOk;
-    told = error;
+    if (all || error != engine::kOk) told = error;
     if (isNew && databaseServices().reportFileFailure) databaseServices().reportFileFailure({}, error);
     return error == engine::kOk;
 }
@@ -382,7 +382,7 @@ void DBIdleFlush() {
     static Clock::time_point last = Clock::now();
     const int interval = databaseServices().flushInterval;
     if (interval == 0) {
-        flushed(engine::idleFlush());
+        flushed(engine::idleFlush(), false);
     } else if (Clock::now() - last > Ticks(interval)) {
         last = Clock::now();
         DBFlushBuffers();

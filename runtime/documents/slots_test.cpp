@@ -198,6 +198,7 @@ TEST(Slots, AFullDiskIsToldOnce) {
     setrlimit(RLIMIT_FSIZE, &full);
     DBBigPut(file.slot, Key({6}), Text(100000, 'x'));
     EXPECT_FALSE(DBFlushBuffers());
+    DBIdleFlush(); // nothing has waited long enough
     EXPECT_FALSE(DBFlushBuffers());
     EXPECT_EQ(told, 1);
     setrlimit(RLIMIT_FSIZE, &before);

@@ -264,7 +264,11 @@ bool Shell::quit(bool must) {
     while (!openDocuments().empty()) {
         const Failure failure = closeDocument(*openDocuments().back(), must);
         if (!failure || must) continue;
-        questions().report(failure); // what it has not stored would be lost
+        // What it has not stored would be lost.
+        if (failure.code == Fail::CannotCreateFile)
+            dialogs::tellUnsaved();
+        else
+            questions().report(failure);
         return false;
     }
     return true;

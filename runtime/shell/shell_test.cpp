@@ -14,6 +14,7 @@
 #include <QSpinBox>
 #include <QTabWidget>
 #include <csignal>
+#include <sys/resource.h>
 
 using namespace shell;
 using dialogs::User;
@@ -294,6 +295,37 @@ TEST(Shell, AKioskShowsTheSolutionAlone) {
     EXPECT_FALSE(isFinding());
     program.click("Nome");
     EXPECT_TRUE(ActiveEdit::isActive());
+}
+
+TEST(Shell, AFullDiskIsToldOnceAndAgainAtTheEnd) {
+    Program program(People);
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit full{1024, before.rlim_max};
+    std::signal(SIGXFSZ, SIG_IGN); // then writing fails as on a full disk
+    program.click("Nome");
+    program.type("x");
+    setrlimit(RLIMIT_FSIZE, &full);
+    int told = 0;
+    const auto goOn = [&] {
+        ++told;
+        dialogs::click(1);
+    };
+    {
+        User user({goOn});
+        program.key(Qt::Key_Enter);
+        QTest::qWait(2500);
+    }
+    EXPECT_EQ(told, 1);
+    {
+        User user({goOn});
+        EXPECT_FALSE(program.shell().quit());
+        QTest::qWait(2500);
+    }
+    EXPECT_EQ(told, 2);
+    setrlimit(RLIMIT_FSIZE, &before);
+    program.restart();
+    EXPECT_NE(program.value("Nome").find('x'), std::string::npos);
 }
 
 TEST(Shell, ASolutionHelpsByAScriptOfItsOwn) {

@@ -54,11 +54,14 @@ TEST(Windows, StandBesideEachOtherAndComeBackThere) {
     const Answer<Document *> other = relatedDocument(program.document(), relationships(program.document())[0].key);
     ASSERT_TRUE(other);
     showDocument(**other, false);
+    program.choose(Do::ShowTextRuler.menu, Do::ShowTextRuler.item);
     const QSize before = program.shell().frame().size();
     program.choose(Do::TileWindows.menu, Do::TileWindows.item);
     EXPECT_EQ(program.shell().frame().size(), before);
     const QRect first = frameOf(program.window())->geometry(), second = frameOf(*windowOf(**other))->geometry();
     EXPECT_FALSE(first.intersects(second));
+    auto *face = frameOf(program.window())->findChild<QWidget *>("ruler8");
+    EXPECT_EQ(face->width(), face->minimumWidth()) << "the ruler leaves out what has no room";
     program.restart();
     EXPECT_EQ(frameOf(program.window())->geometry(), first);
     program.choose(Do::OneWindowAtATime.menu, Do::OneWindowAtATime.item);
@@ -90,6 +93,16 @@ TEST(Windows, ARefusedValueIsAskedAboutInItsOwnWindow) {
     program.type("Bea");
     EXPECT_TRUE(chooseRentals());
     EXPECT_FALSE(ActiveEdit::isActive());
+}
+
+TEST(Windows, ListsAreDrawnWhereTheyAreOutdatedOnly) {
+    Program program(Rentals);
+    program.choose(Do::ViewAsList.menu, Do::ViewAsList.item);
+    Window &canvas = program.window().window();
+    const QImage whole = canvas.port().image().copy();
+    canvas.port().invalRect({0, 0, 20, 5});
+    program.settle();
+    EXPECT_EQ(canvas.port().image(), whole) << "texts drawn over themselves look bold";
 }
 
 TEST(Windows, TextsTakeTabsAndTheirStops) {

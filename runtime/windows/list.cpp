@@ -93,7 +93,7 @@ void List::draw(Canvas &canvas) {
     if (count == 0) drawEmpty(canvas);
     {
         Saver saver(canvas);
-        canvas.clipRect({seen.left, int16_t(all.top), seen.right, int16_t(all.bottom)});
+        canvas.addClip(toQRect({seen.left, int16_t(all.top), seen.right, int16_t(all.bottom)}));
         if (all.first > all.top) fixed(LeadingGrandSummary, all.first - units(m_metrics.leading));
         drawRows(canvas, all);
         if (const int end = all.of(count + 1); end < all.bottom) fixed(TrailingGrandSummary, end);
@@ -102,11 +102,11 @@ void List::draw(Canvas &canvas) {
     canvas.eraseRect({seen.left, int16_t(all.bottom), seen.right, seen.bottom});
     {
         Saver saver(canvas);
-        canvas.clipRect({seen.left, 0, seen.right, int16_t(all.top)});
+        canvas.addClip(toQRect({seen.left, 0, seen.right, int16_t(all.top)}));
         fixed(Header, 0);
     }
     Saver saver(canvas);
-    canvas.clipRect({seen.left, int16_t(all.bottom), seen.right, seen.bottom});
+    canvas.addClip(toQRect({seen.left, int16_t(all.bottom), seen.right, seen.bottom}));
     fixed(Footer, all.bottom);
 }
 

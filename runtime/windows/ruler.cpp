@@ -267,7 +267,7 @@ TextRuler::TextRuler(QWidget *parent, DocumentWindow &window) : QWidget(parent),
     auto *column = new QVBoxLayout(this);
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(0);
-    auto *row = new QHBoxLayout;
+    auto *row = m_controls = new QHBoxLayout;
     row->setContentsMargins(4, 2, 4, 2);
     row->setSpacing(2);
     column->addLayout(row);
@@ -390,6 +390,22 @@ void TextRuler::follow(int origin) {
         for (QToolButton *button : *group)
             button->setEnabled(formats);
     m_scale->follow(origin);
+}
+
+// In a narrow window the rest keeps its size; the menus have what is left out.
+void TextRuler::resizeEvent(QResizeEvent *) {
+    const std::vector<QToolButton *> groups[] = {{m_units}, m_tabs, m_alignments, m_faces, {m_font}};
+    int left = width() - m_controls->contentsMargins().left() - m_controls->contentsMargins().right() - m_size->width();
+    int last = int(std::size(groups));
+    while (last > 0) {
+        int wanted = 6;
+        for (const QToolButton *button : groups[last - 1])
+            wanted += std::max(button->minimumWidth(), button == m_units ? button->sizeHint().width() : 0) + m_controls->spacing();
+        if ((left -= wanted) < 0) break;
+        --last;
+    }
+    for (int i = 0; i < int(std::size(groups)); ++i)
+        for (QToolButton *button : groups[i]) button->setVisible(i >= last);
 }
 
 void TextRuler::mouseDoubleClickEvent(QMouseEvent *) {

@@ -3,6 +3,7 @@
 
 #include "runtime/windows/windows.h"
 
+#include <QHBoxLayout>
 #include <QToolButton>
 
 namespace windows {
@@ -23,6 +24,7 @@ public:
 
 protected:
     void mouseDoubleClickEvent(QMouseEvent *event) override;
+    void resizeEvent(QResizeEvent *event) override;
 
 private:
     QToolButton *button(int item, Command command);
@@ -30,6 +32,7 @@ private:
     void chooseUnits();
 
     QToolButton *m_font, *m_size, *m_units;
+    QHBoxLayout *m_controls;
     std::vector<QToolButton *> m_faces, m_alignments, m_tabs;
     DocumentWindow &m_window;
     Scale *m_scale;
