@@ -18,16 +18,12 @@ namespace toolbox {
 
 namespace {
 
-const char *const pictureTypes[] = {"GIFf", "JPEG", "BIT ", "PICT", "META"}; // the best one first
-
-// Kinds that other programs know by the same bytes.
-struct Known {
-    const char *mime, *type;
-};
-constexpr Known knownKinds[] = {
-    {"image/jpeg", "JPEG"}, {"image/gif", "GIFf"}, {"audio/x-wav", "WAVE"}, {"audio/wav", "WAVE"}};
+bool isMedia(const std::string &type) {
+    return type.find('/') != type.npos;
+}
 
 QString mimeOf(const std::string &type) {
+    if (isMedia(type)) return QString::fromStdString(type);
     return "application/x-varelo-" + QString::fromLatin1(QByteArray::fromStdString(type).toHex());
 }
 
@@ -35,11 +31,10 @@ Bytes toBytes(const QByteArray &data) {
     return data.toStdString();
 }
 
-QImage pictureIn(const Parts &parts) {
-    QImage picture;
-    for (const char *type : pictureTypes)
-        if (picture.isNull() && parts.has(type)) picture = DecodePicture(*parts.get(type));
-    return picture;
+Bytes pngOf(const QImage &picture) {
+    QBuffer file;
+    picture.save(&file, "PNG");
+    return toBytes(file.data());
 }
 
 StyledText textIn(const Parts &parts) {
@@ -59,12 +54,8 @@ public:
             list << mimeOf(type);
         if (parts.has("TEXT")) list << "text/plain";
         if (parts.has("styl")) list << "text/html";
-        for (const Known &known : knownKinds)
-            if (parts.has(known.type)) list << known.mime;
-        const auto offered = [this](const char *type) { return parts.has(type); };
-        if (std::any_of(std::begin(pictureTypes), std::end(pictureTypes), offered))
-            list << "application/x-qt-image"
-                 << "image/png";
+        if (parts.has("BIT ")) list << "application/x-qt-image" << "image/png";
+        list.removeDuplicates();
         return list;
     }
 
@@ -74,18 +65,12 @@ protected:
     QVariant retrieveData(const QString &format, QMetaType) const override {
         if (format == "text/plain") return toQString(parts.get("TEXT").value_or(""));
         if (format == "text/html") return toHtml(textIn(parts));
-        for (const Known &known : knownKinds)
-            if (format == known.mime) return QByteArray::fromStdString(parts.get(known.type).value_or(""));
-        if (format == "application/x-qt-image") return pictureIn(parts);
-        if (format == "image/png") {
-            QByteArray png;
-            QBuffer buffer(&png);
-            pictureIn(parts).save(&buffer, "PNG");
-            return png;
-        }
         for (const std::string &type : parts.types())
             if (mimeOf(type) == format) return QByteArray::fromStdString(parts.get(type).value_or(""));
-        return {};
+        const Bytes picture = parts.get("BIT ").value_or("");
+        if (format == "application/x-qt-image") return DecodePicture(picture);
+        if (format != "image/png") return {};
+        return QByteArray::fromStdString(picture.starts_with("\x89PNG") ? picture : pngOf(DecodePicture(picture)));
     }
 };
 
@@ -99,13 +84,11 @@ Parts partsOf(const std::function<const QMimeData *()> &data) {
         parts.promise(type, [data, make] { return data() ? make(*data()) : Bytes(); });
     };
     const QString prefix = mimeOf("");
-    for (const QString &format : now->formats())
-        if (format.startsWith(prefix))
-            promise(QByteArray::fromHex(format.mid(prefix.size()).toLatin1()).toStdString(),
-                    [format](const QMimeData &m) { return toBytes(m.data(format)); });
-    for (const Known &known : knownKinds)
-        if (now->hasFormat(known.mime) && !parts.has(known.type))
-            promise(known.type, [known](const QMimeData &m) { return toBytes(m.data(known.mime)); });
+    for (const QString &format : now->formats()) {
+        const bool isOwn = format.startsWith(prefix) && format.size() == prefix.size() + 8;
+        promise(isOwn ? QByteArray::fromHex(format.mid(prefix.size()).toLatin1()).toStdString() : format.toStdString(),
+                [format](const QMimeData &m) { return toBytes(m.data(format)); });
+    }
     if (now->hasUrls() && now->urls().value(0).isLocalFile()) {
         promise("OFN ", [](const QMimeData &m) { return toBytes(m.urls().value(0).toLocalFile().toUtf8()); });
         if (now->urls().size() > 1) parts.put("OFNS", {});
@@ -116,14 +99,8 @@ Parts partsOf(const std::function<const QMimeData *()> &data) {
         promise("TEXT", [](const QMimeData &m) { return toText(m.text()); });
         promise("WTXT", [](const QMimeData &m) { return MapText(toText(m.text()), ToWindows); });
     }
-    if ((now->hasImage() || now->hasFormat("image/png")) && !parts.has("BIT "))
-        promise("BIT ", [](const QMimeData &m) {
-            if (m.hasFormat("image/png")) return toBytes(m.data("image/png"));
-            QByteArray png;
-            QBuffer buffer(&png);
-            qvariant_cast<QImage>(m.imageData()).save(&buffer, "PNG");
-            return toBytes(png);
-        });
+    if (now->hasImage() && !parts.has("BIT "))
+        promise("BIT ", [](const QMimeData &m) { return pngOf(qvariant_cast<QImage>(m.imageData())); });
     return parts;
 }
 
@@ -172,7 +149,10 @@ protected:
             return true;
         case QEvent::Drop:
             if (target.leave) target.leave();
-            ask(*static_cast<QDropEvent *>(event), target.drop);
+            // The source may know of moving only. Told that nothing came of it, it keeps what was copied.
+            if (auto &drop = *static_cast<QDropEvent *>(event);
+                ask(drop, target.drop) == DragCopy && !(drop.possibleActions() & Qt::CopyAction))
+                drop.ignore();
             return true;
         default:
             return false;
@@ -182,7 +162,7 @@ protected:
 private:
     DropTarget target;
 
-    static void ask(QDropEvent &event, const decltype(DropTarget::drop) &call) {
+    static DragAction ask(QDropEvent &event, const decltype(DropTarget::drop) &call) {
         const QPointF p = event.position();
         const QMimeData *data = event.mimeData();
         const int keys = toModifiers(event.modifiers());
@@ -192,6 +172,7 @@ private:
                  : DragNone;
         event.setDropAction(Qt::DropAction(int(toQt(action))));
         event.setAccepted(action != DragNone);
+        return action;
     }
 };
 
@@ -246,6 +227,11 @@ void StopWinScrap() {
     for (const std::string &type : own->parts.types())
         kept.put(type, *own->parts.get(type));
     PutScrap(kept);
+}
+
+DragSettings &dragSettings() {
+    static DragSettings settings;
+    return settings;
 }
 
 DragAction TrackDrag(Window &window, const Parts &parts, const QImage &picture, int actions) {

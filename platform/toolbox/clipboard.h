@@ -1,8 +1,9 @@
-// Data on the clipboard and in drags: parts named by four characters, each a run of bytes.
+// Data on the clipboard and in drags: parts named by four characters, each a run of bytes; or by a media type, as all
+// programs know them.
 //
-// Other programs see "TEXT" as text, with "styl" as HTML too, and the picture parts as a picture; "JPEG", "GIFf" and
-// "WAVE" also as the files that they are. Their own data arrives in these parts, as "BIT " (the bytes of any picture
-// file), "WTXT" (text in the Windows character set) and "OFN " (the path of a file; with "OFNS" there are several).
+// Other programs see "TEXT" as text, with "styl" as HTML too, and "BIT ", the bytes of any picture file, as a picture.
+// Their own data arrives in these parts, in "WTXT" (text in the Windows character set), in "OFN " (the path of a file;
+// with "OFNS" there are several), and by its media types.
 #pragma once
 
 #include "platform/toolbox/bytes.h"
@@ -47,6 +48,17 @@ Parts GetScrap();
 void StopWinScrap(); // before the program ends: keeps all promises
 
 // ---- Drags
+
+// As the person wants them. Times are in ticks.
+struct DragSettings {
+    int distance = 2;    // that the mouse moves before a press is a drag...
+    uint32_t delay = 12; // ...or so long the button stays down
+    int scrollInset = 11; // from a window's edge: there it scrolls, after the delay and then in these steps
+    uint32_t scrollDelay = 12, scrollInterval = 3;
+    bool texts = false; // selected texts are dragged too
+};
+DragSettings &dragSettings();
+
 enum DragAction { DragNone = 0, DragCopy = 1, DragMove = 2, DragLink = 4 };
 
 // Lets the user drag the parts, whose button is down in the window, until they are dropped.

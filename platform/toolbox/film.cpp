@@ -102,7 +102,7 @@ FilmPlayer::FilmPlayer(QWidget *parent, const std::string &path) : QWidget(paren
         volume = float(percent) / 100;
         d->sound.setVolume(volume);
     });
-    connect(d->button, &QToolButton::clicked, this, [this] { toggle(); });
+    connect(d->button, &QToolButton::clicked, this, [this] { plays() ? d->player.pause() : d->player.play(); });
     d->player.setSource(QUrl::fromLocalFile(QString::fromStdString(path)));
 }
 
@@ -113,18 +113,32 @@ FilmPlayer::~FilmPlayer() {
 }
 
 void FilmPlayer::place(const QRect &field) {
-    setGeometry(QRect(field.topLeft(), QSize(std::max(field.width(), LeastWidth), field.height() + BarHeight)));
-    d->bar->setGeometry(0, height() - BarHeight, width(), BarHeight);
+    const int below = barHeight();
+    setGeometry(QRect(field.topLeft(), QSize(below ? std::max(field.width(), LeastWidth) : field.width(), field.height() + below)));
+    d->bar->setGeometry(0, height() - below, width(), below);
+}
+
+void FilmPlayer::showControls(bool shown) {
+    d->bar->setVisible(shown);
+}
+
+int FilmPlayer::barHeight() const {
+    return d->bar->isVisibleTo(this) ? BarHeight : 0;
+}
+
+bool FilmPlayer::plays() const {
+    return d->player.playbackState() == QMediaPlayer::PlayingState;
 }
 
 void FilmPlayer::toggle() {
-    if (d->player.playbackState() == QMediaPlayer::PlayingState) d->player.pause();
-    else d->player.play();
+    if (plays()) return d->player.pause();
+    d->player.setPosition(0);
+    d->player.play();
 }
 
 void FilmPlayer::paintEvent(QPaintEvent *) {
     QPainter painter(this);
-    const QRect all(0, 0, width(), height() - BarHeight);
+    const QRect all(0, 0, width(), height() - barHeight());
     painter.fillRect(all, Qt::black);
     if (d->frame.isNull()) return;
     QRect to(QPoint(), d->frame.size().scaled(all.size(), Qt::KeepAspectRatio));

@@ -18,12 +18,16 @@ public:
     FilmPlayer(QWidget *parent, const std::string &path);
     ~FilmPlayer() override;
     void place(const QRect &field);
-    void toggle(); // plays, or stops; at the end from the start
+    void showControls(bool shown);
+    void toggle(); // plays from the start, or stops
+    bool plays() const;
 
 protected:
     void paintEvent(QPaintEvent *event) override;
 
 private:
+    int barHeight() const;
+
     struct State;
     std::unique_ptr<State> d;
 };

@@ -1,6 +1,7 @@
 // Metafiles of the kind WMF: records of a size, a function and its numbers, the last one first. What is not known is
 // skipped by its size.
 #include "platform/toolbox/bytes.h"
+#include "platform/toolbox/metafile.h"
 #include "platform/toolbox/pictures.h"
 
 #include <QPainter>
@@ -18,12 +19,8 @@ constexpr size_t PlaceableHead = 22, Head = 18;
 constexpr size_t PartHeads[] = {24, 18}; // before a metafile that is stored in a file: its frame, and more
 constexpr size_t MostObjects = 4096;
 
-uint16_t word(std::string_view bytes, size_t at) {
-    return at + 2 <= bytes.size() ? uint16_t(uint8_t(bytes[at]) | uint8_t(bytes[at + 1]) << 8) : uint16_t(0);
-}
-uint32_t number(std::string_view bytes, size_t at) {
-    return word(bytes, at) | uint32_t(word(bytes, at + 2)) << 16;
-}
+constexpr auto word = lowWord;
+constexpr auto number = lowNumber;
 int16_t signedWord(std::string_view bytes, size_t at) {
     return int16_t(word(bytes, at));
 }
@@ -69,38 +66,7 @@ enum Function {
     StretchDots = 0x0B41, SetDots = 0x0D33, StretchPicture = 0x0F43
 };
 
-struct Object {
-    enum Kind { None, Pen, Brush, Font, Other } kind = None;
-    QPen pen;
-    QBrush brush;
-    QFont font;
-};
-
-QColor colourAt(std::string_view data, size_t at) {
-    const uint32_t colour = number(data, at);
-    return QColor(int(colour & 0xFF), int(colour >> 8 & 0xFF), int(colour >> 16 & 0xFF));
-}
-
-// Dots with their head, which a file of the kind BMP would have a further one before.
-QImage dotsIn(std::string_view data) {
-    if (data.size() < 40 || number(data, 0) < 12 || number(data, 0) > 200) return {};
-    const uint32_t head = number(data, 0);
-    const bool old = head == 12;
-    const int depth = old ? word(data, 10) : word(data, 14);
-    uint32_t colours = old ? 0 : std::min<uint32_t>(number(data, 32), 256);
-    if (colours == 0 && depth <= 8) colours = 1u << std::max(0, depth);
-    if (!old && number(data, 16) == 3 && head == 40) colours = 3;
-    const uint32_t start = 14 + head + colours * (old ? 3 : 4);
-    std::string file = "BM";
-    const auto add = [&](uint32_t value) {
-        for (int i = 0; i < 4; ++i) file += char(value >> 8 * i);
-    };
-    add(uint32_t(14 + data.size()));
-    add(0);
-    add(start);
-    file += data;
-    return QImage::fromData(QByteArrayView(file.data(), qsizetype(file.size())), "BMP");
-}
+using Object = DrawingObject;
 
 class Player {
 public:
@@ -116,7 +82,7 @@ public:
             break;
         case FillMode: m_rule = r.at(0) == 2 ? Qt::WindingFill : Qt::OddEvenFill; break;
         case TextAlign: m_align = r.at(0); break;
-        case TextColour: m_text = colourAt(r.data, 0); break;
+        case TextColour: m_text = metafileColour(r.data, 0); break;
         case Select: select(size_t(word(r.data, 0))); break;
         case Delete:
             if (const size_t at = word(r.data, 0); at < m_objects.size()) m_objects[at].kind = Object::None;
@@ -124,7 +90,7 @@ public:
         case MakePen: makePen(r); break;
         case MakeBrush: makeBrush(r); break;
         case MakeFont: makeFont(r); break;
-        case 0x00F7: case 0x0142: case 0x01F9: case 0x06FF: add({Object::Other, {}, {}, {}}); break;
+        case 0x00F7: case 0x0142: case 0x01F9: case 0x06FF: add({Object::Other}); break;
         case MoveTo: m_at = QPointF(r.at(1), r.at(0)); break;
         case LineTo: {
             const QPointF to(r.at(1), r.at(0));
@@ -175,29 +141,17 @@ private:
         if (object.kind == Object::Font) m_font = object.font;
     }
     void makePen(const Record &r) {
-        static constexpr Qt::PenStyle styles[] = {Qt::SolidLine, Qt::DashLine, Qt::DotLine, Qt::DashDotLine,
-                                                  Qt::DashDotDotLine, Qt::NoPen};
-        const int style = word(r.data, 0) & 15;
-        add({Object::Pen, QPen(colourAt(r.data, 6), std::max(0, r.at(1)), style < 6 ? styles[style] : Qt::SolidLine), {}, {}});
+        add({Object::Pen, metafilePen(word(r.data, 0), r.at(1), metafileColour(r.data, 6))});
     }
     void makeBrush(const Record &r) {
-        static constexpr Qt::BrushStyle hatches[] = {Qt::HorPattern, Qt::VerPattern, Qt::FDiagPattern, Qt::BDiagPattern,
-                                                     Qt::CrossPattern, Qt::DiagCrossPattern};
-        const int style = word(r.data, 0), hatch = word(r.data, 6);
-        add({Object::Brush, {}, QBrush(colourAt(r.data, 2), style == 1                 ? Qt::NoBrush
-                                                            : style == 2 && hatch < 6 ? hatches[hatch]
-                                                                                      : Qt::SolidPattern), {}});
+        add({Object::Brush, {}, metafileBrush(word(r.data, 0), metafileColour(r.data, 2), word(r.data, 6))});
     }
     void makeFont(const Record &r) {
-        QFont font;
         const std::string_view name = r.data.size() > 18 ? r.data.substr(18) : std::string_view();
-        if (const std::string_view family = name.substr(0, name.find('\0')); !family.empty())
-            font.setFamily(QString::fromLatin1(family.data(), qsizetype(family.size())));
-        font.setPixelSize(std::clamp(std::abs(r.at(0)), 1, 10000));
-        font.setBold(r.at(4) >= 600);
-        font.setItalic(word(r.data, 10) & 0xFF);
-        font.setUnderline(word(r.data, 10) >> 8);
-        add({Object::Font, {}, {}, font});
+        const std::string_view family = name.substr(0, name.find('\0'));
+        add({Object::Font, {}, {},
+             metafileFont(QString::fromLatin1(family.data(), qsizetype(family.size())), r.at(0), r.at(4),
+                          word(r.data, 10) & 0xFF, word(r.data, 10) >> 8)});
     }
     QPolygonF points(const Record &r, size_t from, size_t count) const {
         QPolygonF polygon;
@@ -239,15 +193,7 @@ private:
         else m_painter.drawChord(box, from, length);
     }
     void put(std::string_view bytes, QPointF at) {
-        const QString text = QString::fromLatin1(bytes.data(), qsizetype(bytes.size()));
-        const QFontMetricsF metrics(m_font);
-        if ((m_align & 6) == 6) at.rx() -= metrics.horizontalAdvance(text) / 2;
-        else if (m_align & 2) at.rx() -= metrics.horizontalAdvance(text);
-        if ((m_align & 24) == 0) at.ry() += metrics.ascent();
-        else if ((m_align & 24) == 8) at.ry() -= metrics.descent();
-        QPainterPath outlines; // characters as dots fail in sizes that damaged files ask for
-        outlines.addText(at, m_font, text);
-        m_painter.fillPath(outlines, m_text);
+        drawMetafileText(m_painter, QString::fromLatin1(bytes.data(), qsizetype(bytes.size())), at, m_align, m_font, m_text);
     }
     void text(const Record &r) {
         const size_t length = word(r.data, 0), after = 2 + length + length % 2;
@@ -260,7 +206,9 @@ private:
     }
     void dots(const Record &r, size_t words, const QRectF &to) {
         if (r.data.size() <= words * 2) return;
-        const QImage picture = dotsIn(r.data.substr(words * 2));
+        const std::string_view all = r.data.substr(words * 2);
+        const size_t head = metafileDotsHead(all);
+        const QImage picture = head ? metafileDots(all.substr(0, head), all.substr(head)) : QImage();
         if (!picture.isNull()) m_painter.drawImage(to.normalized(), picture);
     }
 
@@ -296,6 +244,7 @@ Space spaceOf(std::string_view file) {
 } // namespace
 
 QSize MetafileSize(std::string_view metafile) {
+    if (const QSize size = EnhancedSize(metafile); !size.isEmpty()) return size;
     const Space space = spaceOf(metafile);
     if (recordsIn(metafile).empty() || space.width == 0 || space.height == 0) return {};
     if (partHead(metafile)) { // the frame's numbers have their first byte first
@@ -311,6 +260,7 @@ QSize MetafileSize(std::string_view metafile) {
 }
 
 bool DrawMetafile(std::string_view metafile, QPainter &painter) {
+    if (DrawEnhanced(metafile, painter)) return true;
     std::string_view records = recordsIn(metafile);
     const Space space = spaceOf(metafile);
     const QSize size = MetafileSize(metafile);

@@ -51,6 +51,25 @@ Bytes metafile() {
     return out;
 }
 
+void longs(Bytes &out, std::initializer_list<int> numbers) {
+    for (const int number : numbers) {
+        word(out, number);
+        word(out, number >> 16);
+    }
+}
+// 100 by 50 points, on a screen with 10 dots a millimetre: the left half is red, below lies a line on blue.
+Bytes enhanced() {
+    Bytes out;
+    longs(out, {1, 88, 0, 0, 353, 176, 0, 0, 3528, 1764, 0x464D4520, 0x10000, 0, 0, 3, 0, 0, 0, 1000, 1000, 100, 100});
+    longs(out, {17, 12, 8, 9, 16, 1000, 500, 11, 16, 353, 176}); // its own units
+    longs(out, {39, 24, 1, 0, 0x0000FF, 0, 37, 12, 1, 37, 12, int(0x80000008)}); // a red brush, no pen
+    longs(out, {43, 24, 0, 0, 500, 500});
+    longs(out, {33, 8, 39, 24, 2, 0, 0xFF0000, 0, 37, 12, 2}); // for a while a blue one
+    longs(out, {59, 8, 27, 16, 600, 0, 54, 16, 900, 0, 54, 16, 900, 400, 54, 16, 600, 400, 61, 8, 60, 8, 62, 24, 0, 0, 0, 0});
+    longs(out, {34, 12, -1, 999, 12, 7, 14, 20, 0, 16, 20}); // back; nobody knows 999
+    return out;
+}
+
 TEST(Pictures, DrawingsOfFormerSystems) {
     const QImage old = DecodePicture(pict());
     ASSERT_EQ(old.size(), QSize(40, 20));
@@ -64,6 +83,14 @@ TEST(Pictures, DrawingsOfFormerSystems) {
     ASSERT_EQ(drawn.size(), QSize(100, 50));
     EXPECT_EQ(drawn.pixelColor(25, 25), QColor(Qt::red));
     EXPECT_EQ(drawn.pixelColor(95, 45).alpha(), 0);
+
+    const QImage today = DecodePicture(enhanced(), {200, 100});
+    ASSERT_EQ(PictureSize(enhanced()), QSize(100, 50));
+    ASSERT_EQ(today.size(), QSize(200, 100));
+    EXPECT_EQ(today.pixelColor(50, 50), QColor(Qt::red));
+    EXPECT_EQ(today.pixelColor(150, 40), QColor(Qt::blue));
+    EXPECT_EQ(today.pixelColor(195, 40).alpha(), 0);
+    EXPECT_EQ(today.pixelColor(150, 95).alpha(), 0);
 }
 
 TEST(Pictures, PhotographsAreReadInTheSizeShown) {
@@ -86,7 +113,7 @@ TEST(Pictures, DamagedOnesDoNoHarm) {
     std::mt19937 random(7);
     const Bytes part = ByteWriter().u16(0).u16(0).u16(50).u16(100).zeros(16).raw(metafile()).bytes();
     EXPECT_EQ(PictureSize(part), QSize(100, 50)) << "as solutions keep it";
-    for (const Bytes &whole : {pict(), metafile(), part}) {
+    for (const Bytes &whole : {pict(), metafile(), part, enhanced()}) {
         for (int round = 0; round < 4000; ++round) {
             Bytes damaged = whole;
             for (int i = 0; i < 1 + round % 4; ++i) {

@@ -125,7 +125,7 @@ TEST(Clipboard, KeepsPartsAndSpeaksToOtherPrograms) {
     EXPECT_EQ(QImage::fromData(QByteArray::fromStdString(bit)).size(), QSize(3, 2));
     Parts picture;
     picture.put("PTFR", "a form that others do not know");
-    picture.put("PICT", bit);
+    picture.put("BIT ", bit);
     PutScrap(picture);
     EXPECT_EQ(QGuiApplication::clipboard()->image().pixel(0, 0), qRgb(255, 0, 0));
     ZeroScrap();

@@ -2,8 +2,6 @@
 #include "runtime/commands/commands.h"
 #include "runtime/commands/recordtext.h"
 
-#include "platform/toolbox/clipboard.h"
-
 #include <QDate>
 #include <QTime>
 
@@ -37,7 +35,7 @@ Failure copyRecords(CommandCall &call, bool all) {
     if (!text) return text.failure();
     Parts parts;
     parts.put("TEXT", *text);
-    PutScrap(parts);
+    copyParts(parts);
     return {};
 }
 
@@ -47,8 +45,8 @@ Failure copyPage(CommandCall &call) {
     QBuffer file;
     page.save(&file, "PNG");
     Parts parts;
-    parts.put("PICT", file.data().toStdString());
-    PutScrap(parts);
+    parts.put("BIT ", file.data().toStdString());
+    copyParts(parts);
     return {};
 }
 

@@ -124,6 +124,7 @@ Failure pasteParts(DocumentWindow &window, const Parts &parts, std::optional<Pla
 }
 
 Parts taken(const Parts &parts) { // they are gone after the drag
+    if (!hasObjects(parts)) return takenFrom(parts, fitsContainer(parts));
     Parts all;
     for (const std::string &type : parts.types()) all.put(type, parts.get(type).value_or(""));
     return all;
@@ -164,13 +165,13 @@ Failure copySelected(DocumentWindow &window) {
         parts.put("TEXT", copy.text);
         if (!copy.styles.empty()) parts.put("styl", SwapStyleScrap(copy.styles));
         if (!copy.paras.empty()) parts.put("para", QTESwapParaScrap(copy.paras));
-        PutScrap(parts);
+        copyParts(parts);
         return {};
     }
     const Editor &editor = editorOf(window.document());
     const Parts parts = partsOf(window.document(), editor.layout(), editor.selection());
     if (parts.types().empty()) return Fail::NothingThere;
-    PutScrap(parts);
+    copyParts(parts);
     return {};
 }
 

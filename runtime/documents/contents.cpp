@@ -31,7 +31,6 @@ bool isDrawingFile(const Bytes &file) {
 }
 
 // It shows by a picture of its own, which is drawn here once.
-constexpr const char *ProgramStarts[] = {"%!PS", "\xC5\xD0\xD3\xC6"};
 Item programParts(const Bytes &file) {
     const QRect bounds = PostScriptBounds(file);
     QBuffer preview;
@@ -42,20 +41,34 @@ Item programParts(const Bytes &file) {
     return parts;
 }
 
+// Former films name their file in a part of their own, with the separators of another system.
+Item referenceIn(const Item &parts) {
+    constexpr size_t PathAt = 156;
+    const auto film = std::ranges::find(parts, "PATH", &ItemPart::type);
+    if (film == parts.end() || film->data.size() <= PathAt || std::ranges::any_of(parts, isReferencePart)) return parts;
+    const Bytes path = ByteReader(std::string_view(film->data).substr(PathAt)).pstr();
+    const Bytes name = path.substr(path.find_last_of("\\:/") + 1); // behind the last folder, if any
+    return {{"NAME", ByteWriter().pstr(name).bytes()}, {"WSPC", path.substr(0, path.size() - name.size()) + '\0'}};
+}
+
 } // namespace
 
 const std::vector<ContentKind> &contentKinds() {
+    using enum ContentForm;
     static const std::vector<ContentKind> kinds = {
-        {.part = "META", .naturalSize = frameFirst},
-        {.part = "PICT", .naturalSize = fileSize},
-        {.part = "GIFf", .naturalSize = fileSize},
-        {.part = "JPEG", .naturalSize = fileSize},
-        {.part = "PTFR", .isReference = true, .naturalSize = frameFirst},
-        {.part = "snd "},
-        {.part = "PATH", .isReference = true},
-        {.part = "moov"},
-        {.part = "EPS "},
-        {.part = "EMBO", .isShared = false},
+        {.part = "META", .form = Picture,
+         .media = {"image/x-emf", "image/emf", "application/x-openoffice-emf;windows_formatname=\"Image EMF\"", "image/x-wmf",
+                   "image/wmf", "application/x-openoffice-wmf;windows_formatname=\"Image WMF\""},
+         .naturalSize = frameFirst},
+        {.part = "PICT", .form = Picture, .media = {"image/png", "image/svg+xml", "image/tiff", "image/webp"}, .naturalSize = fileSize},
+        {.part = "GIFf", .form = Picture, .media = {"image/gif"}, .begins = {"GIF8"}, .naturalSize = fileSize},
+        {.part = "JPEG", .form = Picture, .media = {"image/jpeg"}, .begins = {"\xFF\xD8"}, .naturalSize = fileSize},
+        {.part = "PTFR", .form = File, .isReference = true, .naturalSize = frameFirst},
+        {.part = "snd ", .form = Sound, .media = {"audio/x-wav", "audio/wav"}},
+        {.part = "PATH", .form = Film, .isReference = true},
+        {.part = "moov", .form = Film},
+        {.part = "EPS ", .form = Program, .media = {"application/postscript", "image/x-eps"}, .begins = {"%!PS", "\xC5\xD0\xD3\xC6"}},
+        {.part = "EMBO", .form = Object, .isShared = false},
     };
     return kinds;
 }
@@ -78,12 +91,17 @@ const ContentKind *contentKind(std::string_view part) {
 }
 
 Contents Contents::picture(const Bytes &file) {
+    const auto beginsSo = [&](const char *start) { return file.starts_with(start); };
+    const auto found = std::ranges::find_if(
+        contentKinds(), [&](const ContentKind &kind) { return std::ranges::any_of(kind.begins, beginsSo); });
+    return ofKind(found == contentKinds().end() ? *contentKind("PICT") : *found, file);
+}
+
+Contents Contents::ofKind(const ContentKind &kind, const Bytes &file) {
     if (file.empty()) return {};
-    if (std::ranges::any_of(ProgramStarts, [&](const char *start) { return file.starts_with(start); }))
-        return Contents(programParts(file));
-    if (isDrawingFile(file)) return Contents({{"PICT", file.substr(DrawingHead)}});
-    const char *type = file.starts_with("GIF8") ? "GIFf" : file.starts_with("\xFF\xD8") ? "JPEG" : "PICT";
-    return Contents({{type, file}});
+    if (kind.form == ContentForm::Program) return Contents(programParts(file));
+    if (std::string_view(kind.part) == "META") return Contents({{"PICT", file}}); // the part has a head of its own
+    return Contents({{kind.part, isDrawingFile(file) ? file.substr(DrawingHead) : file}});
 }
 
 Contents Contents::reference(ItemPart part, const std::string &path) {
@@ -103,6 +121,13 @@ const ContentKind *Contents::kind() const {
     return found == contentKinds().end() ? nullptr : &*found;
 }
 
+ContentForm Contents::form() const {
+    if (part("EMBO")) return ContentForm::Object; // with a picture of it
+    if (part("PATH") || part("moov")) return ContentForm::Film; // with its first picture
+    const ContentKind *shown = kind();
+    return shown ? shown->form : ContentForm::Picture;
+}
+
 Size16 Contents::naturalSize() const {
     if (const Bytes *object = part("OLEP")) return objectSize(*object);
     const ContentKind *shown = kind();
@@ -117,11 +142,11 @@ bool Contents::isReference() const {
 }
 
 std::string Contents::file(const Document *home) const {
-    return isReference() ? findFile(m_parts, home, FirstPlace::Old) : std::string();
+    return isReference() ? findFile(referenceIn(m_parts), home, FirstPlace::Old) : std::string();
 }
 
 Text Contents::fileName() const {
-    return referenceName(m_parts);
+    return referenceName(referenceIn(m_parts));
 }
 
 Contents Contents::in(const Document &target, const Document *home) const {

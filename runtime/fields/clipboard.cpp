@@ -10,8 +10,8 @@
 namespace fields {
 namespace {
 
-const std::string TextPart = "TEXT", StylePart = "styl", ParagraphPart = "para", FilePart = "OFN ",
-                  SeveralFiles = "OFNS", SoundFile = "WAVE", PictureFile = "BIT ";
+const std::string TextPart = "TEXT", StylePart = "styl", ParagraphPart = "para", OwnStylesPart = "TBST", FilePart = "OFN ",
+                  SeveralFiles = "OFNS", AnyPicture = "BIT ";
 constexpr int16_t OneFileOnly = 4210;
 
 // Embedded objects go with what belongs to them.
@@ -30,6 +30,8 @@ Parts textParts() {
     if (text.text.empty() || start == end) return parts;
     parts.put(TextPart, text.text);
     if (e.isText() && !text.styles.empty()) parts.put(StylePart, SwapStyleScrap(text.styles));
+    if (parts.has(StylePart)) // which looks differ from the field's
+        parts.put(OwnStylesPart, ByteWriter().u16(fromEdit(text, TextType, e.format(), *e.home).ownStyles & 0x0F).bytes());
     if (e.isText() && !text.paras.empty()) parts.put(ParagraphPart, QTESwapParaScrap(text.paras));
     return parts;
 }
@@ -55,10 +57,16 @@ bool isOwnPart(const std::string &type) {
     return contentKind(type) || isObjectPart(type) || isReferencePart({type, {}});
 }
 
-int16_t pasteContents(const Parts &parts) {
+const ContentKind *kindOfMedia(const std::string &type) { // null: not of a container
+    const auto isKnownAs = [&](const ContentKind &kind) { return std::ranges::count(kind.media, type) > 0; };
+    const auto found = std::ranges::find_if(contentKinds(), isKnownAs);
+    return found == contentKinds().end() ? nullptr : &*found;
+}
+
+int16_t pasteContents(const Parts &parts, bool dotsFirst) {
     if (parts.has(SeveralFiles)) return OneFileOnly;
     if (parts.has(FilePart)) return ActiveEdit::insertFile(*parts.get(FilePart));
-    const Contents contents = contentsIn(parts);
+    const Contents contents = contentsIn(parts, dotsFirst);
     return contents.isEmpty() ? NothingThere : ActiveEdit::setContents(contents);
 }
 
@@ -87,16 +95,23 @@ int16_t store(const Contents &contents) {
 
 Parts containerParts(const Contents &contents, const Document *home) {
     Parts parts;
-    for (const ItemPart &part : contents.parts()) parts.put(part.type, part.data);
-    if (const Bytes *sound = contents.part("snd ")) parts.put(SoundFile, *sound);
-    // Other programs get the picture itself.
+    for (const ItemPart &part : contents.parts()) {
+        parts.put(part.type, part.data);
+        const ContentKind *kind = contentKind(part.type);
+        if (!kind) continue;
+        const bool isPicture = kind->form == ContentForm::Picture;
+        if (isPicture && !parts.has(AnyPicture)) parts.put(AnyPicture, part.data);
+        // The file itself; of pictures others get what all know, unless its bytes tell that it is of this kind.
+        if (!kind->media.empty() && (!isPicture || !kind->begins.empty())) parts.put(kind->media[0], part.data);
+    }
     if (contents.part("PTFR"))
-        parts.promise(PictureFile, [path = contents.file(home)] { return readFile(path); });
+        parts.promise(AnyPicture, [path = contents.file(home)] { return readFile(path); });
     return parts;
 }
 
-// What this program copied comes back whole; of other programs' forms the best one.
-Contents contentsIn(const Parts &parts) {
+// What this program copied comes back whole. Others name their best form first: many make a poorer JPEG of every
+// picture too.
+Contents contentsIn(const Parts &parts, bool dotsFirst) {
     Item item;
     for (const std::string &type : parts.types()) {
         if (!isOwnPart(type)) continue;
@@ -105,16 +120,34 @@ Contents contentsIn(const Parts &parts) {
     }
     const bool known = std::ranges::any_of(item, [](const ItemPart &part) { return contentKind(part.type); });
     if (known) return Contents(std::move(item));
-    if (const std::optional<Bytes> sound = parts.get(SoundFile); sound && !sound->empty())
-        return Contents({{"snd ", *sound}});
-    return Contents::picture(parts.get(PictureFile).value_or(""));
+    for (const std::string &type : parts.types()) {
+        const ContentKind *kind = kindOfMedia(type);
+        if (!kind || (dotsFirst && std::string_view(kind->part) == "META" && parts.has(AnyPicture))) continue;
+        if (Contents contents = Contents::ofKind(*kind, parts.get(type).value_or("")); !contents.isEmpty()) return contents;
+    }
+    return Contents::picture(parts.get(AnyPicture).value_or(""));
 }
 
 bool fitsContainer(const Parts &parts) {
-    const auto fits = [](const std::string &type) {
-        return contentKind(type) || type == PictureFile || type == SoundFile || type == FilePart;
+    return std::ranges::any_of(parts.types(), [](const std::string &type) {
+        return type == AnyPicture || type == FilePart || contentKind(type) || kindOfMedia(type);
+    });
+}
+
+Parts takenFrom(const Parts &parts, bool forContainer) {
+    Parts taken;
+    const auto take = [&](const std::string &type) {
+        if (parts.has(type)) taken.put(type, parts.get(type).value_or(""));
     };
-    return std::ranges::any_of(parts.types(), fits);
+    if (!forContainer) {
+        for (const std::string &type : {TextPart, StylePart, ParagraphPart}) take(type);
+    } else if (parts.has(FilePart)) {
+        for (const std::string &type : {FilePart, SeveralFiles}) take(type);
+    } else {
+        const Contents contents = contentsIn(parts);
+        for (const ItemPart &part : contents.parts()) taken.put(part.type, part.data);
+    }
+    return taken;
 }
 
 StyledText textOf(const Parts &parts, bool withStyles) {
@@ -137,7 +170,7 @@ Parts partsInEdit() {
 }
 
 int16_t putParts(const Parts &parts, bool withStyles) {
-    if (edit().kind == Edit::Container) return pasteContents(parts);
+    if (edit().kind == Edit::Container) return pasteContents(parts, !withStyles);
     const StyledText text = textOf(parts, withStyles);
     if (text.text.empty()) return NothingThere;
     changeSelection(Undo::Paste, [&] { edit().text->QTEInsert(text, false); });
@@ -171,10 +204,28 @@ int16_t ActiveEdit::insertFile(const std::string &path) {
     return NothingThere;
 }
 
+namespace {
+
+std::function<void(Parts &)> &description() {
+    static std::function<void(Parts &)> all;
+    return all;
+}
+
+} // namespace
+
+void describeCopies(std::function<void(Parts &)> describe) {
+    description() = std::move(describe);
+}
+
+void copyParts(Parts parts) {
+    if (description()) description()(parts);
+    PutScrap(parts);
+}
+
 int16_t ActiveEdit::copy() {
     const Parts parts = partsInEdit();
     if (parts.types().empty()) return NothingThere;
-    PutScrap(parts);
+    copyParts(parts);
     return 0;
 }
 

@@ -15,9 +15,7 @@
 namespace fields {
 namespace {
 
-constexpr int DragDistance = 4;     // units
-constexpr uint32_t DragDelay = 24;  // ticks
-constexpr int MostPicture = 200;    // units, of what follows the mouse
+constexpr int MostPicture = 200; // units, of what follows the mouse
 constexpr int16_t FieldIsFull = 4211, DoesNotFit = 4215;
 
 bool isDragging = false;
@@ -25,11 +23,12 @@ bool isDragging = false;
 // The mouse has to move, or to stay down for a while. Else it was a click.
 bool isDrag(const MousePress &press) {
     const uint32_t start = TickCount();
+    const DragSettings &settings = dragSettings();
     Window &window = edit().host->window();
     while (StillDown()) {
         const Point16 at = window.mouse();
-        if (std::abs(at.h - press.at.h) >= DragDistance || std::abs(at.v - press.at.v) >= DragDistance) return true;
-        if (TickCount() - start > DragDelay) return true;
+        if (std::max(std::abs(at.h - press.at.h), std::abs(at.v - press.at.v)) >= settings.distance) return true;
+        if (TickCount() - start > settings.delay) return true;
     }
     return false;
 }
@@ -41,12 +40,6 @@ QImage pictureToDrag() {
     if (picture.width() > MostPicture || picture.height() > MostPicture)
         picture = picture.scaled(MostPicture, MostPicture, Qt::KeepAspectRatio, Qt::SmoothTransformation);
     return picture;
-}
-
-Parts taken(const Parts &parts) {
-    Parts all;
-    for (const std::string &type : parts.types()) all.put(type, parts.get(type).value_or(""));
-    return all;
 }
 
 int16_t dropHere(const Parts &parts, Point16 at, bool moves) {
@@ -73,9 +66,13 @@ int16_t dropHere(const Parts &parts, Point16 at, bool moves) {
 
 } // namespace
 
+bool ActiveEdit::canDragText(Point16 at) {
+    return edit().kind == Edit::Typed && dragSettings().texts && edit().text->QTEIsPtInSelection(at);
+}
+
 bool dragFrom(const MousePress &press) {
     Edit &e = edit();
-    const bool onText = e.kind == Edit::Typed && e.text->QTEIsPtInSelection(press.at);
+    const bool onText = ActiveEdit::canDragText(press.at);
     if (isDragging || press.clicks > 1 || press.modifiers & ShiftKey || !(onText || e.kind == Edit::Container))
         return false;
     const Parts parts = partsInEdit();
@@ -104,7 +101,8 @@ bool ActiveEdit::takesDrop(FieldHost &host, const RecordCursor &record, const Fi
 
 void ActiveEdit::drop(FieldHost &host, const FieldPlace &place, Point16 at, const Parts &parts, int modifiers) {
     const bool moves = isDragging && isInField(&host) && edit().place == place && !(modifiers & CommandKey);
-    QTimer::singleShot(0, host.window().widget(), [&host, place, at, moves, parts = taken(parts)] {
+    const bool forContainer = host.layout().objects[size_t(place.object)].dataType == ContainerType;
+    QTimer::singleShot(0, host.window().widget(), [&host, place, at, moves, parts = takenFrom(parts, forContainer)] {
         if (!enter(host, place)) return;
         int16_t code = dropHere(parts, at, moves);
         if (code == NothingThere) code = DoesNotFit;

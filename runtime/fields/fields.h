@@ -112,6 +112,7 @@ public:
     static int16_t pasteOnly(const std::vector<std::string> &types); // these parts, whatever else there is
     static bool canPaste();
 
+    static bool canDragText(Point16 at); // a press there begins a drag, as far as the person wants such drags
     // Drags from anywhere. takesDrop(): whether they fit, asked while the mouse moves; `record`: the one that the place
     // is shown of. drop() returns at once; the field is entered then, and a refusal is told.
     static bool takesDrop(FieldHost &host, const RecordCursor &record, const FieldPlace &place, const Parts &parts);
@@ -152,8 +153,15 @@ void addContainerTools(ContainerTools tools);   // any may be missing
 
 // What containers hold, as the clipboard and drags carry it.
 Parts containerParts(const Contents &contents, const Document *home);
-Contents contentsIn(const Parts &parts);  // of other programs' forms the best one; empty: nothing that fits
+// Of other programs' forms the one they name first; empty: nothing that fits. `dotsFirst`: rather a picture than a drawing.
+Contents contentsIn(const Parts &parts, bool dotsFirst = false);
 bool fitsContainer(const Parts &parts); // files too
+// What a drop brings, as long as it can be had: only what will be used, for others make each form when it is asked for.
+Parts takenFrom(const Parts &parts, bool forContainer);
+
+// Onto the clipboard, with what describes it to other programs.
+void copyParts(Parts parts);
+void describeCopies(std::function<void(Parts &)> describe);
 
 // What commands, steps, buttons and dialogs work on: all of them ask here.
 struct InUse {

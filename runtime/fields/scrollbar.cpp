@@ -2,6 +2,7 @@
 #include "runtime/fields/edit.h"
 
 #include "platform/toolbox/colours.h"
+#include "platform/toolbox/outline.h"
 
 #include <algorithm>
 
@@ -48,19 +49,31 @@ void scrollTo(int value) {
     e.text->QTEPinScroll(e.scrolled - std::clamp(value, 0, e.scrollMaximum));
 }
 
-// The thumb follows the mouse; above and below it the text goes on by pages.
+// The text follows the thumb's outline. Let go far from the bar, both are as before.
+void dragThumb(Point16 start, const Bar &first) {
+    constexpr int Around = 26; // points
+    Edit &e = edit();
+    const int from = e.scrolled, around = toUnits(Around, e.zoom());
+    const auto scrollBy = [&](int distance) {
+        if (e.text) scrollTo(from + (distance * e.scrollMaximum + first.travel / 2) / std::max(1, first.travel));
+    };
+    const Rect16 way{first.thumb.left, int16_t(first.thumb.top - first.travel * std::min(from, e.scrollMaximum) / e.scrollMaximum),
+                     first.thumb.right, 0};
+    OutlineDrag drag{.outline = first.thumb, .limit = way, .tolerance = insetRect(first.strip, -around, -around), .moved = scrollBy};
+    drag.limit.top = int16_t(way.top + first.thumb.height() - 1);
+    drag.limit.bottom = int16_t(way.top + first.thumb.height() + first.travel);
+    scrollBy(DragRegionOutline(e.host->window(), start, drag).distance);
+}
+
+// Above and below the thumb the text goes on by pages.
 void track(Point16 start) {
     Edit &e = edit();
     const Bar first = bar();
     if (first.thumb.isEmpty()) return;
-    const bool drags = start.v >= first.thumb.top && start.v < first.thumb.bottom;
-    const int from = e.scrolled, page = std::max(1, e.text->QTEGetViewRect().height() - 12);
+    if (start.v >= first.thumb.top && start.v < first.thumb.bottom) return dragThumb(start, first);
+    const int page = std::max(1, e.text->QTEGetViewRect().height() - 12);
     do {
         const Point16 at = e.host->window().mouse();
-        if (drags) {
-            scrollTo(from + (at.v - start.v) * e.scrollMaximum / std::max(1, first.travel));
-            continue;
-        }
         const Rect16 thumb = bar().thumb;
         if (at.v < thumb.top) scrollTo(e.scrolled - page);
         if (at.v >= thumb.bottom) scrollTo(e.scrolled + page);

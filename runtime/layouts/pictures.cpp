@@ -11,6 +11,7 @@
 #include <QSet>
 #include <QThreadPool>
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 namespace layouts {
@@ -18,7 +19,8 @@ namespace {
 
 constexpr int CacheSize = 96 * 1024;                      // in KB of dots
 constexpr int MostSharp = 600, MostSharpDots = 16'000'000; // dots an inch of paper, and in all
-constexpr qint64 LargeDots = 6'000'000; // from here on a photograph is read while the window goes on
+constexpr qint64 LargeDots = 2'000'000; // from here on a photograph is read while the window goes on
+constexpr int MostAwaited = 4, MostAtOnce = 2; // each takes its memory; those still seen are asked for again
 constexpr int SoundPicture = 270, FilmPicture = 271;
 constexpr int PlaceTexts = 32, NoFile = 4, Unreadable = 5;
 constexpr QSize PlaceSize(100, 100);
@@ -53,7 +55,7 @@ public:
     QHash<ItemKey, QSize> sizes;
     std::pair<ItemKey, Visible> last; // the size is asked first, then the picture
     QSet<ItemKey> awaited;
-    int changes = 0;
+    std::atomic<int> changes = 0; // readers give up what is outdated
 
     void clear() {
         cache.clear();
@@ -92,32 +94,35 @@ Visible referred(Document &document, ItemStore store, const Bytes &item) {
     return {Visible::Message, {}, PlaceSize, NoFile, contents.fileName(), true};
 }
 
+Visible symbol(int number) {
+    return {Visible::Symbol, {}, GetPicture(number).size(), number, {}};
+}
+
 Visible shownBy(Document &document, ItemStore store, const Bytes &item) {
-    bool any = false, isObject = false;
+    bool any = false;
     for (const ContentKind &kind : contentKinds()) {
-        const std::string_view type = kind.part;
-        if (type == "PTFR") {
-            if (readItemPart(document, store, item, kind.part)) return referred(document, store, item);
-            continue;
-        }
         Answer<Bytes> part = readItemPart(document, store, item, kind.part);
         if (!part) continue;
         any = true;
-        isObject = isObject || type == "EMBO";
-        if (type == "snd ") return {Visible::Symbol, {}, GetPicture(SoundPicture).size(), SoundPicture, {}};
-        if (type == "PATH" || type == "moov") return {Visible::Symbol, {}, GetPicture(FilmPicture).size(), FilmPicture, {}};
-        if (type == "EPS ") {
-            const QSize size = PostScriptBounds(*part).size();
+        QSize size;
+        switch (kind.form) {
+        case ContentForm::File: return referred(document, store, item);
+        case ContentForm::Sound: return symbol(SoundPicture);
+        case ContentForm::Film: return symbol(FilmPicture);
+        case ContentForm::Object: return {};
+        case ContentForm::Program:
+            size = PostScriptBounds(*part).size();
             if (!size.isEmpty()) return {Visible::Program, std::move(*part), size, 0, {}};
+            break;
+        case ContentForm::Picture:
+            size = PictureSize(*part);
+            if (size.isEmpty()) break;
+            const Size16 object = objectSize(readItemPart(document, store, item, "OLEP").valueOr({}));
+            if (object.width > 0 && object.height > 0) size = {object.width, object.height};
+            return {Visible::Picture, std::move(*part), size, 0, {}};
         }
-        if (!kind.naturalSize) continue;
-        QSize size = PictureSize(*part);
-        if (size.isEmpty()) continue;
-        const Size16 object = objectSize(readItemPart(document, store, item, "OLEP").valueOr({}));
-        if (object.width > 0 && object.height > 0) size = {object.width, object.height};
-        return {Visible::Picture, std::move(*part), size, 0, {}};
     }
-    return any && !isObject ? Visible{Visible::Message, {}, PlaceSize, Unreadable, {}} : Visible();
+    return any ? Visible{Visible::Message, {}, PlaceSize, Unreadable, {}} : Visible();
 }
 
 const Visible &find(Document &document, ItemStore store, const Bytes &item) {
@@ -145,9 +150,13 @@ QImage message(const Visible &shown, QSize dots) {
     return image;
 }
 
+QImage orMessage(const QImage &image, QSize dots) { // its head was sound, the rest is not
+    return image.isNull() ? message({Visible::Message, {}, PlaceSize, Unreadable, {}}, dots) : image;
+}
+
 QImage draw(const Visible &shown, QSize dots) {
     switch (shown.form) {
-    case Visible::Picture: return DecodePicture(shown.bytes, dots);
+    case Visible::Picture: return orMessage(DecodePicture(shown.bytes, dots), dots);
     case Visible::Program: return DrawPostScript(shown.bytes, dots);
     case Visible::Symbol: return GetPicture(shown.number, double(dots.width()) / std::max(1, shown.size.width()));
     case Visible::Message: return message(shown, dots);
@@ -180,22 +189,28 @@ QImage sharpPicture(Document &document, ItemStore store, const Bytes &item, QSiz
     });
 }
 
+QThreadPool &readers() {
+    static QThreadPool pool;
+    pool.setMaxThreadCount(MostAtOnce);
+    return pool;
+}
+
 // False: it is being read, and whoever draws is told when it is there.
 bool isReady(const ItemKey &key, const Visible &shown) {
     Pictures &all = pictures();
     if (shown.form != Visible::Picture || qint64(shown.size.width()) * shown.size.height() < LargeDots ||
         !picturesArrived || all.cache.contains(key))
         return true;
-    if (all.awaited.contains(key)) return false;
+    if (all.awaited.contains(key) || all.awaited.size() >= MostAwaited) return false;
     all.awaited.insert(key);
-    QThreadPool::globalInstance()->start([key, bytes = shown.bytes, changes = all.changes] {
-        const QImage image = DecodePicture(bytes, key.dots);
+    readers().start([key, bytes = shown.bytes, changes = all.changes.load()] {
+        const QImage image = changes == pictures().changes ? DecodePicture(bytes, key.dots) : QImage();
         if (!qApp) return;
         QMetaObject::invokeMethod(qApp, [key, image, changes] {
             Pictures &all = pictures();
             if (changes == all.changes) {
                 all.awaited.remove(key);
-                all.cache.insert(key, new QImage(image), std::max<int>(1, int(image.sizeInBytes() / 1024)));
+                kept(key, [&] { return orMessage(image, key.dots); });
             }
             if (picturesArrived) picturesArrived();
         }, Qt::QueuedConnection);

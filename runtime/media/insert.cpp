@@ -164,7 +164,7 @@ void install() {
 
 void addForms() {
     static const PasteForm forms[] = {
-        {"audio/x-wav", 21, false, false, false, [](bool) { return ActiveEdit::pasteOnly({"snd ", "WAVE"}); }},
+        {"snd ", 21},
         {"text/uri-list", 15, false, false, false, pasteReference},
     };
     addPasteForms(forms);

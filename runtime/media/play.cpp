@@ -21,6 +21,7 @@ std::unique_ptr<QTemporaryFile> kept; // a film that lies in the solution itself
 
 void record() {
     if (!ActiveEdit::isWritable()) return;
+    if (dialogs::scriptErrors().running && !CanRecordSound()) return; // the script only went there
     if (!CanRecordSound()) return questions().report(NoMicrophone);
     Bytes sound;
     const int16_t code = SndRecord(ActiveEdit::host()->window().widget(), sound);
@@ -57,14 +58,24 @@ std::string fileOfFilm(const Contents &contents) {
     return kept->fileName().toStdString();
 }
 
+// A script goes on when the film has ended, or somebody wants no more of it.
+void waitInScript() {
+    const dialogs::ScriptErrors &script = dialogs::scriptErrors();
+    while (script.running && player && player->plays() && !(script.mayStop && UserAbortRequested())) Delay(2);
+}
+
 void playFilm(const Contents &contents) {
-    if (player) return player->toggle();
+    if (player) {
+        player->toggle();
+        return waitInScript();
+    }
     const std::string path = fileOfFilm(contents);
     if (path.empty()) return tellMissing(contents, Do::InsertFilm);
     player = new FilmPlayer(ActiveEdit::host()->window().widget(), path);
     follow();
     player->show();
     player->toggle();
+    waitInScript();
 }
 
 } // namespace
@@ -74,33 +85,31 @@ bool open(const Contents &contents) {
         record();
         return true;
     }
-    if (contents.part("EMBO")) return false;
-    if (contents.part("PATH") || contents.part("moov")) {
-        playFilm(contents);
-    } else if (contents.part("PTFR")) {
+    switch (contents.form()) {
+    case ContentForm::Film: playFilm(contents); return true;
+    case ContentForm::Sound: playSound(*contents.part("snd ")); return true;
+    case ContentForm::File:
         if (contents.file(homeInEdit()).empty()) tellMissing(contents, Do::InsertPicture);
-    } else if (const Bytes *sound = contents.part("snd ")) {
-        playSound(*sound);
-    } else {
-        return false;
+        return true;
+    default: return false;
     }
-    return true;
 }
 
 Text nameOfOpening(const Contents &contents) {
-    const int item = contents.isEmpty()                                  ? (ActiveEdit::isWritable() ? RecordItem : 0)
-                     : contents.part("EMBO")                             ? 0
-                     : contents.part("PATH") || contents.part("moov") ? FilmItem
-                     : contents.part("snd ")                             ? SoundItem
-                                                                         : 0;
-    return item ? GetIndString(ToolTexts, item) : Text();
+    if (contents.isEmpty()) return ActiveEdit::isWritable() ? GetIndString(ToolTexts, RecordItem) : Text();
+    const ContentForm form = contents.form();
+    return form == ContentForm::Film    ? GetIndString(ToolTexts, FilmItem)
+           : form == ContentForm::Sound ? GetIndString(ToolTexts, SoundItem)
+                                        : Text();
 }
 
 // A widget cannot be moved while what is below it is drawn.
 void follow() {
     if (!player) return;
     QTimer::singleShot(0, player, [] {
-        if (player && ActiveEdit::isContainer()) player->place(toQRect(ActiveEdit::host()->placeOf(ActiveEdit::place())));
+        if (!player || !ActiveEdit::isContainer()) return;
+        player->showControls(!dialogs::scriptErrors().running);
+        player->place(toQRect(ActiveEdit::host()->placeOf(ActiveEdit::place())));
     });
 }
 

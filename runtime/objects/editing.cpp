@@ -59,6 +59,7 @@ void storeSoon(LiveObject &live) {
 int32_t putHeard(LiveObject &live) {
     if (live.isLost) return 0;
     if (!live.writable) {
+        live.isWaiting = false; // else it is told again and again
         questions().report(Fail::FieldNotWritable);
         return 0;
     }

@@ -38,12 +38,11 @@ std::optional<MadeObject> objectOfFile(DocumentWindow &window, const std::string
 
 // The forms that Paste special offers, the best one first. Each folder adds its own.
 struct PasteForm {
-    const char
-        *format;  // media type on the clipboard; parts of this program: "application/x-varelo-" and their hex
-    int text;     // item of list 58: its name; the next one says what it does
-    bool forText; // for texts; else for containers
-    bool link, asIcon;             // pastes a link; may be shown as an icon
-    int16_t (*paste)(bool asIcon); // into the field in edit; an alert's number
+    const char *format;   // a part that contents may have; else a media type on the clipboard
+    int text;             // item of list 58: its name; the next one says what it does
+    bool forText = false; // for texts; else for containers
+    bool link = false, asIcon = false;       // pastes a link; may be shown as an icon
+    int16_t (*paste)(bool asIcon) = nullptr; // into the field in edit; an alert's number. Null: this part alone
 };
 void addPasteForms(std::span<const PasteForm> forms);
 

@@ -31,6 +31,28 @@ int16_t pasteObject(bool asIcon) {
     return int16_t(live->store() ? 0 : 1);
 }
 
+// What other programs call the source of a copy.
+void describe(Parts &parts) {
+    if (!frontWindow() || parts.has(TbOleObjectDescriptor)) return;
+    TbOleBlock block{};
+    const QByteArray title = toQString(frontWindow()->document().title()).toUtf8();
+    if (TbOleNewObjectDescriptor(nullptr, TbOleContent, 0, 0, "", title, &block))
+        parts.put(TbOleObjectDescriptor, Bytes(reinterpret_cast<char *>(block.data), block.size));
+    free(block.data);
+}
+
+// How the clipboard names the form; empty when it has none. Forms of contents are known by several names.
+std::string offeredAs(const PasteForm &form) {
+    const ContentKind *kind = contentKind(form.format);
+    const std::vector<const char *> names = kind ? kind->media : std::vector{form.format};
+    const auto found = std::ranges::find_if(names, [](const char *name) { return TbOleQueryGetData(nullptr, name); });
+    return found == names.end() ? std::string() : *found;
+}
+
+int16_t pasteAs(const PasteForm &form, bool asIcon) {
+    return form.paste ? form.paste(asIcon) : ActiveEdit::pasteOnly({form.format, offeredAs(form)});
+}
+
 bool fits(const PasteForm &form) {
     return form.forText ? ActiveEdit::text() != nullptr : ActiveEdit::isContainer();
 }
@@ -38,8 +60,9 @@ bool fits(const PasteForm &form) {
 Failure pasteSpecial(CommandCall &) {
     std::vector<PasteForm> offered;
     std::ranges::copy_if(forms(), std::back_inserter(offered), fits);
-    std::vector<std::string> texts;
+    std::vector<std::string> texts, names;
     for (const PasteForm &form : offered) {
+        names.push_back(offeredAs(form));
         for (const int item : {form.text, form.text + 1})
             texts.push_back(toQString(GetIndString(FormTexts, item)).toStdString());
     }
@@ -47,7 +70,7 @@ Failure pasteSpecial(CommandCall &) {
     for (size_t i = 0; i < offered.size(); ++i) {
         const PasteForm &form = offered[i];
         entries.push_back(
-            {form.format, texts[2 * i].c_str(), texts[2 * i + 1].c_str(), form.asIcon, form.link});
+            {names[i].c_str(), texts[2 * i].c_str(), texts[2 * i + 1].c_str(), form.asIcon, form.link});
     }
     if (TbOleSetupPasteFmts(entries.data(), int32_t(entries.size())) < 0) return Fail::NothingThere;
     TbOleDoc *document = TbOleNewDoc(ActiveEdit::host()->window().widget(), "");
@@ -56,7 +79,7 @@ Failure pasteSpecial(CommandCall &) {
     const bool chosen = TbOlePasteSpecial(document, &request);
     TbOleDeleteDoc(document);
     if (!chosen || !ActiveEdit::isWritable()) return Fail::Stopped;
-    return {offered[size_t(request.entry)].paste(request.asIcon), {}, {}};
+    return {pasteAs(offered[size_t(request.entry)], request.asIcon), {}, {}};
 }
 
 } // namespace
@@ -70,18 +93,20 @@ void addPasteCommand() {
         {Do::PasteSpecial, Needs::Window | Needs::Browse | Needs::Find | Needs::Field, Leave::Stay,
          [](const CommandCall &) {
              return ActiveEdit::isWritable() && std::ranges::any_of(forms(), [](const PasteForm &form) {
-                        return fits(form) && TbOleQueryGetData(nullptr, form.format);
+                        return fits(form) && !offeredAs(form).empty();
                     });
          },
          pasteSpecial, nullptr},
     };
     addCommands(rows);
+    describeCopies(describe);
     static const PasteForm own[] = {
         {ObjectPart, 25, false, false, true, pasteObject},
         {TbOleFiles, 25, false, false, true, [](bool icon) { return pasteFile(icon, TbOleInsertFile); }},
         {TbOleFiles, 27, false, true, true, [](bool icon) { return pasteFile(icon, TbOleInsertLink); }},
         {"application/x-qt-image", 7, false, false, false,
-         [](bool) { return ActiveEdit::pasteOnly({"GIFf", "JPEG", "META", "PICT", "BIT "}); }},
+         [](bool) { return ActiveEdit::pasteOnly({"PICT", "image/png", "BIT "}); }},
+        {"META", 17}, {"GIFf", 31}, {"JPEG", 33},
         {"text/plain", 3, true, false, false, [](bool) { return ActiveEdit::paste(true); }},
         {"text/plain", 5, true, false, false, [](bool) { return ActiveEdit::paste(false); }},
     };

@@ -122,6 +122,7 @@ Failure goToFieldStep(StepCall &call) {
     }
     if (!ActiveEdit::enter(*call.window, place)) return Fail::Stopped;
     if (call.has(Step::SelectsAll) && ActiveEdit::text()) ActiveEdit::text()->QTESetSelect(0, EndOfText);
+    if (call.has(Step::SelectsAll) && call.step.code == Step::GoToField) ActiveEdit::openContents(); // plays a film to its end
     return shownAgain(call);
 }
 

@@ -1,58 +1,19 @@
 // Pictures, sounds, the clipboard and drags as a person uses them.
 #include "runtime/layouts/painter.h"
 #include "runtime/media/media.h"
-#include "runtime/shell/program_test.h"
+#include "runtime/shell/containers_test.h"
 #include "runtime/windows/menucommands.h"
 
 #include <QBuffer>
 #include <QClipboard>
 #include <QDir>
 #include <QDropEvent>
-#include <QFile>
 #include <QMimeData>
 #include <QRegularExpression>
 #include <QUrl>
 
 namespace shell {
 namespace {
-
-const char *Solution = R"(
-field Nome text
-field Anni number
-field Foto container
-field Altra container
-relationship Righe
-  file Righe.TB3
-  match Nome = Chi
-  create related
-layout Scheda
-  body 400
-    field Nome 10 10 200 18
-    field Anni 220 10 300 18
-    field Foto 10 40 300 200
-    field Altra 320 40 200 200
-    portal Righe 10 260 500 120 rows 3
-      field Righe::Pianta 10 2 100 34
-      field Righe::Nota 120 2 100 20
-record
-  Nome: Uno
-  Anni: 12
-record
-  Nome: Due
-
-file Righe.TB3
-field Chi text
-field Pianta container
-field Nota text
-record
-  Chi: Uno
-  Nota: a
-record
-  Chi: Uno
-  Nota: b
-
-file Prova.TB3
-)";
 
 QByteArray fileOf(const QImage &image, const char *format) {
     QBuffer file;
@@ -61,29 +22,13 @@ QByteArray fileOf(const QImage &image, const char *format) {
     return file.data();
 }
 
-class MediaTest : public testing::Test {
+class MediaTest : public ContainersTest {
 protected:
     void SetUp() override {
-        program = std::make_unique<Program>(Solution);
-        program->choose(4, 1);
+        ContainersTest::SetUp();
         image.fill(Qt::red);
     }
 
-    QString write(const char *name, const QByteArray &bytes) {
-        QFile file(folder.filePath(name));
-        EXPECT_TRUE(file.open(QIODevice::WriteOnly));
-        file.write(bytes);
-        return file.fileName();
-    }
-    Contents contents(const char *field) {
-        RecordCursor cursor = program->window().cursor();
-        const Answer<FieldValue> value = getValue(cursor, program->field(field));
-        return value && !value->isEmpty() ? contentsOf(*value).valueOr({}) : Contents();
-    }
-    std::string part(const char *field, const char *type) {
-        const Contents all = contents(field);
-        return all.part(type) ? *all.part(type) : std::string();
-    }
     void copied(const QString &format, const QByteArray &data) {
         auto *mime = new QMimeData;
         mime->setData(format, data);
@@ -107,9 +52,7 @@ protected:
         return taken;
     }
 
-    QTemporaryDir folder;
     QImage image{60, 40, QImage::Format_RGB32};
-    std::unique_ptr<Program> program;
 };
 
 // The bytes that another program has are those that come in, and go out again.
@@ -137,6 +80,31 @@ TEST_F(MediaTest, PicturesPassTheClipboardUnchanged) {
     EXPECT_TRUE(contents("Altra").isEmpty());
     program->choose(3, 1);
     EXPECT_EQ(part("Altra", "PICT"), png.toStdString());
+}
+
+// Each in several forms: the first one that is known here comes in.
+TEST_F(MediaTest, OtherProgramsGiveWhatTheyHave) {
+    const QByteArray png = fileOf(image, "PNG"), jpeg = fileOf(image, "JPEG"), program9 = "%!PS\n%%BoundingBox: 0 0 9 9\n";
+    const char *drawing = "application/x-openoffice-wmf;windows_formatname=\"Image WMF\"";
+    const struct {
+        std::vector<std::pair<const char *, QByteArray>> offered;
+        const char *part;
+        QByteArray bytes;
+    } cases[] = {{{{"image/png", png}, {drawing, "a drawing"}}, "PICT", png},
+                 {{{drawing, "a drawing"}, {"text/html", "<p>x"}}, "PICT", "a drawing"},
+                 {{{"text/html", "<img>"}, {"image/png", png}, {"image/jpeg", jpeg}}, "PICT", png},
+                 {{{"image/jpeg", jpeg}, {"image/png", png}}, "JPEG", jpeg},
+                 {{{"application/postscript", program9}}, "EPS ", program9},
+                 {{{"image/bmp", fileOf(image, "BMP")}}, "PICT", png}};
+    program->click("Foto");
+    for (const auto &c : cases) {
+        auto *data = new QMimeData;
+        for (const auto &[type, bytes] : c.offered) data->setData(type, bytes);
+        if (data->hasFormat("image/bmp")) data->setImageData(image);
+        QApplication::clipboard()->setMimeData(data);
+        program->choose(3, 5);
+        EXPECT_EQ(part("Foto", c.part), c.bytes.toStdString()) << c.offered[0].first;
+    }
 }
 
 TEST_F(MediaTest, TextsKeepTheirStylesBetweenPrograms) {
@@ -223,12 +191,7 @@ TEST_F(MediaTest, LargePhotographsShowSoon) {
 
 // With a password that may not change records, dropped and pasted contents are refused; the old ones stay.
 TEST_F(MediaTest, WhatMayNotChangeStays) {
-    program = nullptr;
-    documentSettings().passwordRounds = 1;
-    program = std::make_unique<Program>((std::string(Solution) + R"(
-password capo full access
-password ospite create default
-)").c_str());
+    useWithoutRights();
     QMimeData data;
     data.setText("x");
     EXPECT_FALSE(drop("Nome", data));

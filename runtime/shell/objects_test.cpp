@@ -1,7 +1,7 @@
 // Embedded objects as a person uses them. The desktop's program is a line of shell.
 #include "runtime/objects/live.h"
 #include "runtime/pages/setup.h"
-#include "runtime/shell/program_test.h"
+#include "runtime/shell/containers_test.h"
 #include "runtime/windows/menucommands.h"
 
 #include <QCheckBox>
@@ -18,38 +18,7 @@
 namespace shell {
 namespace {
 
-const char *Solution = R"(
-field Nome text
-field Allegato container
-field Altro container
-relationship Righe
-  file Righe.TB3
-  match Nome = Chi
-  create related
-layout Scheda
-  body 400
-    field Nome 10 10 200 18
-    field Allegato 10 40 300 200
-    field Altro 320 40 200 200
-    portal Righe 10 260 500 120 rows 3
-      field Righe::Pianta 10 2 100 34
-record
-  Nome: Uno
-record
-  Nome: Due
-
-file Righe.TB3
-field Chi text
-field Pianta container
-record
-  Chi: Uno
-record
-  Chi: Uno
-
-file Prova.TB3
-)";
-
-class ObjectsTest : public testing::Test {
+class ObjectsTest : public ContainersTest {
 protected:
     void SetUp() override {
         QStandardPaths::setTestModeEnabled(true);
@@ -57,21 +26,13 @@ protected:
         formerPath = qgetenv("PATH");
         qputenv("PATH", folder.path().toLocal8Bit() + ':' + formerPath);
         write("lettera.txt", "Prima");
-        program = std::make_unique<Program>(Solution);
-        program->choose(4, 1);
+        ContainersTest::SetUp();
     }
     void TearDown() override {
         program.reset();
         qputenv("PATH", formerPath);
     }
 
-    QString path(const char *name) const { return folder.filePath(name); }
-    static void writeTo(const QString &path, const QByteArray &bytes) {
-        QFile file(path);
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-        file.write(bytes);
-    }
-    void write(const char *name, const QByteArray &bytes) { writeTo(path(name), bytes); }
     void desktopRuns(const QByteArray &shell) {
         write("xdg-open", "#!/bin/sh\necho \"$1\" > \"$0.file\"\n" + shell + '\n');
         QFile::setPermissions(path("xdg-open"), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
@@ -101,12 +62,6 @@ protected:
         program->settle();
     }
 
-    Contents contents(const char *field) {
-        RecordCursor cursor = program->window().cursor();
-        const Answer<FieldValue> value = getValue(cursor, program->field(field));
-        const Answer<Contents> found = value ? contentsOf(*value) : Answer<Contents>();
-        return found.valueOr({});
-    }
     std::string text(const char *field) {
         const Contents found = contents(field);
         objects::LiveObject object({program->document().id(), {}, {}, 1}, &program->shell().frame(), true);
@@ -120,32 +75,30 @@ protected:
         return QTest::qWaitFor([&] { return text(field) == expected; }, 3000);
     }
 
-    QTemporaryDir folder;
     QByteArray formerPath;
-    std::unique_ptr<Program> program;
 };
 
 // Saved in its own program: it reaches its record, also when another one is shown by then, and after a restart.
 TEST_F(ObjectsTest, OtherProgramsChangeTheRecord) {
-    insert("Allegato", "lettera.txt");
-    EXPECT_EQ(text("Allegato"), "Prima");
-    EXPECT_TRUE(contents("Allegato").part("PICT"));
+    insert("Foto", "lettera.txt");
+    EXPECT_EQ(text("Foto"), "Prima");
+    EXPECT_TRUE(contents("Foto").part("PICT"));
     desktopRuns("printf Dopo > \"$1\"");
-    doubleClick("Allegato");
-    EXPECT_TRUE(becomes("Allegato", "Dopo"));
+    doubleClick("Foto");
+    EXPECT_TRUE(becomes("Foto", "Dopo"));
     const QString file = openedFile();
     ASSERT_TRUE(QFile::exists(file));
 
     program->window().goToRecord(2);
     program->settle();
-    EXPECT_EQ(text("Allegato"), "none");
+    EXPECT_EQ(text("Foto"), "none");
     writeTo(file, "Infine");
     QTest::qWait(50);
-    EXPECT_EQ(text("Allegato"), "none");
+    EXPECT_EQ(text("Foto"), "none");
     program->window().goToRecord(1);
-    EXPECT_TRUE(becomes("Allegato", "Infine"));
+    EXPECT_TRUE(becomes("Foto", "Infine"));
     program->restart();
-    EXPECT_EQ(text("Allegato"), "Infine");
+    EXPECT_EQ(text("Foto"), "Infine");
 }
 
 // However many dots there are: the field shows all of it.
@@ -153,10 +106,10 @@ TEST_F(ObjectsTest, PicturesFillTheirField) {
     QImage picture(1500, 1500, QImage::Format_RGB32);
     picture.fill(Qt::red);
     ASSERT_TRUE(picture.save(path("rosso.png")));
-    insert("Altro", "rosso.png");
+    insert("Altra", "rosso.png");
     ActiveEdit::leave();
     program->window().updateNow();
-    const Rect16 box = program->window().placeOf({program->object("Altro"), 1, 1});
+    const Rect16 box = program->window().placeOf({program->object("Altra"), 1, 1});
     const QImage shown = program->window().window().widget()->grab().toImage();
     for (const int inset : {6, 100})
         EXPECT_EQ(shown.pixelColor(box.left + inset, box.top + inset), QColor(Qt::red)) << inset;
@@ -164,22 +117,22 @@ TEST_F(ObjectsTest, PicturesFillTheirField) {
 
 // A copy of the record shares the object until one of them changes.
 TEST_F(ObjectsTest, CopiesOfARecordHaveObjectsOfTheirOwn) {
-    insert("Allegato", "lettera.txt");
+    insert("Foto", "lettera.txt");
     program->choose(4, 6);
     EXPECT_EQ(program->window().cursor().count(), 3);
-    EXPECT_EQ(text("Allegato"), "Prima");
+    EXPECT_EQ(text("Foto"), "Prima");
     desktopRuns("printf Copia > \"$1\"");
-    doubleClick("Allegato");
-    EXPECT_TRUE(becomes("Allegato", "Copia"));
+    doubleClick("Foto");
+    EXPECT_TRUE(becomes("Foto", "Copia"));
     program->window().goToRecord(1);
-    EXPECT_EQ(text("Allegato"), "Prima");
+    EXPECT_EQ(text("Foto"), "Prima");
 }
 
 // What was saved after the file was closed is offered; what was stored before is not.
 TEST_F(ObjectsTest, OffersWhatWasLeft) {
-    insert("Allegato", "lettera.txt");
+    insert("Foto", "lettera.txt");
     desktopRuns("true");
-    doubleClick("Allegato");
+    doubleClick("Foto");
     ASSERT_TRUE(QTest::qWaitFor([&] { return !openedFile().isEmpty(); }));
     const QString file = openedFile();
     program->end();
@@ -192,28 +145,28 @@ TEST_F(ObjectsTest, OffersWhatWasLeft) {
         program->shell().frame().idleNow();
         program->shell().frame().idleNow();
     }
-    EXPECT_EQ(text("Allegato"), "Tardi");
+    EXPECT_EQ(text("Foto"), "Tardi");
     EXPECT_FALSE(QFile::exists(file));
 }
 
 // The field holds something else by now: that stays, and the user hears where his file is.
 TEST_F(ObjectsTest, NeverOverwritesWhatCameLater) {
-    insert("Allegato", "lettera.txt");
+    insert("Foto", "lettera.txt");
     desktopRuns("true");
-    doubleClick("Allegato");
+    doubleClick("Foto");
     ASSERT_TRUE(QTest::qWaitFor([&] { return !openedFile().isEmpty(); }));
     write("altra.txt", "Altra");
-    insert("Allegato", "altra.txt");
-    EXPECT_EQ(text("Allegato"), "Altra");
+    insert("Foto", "altra.txt");
+    EXPECT_EQ(text("Foto"), "Altra");
     dialogs::User user({[] { dialogs::front()->findChildren<QPushButton *>().first()->click(); }});
     writeTo(openedFile(), "Vecchia");
     QTest::qWait(200);
-    EXPECT_EQ(text("Allegato"), "Altra");
+    EXPECT_EQ(text("Foto"), "Altra");
     EXPECT_TRUE(QFile::exists(openedFile()));
 }
 
 TEST_F(ObjectsTest, NotesAreWrittenInTheirField) {
-    program->click("Allegato");
+    program->click("Foto");
     {
         dialogs::User user({[] { static_cast<QDialog *>(dialogs::front())->accept(); }});
         program->choose(21, 2);
@@ -225,9 +178,9 @@ TEST_F(ObjectsTest, NotesAreWrittenInTheirField) {
     program->type("Ciao");
     program->click("Nome"); // gives way
     EXPECT_FALSE(note && note->isVisible());
-    EXPECT_TRUE(contents("Allegato").part("EMBO"));
+    EXPECT_TRUE(contents("Foto").part("EMBO"));
     program->restart();
-    doubleClick("Allegato");
+    doubleClick("Foto");
     note = program->shell().frame().findChild<QTextEdit *>("note");
     ASSERT_TRUE(note);
     EXPECT_EQ(note->toPlainText(), "Ciao");
@@ -235,7 +188,7 @@ TEST_F(ObjectsTest, NotesAreWrittenInTheirField) {
 
 // Given up with the record, and where nothing may be changed.
 TEST_F(ObjectsTest, NotesThatAreNotKeptLeaveNothing) {
-    program->click("Allegato");
+    program->click("Foto");
     {
         dialogs::User user({[] { static_cast<QDialog *>(dialogs::front())->accept(); }});
         program->choose(21, 2);
@@ -243,29 +196,24 @@ TEST_F(ObjectsTest, NotesThatAreNotKeptLeaveNothing) {
     ActiveEdit::revert();
     EXPECT_FALSE(program->shell().frame().findChild<QTextEdit *>("note"));
     EXPECT_TRUE(objects::liveObjects().empty());
-    EXPECT_TRUE(contents("Allegato").isEmpty());
+    EXPECT_TRUE(contents("Foto").isEmpty());
 
     program->choose(4, 2); // find mode
-    program->click("Allegato");
+    program->click("Foto");
     EXPECT_FALSE(isEnabled({21, 2}, frontCall()));
 }
 
 // With a password that makes records but does not change them: files can be looked at, notes not written.
 TEST_F(ObjectsTest, WhatMayNotChangeStays) {
-    program = nullptr;
-    documentSettings().passwordRounds = 1;
-    program = std::make_unique<Program>((std::string(Solution) + R"(
-password capo full access
-password ospite create default
-)").c_str());
+    useWithoutRights();
     program->choose(4, 5);
-    insert("Allegato", "lettera.txt");
+    insert("Foto", "lettera.txt");
     ASSERT_TRUE(ActiveEdit::leave());
-    EXPECT_EQ(text("Allegato"), "Prima");
+    EXPECT_EQ(text("Foto"), "Prima");
     program->restart(); // records of today are his own
     program->window().goToRecord(3);
     desktopRuns("true");
-    doubleClick("Allegato");
+    doubleClick("Foto");
     ASSERT_TRUE(QTest::qWaitFor([&] { return !openedFile().isEmpty(); }));
     EXPECT_FALSE(QFile::permissions(openedFile()) & QFile::WriteOwner);
     EXPECT_FALSE(isEnabled(Do::InsertObject, frontCall()));
@@ -273,12 +221,12 @@ password ospite create default
     QFile::remove(openedFile()); // whoever insists
     writeTo(openedFile(), "Dopo");
     QTest::qWait(200);
-    EXPECT_EQ(text("Allegato"), "Prima");
+    EXPECT_EQ(text("Foto"), "Prima");
 }
 
 // The choice is the script's: nobody is asked.
 TEST_F(ObjectsTest, ScriptsInsertWhatTheyName) {
-    program->click("Allegato");
+    program->click("Foto");
     CommandCall call = frontCall();
     call.ask = false;
     call.step = Step::InsertObject;
@@ -287,7 +235,7 @@ TEST_F(ObjectsTest, ScriptsInsertWhatTheyName) {
     dialogs::scriptErrors().running = true;
     EXPECT_FALSE(perform(Do::InsertObject, call));
     dialogs::scriptErrors().running = false;
-    EXPECT_EQ(text("Allegato"), "Prima");
+    EXPECT_EQ(text("Foto"), "Prima");
 }
 
 // Of a file copied in the file manager, and of an object copied here.
@@ -295,7 +243,7 @@ TEST_F(ObjectsTest, ObjectsArePasted) {
     auto *files = new QMimeData;
     files->setUrls({QUrl::fromLocalFile(path("lettera.txt"))});
     QApplication::clipboard()->setMimeData(files);
-    program->click("Allegato");
+    program->click("Foto");
     {
         dialogs::User user({[] {
             dialogs::front()->findChild<QRadioButton *>("link")->click();
@@ -303,15 +251,15 @@ TEST_F(ObjectsTest, ObjectsArePasted) {
         }});
         program->choose(3, 6);
     }
-    EXPECT_EQ(text("Allegato"), "Prima");
-    EXPECT_LT(contents("Allegato").part("EMBO")->size(), 30000u);
+    EXPECT_EQ(text("Foto"), "Prima");
+    EXPECT_LT(contents("Foto").part("EMBO")->size(), 30000u);
     EXPECT_EQ(objects::findAt({program->document().id(), program->window().cursor().record(),
-                               program->field("Allegato").field, 1}),
+                               program->field("Foto").field, 1}),
               objects::Found::Link);
     program->choose(3, 4);
-    program->click("Altro");
+    program->click("Altra");
     program->choose(3, 5);
-    EXPECT_EQ(text("Altro"), "Prima");
+    EXPECT_EQ(text("Altra"), "Prima");
 }
 
 // In the empty row below the last one: the related record begins with the object.
@@ -335,9 +283,9 @@ TEST_F(ObjectsTest, PortalsHoldObjectsToo) {
 }
 
 TEST_F(ObjectsTest, LinksAreUpdatedAndBroken) {
-    insert("Allegato", "lettera.txt", true);
-    EXPECT_EQ(text("Allegato"), "Prima");
-    const Contents before = contents("Allegato");
+    insert("Foto", "lettera.txt", true);
+    EXPECT_EQ(text("Foto"), "Prima");
+    const Contents before = contents("Foto");
     QTest::qWait(20);
     write("lettera.txt", "Seconda");
     ActiveEdit::leave();
@@ -347,16 +295,16 @@ TEST_F(ObjectsTest, LinksAreUpdatedAndBroken) {
     ASSERT_FALSE(pages::setSetup(program->document(), setup));
     program->choose(Do::PrintAtOnce.menu, Do::PrintAtOnce.item);
     EXPECT_TRUE(QFile::exists(path("stampa.pdf")));
-    const Contents after = contents("Allegato");
+    const Contents after = contents("Foto");
     EXPECT_NE(*after.part("PICT"), *before.part("PICT"));
-    const std::string value = program->value("Allegato");
+    const std::string value = program->value("Foto");
     QFile::remove(path("lettera.txt"));
     objects::updateLinks(program->window(), true);
-    EXPECT_NE(program->value("Allegato"), value) << "the record knows that its source is gone";
-    EXPECT_EQ(*contents("Allegato").part("PICT"), *after.part("PICT"));
-    const std::string gone = program->value("Allegato");
+    EXPECT_NE(program->value("Foto"), value) << "the record knows that its source is gone";
+    EXPECT_EQ(*contents("Foto").part("PICT"), *after.part("PICT"));
+    const std::string gone = program->value("Foto");
     objects::updateLinks(program->window(), true);
-    EXPECT_EQ(program->value("Allegato"), gone) << "and is left alone";
+    EXPECT_EQ(program->value("Foto"), gone) << "and is left alone";
     {
         dialogs::User user({[] {
                                 EXPECT_EQ(dialogs::front()->findChild<QTreeWidget *>()->topLevelItemCount(), 1);
@@ -367,8 +315,8 @@ TEST_F(ObjectsTest, LinksAreUpdatedAndBroken) {
                             [] { static_cast<QDialog *>(dialogs::front())->accept(); }});
         program->choose(21, 1);
     }
-    EXPECT_FALSE(contents("Allegato").part("EMBO"));
-    EXPECT_TRUE(contents("Allegato").part("PICT"));
+    EXPECT_FALSE(contents("Foto").part("EMBO"));
+    EXPECT_TRUE(contents("Foto").part("PICT"));
 }
 
 } // namespace

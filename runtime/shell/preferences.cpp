@@ -28,11 +28,12 @@ int nearestMinutes(int stored) {
 }
 
 Failure applicationPreferences(CommandCall &) {
-    enum { OK = 1, Tabs = 3, AnyTime = 10, Interval = 11, Choice = 14, Name = 15 };
+    enum { OK = 1, Tabs = 3, AnyTime = 10, Interval = 11, Choice = 14, Name = 15, DragText = 17 };
     const int stored = databaseServices().flushInterval / (60 * 60);
     Dialog dialog(700, {toText(QString::number(engine::cacheSize() / 1024))});
     dialog.setMaxLength(Name, 31);
     dialog.setText(Name, documentSettings().userName);
+    dialog.setChecked(DragText, dragSettings().texts);
     std::vector<Dialog::Choice> choices;
     for (int item = 1; item <= CountIndStrings(10003); ++item) choices.emplace_back(GetIndString(10003, item));
     dialog.setChoices(Choice, choices, int(std::ranges::find(Minutes, stored) - Minutes) % 4 + 1);
@@ -53,6 +54,10 @@ Failure applicationPreferences(CommandCall &) {
     if (dialog.changed(Name)) {
         documentSettings().userName = dialog.text(Name);
         written = profile.write(settingsSection(), setting(10011), toQString(dialog.text(Name))) && written;
+    }
+    if (dialog.checked(DragText) != dragSettings().texts) {
+        dragSettings().texts = !dragSettings().texts;
+        written = profile.write(settingsSection(), setting(10035), QString::number(dragSettings().texts)) && written;
     }
     const int wanted = dialog.checked(Interval) ? Minutes[dialog.choice(Choice) - 1] : 0;
     if (wanted != stored) {
@@ -127,8 +132,22 @@ QString settingsSection() {
     return toQString(GetString(2075));
 }
 
+// For all programs of the desktop; times in milliseconds.
+static void loadDragSettings(Profile &profile) {
+    const auto number = [&](const char *key, int fallback) { return std::clamp(profile.number("windows", key, fallback), 0, 10000); };
+    const auto ticks = [&](const char *key, int fallback) { return uint32_t(number(key, fallback) * 60 / 1000); };
+    DragSettings &settings = dragSettings();
+    settings.distance = number("DragMinDist", 2);
+    settings.delay = ticks("DragDelay", 200);
+    settings.scrollInset = number("DragScrollInset", 11);
+    settings.scrollDelay = ticks("DragScrollDelay", 200);
+    settings.scrollInterval = ticks("DragScrollInterval", 50);
+    settings.texts = profile.number(settingsSection(), setting(10035), 0) != 0;
+}
+
 void loadPreferences() {
     Profile profile = Profile::varelo();
+    loadDragSettings(profile);
     std::optional<QString> name = profile.text(settingsSection(), setting(10011));
     if (!name) {
         name = qEnvironmentVariable("USER");

@@ -1,5 +1,7 @@
 #include "runtime/windows/recordcontent.h"
 
+#include "platform/toolbox/outline.h"
+
 #include <QGuiApplication>
 #include <QPainter>
 
@@ -99,23 +101,33 @@ int RecordContent::scrollPortal(int portal, int first) {
     return first;
 }
 
-// The thumb follows the mouse; beside it the portal turns by pages, until the thumb is there.
+// The rows follow the thumb's outline, and go back when it is let go elsewhere. Beside it the portal turns by pages,
+// until the thumb is there.
 void RecordContent::pressInPortal(const Hit &hit) {
+    constexpr int Around = 26; // points
     if (!leave(Leave::Field)) return;
-    const int portal = hit.object, shown = portalRows(m_window.layout(), portal).count;
+    const int portal = hit.object, shown = portalRows(m_window.layout(), portal).count, from = firstRow(portal);
     const double rows = std::max(1, portalRowCount(m_window, portal)), length = std::max<int>(1, hit.rect.height());
     const auto rowAt = [&](int v) { return (v - hit.rect.top) * rows / length; }; // from 0
-    const double grabbed = rowAt(m_window.window().mouse().v) - (firstRow(portal) - 1);
-    const bool drags = grabbed >= 0 && grabbed < shown;
+    const Point16 start = m_window.window().mouse();
+    if (const double grabbed = rowAt(start.v) - (from - 1); grabbed >= 0 && grabbed < shown) {
+        Rect16 thumb = hit.rect;
+        thumb.top = int16_t(hit.rect.top + (from - 1) * length / rows);
+        thumb.bottom = int16_t(std::min(length, thumb.top - hit.rect.top + shown * length / rows) + hit.rect.top);
+        OutlineDrag drag{.outline = thumb, .limit = hit.rect, .tolerance = insetRect(hit.rect, -units(Around), -units(Around))};
+        drag.limit.top = int16_t(hit.rect.top + thumb.height() - 1);
+        drag.moved = [&](int distance) {
+            scrollPortal(portal, from + int(std::lround(distance * rows / length)));
+            m_window.updateNow();
+        };
+        return drag.moved(DragRegionOutline(m_window.window(), start, drag).distance);
+    }
     do {
         const double at = rowAt(m_window.window().mouse().v);
         const int first = firstRow(portal);
-        if (drags)
-            scrollPortal(portal, int(std::lround(at - grabbed)) + 1);
-        else if (at < first - 1 || at >= first - 1 + shown)
-            scrollPortal(portal, first + (at < first - 1 ? -shown : shown));
+        if (at < first - 1 || at >= first - 1 + shown) scrollPortal(portal, first + (at < first - 1 ? -shown : shown));
         m_window.updateNow();
-        Delay(drags ? 1 : 8);
+        Delay(8);
     } while (StillDown());
 }
 

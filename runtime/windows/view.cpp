@@ -1,6 +1,7 @@
 #include "runtime/windows/view.h"
 
 #include "platform/resources/resources.h"
+#include "platform/toolbox/cursors.h"
 #include "runtime/records/finding.h"
 
 #include <QCloseEvent>
@@ -50,6 +51,7 @@ View::View(Document &document, Frame &frame, QMdiArea &area)
         content()->press(press);
     };
     m_window->keyDown = [this](const KeyPress &key) { return this->key(key); };
+    m_window->mouseMoved = [this](Point16 at) { showPointer(at); };
     m_window->wheel = [this](int distance, int modifiers) { wheel(distance, modifiers); };
     m_window->resized = [this] { setExtent(); };
     followDrags();
@@ -84,13 +86,33 @@ void View::followDrags() {
                            const QString file = QString::fromStdString(parts.get("OFN ").value_or("")).toUpper();
                            return !file.endsWith(".TB3") && !parts.types().empty();
                        },
-                   .within = [this, given](const Parts &parts, Point16 at, int, int) { return given(content()->drag(parts, at)); },
-                   .leave = [this] { content()->endDrag(); },
+                   .within =
+                       [this, given](const Parts &parts, Point16 at, int, int) {
+                           const int inset = dragSettings().scrollInset, bar = 16;
+                           Rect16 inner = insetRect(m_window->port().bounds(), inset, inset);
+                           inner.top = int16_t(inner.top + bar);
+                           if (!statusAreaShown()) inner.left = int16_t(inner.left + bar);
+                           m_dragScroll.follow(at, inner, m_window->port().bounds());
+                           return given(content()->drag(parts, at));
+                       },
+                   .leave =
+                       [this] {
+                           m_dragScroll.stop();
+                           content()->endDrag();
+                       },
                    .drop =
                        [this, given](const Parts &parts, Point16 at, int modifiers, int) {
                            m_window->select();
                            return given(content()->drop(parts, at, modifiers));
                        }});
+}
+
+// Over a text it tells that a click puts the insertion point there; over what can be dragged it is the arrow.
+void View::showPointer(Point16 at) {
+    if (m_mode == LayoutMode) return;
+    const bool isText = ActiveEdit::host() == this && ActiveEdit::text() && ActiveEdit::contains(at);
+    const int kind = isText && !ActiveEdit::canDragText(at) ? TextCursor : ArrowCursor;
+    if (CursorTopKind() != kind && CursorTopKind() <= CrossCursor) CursorSetKind(kind);
 }
 
 QWidget *View::widget() {

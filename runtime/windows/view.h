@@ -4,6 +4,7 @@
 #include "platform/toolbox/windows.h"
 #include "runtime/windows/bars.h"
 #include "runtime/windows/contents.h"
+#include "runtime/windows/dragscroll.h"
 #include "runtime/windows/ruler.h"
 
 #include <QPointer>
@@ -78,6 +79,7 @@ private:
 
     void buildControls();
     void followDrags();
+    void showPointer(Point16 at);
     void adoptLayout(Layout layout);
     void makeContent();
     std::shared_ptr<ContentHandler> content() { return m_content; }
@@ -95,6 +97,10 @@ private:
     Document &m_document;
     Frame &m_frame;
     QPointer<QMdiSubWindow> m_sub;
+    DragScroll m_dragScroll{[this](int h, int v) {
+        m_content->endDrag(); // it frames a place
+        scrollBy(h, v);
+    }};
     QWidget *m_pane;
     std::unique_ptr<Window> m_window;
     QScrollBar *m_vertical, *m_horizontal;
