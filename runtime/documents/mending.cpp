@@ -29,11 +29,6 @@ enum {
 constexpr uint32_t SingleUser = 1;
 constexpr size_t MostNotes = 200, LongestName = 60, ObjectSize = 50;
 
-const Bytes FieldEntries = Key({FieldCatalogue, 5}), FieldNames = Key({FieldCatalogue, 1}),
-            GlobalValues = Key({FieldCatalogue, 8}), AllRecords = Key({RecordLists}),
-            LayoutTrees = Key({LayoutKeys, 5}), NameElement = Key({1}), DefinitionElement = Key({2}),
-            ObjectsElement = Key({4}), Modifications = Key({252});
-
 class Mending {
 public:
     Mending(FileSlot &file, Mended &mended) : m_file(file), m_mended(mended) {}
@@ -42,7 +37,7 @@ public:
         dropUnsound();
         mendUse();
         mendRights(); // before an empty list takes the place of a lost one
-        const std::vector<Bytes> listed = DBKeysBelow(m_file, AllRecords);
+        const std::vector<Bytes> listed = DBKeysBelow(m_file, at::AllRecords);
         for (const StoredPlace &place : storedPlaces())
             if (!place.isKept() && place.isOne()) remove(place.key);
         check(writeStructure(m_file, SystemFormats(), SystemNames()));
@@ -68,7 +63,7 @@ private:
         std::vector<Bytes> unsound;
         for (const Bytes &category : DBKeysBelow(m_file, {})) {
             FileSlot tree;
-            if (category == Key({RecordData}) || !DBFindPtr(m_file, category, tree)) continue;
+            if (category == at::Records || !DBFindPtr(m_file, category, tree)) continue;
             DBWalk(tree, {}, [&](std::string_view key, std::string_view datum) {
                 const StoredPlace *place = datum.empty() ? nullptr : placeOf(category + Bytes(key));
                 if (place && place->isSound && !place->isSound(datum))
@@ -85,10 +80,10 @@ private:
     void mendUse() {
         constexpr size_t NotClosed = 8, Recovered = 9;
         constexpr int Smallest = 20;
-        const Bytes use = Key({FileInformation, 252}), place = Key({FileInformation, 6});
+        const Bytes use = at::Use, place = at::WindowState;
         FileInfoRecord info;
         DBGetRecord(m_file, use, info);
-        info.values[NotClosed] += !DBKeyExists(m_file, Key({FileInformation, 4}));
+        info.values[NotClosed] += !DBKeyExists(m_file, at::RecordCount);
         ++info.values[Recovered];
         WindowStateRecord before, now;
         DBGetRecord(m_file, place, before);
@@ -100,7 +95,7 @@ private:
 
     // New keys come behind all that there are.
     void raiseCounter(const Bytes &tree, const Bytes &last) {
-        const Bytes counter = tree + Key({SerialCounter});
+        const Bytes counter = tree + at::LastKey;
         Text now;
         DBGet(m_file, counter, now);
         const auto value = [](std::string_view key) { return key.substr(std::min<size_t>(1, key.size())); };
@@ -108,20 +103,20 @@ private:
     }
 
     void mendFields() {
-        const std::vector<Bytes> fields = DBKeysBelow(m_file, FieldEntries);
+        const std::vector<Bytes> fields = DBKeysBelow(m_file, at::Fields);
         for (const Bytes &field : fields)
-            IsValidKey(field) ? mendField(field) : remove(FieldEntries + field);
-        if (!m_fields.empty()) raiseCounter(Key({FieldCatalogue}), m_fields.rbegin()->first);
+            IsValidKey(field) ? mendField(field) : remove(at::Fields + field);
+        if (!m_fields.empty()) raiseCounter(at::FieldTree, m_fields.rbegin()->first);
     }
 
     void mendField(const Bytes &field, int change = FieldNamed) {
-        const Bytes entry = FieldEntries + field;
+        const Bytes entry = at::Fields + field;
         FieldDefinition definition;
-        if (!DBGetRecord(m_file, entry + DefinitionElement, definition))
-            check(DBPutRecord(m_file, entry + DefinitionElement, definition = {}));
+        if (!DBGetRecord(m_file, entry + at::field::Definition, definition))
+            check(DBPutRecord(m_file, entry + at::field::Definition, definition = {}));
         m_fields[field] = definition;
         Text name;
-        const bool named = DBGet(m_file, entry + NameElement, name) && !name.empty();
+        const bool named = DBGet(m_file, entry + at::field::Name, name) && !name.empty();
         if (!named) name = resources::GetIndString(Texts, NewFieldName);
         const Text wanted = name.substr(0, LongestName);
         name = wanted;
@@ -131,15 +126,15 @@ private:
         }
         m_names.insert(NormalizeNameKey(name));
         if (!named || name != wanted) note(change, name);
-        check(DBPut(m_file, entry + NameElement, name) &&
-              DBPut(m_file, FieldNames + engine::element(NormalizeNameKey(name)), field));
+        check(DBPut(m_file, entry + at::field::Name, name) &&
+              DBPut(m_file, at::FieldsByName + engine::element(NormalizeNameKey(name)), field));
     }
 
     // ---- Records
 
     // Whether a value may stay. `key`: its field with the repetition.
     bool isValue(const Bytes &key, std::string_view datum) {
-        if (key == Modifications) return true;
+        if (key == at::record::Changes) return true;
         Bytes field = key;
         ShortenKey(field);
         if (!IsValidKey(field) || key.size() > field.size() + 2) return false;
@@ -162,13 +157,12 @@ private:
     }
 
     void readRecords() {
-        const Bytes place = Key({RecordData});
+        const Bytes place = at::Records;
         FileSlot tree;
         if (!DBFindPtr(m_file, place, tree)) return;
         DBWalk(tree, {}, [&](std::string_view key, std::string_view datum) {
             const Bytes record(engine::firstElement(key));
-            if (record.size() == 1 || record == Key({SerialCounter}))
-                return true; // 1: the mark of the tree itself
+            if (record.size() == 1 || record == at::LastKey) return true; // 1: the mark of the tree itself
             if (record.size() < key.size()) {
                 checkValue(place + record, key.substr(record.size()), datum);
                 return true;
@@ -181,16 +175,16 @@ private:
 
     void readGlobals() {
         FileSlot tree;
-        if (!DBFindPtr(m_file, GlobalValues, tree)) return;
+        if (!DBFindPtr(m_file, at::GlobalValues, tree)) return;
         DBWalk(tree, {}, [&](std::string_view key, std::string_view datum) {
-            if (key.size() > 1) checkValue(GlobalValues, key, datum);
+            if (key.size() > 1) checkValue(at::GlobalValues, key, datum);
             return true;
         });
     }
 
     // `listed`: the records that the file knew of.
     void mendRecords(const std::set<Bytes> &listed) {
-        const std::vector<Bytes> contents = DBKeysBelow(m_file, Key({GraphicItems, 5}));
+        const std::vector<Bytes> contents = DBKeysBelow(m_file, at::Graphics + at::store::Items);
         m_contents = {contents.begin(), contents.end()};
         readRecords();
         readGlobals();
@@ -198,26 +192,26 @@ private:
             remove(key);
         for (const Bytes &field : m_unknown)
             mendField(field, FieldMade);
-        if (!m_unknown.empty()) raiseCounter(Key({FieldCatalogue}), m_fields.rbegin()->first);
+        if (!m_unknown.empty()) raiseCounter(at::FieldTree, m_fields.rbegin()->first);
         FileSlot list;
-        check(DBPutPtr(m_file, AllRecords, list));
+        check(DBPutPtr(m_file, at::AllRecords, list));
         int known = 0;
         for (const Bytes &record : m_records) {
-            check(DBPutKey(m_file, AllRecords + record));
+            check(DBPutKey(m_file, at::AllRecords + record));
             known += listed.contains(record);
         }
         m_mended.lost = int(listed.size()) - known;
         m_mended.doubtful = listed.empty() ? 0 : int(m_records.size()) - known;
         if (!m_records.empty()) raiseCounter({}, m_records.back());
-        check(DBPutLongValue(m_file, Key({FileInformation, 4}), uint32_t(m_records.size())));
+        check(DBPutLongValue(m_file, at::RecordCount, uint32_t(m_records.size())));
     }
 
     // ---- What records and layouts name
 
     void countGraphics() {
-        for (const Bytes &layout : DBKeysBelow(m_file, LayoutTrees)) {
+        for (const Bytes &layout : DBKeysBelow(m_file, at::Layouts)) {
             Bytes objects;
-            DBBigGet(m_file, LayoutTrees + layout + ObjectsElement, objects);
+            DBBigGet(m_file, at::Layouts + layout + at::layout::Objects, objects);
             for (size_t at = 0; at + ObjectSize <= objects.size(); at += ObjectSize) {
                 LayoutObjects one;
                 if (!fromStored(std::string_view(objects).substr(at, ObjectSize), one) || one.empty())

@@ -11,8 +11,8 @@
 namespace documents {
 namespace {
 
-const Bytes Stored = Key({AccessPrivileges, 5}), Second = Key({SecondPasswords}), Aside = Key({254}),
-            EntryKey = Key({1});
+const Bytes Aside = Key({254});
+const Bytes &Stored = at::PasswordTree, &Second = at::PasswordsAgain;
 
 bool exchange(FileSlot &file, const Bytes &from, const Bytes &to) {
     if (!DBKeyExists(file, from)) return !DBDelete(file, to).failed();
@@ -39,9 +39,9 @@ bool merge(FileSlot &file, const std::map<Bytes, StoredPassword> &second) {
             continue;
         }
         PasswordEntry entry;
-        good = good && DBGetRecord(file, PasswordEntries + key + EntryKey, entry);
+        good = good && DBGetRecord(file, PasswordEntries + key + at::password::Entry, entry);
         entry.privileges &= one.privileges;
-        good = good && DBPutRecord(file, PasswordEntries + key + EntryKey, entry);
+        good = good && DBPutRecord(file, PasswordEntries + key + at::password::Entry, entry);
     }
     return good;
 }
@@ -64,8 +64,8 @@ bool storeSecondPasswords(FileSlot &file) {
 }
 
 PasswordsFound mendPasswords(FileSlot &file) {
-    for (const Bytes &key : DBKeysBelow(file, Key({AccessPrivileges})))
-        if (key != Key({5}) && key != Key({14})) DBDelete(file, Key({AccessPrivileges}) + key);
+    for (const Bytes &key : DBKeysBelow(file, at::Rights))
+        if (key != Key({5}) && key != Key({14})) DBDelete(file, at::Rights + key);
     if (passwordsAreIntact(file))
         return storeSecondPasswords(file) ? PasswordsFound::All : PasswordsFound::Failed;
 

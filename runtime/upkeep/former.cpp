@@ -13,8 +13,6 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr int ProgressTitle = 24001;
-const Bytes GroupNames = Key({AccessPrivileges, 14}), Rules = Key({14}),
-            DefaultPassword = Key({AccessPrivileges, 5, 3}), FormatsKey = Key({FileInformation, 13});
 constexpr size_t LongestFieldName = 60;
 
 // Of which file it is the converted one; empty for any other. Absent: it is damaged, or in use by another
@@ -45,8 +43,8 @@ std::pair<std::string, bool> findConverted(const std::string &path) {
 }
 
 bool hasLongNames(const Former &former) {
-    return std::ranges::any_of(former.keysBelow(FormerKeys::Fields), [&](const Bytes &field) {
-        return former.read(FormerKeys::Fields + field + Key({1})).size() > LongestFieldName;
+    return std::ranges::any_of(former.keysBelow(at::Fields), [&](const Bytes &field) {
+        return former.read(at::Fields + field + at::field::Name).size() > LongestFieldName;
     });
 }
 
@@ -58,22 +56,22 @@ bool copyThere(Former &former, const Bytes &key) {
 // Records, pictures and fonts are kept as they always were.
 bool copyUnchanged(Former &former) {
     FileSlot to = former.document.write();
-    for (const Bytes &key :
-         {Key({RecordData}), Key({GraphicItems}), Key({FontTable}), Key({SerialCounter}), GroupNames,
-          Key({FileInformation, 1}), Key({FileInformation, 6}), Key({FileInformation, 252})})
+    for (const Bytes &key : {at::Records, at::Graphics, at::Fonts, at::LastKey, at::GroupTree, at::LastLayout,
+                             at::WindowState, at::Use})
         if (!copyThere(former, key)) return false;
     WindowStateRecord window;
-    if (!DBGetRecord(to, Key({FileInformation, 6}), window)) return true;
+    if (!DBGetRecord(to, at::WindowState, window)) return true;
     window.flags |= 0x02000000;
     window.unused = 0;
-    return bool(DBPutRecord(to, Key({FileInformation, 6}), window));
+    return bool(DBPutRecord(to, at::WindowState, window));
 }
 
 // Which groups may see what.
 Failure copyRules(Former &former) {
-    for (const Bytes &place : {FormerKeys::Fields, FormerKeys::Layouts})
+    for (const Bytes &place : {at::Fields, at::Layouts})
         for (const Bytes &key : former.keysBelow(place))
-            if (!copyThere(former, place + key + Rules)) return engineFailure(former.document.title());
+            if (!copyThere(former, place + key + at::field::Access))
+                return engineFailure(former.document.title());
     return {};
 }
 
@@ -99,8 +97,8 @@ struct FormerPassword {
 // Those with all rights first: no file may be without.
 Answer<std::vector<FormerPassword>> readPasswords(Former &former) {
     std::vector<FormerPassword> all;
-    for (const Bytes &key : former.keysBelow(FormerKeys::Passwords)) {
-        const Bytes stored = former.read(FormerKeys::Passwords + key + Key({1}));
+    for (const Bytes &key : former.keysBelow(at::Passwords)) {
+        const Bytes stored = former.read(at::Passwords + key + at::password::Entry);
         ByteReader in(stored);
         in.skip(1);
         FormerPassword one{key, in.u16(), {}};
@@ -118,9 +116,9 @@ Answer<std::vector<FormerPassword>> readPasswords(Former &former) {
 Failure convertPasswords(Former &former) {
     const Answer<std::vector<FormerPassword>> all = readPasswords(former);
     if (!all) return all.failure();
-    const Bytes usual = former.read(DefaultPassword);
+    const Bytes usual = former.read(at::DefaultPassword);
     for (const FormerPassword &one : *all) {
-        const std::vector<Bytes> groups = former.keysBelow(FormerKeys::Passwords + one.key + Rules);
+        const std::vector<Bytes> groups = former.keysBelow(at::Passwords + one.key + at::password::Groups);
         const Answer<Bytes> added = addPassword(former.document, one.password, one.privileges, groups);
         const bool isSecond = added.failure().code == Fail::PasswordsDiffer; // the first one counted
         if (!added && !isSecond) return added.failure();
@@ -152,7 +150,8 @@ Answer<Document *> createWithFormats(const std::string &path, const IntlFormats 
     if (Failure failure = closeDocument(**empty, true)) return failure;
     {
         FileSlot file;
-        if (!DBOpenFile(file, path, false) || !DBPutRecord(file, FormatsKey, formats)) return engineFailure();
+        if (!DBOpenFile(file, path, false) || !DBPutRecord(file, at::Formats, formats))
+            return engineFailure();
     }
     return openUnasked(path);
 }
@@ -160,7 +159,7 @@ Answer<Document *> createWithFormats(const std::string &path, const IntlFormats 
 // A document counts the records that are added while it is open.
 Failure countRecords(const std::string &path, size_t count) {
     FileSlot file;
-    if (!DBOpenFile(file, path, false) || !DBPutLongValue(file, Key({FileInformation, 4}), uint32_t(count)))
+    if (!DBOpenFile(file, path, false) || !DBPutLongValue(file, at::RecordCount, uint32_t(count)))
         return engineFailure();
     return failureUnless(engine::flush(file.cursor) == engine::kOk);
 }
@@ -179,7 +178,7 @@ Bytes Former::read(const Bytes &key) const {
 
 bool continueAt(Document &document, const Bytes &tree, const Bytes &key) {
     FileSlot file = document.write(), place;
-    const Bytes counter = tree + Key({SerialCounter});
+    const Bytes counter = tree + at::LastKey;
     Bytes last;
     DBGet(file, counter, last);
     for (Bytes next = last; DBIncSerialNumber(next) && next.substr(1) < key.substr(1);)
@@ -211,15 +210,14 @@ Answer<std::string> convertFormer(const std::string &path) {
     if (!made) return file.named(made.failure());
     Former former{old, **made, path};
     int64_t total = 0, done = 0;
-    for (const Bytes &place :
-         {FormerKeys::Fields, FormerKeys::Layouts, FormerKeys::Scripts, FormerKeys::Passwords})
+    for (const Bytes &place : {at::Fields, at::Layouts, at::Scripts, at::Passwords})
         total += int64_t(former.keysBelow(place).size());
     const std::unique_ptr<Progress> progress = questions().progress(ProgressTitle, total, false);
     former.converted = [&] { progress->step(++done); };
     Failure failure = hasLongNames(former) ? Failure(Fail::Number(2001), {}, title) : convert(former);
     const Failure closing = closeDocument(**made, true);
     if (!failure) failure = closing;
-    if (!failure) failure = countRecords(file.path(), former.keysBelow(Key({RecordData})).size());
+    if (!failure) failure = countRecords(file.path(), former.keysBelow(at::Records).size());
     if (!failure) failure = file.commit();
     if (failure) return file.named(failure);
     return place;

@@ -11,11 +11,7 @@
 
 namespace upkeep {
 
-// Elements of the former entries that differ from today's.
-struct FormerKeys {
-    static inline const Bytes Fields = Key({FieldCatalogue, 5}), Layouts = Key({LayoutKeys, 5}),
-                              Scripts = Key({ScriptKeys, 5}), Passwords = Key({AccessPrivileges, 5, 5});
-};
+// Most things lay where they do today; only their records were others.
 constexpr size_t FormerObjectSize = 24, FormerReferenceSize = 134;
 
 struct Former {

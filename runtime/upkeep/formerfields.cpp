@@ -14,10 +14,7 @@ constexpr int Texts = 950; // 5, 6: around a field's name, for its value list
 constexpr uint16_t KeptOptions = 0x0707, KeptChecks = 0x00F8, HasValueList = 0x0800;
 constexpr size_t LongestName = 60;
 
-// Elements of an entry.
-const Bytes Name = Key({1}), Definition = Key({2}), Formula = Key({5}), Options = Key({7}),
-            LookedUp = Key({8}), Values = Key({9}), Range = Key({10}), Otherwise = Key({11}),
-            Serial = Key({12}), Data = Key({13});
+const Bytes Values = Key({9}); // of the field's own list
 
 // With a number behind it where it is taken.
 template <class Test> Text freeName(const Text &wanted, Test isTaken) {
@@ -34,8 +31,8 @@ public:
     Converter(Former &former, const Bytes &field) : m_former(former), m_field(field) {}
 
     Answer<FieldEntry> entry() {
-        m_entry.name = nameOf(read(Name));
-        const Bytes type = read(Definition);
+        m_entry.name = nameOf(read(at::field::Name));
+        const Bytes type = read(at::field::Definition);
         if (!type.empty()) convertType(uint8_t(type[0]));
         if (Failure failure = convertOptions()) return failure;
         if (Failure failure = convertLookup()) return failure;
@@ -44,7 +41,7 @@ public:
     }
 
 private:
-    Bytes read(const Bytes &element) const { return m_former.read(FormerKeys::Fields + m_field + element); }
+    Bytes read(const Bytes &element) const { return m_former.read(at::Fields + m_field + element); }
 
     // Names that there may not be today become others.
     Text nameOf(Text then) const {
@@ -67,7 +64,7 @@ private:
     }
 
     Failure convertOptions() {
-        const Bytes stored = read(Options);
+        const Bytes stored = read(at::field::AutoEnter);
         if (stored.empty()) return {};
         ByteReader in(stored);
         in.skip(1);
@@ -79,9 +76,10 @@ private:
         m_entry.validation.strictType = uint8_t(2 + std::min<int>(in.u8(), 2));
         m_entry.autoEnter.increment = in.i16();
         definition.repetitions = std::max<uint16_t>(in.u16(), 1);
-        if (const Bytes next = read(Serial); !next.empty()) m_entry.autoEnter.nextSerial = next;
-        m_entry.autoEnter.data = read(Data);
-        const Bytes bounds = read(Range);
+        if (const Bytes next = read(at::field::NextSerial); !next.empty())
+            m_entry.autoEnter.nextSerial = next;
+        m_entry.autoEnter.data = read(at::field::Data);
+        const Bytes bounds = read(at::field::Range);
         ByteReader range(bounds);
         m_entry.validation.options = range.u8();
         m_entry.validation.from = range.pstr(64);
@@ -103,14 +101,14 @@ private:
     }
 
     Failure convertLookup() {
-        const Bytes stored = read(LookedUp);
+        const Bytes stored = read(at::field::Lookup);
         if (stored.empty() || !(m_entry.definition.options & LooksUp)) return {};
         ByteReader in(stored);
         const uint8_t options = in.u8();
         constexpr uint8_t Kinds[] = {0, 1, 2, 4};
         m_entry.lookup.options = uint8_t(Kinds[options & 3] | (options >= 4 ? 8 : 0));
         m_entry.lookup.field = in.pstr(8);
-        m_entry.lookup.otherwise = read(Otherwise);
+        m_entry.lookup.otherwise = read(at::field::LookupText);
         Relationship relationship;
         relationship.masterField = in.pstr(8);
         relationship.relatedField = in.pstr(8);
@@ -147,7 +145,7 @@ private:
     }
 
     void convertSummary() {
-        const Bytes stored = read(Formula);
+        const Bytes stored = read(at::field::Formula);
         ByteReader in(stored);
         SummaryOptions &summary = m_entry.summary;
         summary.option = in.u8();
@@ -167,7 +165,7 @@ private:
 Failure convertFormula(Former &former, const Bytes &field) {
     Answer<FieldEntry> entry = readField(former.document, field);
     if (!entry || !entry->definition.isCalculation()) return entry.failure();
-    const Bytes typed = former.read(FormerKeys::Fields + field + Formula);
+    const Bytes typed = former.read(at::Fields + field + at::field::Formula);
     const formulas::FormerFormula today = formulas::formulaToday(typed, former.document.formats());
     if (today.isUnstored) entry->definition.storageKind = FieldDefinition::Calculation;
     formulas::Formula formula;
@@ -180,11 +178,11 @@ Failure convertFormula(Former &former, const Bytes &field) {
 } // namespace
 
 Failure convertFields(Former &former) {
-    const std::vector<Bytes> fields = former.keysBelow(FormerKeys::Fields);
+    const std::vector<Bytes> fields = former.keysBelow(at::Fields);
     for (const Bytes &field : fields) {
         const Answer<FieldEntry> entry = Converter(former, field).entry();
         if (!entry) return entry.failure();
-        if (!continueAt(former.document, Key({FieldCatalogue}), field)) return engineFailure();
+        if (!continueAt(former.document, at::FieldTree, field)) return engineFailure();
         const Answer<Bytes> added = addField(former.document, *entry);
         if (!added) return added.failure();
         former.converted();

@@ -12,6 +12,7 @@ namespace {
 using layouts::LaidObject;
 using layouts::Layout;
 
+const Bytes TextElement = Key({5}), TabOrder = Key({20}); // of an object
 constexpr uint16_t KeptOptions = 0x8E76;
 
 Colour colourOf(int index) {
@@ -119,18 +120,17 @@ TimeFormat timeFormat(ByteReader &in) {
 
 class Converter {
 public:
-    Converter(Former &former, const Bytes &layout)
-        : m_former(former), m_place(FormerKeys::Layouts + layout) {}
+    Converter(Former &former, const Bytes &layout) : m_former(former), m_place(at::Layouts + layout) {}
 
     Layout convert() {
         Layout layout;
-        layout.name = read(Key({1}));
-        if (fromStored(read(Key({2})), layout.header)) {
+        layout.name = read(at::layout::Name);
+        if (fromStored(read(at::layout::Header), layout.header)) {
             layout.header.flags &= 0xFF00;
             layout.header.margins = {36, 36, 36, 36};
         }
         convertParts(layout);
-        m_objects = read(Key({4}));
+        m_objects = read(at::layout::Objects);
         for (size_t at = 0; at + FormerObjectSize <= m_objects.size(); at += FormerObjectSize)
             layout.objects.push_back(convertObject(at));
         closeGroups(layout.objects);
@@ -141,9 +141,9 @@ private:
     Bytes read(const Bytes &element) const { return m_former.read(m_place + element); }
 
     void convertParts(Layout &layout) {
-        for (const Bytes &key : m_former.keysBelow(m_place + Key({10}))) {
+        for (const Bytes &key : m_former.keysBelow(m_place + at::layout::Parts)) {
             LayoutPart part;
-            if (!fromStored(read(Key({10}) + key + Key({2})), part)) continue;
+            if (!fromStored(read(at::layout::Parts + key + at::layout::PartHeader), part)) continue;
             if (part.kind != layouts::LeadingSummary && part.kind != layouts::TrailingSummary)
                 part.breakField.clear();
             part.fillPattern = 1;
@@ -190,9 +190,8 @@ private:
         object.displayStyle = in.u8();
         in.skip(1);
         object.repetitions = in.i16();
-        const Bytes key = in.pstr(6), record = read(Key({3}) + key);
-        if (const Bytes order = read(Key({20}) + key); !order.empty())
-            fromStored(order, object.data.tabOrder);
+        const Bytes key = in.pstr(6), record = read(at::layout::Formats + key);
+        if (const Bytes order = read(TabOrder + key); !order.empty()) fromStored(order, object.data.tabOrder);
         object.fieldOptions = in.u8() & 3;
         if ((options & 0x0C04) == 4) object.options |= 1;
         ByteReader format(record);
@@ -249,7 +248,7 @@ private:
         }
         if (object.textFlags & layouts::ManyLines) object.textFlags |= layouts::Wraps;
         object.attributes = {1, 1, Black, in.u8(), 0, colourOf(in.u8())};
-        const Bytes place = Key({5}) + in.pstr(6);
+        const Bytes place = at::layout::Values + in.pstr(6);
         const Bytes record = read(place);
         std::optional<ParaStyle> paragraph;
         ByteReader format(record);
@@ -264,7 +263,7 @@ private:
         }
         FileSlot old = m_former.old;
         if (Answer<FieldValue> value =
-                readValue(m_former.document, old, m_place + place + Key({5}), TextType)) {
+                readValue(m_former.document, old, m_place + place + TextElement, TextType)) {
             object.data.text = std::move(value->text);
             object.data.ownStyles = value->ownStyles;
         }
@@ -329,9 +328,9 @@ private:
 } // namespace
 
 Failure convertLayouts(Former &former) {
-    for (const Bytes &key : former.keysBelow(FormerKeys::Layouts)) {
+    for (const Bytes &key : former.keysBelow(at::Layouts)) {
         Layout layout = Converter(former, key).convert();
-        if (!continueAt(former.document, FormerKeys::Layouts, key)) return engineFailure();
+        if (!continueAt(former.document, at::Layouts, key)) return engineFailure();
         if (Failure failure = layouts::saveLayout(former.document, layout)) return failure;
         former.converted();
     }

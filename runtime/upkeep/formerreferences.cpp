@@ -9,6 +9,7 @@ namespace upkeep {
 namespace fs = std::filesystem;
 namespace {
 
+const Bytes Items = Key({FieldCatalogue, 31, 5});
 constexpr size_t KindPlace = 122;
 constexpr std::string_view AsItem = "EXFS";
 
@@ -56,10 +57,10 @@ Item fromRecord(Former &former, std::string_view record) {
 }
 
 Item fromItem(Former &former, const Bytes &key) {
-    const Bytes home = Key({FieldCatalogue, 31, 5}) + key;
+    const Bytes home = Items + key;
     ItemHeader header;
     Item item;
-    if (key.size() < 2 || !DBGetRecord(former.old, home + Key({1}), header)) return item;
+    if (key.size() < 2 || !DBGetRecord(former.old, home + at::item::Header, header)) return item;
     for (const ItemHeader::Part &part : header.parts) {
         const Text type(part.type.data(), part.type.size());
         const Bytes data = former.read(home + itemPartKey(type));

@@ -72,7 +72,7 @@ Step convertOne(Former &former, const Bytes &script, std::string_view stored, bo
         // Behind the name, where the step has one.
         const bool behind = stored.size() > NamePlace + NameWidth;
         const Bytes key = behind ? ByteReader(stored.substr(NamePlace + NameWidth)).pstr() : step.name;
-        step.parameters = former.read(FormerKeys::Scripts + script + Key({7}) + key);
+        step.parameters = former.read(at::Scripts + script + at::script::Parameters + key);
         if (behind && !(step.options & Step::InField)) step.options |= Step::ParametersBehindName;
     }
     step.code = uint8_t(code);
@@ -171,7 +171,7 @@ namespace {
 Failure convertOpening(Former &former) {
     enum { SetsStatusArea = 1, HidesStatusArea = 2, SetsWindow = 4, Kept = 0x18 };
     constexpr int Texts = 950, Name = 7;
-    const Bytes place = Key({FileInformation, 24}), stored = former.read(place);
+    const Bytes place = at::Preferences, stored = former.read(place);
     if (stored.empty()) return {};
     ByteReader in(stored);
     in.skip(1);
@@ -198,17 +198,17 @@ Failure convertOpening(Former &former) {
 } // namespace
 
 Failure convertScripts(Former &former) {
-    for (const Bytes &key : former.keysBelow(FormerKeys::Scripts)) {
-        const Bytes place = FormerKeys::Scripts + key;
+    for (const Bytes &key : former.keysBelow(at::Scripts)) {
+        const Bytes place = at::Scripts + key;
         Script script;
-        script.name = former.read(place + Key({1}));
-        const Bytes flags = former.read(place + Key({17}));
+        script.name = former.read(place + at::script::Name);
+        const Bytes flags = former.read(place + at::script::Flags);
         script.inMenu = ByteReader(flags).u16() & 1;
         std::vector<size_t> repeating;
         std::map<Bytes, size_t> places; // of the old steps, which name each other by their keys
-        for (const Bytes &id : former.keysBelow(place + Key({5}))) {
+        for (const Bytes &id : former.keysBelow(place + at::script::Steps)) {
             bool repeats = false;
-            Step step = convertOne(former, key, former.read(place + Key({5}) + id), repeats);
+            Step step = convertOne(former, key, former.read(place + at::script::Steps + id), repeats);
             const bool freezes = step.code >= Step::ShowStatusArea && step.code <= Step::AdjustWindow;
             if (freezes && step.options & Step::Refreshes) {
                 step.options &= ~uint32_t(Step::Refreshes);
@@ -224,7 +224,7 @@ Failure convertScripts(Former &former) {
                 step.name = stepKey(partner->second + repeating.size());
         }
         makeLoops(script.steps, repeating);
-        if (!continueAt(former.document, FormerKeys::Scripts, key)) return engineFailure();
+        if (!continueAt(former.document, at::Scripts, key)) return engineFailure();
         if (Failure failure = saveScript(former.document, script)) return failure;
         if (Failure failure = convertSettings(former, place)) return failure;
         former.converted();

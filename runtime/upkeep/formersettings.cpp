@@ -14,11 +14,7 @@ namespace {
 
 using exchange::CharacterSet;
 
-const Bytes Language = Key({FileInformation, 12}), LastTypes = Key({FileInformation, 9}),
-            Sorting = Key({SortSpecification}), Requests = Key({FindRequests}),
-            Importing = Key({ImportOrder}), Exporting = Key({ExportOrder}),
-            ImportTypes = Key({FileInformation, 14}), ExportTypes = Key({FileInformation, 15}),
-            Datum = Key({1});
+const Bytes Language = Key({FileInformation, 12}), LastTypes = Key({FileInformation, 9}), Datum = Key({1});
 
 class Settings {
 public:
@@ -54,7 +50,7 @@ private:
     }
 
     Failure convertRequests() {
-        const Bytes place = m_home + Requests;
+        const Bytes place = m_home + at::RequestTree;
         return failureUnless(!DBKeyExists(m_former.old, place) ||
                              DBMakeCopy(m_former.old, place, m_to, place, true));
     }
@@ -62,7 +58,7 @@ private:
     Failure convertSorting() {
         records::SortOrder order;
         const int language = int(PStrToLong(read(Language)));
-        for (const Bytes &entry : entries(Sorting)) {
+        for (const Bytes &entry : entries(at::SortFields)) {
             const unsigned flags = entry.size() > 1 ? uint8_t(entry[1]) : 0;
             records::SortField field;
             field.field.field = keyAt(entry, 3);
@@ -78,7 +74,7 @@ private:
         }
         if (order.empty()) return {};
         records::checkSortOrder(m_document, order); // marks the summaries
-        return records::writeSortOrder(m_to, m_home + Sorting, order);
+        return records::writeSortOrder(m_to, m_home + at::SortFields, order);
     }
 
     Failure convertTypes() {
@@ -96,20 +92,21 @@ private:
         out.formatted = at(2);
         out.characterSet = set(6);
         if (const Text type = exportType(at(1)); !type.empty()) out.type = type;
-        const Failure failure = settle(ImportTypes, exchange::writeImportSettings(m_document, in));
-        return failure ? failure : settle(ExportTypes, exchange::writeExportSettings(m_document, out));
+        const Failure failure = settle(at::ImportSettings, exchange::writeImportSettings(m_document, in));
+        return failure ? failure : settle(at::ExportSettings, exchange::writeExportSettings(m_document, out));
     }
 
     Failure convertImport() {
         exchange::ImportOrder order;
-        for (const Bytes &entry : entries(Importing))
+        for (const Bytes &entry : entries(at::ImportFields))
             order.push_back({keyAt(entry, 3), entry.size() > 11 && entry[11] != 0});
-        return order.empty() ? Failure() : settle(Importing, exchange::writeImportOrder(m_document, order));
+        return order.empty() ? Failure()
+                             : settle(at::ImportFields, exchange::writeImportOrder(m_document, order));
     }
 
     Failure convertExport() {
         exchange::ExportPlan plan;
-        for (const Bytes &entry : entries(Exporting + Key({1}))) {
+        for (const Bytes &entry : entries(at::ExportFields)) {
             if (entry.size() <= 11 || entry[11] == 0) continue;
             exchange::ExportField field;
             field.field.field = keyAt(entry, 3);
@@ -117,7 +114,7 @@ private:
             if (IsValidKey(field.field.field)) plan.fields.push_back(std::move(field));
         }
         return plan.fields.empty() ? Failure()
-                                   : settle(Exporting, exchange::writeExportOrder(m_document, plan));
+                                   : settle(at::ExportTree, exchange::writeExportOrder(m_document, plan));
     }
 
     Failure convertSetup() {
@@ -181,7 +178,7 @@ Failure convertSettings(Former &former, const Bytes &home) {
 
 // With one record for all in the oldest files.
 Failure convertDictionaries(Former &former) {
-    const Bytes place = Key({FileInformation, 11}), settings = former.read(place + Key({1})),
+    const Bytes place = at::Dictionaries, settings = former.read(place + Key({1})),
                 oldest = former.read(place);
     StoredDictionarySettings today;
     const auto read = [&](std::string_view from, bool lowFirst) {
@@ -220,7 +217,7 @@ Failure convertDictionaries(Former &former) {
 IntlFormats formatsToday(FileSlot &old) {
     IntlFormats formats;
     const IntlFormats &system = SystemFormats();
-    if (!DBGetRecord(old, Key({FileInformation, 13}), formats)) formats = system;
+    if (!DBGetRecord(old, at::Formats, formats)) formats = system;
     formats.monthZero = system.monthZero;
     formats.dayZero = system.dayZero;
     formats.fullYear = system.fullYear;

@@ -24,10 +24,6 @@ enum {
     RelationshipLost
 };
 
-const Bytes FieldEntries = Key({FieldCatalogue, 5}), LayoutTrees = Key({LayoutKeys, 5}),
-            LayoutOrder = Key({LayoutKeys, 3}), ScriptTrees = Key({ScriptKeys, 5}),
-            ScriptOrder = Key({ScriptKeys, 3}), ScriptMenu = Key({ScriptKeys, 1});
-
 class Mending {
 public:
     Mending(Document &document, Mended &mended) : m_document(document), m_mended(mended) {}
@@ -85,21 +81,23 @@ private:
             FieldDefinition definition;
             if (!GetFieldDefinition(m_document, field, definition)) continue;
             const bool calculates = definition.isCalculation() || definition.options & EntersFormula;
-            const bool worksOut = !calculates || compileAgain(slot, field, Key({5}), Key({6}));
-            const bool checks =
-                !(definition.validation & ValidFormula) || compileAgain(slot, field, Key({25}), Key({26}));
+            const bool worksOut =
+                !calculates || compileAgain(slot, field, at::field::Formula, at::field::Code);
+            const bool checks = !(definition.validation & ValidFormula) ||
+                                compileAgain(slot, field, at::field::Rule, at::field::RuleCode);
             if (worksOut && checks) continue;
             if (!worksOut && definition.isCalculation()) definition.storageKind = FieldDefinition::Data;
             if (!worksOut) definition.options &= uint16_t(~EntersFormula);
             if (!checks) definition.validation &= uint16_t(~ValidFormula);
             note(FormulaLost, fieldName(m_document, {{}, field}));
-            if (!DBPutRecord(slot, FieldEntries + field + Key({2}), definition)) return engineFailure();
+            if (!DBPutRecord(slot, at::Fields + field + at::field::Definition, definition))
+                return engineFailure();
         }
         return {};
     }
 
     bool compileAgain(FileSlot &slot, const Bytes &field, const Bytes &text, const Bytes &code) {
-        const Bytes entry = FieldEntries + field;
+        const Bytes entry = at::Fields + field;
         Bytes stored, compiled;
         if (DBBigGet(slot, entry + code, compiled) && !compiled.empty()) return true;
         formulas::Formula formula;
@@ -157,18 +155,18 @@ private:
 
     Failure mendLayouts() {
         FileSlot slot = m_document.write();
-        const std::set<Bytes> listed = mendOrder(LayoutOrder, LayoutTrees);
-        const std::vector<Bytes> positions = keysBelow(LayoutOrder);
+        const std::set<Bytes> listed = mendOrder(at::LayoutOrder, at::Layouts);
+        const std::vector<Bytes> positions = keysBelow(at::LayoutOrder);
         uint16_t next = positions.empty() ? uint16_t(1) : uint16_t(NumberKeyToReal(positions.back()) + 1);
         int whole = 0;
-        for (const Bytes &key : keysBelow(LayoutTrees)) {
+        for (const Bytes &key : keysBelow(at::Layouts)) {
             Answer<layouts::Layout> layout;
             if (IsValidKey(key)) layout = layouts::loadLayout(m_document, key);
             if (!layout) {
-                if (DBDelete(slot, LayoutTrees + key).failed()) return engineFailure();
+                if (DBDelete(slot, at::Layouts + key).failed()) return engineFailure();
                 continue;
             }
-            if (!listed.contains(key) && !DBPut(slot, LayoutOrder + IdKey(next++), key))
+            if (!listed.contains(key) && !DBPut(slot, at::LayoutOrder + IdKey(next++), key))
                 return engineFailure();
             if (Failure failure = mendLayout(*layout, ++whole)) return failure;
         }
@@ -191,11 +189,11 @@ private:
     // ---- Scripts
 
     Failure mendScripts() {
-        mendOrder(ScriptOrder, ScriptTrees);
+        mendOrder(at::ScriptOrder, at::Scripts);
         FileSlot slot = m_document.write();
-        if (DBDelete(slot, ScriptMenu).failed()) return engineFailure();
+        if (DBDelete(slot, at::ScriptMenu).failed()) return engineFailure();
         int number = 0;
-        for (const Bytes &key : keysBelow(ScriptTrees)) {
+        for (const Bytes &key : keysBelow(at::Scripts)) {
             Answer<Script> script;
             if (IsValidKey(key)) script = loadScript(m_document, key);
             if (script) {
@@ -207,11 +205,11 @@ private:
                 continue;
             }
             Text name;
-            DBGet(slot, ScriptTrees + key + Key({1}), name);
+            DBGet(slot, at::Scripts + key + at::script::Name, name);
             note(ScriptLost, name);
-            if (DBDelete(slot, ScriptTrees + key).failed()) return engineFailure();
+            if (DBDelete(slot, at::Scripts + key).failed()) return engineFailure();
         }
-        mendOrder(ScriptOrder, ScriptTrees); // without those
+        mendOrder(at::ScriptOrder, at::Scripts); // without those
         return {};
     }
 

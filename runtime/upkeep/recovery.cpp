@@ -57,8 +57,8 @@ void putBack(const std::string &path, const std::string &damaged) {
 Text versionOf(const std::string &path) {
     FileSlot file;
     Text version;
-    if (DBOpenFile(file, path, true) && !DBGet(file, Key({FileInformation, 8}), version))
-        DBGet(file, Key({FileInformation, 5}), version);
+    if (DBOpenFile(file, path, true) && !DBGet(file, at::Version, version))
+        DBGet(file, at::CreatorVersion, version);
     return version;
 }
 
