@@ -133,6 +133,7 @@ private:
     bool m_tracks = false;
     QImage m_behind; // the objects without what moves over them, while the mouse is followed
     Place m_behindAt;
+    Rect16 m_seen; // of the canvas, when last asked
     Point16 m_pointer{-1, -1};
 
     std::unique_ptr<EditRecord> m_text;

@@ -3,6 +3,8 @@
 
 #include "tools/tbmake/maker.h"
 
+#include <QBuffer>
+#include <QImage>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
 #include <random>
@@ -39,20 +41,27 @@ struct Drawing {
 };
 
 // All that people see and that a button does; keys that the file gives are its own business.
-std::string contentsOf(const Layout &layout) {
+std::string contentsOf(const Layout &layout, Document &document) {
     std::string all;
     for (const LayoutPart &part : layout.parts) all += std::to_string(part.kind) + ":" + std::to_string(part.height) + " ";
     for (const LaidObject &object : layout.objects) {
         LayoutObject plain = object;
-        if (plain.kind != LayoutObject::Graphic) plain.dataKey.clear();
+        plain.dataKey.clear();
         FieldFormat format = object.data.field;
         if (object.kind != LayoutObject::Field) { // texts keep their text's format only
             format = {};
             format.text = object.data.field.text;
         }
         all += "\n" + toStored(LayoutObjects{plain}) + "|" + object.data.text.text + "|" +
-               toStored(format) + "|" +
-               (object.kind == LayoutObject::Graphic && object.data.picture ? "picture" : "");
+               toStored(format) + "|";
+        if (object.kind != LayoutObject::Graphic) continue;
+        LaidObject held = object;
+        if (!held.data.picture) holdPicture(document, held);
+        if (!held.data.picture) {
+            ADD_FAILURE() << "a picture is gone";
+            continue;
+        }
+        for (const ItemPart &part : held.data.picture->parts()) all += part.type + part.data;
     }
     return all;
 }
@@ -79,13 +88,13 @@ TEST(Editing, GroupsStackAndMoveAsOne) {
     EXPECT_EQ(idOf(drawing.layout(), blocksOf(drawing.layout()).back()), *editor.selection().begin());
 
     editor.change([](Layout &layout, Selection &selection) { setLocked(layout, selection, true); });
-    const std::string locked = contentsOf(drawing.layout());
+    const std::string locked = contentsOf(drawing.layout(), *drawing.document);
     editor.change([](Layout &layout, Selection &selection) {
         moveBy(layout, selection, 5, 7);
         remove(layout, selection);
         selection = ungroup(layout, selection);
     });
-    EXPECT_EQ(contentsOf(drawing.layout()), locked) << "locked objects stay as they are";
+    EXPECT_EQ(contentsOf(drawing.layout(), *drawing.document), locked) << "locked objects stay as they are";
     editor.change([](Layout &layout, Selection &selection) {
         setLocked(layout, selection, false);
         selection = ungroup(layout, selection);
@@ -198,6 +207,13 @@ TEST(Editing, ALongSessionKeepsMemoryAndFileAlike) {
     Editor &editor = drawing.editor();
     std::mt19937 random(7);
     const auto upTo = [&](int most) { return int(random() % unsigned(most)); };
+    Bytes picture;
+    {
+        QByteArray png;
+        QBuffer buffer(&png);
+        QImage(9, 7, QImage::Format_Mono).save(&buffer, "PNG");
+        picture.assign(png.constData(), size_t(png.size()));
+    }
     using Apply = std::function<void(Layout &, Selection &)>;
     const Apply actions[] = {
         [&](Layout &l, Selection &s) { moveBy(l, s, upTo(40) - 20, upTo(40) - 20); },
@@ -209,6 +225,7 @@ TEST(Editing, ALongSessionKeepsMemoryAndFileAlike) {
         [&](Layout &l, Selection &s) { setLocked(l, s, upTo(3) == 0); },
         [&](Layout &l, Selection &s) { align(l, s, Align(upTo(5)), Align(upTo(5))); },
         [&](Layout &l, Selection &) { addShape(l, LayoutObject::Kind(LayoutObject::RisingLine + upTo(5)), {10, 20, 60, 50}, {}); },
+        [&](Layout &l, Selection &) { addPicture(l, {10, 20, 60, 50}, picture); },
         [&](Layout &l, Selection &) { addText(*drawing.document, l, "Uno", {10, 20, 60, 50}, defaultFormats(*drawing.document).text); },
         [&](Layout &l, Selection &) { setPartHeight(l, upTo(int(l.parts.size())), upTo(300), upTo(2)); },
         [&](Layout &l, Selection &s) { turn(l, s, 900 * (1 + upTo(3))); },
@@ -221,21 +238,22 @@ TEST(Editing, ALongSessionKeepsMemoryAndFileAlike) {
         [&](Layout &l, Selection &s) { if (l.objects.size() > 12) remove(l, s); },
         [&](Layout &l, Selection &) { if (l.objects.size() > 60) remove(l, [&] { Selection all; for (const Block &b : blocksOf(l)) all.insert(idOf(l, b)); return all; }()); },
     };
-    const int steps = std::max(1500, qEnvironmentVariableIntValue("DRAW_STEPS")); // more, to be thorough
+    constexpr int Usual = 1500;
+    const int steps = std::max(Usual, qEnvironmentVariableIntValue("DRAW_STEPS")); // more, to be thorough
     for (int step = 0; step < steps; ++step) {
         Selection some;
         for (const Block &block : blocksOf(drawing.layout()))
             if (upTo(3) == 0) some.insert(idOf(drawing.layout(), block));
         editor.select(some);
-        const std::string before = contentsOf(drawing.layout());
+        const std::string before = contentsOf(drawing.layout(), *drawing.document);
         ASSERT_TRUE(editor.change(actions[size_t(upTo(int(std::size(actions))))]));
-        const std::string after = contentsOf(drawing.layout());
-        if (step % 10) continue;
-        ASSERT_TRUE(contentsOf(*loadLayout(*drawing.document, drawing.layout().key)) == after) << "step " << step;
+        const std::string after = contentsOf(drawing.layout(), *drawing.document);
+        if (step % 10 && steps == Usual) continue;
+        if (step % 10 == 0) { ASSERT_TRUE(contentsOf(*loadLayout(*drawing.document, drawing.layout().key), *drawing.document) == after) << "step " << step; }
         ASSERT_TRUE(editor.undo());
-        ASSERT_TRUE(contentsOf(drawing.layout()) == before) << "step " << step;
+        ASSERT_TRUE(contentsOf(drawing.layout(), *drawing.document) == before) << "step " << step;
         ASSERT_TRUE(editor.undo());
-        ASSERT_TRUE(contentsOf(drawing.layout()) == after) << "step " << step;
+        ASSERT_TRUE(contentsOf(drawing.layout(), *drawing.document) == after) << "step " << step;
     }
 }
 

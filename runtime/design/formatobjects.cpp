@@ -38,6 +38,7 @@ bool askBox(Editor &editor, Document &document) {
     LaidObject first = *formatsOf(editor, document, hasBox);
     const GraphicAttributes look = boxOf(first);
     Dialog dialog(5011);
+    nameFor(editor, dialog);
     dialog.setChecked(HasLine, look.penPattern > 1);
     dialog.setColours(LineColour, look.penColour);
     dialog.setRange(LineWidth, 1, 99);
@@ -77,6 +78,7 @@ bool askDisplay(Editor &editor, Document &document) {
     const LaidObject first = *formatsOf(editor, document, isField);
     const std::vector<ValueList> lists = valueLists(document);
     Dialog dialog(5009);
+    nameFor(editor, dialog);
     std::vector<Dialog::Choice> styles, names;
     for (int style = PlainBox; style <= ScrollingBox; ++style) styles.emplace_back(GetIndString(8306, style + 1));
     dialog.setChoices(Style, styles, std::min<int>(first.displayStyle, ScrollingBox) + 1);
@@ -154,6 +156,9 @@ template <Ask ask> Failure run(CommandCall &call) {
     return ask(editorOf(call.window->document()), call.window->document()) ? Failure() : Failure(Fail::Stopped);
 }
 
+bool hasPrinted(const CommandCall &call) {
+    return draws(call) && !editorOf(call.window->document()).selection().empty();
+}
 bool hasValue(const CommandCall &call) {
     const ValueKind kind = ValueKind(call.item);
     return draws(call) && std::ranges::count(valueKinds(editorOf(call.window->document()), call.window->document()), kind) > 0;
@@ -197,7 +202,7 @@ void addObjectFormatCommands() {
         {Do::ObjectBox, Needs::Window, {}, has<hasBox>, run<askBox>, nullptr},
         {{Do::ValuesMenu, 0}, Needs::Window, {}, hasValue, askValue, nullptr},
         {Do::FieldDisplay, Needs::Window, {}, has<isField>, run<askDisplay>, nullptr},
-        {Do::ObjectPrinting, Needs::Window, {}, has<isPrinted>, run<askPrinting>, nullptr},
+        {Do::ObjectPrinting, Needs::Window, {}, hasPrinted, run<askPrinting>, nullptr},
         {{Do::LineWidthMenu, 0}, Needs::Window, {}, mayLook<Look::LineWidth>, chooseLook<Look::LineWidth>, isLook<Look::LineWidth>},
         {{Do::LineColourMenu, 0}, Needs::Window, {}, mayLook<Look::LineColour>, chooseLook<Look::LineColour>, isLook<Look::LineColour>},
         {{Do::LinePatternMenu, 0}, Needs::Window, {}, mayLook<Look::LinePattern>, chooseLook<Look::LinePattern>, isLook<Look::LinePattern>},

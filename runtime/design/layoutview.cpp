@@ -72,6 +72,8 @@ Extent DrawContent::extent() {
     extent.area = m_window.window().port().bounds();
     extent.width = settings.at.h + m_window.scrolled().h + units(std::min(width + Room, WidestLayout));
     extent.height = settings.at.v + m_window.scrolled().v + units(std::min(layout().height() + Room, HighestLayout));
+    if (extent.area != m_seen) m_window.refresh(); // the parts' names stand at its edge
+    m_seen = extent.area;
     return extent;
 }
 
@@ -164,7 +166,7 @@ void DrawContent::drawMarks(QPainter &painter) {
     const DrawSettings settings = drawing();
     painter.setBrush(Qt::NoBrush);
     for (const LaidObject &object : layout().objects) {
-        if (!(object.options & (NotPrinted | SlidesLeft | SlidesUp)) || object.kind == LayoutObject::GroupBegin) continue;
+        if (!(object.options & (NotPrinted | SlidesLeft | SlidesUp)) || object.kind == LayoutObject::GroupBegin || object.kind == LayoutObject::GroupEnd) continue;
         const Rect16 rect = toUnits(object.rect, settings);
         painter.setPen(QPen(Boundary, 1, Qt::DashDotLine));
         if (object.options & NotPrinted) painter.drawRect(toF(insetRect(rect, -2, -2)));

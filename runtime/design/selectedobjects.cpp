@@ -90,7 +90,10 @@ void change(GraphicAttributes &box, Look look, int choice) {
     switch (look) {
     case Look::LineWidth:
         box.penWidth = int8_t(LineWidths[std::clamp(choice, 1, int(std::size(LineWidths))) - 1]);
-        if (box.penWidth && box.penPattern <= 1) box.penPattern = 2;
+        if (box.penWidth && box.penPattern <= 1) {
+            box.penPattern = 2;
+            if (box.penColour == White) box.penColour = Black;
+        }
         break;
     case Look::LineColour:
         box.penColour = PaletteColourAt(choice);
@@ -174,6 +177,11 @@ void changeFormats(Editor &editor, Document &document, Fits fits, const std::fun
     if (locked) questions().report({SomeLocked, {}, {}});
 }
 
+void nameFor(const Editor &editor, dialogs::Dialog &dialog) {
+    constexpr int Texts = 8332;
+    if (editor.selection().empty()) dialog.setTitle(resources::GetIndString(Texts, 1));
+}
+
 void setLook(Editor &editor, Document &document, Look look, int choice) {
     if (editor.part() >= 0) return changePartFill(editor, look, choice);
     const bool line = look == Look::LineWidth || look == Look::LineColour || look == Look::LinePattern;
@@ -205,9 +213,9 @@ int lookOf(const Editor &editor, Document &document, Look look) {
     };
     switch (look) {
     case Look::LineWidth:
-        return box.penPattern <= 1 ? 1 : int(std::ranges::find(LineWidths, int(box.penWidth)) - LineWidths) % int(std::size(LineWidths)) + 1;
+        return box.penPattern <= 1 || box.penWidth == 0 ? 1 : int(std::ranges::find(LineWidths, int(box.penWidth)) - LineWidths) % int(std::size(LineWidths)) + 1;
     case Look::LineColour:
-        return inPalette(box.penColour);
+        return box.penPattern > 1 && box.penWidth ? inPalette(box.penColour) : 0;
     case Look::LinePattern:
         return box.penPattern;
     case Look::FillColour:

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "runtime/design/editor.h"
+#include "runtime/dialogs/dialogs.h"
 
 namespace design {
 
@@ -14,6 +15,8 @@ void eachFormat(const Editor &editor, Document &document, Fits fits, const std::
 // One action. Locked ones stay as they are, which is told. Texts take the room that they need then. An object that has
 // just been made passes its formats on to later ones.
 void changeFormats(Editor &editor, Document &document, Fits fits, const std::function<void(LaidObject &)> &use);
+
+void nameFor(const Editor &editor, dialogs::Dialog &dialog); // that changes formats: says so when it is for new objects
 
 // Lines and fills chosen from palettes: of objects, fills also of the selected part.
 enum class Look : uint8_t { LineWidth, LineColour, LinePattern, FillColour, FillPattern };

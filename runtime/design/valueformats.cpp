@@ -56,6 +56,7 @@ int askNumber(Editor &editor, Document &document) {
     FieldFormat format = formatsOf(editor, document, isOfType<NumberType>)->data.field;
     NumberFormat &number = format.number;
     Dialog dialog(5025);
+    nameFor(editor, dialog);
     dialog.setChecked(number.flags & AsEnteredFlag ? AsEntered : number.flags & BooleanFlag ? Boolean : Decimal);
     dialog.setText(TrueText, number.nonZeroText);
     dialog.setText(FalseText, number.zeroText);
@@ -141,6 +142,7 @@ int askDate(Editor &editor, Document &document) {
     DateFormat &date = format.date;
     const Text today = Intl_IntToStr(DateType, 738'886, document.formats());
     Dialog dialog(5005);
+    nameFor(editor, dialog);
     std::vector<Dialog::Choice> forms, elements;
     for (uint8_t form = FirstKnown; form < AfterLastKnown; ++form) {
         FieldFormat each = format;
@@ -191,6 +193,7 @@ int askTime(Editor &editor, Document &document) {
     FieldFormat format = formatsOf(editor, document, isOfType<TimeType>)->data.field;
     TimeFormat &time = format.time;
     Dialog dialog(5006);
+    nameFor(editor, dialog);
     std::vector<Dialog::Choice> choices;
     int chosen = 1;
     for (int i = 0; i < int(std::size(Forms)); ++i) {
@@ -270,6 +273,7 @@ int askPicture(Editor &editor, Document &document) {
         dialog.setChoices(item, choices, chosen);
     };
     Dialog dialog(5008);
+    nameFor(editor, dialog);
     choose(dialog, Fit, 1, Fits, Reduces | Enlarges);
     choose(dialog, Across, 5, AcrossFlags, AtLeft | AtRight);
     choose(dialog, Down, 8, DownFlags, AtTop | AtBottom);
