@@ -142,6 +142,14 @@ void adjustMenus() {
     }
 }
 
+void setKeys(Frame &frame, const std::vector<std::string> &tables) {
+    std::vector<Menus::Key> keys;
+    for (const std::string &table : tables)
+        for (const Accelerator &key : GetAccelerators(table))
+            if (!frame.isKiosk()) keys.push_back({QString::fromStdString(key.key), {key.menu, key.item}});
+    Menus::setKeys(&frame, keys);
+}
+
 void installMenus(Frame &frame) {
     adjusters().clear(); // of a frame before this one
     choosers().clear();
@@ -154,11 +162,7 @@ void installMenus(Frame &frame) {
         if (id == 18) menu->setPalette(PaletteSwatches(14), PaletteColumns);
         Menus::InsertMenu(std::move(menu), id <= 8 || id == 23 || id == 24 || id == 36 ? 0 : -1);
     }
-    std::vector<Menus::Key> keys;
-    if (!frame.isKiosk())
-        for (const Accelerator &key : GetAccelerators("BRWSACCELS"))
-            keys.push_back({QString::fromStdString(key.key), {key.menu, key.item}});
-    Menus::setKeys(&frame, keys);
+    setKeys(frame, {"BRWSACCELS"});
     Menus::opening = adjustMenus;
     Menus::chosen = [](Command command, bool fromMenu) {
         // While requests are typed, these keys are the status area's.

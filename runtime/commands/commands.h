@@ -80,6 +80,7 @@ CommandCall frontCall(); // for the window in front, as menus and keys make it
 
 // Fills the frame's menu bar and connects menus, keys and the windows' controls with the table.
 void installMenus(Frame &frame);
+void setKeys(Frame &frame, const std::vector<std::string> &tables); // of the resources; in place of those before
 void showContextMenu(DocumentWindow &window, Point16 at); // of the field in edit
 void choose(Command command); // as a person does, by menu, key or button: failures are told
 void adjustMenus(); // before they show, and when another window comes to the front

@@ -1,6 +1,7 @@
 #include "runtime/design/design.h"
 
 #include "runtime/design/layoutmode.h"
+#include "runtime/design/objectdialogs.h"
 #include "runtime/documents/replacingfile.h"
 #include "runtime/scripts/scripts.h"
 
@@ -44,6 +45,13 @@ void install(Frame &frame) {
     addObjectFormatCommands();
     formatObjectTexts();
     frame.layoutMode = makeLayoutMode;
+    setKeys(frame, {"BRWSACCELS", "DRAWACCELS"});
+    // The key that duplicates a record duplicates objects here.
+    Menus::chosen = [before = Menus::chosen](Command command, bool fromMenu) {
+        DocumentWindow *window = frontWindow();
+        const bool draws = !fromMenu && window && window->mode() == LayoutMode;
+        before(draws && command == Do::DuplicateRecord ? DuplicateObjects : command, fromMenu);
+    };
     adjustMenus();
 }
 

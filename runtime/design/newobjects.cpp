@@ -44,7 +44,7 @@ bool mayBegin(const Layout &layout, int place) {
 void DrawContent::drawNew(const MousePress &press) {
     const Tool tool = m_editor.tool;
     if (tool == Tool::Part) return newPart(press.at);
-    if (points(press.at).v >= layout().height() || points(press.at).v < 0) return;
+    if (points(press.at).v >= layout().height() || points(press.at).v < 0) return SysBeep(); // beside the paper
     if (tool == Tool::Text)
         if (const std::optional<Block> block = blockAt(press.at); block && layout().objects[size_t(block->last)].kind == LayoutObject::TextObject)
             return editText(idOf(layout(), *block), &press);

@@ -35,6 +35,19 @@ TextFormat labelFormat(Document &document, const TextFormat &text) {
     return format;
 }
 
+// The portal's fields stand in its first row: one drawn in another row goes there. The relationship; empty outside of them.
+Bytes intoPortal(const Layout &layout, Rect16 &field) {
+    for (int i = int(layout.objects.size()) - 1; i >= 0; --i) {
+        const LaidObject &portal = layout.objects[size_t(i)];
+        if (portal.kind != LayoutObject::Portal || !portal.rect.contains(field.topLeft())) continue;
+        const PortalRows rows = portalRows(layout, i);
+        field = offsetRect(field, 0, -std::clamp((field.top - rows.first.top) / rows.step, 0, rows.count - 1) * rows.step);
+        field = offsetRect(field, 0, std::max(rows.first.top, int16_t(std::min<int>(field.top, rows.first.bottom - field.height()))) - field.top);
+        return portal.relationship;
+    }
+    return {};
+}
+
 } // namespace
 
 bool askField(Document &document, CatalogKey &field, bool *label) {
@@ -46,14 +59,15 @@ bool askField(Document &document, CatalogKey &field, bool *label) {
         if (files.relationship(i) == field.relationship && !field.relationship.empty()) chosen = i;
     dialog.setChoices(Files, files.names(), chosen);
     dialog.setVisible(LabelBox, label != nullptr);
-    dialog.setChecked(LabelBox);
+    dialog.setChecked(LabelBox, label && *label);
     dialog.list(Fields)->setDoubleClickItem(OkButton);
     const auto show = [&] {
         Document *home = files.document(dialog.choice(Files));
         dialog.list(Fields)->setRows(home ? fieldRows(*home, [](const FieldDefinition &) { return true; }) : std::vector<dialogs::Row>());
-        dialog.list(Fields)->select(dialog.list(Fields)->find(field.field));
+        dialog.list(Fields)->select(std::max(0, field.field.empty() ? 0 : dialog.list(Fields)->find(field.field)));
     };
     show();
+    dialog.focus(Fields);
     for (;;) {
         dialog.enable(OkButton, dialog.list(Fields)->selected() >= 0);
         const int item = dialog.next();
@@ -68,7 +82,7 @@ bool askField(Document &document, CatalogKey &field, bool *label) {
 
 bool askPortal(Document &document, LaidObject &portal) {
     enum Item { Through = 4, ScrollsBox = 5, AlternatesBox = 6, AlternateColour = 8, Rows = 13, DeletesBox = 17 };
-    constexpr Colour LightRows = 0xF6F2EE;
+    const Colour lightRows = PaletteColourAt(10);
     const std::vector<Relationship> all = relationships(document);
     if (all.empty()) {
         questions().report(Fail::NoRelationship);
@@ -87,7 +101,7 @@ bool askPortal(Document &document, LaidObject &portal) {
     for (const auto &[item, flag] : {std::pair<int, int>{ScrollsBox, Scrolls}, {AlternatesBox, Alternates}, {DeletesBox, MayDelete}})
         dialog.setChecked(item, portal.portalFlags & flag);
     PortalFormat &look = portal.data.portal;
-    dialog.setColours(AlternateColour, look.alternatePattern > 1 ? look.alternateColour : LightRows);
+    dialog.setColours(AlternateColour, look.alternatePattern > 1 ? look.alternateColour : lightRows);
     for (;;) {
         dialog.enable(AlternateColour, dialog.checked(AlternatesBox));
         const int item = dialog.next();
@@ -105,7 +119,7 @@ bool askPortal(Document &document, LaidObject &portal) {
         if (dialog.checked(AlternatesBox)) {
             look.alternatePattern = std::max<uint8_t>(2, look.alternatePattern);
             if (dialog.choice(AlternateColour)) look.alternateColour = PaletteColourAt(dialog.choice(AlternateColour));
-            else look.alternateColour = LightRows;
+            else look.alternateColour = lightRows;
         }
         return true;
     }
@@ -132,10 +146,10 @@ int addDrawn(Editor &editor, Document &document, Point16 from, Point16 to) {
         return add([&](Layout &layout) { return addShape(layout, LayoutObject::Kind(line.kind), line.rect, formats.objects); });
     }
     case Tool::Field: {
-        CatalogKey field;
-        bool labelled = true;
+        Rect16 box = sized(rect, 150, formats.text.lineHeight + 4);
+        CatalogKey field{intoPortal(editor.layout(), box), {}};
+        bool labelled = field.relationship.empty(); // portals have heads
         if (!askField(document, field, &labelled)) return 0;
-        const Rect16 box = sized(rect, 150, formats.text.lineHeight + 4);
         return add([&](Layout &layout) {
             if (labelled) {
                 const int label = addText(document, layout, fieldName(document, field), {0, box.top, 100, box.bottom}, labelFormat(document, formats.text));

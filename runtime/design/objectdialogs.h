@@ -45,6 +45,7 @@ bool askButton(Document &document, ButtonStep &step);
 bool askField(Document &document, CatalogKey &field, bool *label = nullptr);
 bool askPortal(Document &document, LaidObject &portal);
 
+inline constexpr Command DuplicateObjects{23, 1};
 void addDrawCommands();
 void addObjectFormatCommands();
 void formatObjectTexts(); // by the Format menu

@@ -305,7 +305,10 @@ std::vector<ValueKind> valueKinds(const Editor &editor, Document &document) {
 bool askValueFormat(Editor &editor, Document &document, ValueKind kind) {
     constexpr int (*Dialogs[])(Editor &, Document &) = {askNumber, askDate, askTime, askPicture};
     const int done = Dialogs[int(kind) - 1](editor, document);
-    if (done == TextButton) commands::choose(windows::Do::TextFormat);
+    if (done == TextButton) {
+        commands::CommandCall call = commands::frontCall();
+        if (const Failure failure = commands::perform(windows::Do::TextFormat, call); failure.code != Fail::Stopped) questions().report(failure);
+    }
     return done != 0;
 }
 
