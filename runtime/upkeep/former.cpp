@@ -50,7 +50,9 @@ bool hasLongNames(const Former &former) {
 
 bool copyThere(Former &former, const Bytes &key) {
     FileSlot to = former.document.write();
-    return !DBKeyExists(former.old, key) || DBMakeCopy(former.old, key, to, key, true);
+    const auto goOn = [&](int64_t, int64_t) { return former.isBusy(), true; };
+    return !DBKeyExists(former.old, key) ||
+           engine::copy(former.old.cursor, key, to.cursor, key, true, goOn) == engine::kOk;
 }
 
 // Records, pictures and fonts are kept as they always were.
@@ -214,6 +216,7 @@ Answer<std::string> convertFormer(const std::string &path) {
         total += int64_t(former.keysBelow(place).size());
     const std::unique_ptr<Progress> progress = questions().progress(ProgressTitle, total, false);
     former.converted = [&] { progress->step(++done); };
+    former.isBusy = [&] { progress->step(done); };
     Failure failure = hasLongNames(former) ? Failure(Fail::Number(2001), {}, title) : convert(former);
     const Failure closing = closeDocument(**made, true);
     if (!failure) failure = closing;

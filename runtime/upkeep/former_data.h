@@ -21,6 +21,7 @@ struct Former {
     std::map<Bytes, Bytes> valueLists = {}; // made from those of single fields, by field
     std::map<Text, Bytes> files = {};       // references to related files, by name
     std::function<void()> converted = [] {}; // one more of the things that people made
+    std::function<void()> isBusy = [] {};    // with many records: there is time to show it
 
     std::vector<Bytes> keysBelow(const Bytes &place) const;
     Bytes read(const Bytes &key) const; // of any length; empty when there is nothing
