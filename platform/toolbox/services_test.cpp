@@ -205,7 +205,8 @@ TEST(FileDialog, TakesNameTypeAndExtras) {
         .prompt = "Esporta",
         .path = folder.filePath("clienti"),
         .types = {{"Testo", "*.txt"}, {"Pagina", "*.htm *.html"}},
-        .extras = {{1053, "Registra solo un riferimento", {}, 0}, {1138, "Copia:", {"Intera", "Vuota"}, 0}}};
+        .extras = {{1053, "Registra solo un riferimento", {}, 0}, {1138, "Copia:", {"Intera", "Vuota"}, 0}},
+        .elsewhere = {}};
     QTimer::singleShot(0, [&] {
         auto *dialog = qobject_cast<QFileDialog *>(QApplication::activeModalWidget());
         ASSERT_TRUE(dialog);
