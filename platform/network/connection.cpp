@@ -23,7 +23,7 @@ namespace {
 
 constexpr std::string_view kSignature = "TBS1";
 constexpr size_t kNumber = 16, kDigest = 32, kLoginMost = 64;
-constexpr size_t kMostWaiting = 1 << 30; // that the other side has not taken
+constexpr size_t kMostWaiting = 256 << 20; // that the other side has not taken
 constexpr int kRounds = 100'000;
 
 long long now() {
@@ -56,12 +56,14 @@ Bytes randomBytes(size_t count) {
 }
 
 Bytes keyOf(std::string_view password, const Bytes &salt) {
-    return QPasswordDigestor::deriveKeyPbkdf2(QCryptographicHash::Sha256, QByteArray(password.data(), int(password.size())),
+    return QPasswordDigestor::deriveKeyPbkdf2(QCryptographicHash::Sha256,
+                                              QByteArray(password.data(), int(password.size())),
                                               QByteArray::fromStdString(salt), kRounds, kDigest)
         .toStdString();
 }
 
-Connection::Connection(int fd, bool isHost, Key key) : fd_(fd), isHost_(isHost), key_(std::move(key)), mine_(randomBytes(kNumber)) {
+Connection::Connection(int fd, bool isHost, Key key)
+    : fd_(fd), isHost_(isHost), key_(std::move(key)), mine_(randomBytes(kNumber)) {
     deadline_ = now() + 10'000;
     if (!isHost_) return;
     queue(Bytes(kSignature) + key_.salt + mine_);
@@ -72,13 +74,14 @@ Connection::~Connection() {
     close();
 }
 
-std::unique_ptr<Connection> Connection::to(const std::string &address, std::string_view password, int milliseconds,
-                                           std::string *why) {
+std::unique_ptr<Connection> Connection::to(const std::string &address, std::string_view password,
+                                           int milliseconds, std::string *why) {
     const int fd = connectTo(address, milliseconds, why);
     if (fd < 0) return nullptr;
     std::unique_ptr<Connection> made(new Connection(fd, false, {}));
     made->password_ = password;
-    for (const long long end = now() + milliseconds; made->login_ != Login::kDone && made->isOpen() && now() < end;) {
+    for (const long long end = now() + milliseconds;
+         made->login_ != Login::kDone && made->isOpen() && now() < end;) {
         wait({made.get()}, int(end - now()));
         made->receive();
     }
@@ -115,7 +118,8 @@ bool Connection::queue(std::string_view message) {
 
 bool Connection::flush() {
     while (fd_ >= 0 && sent_ < out_.size()) {
-        const ssize_t done = ::send(fd_, out_.data() + sent_, out_.size() - sent_, MSG_NOSIGNAL | MSG_DONTWAIT);
+        const ssize_t done =
+            ::send(fd_, out_.data() + sent_, out_.size() - sent_, MSG_NOSIGNAL | MSG_DONTWAIT);
         if (done < 0 && errno == EINTR) continue;
         if (done < 0 && errno == EAGAIN) break;
         if (done <= 0) {
@@ -189,7 +193,8 @@ std::optional<Bytes> Connection::take() {
 
 bool Connection::logIn(std::string_view message) {
     if (login_ == Login::kHostSpeaks) {
-        if (message.size() != kSignature.size() + 2 * kNumber || !message.starts_with(kSignature)) return false;
+        if (message.size() != kSignature.size() + 2 * kNumber || !message.starts_with(kSignature))
+            return false;
         key_.key = keyOf(password_, Bytes(message.substr(kSignature.size(), kNumber)));
         theirs_ = message.substr(kSignature.size() + kNumber);
         login_ = Login::kHostAnswers;

@@ -5,8 +5,8 @@
 //     auto connection = network::Connection::to("127.0.0.1:4711", password);   // the other
 //     connection->send("hello");
 //
-// Both sides prove that they know the password, without telling it. The messages themselves travel as they are. They
-// arrive whole and in order, or the connection is lost. Nothing here blocks but to() and wait().
+// Both sides prove that they know the password, without telling it. The messages themselves travel as they
+// are. They arrive whole and in order, or the connection is lost. Nothing here blocks but to() and wait().
 #pragma once
 
 #include <functional>
@@ -31,8 +31,8 @@ public:
     Connection &operator=(const Connection &) = delete;
 
     // Null, and why in words for the log, when nobody is there or the password is another one.
-    static std::unique_ptr<Connection> to(const std::string &address, std::string_view password, int milliseconds = 5000,
-                                          std::string *why = nullptr);
+    static std::unique_ptr<Connection> to(const std::string &address, std::string_view password,
+                                          int milliseconds = 5000, std::string *why = nullptr);
 
     bool isOpen() const { return fd_ >= 0; }
     // False when the connection is lost. A side that takes nothing for long is cut off.

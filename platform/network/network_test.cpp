@@ -12,7 +12,8 @@ struct Pair {
     explicit Pair(const char *password = "segreta", const char *given = "segreta") {
         EXPECT_TRUE(listener.open("127.0.0.1", 0, password, &why)) << why;
         std::thread other([&] { guest = Connection::to(listener.address(), given, 3000, &why); });
-        while (!host && !(host = listener.next())) std::this_thread::yield();
+        while (!host && !(host = listener.next()))
+            std::this_thread::yield();
         for (int i = 0; i < 200 && host->isOpen() && !host->next() && !joined; ++i) {
             Connection::wait({host.get()}, 10);
             joined = guest != nullptr;
@@ -42,7 +43,8 @@ TEST(Network, MessagesArriveWholeAndInOrder) {
     const Bytes large(9 << 20, 'x');
     std::thread sends([&] {
         EXPECT_TRUE(pair.guest->send(large));
-        for (int i = 0; i < 1000; ++i) Connection::wait({pair.guest.get()}, 1);
+        for (int i = 0; i < 1000; ++i)
+            Connection::wait({pair.guest.get()}, 1);
     });
     EXPECT_EQ(received(*pair.host), "one");
     EXPECT_EQ(received(*pair.host), "");

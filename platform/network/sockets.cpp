@@ -51,7 +51,8 @@ bool find(const std::string &host, const std::string &port, bool listens, Found 
 int connectTo(const std::string &address, int milliseconds, std::string *why) {
     const size_t colon = address.rfind(':');
     Found found;
-    if (colon == std::string::npos || !find(address.substr(0, colon), address.substr(colon + 1), false, found))
+    if (colon == std::string::npos ||
+        !find(address.substr(0, colon), address.substr(colon + 1), false, found))
         return failed(-1, address, "no such address", why);
     const addrinfo &to = *found.first;
     const int fd = socket(to.ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);

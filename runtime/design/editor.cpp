@@ -5,6 +5,7 @@ namespace design {
 bool Editor::open(const Layout &shown) {
     if (!m_outdated && (shown.key == m_layout.key || (shown.key.empty() && m_isNew))) return true;
     m_isNew = shown.key.empty();
+    if (shown.key != m_layout.key) release();
     const Layout before = std::move(m_layout);
     if (shown.key.empty()) {
         m_layout = shown;
@@ -84,8 +85,20 @@ bool Editor::store(State state, const std::function<void(Layout &, Selection &)>
     return true;
 }
 
+// What others have changed meanwhile is seen then.
+bool Editor::hold() {
+    if (m_lock || m_layout.key.empty()) return true;
+    Answer<KeyLock> lock = lockKey(m_document, Key({LayoutKeys, 5}) + m_layout.key, Fail::LayoutInUse);
+    if (lock)
+        m_lock = std::move(*lock);
+    else
+        questions().report(lock.failure());
+    return m_lock.has_value();
+}
+
 bool Editor::change(const std::function<void(Layout &, Selection &)> &apply) {
     if (finish) finish();
+    if (!hold()) return false;
     if (m_outdated && !open(Layout(m_layout))) return false;
     m_copyStep.reset();
     m_made = false;
@@ -122,7 +135,7 @@ bool Editor::duplicateBy(std::optional<Place> by) {
 
 bool Editor::undo() {
     if (finish) finish();
-    if (!m_before) return false;
+    if (!m_before || !hold()) return false;
     State now{m_layout, m_selection};
     if (!store(*m_before)) return false;
     m_before = std::move(now);

@@ -33,6 +33,7 @@ public:
     void noteMade() { m_made = true; }
     bool canUndo() const { return m_before.has_value(); }
     bool undo(); // and again: does it again
+    void release() { m_lock.reset(); } // others may change the layout
 
     Tool tool = Tool::Arrow;
     bool keepsTool = false;
@@ -50,12 +51,14 @@ private:
     };
     void changed(const std::vector<Change> &changes) override;
     bool store(State state, const std::function<void(Layout &, Selection &)> &apply = {});
+    bool hold(); // the layout, until another one is drawn or none
     bool takeIds(const Layout &before); // false: it is another one now
 
     Document &m_document;
     Layout m_layout;
     Selection m_selection;
     std::optional<State> m_before;
+    std::optional<KeyLock> m_lock;
     std::optional<Place> m_copyStep; // since the last copy
     bool m_made = false;
     int m_part = -1;

@@ -37,6 +37,7 @@ DrawContent::~DrawContent() {
     leaveActive();
     m_editor.shownBy = nullptr;
     m_editor.redraw = m_editor.finish = nullptr;
+    m_editor.release();
     m_window.window().mouseMoved = nullptr;
     m_window.window().widget()->unsetCursor();
 }

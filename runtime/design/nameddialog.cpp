@@ -2,6 +2,7 @@
 
 #include "runtime/documents/dependencies.h"
 #include "runtime/documents/references.h"
+#include "runtime/documents/sharedfiles.h"
 #include "runtime/documents/valuelists.h"
 
 #include <filesystem>
@@ -44,6 +45,8 @@ Failure settle(Document &document) {
 }
 
 void defineNamed(Document &document, const NamedThings &things) {
+    const Answer<KeyLock> lock = lockKey(document, Key({ValueListItems}), Fail::DefinitionsInUse);
+    if (!lock) return questions().report(lock.failure());
     dialogs::Dialog dialog(things.dialog);
     dialogs::List &list = *dialog.list(All);
     list.setColumns(things.columns);

@@ -32,6 +32,7 @@ enum Number : int16_t {
     MayNotCreate = 205,
     FileInUse = 300,
     RecordInUse = 301,
+    PasswordsInUse = 304,
     DefinitionsInUse = 305,
 
     NoCriteria = 400,
@@ -97,6 +98,7 @@ enum Number : int16_t {
     NoValueList = 3154,
     WrongPassword = 3306,
     PasswordNotEnough = 3307,
+    LayoutInUse = 3401,
     NoFullPassword = 3450,
     PasswordsDiffer = 3851,
     TabInUse = 3603,

@@ -65,11 +65,18 @@ Failure lockedByOthers(Document &document, const Bytes &key) {
     return {};
 }
 
-Answer<KeyLock> lockKey(Document &document, const Bytes &key) {
-    Action action; // the turn: nobody else asks now
-    if (Failure failure = lockedByOthers(document, key)) return failure;
+Answer<KeyLock> lockKey(Document &document, const Bytes &key, Fail::Number refusal) {
     Locks &locks = document.state<Locks>();
     const int number = ++locks.last;
+    if (!shared) {
+        locks.held[number] = key;
+        return KeyLock(document.id(), number);
+    }
+    Action action; // the turn: nobody else asks now
+    if (Failure failure = lockedByOthers(document, key)) {
+        failure.code = refusal;
+        return failure;
+    }
     locks.held[number] = key;
     if (Failure failure = action.commit()) {
         locks.held.erase(number);

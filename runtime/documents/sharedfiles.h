@@ -57,8 +57,8 @@ Failure makeAlone(Document &document);
 
 // Keeps two users from changing the same thing at once: a layout, the passwords. Records are locked by being in edit.
 //
-//     Answer<KeyLock> lock = lockKey(document, layoutKey);
-//     if (!lock) return lock.failure();     // 301, with the name of whoever holds it
+//     Answer<KeyLock> lock = lockKey(document, layoutKey, Fail::LayoutInUse);
+//     if (!lock) return lock.failure();     // with the name of whoever holds it
 //
 // A lock on a key holds for all below it too. It goes with its object, and with the file. Not in an Action.
 class KeyLock {
@@ -68,11 +68,11 @@ public:
     ~KeyLock();
 
 private:
-    friend Answer<KeyLock> lockKey(Document &, const Bytes &);
+    friend Answer<KeyLock> lockKey(Document &, const Bytes &, Fail::Number);
     KeyLock(int document, int number) : m_document(document), m_number(number) {}
     int m_document, m_number; // 0: moved away
 };
-Answer<KeyLock> lockKey(Document &document, const Bytes &key);
+Answer<KeyLock> lockKey(Document &document, const Bytes &key, Fail::Number refusal);
 Failure lockedByOthers(Document &document, const Bytes &key); // 301 too
 
 // For `sharing`: the file's host is gone. It can still be read, and nothing be written.

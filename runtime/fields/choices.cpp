@@ -269,6 +269,8 @@ void editChoices() {
     Document &document = *e.host->cursor().document();
     Answer<ValueList> list = valueList(document, e.format().valueList);
     if (!list || list->isFromField()) return questions().report({InUse, {}, {}});
+    const Answer<KeyLock> lock = lockKey(document, Key({ValueListItems}), Fail::DefinitionsInUse);
+    if (!lock) return questions().report(lock.failure());
     FieldHost *const host = e.host;
     const int id = document.id();
     const std::optional<Text> values = questions().ask(5019, list->values, {list->name});

@@ -17,7 +17,8 @@ int code(const Bytes &element) {
 }
 
 bool isMadeByProgram(const FieldDefinition &definition) {
-    constexpr int Entered = EntersMoment | EntersSerial | EntersData | EntersFormula | EntersLastRecord | LooksUp;
+    constexpr int Entered =
+        EntersMoment | EntersSerial | EntersData | EntersFormula | EntersLastRecord | LooksUp;
     return definition.storageKind != FieldDefinition::Data || definition.options & Entered;
 }
 
@@ -74,10 +75,14 @@ Bytes GuestAccess::visible(const Bytes &changes) const {
 Failure GuestAccess::check(Document &document, std::string_view changes, bool &passwords) {
     if (document.readOnly()) return {Fail::NoAccess, {}, document.title()};
     if (mayAll()) {
-        return engine::chooseChanges(changes, [&](const engine::OneChange &change) {
-            passwords = passwords || change.key.starts_with(Key({AccessPrivileges}));
-            return true;
-        }) ? engineFailure(document.title()) : Failure();
+        return engine::chooseChanges(changes,
+                                     [&](const engine::OneChange &change) {
+                                         passwords =
+                                             passwords || change.key.starts_with(Key({AccessPrivileges}));
+                                         return true;
+                                     })
+                   ? engineFailure(document.title())
+                   : Failure();
     }
     bool allowed = true;
     const engine::Error error = engine::chooseChanges(changes, [&](const engine::OneChange &change) {
@@ -101,7 +106,8 @@ bool GuestAccess::mayChange(Document &document, const engine::OneChange &change,
         return mayChangeRecord(document, change);
     case FileInformation: {
         const int second = code(take(key));
-        return (second == 249 && may(Records)) || second == 253 || second == 11 || second == 14 || second == 15 || second == 25;
+        return (second == 249 && may(Records)) || second == 253 || second == 11 || second == 14 ||
+               second == 15 || second == 25;
     }
     case FieldCatalogue:
         return mayChangeField(document, change);
@@ -128,7 +134,8 @@ bool GuestAccess::mayChange(Document &document, const engine::OneChange &change,
         if (code(take(key)) != 5) return false;
         const int place = code(take(key));
         passwords = true;
-        return !change.removes && (place == 2 || (place == 5 && take(key) == m_rights.passwordKey && code(take(key)) == 2));
+        return !change.removes &&
+               (place == 2 || (place == 5 && take(key) == m_rights.passwordKey && code(take(key)) == 2));
     }
     default:
         return false;

@@ -1,5 +1,5 @@
-// What a guest may see and change of a file, by the password that he gave. Whatever he sends is measured here: his
-// program may be any.
+// What a guest may see and change of a file, by the password that he gave. Whatever he sends is measured
+// here: his program may be any.
 #pragma once
 
 #include "runtime/sharing/sharing.h"

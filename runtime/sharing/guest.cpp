@@ -21,7 +21,8 @@ Link::Link(std::string address, std::unique_ptr<network::Connection> connection,
 }
 
 bool Link::has(const Document &document) const {
-    return std::ranges::any_of(m_files, [&](const auto &file) { return file.second.path == document.path(); });
+    return std::ranges::any_of(m_files,
+                               [&](const auto &file) { return file.second.path == document.path(); });
 }
 
 SharedFiles::Use Link::use(const Document &document) const {
@@ -68,7 +69,8 @@ Answer<std::vector<Text>> Link::listFiles() {
 }
 
 // With whatever password it takes: as documents::openDocument() goes about it.
-Answer<uint32_t> Link::logIn(const Text &name, const OpenOptions &options, SharedFiles::File &file, Text &host) {
+Answer<uint32_t> Link::logIn(const Text &name, const OpenOptions &options, SharedFiles::File &file,
+                             Text &host) {
     const auto open = [&](bool own, const std::vector<Bytes> &proofs) {
         Message message(Say::Open);
         message.pstr(name).u8(own).u16(options.needs);
@@ -135,9 +137,11 @@ Answer<SharedFiles::File> Link::open(const std::string &path, const Text &name, 
     copy.path = path;
     copy.use.host = host;
     const std::string &folder = documentSettings().temporaryFolder;
-    Failure failure = DBCreateTemporary(copy.slot, folder.empty() ? std::filesystem::temp_directory_path().string() : folder)
-                          ? fill(*number, copy)
-                          : Failure(Fail::NoTemporaryFile);
+    Failure failure =
+        DBCreateTemporary(copy.slot,
+                          folder.empty() ? std::filesystem::temp_directory_path().string() : folder)
+            ? fill(*number, copy)
+            : Failure(Fail::NoTemporaryFile);
     if (failure) {
         close(path);
         return failure;
@@ -148,11 +152,13 @@ Answer<SharedFiles::File> Link::open(const std::string &path, const Text &name, 
 }
 
 Answer<SharedFiles::File> Link::openAgain(Document &document, const Text &password) {
-    const auto former = std::ranges::find(m_files, document.path(), [](const auto &file) { return file.second.path; });
+    const auto former =
+        std::ranges::find(m_files, document.path(), [](const auto &file) { return file.second.path; });
     if (former == m_files.end()) return Failure(HostLost, {}, document.title());
     SharedFiles::File file;
     const Text name = toText(QString::fromStdString(document.path().substr(document.path().rfind('/') + 1)));
-    const Answer<uint32_t> number = logIn(name, {.password = password, .askPassword = true}, file, former->second.use.host);
+    const Answer<uint32_t> number =
+        logIn(name, {.password = password, .askPassword = true}, file, former->second.use.host);
     if (!number) return number.failure();
     Copy copy = former->second;
     close(document.path());
@@ -299,11 +305,16 @@ void Link::hears(Say say, ByteReader &in) {
     const Text host = file->second.use.host;
     QTimer::singleShot(0, [say, id = document->id(), host, text] {
         if (say == Say::Told && visits().told) visits().told(host, text);
-        if (say == Say::CloseWanted && visits().closeWanted && documentById(id)) visits().closeWanted(id, host);
+        if (say == Say::CloseWanted && visits().closeWanted && documentById(id))
+            visits().closeWanted(id, host);
     });
 }
 
 // ---- Turns
+
+void Link::sign() {
+    if (m_turn) m_connection->send(Message(Say::Working).bytes());
+}
 
 Failure Link::takeTurn() {
     if (isLost()) return {}; // what it still changes here is refused
@@ -328,7 +339,7 @@ Failure Link::commit(const std::vector<Change> &changes) {
         Document *document = copy.document();
         if (!document) continue;
         Part part{number, &copy, ownLocks(*document), {}};
-        copy.sent = engine::takeChanges(copy.slot.cursor);
+        copy.sent = withoutOwn(engine::takeChanges(copy.slot.cursor), nullptr);
         const bool isLost = copy.isGone || !m_turn;
         if (copy.sent.empty() && (isLost || part.locks == copy.locks)) continue;
         if (isLost) return {HostLost, {}, document->title()};
@@ -364,7 +375,8 @@ Failure Link::commit(const std::vector<Change> &changes) {
 void Link::endTurn(bool kept) {
     for (auto &[number, copy] : m_files) {
         // The host has it, and only another file of the action could not keep its part.
-        if (!kept && !copy.sent.empty() && !m_turn && !isLost()) engine::makeChanges(copy.slot.cursor, copy.sent);
+        if (!kept && !copy.sent.empty() && !m_turn && !isLost())
+            engine::makeChanges(copy.slot.cursor, copy.sent);
         copy.sent.clear();
         engine::takeChanges(copy.slot.cursor);
     }

@@ -26,6 +26,7 @@ public:
     void close(const std::string &path);
 
     void serve(); // all that has arrived; not in an Action
+    void sign();  // of life, during long work
     Failure takeTurn();
     Failure commit(const std::vector<Change> &changes);
     void endTurn(bool kept);
@@ -37,7 +38,7 @@ private:
         std::vector<Bytes> locks; // as the host knows them
         std::vector<OthersLock> others;
         SharedFiles::Use use;
-        Bytes sent; // by the action that goes on
+        Bytes sent;                          // by the action that goes on
         bool isGone = false, isLost = false; // closed by the host; and this program has said so
         Document *document() const { return documentAt(path); }
     };

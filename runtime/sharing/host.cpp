@@ -103,6 +103,11 @@ Failure Host::waitForGuests(Document &document) {
 
 // ---- Turns
 
+void Host::sign() {
+    for (const auto &guest : m_guests)
+        guest->connection->send(Message(Say::Working).bytes());
+}
+
 void Host::serve() {
     if (m_serving || m_ownTurn || Action::current()) return;
     m_serving = true;
@@ -184,7 +189,8 @@ void Host::prepare(const std::vector<Change> &changes) {
         Document *document = documentById(id);
         if (!document || guestsOf(id).empty()) continue;
         Written written{id, engine::takeChanges(document->read().cursor), {}};
-        std::ranges::copy_if(changes, std::back_inserter(written.notes), [&](const Change &change) { return change.document == id; });
+        std::ranges::copy_if(changes, std::back_inserter(written.notes),
+                             [&](const Change &change) { return change.document == id; });
         m_written.push_back(std::move(written));
     }
 }
@@ -194,7 +200,8 @@ void Host::endTurn(bool kept) {
         for (const Written &written : m_written) {
             publish(written, nullptr);
             Document *document = documentById(written.document);
-            if (document && ownLocks(*document) != m_ownLocks[written.document]) publishState(written.document);
+            if (document && ownLocks(*document) != m_ownLocks[written.document])
+                publishState(written.document);
         }
     }
     m_written.clear();
@@ -303,6 +310,26 @@ void Host::answer(Guest &guest, ByteReader &in) {
     if (!in.ok()) guest.connection->close(); // whoever speaks otherwise is none of ours
 }
 
+// Which records come and go is seen in the changes themselves: a guest may say anything.
+static std::vector<Change> movesIn(Document &document, std::string_view changes) {
+    std::map<Bytes, bool> there;
+    FileSlot file = document.read();
+    engine::chooseChanges(changes, [&](const engine::OneChange &change) {
+        const Bytes list = Key({RecordLists});
+        const std::string_view record =
+            std::string_view(change.key).substr(std::min(list.size(), change.key.size()));
+        if (change.key.starts_with(list) && IsValidKey(record)) there[Bytes(record)] = !change.removes;
+        return true;
+    });
+    std::vector<Change> moves;
+    for (const auto &[record, stays] : there) {
+        const bool was = DBKeyExists(file, Key({RecordLists}) + record);
+        if (was != stays)
+            moves.push_back({stays ? Change::Added : Change::Deleted, document.id(), record, {}});
+    }
+    return moves;
+}
+
 void Host::listFiles(Guest &guest) {
     std::vector<Text> names;
     for (const int id : m_shared)
@@ -330,12 +357,14 @@ void Host::open(Guest &guest, ByteReader &in) {
         Document *shared = documentById(id);
         const Text own = shared ? nameOf(*shared) : Text();
         if (EqualString(own, name)) found = shared;
-        if (!found && EqualString(own.substr(0, LongestHosted), name)) found = shared; // as others read it in the file
+        if (!found && EqualString(own.substr(0, LongestHosted), name))
+            found = shared; // as others read it in the file
     }
     if (!found) return refuse({Fail::NoFile, {}, name});
     Document &document = *found;
     const PasswordTask task = std::exchange(guest.task, {});
-    const Answer<GuestRights> rights = guestRights(document, task, task.challenge.empty() ? std::vector<Bytes>() : proofs, needs, own);
+    const Answer<GuestRights> rights =
+        guestRights(document, task, task.challenge.empty() ? std::vector<Bytes>() : proofs, needs, own);
     if (rights.failed()) {
         if (++guest.wrongPasswords >= MostWrongPasswords) guest.connection->close();
         return refuse(rights.failure());
@@ -356,7 +385,12 @@ void Host::open(Guest &guest, ByteReader &in) {
     const uint32_t number = ++m_lastFile;
     guest.files[number] = {document.id(), {}, GuestAccess(document, *rights)};
     Message opened(Say::Opened);
-    opened.u32(number).u8(document.readOnly()).u32(uint32_t(document.recordCount())).u16(rights->privileges).pstr(rights->passwordKey).pstr(document.userName());
+    opened.u32(number)
+        .u8(document.readOnly())
+        .u32(uint32_t(document.recordCount()))
+        .u16(rights->privileges)
+        .pstr(rights->passwordKey)
+        .pstr(document.userName());
     guest.connection->send(opened.bytes());
     publishState(document.id());
 }
@@ -410,9 +444,14 @@ Failure Host::commit(Guest &guest, ByteReader &in) {
         if (failure) continue;
         const FileSlot file = document->read();
         transaction.join(file.cursor);
+        std::erase_if(notes, [](const Change &note) {
+            return note.kind == Change::Added || note.kind == Change::Deleted;
+        });
+        std::ranges::move(movesIn(*document, changes), std::back_inserter(notes));
         bool passwords = false;
         if (!changes.empty()) failure = opening->second.access.check(*document, changes, passwords);
-        if (!changes.empty() && !failure && engine::makeChanges(file.cursor, changes)) failure = engineFailure(document->title());
+        if (!changes.empty() && !failure && engine::makeChanges(file.cursor, changes))
+            failure = engineFailure(document->title());
         if (passwords && !failure) failure = renewPasswordCheck(*document);
         for (const Bytes &key : locks)
             if (!failure && !std::ranges::count(opening->second.locks, key)) {

@@ -28,6 +28,7 @@ public:
     std::vector<Text> guestsOf(int document) const;
 
     void serve(); // all that has arrived; not in an Action
+    void sign();  // of life, during long work
     // This program's own turn.
     Failure takeTurn();
     void prepare(const std::vector<Change> &changes); // before its writes are kept
@@ -74,7 +75,8 @@ private:
     std::deque<Guest *> m_waiting;
     Guest *m_turn = nullptr;
     std::set<int> m_abandoned; // files that a guest left with records in edit
-    std::set<std::pair<int, Bytes>> m_unindexed; // fields of records that came or went with a guest who does not see them
+    std::set<std::pair<int, Bytes>>
+        m_unindexed; // fields of records that came or went with a guest who does not see them
     bool m_ownTurn = false, m_ownWaits = false, m_serving = false;
     uint32_t m_lastFile = 0;
 };

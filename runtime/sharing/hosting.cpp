@@ -1,5 +1,5 @@
-// The name in an area of 256 bytes; then addresses of 33, each with the number of its kind of network behind it. One of
-// kind 0 ends them.
+// The name in an area of 256 bytes; then addresses of 33, each with the number of its kind of network behind
+// it. One of kind 0 ends them.
 #include "runtime/sharing/sharing.h"
 
 namespace sharing {
@@ -24,7 +24,8 @@ std::string hostedPlace(std::string_view record) {
         const std::string address = in.pstr(AddressArea);
         const uint8_t network = in.u8();
         if (!in.ok() || network == 0) return {};
-        if (network == ThisNetwork) return std::string(HostScheme) + address + "/" + toQString(name).toStdString();
+        if (network == ThisNetwork)
+            return std::string(HostScheme) + address + "/" + toQString(name).toStdString();
     }
     return {};
 }

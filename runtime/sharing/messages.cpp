@@ -65,22 +65,23 @@ std::vector<Bytes> readKeys(ByteReader &in) {
 
 bool isOwn(std::string_view key) {
     static const Bytes own[] = {
-        Key({FindRequests}),       Key({FoundSet}),           Key({SortedList}),           Key({SortSpecification}),
-        Key({FieldCatalogue, 8}),  Key({FileInformation, 1}), Key({FileInformation, 4}),   Key({FileInformation, 6}),
-        Key({FileInformation, 25, 20})};
+        Key({FindRequests}),       Key({FoundSet}),           Key({SortedList}),
+        Key({SortSpecification}),  Key({FieldCatalogue, 8}),  Key({FileInformation, 1}),
+        Key({FileInformation, 4}), Key({FileInformation, 6}), Key({FileInformation, 25, 20})};
     return std::ranges::any_of(own, [&](const Bytes &one) { return key.starts_with(one); });
 }
 
 Bytes withoutOwn(const Bytes &changes, bool *onlyRecords) {
-    static const Bytes counter = Key({SerialCounter}), records = Key({RecordData}), lists = Key({RecordLists}),
-                       indexes = Key({IndexKeys});
+    static const Bytes counter = Key({SerialCounter}), records = Key({RecordData}),
+                       lists = Key({RecordLists}), indexes = Key({IndexKeys});
     Bytes kept;
     engine::chooseChanges(
         changes,
         [&](const engine::OneChange &change) {
             if (isOwn(change.key)) return false;
-            const bool ofRecords = std::ranges::any_of(std::initializer_list<std::string_view>{counter, records, lists, indexes},
-                                                       [&](std::string_view one) { return change.key.starts_with(one); });
+            const bool ofRecords =
+                std::ranges::any_of(std::initializer_list<std::string_view>{counter, records, lists, indexes},
+                                    [&](std::string_view one) { return change.key.starts_with(one); });
             if (onlyRecords && !ofRecords) *onlyRecords = false;
             return true;
         },

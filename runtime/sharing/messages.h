@@ -15,20 +15,20 @@ enum class Say : uint8_t {
     Commit,    // files with their changes and locks, notes
     GiveBack,  // the turn
     Leave,     // file
-    Working,   // it still needs the turn
+    Working,   // it is not dead; a host says so too
     // host to guest
-    Files = 64, // the host's user, names
-    Opened,     // file, read-only, records, privileges, password, the host's user
-    Password,   // what a proof is made of
-    Refused,    // failure
-    Part,       // place to go on from, records
-    YourTurn,   //
-    Done,       // failure, or none
-    Changed,    // file, changes, notes
-    State,      // file, its users, its size, locked keys and their users
-    Gone,       // file
+    Files = 64,  // the host's user, names
+    Opened,      // file, read-only, records, privileges, password, the host's user
+    Password,    // what a proof is made of
+    Refused,     // failure
+    Part,        // place to go on from, records
+    YourTurn,    //
+    Done,        // failure, or none
+    Changed,     // file, changes, notes
+    State,       // file, its users, its size, locked keys and their users
+    Gone,        // file
     CloseWanted, // file
-    Told        // text
+    Told         // text
 };
 
 class Message : public ByteWriter {

@@ -6,9 +6,13 @@
 #include <QTimer>
 
 #include <algorithm>
+#include <chrono>
 
 namespace sharing {
 namespace {
+
+class Network;
+std::unique_ptr<Network> &network();
 
 class Network : public SharedFiles, public Observer {
 public:
@@ -79,7 +83,9 @@ public:
         const Answer<Link *> link = linkTo(place.substr(HostScheme.size(), slash - HostScheme.size()));
         const std::vector<Text> files = link ? (*link)->listFiles().valueOr({}) : std::vector<Text>();
         const Text name = toText(QString::fromStdString(place.substr(slash + 1)));
-        return std::ranges::any_of(files, [&](const Text &file) { return EqualString(file, name) || EqualString(file.substr(0, LongestHosted), name); });
+        return std::ranges::any_of(files, [&](const Text &file) {
+            return EqualString(file, name) || EqualString(file.substr(0, LongestHosted), name);
+        });
     }
 
     // A program that was killed may have left its address there.
@@ -92,7 +98,8 @@ public:
         constexpr uint32_t SingleUser = 1;
         const bool isOwn = !isOnHost(document) && !document.readOnly();
         if (isOwn) clearHosting(document);
-        if (isOwn && !m_settings.host.empty() && !(windowState(document).flags & SingleUser)) m_host.share(document, true);
+        if (isOwn && !m_settings.host.empty() && !(windowState(document).flags & SingleUser))
+            m_host.share(document, true);
         for (const auto &link : m_links)
             link->opened(document);
     }
@@ -104,7 +111,8 @@ public:
 
     Answer<Link *> linkTo(const std::string &address) {
         std::erase_if(m_links, [](const auto &link) { return link->isLost() && !link->isUsed(); });
-        const auto known = std::ranges::find_if(m_links, [&](const auto &link) { return link->address() == address && !link->isLost(); });
+        const auto known = std::ranges::find_if(
+            m_links, [&](const auto &link) { return link->address() == address && !link->isLost(); });
         if (known != m_links.end()) return known->get();
         std::string why;
         auto connection = network::Connection::to(address, m_settings.password, 5000, &why);
@@ -123,6 +131,17 @@ public:
     int m_depth = 0;
 };
 
+// Called from within long work: nothing may be answered here.
+void signLife() {
+    static auto last = std::chrono::steady_clock::now();
+    const auto now = std::chrono::steady_clock::now();
+    if (now - last < std::chrono::seconds(1)) return;
+    last = now;
+    for (const auto &link : network()->m_links)
+        link->sign();
+    network()->m_host.sign();
+}
+
 std::unique_ptr<Network> &network() {
     static std::unique_ptr<Network> one;
     return one;
@@ -137,11 +156,13 @@ Failure start(const Settings &settings) {
         if (Failure failure = made->m_host.listen()) return failure;
     network() = std::move(made);
     setSharedFiles(network().get());
+    databaseServices().idle = signLife;
     return {};
 }
 
 void stop() {
     setSharedFiles(nullptr);
+    databaseServices().idle = nullptr;
     network().reset();
 }
 
@@ -172,7 +193,8 @@ std::vector<HostedFile> hostedFiles() {
         const Answer<Link *> link = network()->linkTo(address);
         const std::vector<Text> files = link ? (*link)->listFiles().valueOr({}) : std::vector<Text>();
         for (const Text &name : files)
-            all.push_back({name, (*link)->hostUser(), std::string(HostScheme) + address + "/" + toQString(name).toStdString()});
+            all.push_back({name, (*link)->hostUser(),
+                           std::string(HostScheme) + address + "/" + toQString(name).toStdString()});
     }
     return all;
 }
@@ -192,7 +214,8 @@ Visits &visits() {
 
 bool isLost(const Document &document) {
     return network() && isOnHost(document.path()) &&
-           std::ranges::none_of(network()->m_links, [&](const auto &link) { return link->has(document) && !link->isLost(); });
+           std::ranges::none_of(network()->m_links,
+                                [&](const auto &link) { return link->has(document) && !link->isLost(); });
 }
 
 } // namespace sharing

@@ -1,11 +1,11 @@
 // Solution files that several machines have open at once.
 //
-//     Failure failure = sharing::start({.password = "..."});  // only tests do: nothing listens, nothing connects before
-//     sharing::share(document, true);                          // others may open it now
+//     Failure failure = sharing::start({.password = "..."});  // only tests do: nothing listens, nothing
+//     connects before sharing::share(document, true);                          // others may open it now
 //     openDocument("tb3://127.0.0.1:4711/Clienti.TB3");        // there
 //
-// The host is the program that has the file. A guest has a copy that stays like it; documents/sharedfiles.h tells how
-// both work on it. Whoever changes something holds the turn of the host until it is committed.
+// The host is the program that has the file. A guest has a copy that stays like it; documents/sharedfiles.h
+// tells how both work on it. Whoever changes something holds the turn of the host until it is committed.
 #pragma once
 
 #include "runtime/documents/documents.h"
@@ -21,7 +21,7 @@ struct Settings {
     Text password;                  // of each connection
     int mostGuests = 32;
     std::vector<std::string> hosts = {}; // addresses of others that may share files
-    int patience = 30; // seconds that a guest or a host may say nothing while others wait
+    int patience = 30;                   // seconds that a guest or a host may say nothing while others wait
 };
 Failure start(const Settings &settings);
 void stop(); // files of other machines are lost then, those of this one are its own
@@ -36,7 +36,7 @@ struct HostedFile {
     std::string path; // for openDocument()
 };
 std::vector<HostedFile> hostedFiles(); // of all hosts that answer
-bool isLost(const Document &document);                 // its host is gone: nothing can be written any more
+bool isLost(const Document &document); // its host is gone: nothing can be written any more
 
 // To the users of a file that this program shares.
 void askToClose(const Document &document);
@@ -51,6 +51,7 @@ Visits &visits();
 // Where a file that is open tells other programs its host: 460 bytes, a name and up to six addresses.
 constexpr size_t LongestHosted = 31; // characters of the name
 Bytes hostingRecord(const Text &name, const std::string &address);
-std::string hostedPlace(std::string_view record); // "tb3://..."; empty without a host that this program can reach
+std::string
+hostedPlace(std::string_view record); // "tb3://..."; empty without a host that this program can reach
 
 } // namespace sharing

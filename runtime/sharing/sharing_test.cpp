@@ -1,6 +1,8 @@
 // Two programs on one file. The other one is this test program again: it does what it is told in lines.
+#include "platform/network/network.h"
+#include "runtime/records/sorting.h"
 #include "runtime/records/test_solution.h"
-#include "runtime/sharing/sharing.h"
+#include "runtime/sharing/messages.h"
 
 #include <QCoreApplication>
 #include <QElapsedTimer>
@@ -10,8 +12,11 @@
 
 #include <iostream>
 #include <random>
+#include <thread>
+#include <unistd.h>
 
 using namespace records;
+using namespace std::string_literals;
 
 namespace {
 
@@ -39,7 +44,9 @@ public:
     }
     Text get(int number, const Text &field) {
         const Answer<FieldValue> value = getValue(at(number), key(field));
-        return value ? value->text.text : value.failed() ? "failure " + std::to_string(value.failure().code) : "absent";
+        return value            ? value->text.text
+               : value.failed() ? "failure " + std::to_string(value.failure().code)
+                                : "absent";
     }
     Failure set(int number, const Text &field, const Text &text) {
         Action action;
@@ -101,6 +108,24 @@ public:
         const Answer<FieldValue> value = workOut(at(1), formula.code);
         return value ? value->text.text : Text("absent");
     }
+    Failure sort(const Text &field) {
+        SortField by;
+        by.field = key(field);
+        return sortRecords(m_document, {by});
+    }
+    Failure find(int first, int second) {
+        Action action;
+        if (Failure failure = showFoundSet(m_document, {at(first).record(), at(second).record()}))
+            return failure;
+        return action.commit();
+    }
+    Text shown() {
+        Text names;
+        RecordCursor cursor(m_document, shownList(m_document));
+        for (bool more = cursor.goTo(1); more; more = cursor.step(1))
+            names += getValue(cursor, key("Nome")).valueOr({}).text.text + ",";
+        return names;
+    }
     int count() { return RecordCursor(m_document, AllRecords).count(); }
     // All that is shown, in one text.
     Text all() {
@@ -120,11 +145,14 @@ public:
         const int number = count() ? 1 + any(count()) : 0, what = any(10);
         if (what < 2 || number == 0) return add("Numero", std::to_string(any(1000)));
         if (what == 2 && count() > 50) return remove(number);
-        return what < 6 ? set(number, "Nome", "nome " + std::to_string(any(50))) : set(number, "Numero", std::to_string(any(1000)));
+        return what < 6 ? set(number, "Nome", "nome " + std::to_string(any(50)))
+                        : set(number, "Numero", std::to_string(any(1000)));
     }
 
 private:
-    Bytes placeOf(int number, const Text &field) { return Key({RecordData}) + at(number).record() + key(field).field; }
+    Bytes placeOf(int number, const Text &field) {
+        return Key({RecordData}) + at(number).record() + key(field).field;
+    }
     CatalogKey key(const Text &field) { return {{}, fieldKeyByName(m_document, field)}; }
     FieldValue value(const Text &text) {
         FieldValue made{TextType, {}, 0, &m_document};
@@ -159,15 +187,30 @@ Text follow(User &user, const Answers &answers, const QStringList &words) {
     if (what == "revert") return told(user.revert());
     if (what == "reports") {
         Text codes;
-        for (const Failure &failure : answers.reports) codes += std::to_string(failure.code);
+        for (const Failure &failure : answers.reports)
+            codes += std::to_string(failure.code);
         return codes;
     }
     if (what == "works") return user.works(words.value(1).toStdString());
     if (what == "wait") {
         static bool closed;
-        sharing::visits().closeWanted = [](int id, const Text &) { closed = !closeDocument(*documentById(id)); };
+        sharing::visits().closeWanted = [](int id, const Text &) {
+            closed = !closeDocument(*documentById(id));
+        };
         soon([] { return closed; });
         return closed ? "closed" : "open";
+    }
+    if (what == "hold") {
+        const Action action;
+        std::cout << "held" << std::endl; // behind the sign of an answer
+        sleep(2);
+        return "over";
+    }
+    if (what == "sort") return told(user.sort(words.value(1).toStdString()));
+    if (what == "find") return told(user.find(number, words.value(2).toInt()));
+    if (what == "shown") {
+        soon([&] { return user.shown() == words.value(1).toStdString(); });
+        return user.shown();
     }
     if (what == "stored") return user.stored(number, second);
     if (what == "force") return told(user.force(number, second, third));
@@ -193,11 +236,14 @@ Text follow(User &user, const Answers &answers, const QStringList &words) {
 // Another program with the file of this one.
 class Other {
 public:
-    explicit Other(const Text &file, const char *user = "Anna", const char *password = "", const char *expected = "opened") {
+    explicit Other(const Text &file, const char *user = "Anna", const char *password = "",
+                   const char *expected = "opened") {
         m_process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
-        m_process.start(QCoreApplication::applicationFilePath(),
-                        {"--gtest_filter=Partner.*", "--gtest_also_run_disabled_tests", "--gtest_brief=1",
-                         QString::fromStdString(file[0] == '/' ? file : "tb3://" + sharing::address() + "/" + file), user, password});
+        m_process.start(
+            QCoreApplication::applicationFilePath(),
+            {"--gtest_filter=Partner.*", "--gtest_also_run_disabled_tests", "--gtest_brief=1",
+             QString::fromStdString(file[0] == '/' ? file : "tb3://" + sharing::address() + "/" + file), user,
+             password});
         EXPECT_EQ(answer(), expected);
     }
     ~Other() {
@@ -212,11 +258,14 @@ public:
     }
     std::string answer(int milliseconds = 20000) {
         std::string line;
-        soon([&] {
-            while (line.empty() && m_process.canReadLine())
-                if (const QByteArray read = m_process.readLine(); read.startsWith("> ")) line = read.mid(2).trimmed().toStdString();
-            return !line.empty() || m_process.state() == QProcess::NotRunning;
-        }, milliseconds);
+        soon(
+            [&] {
+                while (line.empty() && m_process.canReadLine())
+                    if (const QByteArray read = m_process.readLine(); read.startsWith("> "))
+                        line = read.mid(2).trimmed().toStdString();
+                return !line.empty() || m_process.state() == QProcess::NotRunning;
+            },
+            milliseconds);
         return line;
     }
     std::string operator()(const std::string &line) {
@@ -234,12 +283,12 @@ private:
 
 struct Shared : Solution {
     Text works(const Text &formula) { return user.works(formula); }
-    Shared() {
+    explicit Shared(int patience = 30) {
         name = data("Nome");
         number = data("Numero", NumberType);
         twice = calculation("Doppio", "Numero * 2");
         total = summary("Somma", 1, number);
-        must(sharing::start({.password = Secret}));
+        must(sharing::start({.password = Secret, .patience = patience}));
         sharing::share(*document, true);
     }
     ~Shared() { sharing::stop(); }
@@ -255,8 +304,12 @@ TEST(Partner, DISABLED_DoesWhatItIsTold) {
     documentSettings().userName = arguments[1].toStdString();
     must(sharing::start({.host = "", .password = Secret}));
     Answers answers;
-    const Answer<Document *> document = openDocument(arguments[0].toStdString(), {.password = arguments[2].toStdString()});
-    std::cout << "> " << (document ? "opened" : "failure " + std::to_string(document.failure().code) + document.failure().about) << std::endl;
+    const Answer<Document *> document =
+        openDocument(arguments[0].toStdString(), {.password = arguments[2].toStdString()});
+    std::cout << "> "
+              << (document ? "opened"
+                           : "failure " + std::to_string(document.failure().code) + document.failure().about)
+              << std::endl;
     if (!document) return;
     User user(**document);
     for (std::string line; std::getline(std::cin, line); QCoreApplication::processEvents())
@@ -345,11 +398,13 @@ TEST(Sharing, AFileInUseOpensFromItsHostWithTheFilesThatItNeeds) {
         action.note({Change::Items, shared->id(), {}, {}});
         must(action.commit());
     }
-    const CatalogKey place = shared.calculation("Luogo", "Luoghi::Nome", TextType, FieldDefinition::Calculation);
+    const CatalogKey place =
+        shared.calculation("Luogo", "Luoghi::Nome", TextType, FieldDefinition::Calculation);
     shared.record({{shared.name, "Rossi"}});
     EXPECT_EQ(shared.get(shared.user.at(1), place), "Torino");
     sharing::share(*cities, true);
-    EXPECT_EQ(sharing::hostedPlace(sharing::hostingRecord("Una soluzione dal nome molto lungo.TB3", "a:1")), "tb3://a:1/Una soluzione dal nome molto lu");
+    EXPECT_EQ(sharing::hostedPlace(sharing::hostingRecord("Una soluzione dal nome molto lungo.TB3", "a:1")),
+              "tb3://a:1/Una soluzione dal nome molto lu");
     EXPECT_EQ(sharing::hostedPlace(sharing::hostingRecord("", "a:1")), "");
     EXPECT_EQ(sharing::hostedPlace("\3abc"), "");
 
@@ -388,7 +443,8 @@ TEST(Sharing, TheHostHoldsGuestsToTheirPasswords) {
         documentSettings().passwordRounds = 1000;
         must(addPassword(*shared, "capo", AllPrivileges));
         const Bytes others = must(addGroup(*shared, "Altri")), chiefs = must(addGroup(*shared, "Capi"));
-        must(addPassword(*shared, "scrive", PrivilegeOpen | PrivilegeEditRecords | PrivilegeCreateRecords, {others}));
+        must(addPassword(*shared, "scrive", PrivilegeOpen | PrivilegeEditRecords | PrivilegeCreateRecords,
+                         {others}));
         must(addPassword(*shared, "legge", PrivilegeOpen, {others}));
         must(setFieldRule(*shared, secret.field, chiefs, FullAccess));
         must(setFieldRule(*shared, fixed.field, others, ReadOnlyAccess));
@@ -440,4 +496,96 @@ TEST(Sharing, AllShowTheSameAfterManyChangesAtOnce) {
     EXPECT_EQ(anna("all"), all);
     EXPECT_EQ(bruno("all"), all);
     EXPECT_EQ(engine::verify(shared->read().cursor), engine::kOk);
+}
+
+// What others add and delete comes into what is shown, and goes from it; a found set stays what was found.
+TEST(Sharing, EachHasAFoundSetAndAnOrderOfHisOwn) {
+    Shared shared;
+    for (const char *name : {"Verdi", "Bianchi", "Rossi", "Neri"})
+        shared.record({{shared.name, name}});
+    {
+        Other other("Prova.TB3");
+        EXPECT_EQ(other("sort Nome"), "0");
+        EXPECT_EQ(other("shown Bianchi,Neri,Rossi,Verdi,"), "Bianchi,Neri,Rossi,Verdi,");
+        EXPECT_EQ(shared.user.shown(), "Verdi,Bianchi,Rossi,Neri,");
+        EXPECT_FALSE(shared.user.remove(3));
+        EXPECT_FALSE(shared.user.add("Nome", "Aldi"));
+        EXPECT_EQ(other("shown Bianchi,Neri,Verdi,Aldi,"),
+                  "Bianchi,Neri,Verdi,Aldi,"); // at the end, until it is sorted again
+        EXPECT_EQ(other("find 1 3"), "0");
+        EXPECT_FALSE(shared.user.sort("Nome"));
+        EXPECT_EQ(other("remove 1"), "0");
+        EXPECT_EQ(other("shown Bianchi,"), "Bianchi,");
+        EXPECT_EQ(shared.user.shown(), "Aldi,Bianchi,Neri,");
+        EXPECT_EQ(other("add Nome Gialli"), "0");
+        EXPECT_EQ(shared.user.shown(), "Aldi,Bianchi,Neri,Gialli,");
+        EXPECT_EQ(other("shown Bianchi,"), "Bianchi,");
+    }
+    shared.reopen();
+    EXPECT_EQ(User(*shared).shown(), "Aldi,Bianchi,Neri,Gialli,");
+}
+
+TEST(Sharing, DamagedRequestsHarmNeitherTheFileNorOthers) {
+    Shared shared;
+    for (const char *name : {"Rossi", "Verdi", "Neri"})
+        shared.record({{shared.name, name}, {shared.number, "1"}});
+    Other other("Prova.TB3");
+    const int rounds = qEnvironmentVariableIntValue("SHARING_TEST_ROUNDS") ?: 15;
+    std::mt19937 random(5);
+    const auto any = [&](size_t below) { return random() % below; };
+    const auto send = [&](network::Connection &connection) {
+        using namespace sharing;
+        const Bytes place = Key({RecordData, 1, 1});
+        Message open(Say::Open), read(Say::ReadOn), commit(Say::Commit);
+        open.pstr("Prova.TB3").u8(0).u16(1).u32(0);
+        read.u32(uint32_t(any(300))).u32(uint32_t(place.size())).raw(place);
+        commit.u8(1).u32(uint32_t(any(300)));
+        commit.large("\0\0\0\0\0\3a\0\0\0\0\0\3abc"s); // [a] becomes "abc"
+        write(commit, std::vector<Bytes>{place});
+        write(commit, std::vector<Change>{{Change::Added, 0, Key({1}), {}}});
+        for (const Message &message :
+             {open, read, Message(Say::Turn), commit, open, Message(Say::Turn), commit}) {
+            Bytes sent = message.bytes();
+            for (size_t damage = any(3); damage > 0; --damage) {
+                const size_t at = any(sent.size());
+                if (any(2))
+                    sent[at] = char(random());
+                else
+                    sent.resize(at + 1);
+            }
+            if (!connection.send(sent)) return;
+        }
+        network::Connection::wait({&connection}, 5);
+        while (connection.next()) {
+        }
+    };
+    std::atomic<bool> done = false;
+    std::thread attacker([&, address = sharing::address()] {
+        for (int round = 0; round < rounds; ++round) {
+            const auto connection = network::Connection::to(address, Secret);
+            for (int i = 0; connection && i < 50 && connection->isOpen(); ++i)
+                send(*connection);
+        }
+        done = true;
+    });
+    EXPECT_TRUE(soon([&] { return done.load(); }, 120'000));
+    attacker.join();
+    EXPECT_EQ(other("set 2 Nome Gialli"), "0");
+    EXPECT_EQ(shared.user.get(2, "Nome"), "Gialli");
+    EXPECT_EQ(shared.user.count(), 3);
+    EXPECT_EQ(other("all"), shared.user.all());
+    EXPECT_EQ(engine::verify(shared->read().cursor), engine::kOk);
+}
+
+TEST(Sharing, WhoeverHoldsTheTurnAndSaysNothingLosesIt) {
+    Shared shared(1);
+    shared.record({{shared.name, "Rossi"}});
+    Other other("Prova.TB3");
+    other.tell("hold");
+    EXPECT_EQ(other.answer(), "held");
+    QElapsedTimer time;
+    time.start();
+    EXPECT_FALSE(shared.user.set(1, "Nome", "Verdi"));
+    EXPECT_GT(time.elapsed(), 500);
+    EXPECT_TRUE(sharing::guestsOf(*shared).empty());
 }

@@ -2,6 +2,7 @@
 #include "runtime/shell/shell.h"
 
 #include "runtime/documents/rights.h"
+#include "runtime/documents/sharedfiles.h"
 #include "runtime/scripts/scripts.h"
 
 namespace shell {
@@ -14,6 +15,8 @@ bool hasPassword(const CommandCall &call) {
 Failure changePasswordCommand(CommandCall &call) {
     enum { OK = 1, Old = 3, New = 4, Again = 5 };
     const int id = call.window->document().id();
+    const Answer<KeyLock> lock = lockKey(call.window->document(), Key({AccessPrivileges}), Fail::PasswordsInUse);
+    if (!lock) return lock.failure();
     dialogs::Dialog dialog(526);
     for (const int item : {Old, New, Again}) dialog.setMaxLength(item, 31);
     for (int hit = 0; (hit = dialog.next()) != 2;) {
