@@ -1,6 +1,9 @@
 // What people expect of windows and commands while they work in a solution.
 #include "platform/toolbox/clipboard.h"
+#include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
+
+#include <QWheelEvent>
 
 using namespace shell;
 using dialogs::User;
@@ -122,6 +125,54 @@ TEST(Using, PortalsScrollAndLoseTheirSelectedRow) {
     EXPECT_FALSE(ActiveEdit::isInField(&program.window()));
     program.clickAt(middleOf(program, "Righe::Articolo", 1));
     EXPECT_EQ(program.inField(), "Righe::Articolo");
+}
+
+TEST(Using, PortalsScrollByTheirBarAndTheWheel) {
+    Program program(Orders);
+    const int field = program.object("Righe::Articolo");
+    const Rect16 first = program.window().placeOf({field, 1, 1});
+    const Point16 below{int16_t(first.left + 293), int16_t(first.top + 56)}, thumb{below.h, int16_t(first.top + 5)};
+    const auto firstRow = [&] { // of the five, with the empty one; three are seen
+        for (int row = 1; row <= 3; ++row)
+            if (program.window().placeOf({field, row, 1}).top == first.top) return row;
+        return 0;
+    };
+    ASSERT_EQ(firstRow(), 1);
+    program.clickAt(below);
+    EXPECT_EQ(firstRow(), 3) << "by a page, as far as there are rows";
+    QWidget *canvas = program.window().window().widget();
+    const QPointF at(thumb.h - 100, thumb.v);
+    QWheelEvent up(at, canvas->mapToGlobal(at), {}, {0, 120}, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
+    QTest::mouseMove(canvas, at.toPoint());
+    QApplication::sendEvent(canvas, &up);
+    program.settle();
+    EXPECT_EQ(firstRow(), 2);
+    program.window().goToRecord(2);
+    program.window().goToRecord(1);
+    EXPECT_EQ(firstRow(), 1) << "another record begins at its start";
+}
+
+TEST(Using, ButtonsWorkInSummariesAndWithoutRecords) {
+    const char *const layouts[] = {"layout A\n  body 100\n", "layout A list\n  body 20\n    field Nome 1 1 90 18\n  trailing grand summary 60\n"};
+    for (const char *layout : layouts) {
+        Program program((std::string("field Nome text\n") + layout + "    button Nuovo 10 10 90 20\n      new record\n").c_str());
+        const int top = program.window().isList() ? 10 : 14;
+        program.clickAt({30, int16_t(top + 6)});
+        program.settle();
+        EXPECT_EQ(program.window().cursor().count(), 1) << layout;
+    }
+}
+
+TEST(Using, AnotherModeEndsAScriptThatWaits) {
+    Program program("field Nome text\nscript Attende\n  pause\n  set Nome = \"dopo\"\nrecord\n");
+    program.choose(Do::ScriptsMenu, 1);
+    scripts::runToEnd();
+    ASSERT_EQ(scripts::state(), scripts::State::Paused);
+    program.choose(Do::FindMode.menu, Do::FindMode.item);
+    EXPECT_EQ(program.window().mode(), windows::Find);
+    EXPECT_EQ(scripts::state(), scripts::State::Idle);
+    program.choose(Do::BrowseMode.menu, Do::BrowseMode.item);
+    EXPECT_EQ(program.value("Nome"), "");
 }
 
 TEST(Using, KeysPassARecordWithoutAFieldInEdit) {

@@ -464,12 +464,15 @@ void View::setZoom(int percent) {
     percent = std::clamp(percent, std::begin(ZoomSteps)[0], std::end(ZoomSteps)[-1]);
     if (percent == m_zoom || !leave(Leave::Field)) return;
     const double ratio = double(percent) / m_zoom;
+    const int record = m_content->drawing().at.v;
+    const bool isSeen = isList() && record >= 0 && record < m_window->port().bounds().height();
     const int h = int(m_horizontal->value() * ratio), v = int(m_vertical->value() * ratio);
     m_zoom = percent;
     if (percent != 100) m_otherZoom = percent;
     setExtent();
     m_horizontal->setValue(h);
     m_vertical->setValue(v);
+    if (isSeen) m_content->showRecord();
     content()->zoomed();
     showStatus();
     refresh();
