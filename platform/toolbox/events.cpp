@@ -127,6 +127,10 @@ int currentModifiers() {
     return toModifiers(QGuiApplication::keyboardModifiers());
 }
 
+int heldModifiers() {
+    return toModifiers(QGuiApplication::keyboardModifiers() | QGuiApplication::queryKeyboardModifiers());
+}
+
 uint32_t TickCount() {
     static const QElapsedTimer timer = [] {
         QElapsedTimer t;

@@ -16,6 +16,7 @@ namespace toolbox {
 enum Modifier { CommandKey = 0x0100, ShiftKey = 0x0200, OptionKey = 0x0800, RightButton = 0x1000 };
 int toModifiers(Qt::KeyboardModifiers keys); // Ctrl is the command key, Alt the option key
 int currentModifiers();
+int heldModifiers(); // asks the keyboard: also while the program starts, before it was told of any key
 
 uint32_t TickCount();       // 60 a second, counted from the program's start
 void Delay(uint32_t ticks); // handles nothing in the meantime but painting

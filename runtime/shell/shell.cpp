@@ -96,7 +96,7 @@ Answer<Document *> openOrRecover(const std::string &given, const OpenOptions &op
 // With Shift it asks for another password than the file's default one.
 Failure openFile(const std::string &path) {
     OpenOptions options;
-    options.askPassword = currentModifiers() & ShiftKey;
+    options.askPassword = heldModifiers() & ShiftKey;
     const Answer<Document *> document = openOrRecover(path, options);
     if (!document) return document.failure();
     const int id = (*document)->id();
@@ -239,7 +239,7 @@ void Shell::open(const QStringList &files) {
     const bool prints = wanted.removeAll("/p") > 0;
     if (wanted.isEmpty()) wanted = {solution()};
     constexpr int Both = CommandKey | OptionKey;
-    if (!m_hasOpened && (currentModifiers() & Both) == Both) commands::choose(Do::Recover);
+    if (!m_hasOpened && (heldModifiers() & Both) == Both) commands::choose(Do::Recover);
     for (const QString &file : wanted) {
         const std::string path = QFile::encodeName(file).toStdString();
         if (const Failure failure = prints ? printFile(path) : openFile(path)) questions().report(failure);
