@@ -43,7 +43,7 @@ std::pair<std::string, bool> findConverted(const std::string &path) {
 }
 
 bool hasLongNames(const Former &former) {
-    return std::ranges::any_of(former.keysBelow(at::Fields), [&](const Bytes &field) {
+    return std::ranges::any_of(former.serialsBelow(at::Fields), [&](const Bytes &field) {
         return former.read(at::Fields + field + at::field::Name).size() > LongestFieldName;
     });
 }
@@ -71,7 +71,7 @@ bool copyUnchanged(Former &former) {
 // Which groups may see what.
 Failure copyRules(Former &former) {
     for (const Bytes &place : {at::Fields, at::Layouts})
-        for (const Bytes &key : former.keysBelow(place))
+        for (const Bytes &key : former.serialsBelow(place))
             if (!copyThere(former, place + key + at::field::Access))
                 return engineFailure(former.document.title());
     return {};
@@ -99,7 +99,7 @@ struct FormerPassword {
 // Those with all rights first: no file may be without.
 Answer<std::vector<FormerPassword>> readPasswords(Former &former) {
     std::vector<FormerPassword> all;
-    for (const Bytes &key : former.keysBelow(at::Passwords)) {
+    for (const Bytes &key : former.serialsBelow(at::Passwords)) {
         const Bytes stored = former.read(at::Passwords + key + at::password::Entry);
         ByteReader in(stored);
         in.skip(1);
@@ -120,7 +120,7 @@ Failure convertPasswords(Former &former) {
     if (!all) return all.failure();
     const Bytes usual = former.read(at::DefaultPassword);
     for (const FormerPassword &one : *all) {
-        const std::vector<Bytes> groups = former.keysBelow(at::Passwords + one.key + at::password::Groups);
+        const std::vector<Bytes> groups = former.serialsBelow(at::Passwords + one.key + at::password::Groups);
         const Answer<Bytes> added = addPassword(former.document, one.password, one.privileges, groups);
         const bool isSecond = added.failure().code == Fail::PasswordsDiffer; // the first one counted
         if (!added && !isSecond) return added.failure();
@@ -172,6 +172,12 @@ std::vector<Bytes> Former::keysBelow(const Bytes &place) const {
     return DBKeysBelow(old, place);
 }
 
+std::vector<Bytes> Former::serialsBelow(const Bytes &place) const {
+    std::vector<Bytes> keys = DBKeysBelow(old, place);
+    std::erase_if(keys, [](const Bytes &key) { return !IsValidKey(key); }); // of a damaged file
+    return keys;
+}
+
 Bytes Former::read(const Bytes &key) const {
     Bytes data;
     DBBigGet(old, key, data);
@@ -180,13 +186,15 @@ Bytes Former::read(const Bytes &key) const {
 
 bool continueAt(Document &document, const Bytes &tree, const Bytes &key) {
     FileSlot file = document.write(), place;
-    const Bytes counter = tree + at::LastKey;
-    Bytes last;
-    DBGet(file, counter, last);
-    for (Bytes next = last; DBIncSerialNumber(next) && next.substr(1) < key.substr(1);)
-        last = next;
-    return IsValidKey(key) && DBFindOrPutPtr(file, tree, place) &&
-           (last.empty() || DBPut(file, counter, last));
+    Bytes before = key.substr(1), last;
+    for (size_t i = before.size(); i > 0 && before[i - 1]-- == 0;)
+        --i;
+    before = engine::element(before);
+    ShortenKey(before);
+    DBGet(file, tree + at::LastKey, last);
+    return DBFindOrPutPtr(file, tree, place) &&
+           (before.substr(1) <= last.substr(std::min<size_t>(1, last.size())) ||
+            DBPut(file, tree + at::LastKey, before));
 }
 
 bool isFormer(std::string_view version) {

@@ -24,6 +24,7 @@ struct Former {
     std::function<void()> isBusy = [] {};    // with many records: there is time to show it
 
     std::vector<Bytes> keysBelow(const Bytes &place) const;
+    std::vector<Bytes> serialsBelow(const Bytes &place) const; // of things that people made
     Bytes read(const Bytes &key) const; // of any length; empty when there is nothing
 };
 

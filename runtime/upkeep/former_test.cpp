@@ -245,6 +245,45 @@ TEST_F(FormerFiles, AreRecoveredToo) {
     EXPECT_GE(opened, 15);
 }
 
+// Whatever stands in its records, a file opens or is refused.
+TEST_F(FormerFiles, MayHoldAnything) {
+    ASSERT_EQ(mistake, "");
+    const std::string whole = bytes(at("Clienti.TB"));
+    const char *more = std::getenv("FORMER_ROUNDS");
+    std::mt19937 random(11);
+    int opened = 0;
+    for (int round = 0; round < (more ? std::atoi(more) : 25); ++round) {
+        SCOPED_TRACE(round);
+        std::ofstream(at("Strano.TB"), std::ios::binary) << whole;
+        {
+            FileSlot file;
+            ASSERT_TRUE(DBOpenFile(file, at("Strano.TB"), false));
+            std::vector<std::pair<Bytes, Bytes>> all;
+            DBWalk(file, {}, [&](std::string_view key, std::string_view datum) {
+                const bool isRecord = key.starts_with(at::Records);
+                if (!datum.empty() && !isRecord) all.emplace_back(key, datum);
+                return true;
+            });
+            for (int i = 0; i < 6; ++i) {
+                auto &[key, datum] = all[random() % all.size()];
+                if (random() % 4 == 0) datum.resize(random() % (datum.size() + 20), char(random()));
+                for (size_t bytes = random() % 4; bytes > 0 && !datum.empty(); --bytes)
+                    datum[random() % datum.size()] = char(random());
+                if (random() % 8 == 0 && key.size() > 4)
+                    key[key.size() - 1 - random() % 3] ^= char(1 << random() % 8);
+                DBPut(file, key, datum);
+            }
+        }
+        if (Document *document = openDocument(at("Strano.TB")).valueOr(nullptr)) {
+            ++opened;
+            maker::describe(*document);
+            closeDocument(*document);
+        }
+        fs::remove(at("Strano.TB3"));
+    }
+    EXPECT_GE(opened, 10);
+}
+
 TEST_F(FormerFiles, CalledSomeFunctionsOtherwise) {
     const IntlFormats &formats = SystemFormats();
     const char *const cases[][2] = {

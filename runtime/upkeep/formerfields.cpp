@@ -178,7 +178,7 @@ Failure convertFormula(Former &former, const Bytes &field) {
 } // namespace
 
 Failure convertFields(Former &former) {
-    const std::vector<Bytes> fields = former.keysBelow(at::Fields);
+    const std::vector<Bytes> fields = former.serialsBelow(at::Fields);
     for (const Bytes &field : fields) {
         const Answer<FieldEntry> entry = Converter(former, field).entry();
         if (!entry) return entry.failure();

@@ -328,7 +328,7 @@ private:
 } // namespace
 
 Failure convertLayouts(Former &former) {
-    for (const Bytes &key : former.keysBelow(at::Layouts)) {
+    for (const Bytes &key : former.serialsBelow(at::Layouts)) {
         Layout layout = Converter(former, key).convert();
         if (!continueAt(former.document, at::Layouts, key)) return engineFailure();
         if (Failure failure = layouts::saveLayout(former.document, layout)) return failure;

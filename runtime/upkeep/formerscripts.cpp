@@ -198,7 +198,7 @@ Failure convertOpening(Former &former) {
 } // namespace
 
 Failure convertScripts(Former &former) {
-    for (const Bytes &key : former.keysBelow(at::Scripts)) {
+    for (const Bytes &key : former.serialsBelow(at::Scripts)) {
         const Bytes place = at::Scripts + key;
         Script script;
         script.name = former.read(place + at::script::Name);
