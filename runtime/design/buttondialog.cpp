@@ -32,7 +32,7 @@ std::vector<Action> actionsOf(Document &document) {
 
 } // namespace
 
-bool askButton(Document &document, ButtonStep &step) {
+bool askButton(Document &document, ButtonStep &step, bool titled) {
     std::vector<Action> actions = actionsOf(document);
     dialogs::Dialog dialog(5017);
     std::vector<dialogs::Row> rows;
@@ -47,7 +47,7 @@ bool askButton(Document &document, ButtonStep &step) {
         rows.push_back({{actions.back().text}, std::to_string(rows.size() + 1)});
         chosen = int(rows.size()) - 1;
     }
-    const bool isNew = step.code == 0;
+    const bool isNew = step.code == 0 && titled;
     dialog.list(Actions)->setRows(rows);
     dialog.list(Actions)->select(chosen);
     dialog.list(Actions)->setDoubleClickItem(Ok);

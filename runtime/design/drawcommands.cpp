@@ -9,7 +9,7 @@
 namespace design {
 namespace {
 
-enum Arrange { Duplicate = 1, Group, Ungroup, Lock, Unlock, ToFront, Forward, Backward, ToBack, AlignObjects, SnapGrid, ShowGuides, Parts, ChangePart, TabOrder, Grid, ShowRulers, TurnRight, TurnLeft, TurnOver };
+enum Arrange { Duplicate = 1, Group, Ungroup, Lock, Unlock, ToFront, Forward, Backward, ToBack, AlignObjects, SnapGrid, ShowGuides, Parts, ChangePart, TabOrder, Grid, ShowRulers, TurnRight, TurnLeft, TurnOver, Button };
 constexpr int ArrangeMenu = 23, AskUngroup = 3416;
 
 Editor &editorOf(const CommandCall &call) {
@@ -94,6 +94,11 @@ Failure alignObjects(CommandCall &call) {
     state.alignment = {uint8_t(across), uint8_t(down)};
     if (const Failure failure = keepWindowState(call.window->document(), state)) return failure;
     return change(call, [&](Layout &layout, Selection &selection) { align(layout, selection, across, down); });
+}
+
+Failure buttonCommand(CommandCall &call) {
+    makeButton(editorOf(call), call.window->document());
+    return {};
 }
 
 template <int tenths> Failure turnObjects(CommandCall &call) {
@@ -260,6 +265,7 @@ void addDrawCommands() {
         {{ArrangeMenu, Backward}, Needs::Window, {}, isSelected, restackObjects<false, true>},
         {{ArrangeMenu, ToBack}, Needs::Window, {}, isSelected, restackObjects<false, false>},
         {{ArrangeMenu, AlignObjects}, Needs::Window, {}, hasSelected<isUnlocked, 2>, alignObjects},
+        {{ArrangeMenu, Button}, Needs::Window, {}, isSelected, buttonCommand},
         {{ArrangeMenu, TurnRight}, Needs::Window, {}, isSelected, turnObjects<900>},
         {{ArrangeMenu, TurnLeft}, Needs::Window, {}, isSelected, turnObjects<2700>},
         {{ArrangeMenu, TurnOver}, Needs::Window, {}, isSelected, turnObjects<1800>},

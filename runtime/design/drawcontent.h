@@ -113,6 +113,7 @@ private:
     void open(const Block &block, const MousePress &press);
     void selectNext(bool forward);
     bool nudge(const KeyPress &key);
+    void placeByKey(); // what the tool draws
 
     // ---- Typing
     void editText(LaidObject object, const MousePress *press); // without an id: a new one, stored when something is typed

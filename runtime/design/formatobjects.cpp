@@ -13,6 +13,7 @@ namespace {
 
 using dialogs::Dialog;
 constexpr int Ok = 1;
+constexpr uint16_t SelectOnEntry = 0x0002; // of a field's options
 
 GraphicAttributes &boxOf(LaidObject &object) {
     if (isField(object)) return object.data.field.box;
@@ -74,7 +75,7 @@ bool askBox(Editor &editor, Document &document) {
 // ---- What a field offers
 
 bool askDisplay(Editor &editor, Document &document) {
-    enum Item { Style = 5, Values = 7, Entry = 8, Other = 9, EditList = 10, Shown = 15, Direction = 16 };
+    enum Item { Style = 5, Values = 7, Entry = 8, Other = 9, EditList = 10, SelectsAll = 17, Shown = 15, Direction = 16 };
     const LaidObject first = *formatsOf(editor, document, isField);
     const std::vector<ValueList> lists = valueLists(document);
     Dialog dialog(5009);
@@ -89,6 +90,7 @@ bool askDisplay(Editor &editor, Document &document) {
     }
     dialog.setChoices(Values, names, chosen);
     dialog.setChecked(Entry, !(first.fieldOptions & NoEntry));
+    dialog.setChecked(SelectsAll, first.fieldOptions & SelectOnEntry);
     dialog.setChecked(Other, first.fieldOptions & OfferOther);
     dialog.setChecked(EditList, first.fieldOptions & OfferEdit);
     const Answer<FieldRef> field = resolveField(document, {first.relationship, first.field});
@@ -112,6 +114,7 @@ bool askDisplay(Editor &editor, Document &document) {
         object.displayStyle = uint8_t(object.dataType == ContainerType ? int(PlainBox) : style);
         object.data.field.valueList = style >= PopupList && style <= RadioButtons && list > 0 ? lists[size_t(list - 1)].key : Bytes();
         setFlag(object.fieldOptions, NoEntry, !dialog.checked(Entry));
+        setFlag(object.fieldOptions, SelectOnEntry, dialog.checked(SelectsAll));
         setFlag(object.fieldOptions, OfferOther, dialog.checked(Other));
         setFlag(object.fieldOptions, OfferEdit, dialog.checked(EditList));
         if (most == 1) return;

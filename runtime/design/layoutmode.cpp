@@ -46,6 +46,7 @@ QWidget *DrawContent::tools() {
     QWidget *bar = makeToolBar(m_window.document(), {.chosen =
                                                          [this] {
                                                              endText();
+                                                             m_window.window().widget()->setFocus();
                                                              m_window.refresh();
                                                          },
                                                      .dragged = [this](Tool tool) { dragTool(tool); },
@@ -149,6 +150,23 @@ bool DrawContent::nudge(const KeyPress &key) {
     return true;
 }
 
+// Without the mouse: where the last click was, else in view, as large as such objects usually are.
+void DrawContent::placeByKey() {
+    constexpr int Width = 100, Height = 60;
+    const Rect16 seen = area();
+    const Place middle = points({int16_t(seen.left + seen.width() / 3), int16_t(seen.top + seen.height() / 3)});
+    Point16 from = onLayout(m_editor.pasteAt.value_or(middle));
+    from.v = int16_t(std::clamp<int>(from.v, 0, std::max(0, layout().height() - Height)));
+    const bool shape = m_editor.tool >= Tool::Line && m_editor.tool <= Tool::Oval;
+    if (m_editor.tool == Tool::Part)
+        setUpParts(m_editor, m_window.document());
+    else if (m_editor.tool == Tool::Text)
+        typeNew(rectOf(from, from));
+    else
+        addDrawn(m_editor, m_window.document(), from, shape ? Point16{int16_t(from.h + Width), int16_t(from.v + Height)} : from);
+    useArrow();
+}
+
 bool DrawContent::key(const KeyPress &key) {
     if (m_tabs) return tabKey(key);
     if (m_text) return textKey(key);
@@ -171,7 +189,9 @@ bool DrawContent::key(const KeyPress &key) {
         return true;
     case Qt::Key_Return:
     case Qt::Key_Enter:
-        if (m_editor.part() >= 0)
+        if (m_editor.tool != Tool::Arrow)
+            placeByKey();
+        else if (m_editor.part() >= 0)
             changeSelectedPart(m_editor, m_window.document());
         else if (selection.size() == 1)
             open(selectedBlocks(layout(), selection)[0], {{}, key.modifiers, 0});

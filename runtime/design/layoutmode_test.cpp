@@ -95,6 +95,30 @@ TEST_F(LayoutMode, PartsAreDraggedWithWhatStandsBelow) {
     }
 }
 
+TEST_F(LayoutMode, WorksWithoutAMouse) {
+    editor().tool = Tool::Rectangle;
+    designer.key(Qt::Key_Return);
+    ASSERT_EQ(layout().objects.size(), 3u);
+    const Rect16 drawn = rect(2);
+    EXPECT_GT(drawn.width(), 20);
+    designer.key(Qt::Key_Right);
+    designer.key(Qt::Key_Down, Qt::ShiftModifier);
+    EXPECT_EQ(rect(2), offsetRect(drawn, 1, 6));
+    designer.key(Qt::Key_D, Qt::ControlModifier);
+    designer.key(Qt::Key_Right); // the copy's distance is kept for the next one
+    designer.key(Qt::Key_D, Qt::ControlModifier);
+    ASSERT_EQ(layout().objects.size(), 5u);
+    EXPECT_EQ(rect(4).left - rect(3).left, 7);
+    designer.key(Qt::Key_Tab); // round to the first one
+    EXPECT_EQ(editor().selection(), Selection{id(0)});
+    {
+        dialogs::User user({[] { QTest::keyClicks(dialogs::item(3), "Vai"); }, [] { dialogs::click(1); }});
+        designer.choose(23, 21);
+    }
+    ASSERT_EQ(layout().objects.size(), 7u) << "the field stands in a button now";
+    EXPECT_NE(layout().objects[size_t(indexOf(layout(), *editor().selection().begin()))].stepCode, 0);
+}
+
 // Texts, menus and keys are those of the window in front.
 TEST_F(LayoutMode, TwoSolutionsKeepApart) {
     QTemporaryDir folder;

@@ -207,6 +207,26 @@ static void openFormat(Editor &editor, Document &document) {
         choose(Do::TextFormat);
 }
 
+static void setStep(LaidObject &button, const ButtonStep &step) {
+    button.stepCode = step.code;
+    button.stepOptions = step.options;
+    button.dataKey = step.name;
+    button.data.stepParameters = step.parameters;
+}
+
+void makeButton(Editor &editor, Document &document) {
+    constexpr int16_t OnlyOne = 3407;
+    if (editor.selection().size() != 1) return questions().report({OnlyOne, {}, {}});
+    const int id = *editor.selection().begin(), index = indexOf(editor.layout(), id);
+    if (editor.layout().objects[size_t(index)].stepCode) return openObject(editor, *windowOf(document), id, false);
+    ButtonStep step;
+    if (!askButton(document, step, false)) return;
+    editor.change([&](Layout &layout, Selection &selection) {
+        selection = group(layout, selection);
+        setStep(layout.objects[size_t(indexOf(layout, *selection.begin()))], step);
+    });
+}
+
 void openObject(Editor &editor, DocumentWindow &window, int id, bool format) {
     Document &document = window.document();
     const int index = indexOf(editor.layout(), id);
@@ -233,13 +253,7 @@ void openObject(Editor &editor, DocumentWindow &window, int id, bool format) {
     } else if (object.kind == LayoutObject::GroupEnd && object.stepCode) {
         ButtonStep step{{}, object.stepCode, object.stepOptions, object.data.stepParameters, object.dataKey};
         if (!askButton(document, step)) return;
-        editor.change([&](Layout &layout, Selection &) {
-            LaidObject &button = layout.objects[size_t(index)];
-            button.stepCode = step.code;
-            button.stepOptions = step.options;
-            button.dataKey = step.name;
-            button.data.stepParameters = step.parameters;
-        });
+        editor.change([&](Layout &layout, Selection &) { setStep(layout.objects[size_t(index)], step); });
     } else if (object.kind == LayoutObject::Graphic) {
         if (objectVerbs().empty())
             openFormat(editor, document);

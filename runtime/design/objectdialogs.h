@@ -14,6 +14,7 @@ using namespace objects;
 int addDrawn(Editor &editor, Document &document, Point16 from, Point16 to);
 // What a double click opens. `format`: its format in place of what it shows.
 void openObject(Editor &editor, DocumentWindow &window, int id, bool format);
+void makeButton(Editor &editor, Document &document); // of the selected object
 void removeSelected(Editor &editor, bool keepsObjects); // objects; or the part, that one with what stands in it
 void showObjectMenu(Editor &editor, DocumentWindow &window, Point16 at);
 
@@ -41,7 +42,7 @@ struct ButtonStep { // what a button does
     uint32_t options = 0;
     Bytes parameters = {}, name = {}; // one of them at most
 };
-bool askButton(Document &document, ButtonStep &step);
+bool askButton(Document &document, ButtonStep &step, bool titled = true); // a new one gets a title
 bool askField(Document &document, CatalogKey &field, bool *label = nullptr);
 bool askPortal(Document &document, LaidObject &portal);
 
