@@ -107,7 +107,7 @@ DateFormat dateFormat(ByteReader &in) {
 
 TimeFormat timeFormat(ByteReader &in) {
     TimeFormat format;
-    format.flags = uint16_t(in.u8() << 8 | 0x80);
+    format.flags = uint16_t(in.u8() | 0x80);
     format.hourPadding = SystemFormats().hourZero;
     format.minutePadding = 1;
     in.skip(2);
@@ -194,6 +194,10 @@ private:
         if (const Bytes order = read(TabOrder + key); !order.empty()) fromStored(order, object.data.tabOrder);
         object.fieldOptions = in.u8() & 3;
         if ((options & 0x0C04) == 4) object.options |= 1;
+        const DefaultTextFormat usual = layouts::defaultFormats(m_former.document);
+        object.data.field.number = usual.number;
+        object.data.field.date = usual.date;
+        object.data.field.time = usual.time;
         ByteReader format(record);
         object.field = format.pstr(8);
         FieldDefinition definition;

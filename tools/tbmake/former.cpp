@@ -19,8 +19,33 @@ namespace {
 
 constexpr char Version[] = "Rud 2.1";
 
+// There were those of the palette: the nearest one.
 uint8_t indexOf(Colour colour) {
-    return uint8_t(PaletteIndexOfColour(colour) - 1);
+    const auto distance = [&](int position) {
+        const Colour other = PaletteColourAt(position);
+        int sum = 0;
+        for (int shift : {0, 8, 16}) {
+            const int apart = int(colour >> shift & 0xFF) - int(other >> shift & 0xFF);
+            sum += apart * apart;
+        }
+        return sum;
+    };
+    int nearest = 1;
+    for (int position = 2; position <= PaletteColours; ++position)
+        if (distance(position) < distance(nearest)) nearest = position;
+    return uint8_t(nearest - 1);
+}
+
+// Steps that had numbers of their own, of scripts and buttons alike.
+void toFormerStep(uint16_t &code, uint32_t &options, Bytes &name) {
+    constexpr uint16_t Scrolls[] = {51, 54, 52, 53};
+    const size_t choice = name.empty() ? 0 : uint8_t(name[0]);
+    if (code == Step::GoToRecord && (choice == 3 || choice == 4)) code = choice == 4 ? 2 : 3, name.clear();
+    if (code == Step::GoToRecord && choice && choice < 3)
+        throw std::runtime_error("going to the first or last record is newer.");
+    if (code == Step::ScrollWindow && choice && choice <= std::size(Scrolls))
+        code = Scrolls[choice - 1], name.clear();
+    if (code == Step::ViewAsList && options & Step::FirstChoice) options ^= Step::SecondChoice;
 }
 
 std::string nameThen(std::string name) {
@@ -170,7 +195,7 @@ private:
                 .pstr(number.nonZeroText, 8)
                 .pstr(number.zeroText, 8);
         if (object.dataType == DateType) out.u8(1).zeros(9);
-        if (object.dataType == TimeType) out.u8(uint8_t(format.time.flags >> 8)).zeros(2).u8(':').zeros(22);
+        if (object.dataType == TimeType) out.u8(uint8_t(format.time.flags)).zeros(2).u8(':').zeros(22);
         if (object.dataType == ContainerType) out.u16(format.pictureFormat);
         return out.bytes();
     }
@@ -224,12 +249,14 @@ private:
             out.pstr(object.dataKey, 7).u8(indexOf(object.pictureColour));
             break;
         case LayoutObject::GroupBegin:
-        case LayoutObject::GroupEnd:
-            out.u16(object.memberCount)
-                .u16(object.stepCode)
-                .pstr(object.dataKey, 6)
-                .u16(uint16_t(object.stepOptions));
+        case LayoutObject::GroupEnd: {
+            uint16_t code = object.stepCode;
+            uint32_t options = object.stepOptions;
+            Bytes name = object.dataKey;
+            toFormerStep(code, options, name);
+            out.u16(object.memberCount).u16(code).pstr(name, 6).u16(uint16_t(options));
             break;
+        }
         default:
             writeLook(out, object.attributes);
         }
@@ -257,9 +284,11 @@ private:
         return data;
     }
 
-    Bytes stepThen(const Bytes &place, const Step &step, Bytes &parameters) {
+    Bytes stepThen(const Bytes &place, Step step, Bytes &parameters) {
+        uint16_t former = step.code;
+        toFormerStep(former, step.options, step.name);
         const bool namesFile = !step.file.empty() && step.parameters.empty();
-        const int code = step.code > 87 ? step.code + 25 : step.code;
+        const int code = former > 87 ? former + 25 : former;
         ByteWriter out;
         out.u8(unsigned(code)).u16((uint16_t(step.options) & ~0x0808u) | (namesFile ? 0x0800u : 0u));
         if (namesFile)
