@@ -155,21 +155,26 @@ Failure deleteSilently(CommandCall &call) {
     return deleteOne(call);
 }
 
+constexpr int16_t SomeInUse = 2002; // by other users
+
 Failure deleteAll(CommandCall &call) {
     DocumentWindow &window = *call.window;
     Document &document = window.document();
     const Bytes list = shownList(document);
     const bool found = list == FoundSetList;
-    const Text count = std::to_string(RecordCursor(document, list).count());
+    const int all = RecordCursor(document, list).count();
+    const Text count = std::to_string(all);
+    bool someInUse = false;
     if (call.ask && !questions().confirm(found ? AskFound : AskAll, {count})) return Fail::Stopped;
     const Failure failure = inAction([&]() -> Failure {
         const std::unique_ptr<Progress> progress = questions().progress(DeleteProgress, std::stoll(count), true);
         const Answer<int> deleted = deleteRecords(document, list, *progress);
         if (!deleted) return deleted.failure();
+        someInUse = *deleted < all;
         return found && RecordCursor(document, list).count() == 0 ? showAllRecords(document) : Failure();
     });
     window.recordsChanged();
-    return failure;
+    return failure || !someInUse ? failure : Failure(SomeInUse);
 }
 
 // ---- Going back

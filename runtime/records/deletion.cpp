@@ -174,7 +174,9 @@ Failure deleteRecord(RecordCursor &cursor) {
 }
 
 Answer<int> deleteRecords(Document &document, const Bytes &list, Progress &progress) {
-    const std::vector<Bytes> records = recordsOf(document, list);
+    std::vector<Bytes> records = recordsOf(document, list);
+    // Those that other users are in stay.
+    std::erase_if(records, [&](const Bytes &record) { return lockedByOthers(document, Key({RecordData}) + record); });
     if (Failure failure = deleteWithRelated(document, records, &progress)) return failure;
     return int(records.size());
 }

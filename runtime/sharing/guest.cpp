@@ -12,8 +12,10 @@ namespace sharing {
 
 using Clock = std::chrono::steady_clock;
 
-Link::Link(std::string address, std::unique_ptr<network::Connection> connection, const Settings &settings)
-    : m_address(std::move(address)), m_connection(std::move(connection)), m_settings(settings) {
+Link::Link(std::string address, std::unique_ptr<network::Connection> connection, const Settings &settings,
+           std::function<void()> serveOthers)
+    : m_address(std::move(address)), m_connection(std::move(connection)), m_settings(settings),
+      m_serveOthers(std::move(serveOthers)) {
     Message hello(Say::Hello);
     hello.pstr(documentSettings().userName);
     m_connection->send(hello.bytes());
@@ -46,6 +48,7 @@ Answer<Bytes> Link::ask(const Message &message, std::initializer_list<Say> answe
         }
         if (isLost()) return lost;
         network::Connection::wait({m_connection.get()}, 20);
+        if (!Action::current()) m_serveOthers();
         const Clock::time_point now = Clock::now();
         if (now - heard > std::chrono::seconds(m_settings.patience)) {
             m_connection->close();

@@ -10,7 +10,8 @@ namespace sharing {
 
 class Link { // to one host
 public:
-    Link(std::string address, std::unique_ptr<network::Connection> connection, const Settings &settings);
+    Link(std::string address, std::unique_ptr<network::Connection> connection, const Settings &settings,
+         std::function<void()> serveOthers);
 
     const std::string &address() const { return m_address; }
     bool isLost() const { return !m_connection->isOpen(); }
@@ -58,6 +59,7 @@ private:
     std::unique_ptr<network::Connection> m_connection;
     Settings m_settings;
     std::map<uint32_t, Copy> m_files;
+    std::function<void()> m_serveOthers; // while it waits: they may wait for this program
     bool m_turn = false;
 };
 

@@ -195,7 +195,7 @@ void Host::prepare(const std::vector<Change> &changes) {
     }
 }
 
-void Host::endTurn(bool kept) {
+void Host::endTurn(bool kept, bool outermost) {
     if (kept) {
         for (const Written &written : m_written) {
             publish(written, nullptr);
@@ -205,7 +205,7 @@ void Host::endTurn(bool kept) {
         }
     }
     m_written.clear();
-    if (m_serving) return;
+    if (m_serving || !outermost) return;
     m_ownTurn = false;
     grant();
 }

@@ -32,7 +32,7 @@ public:
     // This program's own turn.
     Failure takeTurn();
     void prepare(const std::vector<Change> &changes); // before its writes are kept
-    void endTurn(bool kept);
+    void endTurn(bool kept, bool outermost);
 
 private:
     struct Opening {

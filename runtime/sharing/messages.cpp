@@ -96,7 +96,17 @@ std::vector<Bytes> ownLocks(Document &document) {
     return keys;
 }
 
+static int following = 0;
+
+bool isFollowing() {
+    return following > 0;
+}
+
 void follow(Document &document, std::vector<Change> notes, bool onlyRecords) {
+    struct Scope {
+        Scope() { ++following; }
+        ~Scope() { --following; }
+    } const scope;
     const int id = document.id();
     std::vector<Change> told;
     if (!onlyRecords || notes.size() > MostNotes) told.push_back({Change::TakenBack, id, {}, {}});

@@ -58,6 +58,7 @@ Bytes withoutOwn(const Bytes &changes, bool *onlyRecords);
 std::vector<Bytes> ownLocks(Document &document);
 // Another machine's changes are in the file: memory, lists and windows follow.
 constexpr int WaitingTitle = 532; // of the progress
+bool isFollowing();               // then actions only touch lists of this program, and need no turn
 void follow(Document &document, std::vector<Change> notes, bool onlyRecords);
 
 } // namespace sharing

@@ -19,23 +19,35 @@ public:
     explicit Network(const Settings &settings) : m_settings(settings), m_host(settings) {}
 
     Failure begin() override {
-        if (m_depth++ > 0) return {}; // while it follows what others have changed
-        Failure failure = m_host.takeTurn();
-        for (const auto &link : m_links)
-            if (!failure && link->isUsed()) failure = link->takeTurn();
-        return failure;
+        if (m_depth++ > 0 || isFollowing()) return {};
+        // In the same order everywhere: nobody waits for whoever waits for him.
+        const std::string own = m_host.address();
+        Failure failure;
+        bool hasOwn = false;
+        for (const auto &link : m_links) {
+            if (!hasOwn && own < link->address()) {
+                if (failure = m_host.takeTurn(); failure) return failure;
+                hasOwn = true;
+            }
+            if (link->isUsed()) failure = link->takeTurn();
+            if (failure) return failure;
+        }
+        return hasOwn ? Failure() : m_host.takeTurn();
     }
     Failure commit(const std::vector<Change> &changes) override {
+        if (isFollowing()) return {};
         for (const auto &link : m_links)
             if (Failure failure = link->commit(changes)) return failure;
         m_host.prepare(changes);
         return {};
     }
     void end(bool kept) override {
-        if (--m_depth == 0)
+        --m_depth;
+        if (isFollowing()) return;
+        if (m_depth == 0)
             for (const auto &link : m_links)
                 link->endTurn(kept);
-        m_host.endTurn(kept);
+        m_host.endTurn(kept, m_depth == 0);
         // What came with the last answer is in memory already: no event tells of it.
         QTimer::singleShot(0, &m_later, [this] {
             for (const auto &link : m_links)
@@ -117,8 +129,8 @@ public:
         std::string why;
         auto connection = network::Connection::to(address, m_settings.password, 5000, &why);
         if (!connection) return Failure(HostLost, {}, toText(QString::fromStdString(why)));
-        m_links.push_back(std::make_unique<Link>(address, std::move(connection), m_settings));
-        // The same order everywhere: nobody waits for whoever waits for him.
+        m_links.push_back(
+            std::make_unique<Link>(address, std::move(connection), m_settings, [this] { m_host.serve(); }));
         Link *made = m_links.back().get();
         std::ranges::sort(m_links, {}, [](const auto &link) { return link->address(); });
         return made;
@@ -210,12 +222,6 @@ void tellGuests(const Document &document, const Text &message) {
 Visits &visits() {
     static Visits visits;
     return visits;
-}
-
-bool isLost(const Document &document) {
-    return network() && isOnHost(document.path()) &&
-           std::ranges::none_of(network()->m_links,
-                                [&](const auto &link) { return link->has(document) && !link->isLost(); });
 }
 
 } // namespace sharing

@@ -36,9 +36,6 @@ struct HostedFile {
     std::string path; // for openDocument()
 };
 std::vector<HostedFile> hostedFiles(); // of all hosts that answer
-bool isLost(const Document &document); // its host is gone: nothing can be written any more
-
-// To the users of a file that this program shares.
 void askToClose(const Document &document);
 void tellGuests(const Document &document, const Text &message);
 // What the host of a file wants of the person here; from the event loop. Set by the program.

@@ -7,11 +7,13 @@
 #include <QCoreApplication>
 #include <QElapsedTimer>
 #include <QProcess>
+#include <QSocketNotifier>
 
 #include <gtest/gtest.h>
 
 #include <iostream>
 #include <random>
+#include <set>
 #include <thread>
 #include <unistd.h>
 
@@ -37,6 +39,7 @@ class User {
 public:
     explicit User(Document &document) : m_document(document), m_cursor(document, AllRecords) {}
 
+    Document &document() { return m_document; }
     RecordCursor at(int number) {
         RecordCursor cursor(m_document, AllRecords);
         cursor.goTo(number);
@@ -212,6 +215,30 @@ Text follow(User &user, const Answers &answers, const QStringList &words) {
         soon([&] { return user.shown() == words.value(1).toStdString(); });
         return user.shown();
     }
+    static std::optional<KeyLock> lock;
+    if (what == "lock") {
+        Answer<KeyLock> made = lockKey(user.document(), Key({LayoutKeys, 5, 1}), Fail::LayoutInUse);
+        if (made) lock = std::move(*made);
+        return told(made.failure());
+    }
+    if (what == "unlock") return lock.reset(), "0";
+    static std::unique_ptr<Solution> own;
+    if (what == "own") {
+        own = std::make_unique<Solution>("Altro.TB3");
+        own->data("Numero", NumberType);
+        sharing::share(**own, true);
+        return "tb3://" + sharing::address() + "/Altro.TB3";
+    }
+    if (what == "both") {
+        User there(**own);
+        for (int i = 0; i < number; ++i) {
+            Action action;
+            if (Failure failure = there.add("Numero", "2")) return told(failure);
+            if (Failure failure = user.add("Numero", "2")) return told(failure);
+            if (Failure failure = action.commit()) return told(failure);
+        }
+        return "0";
+    }
     if (what == "stored") return user.stored(number, second);
     if (what == "force") return told(user.force(number, second, third));
     if (what == "add") return told(user.add(words.value(1).toStdString(), second));
@@ -302,7 +329,7 @@ struct Shared : Solution {
 TEST(Partner, DISABLED_DoesWhatItIsTold) {
     const QStringList arguments = QCoreApplication::arguments().last(3);
     documentSettings().userName = arguments[1].toStdString();
-    must(sharing::start({.host = "", .password = Secret}));
+    must(sharing::start({.password = Secret}));
     Answers answers;
     const Answer<Document *> document =
         openDocument(arguments[0].toStdString(), {.password = arguments[2].toStdString()});
@@ -312,8 +339,17 @@ TEST(Partner, DISABLED_DoesWhatItIsTold) {
               << std::endl;
     if (!document) return;
     User user(**document);
-    for (std::string line; std::getline(std::cin, line); QCoreApplication::processEvents())
-        std::cout << "> " << follow(user, answers, QString::fromStdString(line).split(' ')) << std::endl;
+    // It serves others while it waits for the next line.
+    QSocketNotifier lines(0, QSocketNotifier::Read);
+    QEventLoop loop;
+    QObject::connect(&lines, &QSocketNotifier::activated, [&] {
+        char bytes[500];
+        const ssize_t size = read(0, bytes, sizeof bytes);
+        if (size <= 0) return loop.quit();
+        const QString line = QString::fromUtf8(bytes, int(size)).trimmed();
+        std::cout << "> " << follow(user, answers, line.split(' ')) << std::endl;
+    });
+    loop.exec();
     if (!openDocuments().empty()) closeDocument(**document);
     sharing::stop();
 }
@@ -352,6 +388,16 @@ TEST(Sharing, ARecordInEditIsLockedForOthersUntilItsUserLeavesOrDies) {
     EXPECT_EQ(other("set 1 Nome Neri").substr(0, 3), "301");
     EXPECT_FALSE(shared.user.leave());
     EXPECT_EQ(other("set 1 Nome Neri"), "0");
+    const Bytes layout = Key({LayoutKeys, 5, 1});
+    EXPECT_EQ(other("lock"), "0");
+    EXPECT_EQ(lockKey(*shared, layout, Fail::LayoutInUse).failure().about, "Anna");
+    EXPECT_TRUE(lockKey(*shared, Key({LayoutKeys, 5, 2}), Fail::LayoutInUse));
+    EXPECT_EQ(other("unlock"), "0");
+    {
+        const Answer<KeyLock> lock = lockKey(*shared, layout, Fail::LayoutInUse);
+        EXPECT_EQ(other("lock").substr(0, 4), "3401");
+    }
+    EXPECT_EQ(other("lock"), "0");
     EXPECT_EQ(other("enter 1"), "0");
     EXPECT_TRUE(shared.user.set(1, "Nome", "Bianchi"));
     other.kill();
@@ -378,7 +424,7 @@ TEST(Sharing, WhenTheHostIsGoneTheEditStaysAndTheFileCanBeRead) {
     Other again("Prova.TB3");
     EXPECT_EQ(again("set 1 Nome Neri"), "0");
     sharing::stop();
-    EXPECT_EQ(again("set 1 Nome Gialli").substr(0, 4), "3952");
+    EXPECT_EQ(again("set 1 Nome Gialli"), "200"); // nothing can be written
     EXPECT_EQ(shared.user.get(1, "Nome"), "Neri");
 }
 
@@ -479,23 +525,40 @@ TEST(Sharing, TheHostHoldsGuestsToTheirPasswords) {
 
 TEST(Sharing, AllShowTheSameAfterManyChangesAtOnce) {
     Shared shared;
+    const CatalogKey serial = shared.data("Codice", NumberType, EntersSerial);
+    shared.relate("Omonimi", shared.name, shared.name); // asks the index, which all of them keep
+    shared.calculation("Quanti", "Conteggio(Omonimi::Nome)", NumberType, FieldDefinition::Calculation);
     const int changes = qEnvironmentVariableIntValue("SHARING_TEST_CHANGES") ?: 300;
-    Other anna("Prova.TB3"), bruno("Prova.TB3", "Bruno");
-    anna.tell("change " + std::to_string(changes) + " 1");
-    bruno.tell("change " + std::to_string(changes) + " 2");
-    std::mt19937 random(3);
-    for (int i = 0; i < changes / 10; ++i) {
-        const Failure failure = shared.user.change(random);
-        EXPECT_TRUE(mayFail(failure)) << failure.code;
-        QCoreApplication::processEvents();
+    std::set<Text> serials;
+    {
+        Other anna("Prova.TB3"), bruno("Prova.TB3", "Bruno");
+        anna.tell("change " + std::to_string(changes) + " 1");
+        bruno.tell("change " + std::to_string(changes) + " 2");
+        std::mt19937 random(3);
+        for (int i = 0; i < changes / 10; ++i) {
+            const Failure failure = shared.user.change(random);
+            EXPECT_TRUE(mayFail(failure)) << failure.code;
+            QCoreApplication::processEvents();
+        }
+        EXPECT_EQ(anna.answer(600'000), "0");
+        EXPECT_EQ(bruno.answer(600'000), "0");
+        const Text all = shared.user.all();
+        EXPECT_GT(all.size(), 100u);
+        EXPECT_EQ(anna("all"), all);
+        EXPECT_EQ(bruno("all"), all);
     }
-    EXPECT_EQ(anna.answer(600'000), "0");
-    EXPECT_EQ(bruno.answer(600'000), "0");
-    const Text all = shared.user.all();
-    EXPECT_GT(all.size(), 100u);
-    EXPECT_EQ(anna("all"), all);
-    EXPECT_EQ(bruno("all"), all);
+    const int count = shared.user.count();
+    for (int number = 1; number <= count; ++number)
+        serials.insert(shared.user.get(number, "Codice"));
+    EXPECT_EQ(int(serials.size()), count); // nobody got the same one
+    EXPECT_EQ(shared->recordCount(), count);
     EXPECT_EQ(engine::verify(shared->read().cursor), engine::kOk);
+    const std::string path = shared->path();
+    ASSERT_FALSE(closeDocument(*shared));
+    Mended mended;
+    EXPECT_FALSE(mendFile(path, mended));
+    EXPECT_EQ(mended.records + mended.values + mended.entries + mended.lost + mended.doubtful, 0);
+    EXPECT_EQ(mended.notes, std::vector<Text>());
 }
 
 // What others add and delete comes into what is shown, and goes from it; a found set stays what was found.
@@ -575,6 +638,27 @@ TEST(Sharing, DamagedRequestsHarmNeitherTheFileNorOthers) {
     EXPECT_EQ(shared.user.count(), 3);
     EXPECT_EQ(other("all"), shared.user.all());
     EXPECT_EQ(engine::verify(shared->read().cursor), engine::kOk);
+}
+
+TEST(Sharing, TwoHostsThatUseEachOthersFilesDoNotWaitForEver) {
+    Shared shared;
+    Other other("Prova.TB3");
+    const std::string place = other("own");
+    Document *theirs = openDocument(place).valueOr(nullptr);
+    ASSERT_TRUE(theirs) << place;
+    User there(*theirs);
+    other.tell("both 60");
+    for (int i = 0; i < 60; ++i) {
+        Action action;
+        EXPECT_FALSE(shared.user.add("Numero", "1"));
+        EXPECT_FALSE(there.add("Numero", "1"));
+        EXPECT_FALSE(action.commit());
+    }
+    EXPECT_EQ(other.answer(60'000), "0");
+    EXPECT_TRUE(soon([&] { return there.count() == 120; }));
+    EXPECT_EQ(shared.user.count(), 120);
+    EXPECT_EQ(other("count 120"), "120");
+    EXPECT_FALSE(closeDocument(*theirs));
 }
 
 TEST(Sharing, WhoeverHoldsTheTurnAndSaysNothingLosesIt) {

@@ -8,6 +8,7 @@
 #include <QAbstractButton>
 #include <QTimer>
 
+#include <algorithm>
 #include <vector>
 
 namespace shell {
@@ -17,11 +18,20 @@ namespace {
 constexpr int CloseDialog = 1558, Countdown = 1559, Message = 1560, FilesDialog = 5034, Button = 5035;
 constexpr int Patience = 30; // seconds until a person counts as absent
 
-struct Wish { // of a host
+struct Wish {         // of a host
     int document = 0; // to be closed; 0: it only says something
     Text host, message;
+    bool operator==(const Wish &) const = default;
 };
 std::vector<Wish> wishes;
+
+// A host that repeats itself is heard once, and of many wishes the last ones.
+void add(Wish wish) {
+    constexpr size_t Most = 5;
+    if (std::ranges::count(wishes, wish)) return;
+    wishes.push_back(std::move(wish));
+    if (wishes.size() > Most) wishes.erase(wishes.begin());
+}
 
 bool agrees(const Text &host, const Text &title) {
     enum { Close = 1, Later = 2, Rest = 4 };
@@ -80,8 +90,8 @@ void offerHosts(toolbox::FileRequest &request) {
 }
 
 void installHosts() {
-    sharing::visits().closeWanted = [](int document, const Text &host) { wishes.push_back({document, host, {}}); };
-    sharing::visits().told = [](const Text &host, const Text &message) { wishes.push_back({0, host, message}); };
+    sharing::visits().closeWanted = [](int document, const Text &host) { add({document, host, {}}); };
+    sharing::visits().told = [](const Text &host, const Text &message) { add({0, host, message}); };
 }
 
 // One at a time, and not while a dialog is up.

@@ -1,4 +1,5 @@
-// The program with a file of another one, as a person uses it. The other program is this test again, without windows.
+// The program with a file of another one, as a person uses it. The other program is this test again, without
+// windows.
 #include "runtime/shell/program_test.h"
 
 #include "runtime/sharing/sharing.h"
@@ -38,7 +39,9 @@ class Host {
 public:
     Host() {
         m_process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
-        m_process.start(QCoreApplication::applicationFilePath(), {"--gtest_filter=HostProgram.*", "--gtest_also_run_disabled_tests", "--gtest_brief=1"});
+        m_process.start(
+            QCoreApplication::applicationFilePath(),
+            {"--gtest_filter=HostProgram.*", "--gtest_also_run_disabled_tests", "--gtest_brief=1"});
         address = answer();
     }
     ~Host() {
@@ -60,11 +63,14 @@ public:
 private:
     QString answer() {
         QString line;
-        EXPECT_TRUE(QTest::qWaitFor([&] {
-            while (line.isEmpty() && m_process.canReadLine())
-                if (const QString read = m_process.readLine(); read.startsWith("> ")) line = read.mid(2).trimmed();
-            return !line.isEmpty();
-        }, 20000));
+        EXPECT_TRUE(QTest::qWaitFor(
+            [&] {
+                while (line.isEmpty() && m_process.canReadLine())
+                    if (const QString read = m_process.readLine(); read.startsWith("> "))
+                        line = read.mid(2).trimmed();
+                return !line.isEmpty();
+            },
+            20000));
         return line;
     }
     QProcess m_process;
@@ -72,7 +78,8 @@ private:
 
 struct Guest : Program {
     Guest() : Program(People) {
-        EXPECT_FALSE(sharing::start({.host = "", .password = "segreta", .hosts = {host.address.toStdString()}}));
+        EXPECT_FALSE(
+            sharing::start({.host = "", .password = "segreta", .hosts = {host.address.toStdString()}}));
     }
     ~Guest() {
         end();
@@ -105,9 +112,18 @@ TEST(HostProgram, DISABLED_DoesWhatItIsTold) {
         if (words[0] == "ask") return sharing::askToClose(document), "done";
         if (words[0] == "users") return std::to_string(sharing::guestsOf(document).size());
         Action action;
+        if (words[0] == "layout") { // its first field goes elsewhere
+            Layout layout = loadLayout(document, layoutNames(document).at(0).key).valueOr({});
+            layout.objects.at(0).rect = {300, 10, 450, 28};
+            Failure failure = saveLayout(document, layout);
+            if (!failure) failure = action.commit();
+            return std::to_string(failure.code);
+        }
         FieldValue value{TextType, {}, 0, &document};
         value.text.text = words.value(3).toStdString();
-        Failure failure = words[0] == "set" ? setValue(cursor, field, value) : words[0] == "enter" ? beginEdit(cursor) : deleteRecord(cursor);
+        Failure failure = words[0] == "set"     ? setValue(cursor, field, value)
+                          : words[0] == "enter" ? beginEdit(cursor)
+                                                : deleteRecord(cursor);
         if (!failure) failure = action.commit();
         return std::to_string(failure.code);
     };
@@ -147,7 +163,8 @@ TEST(SharedFile, ShowsWhatOthersChangeWhileItIsOpen) {
     QString alert;
     {
         User user({[&] {
-            for (const QLabel *label : dialogs::front()->findChildren<QLabel *>()) alert += label->text();
+            for (const QLabel *label : dialogs::front()->findChildren<QLabel *>())
+                alert += label->text();
             dialogs::click(1);
         }});
         guest.click("Nome");
@@ -155,6 +172,9 @@ TEST(SharedFile, ShowsWhatOthersChangeWhileItIsOpen) {
     }
     EXPECT_TRUE(alert.contains("Olga")) << alert.toStdString();
     EXPECT_EQ(guest.value("Nome"), "Dario");
+    const int16_t left = guest.window().placeOf({0, 1, 1}).left;
+    EXPECT_EQ(guest.host("layout"), "0");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return guest.window().placeOf({0, 1, 1}).left > left + 100; }));
     EXPECT_EQ(guest.host("delete 3"), "0");
     EXPECT_TRUE(QTest::qWaitFor([&] { return guest.window().cursor().count() == 2; }));
 }
