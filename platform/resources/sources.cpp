@@ -63,7 +63,8 @@ void checkSources(const QString &folder, std::vector<std::string> &mistakes) {
     QDirIterator files(folder, {"*.cpp", "*.h"}, QDir::Files, QDirIterator::Subdirectories);
     while (files.hasNext()) {
         QFile file(files.next());
-        if (file.fileName().endsWith("_test.cpp") || !file.open(QFile::ReadOnly)) continue;
+        const bool isTest = file.fileName().endsWith("_test.cpp") || file.fileName().endsWith("_test.h");
+        if (isTest || !file.open(QFile::ReadOnly)) continue;
         const QString &source = sources[file.fileName()] = QString::fromUtf8(file.readAll());
         if (file.fileName().endsWith(".h")) readConstants(source, shared);
     }
