@@ -75,6 +75,9 @@ static bool designs = false;
 void showDesignItems() {
     designs = true;
 }
+bool showsDesignItems() {
+    return designs;
+}
 
 std::unique_ptr<Menu> GetMenu(int id) {
     const MenuTemplate *source = find(Store::get().menus, id);

@@ -58,6 +58,7 @@ const std::vector<Accelerator> &GetAccelerators(const std::string &table); // "B
 std::unique_ptr<Menu> GetMenu(int id);
 // Menus read from now on have the items for designing solutions too.
 void showDesignItems();
+bool showsDesignItems();
 
 // ---- Pictures. scale: real pixels for each unit; the size in units stays. Null when there is none.
 QImage GetPicture(int id, double scale = 1);

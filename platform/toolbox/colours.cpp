@@ -1,6 +1,7 @@
 #include "platform/toolbox/colours.h"
 
 #include <QColor>
+#include <algorithm>
 #include <cmath>
 
 namespace toolbox {
@@ -44,6 +45,17 @@ const std::array<Colour, PaletteColours> &palette() {
     return colours;
 }
 
+// The last ones met, each at its place until others need it.
+struct OwnColours {
+    static constexpr size_t Most = 4 * PaletteColumns;
+    std::vector<Colour> colours;
+    size_t next = 0;
+};
+OwnColours &own() {
+    static OwnColours all;
+    return all;
+}
+
 Colour change(Colour c, int amount) {
     const auto moved = [amount](int part) { return std::clamp(part + amount, 0, 255); };
     return pack(moved(red(c)), moved(green(c)), moved(blue(c)));
@@ -52,7 +64,23 @@ Colour change(Colour c, int amount) {
 } // namespace
 
 Colour PaletteColourAt(int position) {
-    return position >= 1 && position <= PaletteColours ? palette()[size_t(position - 1)] : 0x333333;
+    if (position >= 1 && position <= PaletteColours) return palette()[size_t(position - 1)];
+    const std::vector<Colour> &others = own().colours;
+    const size_t other = size_t(position - PaletteColours - 1);
+    return position > PaletteColours && other < others.size() ? others[other] : 0x333333;
+}
+
+int PlaceOfColour(Colour colour) {
+    const int known = PaletteIndexOfColour(colour);
+    if (PaletteColourAt(known) == colour) return known;
+    OwnColours &others = own();
+    auto at = std::ranges::find(others.colours, colour);
+    if (at == others.colours.end()) {
+        if (others.colours.size() < OwnColours::Most) others.colours.emplace_back();
+        at = others.colours.begin() + ptrdiff_t(others.next++ % OwnColours::Most);
+        *at = colour;
+    }
+    return PaletteColours + 1 + int(at - others.colours.begin());
 }
 
 int PaletteIndexOfColour(Colour colour) {
@@ -61,9 +89,10 @@ int PaletteIndexOfColour(Colour colour) {
     return 2;
 }
 
-std::vector<QImage> PaletteSwatches(int side) {
+std::vector<QImage> PaletteSwatches(int side, bool withOwn) {
     std::vector<QImage> pictures;
-    for (int position = 1; position <= PaletteColours; ++position) {
+    const int last = PaletteColours + (withOwn ? int(own().colours.size()) : 0);
+    for (int position = 1; position <= last; ++position) {
         Canvas swatch(QSize(side, side), 2);
         swatch.foreColor(PaletteColourAt(position));
         swatch.paintRect(swatch.bounds());

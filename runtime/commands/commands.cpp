@@ -159,7 +159,10 @@ void installMenus(Frame &frame) {
         if (!menu) continue;
         if (id == 11)
             for (const QString &font : installedFonts()) menu->append(doubleAmpersands(font));
-        if (id == 18) menu->setPalette(PaletteSwatches(14), PaletteColumns);
+        if (id == 18) {
+            menu->setPalette(PaletteSwatches(14), PaletteColumns);
+            dialogs::offerOtherColour(*menu);
+        }
         Menus::InsertMenu(std::move(menu), id <= 8 || id == 23 || id == 24 || id == 36 ? 0 : -1);
     }
     setKeys(frame, {"BRWSACCELS"});

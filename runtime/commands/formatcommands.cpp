@@ -91,7 +91,9 @@ template <bool larger> Failure nextSize(CommandCall &) {
 
 Failure setColour(CommandCall &call) {
     CharStyle style;
-    style.colour = toRgb(PaletteColourAt(call.item));
+    const std::optional<Colour> colour = dialogs::chosenColour(call.item);
+    if (!colour) return Fail::Stopped;
+    style.colour = toRgb(*colour);
     return done(target().setStyle(StyleColour, style));
 }
 

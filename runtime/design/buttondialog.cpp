@@ -1,4 +1,4 @@
-// What a button does: a script, a layout to go to, or a step that needs nothing else.
+// What a button does: a script, a layout or related records to go to, or a step that needs nothing else.
 #include "runtime/design/objectdialogs.h"
 #include "runtime/documents/scripts.h"
 
@@ -26,6 +26,9 @@ std::vector<Action> actionsOf(Document &document) {
         actions.push_back({{script.name, Step::PerformScript, Step::HasName | Step::PerformsOthers, {}, script.key}, GetIndString(Texts, 1) + script.name});
     for (const LayoutName &layout : layoutNames(document))
         actions.push_back({{layout.name, Step::GoToLayout, Step::HasName, {}, layout.key}, GetIndString(Texts, 2) + layout.name});
+    for (const Relationship &other : relationships(document))
+        for (const uint32_t only : {0u, uint32_t(Step::OnlyRelated)})
+            actions.push_back({{other.name, Step::GoToRelated, Step::HasName | only, {}, other.key}, GetIndString(Texts, only ? 4 : 3) + other.name});
     for (const uint8_t code : PlainSteps) actions.push_back({{stepName(code), code, 0, {}, {}}, stepName(code)});
     return actions;
 }
@@ -39,7 +42,8 @@ bool askButton(Document &document, ButtonStep &step, bool titled) {
     int chosen = -1;
     for (const Action &action : actions) {
         rows.push_back({{action.text}, std::to_string(rows.size() + 1)});
-        if (action.step.code == step.code && action.step.name == step.name) chosen = int(rows.size()) - 1;
+        const bool sameRecords = !((action.step.options ^ step.options) & Step::OnlyRelated) || step.code != Step::GoToRelated;
+        if (action.step.code == step.code && action.step.name == step.name && sameRecords) chosen = int(rows.size()) - 1;
     }
     // A step with more to it than can be chosen here stays as it is.
     if (step.code && chosen < 0) {

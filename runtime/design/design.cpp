@@ -41,6 +41,7 @@ void install(Frame &frame) {
     addReportCommands();
     addDrawCommands();
     addEmbeddedCommands();
+    addVerticalCommands();
     addLayoutCommands();
     addObjectFormatCommands();
     formatObjectTexts();

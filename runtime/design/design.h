@@ -19,6 +19,7 @@ void addValueListCommands();
 void addReportCommands();
 void addDrawCommands();
 void addEmbeddedCommands();
+void addVerticalCommands();
 void addLayoutCommands();
 void addObjectFormatCommands();
 void formatObjectTexts();

@@ -8,7 +8,7 @@
 namespace design {
 
 struct Designer : shell::Program {
-    explicit Designer(const char *source) : Program((resources::showDesignItems(), source)) { install(shell().frame()); }
+    explicit Designer(const char *source, const std::string &folder = ".") : Program((resources::showDesignItems(), source), folder) { install(shell().frame()); }
     ~Designer() { end(); }
     void drag(Point16 from, Point16 to) {
         QWidget *canvas = window().window().widget();

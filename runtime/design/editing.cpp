@@ -115,7 +115,7 @@ void resize(Document &document, Layout &layout, const Selection &selection, cons
             object.rect = rect;
             if (object.kind == LayoutObject::TextObject) {
                 if (rect.width() != old.width()) object.textFlags |= Wraps; // its width is the person's from now on
-                fitText(document, layout, i);
+                fitText(document, layout, i, false);
             }
         }
     });

@@ -442,22 +442,27 @@ void Dialog::setPalette(int item, const std::vector<QImage> &pictures, int colum
     QObject::connect(button, &QToolButton::clicked, d->box, [this, item, button, &found] {
         Menu menu(0, {});
         menu.setPalette(found.pictures, found.columns);
+        if (found.areColours) offerOtherColour(menu);
         const Command chosen =
             PopUpMenuSelect(menu, button->mapToGlobal(QPoint(0, button->height())), found.choice);
         if (chosen.item == 0 || !d->box) return;
-        setChoice(item, chosen.item);
+        const std::optional<Colour> colour = found.areColours ? chosenColour(chosen.item) : std::nullopt;
+        if (found.areColours && !colour) return;
+        colour ? setColours(item, *colour) : setChoice(item, chosen.item);
         d->box->hit(item);
     });
 }
 
 void Dialog::setColours(int item, Colour colour) {
+    if (Item *found = d->find(item)) found->areColours = true;
     std::vector<QImage> swatches;
-    for (int position = 1; position <= PaletteColours; ++position) {
+    const int place = PlaceOfColour(colour);
+    for (int position = 1; position <= std::max(place, PaletteColours); ++position) {
         QImage swatch(14, 14, QImage::Format_RGB32);
         swatch.fill(toQColor(PaletteColourAt(position)));
         swatches.push_back(swatch);
     }
-    setPalette(item, swatches, PaletteColumns, PaletteIndexOfColour(colour));
+    setPalette(item, swatches, PaletteColumns, place);
 }
 
 int Dialog::choice(int item) const {

@@ -115,6 +115,11 @@ private:
     std::unique_ptr<State> d;
 };
 
+// Colours that the palette has not, where solutions are designed: the last item of colour menus asks for one.
+void offerOtherColour(Menu &menu);
+// What a choice in a menu or palette of colours stands for. Nothing: the person gave up.
+std::optional<Colour> chosenColour(int choice);
+
 // Waits until the person confirms (item 1) or gives up (item 2). `update`, with the item hit last, 0 at first, runs
 // before each wait.
 bool confirmed(Dialog &dialog, const std::function<void(int item)> &update = {});

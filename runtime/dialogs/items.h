@@ -31,6 +31,7 @@ struct Item {
     int decimals = 0;
     int choice = 0; // of a palette
     std::vector<QImage> pictures;
+    bool areColours = false;
     int columns = 0;
     std::shared_ptr<List> list;
 };

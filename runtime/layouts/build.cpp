@@ -202,7 +202,7 @@ int addButton(Document &document, Layout &layout, const Text &text, const Rect16
 
 // ---- Texts that take the room they need
 
-void fitText(Document &document, Layout &layout, int index) {
+void fitText(Document &document, Layout &layout, int index, bool mayShrink) {
     LayoutObject &object = layout.objects[size_t(index)];
     const ObjectData &data = layout.objects[size_t(index)].data;
     const bool quarter = object.rotation % 1800 != 0 && object.rotation % 900 == 0;
@@ -212,7 +212,12 @@ void fitText(Document &document, Layout &layout, int index) {
         onScreen({TextType, withMergedNames(document, data.text), data.ownStyles, &document}, data.field.text,
                  &document, 1);
     const TextSize needed = measureText(insetRect(rect, 1, 1), text, look, object.textFlags & Wraps);
-    const int width = needed.width + 2, height = needed.height + 2;
+    int width = needed.width + 2, height = needed.height + 2;
+    // The face of a button, a text that stands in the middle of its box, and one whose values differ in length keep theirs.
+    if (!mayShrink || look.vertical || object.textFlags & Merges || object.attributes.style) {
+        width = std::max(width, rect.width());
+        height = std::max(height, rect.height());
+    }
     object.textFlags = uint16_t((object.textFlags & ~ManyLines) | (needed.lines > 1 ? ManyLines : 0));
     // The edge that the text leans on stays.
     if (look.alignment == JustRight) rect.left = int16_t(std::max(0, rect.right - width));

@@ -206,8 +206,9 @@ int addPicture(Layout &layout, const Rect16 &rect, const Bytes &file); // PNG, J
 int addButton(Document &document, Layout &layout, const Text &text, const Rect16 &rect, uint16_t step,
               uint32_t options = 0, const Bytes &parameters = {});
 
-// A text object takes the room that its text needs; one that wraps keeps its width.
-void fitText(Document &document, Layout &layout, int object);
+// A text object takes the room that its text needs; one that wraps keeps its width, and one in a box of its own size
+// only grows. `mayShrink` false: the person has just made it that large.
+void fitText(Document &document, Layout &layout, int object, bool mayShrink = true);
 
 // A layout for a file that has none: `form` one field below the other, else a list. `heading`: above them, else the
 // file's title.

@@ -26,10 +26,11 @@ namespace shell {
 
 class Program {
 public:
-    explicit Program(const char *source) {
+    // `folder`: where the source names pictures from.
+    explicit Program(const char *source, const std::string &folder = ".") {
         QStandardPaths::setTestModeEnabled(true);
         qputenv("XDG_RUNTIME_DIR", m_folder.path().toLocal8Bit()); // apart from other programs of this user
-        EXPECT_EQ(maker::make(source, path()), "");
+        EXPECT_EQ(maker::make(source, path(), folder), "");
         start();
     }
     void start(bool kiosk = false) {
