@@ -80,7 +80,7 @@ bool Editor::store(State state, const std::function<void(Layout &, Selection &)>
     }
     m_layout = std::move(state.layout);
     m_selection = std::move(state.selection);
-    if (m_part >= int(m_layout.parts.size())) m_part = -1;
+    if (m_part >= int(m_layout.parts.size()) || !m_selection.empty()) m_part = -1;
     if (redraw) redraw();
     return true;
 }

@@ -171,7 +171,13 @@ Failure askValue(CommandCall &call) {
 }
 
 template <Look look> Failure chooseLook(CommandCall &call) {
-    setLook(editorOf(call.window->document()), call.window->document(), look, call.item);
+    int choice = call.item;
+    if (look == Look::LineColour || look == Look::FillColour) {
+        const std::optional<Colour> colour = dialogs::chosenColour(choice);
+        if (!colour) return Fail::Stopped;
+        choice = PlaceOfColour(*colour);
+    }
+    setLook(editorOf(call.window->document()), call.window->document(), look, choice);
     return {};
 }
 template <Look look> bool isLook(const CommandCall &call) {
@@ -215,7 +221,10 @@ void addObjectFormatCommands() {
     addCommands(rows);
     constexpr int Side = 14, PatternColumns = 8;
     for (const int menu : {Do::LineColourMenu, Do::FillColourMenu})
-        if (Menu *palette = Menus::GetMHandle(menu)) palette->setPalette(PaletteSwatches(Side), PaletteColumns);
+        if (Menu *palette = Menus::GetMHandle(menu)) {
+            palette->setPalette(PaletteSwatches(Side), PaletteColumns);
+            dialogs::offerOtherColour(*palette);
+        }
     for (const int menu : {Do::LinePatternMenu, Do::FillPatternMenu})
         if (Menu *palette = Menus::GetMHandle(menu)) palette->setPalette(patternSwatches(Side), PatternColumns);
 }

@@ -2,7 +2,9 @@
 #include "platform/toolbox/colours.h"
 #include "runtime/design/designer_test.h"
 
+#include <QAbstractButton>
 #include <QColorDialog>
+#include <QComboBox>
 #include <QLineEdit>
 #include <QMenu>
 #include <QMimeData>
@@ -15,11 +17,20 @@ using dialogs::click;
 using dialogs::item;
 using Doings = std::vector<std::function<void()>>;
 
+// Dozens of dialogs: quicker than others.
+struct User : dialogs::User {
+    explicit User(Doings doings) : dialogs::User(std::move(doings)) { timer.setInterval(5); }
+};
+
+void typeKeys(QWidget *widget, const QString &text) {
+    for (const QChar key : text)
+        QTest::sendKeyEvent(QTest::Click, widget, key < QChar(128) ? QTest::asciiToKey(key.toLatin1()) : Qt::Key_unknown, QString(key), Qt::NoModifier);
+}
 void type(QWidget *box, const QString &text) {
     box->setFocus();
     QTest::keyClick(box, Qt::Key_A, Qt::ControlModifier);
     QTest::keyClick(box, Qt::Key_Delete);
-    QTest::keyClicks(box, text);
+    typeKeys(box, text);
 }
 void type(int number, const Text &text) {
     type(item(number), toQString(text));
@@ -27,8 +38,10 @@ void type(int number, const Text &text) {
 void tick(int number, bool on) {
     if (auto *box = static_cast<QAbstractButton *>(item(number)); box->isChecked() != on) QTest::keyClick(box, Qt::Key_Space);
 }
-void pick(int popup, const Text &text) { // by its first letters
-    QTest::keyClicks(item(popup), toQString(text));
+void pick(int popup, const Text &text) {
+    auto *box = static_cast<QComboBox *>(item(popup));
+    QTest::keyClick(box, Qt::Key_Home);
+    for (int i = box->findText(toQString(text)); i > 0; --i) QTest::keyClick(box, Qt::Key_Down);
 }
 
 // Whenever a palette is open it asks for another colour, and types that.
@@ -61,11 +74,12 @@ public:
 
     void draw() {
         {
-            dialogs::User user({[] { type(4, "Copia"), click(11); }, [] { click(1); }});
+            User user({[] { type(4, "Copia"), click(11); }, [] { click(1); }});
             m_designer.choose(Do::LayoutsMenu, 1);
         }
         m_designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
         m_designer.choose(23, 11); // the grid is off
+        ask({23, 16}, {[] { pick(3, GetIndString(19, 5)); }}); // places in pixels
         parts();
         for (size_t i = 0; i < m_wanted.objects.size() && !testing::Test::HasFailure(); ++i)
             if (m_wanted.objects[i].kind != LayoutObject::GroupEnd && m_wanted.objects[i].kind != LayoutObject::GroupBegin) object(i);
@@ -86,6 +100,8 @@ private:
         m_designer.drag({at.left, at.top}, {at.right, at.bottom});
     }
     void place(int side, int value) { // in its box
+        m_designer.shell().frame().activateWindow(); // dialogs leave nobody in front here
+        m_designer.settle();
         QWidget *box = control(qPrintable(QString("place%1").arg(side)));
         type(box, QString::number(value));
         QTest::keyClick(box, Qt::Key_Enter);
@@ -97,7 +113,7 @@ private:
     }
     void ask(Command command, Doings doings) {
         doings.push_back([] { click(1); });
-        dialogs::User user(std::move(doings));
+        User user(std::move(doings));
         m_designer.choose(command.menu, command.item);
     }
 
@@ -140,31 +156,39 @@ private:
             break;
         default:
             use(wanted.kind == LayoutObject::FallingLine ? Tool::Line : Tool::Rectangle);
-            drag(wanted.rect);
+            // A line has both its ends.
+            drag(wanted.kind == LayoutObject::FallingLine ? Rect16{wanted.rect.left, wanted.rect.top, int16_t(wanted.rect.right - 1), wanted.rect.bottom} : wanted.rect);
         }
         ASSERT_EQ(editor().selection().size(), 1u) << "object " << index;
         format(wanted);
+        if (wanted.kind == LayoutObject::FallingLine) return; // its rectangle has the pen around it
         moveTo(wanted.rect);
-        EXPECT_EQ(made().rect, wanted.rect) << "object " << index;
+        Rect16 rect = wanted.rect;
+        if (wanted.kind == LayoutObject::TextObject) rect.bottom = std::max(rect.bottom, made().rect.bottom); // never lower than its text
+        EXPECT_EQ(made().rect, rect) << "object " << index;
     }
 
     void text(const LaidObject &wanted) {
         use(Tool::Text);
-        drag(wanted.rect);
-        QTest::keyClicks(canvas(), toQString(withMergedNames(m_designer.document(), wanted.data.text).text));
+        // A click into a text would go on with that one.
+        const bool taken = std::ranges::any_of(drawn().objects, [&](const LaidObject &other) {
+            return other.kind == LayoutObject::TextObject && insetRect(other.rect, -3, -3).contains(wanted.rect.topLeft());
+        });
+        drag(taken ? Rect16{710, 150, 800, 170} : wanted.rect);
+        typeKeys(canvas(), toQString(withMergedNames(m_designer.document(), wanted.data.text).text));
         QTest::keyClick(canvas(), Qt::Key_Enter);
         m_designer.settle();
     }
     void button(const LaidObject &group, const LaidObject &face) {
         use(Tool::Button);
-        dialogs::User user({[&] {
+        User user({[&] {
                                 const Text name = group.stepCode == Step::PerformScript ? GetIndString(8302, 1) : group.stepCode == Step::GoToLayout ? GetIndString(8302, 2) : GetIndString(8302, 3);
                                 Text target = group.stepCode == Step::GoToRelated ? itemName(m_designer.document(), ItemStore::Relationships, group.dataKey) : Text();
                                 for (const ScriptName &script : scriptNames(m_designer.document()))
                                     if (group.stepCode == Step::PerformScript && script.key == group.dataKey) target = script.name;
                                 for (const LayoutName &layout : layoutNames(m_designer.document()))
                                     if (group.stepCode == Step::GoToLayout && layout.key == group.dataKey) target = layout.name;
-                                QTest::keyClicks(item(3), toQString(name + target));
+                                typeKeys(item(3), toQString(name + target));
                             },
                             [&] { type(4, face.data.text.text), click(1); }});
         drag(face.rect);
@@ -172,13 +196,13 @@ private:
     void field(const LaidObject &wanted) {
         use(Tool::Field);
         Document &document = m_designer.document();
-        dialogs::User user({[&] {
+        User user({[&] {
                                 if (!wanted.relationship.empty()) pick(5, itemName(document, ItemStore::Relationships, wanted.relationship));
                             },
                             [&] {
                                 const Text name = fieldName(document, {wanted.relationship, wanted.field});
                                 const size_t colons = name.find("::");
-                                QTest::keyClicks(item(3), toQString(colons == Text::npos ? name : name.substr(colons + 2)));
+                                typeKeys(item(3), toQString(colons == Text::npos ? name : name.substr(colons + 2)));
                                 tick(4, false);
                             },
                             [] { click(1); }});
@@ -188,7 +212,7 @@ private:
         use(Tool::Portal);
         const PortalFormat &look = wanted.data.portal;
         m_painter.take(look.alternateColour);
-        dialogs::User user({[&] {
+        User user({[&] {
                                 pick(4, itemName(m_designer.document(), ItemStore::Relationships, wanted.relationship));
                                 type(13, std::to_string(wanted.portalRows));
                                 tick(5, wanted.portalFlags & Scrolls), tick(6, wanted.portalFlags & Alternates), tick(17, wanted.portalFlags & MayDelete);
@@ -228,7 +252,7 @@ private:
 
     void format(const LaidObject &wanted) {
         if (wanted.kind == LayoutObject::Field || wanted.kind == LayoutObject::TextObject) textFormat(wanted.data.field.text);
-        box(wanted);
+        if (wanted.kind != LayoutObject::Field) box(wanted);
         if ((made().options ^ wanted.options) & NotPrinted) ask(Do::ObjectPrinting, {[] { tick(5, true); }});
         if (wanted.kind != LayoutObject::Field) return;
         const FieldFormat &format = wanted.data.field;
@@ -240,6 +264,7 @@ private:
                                    [&] {
                                        if (!format.valueList.empty()) pick(7, itemName(m_designer.document(), ItemStore::ValueLists, format.valueList));
                                    }});
+        box(wanted);
         if (toStored(format).substr(18, 36) != toStored(made().data.field).substr(18, 36) && wanted.dataType == NumberType) number(format.number);
         if (format.date.form != made().data.field.date.form && wanted.dataType == DateType)
             ask({Do::ValuesMenu, 2}, {[] { click(5); }});
@@ -269,7 +294,7 @@ private:
                 constexpr uint8_t sides[] = {TopLine, LeftLine, BottomLine, RightLine};
                 for (int i = 0; i < 4; ++i) tick(10 + i, wanted.data.field.borders & sides[i]);
             }});
-        const bool showsLine = wanted.kind != LayoutObject::Field || wanted.data.field.borders;
+        const bool showsLine = wanted.kind != LayoutObject::Field || wanted.data.field.borders || wanted.displayStyle == RadioButtons;
         if (showsLine && look.penPattern > 1 && boxOf(made()).penColour != look.penColour) {
             m_painter.take(look.penColour);
             m_designer.choose(Do::LineColourMenu, 199);
@@ -326,13 +351,21 @@ TEST(Redraw, TheExamplesInvoiceLooksAsItsSourceMadeIt) {
         if (layout.name == invoice) key = layout.key;
     Drafter drafter(designer, *loadLayout(designer.document(), key));
     drafter.draw();
-    for (const WindowMode mode : {Browse, Find, Preview}) {
-        const QImage wanted = shown(designer, invoice, mode), drawn = shown(designer, "Copia", mode);
-        EXPECT_TRUE(wanted == drawn) << "in mode " << int(mode);
-        if (wanted == drawn || !qEnvironmentVariableIsSet("KEEP")) continue;
-        wanted.save(qEnvironmentVariable("KEEP") + QString("/wanted%1.png").arg(int(mode)));
-        drawn.save(qEnvironmentVariable("KEEP") + QString("/drawn%1.png").arg(int(mode)));
-    }
+    const auto compare = [&](const char *when) {
+        for (const WindowMode mode : {Browse, Find, Preview}) {
+            const QImage wanted = shown(designer, invoice, mode), drawn = shown(designer, "Copia", mode);
+            EXPECT_TRUE(wanted == drawn) << when << ", in mode " << int(mode);
+            if (wanted == drawn || !qEnvironmentVariableIsSet("KEEP_PICTURES")) continue; // a folder, to look at them
+            const QString path = qEnvironmentVariable("KEEP_PICTURES") + '/' + when + QString::number(mode);
+            wanted.save(path + " wanted.png");
+            drawn.save(path + " drawn.png");
+        }
+    };
+    compare("with records");
+    designer.window().setMode(Browse);
+    designer.choose(Do::FindOmitted.menu, Do::FindOmitted.item);
+    EXPECT_EQ(designer.window().cursor().count(), 0);
+    compare("without records");
 }
 
 } // namespace

@@ -186,7 +186,11 @@ void setLook(Editor &editor, Document &document, Look look, int choice) {
     if (editor.part() >= 0) return changePartFill(editor, look, choice);
     const bool line = look == Look::LineWidth || look == Look::LineColour || look == Look::LinePattern;
     bool unseen = line && !editor.selection().empty(); // fields have lines only at the sides that are chosen
-    eachFormat(editor, document, hasLook, [&](const LaidObject &object) { unseen = unseen && isField(object) && !(object.data.field.borders & Box); });
+    eachFormat(editor, document, hasLook, [&](const LaidObject &object) {
+        const uint8_t style = object.displayStyle; // boxes and buttons to tick have lines of their own
+        const bool plain = style == PlainBox || style == PopupList || style == SelectList;
+        unseen = unseen && isField(object) && plain && !(object.data.field.borders & Box);
+    });
     changeFormats(editor, document, hasLook, [&](LaidObject &object) {
         const bool stroke = isLine(object);
         const Rect16 middle = stroke ? strokeOf(object) : Rect16();
@@ -206,20 +210,15 @@ int lookOf(const Editor &editor, Document &document, Look look) {
         if (!first) return 0;
         box = boxOf(*first);
     }
-    const auto inPalette = [](Colour colour) {
-        for (int i = 1; i <= PaletteColours; ++i)
-            if (PaletteColourAt(i) == colour) return i;
-        return 0;
-    };
     switch (look) {
     case Look::LineWidth:
         return box.penPattern <= 1 || box.penWidth == 0 ? 1 : int(std::ranges::find(LineWidths, int(box.penWidth)) - LineWidths) % int(std::size(LineWidths)) + 1;
     case Look::LineColour:
-        return box.penPattern > 1 && box.penWidth ? inPalette(box.penColour) : 0;
+        return box.penPattern > 1 && box.penWidth ? PlaceOfColour(box.penColour) : 0;
     case Look::LinePattern:
         return box.penPattern;
     case Look::FillColour:
-        return box.fillPattern > 1 ? inPalette(box.fillColour) : 0;
+        return box.fillPattern > 1 ? PlaceOfColour(box.fillColour) : 0;
     case Look::FillPattern:
         return box.fillPattern;
     }

@@ -1,5 +1,6 @@
 // Where texts stand in boxes that are higher than they are: the last items of the menu Allineamento.
 #include "runtime/design/objectdialogs.h"
+#include "runtime/design/selectedobjects.h"
 #include "runtime/design/sharedcommand.h"
 
 namespace design {
@@ -12,40 +13,24 @@ bool hasText(const LaidObject &object) {
     return object.kind == LayoutObject::TextObject || (object.kind == LayoutObject::Field && object.dataType != ContainerType);
 }
 
-template <class Use> void eachText(Layout &layout, const Selection &selection, Use use) {
-    for (const Block &block : selectedBlocks(layout, selection))
-        for (int i = block.first; i <= block.last && !isLocked(layout, block); ++i)
-            if (hasText(layout.objects[size_t(i)])) use(layout.objects[size_t(i)].data.field.text);
-}
-
-int placeNow(const CommandCall &call) { // -1: no text, or they differ
-    const Editor &editor = editorOf(call.window->document());
-    Layout layout = editor.layout();
-    int place = -2;
-    eachText(layout, editor.selection(), [&](const documents::TextFormat &format) {
-        const int its = int((format.flags & Mask) >> Shift);
-        place = place == -2 || place == its ? its : -1;
-    });
-    return std::max(place, -1);
-}
-
 bool mayPlace(const CommandCall &call) {
-    if (!draws(call)) return false;
-    const Editor &editor = editorOf(call.window->document());
-    Layout layout = editor.layout();
-    bool any = false;
-    eachText(layout, editor.selection(), [&](const documents::TextFormat &) { any = true; });
-    return any;
+    return draws(call) && formatsOf(editorOf(call.window->document()), call.window->document(), hasText);
 }
 
 template <int place> Failure setPlace(CommandCall &call) {
-    editorOf(call.window->document()).change([](Layout &layout, Selection &selection) {
-        eachText(layout, selection, [](documents::TextFormat &format) { format.flags = uint16_t((format.flags & ~Mask) | place << Shift); });
+    changeFormats(editorOf(call.window->document()), call.window->document(), hasText, [](LaidObject &object) {
+        uint16_t &flags = object.data.field.text.flags;
+        flags = uint16_t((flags & ~Mask) | place << Shift);
     });
     return {};
 }
+
 template <int place> bool isPlace(const CommandCall &call) {
-    return draws(call) && placeNow(call) == place;
+    if (!draws(call)) return false;
+    bool same = true;
+    eachFormat(editorOf(call.window->document()), call.window->document(), hasText,
+               [&](const LaidObject &object) { same = same && (object.data.field.text.flags & Mask) >> Shift == place; });
+    return same && mayPlace(call);
 }
 
 } // namespace
