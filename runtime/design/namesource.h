@@ -1,6 +1,7 @@
 // In layout mode fields show their names in place of values.
 #pragma once
 
+#include "platform/resources/resources.h"
 #include "runtime/layouts/layouts.h"
 
 namespace design {
@@ -21,6 +22,7 @@ public:
     Answer<FieldValue> value(const CatalogKey &field) override {
         if (field.repetition > 1) return {};
         Text name = fieldName(m_document, fromHere(field));
+        if (name.empty()) name = resources::GetString(NoField); // pasted from a file that has another one
         const size_t mark = m_portal.empty() ? Text::npos : name.find("::"); // the portal tells whose they are
         return FieldValue{TextType, {mark == Text::npos ? name : name.substr(mark), {}, {}}, 0, &m_document};
     }
@@ -35,6 +37,7 @@ public:
     }
 
 private:
+    static constexpr int NoField = 8341;
     CatalogKey fromHere(CatalogKey field) const {
         if (field.relationship.empty()) field.relationship = m_portal;
         return field;
