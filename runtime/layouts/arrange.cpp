@@ -149,7 +149,7 @@ std::vector<TabPlace> orderOfTabs(const Layout &layout) {
         const std::vector<uint16_t> &numbers = layout.objects[i].data.tabOrder;
         for (int r = 1; r <= shownRepetitions(object); ++r) {
             const int number = size_t(r) <= numbers.size() ? int16_t(numbers[size_t(r) - 1]) : -1;
-            const Rect16 box = repetitionRect(layout, int(i), r);
+            const Rect16 box = repetitionRect(layout, int(i), r, true); // lines around them do not count
             if (number > 0)
                 numbered[number] = {int(i), r};
             else if (number == -1)

@@ -163,6 +163,13 @@ TEST(Using, ButtonsWorkInSummariesAndWithoutRecords) {
     }
 }
 
+TEST(Using, TabGoesFromLeftToRightWhateverTheFieldsLookLike) {
+    Program program("value list Sigle\n  BO\nfield Città text\nfield Sigla text\nlayout Scheda\n  body 100\n"
+                    "    field Città 10 10 90 18\n    field Sigla 110 10 90 18 menu Sigle\nrecord\n");
+    program.key(Qt::Key_Tab);
+    EXPECT_EQ(program.inField(), "Città");
+}
+
 TEST(Using, AnotherModeEndsAScriptThatWaits) {
     Program program("field Nome text\nscript Attende\n  pause\n  set Nome = \"dopo\"\nrecord\n");
     program.choose(Do::ScriptsMenu, 1);
