@@ -10,6 +10,7 @@
 #include <QDrag>
 #include <QDropEvent>
 #include <QMimeData>
+#include <QPointer>
 #include <QUrl>
 #include <QWidget>
 #include <algorithm>
@@ -121,6 +122,26 @@ int fromQt(Qt::DropActions actions) {
     return result;
 }
 
+// Some programs offer to move only, and delete what was taken. A copy may always be answered, but not through Qt unless
+// the event has it among its actions.
+class CopiesToo : public QObject {
+public:
+    using QObject::QObject;
+
+protected:
+    bool eventFilter(QObject *object, QEvent *event) override {
+        const QEvent::Type type = event->type();
+        if (object->isWindowType() && (type == QEvent::DragEnter || type == QEvent::DragMove || type == QEvent::Drop))
+            (static_cast<QDropEvent *>(event)->*Opened::actions()) |= Qt::CopyAction;
+        return false;
+    }
+
+private:
+    struct Opened : QDropEvent {
+        static constexpr Qt::DropActions QDropEvent::*actions() { return &Opened::m_actions; }
+    };
+};
+
 // Turns Qt's drag events into the target's calls.
 class DropFilter : public QObject {
 public:
@@ -149,10 +170,7 @@ protected:
             return true;
         case QEvent::Drop:
             if (target.leave) target.leave();
-            // The source may know of moving only. Told that nothing came of it, it keeps what was copied.
-            if (auto &drop = *static_cast<QDropEvent *>(event);
-                ask(drop, target.drop) == DragCopy && !(drop.possibleActions() & Qt::CopyAction))
-                drop.ignore();
+            ask(*static_cast<QDropEvent *>(event), target.drop);
             return true;
         default:
             return false;
@@ -162,7 +180,7 @@ protected:
 private:
     DropTarget target;
 
-    static DragAction ask(QDropEvent &event, const decltype(DropTarget::drop) &call) {
+    static void ask(QDropEvent &event, const decltype(DropTarget::drop) &call) {
         const QPointF p = event.position();
         const QMimeData *data = event.mimeData();
         const int keys = toModifiers(event.modifiers());
@@ -172,7 +190,6 @@ private:
                  : DragNone;
         event.setDropAction(Qt::DropAction(int(toQt(action))));
         event.setAccepted(action != DragNone);
-        return action;
     }
 };
 
@@ -242,6 +259,11 @@ DragAction TrackDrag(Window &window, const Parts &parts, const QImage &picture, 
 }
 
 void SetDropTarget(Window &window, DropTarget target) {
+    static const QPointer<QObject> copies = [] {
+        auto *filter = new CopiesToo(qApp);
+        qApp->installEventFilter(filter);
+        return filter;
+    }();
     delete window.widget()->findChild<QObject *>("dropFilter", Qt::FindDirectChildrenOnly);
     new DropFilter(window.widget(), std::move(target));
 }
