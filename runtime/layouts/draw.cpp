@@ -188,8 +188,9 @@ void Painter::graphic(const Object &o) {
     shape(o.object, frame, LayoutObject::Rectangle, look);
     if (look.penPattern > 1) frame = insetRect(frame, penWidth(look.penWidth), penWidth(look.penWidth));
     Document *document = o.base->document();
+    const int clears = look.fillPattern > 1 ? 0 : ClearWhite;
     if (document)
-        drawPicture(*document, ItemStore::LayoutGraphics, o.object.dataKey, frame, o.object.pictureFormat);
+        drawPicture(*document, ItemStore::LayoutGraphics, o.object.dataKey, frame, uint16_t(o.object.pictureFormat & ~clears));
 }
 
 // ---- Portals

@@ -334,7 +334,8 @@ void Painter::container(const Object &o, int repetition, const Rect16 &box, cons
     // Only what stands at the top left leaves room behind it.
     const QSize free(options & 0x08 ? box.right - to.right : 0, options & 0x10 ? box.bottom - to.bottom : 0);
     note(o, repetition, free, {});
-    drawPicture(*home, ItemStore::ContainerValues, value.text.text, box, options);
+    const int clears = o.data.field.box.fillPattern > 1 ? 0 : ClearWhite;
+    drawPicture(*home, ItemStore::ContainerValues, value.text.text, box, uint16_t(options & ~clears));
     if (m_settings.objectFrames) frameObject(*home, value.text.text, to);
 }
 

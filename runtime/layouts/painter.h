@@ -7,6 +7,7 @@
 namespace layouts {
 using namespace resources;
 
+constexpr int ClearWhite = 0x40; // of a picture: its ground shows through, where it has one
 constexpr int ScrollBarWidth = 13; // of fields and portals, in points
 
 // Whether records can be found and sorted by the field.

@@ -181,6 +181,16 @@ QImage kept(const ItemKey &key, const std::function<QImage()> &make) {
     return image;
 }
 
+// What lies below shows where it is white.
+QImage withoutWhite(const QImage &picture) {
+    QImage clear = picture.convertToFormat(QImage::Format_ARGB32_Premultiplied);
+    for (int y = 0; y < clear.height(); ++y) {
+        auto *line = reinterpret_cast<QRgb *>(clear.scanLine(y));
+        std::replace(line, line + clear.width(), qRgb(255, 255, 255), QRgb(0));
+    }
+    return clear;
+}
+
 // As its program draws it: for paper, where dots of a preview would show. Null without one.
 QImage sharpPicture(Document &document, ItemStore store, const Bytes &item, QSize dots) {
     return kept({document.id(), store, item + "EPS ", dots}, [&] {
@@ -267,7 +277,10 @@ void Painter::drawPicture(Document &document, ItemStore store, const Bytes &item
             return m_canvas.drawImage(sharp, to);
     const ItemKey key{document.id(), store, item, whole};
     if (!m_settings.printing && !pictures().cache.contains(key) && !isReady(key, find(document, store, item))) return;
-    m_canvas.drawImage(pictureOf(document, store, item, whole), to);
+    const QImage picture = pictureOf(document, store, item, whole);
+    if (options & ClearWhite)
+        return m_canvas.drawImage(kept({document.id(), store, item + "clear", whole}, [&] { return withoutWhite(picture); }), to);
+    m_canvas.drawImage(picture, to);
 }
 
 } // namespace layouts

@@ -75,7 +75,9 @@ Failure pasteSpecial(CommandCall &) {
     if (TbOleSetupPasteFmts(entries.data(), int32_t(entries.size())) < 0) return Fail::NothingThere;
     TbOleDoc *document = TbOleNewDoc(ActiveEdit::host()->window().widget(), "");
     TbOlePasteRequest request{};
-    request.flags = TbOlePasteChoice;
+    // A solution inside another one could not be used: it is only linked to.
+    request.onlyLink = toQString(GetScrap().get("OFN ").value_or("")).endsWith(".TB3", Qt::CaseInsensitive);
+    request.flags = request.onlyLink ? TbOlePasteLinkChoice : TbOlePasteChoice;
     const bool chosen = TbOlePasteSpecial(document, &request);
     TbOleDeleteDoc(document);
     if (!chosen || !ActiveEdit::isWritable()) return Fail::Stopped;

@@ -34,6 +34,13 @@ protected:
         mime->setData(format, data);
         QApplication::clipboard()->setMimeData(mime);
     }
+    QColor middle(const char *field) { // as it is seen
+        program->window().refresh();
+        program->window().updateNow();
+        const Rect16 box = program->window().placeOf({program->object(field), 1, 1});
+        return program->window().window().widget()->grab().toImage().pixelColor(box.left + box.width() / 2,
+                                                                                box.top + box.height() / 2);
+    }
     // From another program, or a file manager.
     bool drop(const char *field, const QMimeData &data, int row = 1) {
         const Rect16 box = program->window().placeOf({program->object(field), row, 1});
@@ -150,6 +157,27 @@ TEST_F(MediaTest, TextsAreDroppedWhereTheMouseIs) {
     EXPECT_EQ(program->value("Righe::Nota", 2), "Io e b");
 }
 
+// A logo on white, in a coloured field: its ground shows through where the layout says so.
+TEST_F(MediaTest, WhiteMayLetTheGroundThrough) {
+    image.fill(Qt::white);
+    program->click("Foto");
+    ASSERT_EQ(ActiveEdit::setContents(Contents::picture(fileOf(image, "PNG").toStdString())), 0);
+    ASSERT_TRUE(ActiveEdit::leave());
+    for (const int clears : {0, 0x40}) {
+        Layout layout = program->window().layout();
+        FieldFormat &format = layout.objects[size_t(program->object("Foto"))].data.field;
+        format.pictureFormat = uint16_t(format.pictureFormat | clears);
+        format.box.fillPattern = 2;
+        format.box.fillColour = 0x0000FF;
+        Action action;
+        ASSERT_FALSE(saveLayout(program->document(), layout));
+        ASSERT_FALSE(action.commit());
+        program->shell().frame().idleNow();
+        program->settle();
+        EXPECT_EQ(middle("Foto"), clears ? QColor(Qt::red) : QColor(Qt::white));
+    }
+}
+
 // Moved together with the solution, and gone.
 TEST_F(MediaTest, PicturesMayStayInTheirFiles) {
     const QString file = write("foto.png", fileOf(image, "PNG"));
@@ -160,19 +188,12 @@ TEST_F(MediaTest, PicturesMayStayInTheirFiles) {
     EXPECT_FALSE(perform(Do::InsertPicture, call));
     EXPECT_EQ(part("Foto", "PTFR").size(), 16u);
     ASSERT_TRUE(ActiveEdit::leave());
-    const auto middle = [&] {
-        program->window().refresh();
-        program->window().updateNow();
-        const Rect16 box = program->window().placeOf({program->object("Foto"), 1, 1});
-        return program->window().window().widget()->grab().toImage().pixelColor(box.left + box.width() / 2,
-                                                                                 box.top + box.height() / 2);
-    };
-    EXPECT_EQ(middle(), QColor(Qt::red));
+    EXPECT_EQ(middle("Foto"), QColor(Qt::red));
     QFile::rename(file, file + ".via");
     program->restart();
-    EXPECT_NE(middle(), QColor(Qt::red));
+    EXPECT_NE(middle("Foto"), QColor(Qt::red));
     QFile::rename(file + ".via", file);
-    EXPECT_EQ(middle(), QColor(Qt::red));
+    EXPECT_EQ(middle("Foto"), QColor(Qt::red));
 }
 
 // The window goes on while they are read.
