@@ -210,18 +210,32 @@ TEST_F(MediaTest, LargePhotographsShowSoon) {
     }));
 }
 
-// With a password that may not change records, dropped and pasted contents are refused; the old ones stay.
+// With a password that may not change records, and in a file that cannot be written: the old contents stay, and can be
+// copied.
 TEST_F(MediaTest, WhatMayNotChangeStays) {
-    useWithoutRights();
-    QMimeData data;
-    data.setText("x");
-    EXPECT_FALSE(drop("Nome", data));
-    data.setImageData(image);
-    EXPECT_FALSE(drop("Foto", data));
-    program->click("Foto");
-    copied("image/png", fileOf(image, "PNG"));
-    EXPECT_FALSE(isEnabled({3, 5}, frontCall()));
-    EXPECT_FALSE(isEnabled(Do::InsertPicture, frontCall()));
+    for (const bool isLocked : {false, true}) {
+        isLocked ? use(Solution) : useWithoutRights();
+        if (isLocked) {
+            closeDocument(program->document());
+            const Answer<Document *> document = openDocument(program->path(), {.readOnly = true});
+            ASSERT_TRUE(document);
+            showDocument(**document);
+            program->settle();
+        }
+        QMimeData data;
+        data.setText("x");
+        EXPECT_FALSE(drop("Nome", data));
+        data.setImageData(image);
+        EXPECT_FALSE(drop("Foto", data));
+        program->click("Foto");
+        copied("image/png", fileOf(image, "PNG"));
+        EXPECT_FALSE(isEnabled({3, 5}, frontCall()));
+        EXPECT_FALSE(isEnabled(Do::InsertPicture, frontCall()));
+        program->click("Nome");
+        program->choose(3, 9);
+        program->choose(3, 4);
+        EXPECT_EQ(QApplication::clipboard()->text(), "Uno");
+    }
 }
 
 TEST_F(MediaTest, RecordsAreCopiedAsTheyAreShown) {
