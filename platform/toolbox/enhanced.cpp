@@ -5,6 +5,7 @@
 #include <QPainterPath>
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <map>
 #include <vector>
 
@@ -77,7 +78,8 @@ QRectF dotsOf(std::string_view file) {
 
 class Player {
 public:
-    explicit Player(QPainter &painter) : m_painter(painter), m_base(painter.worldTransform()) {}
+    Player(QPainter &painter, double dotsPerMillimetre)
+        : m_painter(painter), m_dotsPerMillimetre(dotsPerMillimetre), m_base(painter.worldTransform()) {}
 
     void play(const Record &r) {
         if (playState(r) || playObject(r) || playPath(r)) return;
@@ -130,7 +132,7 @@ private:
         QTransform page;
         page.translate(s.viewOrigin.x(), s.viewOrigin.y());
         if (const auto unit = metric.find(s.mode); unit != metric.end())
-            page.scale(unit->second * dotsPerMillimetre, -unit->second * dotsPerMillimetre);
+            page.scale(unit->second * m_dotsPerMillimetre, -unit->second * m_dotsPerMillimetre);
         else if (s.mode > 6)
             page.scale(s.viewExtent.width() / s.extent.width(), s.viewExtent.height() / s.extent.height());
         page.translate(-s.origin.x(), -s.origin.y());
@@ -331,11 +333,8 @@ private:
         if (!picture.isNull()) m_painter.drawImage(to.normalized(), picture);
     }
 
-public:
-    double dotsPerMillimetre = 1;
-
-private:
     QPainter &m_painter;
+    const double m_dotsPerMillimetre;
     const QTransform m_base;
     State m_state;
     std::vector<State> m_saved;
@@ -359,8 +358,7 @@ bool DrawEnhanced(std::string_view metafile, QPainter &painter) {
     const QRectF dots = dotsOf(metafile);
     painter.scale(size.width() / dots.width(), size.height() / dots.height());
     painter.translate(-dots.topLeft());
-    Player player(painter);
-    player.dotsPerMillimetre = dots.width() / frameOf(metafile).width() * 100;
+    Player player(painter, dots.width() / frameOf(metafile).width() * 100);
     for (Record r; next(metafile, r);) player.play(r);
     player.end();
     return true;

@@ -1,7 +1,6 @@
 #include "runtime/windows/view.h"
 
 #include "platform/resources/resources.h"
-#include "platform/toolbox/cursors.h"
 #include "runtime/records/finding.h"
 
 #include <QCloseEvent>
@@ -74,45 +73,6 @@ View::~View() {
     m_content.reset(); // its mode may have more to put away
     m_window.reset();  // before the pane that it lies in
     delete m_sub;
-}
-
-// Solutions are opened by the frame around.
-void View::followDrags() {
-    const auto given = [](bool taken) { return taken ? DragCopy : DragNone; };
-    SetDropTarget(*m_window,
-                  {.wants =
-                       [this](const Parts &parts) {
-                           if (m_mode == Preview) return false;
-                           const QString file = QString::fromStdString(parts.get("OFN ").value_or("")).toUpper();
-                           return !file.endsWith(".TB3") && !parts.types().empty();
-                       },
-                   .within =
-                       [this, given](const Parts &parts, Point16 at, int, int) {
-                           const int inset = dragSettings().scrollInset, bar = 16;
-                           Rect16 inner = insetRect(m_window->port().bounds(), inset, inset);
-                           inner.top = int16_t(inner.top + bar);
-                           if (!statusAreaShown()) inner.left = int16_t(inner.left + bar);
-                           m_dragScroll.follow(at, inner, m_window->port().bounds());
-                           return given(content()->drag(parts, at));
-                       },
-                   .leave =
-                       [this] {
-                           m_dragScroll.stop();
-                           content()->endDrag();
-                       },
-                   .drop =
-                       [this, given](const Parts &parts, Point16 at, int modifiers, int) {
-                           m_window->select();
-                           return given(content()->drop(parts, at, modifiers));
-                       }});
-}
-
-// Over a text it tells that a click puts the insertion point there; over what can be dragged it is the arrow.
-void View::showPointer(Point16 at) {
-    if (m_mode == LayoutMode) return;
-    const bool isText = ActiveEdit::host() == this && ActiveEdit::text() && ActiveEdit::contains(at);
-    const int kind = isText && !ActiveEdit::canDragText(at) ? TextCursor : ArrowCursor;
-    if (CursorTopKind() != kind && CursorTopKind() <= CrossCursor) CursorSetKind(kind);
 }
 
 QWidget *View::widget() {
