@@ -103,9 +103,12 @@ private:
 
     // Everything moves with the content below it; the mouse stays.
     void scroll(Point16 at) {
-        if (!m_drag.scroll || toQRect(m_window.port().bounds()).contains(at.h, at.v)) return;
+        const QRect seen = toQRect(m_window.port().bounds());
+        if (!m_drag.scroll || (upright() ? at.v >= seen.top() && at.v <= seen.bottom() : at.h >= seen.left() && at.h <= seen.right()))
+            return;
         m_overlay->hide();
-        const Point16 by = m_drag.scroll(at);
+        const auto h = int16_t(seen.center().x()), v = int16_t(seen.center().y());
+        const Point16 by = m_drag.scroll(upright() ? Point16{h, at.v} : Point16{at.h, v});
         m_moved = {int16_t(m_moved.h + by.h), int16_t(m_moved.v + by.v)};
         for (Rect16 *rect : {&m_outline, &m_limit, &m_tolerance}) *rect = offsetRect(*rect, by.h, by.v);
         m_last = {int16_t(m_last.h + by.h), int16_t(m_last.v + by.v)};

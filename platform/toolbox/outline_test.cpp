@@ -73,6 +73,18 @@ TEST_F(Outline, DisappearsOutsideAndKeepsToTheGrid) {
     EXPECT_EQ(distances, (std::vector<int>{20, 0}));
 }
 
+// Below the window the content comes up, and the outline goes with it.
+TEST_F(Outline, ScrollsWhatLiesOutside) {
+    thumb.limit.bottom = 320;
+    std::vector<int> asked;
+    thumb.scroll = [&](Point16 at) {
+        asked.push_back(at.v);
+        return Point16{0, -40};
+    };
+    EXPECT_EQ(drag(thumb, held, {{55, 100}, {55, 230}}).distance, 230 - 26 + 40);
+    EXPECT_EQ(asked, std::vector<int>{230});
+}
+
 // The edge of a layout's part: dragged onto the one above, the part goes.
 TEST_F(Outline, TellsWhenAPartHasNoHeightLeft) {
     const OutlineDrag edge{.outline = {0, 99, 200, 100}, .limit = {0, 60, 200, 160}, .guides = true};

@@ -60,6 +60,11 @@ void dragThumb(Point16 start, const Bar &first) {
     const Rect16 way{first.thumb.left, int16_t(first.thumb.top - first.travel * std::min(from, e.scrollMaximum) / e.scrollMaximum),
                      first.thumb.right, 0};
     OutlineDrag drag{.outline = first.thumb, .limit = way, .tolerance = insetRect(first.strip, -around, -around), .moved = scrollBy};
+    drag.scroll = [&](Point16 at) {
+        const Point16 before = e.host->placeOf(e.place).topLeft();
+        e.host->scrollTo({at.h, at.v, int16_t(at.h + 1), int16_t(at.v + 1)});
+        return e.host->placeOf(e.place).topLeft() - before;
+    };
     drag.limit.top = int16_t(way.top + first.thumb.height() - 1);
     drag.limit.bottom = int16_t(way.top + first.thumb.height() + first.travel);
     scrollBy(DragRegionOutline(e.host->window(), start, drag).distance);

@@ -19,7 +19,7 @@ constexpr int16_t NoPreview = 706, UnknownPicture = 707, DamagedPicture = 708, D
 constexpr uint32_t AsReference = 0x800; // of the step
 constexpr int PicturePrompt = 4210, PictureTypes = 4211, FilmPrompt = 4212, FilmTypes = 4213, ReferenceText = 4214;
 constexpr int ReferenceBox = 1053;
-constexpr auto PicturePatterns = "*.png *.jpg *.jpeg *.gif *.bmp *.tif *.tiff *.webp *.svg *.eps *.wmf *.pct *.pict";
+constexpr auto PicturePatterns = "*.png *.jpg *.jpeg *.gif *.bmp *.tif *.tiff *.webp *.svg *.eps *.wmf *.emf *.pct *.pict";
 constexpr auto FilmPatterns = "*.mp4 *.mov *.m4v *.avi *.mkv *.webm *.mpg *.mpeg *.ogv *.wav *.mp3 *.m4a *.ogg *.flac";
 
 Text nameOf(const std::string &path) {
@@ -64,7 +64,7 @@ Kind kindOf(const std::string &path) {
     const QFileInfo info(QString::fromStdString(path));
     if (!info.isFile()) return Other;
     const QString type = QMimeDatabase().mimeTypeForFile(info).name(), suffix = info.suffix().toLower();
-    const QStringList drawings{"eps", "wmf", "pct", "pict"};
+    const QStringList drawings{"eps", "wmf", "emf", "pct", "pict"};
     return type.startsWith("image/") || drawings.contains(suffix) ? Picture
            : type.startsWith("audio/")                            ? Sound
            : type.startsWith("video/")                            ? Film

@@ -133,7 +133,7 @@ TEST(Printing, APageCanBeCopied) {
     Program program(People);
     program.choose(4, 3);
     program.choose(3, 4);
-    const QImage page = QImage::fromData(QByteArray::fromStdString(GetScrap().get("PICT").value_or("")));
+    const QImage page = QImage::fromData(QByteArray::fromStdString(GetScrap().get("BIT ").value_or("")));
     EXPECT_EQ(page.size(), QSize(1653, 2339)) << "A4 at 200 dots an inch";
 }
 

@@ -116,6 +116,11 @@ void RecordContent::pressInPortal(const Hit &hit) {
         thumb.bottom = int16_t(std::min(length, thumb.top - hit.rect.top + shown * length / rows) + hit.rect.top);
         OutlineDrag drag{.outline = thumb, .limit = hit.rect, .tolerance = insetRect(hit.rect, -units(Around), -units(Around))};
         drag.limit.top = int16_t(hit.rect.top + thumb.height() - 1);
+        drag.scroll = [&](Point16 at) {
+            const Place before = m_window.scrolled();
+            m_window.scrollTo({at.h, at.v, int16_t(at.h + 1), int16_t(at.v + 1)});
+            return Point16{int16_t(before.h - m_window.scrolled().h), int16_t(before.v - m_window.scrolled().v)};
+        };
         drag.moved = [&](int distance) {
             scrollPortal(portal, from + int(std::lround(distance * rows / length)));
             m_window.updateNow();

@@ -5,6 +5,7 @@
 #include "platform/toolbox/cursors.h"
 #include "platform/toolbox/events.h"
 
+#include <QMdiSubWindow>
 #include <algorithm>
 #include <cstdlib>
 
