@@ -89,6 +89,11 @@ Access guestAccess(Document &document, const GuestRights &rights, const Bytes &f
 
 Failure renewPasswordCheck(Document &document) {
     FileSlot file = document.read();
+    std::vector<Bytes> hashes;
+    for (const StoredPassword &one : storedPasswords(file))
+        if (!one.hash.empty()) hashes.push_back(one.hash);
+    std::ranges::sort(hashes);
+    if (std::ranges::adjacent_find(hashes) != hashes.end()) return Fail::PasswordsDiffer; // another one's
     return storeCheckValue(file) ? Failure() : engineFailure(document.title());
 }
 

@@ -15,16 +15,18 @@ struct Moved {
 // The list of all records in memory is kept up: reading it takes long in a large file.
 void updateAll(State &state, const Moved &moved) {
     const auto known = state.orders.find(AllRecords);
-    if (known == state.orders.end()) return;
-    if (!known->second || !known->second->byKey) return;
-    auto order = std::make_shared<Order>(*known->second);
+    if (known == state.orders.end() || (moved.gone.empty() && moved.made.empty())) return;
+    std::shared_ptr<Order> &order = known->second;
+    if (!order || !order->byKey) return;
+    if (order.use_count() > 1) order = std::make_shared<Order>(*order);
     std::vector<Bytes> &records = order->records;
-    if (!moved.gone.empty()) std::erase_if(records, [&](const Bytes &record) { return moved.gone.contains(record); });
+    if (!moved.gone.empty())
+        std::erase_if(records, [&](const Bytes &record) { return moved.gone.contains(record); });
     for (const Bytes &record : moved.made) {
         const auto at = std::ranges::lower_bound(records, record, KeyOrder());
-        if (!moved.gone.contains(record) && (at == records.end() || *at != record)) records.insert(at, record);
+        if (!moved.gone.contains(record) && (at == records.end() || *at != record))
+            records.insert(at, record);
     }
-    known->second = order;
 }
 
 } // namespace
@@ -65,7 +67,8 @@ Failure followOthers(Document &document, const std::vector<Change> &changes) {
             if (Failure failure = dropFromList(document, FoundSetList, record)) return failure;
     } else if (sorted) {
         for (const Bytes &record : moved.made)
-            if (!moved.gone.contains(record) && !appendSorted(document, record)) return setSortState(document, SortState::Unsorted);
+            if (!moved.gone.contains(record) && !appendSorted(document, record))
+                return setSortState(document, SortState::Unsorted);
     }
     note(document, Change::List, shownList(document));
     return action.commit();

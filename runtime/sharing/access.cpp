@@ -57,6 +57,7 @@ Bytes GuestAccess::visible(const Bytes &changes) const {
         [&](const engine::OneChange &change) {
             std::string_view key = change.key;
             const int first = code(take(key));
+            if (first == SecondPasswords) return false;
             if (first == IndexKeys) return !m_hidden.contains(take(key));
             if (first == RecordData) {
                 take(key);
@@ -134,8 +135,13 @@ bool GuestAccess::mayChange(Document &document, const engine::OneChange &change,
         if (code(take(key)) != 5) return false;
         const int place = code(take(key));
         passwords = true;
-        return !change.removes &&
-               (place == 2 || (place == 5 && take(key) == m_rights.passwordKey && code(take(key)) == 2));
+        if (change.removes || place != 5 || take(key) != m_rights.passwordKey)
+            return !change.removes && place == 2;
+        // Its rights lie beside it, and stay.
+        FileSlot file = document.read();
+        Datum now;
+        const int part = code(take(key));
+        return part == 2 || (part == 1 && DBGetAt(file, change.key, now) && now.bytes == change.datum);
     }
     default:
         return false;

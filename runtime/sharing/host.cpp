@@ -23,6 +23,7 @@ Host::~Host() {
     for (const int id : m_shared)
         if (Document *document = documentById(id)) {
             engine::keepChanges(document->read().cursor, false);
+            engine::writeHosting(document->read().cursor, {});
             setOthersLocks(*document, {});
         }
 }
@@ -434,7 +435,7 @@ Failure Host::commit(Guest &guest, ByteReader &in) {
     if (m_turn != &guest) failure = Fail::FileInUse;
     for (unsigned count = in.u8(); count > 0 && in.ok(); --count) {
         const auto opening = guest.files.find(in.u32());
-        const std::string_view changes = readLarge(in);
+        const Bytes changes = withoutOwn(Bytes(readLarge(in)), nullptr);
         std::vector<Bytes> locks = readKeys(in);
         const int id = opening == guest.files.end() ? 0 : opening->second.document;
         std::vector<Change> notes = readNotes(in, id);

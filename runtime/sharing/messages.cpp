@@ -64,10 +64,12 @@ std::vector<Bytes> readKeys(ByteReader &in) {
 }
 
 bool isOwn(std::string_view key) {
-    static const Bytes own[] = {
-        Key({FindRequests}),       Key({FoundSet}),           Key({SortedList}),
-        Key({SortSpecification}),  Key({FieldCatalogue, 8}),  Key({FileInformation, 1}),
-        Key({FileInformation, 4}), Key({FileInformation, 6}), Key({FileInformation, 25, 20})};
+    static const Bytes own[] = {Key({FindRequests}), Key({FoundSet}), Key({SortedList}),
+                                Key({SortSpecification}), Key({FieldCatalogue, 8}), Key({FileInformation, 1}),
+                                Key({FileInformation, 4}), Key({FileInformation, 6}),
+                                Key({FileInformation, 25, 20}),
+                                // Made by the host, who alone knows all passwords.
+                                Key({SecondPasswords}), Key({AccessPrivileges, 5, 2})};
     return std::ranges::any_of(own, [&](const Bytes &one) { return key.starts_with(one); });
 }
 

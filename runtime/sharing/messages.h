@@ -51,7 +51,7 @@ std::vector<Change> readNotes(ByteReader &in, int document);
 void write(Message &out, const std::vector<Bytes> &keys);
 std::vector<Bytes> readKeys(ByteReader &in);
 
-// Of a window that shows the file, and not of the file: these stay where they are.
+// What does not travel: where a window stands, what it shows.
 bool isOwn(std::string_view key);
 Bytes withoutOwn(const Bytes &changes, bool *onlyRecords);
 // What this program has in edit or holds otherwise.

@@ -195,6 +195,12 @@ Text follow(User &user, const Answers &answers, const QStringList &words) {
         return codes;
     }
     if (what == "works") return user.works(words.value(1).toStdString());
+    if (what == "hear") {
+        static Text heard;
+        sharing::visits().told = [](const Text &, const Text &message) { heard = message; };
+        soon([] { return !heard.empty(); });
+        return heard;
+    }
     if (what == "wait") {
         static bool closed;
         sharing::visits().closeWanted = [](int id, const Text &) {
@@ -206,7 +212,7 @@ Text follow(User &user, const Answers &answers, const QStringList &words) {
     if (what == "hold") {
         const Action action;
         std::cout << "held" << std::endl; // behind the sign of an answer
-        sleep(2);
+        sleep(4);
         return "over";
     }
     if (what == "sort") return told(user.sort(words.value(1).toStdString()));
@@ -239,6 +245,7 @@ Text follow(User &user, const Answers &answers, const QStringList &words) {
         }
         return "0";
     }
+    if (what == "renew") return told(changePassword(user.document(), words.value(1).toStdString(), second));
     if (what == "stored") return user.stored(number, second);
     if (what == "force") return told(user.force(number, second, third));
     if (what == "add") return told(user.add(words.value(1).toStdString(), second));
@@ -329,6 +336,7 @@ struct Shared : Solution {
 TEST(Partner, DISABLED_DoesWhatItIsTold) {
     const QStringList arguments = QCoreApplication::arguments().last(3);
     documentSettings().userName = arguments[1].toStdString();
+    documentSettings().passwordRounds = 1000;
     must(sharing::start({.password = Secret}));
     Answers answers;
     const Answer<Document *> document =
@@ -473,6 +481,9 @@ TEST(Sharing, OthersAreAskedToCloseAFileBeforeItsHostDoes) {
     shared.answers.choices = {2};
     EXPECT_EQ(closeDocument(*shared).code, Fail::Stopped);
     EXPECT_EQ(other("set 1 Nome Verdi"), "0");
+    other.tell("hear");
+    sharing::tellGuests(*shared, "Pausa");
+    EXPECT_EQ(other.answer(), "Pausa");
     shared.answers.choices = {1};
     other.tell("wait");
     EXPECT_FALSE(closeDocument(*shared));
@@ -515,12 +526,20 @@ TEST(Sharing, TheHostHoldsGuestsToTheirPasswords) {
     EXPECT_EQ(writes("force 1 Numero 9"), "0");
     EXPECT_EQ(writes("force 1 Fisso 9"), "200Prova");
     EXPECT_EQ(writes("force 1 Segreto 9"), "200Prova");
+    // His own password he may change; the file stays sound, though he can't work out what proves it.
+    EXPECT_EQ(writes("renew scrive penna"), "0");
+    EXPECT_EQ(writes("renew penna capo"), "3851"); // it is another one's
+    Other("Prova.TB3", "Anna", "scrive", "failure 1Prova");
+    Other("Prova.TB3", "Anna", "penna");
     EXPECT_EQ(writes("password legge"), "0");
     EXPECT_EQ(writes("force 1 Numero 9"), "200Prova");
     EXPECT_EQ(shared.user.get(1, "Fisso"), "fermo");
     EXPECT_EQ(writes("password capo"), "0");
     EXPECT_EQ(writes("get 1 Segreto nascosto"), "nascosto");
     EXPECT_EQ(writes("force 1 Segreto 9"), "0");
+    writes.kill();
+    EXPECT_TRUE(soon([&] { return sharing::guestsOf(*shared).empty(); }));
+    shared.reopen({.password = "penna"}); // not damaged
 }
 
 TEST(Sharing, AllShowTheSameAfterManyChangesAtOnce) {
@@ -532,6 +551,8 @@ TEST(Sharing, AllShowTheSameAfterManyChangesAtOnce) {
     std::set<Text> serials;
     {
         Other anna("Prova.TB3"), bruno("Prova.TB3", "Bruno");
+        Other killed("Prova.TB3", "Carla");
+        killed.tell("change 1000000 4");
         anna.tell("change " + std::to_string(changes) + " 1");
         bruno.tell("change " + std::to_string(changes) + " 2");
         std::mt19937 random(3);
@@ -539,6 +560,7 @@ TEST(Sharing, AllShowTheSameAfterManyChangesAtOnce) {
             const Failure failure = shared.user.change(random);
             EXPECT_TRUE(mayFail(failure)) << failure.code;
             QCoreApplication::processEvents();
+            if (i == changes / 20) killed.kill(); // whatever he was at
         }
         EXPECT_EQ(anna.answer(600'000), "0");
         EXPECT_EQ(bruno.answer(600'000), "0");
@@ -662,13 +684,16 @@ TEST(Sharing, TwoHostsThatUseEachOthersFilesDoNotWaitForEver) {
 }
 
 TEST(Sharing, WhoeverHoldsTheTurnAndSaysNothingLosesIt) {
-    Shared shared(1);
+    Shared shared(2);
     shared.record({{shared.name, "Rossi"}});
     Other other("Prova.TB3");
     other.tell("hold");
     EXPECT_EQ(other.answer(), "held");
     QElapsedTimer time;
     time.start();
+    shared.answers.stopAt = 0; // the user does not want to wait
+    EXPECT_EQ(shared.user.set(1, "Nome", "Verdi").code, Fail::Stopped);
+    shared.answers.stopAt = -1;
     EXPECT_FALSE(shared.user.set(1, "Nome", "Verdi"));
     EXPECT_GT(time.elapsed(), 500);
     EXPECT_TRUE(sharing::guestsOf(*shared).empty());
