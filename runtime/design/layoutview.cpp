@@ -238,7 +238,7 @@ void DrawContent::drawSelection(QPainter &painter) {
             const bool locked = isLocked(layout(), block);
             painter.setPen(QPen(locked ? Boundary : Mark, 1));
             painter.setBrush(Qt::NoBrush);
-            if (!isLine(object)) painter.drawRect(toF(toUnits(object.rect, settings)));
+            if (!isLine(object)) painter.drawRect(toF(insetRect(toUnits(object.rect, settings), -1, -1))); // beside its own lines
             painter.setBrush(locked ? Boundary : QColor(Qt::white));
             for (const HandlePlace &handle : handlesOf(layout(), block.last, settings)) {
                 // On the outline's dots, whose middle is half a unit further in at the right and below.

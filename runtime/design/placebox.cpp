@@ -7,6 +7,7 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLocale>
+#include <QScopedValueRollback>
 #include <cmath>
 
 namespace design {
@@ -105,6 +106,8 @@ void PlaceBox::goTo(int side) {
 }
 
 void PlaceBox::store(int side) {
+    if (m_stores) return; // its question has taken the keys away
+    const QScopedValueRollback<bool> stores(m_stores, true);
     Editor &editor = editorOf(m_document);
     QDoubleSpinBox &box = *m_boxes[side];
     box.interpretText();

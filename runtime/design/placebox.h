@@ -33,6 +33,7 @@ private:
     std::function<windows::RulerUnit()> m_unit;
     std::function<void()> m_left;
     QLabel *m_name;
+    bool m_stores = false;
     QDoubleSpinBox *m_boxes[Sides];
 };
 

@@ -150,6 +150,7 @@ std::optional<LaidObject> formatsOf(const Editor &editor, Document &document, Fi
 }
 
 void changeFormats(Editor &editor, Document &document, Fits fits, const std::function<void(LaidObject &)> &use) {
+    if (editor.finish) editor.finish(); // a new text is selected then
     if (editor.selection().empty()) {
         std::optional<LaidObject> sample = sampleFor(document, fits);
         if (sample) changeDefaults(document, *sample, use);
