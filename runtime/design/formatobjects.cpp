@@ -170,6 +170,10 @@ Failure askValue(CommandCall &call) {
     return askValueFormat(editorOf(call.window->document()), call.window->document(), ValueKind(call.item)) ? Failure() : Failure(Fail::Stopped);
 }
 
+Failure opensMenu(CommandCall &) { // nobody chooses the item itself
+    return {};
+}
+
 template <Look look> Failure chooseLook(CommandCall &call) {
     int choice = call.item;
     if (look == Look::LineColour || look == Look::FillColour) {
@@ -210,6 +214,12 @@ void addObjectFormatCommands() {
     static const CommandRow rows[] = {
         {Do::ObjectBox, Needs::Window, {}, has<hasBox>, run<askBox>, nullptr},
         {{Do::ValuesMenu, 0}, Needs::Window, {}, hasValue, askValue, nullptr},
+        {Do::LineWidth, Needs::Window, {}, mayLook<Look::LineWidth>, opensMenu, nullptr},
+        {Do::LineColour, Needs::Window, {}, mayLook<Look::LineColour>, opensMenu, nullptr},
+        {Do::LinePattern, Needs::Window, {}, mayLook<Look::LinePattern>, opensMenu, nullptr},
+        {Do::FillColour, Needs::Window, {}, mayLook<Look::FillColour>, opensMenu, nullptr},
+        {Do::FillPattern, Needs::Window, {}, mayLook<Look::FillPattern>, opensMenu, nullptr},
+        {{Do::FormatMenu, 21}, Needs::Window, {}, draws, opensMenu, nullptr}, // values
         {Do::FieldDisplay, Needs::Window, {}, has<isField>, run<askDisplay>, nullptr},
         {Do::ObjectPrinting, Needs::Window, {}, hasPrinted, run<askPrinting>, nullptr},
         {{Do::LineWidthMenu, 0}, Needs::Window, {}, mayLook<Look::LineWidth>, chooseLook<Look::LineWidth>, isLook<Look::LineWidth>},

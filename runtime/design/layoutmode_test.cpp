@@ -95,6 +95,24 @@ TEST_F(LayoutMode, PartsAreDraggedWithWhatStandsBelow) {
     }
 }
 
+TEST_F(LayoutMode, SummariesLeadOrTrailAsOneSays) {
+    using dialogs::click;
+    const auto summary = [](int where) {
+        return std::vector<std::function<void()>>{
+            [] { click(2); }, [] { click(7); }, [] { QTest::keyClicks(dialogs::item(11), "Nome"); }, [] { click(1); }, [where] { click(where); }};
+    };
+    std::vector<std::function<void()>> doings = summary(3), again = summary(1), twice = summary(1);
+    doings.insert(doings.end(), again.begin(), again.end());
+    doings.insert(doings.end(), twice.begin(), twice.end());
+    doings.insert(doings.end(), {[] { click(1); }, [] { click(2); }, [] { click(1); }}); // told, given up, finished
+    dialogs::User user(doings);
+    designer.choose(23, 13);
+    std::vector<int> kinds;
+    for (const LayoutPart &part : layout().parts) kinds.push_back(part.kind);
+    EXPECT_EQ(kinds, (std::vector<int>{Header, LeadingSummary, Body, TrailingSummary}));
+    EXPECT_EQ(rect(0).top, 100 + layout().parts[1].height) << "what stands below has moved down";
+}
+
 TEST_F(LayoutMode, WorksWithoutAMouse) {
     editor().tool = Tool::Rectangle;
     designer.key(Qt::Key_Return);

@@ -90,6 +90,7 @@ void DrawContent::placeText(StyledText text) {
     m_text->setPort(&m_window.window().port());
     m_text->QTESetRecord(std::move(setup));
     EditInfo info;
+    info.pattern = Patterns::Black; // all of it in this colour
     info.colour = colourBehind(layout(), object);
     m_text->QTESetInfo(info);
     m_text->QTESetSelect(selection.first, selection.second);

@@ -79,6 +79,9 @@ Extent DrawContent::extent() {
 
 void DrawContent::draw(Canvas &canvas) {
     if (!m_tracks) m_view = windowState(m_window.document());
+    const DrawSettings settings = drawing();
+    if (m_text && (m_textPlace.at.h != settings.at.h || m_textPlace.at.v != settings.at.v || m_textPlace.zoom != settings.zoom))
+        placeText(m_text->QTECopyData());
     const Place scrolled = m_window.scrolled();
     Saver saver(canvas);
     canvas.addClip(toQRect(area()));
@@ -99,11 +102,7 @@ void DrawContent::draw(Canvas &canvas) {
         if (m_tabs) drawTabs(painter);
         painter.restore();
     }
-    if (m_text) {
-        if (m_textPlace.at.h != drawing().at.h || m_textPlace.at.v != drawing().at.v || m_textPlace.zoom != drawing().zoom)
-            placeText(m_text->QTECopyData());
-        m_text->QTEUpdate();
-    }
+    if (m_text) m_text->QTEUpdate();
     if (m_view.flags & ShowsRulers) drawRulers(canvas);
     followActive();
 }

@@ -38,7 +38,7 @@ EditInfo background() {
     const auto fill = [&](int pattern, Colour colour) {
         if (pattern <= 1) return false;
         info.colour = colour;
-        info.pattern = Patterns::White;
+        info.pattern = Patterns::Black; // all of it in this colour
         return true;
     };
     if (fill(e.format().box.fillPattern, e.format().box.fillColour)) return info;
