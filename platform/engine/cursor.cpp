@@ -55,6 +55,19 @@ bool Cursor::put(std::string_view key, std::string_view datum) {
     return path && !path->empty() && file_->put(*path, kPlain, datum);
 }
 
+bool Cursor::putMany(std::vector<KeyedDatum> records) {
+    if (!hasFile()) return false;
+    Bytes path;
+    for (KeyedDatum &record : records) {
+        if (record.datum.size() > kMaxDatum) return fail(kTooLong, "a datum of more than 988 bytes") == kOk;
+        if (record.key.empty() || !validKey(record.key)) return fail(kMissing, "a broken key") == kOk;
+        path.assign(base_);
+        appendPath(path, record.key);
+        record.key.swap(path);
+    }
+    return records.empty() || file_->putMany(records);
+}
+
 bool Cursor::remove(std::string_view key) {
     const Bytes *path = reach(key);
     return path && !path->empty() && file_->remove(*path) > 0;
@@ -111,14 +124,20 @@ void Cursor::walk(std::string_view from, const Use &use) const {
     });
 }
 
-void Cursor::columns(const std::vector<Bytes> &keys, const UseColumn &use) const {
+void Cursor::columns(const std::vector<Bytes> &keys, const UseColumn &use, std::string_view from) const {
     if (!hasFile()) return;
+    if (!validKey(from)) {
+        fail(kMissing, "a broken key");
+        return;
+    }
     std::vector<Bytes> ends(keys.size());
     for (size_t at = 0; at < keys.size(); ++at) {
         appendPath(ends[at], keys[at]);
         if (ends[at].size() < 3) return; // the sub-tree itself
     }
-    Bytes first = base_ + '\0', record;
+    Bytes first = base_, record;
+    appendPath(first, from);
+    if (from.empty()) first += '\0'; // not the sub-tree's own record
     file_->scan(first, behindAll(base_), [&](const Row &row) {
         for (size_t at = 0; at < ends.size(); ++at) {
             const size_t end = row.path.size() - ends[at].size();

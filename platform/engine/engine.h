@@ -51,6 +51,10 @@ struct Datum {
     bool large = false; // stored by putLarge(): bytes is empty here, getLarge() reads them
 };
 
+struct KeyedDatum {
+    Bytes key, datum;
+};
+
 // Is told how much of a long work is done (total 0: unknown); false ends the work with kCancelled.
 using Progress = std::function<bool(int64_t done, int64_t total)>;
 
@@ -76,6 +80,9 @@ public:
     bool get(std::string_view key, Datum &datum);
     // Stores a datum of at most kMaxDatum bytes; what lies below the key stays. False: see lastError().
     bool put(std::string_view key, std::string_view datum = {});
+    // The same for many at once, much faster where they come by key. Those that they lie below must be there, or stand
+    // before them. All or none. Does not move the cursor.
+    bool putMany(std::vector<KeyedDatum> records);
     bool remove(std::string_view key); // with all below it; false when there was no such record
 
     // Data of any size. putLarge() also removes what lay below the key. getLarge() reads any datum.
@@ -93,10 +100,11 @@ public:
     using Use = std::function<bool(std::string_view key, std::string_view datum)>;
     void walk(std::string_view from, const Use &use) const;
     // Of each record below the cursor's sub-tree, in order, what lies under one of the keys: the fastest way through
-    // many records. Without a datum it is a large one. Ends as walk() does, and like it goes quicker after a flush.
+    // many records. Without a datum it is a large one. Begins at the record `from`, ends as walk() does, and like it goes
+    // quicker after a flush.
     using UseColumn =
         std::function<bool(std::string_view record, size_t key, std::optional<std::string_view> datum)>;
-    void columns(const std::vector<Bytes> &keys, const UseColumn &use) const;
+    void columns(const std::vector<Bytes> &keys, const UseColumn &use, std::string_view from = {}) const;
     // Stands on [0], the serial counter, so that next() gives the first record behind it.
     void seekFirst();
 

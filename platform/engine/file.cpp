@@ -32,6 +32,8 @@ constexpr const char *kSql[] = {
     "INSERT OR IGNORE INTO tree VALUES (?1, 0, NULL)",
     "DELETE FROM tree WHERE path >= ?1 AND path < ?2",
     "SELECT path, kind FROM tree WHERE path >= ?1 LIMIT 2",
+    "INSERT INTO tree SELECT path, 0, datum FROM written WHERE true "
+    "ON CONFLICT DO UPDATE SET datum = excluded.datum, kind = kind % 2",
 };
 constexpr const char *kScanSql[] = {
     "SELECT path, kind, CASE kind WHEN 2 THEN NULL ELSE datum END FROM tree WHERE path < ?1 ORDER BY path "
@@ -198,6 +200,7 @@ Error File::openTree(bool fresh) {
                 sqlite3_step(schema) == SQLITE_DONE;
     sqlite3_finalize(schema);
     if (!ours) return fail(kDamaged, path_ + ": the table of the key tree is damaged");
+    if (!offerRecords()) return fail(kInputOutput, path_ + ": " + sqlite3_errmsg(db_));
     error = run("BEGIN");
     ready_ = error == kOk;
     return error;

@@ -57,6 +57,7 @@ public:
     bool put(std::string_view path, Kind kind, std::string_view datum); // as Cursor::put() and others want it
     bool putRow(const Row &row, bool replace);                          // as it is; the parents must be there
     bool putParents(std::string_view path);
+    bool putMany(const std::vector<KeyedDatum> &records); // by path, not by key; see Cursor::putMany()
     // Removes the record, unless told to keep it, and all below it: how many went, below 0 for a failure.
     int remove(std::string_view path, bool itself = true);
     bool isSubTree(std::string_view path);
@@ -105,7 +106,7 @@ public:
     static std::vector<File *> &openFiles();
 
 private:
-    enum Sql { kGet, kGetLarge, kPut, kPutRow, kAddRow, kAddParent, kRemove, kNode, kSqlCount };
+    enum Sql { kGet, kGetLarge, kPut, kPutRow, kAddRow, kAddParent, kRemove, kNode, kPutMany, kSqlCount };
     struct Scan {
         sqlite3_stmt *statement = nullptr;
         bool active = false;
@@ -115,6 +116,7 @@ private:
     void note(What what, const Row &row);
     Error openTree(bool fresh);
     Error recover();
+    bool offerRecords(); // those of putMany(), to SQLite
     Error reopenTree(); // without what was not flushed
     void closeTree();
     bool writable();
@@ -142,6 +144,7 @@ private:
     uint64_t scanClock_ = 0;
     std::vector<std::array<sqlite3_stmt *, kSavepointCount>> savepoints_; // of each depth
     int activeScans_ = 0;
+    const std::vector<KeyedDatum> *written_ = nullptr; // by putMany()
     Bytes knownParent_;        // a record that exists, with all above it
     int depth_ = 0;            // of transactions
     bool broken_ = false;      // SQLite took back a transaction that is not at its end yet

@@ -174,6 +174,20 @@ void RandomTest::keyed(Cursor &cursor, ModelCursor &twin) {
         auto &node = models[twin.file].make(path);
         node.datum = data;
         node.large = false;
+        if (any(4) || key.empty() || key.back().empty()) break;
+        std::vector<KeyedDatum> records{{stored(key), data}}; // and some below it at once
+        for (int more = any(4); more > 0; --more) {
+            key.push_back(anyElement() + "\7");
+            records.push_back({stored(key), anyDatum(989)});
+            path.push_back(key.back());
+            auto &below = models[twin.file].nodes[path];
+            below.datum = records.back().datum;
+            below.large = false;
+            if (any(2)) break;
+            key.pop_back();
+            path.pop_back();
+        }
+        ASSERT_TRUE(cursor.putMany(records));
     }
     }
 }
@@ -228,13 +242,14 @@ void RandomTest::walk(const Cursor &cursor, const ModelCursor &twin) {
 
 void RandomTest::columns(const Cursor &cursor, const ModelCursor &twin) {
     const std::vector<Path> keys{{anyElement() + "\7"}, {any(2) ? "\1" : "\5"}};
+    const std::string from = any(2) ? "" : anyElement();
     std::string found, expected;
     cursor.columns({stored(keys[0]), stored(keys[1])}, [&](std::string_view record, size_t key, std::optional<std::string_view> datum) {
         found += keyText(record) + std::to_string(key) + std::string(datum.value_or("large")) + ";";
         return true;
-    });
+    }, from.empty() ? Bytes() : element(from));
     for (const auto &[path, node] : models[twin.file].nodes) {
-        if (path.size() != twin.base.size() + 2 || !Model::below(path, twin.base)) continue;
+        if (path.size() != twin.base.size() + 2 || !Model::below(path, twin.base) || path[path.size() - 2] < from) continue;
         const size_t key = path.back() == keys[0][0] ? 0 : 1;
         if (path.back() != keys[key][0]) continue;
         expected += keyText(element(path[path.size() - 2])) + std::to_string(key) + (node.large ? "large" : node.datum) + ";";

@@ -238,11 +238,22 @@ Found DBWalk(const FileSlot &slot, std::string_view from, const engine::Cursor::
     return engine::failures() == failures ? Found(true) : Found::failure(engine::lastError());
 }
 
-Found DBColumns(const FileSlot &slot, const std::vector<Bytes> &keys, const engine::Cursor::UseColumn &use) {
+Found DBColumns(const FileSlot &slot, const std::vector<Bytes> &keys, const engine::Cursor::UseColumn &use,
+                std::string_view from) {
     DBIdleTick();
     const uint32_t failures = engine::failures();
-    slot.cursor.columns(keys, use);
+    slot.cursor.columns(keys, use, from);
     return engine::failures() == failures ? Found(true) : Found::failure(engine::lastError());
+}
+
+Found DBPutMany(FileSlot &slot, std::vector<engine::KeyedDatum> records) {
+    if (slot.host) {
+        for (const engine::KeyedDatum &record : records)
+            if (const Found put = DBPut(slot, record.key, record.datum); !put) return put;
+        return Found(true);
+    }
+    DBIdleTick();
+    return tried([&] { return Found(slot.cursor.putMany(std::move(records))); });
 }
 
 // Sub-trees ------------------------------------------------------------------------------------------------

@@ -134,7 +134,9 @@ std::vector<Bytes> DBKeysBelow(FileSlot &slot, std::string_view key); // one lev
 
 // All records below the slot's sub-tree, see engine::Cursor::walk(); fails on files of other machines.
 Found DBWalk(const FileSlot &slot, std::string_view from, const engine::Cursor::Use &use);
-Found DBColumns(const FileSlot &slot, const std::vector<Bytes> &keys, const engine::Cursor::UseColumn &use); // see there
+Found DBColumns(const FileSlot &slot, const std::vector<Bytes> &keys, const engine::Cursor::UseColumn &use,
+                std::string_view from = {}); // see there
+Found DBPutMany(FileSlot &slot, std::vector<engine::KeyedDatum> records); // as engine::Cursor::putMany()
 
 // Sub-trees. `target` comes to stand in front of the first record below the key; else it stays where it is.
 Found DBGetPtr(FileSlot &slot, std::string_view key, FileSlot &target);  // one that must be there: reports
