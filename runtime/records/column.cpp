@@ -2,13 +2,13 @@
 
 namespace records {
 
-Column::Column(Document &document, const Bytes &field)
-    : m_document(document), m_slot(document.read()), m_field(field) {}
+Column::Column(Document &document, const Bytes &field, bool asStored)
+    : m_document(document), m_slot(document.read()), m_field(field), m_asStored(asStored) {}
 
 std::string_view Column::at(const Bytes &record) {
     static const Bytes data = at::Records;
     m_key.assign(data).append(record);
-    if (const Edit *edit = stateOf(m_document).edit(m_key)) {
+    if (const Edit *edit = m_asStored ? nullptr : stateOf(m_document).edit(m_key)) {
         if (const auto changed = edit->values.find(m_field); changed != edit->values.end())
             return changed->second.text.text;
     }
@@ -34,9 +34,9 @@ std::vector<Bytes> editedRecords(Document &document) {
 // What is asked for of single records, in a column each.
 class Texts {
 public:
-    Texts(Document &document, const std::vector<Bytes> &fields) {
+    Texts(Document &document, const std::vector<Bytes> &fields, bool asStored) {
         for (const Bytes &field : fields)
-            m_columns.emplace_back(document, field);
+            m_columns.emplace_back(document, field, asStored);
     }
     Failure read(const Bytes &record, size_t place, size_t field, const UseText &use) {
         if (const std::string_view text = m_columns[field].at(record); !text.empty()) use(place, field, text);
@@ -55,14 +55,15 @@ private:
 
 } // namespace
 
-Failure readColumns(Document &document, const std::vector<Bytes> &fields, const std::vector<Bytes> *wanted,
-                    const UseText &use, Progress *progress) {
-    static const std::vector<Bytes> none;
-    const std::vector<Bytes> &records = wanted ? *wanted : none;
+Failure readColumns(Document &document, const std::vector<Bytes> &fields, SomeRecords wanted, const UseText &use,
+                    const Reading &reading) {
+    const std::span<const Bytes> records = wanted.value_or(std::span<const Bytes>());
     constexpr size_t FewOfThem = 4;
-    Texts texts(document, fields);
+    Progress *progress = reading.progress;
+    Texts texts(document, fields, reading.asStored);
     Failure failure;
-    if (wanted && records.size() * FewOfThem < size_t(document.recordCount())) {
+    if (wanted && records.empty()) return {};
+    if (wanted && !reading.neighbours && records.size() * FewOfThem < size_t(document.recordCount())) {
         for (size_t place = 0; place < records.size() && !failure; ++place) {
             if (progress && !progress->step(int64_t(place) + 1)) return Fail::Stopped;
             failure = texts.read(records[place], place, use);
@@ -70,7 +71,7 @@ Failure readColumns(Document &document, const std::vector<Bytes> &fields, const 
         return failure;
     }
     const KeyOrder before;
-    const std::vector<Bytes> edited = editedRecords(document);
+    const std::vector<Bytes> edited = reading.asStored ? std::vector<Bytes>() : editedRecords(document);
     struct Large {
         Bytes record;
         size_t place, field;
@@ -79,23 +80,22 @@ Failure readColumns(Document &document, const std::vector<Bytes> &fields, const 
     size_t place = 0, told = 0;
     bool stopped = false;
     FileSlot slot = document.read(), data;
-    if (!DBFindPtr(slot, at::Records, data)) return {};
-    settleOnDisk(data);
-    const Found read = DBColumns(
-        data, fields, [&](std::string_view record, size_t field, std::optional<std::string_view> text) {
-            while (place < records.size() && before(records[place], record))
-                ++place;
-            if (wanted && place == records.size()) return false;
-            if (wanted && records[place] != record) return true;
-            if (progress && place >= told && !progress->step(int64_t(told = place + 1)))
-                return !(stopped = true);
-            if (!edited.empty() && std::ranges::binary_search(edited, Bytes(record), before)) return true;
-            if (!text)
-                large.push_back({Bytes(record), place, field});
-            else if (!text->empty())
-                use(place, field, *text);
-            return true;
-        });
+    if (!DBFindPtr(slot, Key({RecordData}), data)) return {};
+    if (!reading.neighbours) settleOnDisk(data);
+    const auto take = [&](std::string_view record, size_t field, std::optional<std::string_view> text) {
+        while (place < records.size() && before(records[place], record))
+            ++place;
+        if (wanted && place == records.size()) return false;
+        if (wanted && records[place] != record) return true;
+        if (progress && place >= told && !progress->step(int64_t(told = place + 1))) return !(stopped = true);
+        if (!edited.empty() && std::ranges::binary_search(edited, Bytes(record), before)) return true;
+        if (!text)
+            large.push_back({Bytes(record), place, field});
+        else if (!text->empty())
+            use(place, field, *text);
+        return true;
+    };
+    const Found read = DBColumns(data, fields, take, wanted ? std::string_view(records.front()) : std::string_view());
     if (stopped) return Fail::Stopped;
     if (read.failed()) return engineFailure(document.title());
     for (const auto &[record, place, field] : large)

@@ -54,19 +54,6 @@ Text plain(TypedView typed) {
     return text;
 }
 
-// The first level of CollationKey, character by character: capitals and accents do not count.
-const Bytes &weightOf(char c) {
-    static const auto weights = [] {
-        std::array<Bytes, 256> all;
-        for (int code = 0; code < 256; ++code) {
-            const Bytes key = CollationKey(Text(1, char(code)));
-            all[code] = key.substr(0, key.find('\1'));
-        }
-        return all;
-    }();
-    return weights[uint8_t(c)];
-}
-
 Bytes weightsOf(std::string_view text) {
     Bytes weights;
     for (const char c : text.substr(0, LongestWord))
@@ -90,12 +77,16 @@ bool isWordCharacter(char c) {
 
 Piece equal(Piece::Kind kind, std::string_view text) {
     const Bytes weights = weightsOf(text);
-    return {kind, weights, weights + '\2'}; // accents come behind a byte 1
+    Piece piece{kind, weights, weights + '\2'}; // accents come behind a byte 1
+    piece.like = Piece::Equals;
+    return piece;
 }
 
 Piece beginning(Piece::Kind kind, std::string_view text) {
     const Bytes weights = weightsOf(text);
-    return {kind, weights, behind(weights)};
+    Piece piece{kind, weights, behind(weights)};
+    piece.like = Piece::Begins;
+    return piece;
 }
 
 bool hasSigns(TypedView typed) {
@@ -312,6 +303,18 @@ bool findPattern(const Piece &piece, const std::vector<FieldValue> &values) {
 }
 
 } // namespace
+
+const Bytes &weightOf(char c) {
+    static const auto weights = [] {
+        std::array<Bytes, 256> all;
+        for (int code = 0; code < 256; ++code) {
+            const Bytes key = CollationKey(Text(1, char(code)));
+            all[code] = key.substr(0, key.find('\1'));
+        }
+        return all;
+    }();
+    return weights[uint8_t(c)];
+}
 
 Answer<Criterion> parseCriterion(std::string_view text, DataType type, const IntlFormats &formats) {
     const Typed all = readTyped(text);

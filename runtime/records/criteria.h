@@ -23,6 +23,7 @@
 
 #include "runtime/documents/value.h"
 
+#include <unordered_map>
 #include <vector>
 
 namespace records {
@@ -47,6 +48,8 @@ struct Piece { // one of several things that must all be true of a field
     bool atStart = false; // only from the beginning of a word
     bool toEnd = false;   // only up to the end of one
     bool whole = false;   // only a whole line
+    // What `from` alone tells too, where both ends come from one text: what begins with its weights, or has just these.
+    enum Like : uint8_t { Between, Begins, Equals } like = Between;
 };
 using Criterion = std::vector<Piece>; // of blanks alone: empty, it asks for nothing
 
@@ -58,5 +61,24 @@ Answer<Criterion> parseCriterion(std::string_view text, DataType type, const Int
 // value.
 bool holds(const Criterion &criterion, const std::vector<FieldValue> &values, DataType type);
 bool holds(const Piece &piece, const std::vector<FieldValue> &values, DataType type);
+// The first level of CollationKey, character by character: capitals and accents do not count.
+const Bytes &weightOf(char c);
+
+// The same for the stored texts of one field, record after record: it tells most of them at a glance.
+class Sieve {
+public:
+    Sieve(Document &home, DataType type, const Criterion &criterion)
+        : m_home(home), m_type(type), m_criterion(criterion) {}
+    bool holds(std::string_view text);
+
+private:
+    bool holds(const Piece &piece, std::string_view text);
+
+    Document &m_home;
+    const DataType m_type;
+    const Criterion &m_criterion;
+    std::unordered_map<Text, bool> m_known; // texts that come again and again
+    Text m_text;
+};
 
 } // namespace records

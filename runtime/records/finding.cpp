@@ -14,8 +14,6 @@ using Found = std::vector<Bytes>; // by key
 
 constexpr size_t ManyRelated = 200; // records that are not looked for one by one
 
-std::vector<Bytes> recordsByKey(Document &document);
-
 void inOrder(Found &found) {
     sortByKey(found);
     found.erase(std::ranges::unique(found).begin(), found.end());
@@ -43,6 +41,7 @@ private:
     Answer<Found> related(const CatalogKey &field, const Criterion &criterion);
     Answer<Found> joined(const Relationship &relationship, Document &other, const Found &there);
     Answer<Found> joinedAtOnce(const Relationship &relationship, Document &other, const Found &there);
+    Answer<Found> sift(Document &document, const Bytes &field, DataType type, const Criterion &criterion);
     Answer<Found> scan(Document &document, const Bytes &field, DataType type, const Criterion &criterion);
     bool goesOn() { return !m_progress || m_progress->step(++m_done); }
 
@@ -118,9 +117,16 @@ Answer<Found> Search::own(Document &document, const Bytes &field, const Criterio
     if (!mayRead(document, *info)) return Failure(Fail::FieldHidden, {{}, field});
     const DataType type = DataType(info->definition.dataType);
     const bool mayBuild = !(info->definition.indexFlags & 2);
-    if (!isIndexable(*info) || !(isIndexed(document, field) || mayBuild))
-        return scan(document, field, type, criterion);
-    if (Failure failure = makeIndex(document, field)) return failure;
+    if (!isIndexable(*info)) return scan(document, field, type, criterion);
+    if (!isIndexed(document, field)) {
+        const bool canSift = Column::suits(*info) && !hasDuplicate(criterion);
+        if (!mayBuild) return canSift ? sift(document, field, type, criterion) : scan(document, field, type, criterion);
+        if (canSift && document.recordCount() >= manyRecords) {
+            wishIndex(document, field);
+            return sift(document, field, type, criterion);
+        }
+        if (Failure failure = makeIndex(document, field)) return failure;
+    }
 
     std::optional<Found> found;
     for (const Piece &piece : criterion) {
@@ -147,6 +153,19 @@ Answer<Found> Search::own(Document &document, const Bytes &field, const Criterio
         }
     }
     return std::move(*found);
+}
+
+// The stored values of every record.
+Answer<Found> Search::sift(Document &document, const Bytes &field, DataType type, const Criterion &criterion) {
+    const std::vector<Bytes> all = recordsByKey(document);
+    Sieve sieve(document, type, criterion);
+    std::vector<bool> holds(all.size(), sieve.holds({})); // those without a value are not told
+    const auto use = [&](size_t place, size_t, std::string_view text) { holds[place] = sieve.holds(text); };
+    if (Failure failure = readColumns(document, {field}, all, use, {m_progress.get(), true, false})) return failure;
+    Found found;
+    for (size_t place = 0; place < all.size(); ++place)
+        if (holds[place]) found.push_back(all[place]);
+    return found;
 }
 
 // The values of every record, calculated if need be.
@@ -188,17 +207,17 @@ Answer<Found> Search::joinedAtOnce(const Relationship &relationship, Document &o
     };
     const DataType type = typeOf(m_document, relationship.masterField), from = typeOf(other, relationship.relatedField);
     std::unordered_set<Bytes> wanted;
-    Failure failure = readColumns(other, {relationship.relatedField}, &there, [&](size_t, size_t, std::string_view text) {
+    Failure failure = readColumns(other, {relationship.relatedField}, there, [&](size_t, size_t, std::string_view text) {
         const FieldValue value{from, {Text(text), {}, {}}, 0, &other};
         eachLineEntry(inFile(value, m_document), type, [&](const Bytes &entry) { wanted.insert(entry); });
     });
     const Found all = recordsByKey(m_document);
     Found found;
-    if (!failure) failure = readColumns(m_document, {relationship.masterField}, &all, [&](size_t place, size_t, std::string_view text) {
+    if (!failure) failure = readColumns(m_document, {relationship.masterField}, all, [&](size_t place, size_t, std::string_view text) {
         bool isWanted = false;
         eachLineEntry({type, {Text(text), {}, {}}, 0, &m_document}, type, [&](const Bytes &entry) { isWanted |= wanted.contains(entry); });
         if (isWanted) found.push_back(all[place]);
-    }, m_progress.get());
+    }, {m_progress.get()});
     if (failure) return failure;
     inOrder(found);
     return found;
@@ -260,12 +279,6 @@ Answer<Found> Search::run(const Request &request) {
     return found ? Answer<Found>(std::move(*found)) : Answer<Found>();
 }
 
-
-std::vector<Bytes> recordsByKey(Document &document) {
-    std::vector<Bytes> all = recordsOf(document, AllRecords);
-    inOrder(all); // the window may show them sorted
-    return all;
-}
 
 } // namespace
 

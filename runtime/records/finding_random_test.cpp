@@ -79,41 +79,45 @@ int wantedRecords() {
 
 TEST(FindingRandom, EveryCriterionFindsWhatReadingAllFinds) {
     People file(wantedRecords());
-    const auto words = [](const Person &person) { return folded(person.name).split(QRegularExpression("[ ']"), Qt::SkipEmptyParts); };
-    for (const CatalogKey &field : {file.name, file.nameAgain}) {
-        for (const QString word : {"ro", "ba", "rossini", "perche", "1", "angelo", "zz"}) {
-            file.expect(field, word, [&](const Person &one) {
-                return std::ranges::any_of(words(one), [&](const QString &own) { return own.startsWith(word); });
+    for (const int limit : {0, 1 << 30}) { // read record by record, in an index
+        manyRecords = limit;
+        const auto words = [](const Person &person) { return folded(person.name).split(QRegularExpression("[ ']"), Qt::SkipEmptyParts); };
+        for (const CatalogKey &field : {file.name, file.nameAgain}) {
+            for (const QString word : {"ro", "ba", "rossini", "perche", "1", "angelo", "zz"}) {
+                file.expect(field, word, [&](const Person &one) {
+                    return std::ranges::any_of(words(one), [&](const QString &own) { return own.startsWith(word); });
+                });
+                file.expect(field, "=" + word, [&](const Person &one) { return words(one).contains(word); });
+                file.expect(field, "==" + word, [&](const Person &one) { return folded(one.name) == word; });
+                file.expect(field, ">=" + word, [&](const Person &one) { return !one.name.isEmpty() && folded(one.name) >= word; });
+            }
+            file.expect(field, "\"san marco\"", [&](const Person &one) { return (' ' + folded(one.name)).contains(" san marco"); });
+            file.expect(field, "san mar", [&](const Person &one) { return words(one).contains("san") && words(one).contains("marco"); });
+            file.expect(field, "r@ss", [&](const Person &one) { return (' ' + folded(one.name)).contains(" ross"); });
+            file.expect(field, "=*i", [&](const Person &one) {
+                return std::ranges::any_of(words(one), [](const QString &own) { return own.endsWith('i'); });
             });
-            file.expect(field, "=" + word, [&](const Person &one) { return words(one).contains(word); });
-            file.expect(field, "==" + word, [&](const Person &one) { return folded(one.name) == word; });
-            file.expect(field, ">=" + word, [&](const Person &one) { return !one.name.isEmpty() && folded(one.name) >= word; });
+            file.expect(field, "=", [](const Person &one) { return one.name.isEmpty(); });
         }
-        file.expect(field, "\"san marco\"", [&](const Person &one) { return (' ' + folded(one.name)).contains(" san marco"); });
-        file.expect(field, "san mar", [&](const Person &one) { return words(one).contains("san") && words(one).contains("marco"); });
-        file.expect(field, "r@ss", [&](const Person &one) { return (' ' + folded(one.name)).contains(" ross"); });
-        file.expect(field, "=*i", [&](const Person &one) {
-            return std::ranges::any_of(words(one), [](const QString &own) { return own.endsWith('i'); });
+        for (const CatalogKey &field : {file.amount, file.amountAgain}) {
+            const double limit = file.pick(400);
+            const QString typed = QString::number(limit);
+            file.expect(field, typed, [&](const Person &one) { return one.amount == limit; });
+            file.expect(field, "<" + typed, [&](const Person &one) { return one.amount && *one.amount < limit; });
+            file.expect(field, ">" + typed, [&](const Person &one) { return one.amount && *one.amount > limit; });
+            file.expect(field, "-50..." + typed, [&](const Person &one) { return one.amount && *one.amount >= -50 && *one.amount <= limit; });
+            file.expect(field, "*", [&](const Person &one) { return one.amount.has_value(); });
+        }
+        std::map<double, int> times;
+        for (const Person &one : file.people)
+            if (one.amount) ++times[*one.amount];
+        file.expect(file.amount, "!", [&](const Person &one) { return one.amount && times[*one.amount] > 1; });
+        file.expect(file.day, "3/2021", [&](const Person &one) {
+            const DateRec date = Intl_DaysToDRec(one.day);
+            return one.day && date.month == 3 && date.year == 2021;
         });
-        file.expect(field, "=", [](const Person &one) { return one.name.isEmpty(); });
     }
-    for (const CatalogKey &field : {file.amount, file.amountAgain}) {
-        const double limit = file.pick(400);
-        const QString typed = QString::number(limit);
-        file.expect(field, typed, [&](const Person &one) { return one.amount == limit; });
-        file.expect(field, "<" + typed, [&](const Person &one) { return one.amount && *one.amount < limit; });
-        file.expect(field, ">" + typed, [&](const Person &one) { return one.amount && *one.amount > limit; });
-        file.expect(field, "-50..." + typed, [&](const Person &one) { return one.amount && *one.amount >= -50 && *one.amount <= limit; });
-        file.expect(field, "*", [&](const Person &one) { return one.amount.has_value(); });
-    }
-    std::map<double, int> times;
-    for (const Person &one : file.people)
-        if (one.amount) ++times[*one.amount];
-    file.expect(file.amount, "!", [&](const Person &one) { return one.amount && times[*one.amount] > 1; });
-    file.expect(file.day, "3/2021", [&](const Person &one) {
-        const DateRec date = Intl_DaysToDRec(one.day);
-        return one.day && date.month == 3 && date.year == 2021;
-    });
+    manyRecords = 20'000;
 }
 
 TEST(SortingRandom, EveryOrderIsTheCollators) {

@@ -152,6 +152,11 @@ Failure omitRecords(RecordCursor &cursor, int count) {
     return {};
 }
 
+std::vector<Bytes> recordsByKey(Document &document) {
+    const std::shared_ptr<Order> all = isShownSorted(document, AllRecords) ? readByKey(document, AllRecords) : nullptr;
+    return all ? std::move(all->records) : recordsOf(document, AllRecords);
+}
+
 std::vector<Bytes> recordsOf(Document &document, const Bytes &list) {
     const Records order = stateOf(document).order(list);
     return order ? order->records : std::vector<Bytes>();
@@ -160,8 +165,12 @@ std::vector<Bytes> recordsOf(Document &document, const Bytes &list) {
 Failure writeList(Document &document, const Bytes &list, const std::vector<Bytes> &records) {
     FileSlot slot = listSlot(document, list, true), entries;
     if (!DBPutPtr(slot, list, entries)) return engineFailure();
-    for (const Bytes &record : records) {
-        if (!DBPutKey(entries, record)) return engineFailure();
+    constexpr size_t AtOnce = 20'000;
+    for (size_t at = 0; at < records.size();) {
+        std::vector<engine::KeyedDatum> some;
+        for (const size_t end = std::min(at + AtOnce, records.size()); at < end; ++at)
+            some.push_back({records[at], {}});
+        if (!DBPutMany(entries, std::move(some))) return engineFailure();
     }
     listChanged(document, list);
     return {};

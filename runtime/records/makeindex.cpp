@@ -1,141 +1,208 @@
-// Making the index of a field from all records at once.
 #include "runtime/records/column.h"
-#include "runtime/records/indexes.h"
-#include "runtime/records/postings.h"
+#include "runtime/records/indexmaker.h"
 
 #include <algorithm>
+#include <chrono>
 
 namespace records {
-namespace {
 
-// The records of each entry, collected by key and written in the order of the index.
-class IndexMaker {
-public:
-    IndexMaker(Document &document, const Bytes &field, DataType type)
-        : m_document(document), m_field(field), m_type(type), m_all(recordsOf(document, AllRecords)) {
-        sortByKey(m_all);
-    }
+IndexMaker::IndexMaker(Document &document, const Bytes &field)
+    : m_document(document), m_field(field), m_info(*stateOf(document).definitions().field(field)),
+      m_type(DataType(m_info.definition.dataType)), m_all(recordsByKey(document)) {}
 
-    Failure read(const FieldInfo &info, Progress *progress) {
-        std::vector<bool> filled(m_all.size());
-        Failure failure;
-        if (Column::suits(info)) {
-            failure = readColumns(
-                m_document, {m_field}, &m_all,
-                [&](size_t place, size_t, std::string_view text) {
-                    filled[place] = true;
-                    add(place, text);
-                },
-                progress);
-        } else {
-            FileSlot slot = m_document.read();
-            for (size_t place = 0; place < m_all.size() && !failure; ++place) {
-                if (progress && !progress->step(int64_t(place) + 1)) return Fail::Stopped;
-                for (const IndexEntry &entry :
-                     entriesOf(storedValues(m_document, slot, m_all[place], m_field, info), m_type))
-                    add(place, entry);
-                filled[place] = true;
-            }
-        }
-        for (size_t place = 0; place < m_all.size() && !failure; ++place)
-            if (!filled[place]) add(place, IndexEntry{NoValue});
-        return failure;
-    }
+bool IndexMaker::isLater(const Next &a, const Next &b) {
+    return a.first != b.first ? a.first > b.first : a.second->first > b.second->first;
+}
 
-    Failure write(FileSlot &slot) {
-        const Bytes index = indexKey(m_field);
-        std::vector<std::pair<uint64_t, const Entries::value_type *>> order;
-        order.reserve(m_entries.size());
-        for (const auto &each : m_entries)
-            order.emplace_back(startOf(each.first), &each);
-        std::ranges::sort(order, [](const auto &a, const auto &b) {
-            return a.first != b.first ? a.first < b.first : a.second->first < b.second->first;
-        });
-        for (const auto &[start, each] : order) {
-            const Bytes key = index + engine::element(each->first);
-            for (const auto &[first, packed] : each->second.full)
-                if (!DBPut(slot, first.empty() ? key : key + first, packed)) return engineFailure();
-            const Bytes &first = each->second.first;
-            if (!DBPut(slot, first.empty() ? key : key + first, each->second.writer.packed()))
-                return engineFailure();
-        }
-        for (const auto &[place, entry] : m_late)
-            if (Failure failure =
-                    putPosting(slot, index + engine::element(entry.text), m_all[place], entry.kind))
-                return failure;
-        return {};
-    }
+Failure IndexMaker::goOn(size_t most, Progress *progress) {
+    if (!hasRead()) return read(most, progress); // before the action: the file is read faster then
+    Action action;
+    FileSlot slot = m_document.lists();
+    const bool hasWritten = m_hasBegun && m_next.empty() && m_late.empty();
+    Failure failure;
+    if (!m_hasBegun) failure = begin(slot);
+    if (!failure) failure = hasWritten ? settle(slot, most) : write(slot, most);
+    const bool isDone = hasWritten && m_changed.empty();
+    if (!failure && isDone) failure = finish(slot);
+    if (!failure) failure = action.commit();
+    m_isDone = isDone && !failure;
+    return failure;
+}
 
-private:
-    struct Records {
-        PostingWriter writer;
-        Bytes first; // of this datum; empty for the entry's own
-        std::vector<std::pair<Bytes, Bytes>> full;
-    };
-    using Entries = std::unordered_map<Bytes, Records>;
+// ---- From the records
 
-    void add(size_t place, std::string_view text) {
-        constexpr size_t MostKnown = 50'000; // of texts that come again and again
-        const auto at = m_known.find(m_text.assign(text));
-        if (at != m_known.end()) {
-            for (const auto &[entry, kind] : at->second)
-                add(place, *entry, kind);
-            return;
-        }
-        std::vector<std::pair<Entries::value_type *, uint8_t>> found;
-        for (const IndexEntry &entry : entriesOf({{m_type, {m_text, {}, {}}, 0, &m_document}}, m_type)) {
-            found.emplace_back(&*m_entries.try_emplace(entry.text).first, entry.kind);
-            add(place, *found.back().first, entry.kind);
-        }
-        if (m_known.size() < MostKnown) m_known.emplace(m_text, std::move(found));
-    }
-    void add(size_t place, const IndexEntry &entry) {
-        add(place, *m_entries.try_emplace(entry.text).first, entry.kind);
-    }
-    void add(size_t place, Entries::value_type &entry, uint8_t kind) {
-        const Bytes &record = m_all[place];
-        Records &records = entry.second;
-        if (!records.writer.last().empty() && !KeyOrder()(records.writer.last(), record)) {
-            m_late.emplace_back(place, IndexEntry{entry.first, kind});
-        } else if (!records.writer.add(record, kind)) {
-            records.full.emplace_back(records.first, records.writer.packed());
-            records.first = record;
-            records.writer = {};
-            records.writer.add(record, kind);
+Failure IndexMaker::read(size_t most, Progress *progress) {
+    const size_t count = std::min(most, m_all.size() - m_read);
+    const std::span<const Bytes> records = std::span(m_all).subspan(m_read, count);
+    std::vector<bool> filled(count);
+    Failure failure;
+    if (Column::suits(m_info)) {
+        const auto use = [&](size_t place, size_t, std::string_view text) {
+            filled[place] = true;
+            add(m_read + place, text);
+        };
+        failure = readColumns(m_document, {m_field}, records, use, {progress, true, count < m_all.size()});
+    } else {
+        FileSlot slot = m_document.read();
+        for (size_t place = 0; place < count; ++place) {
+            if (progress && !progress->step(int64_t(m_read + place) + 1)) return Fail::Stopped;
+            for (const IndexEntry &entry : entriesOf(storedValues(m_document, slot, records[place], m_field, m_info), m_type))
+                add(m_read + place, entry);
+            filled[place] = true;
         }
     }
+    for (size_t place = 0; place < count && !failure; ++place)
+        if (!filled[place]) add(m_read + place, IndexEntry{NoValue});
+    m_read += count;
+    return failure;
+}
 
-    Document &m_document;
-    const Bytes m_field;
-    const DataType m_type;
-    std::vector<Bytes> m_all;
-    Entries m_entries;
-    std::unordered_map<Text, std::vector<std::pair<Entries::value_type *, uint8_t>>> m_known;
-    Text m_text;
-    std::vector<std::pair<size_t, IndexEntry>> m_late; // records that came out of their order
-};
+void IndexMaker::add(size_t place, std::string_view text) {
+    constexpr size_t MostKnown = 50'000; // of texts that come again and again
+    const auto at = m_known.find(m_text.assign(text));
+    if (at != m_known.end()) {
+        for (const auto &[entry, kind] : at->second)
+            add(place, *entry, kind);
+        return;
+    }
+    std::vector<std::pair<Entries::value_type *, uint8_t>> found;
+    for (const IndexEntry &entry : entriesOf({{m_type, {m_text, {}, {}}, 0, &m_document}}, m_type)) {
+        found.emplace_back(&*m_entries.try_emplace(entry.text).first, entry.kind);
+        add(place, *found.back().first, entry.kind);
+    }
+    if (m_known.size() < MostKnown) m_known.emplace(m_text, std::move(found));
+}
 
-} // namespace
+void IndexMaker::add(size_t place, Entries::value_type &entry, uint8_t kind) {
+    const Bytes &record = m_all[place];
+    Records &records = entry.second;
+    if (!records.writer.last().empty() && !KeyOrder()(records.writer.last(), record)) {
+        m_late.emplace_back(place, IndexEntry{entry.first, kind});
+    } else if (!records.writer.add(record, kind)) {
+        records.full.emplace_back(records.first, records.writer.packed());
+        records.first = record;
+        records.writer = {};
+        records.writer.add(record, kind);
+    }
+}
+
+// ---- Into the file, in the order of the index
+
+Failure IndexMaker::begin(FileSlot &slot) {
+    FileSlot entries;
+    if (!DBPutPtr(slot, indexKey(m_field), entries)) return engineFailure();
+    m_next.reserve(m_entries.size());
+    for (const auto &each : m_entries)
+        m_next.emplace_back(startOf(each.first), &each);
+    std::ranges::make_heap(m_next, isLater);
+    m_hasBegun = true;
+    return {};
+}
+
+Failure IndexMaker::write(FileSlot &slot, size_t most) {
+    const Bytes index = indexKey(m_field);
+    std::vector<engine::KeyedDatum> data;
+    for (; !m_next.empty() && data.size() < most; m_next.pop_back()) {
+        std::ranges::pop_heap(m_next, isLater);
+        const auto &[text, records] = *m_next.back().second;
+        const Bytes key = index + engine::element(text);
+        for (const auto &[first, packed] : records.full)
+            data.push_back({key + first, packed});
+        data.push_back({key + records.first, records.writer.packed()});
+    }
+    if (!DBPutMany(slot, std::move(data))) return engineFailure();
+    for (size_t done = 0; m_next.empty() && !m_late.empty() && done < most; ++done) {
+        const auto &[place, entry] = m_late.back();
+        if (Failure failure = putPosting(slot, index + engine::element(entry.text), m_all[place], entry.kind)) return failure;
+        m_late.pop_back();
+    }
+    return {};
+}
+
+bool IndexMaker::changes(const Bytes &record, IndexEntries now) {
+    constexpr size_t MostFollowed = 50'000;
+    IndexEntries &had = m_changed[record];
+    if (had.empty()) had.push_back({NoValue}); // it may be read after it has gone
+    for (IndexEntry &entry : now)
+        if (!std::ranges::count(had, entry.text, &IndexEntry::text)) had.push_back(std::move(entry));
+    return m_changed.size() <= MostFollowed;
+}
+
+// Records that have changed are in the index as they were at some time: with entries of before or of now.
+Failure IndexMaker::settle(FileSlot &slot, size_t most) {
+    const Bytes index = indexKey(m_field);
+    FileSlot values = m_document.read();
+    for (size_t done = 0; !m_changed.empty() && done < most; ++done) {
+        const auto &[record, had] = *m_changed.begin();
+        for (const IndexEntry &entry : had)
+            if (Failure failure = removePosting(slot, index + engine::element(entry.text), record)) return failure;
+        if (DBKeyExists(values, Key({RecordData}) + record)) {
+            for (const IndexEntry &entry : entriesOf(storedValues(m_document, values, record, m_field, m_info), m_type))
+                if (Failure failure = putPosting(slot, index + engine::element(entry.text), record, entry.kind)) return failure;
+        }
+        m_changed.erase(m_changed.begin());
+    }
+    return {};
+}
+
+Failure IndexMaker::finish(FileSlot &slot) {
+    if (!DBPut(slot, indexKey(m_field), PackedIndex)) return engineFailure();
+    if (Failure failure = m_document.readOnly() ? Failure() : markIndexed(m_document, m_field)) return failure;
+    const auto forget = [](State &state) { state.indexed.reset(); };
+    forget(stateOf(m_document));
+    undo(m_document, forget);
+    return {};
+}
+
+// ---- At once, or little by little
 
 Failure makeIndex(Document &document, const Bytes &field) {
+    constexpr size_t AtOnce = 20'000;
     State &state = stateOf(document);
     const FieldInfo *info = state.definitions().field(field);
     if (!info || !isIndexable(*info)) return {Fail::CannotBeIndexed, {{}, field}};
     if (isIndexed(document, field)) return {};
+    std::erase(state.wished, field);
+    if (state.making && state.making->field() == field) state.making.reset();
 
     const std::unique_ptr<Progress> progress = questions().progress(285, document.recordCount(), true);
-    IndexMaker maker(document, field, DataType(info->definition.dataType));
-    if (Failure failure = maker.read(*info, progress.get()))
-        return failure; // before the action: the file is read faster then
+    IndexMaker maker(document, field);
+    if (!maker.hasRead())
+        if (Failure failure = maker.goOn(size_t(-1), progress.get())) return failure;
     Action action;
-    FileSlot slot = document.lists(), entries;
-    if (!DBPutPtr(slot, indexKey(field), entries) || !DBPut(slot, indexKey(field), PackedIndex))
-        return engineFailure();
-    if (Failure failure = document.readOnly() ? Failure() : markIndexed(document, field)) return failure;
-    if (Failure failure = maker.write(slot)) return failure;
-    if (Failure failure = action.commit()) return failure;
-    state.indexed.reset();
-    return {};
+    while (!maker.isDone())
+        if (Failure failure = maker.goOn(AtOnce)) return failure;
+    return action.commit();
+}
+
+void wishIndex(Document &document, const Bytes &field) {
+    State &state = stateOf(document);
+    if (!std::ranges::count(state.wished, field)) state.wished.push_back(field);
+}
+
+bool makeWishedIndexes(int milliseconds) {
+    constexpr size_t AtOnce = 2000;
+    using Clock = std::chrono::steady_clock;
+    const auto end = Clock::now() + std::chrono::milliseconds(milliseconds);
+    for (Document *document : openDocuments()) {
+        State &state = stateOf(*document);
+        while (!state.wished.empty()) {
+            const Bytes field = state.wished.back();
+            const FieldInfo *info = state.definitions().field(field);
+            if (!info || !isIndexable(*info) || isIndexed(*document, field)) {
+                state.wished.pop_back();
+                continue;
+            }
+            if (Clock::now() >= end) return true;
+            if (!state.making || state.making->field() != field) state.making = std::make_shared<IndexMaker>(*document, field);
+            const std::shared_ptr<IndexMaker> making = state.making;
+            const Failure failure = making->goOn(AtOnce);
+            if (!failure && !making->isDone()) continue;
+            state.making.reset();
+            std::erase(state.wished, field); // what the disk does not take now the next find wishes for again
+        }
+    }
+    return false;
 }
 
 } // namespace records

@@ -1,7 +1,6 @@
 #include "runtime/records/matches.h"
 
-#include "runtime/records/indexes.h"
-#include "runtime/records/postings.h"
+#include "runtime/records/indexmaker.h"
 
 #include <algorithm>
 
@@ -40,6 +39,18 @@ Failure removeEntries(FileSlot &slot, const Bytes &field, const Bytes &record, c
 IndexEntries readEntries(Document &document, FileSlot &slot, const Bytes &record, const Bytes &field,
                          const FieldInfo &info) {
     return entriesOf(storedValues(document, slot, record, field, info), DataType(info.definition.dataType));
+}
+
+// An index that is being made follows the record.
+void tellMaker(State &state, const Bytes &record, const Bytes &field, const FieldInfo &info) {
+    if (!state.making || state.making->field() != field) return;
+    FileSlot slot = state.document.write();
+    if (!state.making->changes(record, readEntries(state.document, slot, record, field, info))) state.making.reset();
+}
+void tellMaker(State &state, const Bytes &record) {
+    if (!state.making) return;
+    const Bytes field = state.making->field();
+    if (const FieldInfo *info = state.definitions().field(field)) tellMaker(state, record, field, *info);
 }
 
 // Whole values, not words.
@@ -88,6 +99,7 @@ using ChangeEntries = Failure (&)(FileSlot &, const Bytes &field, const Bytes &r
 
 Failure changeIndexes(Document &document, const Bytes &record, ChangeEntries change) {
     State &state = stateOf(document);
+    tellMaker(state, record);
     FileSlot slot = document.write();
     for (const Bytes &field : indexedFields(state)) {
         const FieldInfo *info = state.definitions().field(field);
@@ -111,7 +123,11 @@ Failure unindexRecord(Document &document, const Bytes &record) {
 Failure dropIndexes(Document &document) {
     State &state = stateOf(document);
     for (const Bytes &field : indexedFields(state))
-        if (Failure failure = dropIndex(document, field)) return failure;
+        if (Failure failure = dropIndex(document, field))
+            return failure;
+        else
+            wishIndex(document, field);
+    state.making.reset();
     const auto forget = [](State &state) { state.indexed.reset(); };
     forget(state);
     undo(document, forget);
@@ -121,7 +137,10 @@ Failure dropIndexes(Document &document) {
 IndexUpdate::IndexUpdate(Document &document, const Bytes &record, const std::map<Bytes, FieldValue> &changed,
                          bool isNew)
     : m_document(document), m_record(record), m_isNew(isNew) {
-    const std::vector<Bytes> &indexed = indexedFields(stateOf(document));
+    State &state = stateOf(document);
+    const auto changesField = [&](const auto &value) { return SplitCatalogKey(value.first).field == state.making->field(); };
+    if (state.making && (isNew || std::ranges::any_of(changed, changesField))) tellMaker(state, record);
+    const std::vector<Bytes> &indexed = indexedFields(state);
     if (indexed.empty()) return;
     if (isNew) {
         for (const Bytes &field : indexed)

@@ -23,4 +23,9 @@ Answer<Bytes> matchFor(Document &document, const Bytes &field, const FieldValue 
 // 3153: the field has no stored values. 1: the user stopped it. Makes an action of its own.
 Failure makeIndex(Document &document, const Bytes &field);
 
+// Whoever can do without an index, as finds in many records can, wishes for it; a file forgets such wishes when it closes.
+// They come true a while at a time, when nothing else goes on. True: there is more to do.
+void wishIndex(Document &document, const Bytes &field);
+bool makeWishedIndexes(int milliseconds);
+
 } // namespace records

@@ -251,6 +251,17 @@ const Line lines[] = {
      },
      "CREATE INDEX byprice ON p(price); SELECT id FROM p WHERE price BETWEEN 100 AND 200",
      "3"},
+    {"indexes for both, in idle time", [](Invoices &file) {
+         wishIndex(*file, file.name.field);
+         wishIndex(*file, file.price.field);
+     },
+     [](Invoices &) {
+         while (makeWishedIndexes(25)) {
+         }
+     },
+     "CREATE INDEX byname2 ON p(name COLLATE NOCASE); CREATE INDEX byprice2 ON p(price); DROP INDEX byname2; DROP INDEX "
+     "byprice2",
+     "3"},
     {"the next find by a word",
      {},
      [](Invoices &file) {

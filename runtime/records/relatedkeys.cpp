@@ -14,10 +14,10 @@ public:
         : m_document(document), m_through(through), m_type(type), m_keys(keys) {}
 
     Failure read(const Bytes &field) {
-        const std::vector<Bytes> records = byKey(m_document);
+        const std::vector<Bytes> records = recordsByKey(m_document);
         std::vector<Bytes> keys(records.size(), m_keys.ofText({}));
         Failure failure =
-            readColumns(m_document, {field}, &records, [&](size_t place, size_t, std::string_view text) {
+            readColumns(m_document, {field}, records, [&](size_t place, size_t, std::string_view text) {
                 keys[place] = m_keys.ofText(text, m_document);
             });
         std::unordered_map<Bytes, size_t> first;
@@ -27,7 +27,7 @@ public:
                 known->second = std::min(known->second, place);
             });
         };
-        if (!failure) failure = readColumns(m_document, {m_through.relatedField}, &records, add);
+        if (!failure) failure = readColumns(m_document, {m_through.relatedField}, records, add);
         for (const auto &[entry, place] : first)
             m_first.emplace(entry, First{place, std::move(keys[place])});
         return failure;
@@ -51,11 +51,6 @@ private:
         size_t place;
         Bytes key;
     };
-    static std::vector<Bytes> byKey(Document &document) {
-        std::vector<Bytes> records = recordsOf(document, AllRecords);
-        sortByKey(records);
-        return records;
-    }
     Document &m_document;
     const Relationship &m_through;
     DataType m_type;
@@ -86,11 +81,11 @@ Answer<bool> SortKeys::ofRelated(const std::vector<Bytes> &records, std::vector<
     if (Failure failure = matches.read(m_field.field.field)) return failure;
     std::ranges::fill(keys, ofText({}));
     const Failure failure = readColumns(
-        m_document, {through->second.masterField}, &records,
+        m_document, {through->second.masterField}, records,
         [&](size_t place, size_t, std::string_view text) {
             keys[place] = matches.of(text, DataType(master->definition.dataType), m_document);
         },
-        progress);
+        {progress});
     return failure ? Answer<bool>(failure) : true;
 }
 

@@ -116,9 +116,9 @@ Failure readStored(Document &document, const std::vector<SortKeys> &columns, Tab
         std::ranges::fill(table.keys[column], columns[column].ofText({}));
     }
     if (fields.empty()) return {};
-    return readColumns(document, fields, &table.records, [&](size_t record, size_t field, std::string_view text) {
+    return readColumns(document, fields, table.records, [&](size_t record, size_t field, std::string_view text) {
         table.keys[places[field]][record] = columns[places[field]].ofText(text);
-    }, progress);
+    }, {progress});
 }
 
 Answer<Table> sortedTable(Document &document, std::vector<Bytes> records, const SortOrder &order,

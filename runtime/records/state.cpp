@@ -1,4 +1,4 @@
-#include "runtime/records/state.h"
+#include "runtime/records/indexmaker.h"
 
 namespace records {
 namespace {
@@ -81,7 +81,10 @@ void State::copyLists() {
 
 void State::forget(Change::Kind why) {
     // Callers that had something taken back within their work go on with the definitions they have.
-    if (why != Change::TakenBack) m_definitions.reset();
+    if (why != Change::TakenBack) {
+        m_definitions.reset();
+        making.reset();
+    }
     indexed.reset();
     matches.clear();
     forgetSummaries();

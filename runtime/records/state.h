@@ -69,6 +69,7 @@ inline void settleOnDisk(const FileSlot &slot) {
 Failure writeSortedOrder(Document &document); // whoever changes the pages calls it first; in an action
 
 class Summaries; // see summaries.h
+class IndexMaker; // see indexmaker.h
 
 class State {
 public:
@@ -96,6 +97,8 @@ public:
     Bytes visited;                // the record that the window showed last
     Bytes entered, enteredBefore; // those that a person worked in last
     std::optional<std::vector<Bytes>> indexed; // fields that have a value index
+    std::vector<Bytes> wished;                 // fields that are to get one when there is time
+    std::shared_ptr<IndexMaker> making;        // the one that has been begun
     SortState sorted = SortState::Unknown;
     std::shared_ptr<const UnwrittenOrder> unwritten;
 
@@ -119,6 +122,7 @@ void note(Document &document, Change::Kind kind, const Bytes &key, const Catalog
 // Where the data of a record, or of a request, lies; and the slot that it is read from and written to.
 Bytes placeOf(const RecordCursor &cursor);
 FileSlot slotOf(Document &document, const Bytes &place, bool write);
+std::vector<Bytes> recordsByKey(Document &document); // all of the file, whatever order it shows
 // Where a list lies.
 FileSlot listSlot(Document &document, const Bytes &list, bool write);
 // The file on the other side of a relationship that there is. Opened when it must be, but not while painting: then it

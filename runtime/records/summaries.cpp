@@ -123,9 +123,7 @@ public:
             if (const auto number = numberOf(text, type(), formats)) use(*number, 0.0);
         };
         return readColumns(m_document, {options.field.field},
-                           all           ? nullptr
-                           : order.byKey ? &order.records
-                                         : &found,
+                           all ? SomeRecords() : SomeRecords(order.byKey ? order.records : found),
                            add);
     }
 

@@ -209,6 +209,7 @@ Shell::Shell(bool kiosk) {
         followToday();
         answerHosts();
         objects::idle();
+        m_indexing.idle();
         watchFiles([this](const std::string &path) { open({QString::fromStdString(path)}); });
         // With its last file the program ends.
         const auto isShown = [](const Document *document) { return windowOf(*document) != nullptr; };

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "runtime/commands/commands.h"
+#include "runtime/shell/indexing.h"
 
 #include <QStringList>
 
@@ -43,6 +44,7 @@ private:
     dialogs::People m_people;
     std::unique_ptr<Frame> m_frame;
     std::unique_ptr<QLocalServer> m_server;
+    Indexing m_indexing;
     QStringList m_waiting; // files that came while a dialog was up
     bool m_hasOpened = false, m_isToEnd = false;
 };
