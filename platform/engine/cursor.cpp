@@ -133,17 +133,21 @@ void Cursor::columns(const std::vector<Bytes> &keys, const UseColumn &use, std::
     std::vector<Bytes> ends(keys.size());
     for (size_t at = 0; at < keys.size(); ++at) {
         appendPath(ends[at], keys[at]);
-        if (ends[at].size() < 3) return; // the sub-tree itself
+        if (ends[at].size() == 2) return; // the sub-tree itself
     }
+    const auto isKey = [&](std::string_view path, std::string_view key) {
+        const size_t end = path.size() - key.size();
+        if (end >= path.size() + key.empty()) return false;
+        // The last character, before the two that close each element, tells most of them apart.
+        if (!key.empty() && path[path.size() - 3] != key[key.size() - 3]) return false;
+        return path.ends_with(key) && end > base_.size() && elementEnd(path, base_.size()) == end;
+    };
     Bytes first = base_, record;
     appendPath(first, from);
     if (from.empty()) first += '\0'; // not the sub-tree's own record
     file_->scan(first, behindAll(base_), [&](const Row &row) {
         for (size_t at = 0; at < ends.size(); ++at) {
-            const size_t end = row.path.size() - ends[at].size();
-            // Their last character, before the two that close each element, tells most of them apart.
-            if (end >= row.path.size() || row.path[row.path.size() - 3] != ends[at][ends[at].size() - 3]) continue;
-            if (!row.path.ends_with(ends[at]) || end <= base_.size() || elementEnd(row.path, base_.size()) != end) continue;
+            if (!isKey(row.path, ends[at])) continue;
             record.clear();
             if (!appendElement(record, row.path, base_.size())) return fail(kDamaged, "a broken record key") == kOk;
             return use(record, at, row.kind == kLarge ? std::nullopt : std::optional(row.datum));

@@ -99,8 +99,8 @@ public:
     // answers false, which must not use the file meanwhile. Does not move the cursor.
     using Use = std::function<bool(std::string_view key, std::string_view datum)>;
     void walk(std::string_view from, const Use &use) const;
-    // Of each record below the cursor's sub-tree, in order, what lies under one of the keys: the fastest way through
-    // many records. Without a datum it is a large one. Begins at the record `from`, ends as walk() does, and like it goes
+    // Of each record below the cursor's sub-tree, in order, what lies under one of the keys, or itself with the empty
+    // one: the fastest way through many records. Without a datum it is a large one. Begins at the record `from`, ends as walk() does, and like it goes
     // quicker after a flush.
     using UseColumn =
         std::function<bool(std::string_view record, size_t key, std::optional<std::string_view> datum)>;

@@ -96,7 +96,11 @@ bool File::putMany(const std::vector<KeyedDatum> &records) {
     const bool good = sqlite3_step(put) == SQLITE_DONE;
     sqlite3_reset(put);
     written_ = nullptr;
-    return good ? changed(bytes) : failed();
+    if (!good) return failed();
+    if (keepsChanges_)
+        for (const KeyedDatum &record : records)
+            note(What::kStored, {record.key, record.datum, kPlain});
+    return changed(bytes);
 }
 
 } // namespace engine

@@ -170,6 +170,10 @@ int withoutAutomatic = 0;
 
 } // namespace
 
+Answer<FieldValue> stampOf(const Held &held) {
+    return stamp(held, autoEnterOf(held.document(), held.field.field));
+}
+
 NoAutomatic::NoAutomatic() {
     ++withoutAutomatic;
 }
@@ -272,9 +276,7 @@ Failure updateForToday(Document &document) {
     if (DBGet(slot, key, last) && last == todayText()) return {};
     if (!dependents.empty()) {
         const auto progress = questions().progress(522, recordsOf(document, AllRecords).size(), true);
-        const Answer<int> done = forEachRecord(document, AllRecords, *progress, [&](RecordCursor &cursor) {
-            return workOutAgain(cursor, dependents);
-        });
+        const Answer<int> done = workOutAgain(document, dependents, *progress);
         if (!done) return done.failure(); // tried again at the next opening
     }
     Action action;

@@ -7,7 +7,6 @@
 namespace records {
 namespace {
 
-
 void startEdit(Document &document, const Bytes &place, bool isNew) {
     Edit &edit = stateOf(document).edits[place];
     edit = {};
@@ -36,30 +35,10 @@ void setDepth(Document &document, const Bytes &place, int by) {
     });
 }
 
-// Five bytes, of which the last two count.
 Failure countModification(FileSlot &slot, const Bytes &place) {
     Datum datum;
-    uint16_t count = 0;
-    if (DBGetAt(slot, place + at::record::Changes, datum) && datum.bytes.size() == 5) {
-        ByteReader reader(datum.bytes);
-        reader.skip(3);
-        count = uint16_t(reader.u16() + 1);
-    }
-    const Bytes stored = ByteWriter().zeros(3).u16(count).bytes();
-    return failureUnless(DBPut(slot, place + at::record::Changes, stored));
-}
-
-// The order is not that of the values any more.
-void noteSortedValues(Document &document, const std::map<Bytes, FieldValue> &changed) {
-    if (sortState(document) != SortState::Sorted) return;
-    for (const SortField &field : sortOrder(document)) {
-        if (!field.field.relationship.empty() || !changed.contains(field.field.field)) continue;
-        State &state = stateOf(document);
-        state.sorted = SortState::Changed;
-        undo(document, [](State &state) { state.sorted = SortState::Sorted; });
-        note(document, Change::List, shownList(document));
-        return;
-    }
+    DBGetAt(slot, place + ModificationCount, datum);
+    return failureUnless(DBPut(slot, place + ModificationCount, countedModification(datum.bytes)));
 }
 
 Failure writeBack(const RecordCursor &cursor, const Bytes &place) {
@@ -88,7 +67,7 @@ Failure writeBack(const RecordCursor &cursor, const Bytes &place) {
         if (Failure failure = countModification(slot, place)) return failure;
     }
     ++state.generation;
-    noteSortedValues(document, edit.values);
+    noteSortedValues(document, [&](const Bytes &field) { return edit.values.contains(field); });
     return indexes.finish();
 }
 
@@ -241,6 +220,30 @@ bool makesRelated(const RecordCursor &cursor) {
 }
 
 } // namespace
+
+// Five bytes, of which the last two count.
+Bytes countedModification(std::string_view datum) {
+    uint16_t count = 0;
+    if (datum.size() == 5) {
+        ByteReader reader(datum);
+        reader.skip(3);
+        count = uint16_t(reader.u16() + 1);
+    }
+    return ByteWriter().zeros(3).u16(count).bytes();
+}
+
+// The order is not that of the values any more.
+void noteSortedValues(Document &document, const std::function<bool(const Bytes &field)> &isChanged) {
+    if (sortState(document) != SortState::Sorted) return;
+    for (const SortField &field : sortOrder(document)) {
+        if (!field.field.relationship.empty() || !isChanged(field.field.field)) continue;
+        State &state = stateOf(document);
+        state.sorted = SortState::Changed;
+        undo(document, [](State &state) { state.sorted = SortState::Sorted; });
+        note(document, Change::List, shownList(document));
+        return;
+    }
+}
 
 // Puts a record at the end of the sorted order, until the window is sorted again.
 bool appendSorted(Document &document, const Bytes &record) {

@@ -12,8 +12,6 @@
 
 namespace records {
 
-inline int manyRecords = 20'000; // tests may change it
-
 struct Request {
     struct Wish {
         CatalogKey field; // also of a related file; a repetition does not matter

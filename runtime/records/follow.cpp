@@ -49,6 +49,7 @@ Failure followOthers(Document &document, const std::vector<Change> &changes) {
     }
     ++state.generation;
     state.forget(Change::TakenBack);
+    stopMaker(state);
     if (unknown)
         state.orders.clear();
     else

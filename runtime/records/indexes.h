@@ -42,7 +42,9 @@ std::vector<FieldValue> storedValues(Document &document, FileSlot &slot, const B
 // All indexed fields of a record, as the file has it now.
 Failure indexRecord(Document &document, const Bytes &record);
 Failure unindexRecord(Document &document, const Bytes &record);
-Failure dropIndexes(Document &document); // of all fields: they are made anew when they are needed
+// They are made anew when they are needed, or when there is time.
+Failure dropIndexLater(Document &document, const Bytes &field);
+Failure dropIndexes(Document &document); // of all fields
 // Brings the indexes after a record's values are written: made before, finished afterwards.
 class IndexUpdate {
 public:

@@ -18,6 +18,7 @@ public:
     Failure goOn(size_t most, Progress *progress = nullptr);
     bool hasRead() const { return m_read == m_all.size(); }
     bool isDone() const { return m_isDone; }
+    void outdate() { m_isOutdated = true; } // another machine changed records: it has to begin anew
 
     // Before a record changes or goes: what the file has of it now. False when there were too many to follow.
     bool changes(const Bytes &record, IndexEntries now);
@@ -52,7 +53,7 @@ private:
     Text m_text;
     std::vector<std::pair<size_t, IndexEntry>> m_late; // records that came out of their order
     std::vector<Next> m_next;                          // a heap: the first entry that is not written yet on top
-    bool m_hasBegun = false, m_isDone = false;
+    bool m_hasBegun = false, m_isDone = false, m_isOutdated = false;
     std::map<Bytes, IndexEntries> m_changed; // all that these records had since the beginning
 };
 

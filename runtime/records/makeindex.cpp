@@ -15,9 +15,10 @@ bool IndexMaker::isLater(const Next &a, const Next &b) {
 }
 
 Failure IndexMaker::goOn(size_t most, Progress *progress) {
-    if (!hasRead()) return read(most, progress); // before the action: the file is read faster then
+    if (!hasRead()) return read(most, progress);
     Action action;
-    FileSlot slot = m_document.lists();
+    if (m_isOutdated) return Fail::Stopped;
+    FileSlot slot = m_document.readOnly() ? m_document.temporary() : m_document.write();
     const bool hasWritten = m_hasBegun && m_next.empty() && m_late.empty();
     Failure failure;
     if (!m_hasBegun) failure = begin(slot);
@@ -163,16 +164,23 @@ Failure makeIndex(Document &document, const Bytes &field) {
     if (!info || !isIndexable(*info)) return {Fail::CannotBeIndexed, {{}, field}};
     if (isIndexed(document, field)) return {};
     std::erase(state.wished, field);
-    if (state.making && state.making->field() == field) state.making.reset();
+    stopMaker(state, field);
 
     const std::unique_ptr<Progress> progress = questions().progress(285, document.recordCount(), true);
+    settleOnDisk(document.read());
+    Action action;
     IndexMaker maker(document, field);
     if (!maker.hasRead())
         if (Failure failure = maker.goOn(size_t(-1), progress.get())) return failure;
-    Action action;
     while (!maker.isDone())
         if (Failure failure = maker.goOn(AtOnce)) return failure;
     return action.commit();
+}
+
+void stopMaker(State &state, const Bytes &field) {
+    if (!state.making || (!field.empty() && state.making->field() != field)) return;
+    state.making->outdate();
+    state.making.reset();
 }
 
 void wishIndex(Document &document, const Bytes &field) {
@@ -197,7 +205,7 @@ bool makeWishedIndexes(int milliseconds) {
             if (!state.making || state.making->field() != field) state.making = std::make_shared<IndexMaker>(*document, field);
             const std::shared_ptr<IndexMaker> making = state.making;
             const Failure failure = making->goOn(AtOnce);
-            if (!failure && !making->isDone()) continue;
+            if ((!failure && !making->isDone()) || !state.making) continue;
             state.making.reset();
             std::erase(state.wished, field); // what the disk does not take now the next find wishes for again
         }

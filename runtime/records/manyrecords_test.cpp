@@ -102,4 +102,87 @@ TEST(ManyRecords, AreFoundWithoutWaitingForAnIndex) {
     manyRecords = 20'000;
 }
 
+// Each record after each run against what it must hold, whichever way it went.
+TEST(ManyRecords, GetNewValuesWithAllThatFollows) {
+    People file;
+    const CatalogKey price = file.data("Prezzo", NumberType), total = file.calculation("Totale", "Importo * Prezzo"),
+                     label = file.calculation("Etichetta", "Nome & \"/\" & Totale", TextType), sum = file.summary("Somma", 1, total);
+    FieldEntry user = Solution::entry("Da", FieldDefinition::Data, TextType, EntersMoment);
+    user.autoEnter.kind = 5; // who changed it
+    const CatalogKey by = file.Solution::add(user);
+    file.add(200);
+    manyRecords = 0;
+    const Text me = file->userName();
+    for (int round = 0; round < 24; ++round) {
+        const std::vector<Bytes> all = recordsOf(*file, AllRecords);
+        for (const CatalogKey &field : {file.amount, total, label})
+            if (file.any(3) == 0) must(makeIndex(*file, field.field));
+        RecordCursor edited(*file, AllRecords);
+        edited.place(all[size_t(file.any(int(all.size())))]);
+        const bool edits = file.any(2);
+        if (edits) must(beginEdit(edited));
+        std::vector<Bytes> some;
+        for (const Bytes &record : all)
+            if (file.any(3)) some.push_back(record);
+        Action action;
+        must(showFoundSet(*file, some));
+        must(action.commit());
+
+        const int kind = round % 4;
+        Text next = std::to_string(file.any(40));
+        const NewValue same{file.value(kind == 1 ? Text() : next)};
+        const NewValue each{{}, [&](RecordCursor &) {
+                                next = std::to_string(std::stoi(next) + 1);
+                                return Answer<FieldValue>(file.value(next));
+                            }};
+        const int first = std::stoi(next) + 1;
+        std::map<Bytes, Text> amounts;
+        for (const Bytes &record : all) {
+            RecordCursor cursor(*file, AllRecords);
+            cursor.place(record);
+            amounts[record] = file.get(cursor, file.amount);
+        }
+        for (size_t at = 0; at < some.size(); ++at)
+            amounts[some[at]] = kind == 2 ? std::to_string(first + int(at)) : kind == 1 ? Text() : next;
+        const auto progress = questions().progress(0, 0, true);
+        ASSERT_EQ(must(replaceValues(*file, FoundSetList, file.amount, kind == 2 ? each : same, *progress)), int(some.size()));
+        if (edits) {
+            Action ending;
+            must(endEdit(edited));
+            must(ending.commit());
+        }
+        int64_t whole = 0;
+        for (const Bytes &record : all) {
+            RecordCursor cursor(*file, AllRecords);
+            cursor.place(record);
+            ASSERT_EQ(file.get(cursor, file.amount), amounts[record]);
+            const Text worked = file.get(cursor, total);
+            for (const CatalogKey &field : {total, label}) {
+                const FieldInfo &info = *stateOf(*file).definitions().field(field.field);
+                ASSERT_EQ(file.get(cursor, field), must(calculate(cursor, field, info, info.code)).text.text) << round;
+            }
+            if (std::ranges::count(some, record)) {
+                ASSERT_EQ(file.get(cursor, by), me);
+                if (!worked.empty()) whole += std::stoll(worked);
+            }
+        }
+        RecordCursor shown(*file, FoundSetList);
+        shown.goTo(1);
+        const Text summed = file.get(shown, sum);
+        ASSERT_EQ(summed.empty() ? 0 : std::stoll(summed), whole) << round;
+        for (const CatalogKey &field : {file.amount, total, label}) {
+            ASSERT_TRUE(!isIndexed(*file, field.field) || storedIndex(*file, field.field) == wantedIndex(*file, field.field)) << round;
+        }
+        Action changes;
+        for (int at = 0; at < 30; ++at) { // prices, and names that are too long for the quick way
+            RecordCursor cursor(*file, AllRecords);
+            cursor.place(all[size_t(file.any(int(all.size())))]);
+            must(setValue(cursor, price, file.value(std::to_string(file.any(9)))));
+            if (at < 3) must(setValue(cursor, file.name, file.value(Text(size_t(file.any(2) * 300), 'x'))));
+        }
+        must(changes.commit());
+    }
+    manyRecords = 20'000;
+}
+
 } // namespace

@@ -45,7 +45,7 @@ IndexEntries readEntries(Document &document, FileSlot &slot, const Bytes &record
 void tellMaker(State &state, const Bytes &record, const Bytes &field, const FieldInfo &info) {
     if (!state.making || state.making->field() != field) return;
     FileSlot slot = state.document.write();
-    if (!state.making->changes(record, readEntries(state.document, slot, record, field, info))) state.making.reset();
+    if (!state.making->changes(record, readEntries(state.document, slot, record, field, info))) stopMaker(state);
 }
 void tellMaker(State &state, const Bytes &record) {
     if (!state.making) return;
@@ -120,17 +120,20 @@ Failure unindexRecord(Document &document, const Bytes &record) {
     return changeIndexes(document, record, removeEntries);
 }
 
+Failure dropIndexLater(Document &document, const Bytes &field) {
+    if (Failure failure = dropIndex(document, field)) return failure;
+    wishIndex(document, field);
+    const auto forget = [](State &state) { state.indexed.reset(); };
+    forget(stateOf(document));
+    undo(document, forget);
+    return {};
+}
+
 Failure dropIndexes(Document &document) {
     State &state = stateOf(document);
-    for (const Bytes &field : indexedFields(state))
-        if (Failure failure = dropIndex(document, field))
-            return failure;
-        else
-            wishIndex(document, field);
-    state.making.reset();
-    const auto forget = [](State &state) { state.indexed.reset(); };
-    forget(state);
-    undo(document, forget);
+    stopMaker(state);
+    for (const Bytes &field : std::vector<Bytes>(indexedFields(state)))
+        if (Failure failure = dropIndexLater(document, field)) return failure;
     return {};
 }
 

@@ -6,6 +6,7 @@
 #include "runtime/records/indexlist.h"
 #include "runtime/records/matches.h"
 #include "runtime/records/sorting.h"
+#include "runtime/records/state.h"
 #include "runtime/records/test_solution.h"
 #include "runtime/records/walk.h"
 
@@ -276,8 +277,7 @@ const Line lines[] = {
      },
      [](Invoices &file) {
          Nothing progress;
-         must(forEachRecord(*file, AllRecords, progress,
-                            [&](RecordCursor &at) { return setValue(at, file.pieces, file.value("3")); }));
+         must(replaceValues(*file, AllRecords, file.pieces, {file.value("3")}, progress));
      },
      "UPDATE p SET pieces = 3, amount = price * 3", "5"},
     {"replace all, indexed",
@@ -287,10 +287,15 @@ const Line lines[] = {
      },
      [](Invoices &file) {
          Nothing progress;
-         must(forEachRecord(*file, AllRecords, progress,
-                            [&](RecordCursor &at) { return setValue(at, file.pieces, file.value("4")); }));
+         must(replaceValues(*file, AllRecords, file.pieces, {file.value("4")}, progress));
      },
      "UPDATE p SET pieces = 4, amount = price * 4", "5"},
+    {"a calculation worked out again", {},
+     [](Invoices &file) {
+         Nothing progress;
+         must(workOutAgain(*file, {{file.amount.field, true}}, progress));
+     },
+     "UPDATE p SET amount = price * pieces", "5"},
     {"delete half",
      {},
      [](Invoices &file) {

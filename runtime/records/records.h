@@ -20,6 +20,9 @@
 
 namespace records {
 
+// With so many records it pays to choose ways that take a moment to begin. Tests change it.
+inline int manyRecords = 20'000;
+
 // While it lives, reading opens no file and builds no index: what would need them is absent. For painting.
 class Quiet {
 public:
@@ -112,5 +115,16 @@ void setLiveField(LiveField *field); // null when none is being edited
 // open.
 Answer<int> forEachRecord(Document &document, const Bytes &list, Progress &progress,
                           const std::function<Failure(RecordCursor &)> &use);
+
+// What a field is to have in many records: all the same, or each its own, which is asked for in the list's order.
+struct NewValue {
+    std::optional<FieldValue> same;
+    std::function<Answer<FieldValue>(RecordCursor &)> of = {};
+    bool readsOthers = false; // it asks for more than what the record itself has stored
+};
+// Runs over a list as forEachRecord() does, and checks nothing. Where nothing but the record itself depends on the field,
+// it takes a fifth of the time.
+Answer<int> replaceValues(Document &document, const Bytes &list, const CatalogKey &field, const NewValue &value,
+                          Progress &progress);
 
 } // namespace records

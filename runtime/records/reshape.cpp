@@ -74,16 +74,14 @@ Failure reshapeRecords(Document &document, const std::vector<Reshape> &fields,
         std::ranges::any_of(fields, [](const Reshape &change) { return change.clear || change.convert; });
     if (Failure failure = reshape(document, document.lists(), at::GlobalValues, fields, true)) return failure;
     if (!values && dependents.empty()) return {};
-    RecordCursor cursor(document, AllRecords);
     int64_t done = 0;
-    for (const Bytes &record : recordsOf(document, AllRecords)) {
+    for (const Bytes &record : values ? recordsOf(document, AllRecords) : std::vector<Bytes>()) {
         if (!progress.step(++done)) return Fail::Stopped;
         if (Failure failure = reshape(document, document.write(), at::Records + record, fields, false))
             return failure;
-        if (dependents.empty()) continue;
-        cursor.place(record);
-        if (Failure failure = workOutAgain(cursor, dependents)) return failure;
     }
+    const Answer<int> worked = dependents.empty() ? Answer<int>(0) : workOutAgain(document, dependents, progress);
+    if (!worked) return worked.failure();
     forget(stateOf(document));
     return {};
 }

@@ -1,4 +1,4 @@
-#include "runtime/records/indexmaker.h"
+#include "runtime/records/state.h"
 
 namespace records {
 namespace {
@@ -83,7 +83,7 @@ void State::forget(Change::Kind why) {
     // Callers that had something taken back within their work go on with the definitions they have.
     if (why != Change::TakenBack) {
         m_definitions.reset();
-        making.reset();
+        stopMaker(*this);
     }
     indexed.reset();
     matches.clear();

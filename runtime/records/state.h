@@ -78,6 +78,7 @@ public:
 
     Records order(const Bytes &list); // null when there is no such list
     const Definitions &definitions();
+    std::shared_ptr<const Definitions> keptDefinitions() { return definitions(), m_definitions; } // while they are used
     Edit *edit(const Bytes &place);
 
     Document &document;
@@ -123,6 +124,7 @@ void note(Document &document, Change::Kind kind, const Bytes &key, const Catalog
 Bytes placeOf(const RecordCursor &cursor);
 FileSlot slotOf(Document &document, const Bytes &place, bool write);
 std::vector<Bytes> recordsByKey(Document &document); // all of the file, whatever order it shows
+void stopMaker(State &state, const Bytes &field = {}); // of that field's index, or of any
 // Where a list lies.
 FileSlot listSlot(Document &document, const Bytes &list, bool write);
 // The file on the other side of a relationship that there is. Opened when it must be, but not while painting: then it
@@ -181,10 +183,15 @@ Failure releaseValue(Document &document, const FieldValue &value);
 Failure shareItems(Document &document, const Bytes &record);
 Failure releaseEdited(Document &document, const Bytes &place);
 Failure releaseItems(Document &document, const Bytes &record);
+// What a run has read of a record and changed since.
+struct ReadAhead {
+    const std::vector<Bytes> &fields;
+    const std::vector<Text> &texts;
+};
 // Into the record's edit, without checks and without what follows from it.
 Failure putValue(const Held &held, FieldValue value);
 Answer<FieldValue> calculate(const RecordCursor &cursor, const CatalogKey &field, const FieldInfo &info,
-                             std::string_view code);
+                             std::string_view code, const ReadAhead *ahead = nullptr);
 // Of a record that a formula is worked out for; null for other values.
 const RecordCursor *cursorOf(const formulas::Values &values);
 void addFormulaFunctions();
@@ -204,11 +211,19 @@ Failure removeRecord(RecordCursor &cursor);
 // Of a value list that a field's values must belong to.
 bool isInValueList(const Held &held, const FieldValue &value);
 
+const Bytes ModificationCount = Key({252}); // below a record
+Bytes countedModification(std::string_view count);
+void noteSortedValues(Document &document, const std::function<bool(const Bytes &field)> &isChanged);
+// The moment or the user's name, where the program enters these.
+Answer<FieldValue> stampOf(const Held &held);
+
 // What follows from a changed value, from a new record or from a changed one.
 Failure updateDependents(const RecordCursor &cursor, const std::vector<Dependent> &dependents,
                          int repetition = 0);
 // The same as an edit of its own, which nothing checks.
 Failure workOutAgain(RecordCursor &cursor, const std::vector<Dependent> &dependents);
+// In all records of a file; answers as forEachRecord().
+Answer<int> workOutAgain(Document &document, const std::vector<Dependent> &dependents, Progress &progress);
 
 // Checks before a value is stored, and before a record is left.
 Failure checkValue(const Held &held, FieldValue &value, const Check &check);

@@ -15,7 +15,8 @@ const Document *ownReader = nullptr; // the innermost OwnRights
 // The record that a formula is worked out for.
 class RecordValues : public formulas::Values {
 public:
-    RecordValues(const RecordCursor &cursor, int repetition) : m_origin(cursor), m_repetition(repetition) {
+    RecordValues(const RecordCursor &cursor, int repetition, const ReadAhead *ahead)
+        : m_origin(cursor), m_repetition(repetition), m_ahead(ahead) {
         // Relationships in a formula are its own file's, however the cursor came there.
         if (!cursor.master()) {
             m_cursor = cursor;
@@ -30,12 +31,17 @@ public:
         for (const auto &[key, known] : m_known) {
             if (key == field) return known;
         }
+        if (const std::optional<FieldValue> read = readAhead(field)) return *read;
         m_known.emplace_back(field, getValue(m_cursor, field));
         return m_known.back().second;
     }
 
     Answer<DataType> each(const CatalogKey &field,
                           const std::function<bool(const FieldValue &)> &use) override {
+        if (const std::optional<FieldValue> read = readAhead(field)) {
+            use(*read);
+            return read->type;
+        }
         if (field.relationship.empty()) return eachRepetition(m_cursor, field, use).type;
         Answer<RecordCursor> related = RecordCursor::related(m_cursor, field.relationship, 0);
         if (!related) return related.failure();
@@ -58,6 +64,14 @@ public:
     const RecordCursor &origin() const { return m_origin; }
 
 private:
+    std::optional<FieldValue> readAhead(const CatalogKey &field) const {
+        if (!m_ahead || !field.relationship.empty()) return {};
+        const auto at = std::ranges::find(m_ahead->fields, field.field);
+        if (at == m_ahead->fields.end()) return {};
+        Document &document = *m_cursor.document();
+        const FieldInfo *info = stateOf(document).definitions().field(field.field);
+        return FieldValue{DataType(info->definition.dataType), {m_ahead->texts[size_t(at - m_ahead->fields.begin())], {}, {}}, 0, &document};
+    }
     struct Read {
         Answer<DataType> type;
         bool more = true;
@@ -77,6 +91,7 @@ private:
 
     RecordCursor m_origin, m_cursor;
     int m_repetition;
+    const ReadAhead *m_ahead;
     std::vector<std::pair<CatalogKey, Answer<FieldValue>>> m_known;
 };
 
@@ -196,14 +211,14 @@ Answer<FieldValue> storedValue(const Held &held) {
 namespace {
 
 Answer<FieldValue> evaluateFor(const RecordCursor &cursor, const CatalogKey &field, const FieldInfo &info,
-                               std::string_view code) {
+                               std::string_view code, const ReadAhead *ahead = nullptr) {
     static int depth = 0;
     if (depth >= DeepestCalculation) return Failure(Fail::NoMemory, field);
     struct Deeper {
         Deeper() { ++depth; }
         ~Deeper() { --depth; }
     } deeper;
-    RecordValues values(cursor, field.repetition);
+    RecordValues values(cursor, field.repetition, ahead);
     formulas::Wanted wanted;
     wanted.type = DataType(info.definition.dataType);
     wanted.alwaysValid = info.definition.options & AlwaysEvaluated;
@@ -213,9 +228,9 @@ Answer<FieldValue> evaluateFor(const RecordCursor &cursor, const CatalogKey &fie
 } // namespace
 
 Answer<FieldValue> calculate(const RecordCursor &cursor, const CatalogKey &field, const FieldInfo &info,
-                             std::string_view code) {
+                             std::string_view code, const ReadAhead *ahead) {
     const OwnRights rights(*cursor.document());
-    return evaluateFor(cursor, field, info, code);
+    return evaluateFor(cursor, field, info, code, ahead);
 }
 
 Answer<FieldValue> workOut(const RecordCursor &cursor, std::string_view code, DataType type) {

@@ -1,0 +1,286 @@
+// A field in many records gets new values, or calculations are worked out anew in them: read in one pass, written in
+// another, which takes a fifth of the time.
+//
+// That does for records that lie quietly in the file, and for fields whose values depend on nothing else. All others go
+// the way of single records.
+#include "runtime/documents/dependencies.h"
+#include "runtime/records/column.h"
+#include "runtime/records/indexes.h"
+
+#include <algorithm>
+
+namespace records {
+namespace {
+
+constexpr size_t AtOnce = 30'000; // records that are read, changed and stored together
+
+class ManyRecords {
+public:
+    // `value`: null when only the dependents are worked out.
+    ManyRecords(Document &document, const Bytes &list, const Bytes &field, const NewValue *value,
+                const std::vector<Dependent> &dependents);
+
+    bool isPlain() const { return m_isPlain; } // else this is not the way
+    Answer<int> run(Progress &progress);
+
+private:
+    struct Step {
+        Bytes field;
+        const FieldInfo *info;
+        size_t place; // among what is read
+        bool isStamp;
+    };
+    struct Row {
+        std::vector<Text> texts; // in the order of m_reads
+        bool exists = false, isLarge = false;
+    };
+    struct Single { // to be changed by itself
+        Bytes record;
+        Answer<FieldValue> value;
+    };
+
+    size_t read(const Bytes &field);
+    void write(const Bytes &field);
+    void follow(const std::vector<Dependent> &dependents);
+    Failure readRows(std::span<const Bytes> records);
+    Failure changeRows(std::span<const Bytes> records, Progress &progress);
+    bool change(Row &row, const Answer<FieldValue> &value);
+    bool take(Row &row, size_t place, const Answer<FieldValue> &value, const FieldInfo &info);
+    void put(Row &row, size_t place, Text text);
+    Failure store();
+    Failure changeSingle(const Single &single);
+
+    Document &m_document;
+    State &m_state;
+    const std::shared_ptr<const Definitions> m_kept;
+    const Definitions &m_definitions;
+    const Bytes m_field;
+    const NewValue *m_value;
+    const std::vector<Dependent> m_dependents;
+    std::vector<Bytes> m_all;
+    RecordCursor m_cursor;
+    bool m_isPlain = true;
+    std::vector<Bytes> m_reads, m_writes;
+    std::vector<Step> m_steps;
+    size_t m_count = 0; // the place of the modification count
+
+    std::vector<Row> m_rows;
+    std::vector<engine::KeyedDatum> m_written;
+    std::vector<Bytes> m_removed;
+    std::vector<Single> m_singles;
+    size_t m_at = 0;
+    int m_done = 0;
+};
+
+// ---- Whether it can be done so
+
+ManyRecords::ManyRecords(Document &document, const Bytes &list, const Bytes &field, const NewValue *value,
+                         const std::vector<Dependent> &dependents)
+    : m_document(document), m_state(stateOf(document)), m_kept(m_state.keptDefinitions()), m_definitions(*m_kept), m_field(field), m_value(value),
+      m_dependents(dependents), m_all(recordsOf(document, list)), m_cursor(document, AllRecords) {
+    if (!value || value->same) sortByKey(m_all);
+    m_isPlain = !document.readOnly() && std::ranges::is_sorted(m_all, KeyOrder());
+    if (value) {
+        const FieldInfo *info = m_definitions.field(field);
+        m_isPlain = m_isPlain && info && info->is(FieldDefinition::Data) && info->definition.state == 1 && !value->readsOthers &&
+                    document.may(PrivilegeEditRecords);
+        write(field);
+    }
+    follow(dependents);
+    if (value) {
+        follow(m_definitions.modified);
+        m_count = m_reads.size();
+        m_reads.push_back(ModificationCount);
+    }
+    m_reads.push_back({}); // the record itself
+    // To keep up an index in so many records takes longer than to make it anew.
+    const bool isMost = document.recordCount() >= manyRecords && m_all.size() > size_t(document.recordCount()) / 20;
+    for (const Bytes &written : m_writes)
+        m_isPlain = m_isPlain && (isMost || !isIndexed(document, written));
+}
+
+size_t ManyRecords::read(const Bytes &field) {
+    const auto at = std::ranges::find(m_reads, field);
+    const size_t place = size_t(at - m_reads.begin());
+    if (at != m_reads.end()) return place;
+    const FieldInfo *info = m_definitions.field(field);
+    m_isPlain = m_isPlain && info && Column::suits(*info) && info->definition.dataType != ContainerType;
+    m_reads.push_back(field);
+    return place;
+}
+
+void ManyRecords::write(const Bytes &field) {
+    read(field);
+    m_writes.push_back(field);
+}
+
+void ManyRecords::follow(const std::vector<Dependent> &dependents) {
+    constexpr int OtherWays = EntersSerial | EntersData | EntersLastRecord | EntersFormula | LooksUp;
+    for (const auto &[field, whole, event] : dependents) {
+        const FieldInfo *info = m_definitions.field(field);
+        if (!info || info->is(FieldDefinition::Summary) || info->is(FieldDefinition::Calculation)) continue; // not stored
+        if (info->is(FieldDefinition::Data) && NoAutomatic::isOn()) continue;
+        const int options = info->definition.options;
+        const bool isStamp = event && info->is(FieldDefinition::Data) && options & EntersMoment && !(options & OtherWays);
+        m_isPlain = m_isPlain && (isStamp || (info->is(FieldDefinition::StoredCalculation) && !info->readsOthers));
+        const Reads reads = readsOf(isStamp ? std::string_view() : std::string_view(info->code));
+        for (const auto *all : {&reads.values, &reads.aggregates})
+            for (const CatalogKey &key : *all) read(key.field);
+        write(field);
+        m_steps.push_back({field, info, read(field), isStamp});
+    }
+}
+
+// ---- Some records at a time
+
+Failure ManyRecords::readRows(std::span<const Bytes> records) {
+    m_rows.assign(records.size(), {});
+    FileSlot slot = m_document.read(), data;
+    if (!DBFindPtr(slot, Key({RecordData}), data)) return engineFailure(m_document.title());
+    const KeyOrder before;
+    size_t place = 0;
+    const auto use = [&](std::string_view record, size_t field, std::optional<std::string_view> text) {
+        while (place < records.size() && before(records[place], record))
+            ++place;
+        if (place == records.size()) return false;
+        if (records[place] != record) return true;
+        Row &row = m_rows[place];
+        row.texts.resize(m_reads.size());
+        row.exists = row.exists || m_reads[field].empty();
+        row.isLarge = row.isLarge || !text;
+        if (text) row.texts[field].assign(*text);
+        return true;
+    };
+    return DBColumns(data, m_reads, use, records.front()).failed() ? engineFailure(m_document.title()) : Failure();
+}
+
+void ManyRecords::put(Row &row, size_t place, Text text) {
+    static const Bytes data = Key({RecordData});
+    const Bytes key = data + m_cursor.record() + m_reads[place];
+    if (!text.empty())
+        m_written.push_back({key, text});
+    else if (!row.texts[place].empty())
+        m_removed.push_back(key);
+    row.texts[place] = std::move(text);
+}
+
+bool ManyRecords::take(Row &row, size_t place, const Answer<FieldValue> &value, const FieldInfo &info) {
+    constexpr size_t Longest = 255; // longer ones are stored in another way, as styles are
+    if (!value) return !value.failed();
+    Answer<FieldValue> own = ownValue(*value, m_document, DataType(info.definition.dataType));
+    if (!own || own->text.text.size() > Longest || !own->text.styles.empty() || !own->text.paras.empty()) return false;
+    put(row, place, std::move(own->text.text));
+    return true;
+}
+
+// False: nothing of it is kept.
+bool ManyRecords::change(Row &row, const Answer<FieldValue> &value) {
+    const size_t written = m_written.size(), removed = m_removed.size();
+    bool good = !m_value || (value && take(row, read(m_field), value, *m_definitions.field(m_field)));
+    const ReadAhead ahead{m_reads, row.texts};
+    for (const auto &[field, info, place, isStamp] : m_steps) {
+        if (!good) break;
+        const CatalogKey key{{}, field};
+        good = take(row, place, isStamp ? stampOf({m_cursor, key, info}) : calculate(m_cursor, key, *info, info->code, &ahead), *info);
+    }
+    if (good && m_value) put(row, m_count, countedModification(row.texts[m_count]));
+    if (good) return true;
+    m_written.resize(written);
+    m_removed.resize(removed);
+    return false;
+}
+
+Failure ManyRecords::changeRows(std::span<const Bytes> records, Progress &progress) {
+    for (size_t at = 0; at < records.size(); ++at) {
+        if (!progress.step(int64_t(m_at + at))) return Fail::Stopped;
+        Row &row = m_rows[at];
+        const Bytes place = Key({RecordData}) + records[at];
+        m_cursor.place(records[at]);
+        const Answer<FieldValue> value = !m_value ? Answer<FieldValue>() : m_value->same ? *m_value->same : m_value->of(m_cursor);
+        const bool isQuiet = row.exists && !row.isLarge && !m_state.edit(place) && !lockedByOthers(m_document, place);
+        if (isQuiet && change(row, value)) {
+            ++m_done;
+            note(m_document, Change::Record, records[at]);
+        } else {
+            m_singles.push_back({records[at], value});
+        }
+    }
+    return {};
+}
+
+Failure ManyRecords::store() {
+    if (m_written.empty() && m_removed.empty()) return {};
+    for (const Bytes &field : m_writes) {
+        stopMaker(m_state, field);
+        if (!isIndexed(m_document, field)) continue;
+        if (Failure failure = dropIndexLater(m_document, field)) return failure;
+    }
+    FileSlot slot = m_document.write();
+    if (!DBPutMany(slot, std::exchange(m_written, {}))) return engineFailure();
+    for (const Bytes &key : std::exchange(m_removed, {}))
+        if (DBDelete(slot, key).failed()) return engineFailure();
+    ++m_state.generation;
+    m_state.forgetSummaries();
+    undo(m_document, [](State &state) { state.forgetSummaries(); });
+    noteSortedValues(m_document, [&](const Bytes &field) { return std::ranges::count(m_writes, field) > 0; });
+    return {};
+}
+
+Failure ManyRecords::changeSingle(const Single &single) {
+    Action action;
+    m_cursor.place(single.record);
+    Failure failure;
+    if (!m_value)
+        failure = workOutAgain(m_cursor, m_dependents);
+    else if (single.value)
+        failure = setValue(m_cursor, {{}, m_field}, *single.value, {false, {}});
+    else
+        failure = single.value.failure();
+    return failure ? failure : action.commit();
+}
+
+Answer<int> ManyRecords::run(Progress &progress) {
+    Failure last;
+    while (m_at < m_all.size()) {
+        const auto records = std::span(m_all).subspan(m_at, std::min(AtOnce, m_all.size() - m_at));
+        settleOnDisk(m_document.read());
+        Action action;
+        if (m_state.keptDefinitions() != m_kept) return Fail::Stopped; // another machine has changed them
+        if (Failure failure = readRows(records)) return failure;
+        const Failure stopped = changeRows(records, progress);
+        if (Failure failure = store()) return failure;
+        for (const Single &single : std::exchange(m_singles, {})) {
+            const Failure failure = changeSingle(single);
+            if (failure)
+                last = failure;
+            else
+                ++m_done;
+        }
+        if (Failure failure = action.commit()) return failure;
+        if (stopped) return stopped;
+        m_at += records.size();
+    }
+    return last ? Answer<int>(last) : Answer<int>(m_done);
+}
+
+} // namespace
+
+Answer<int> replaceValues(Document &document, const Bytes &list, const CatalogKey &field, const NewValue &value, Progress &progress) {
+    const FieldInfo *info = stateOf(document).definitions().field(field.field);
+    if (info && field.relationship.empty() && field.repetition == 1) {
+        ManyRecords many(document, list, field.field, &value, info->dependents);
+        if (many.isPlain()) return many.run(progress);
+    }
+    return forEachRecord(document, list, progress, [&](RecordCursor &cursor) {
+        const Answer<FieldValue> next = value.same ? *value.same : value.of(cursor);
+        return next ? setValue(cursor, field, *next, {false, {}}) : next.failure();
+    });
+}
+
+Answer<int> workOutAgain(Document &document, const std::vector<Dependent> &dependents, Progress &progress) {
+    ManyRecords many(document, AllRecords, {}, nullptr, dependents);
+    if (many.isPlain()) return many.run(progress);
+    return forEachRecord(document, AllRecords, progress, [&](RecordCursor &cursor) { return workOutAgain(cursor, dependents); });
+}
+
+} // namespace records
