@@ -6,6 +6,7 @@ namespace commands {
 namespace {
 
 constexpr int AskFound = 3300, AskAll = 3301, AskRecord = 3302, AskRelated = 3303, AskLookup = 3305, AskRevert = 3309;
+constexpr int StoppedAlert = 9011;
 constexpr int WhichRecord = 1601, LookupProgress = 287, DeleteProgress = 282;
 
 Failure inAction(const std::function<Failure()> &change) {
@@ -162,19 +163,22 @@ Failure deleteAll(CommandCall &call) {
     Document &document = window.document();
     const Bytes list = shownList(document);
     const bool found = list == FoundSetList;
-    const int all = RecordCursor(document, list).count();
-    const Text count = std::to_string(all);
-    bool someInUse = false;
+    const Text count = std::to_string(RecordCursor(document, list).count());
     if (call.ask && !questions().confirm(found ? AskFound : AskAll, {count})) return Fail::Stopped;
-    const Failure failure = inAction([&]() -> Failure {
+    Deleted deleted;
+    Failure failure;
+    do {
         const std::unique_ptr<Progress> progress = questions().progress(DeleteProgress, std::stoll(count), true);
-        const Answer<int> deleted = deleteRecords(document, list, *progress);
-        if (!deleted) return deleted.failure();
-        someInUse = *deleted < all;
-        return found && RecordCursor(document, list).count() == 0 ? showAllRecords(document) : Failure();
-    });
+        deleted.inUse = 0;
+        failure = deleteRecords(document, list, *progress, deleted);
+    } while (failure && askForMissing());
+    if (found && RecordCursor(document, list).count() == 0) {
+        const Failure shown = inAction([&] { return showAllRecords(document); });
+        if (!failure) failure = shown;
+    }
     window.recordsChanged();
-    return failure || !someInUse ? failure : Failure(SomeInUse);
+    if (failure.code == Fail::Stopped && deleted.count > 0) questions().choose(StoppedAlert, {std::to_string(deleted.count)});
+    return failure || deleted.inUse == 0 ? failure : Failure(SomeInUse);
 }
 
 // ---- Going back

@@ -104,37 +104,37 @@ bool askReplacement(DocumentWindow &window, const Target &target, const FieldVal
 
 // ---- Doing it
 
-Failure replaceAll(const FieldRun &run, const Target &target, const Replacement &replacement, FieldValue value) {
+Failure replaceAll(const FieldRun &run, const Replacement &replacement, const FieldValue &contents) {
     const int total = RecordCursor(*run.document, run.list).count();
-    int changed = 0;
-    if (replacement.kind == Replacement::Serials) value = {TextType, {replacement.first, {}, {}}, 0, run.document};
-    const auto replace = [&](RecordCursor &cursor) -> Failure {
-        if (replacement.kind == Replacement::Formula) {
-            const Answer<FieldValue> result = workOut(cursor, replacement.formula.code, DataType(target.field.definition.dataType));
-            if (!result) return result.failure();
-            value = *result;
-        }
-        if (Failure failure = setValue(cursor, run.field, value, {false, {}})) return failure;
-        ++changed;
-        if (replacement.kind != Replacement::Serials) return {};
-        const Answer<Text> next = advanceSerial(value.text.text, replacement.step);
-        if (next) value.text.text = *next;
-        return next.failure();
-    };
+    FieldValue serial{TextType, {replacement.first, {}, {}}, 0, run.document};
+    NewValue value;
+    if (replacement.kind == Replacement::Formula) {
+        value.formula = replacement.formula.code;
+    } else if (replacement.kind == Replacement::Serials) {
+        value.next = [&]() -> Answer<FieldValue> {
+            const Answer<Text> next = advanceSerial(serial.text.text, replacement.step);
+            if (!next) return next.failure();
+            FieldValue now = serial;
+            serial.text.text = *next;
+            return now;
+        };
+    } else {
+        value.same = contents;
+    }
     const auto progress = questions().progress(ReplaceTitle, total, true);
-    Answer<int> done = forEachRecord(*run.document, run.list, *progress, replace);
+    int changed = 0;
+    const Failure done = replaceValues(*run.document, run.list, run.field, value, *progress, changed);
     if (replacement.keepsNext && changed > 0) {
         Action action;
-        Failure failure = setNextSerial(*run.document, run.field.field, value.text.text);
+        Failure failure = setNextSerial(*run.document, run.field.field, serial.text.text);
         if (!failure) failure = action.commit();
         if (failure) return failure;
     }
-    if (done) return {};
-    if (done.failure().code == Fail::Stopped && changed > 0)
+    if (done.code == Fail::Stopped && changed > 0)
         questions().choose(StoppedAlert, {std::to_string(changed)});
-    else if (done.failure().code == Fail::RecordInUse)
+    else if (done.code == Fail::RecordInUse)
         dialogs::countBeforeNextReport(LockedAlert, total - changed);
-    return done.failure();
+    return done;
 }
 
 // With the field left; `record`: the one in use.
@@ -160,7 +160,7 @@ Failure replaceIn(CommandCall &call, const Target &target, const RecordCursor &r
 
     const Answer<FieldRun> run = runOver(window.document(), target.field.key);
     if (!run) return run.failure();
-    const Failure failure = replaceAll(*run, target, replacement, contents.valueOr({}));
+    const Failure failure = replaceAll(*run, replacement, contents.valueOr({}));
     window.recordsChanged();
     return failure;
 }

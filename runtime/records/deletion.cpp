@@ -39,6 +39,12 @@ Failure removeOne(Document &document, const Bytes &record) {
     return {};
 }
 
+// To take each out of the indexes takes longer then than making these anew.
+bool isMost(Document &document, size_t count) {
+    constexpr size_t Many = 1000;
+    return count > Many && count > size_t(document.recordCount()) / 4;
+}
+
 // Adds the records that go with those of one file; `added` are those that were not doomed yet.
 Failure addRelated(Doomed &doomed, Document &document, const std::set<Bytes> &masters,
                    std::vector<std::pair<Document *, std::set<Bytes>>> &added) {
@@ -65,7 +71,28 @@ Failure addRelated(Doomed &doomed, Document &document, const std::set<Bytes> &ma
     return {};
 }
 
-Failure deleteWithRelated(Document &document, const std::vector<Bytes> &records, Progress *progress) {
+// Many at once, so that each need not be looked for there.
+void dropFromOrders(Document &document, const std::set<Bytes> &gone) {
+    const auto [least, most] = std::ranges::minmax_element(gone, KeyOrder());
+    auto &orders = stateOf(document).orders;
+    for (const Bytes &list : {AllRecords, FoundSetList}) {
+        const auto known = orders.find(list);
+        if (known == orders.end()) continue;
+        undo(document, [list](State &state) { state.orders.erase(list); });
+        if (!known->second || !known->second->byKey) {
+            orders.erase(known);
+            continue;
+        }
+        std::shared_ptr<Order> &order = known->second;
+        if (order.use_count() > 1) order = std::make_shared<Order>(*order);
+        std::vector<Bytes> &records = order->records;
+        const auto first = records.begin() + order->placeOf(*least);
+        const auto last = std::upper_bound(first, records.end(), *most, KeyOrder());
+        records.erase(std::remove_if(first, last, [&](const Bytes &record) { return gone.contains(record); }), last);
+    }
+}
+
+Failure deleteWithRelated(Document &document, const std::vector<Bytes> &records, Progress *progress, int64_t done = 0) {
     if (document.readOnly() || !document.may(PrivilegeDeleteRecords)) return Fail::NoAccess;
     Doomed doomed;
     doomed[&document].insert(records.begin(), records.end());
@@ -76,16 +103,13 @@ Failure deleteWithRelated(Document &document, const std::vector<Bytes> &records,
         masters.pop_back();
         if (Failure failure = addRelated(doomed, *file, keys, masters)) return failure;
     }
-    int64_t done = 0;
     for (const auto &[file, keys] : doomed) {
         if (Failure failure = dropFromSorted(*file, keys)) return failure;
-        // Lists in memory are not worth keeping up when much of them goes.
         if (keys.size() > 100) {
-            stateOf(*file).orders.clear();
+            dropFromOrders(*file, keys);
             stateOf(*file).forgetSummaries();
         }
-        constexpr size_t Many = 1000; // to take each out of the indexes takes longer than making these anew
-        if (keys.size() > Many && keys.size() > size_t(file->recordCount()) / 4) {
+        if (isMost(*file, keys.size())) {
             if (Failure failure = dropIndexes(*file)) return failure;
         }
         for (const Bytes &record : keys) {
@@ -173,12 +197,31 @@ Failure deleteRecord(RecordCursor &cursor) {
     return {};
 }
 
-Answer<int> deleteRecords(Document &document, const Bytes &list, Progress &progress) {
-    std::vector<Bytes> records = recordsOf(document, list);
-    // Those that other users are in stay.
-    std::erase_if(records, [&](const Bytes &record) { return lockedByOthers(document, Key({RecordData}) + record); });
-    if (Failure failure = deleteWithRelated(document, records, &progress)) return failure;
-    return int(records.size());
+Failure deleteRecords(Document &document, const Bytes &list, Progress &progress, Deleted &deleted) {
+    std::vector<Bytes> left = recordsOf(document, list);
+    const size_t total = left.size();
+    if (document.readOnly() || !document.may(PrivilegeDeleteRecords)) return Fail::NoAccess;
+    if (total > deletedAtOnce) {
+        Action action; // to take some out of a sorted order means to go through it
+        if (Failure failure = setSortState(document, SortState::Unsorted)) return failure;
+        if (Failure failure = isMost(document, total) ? dropIndexes(document) : Failure()) return failure;
+        if (Failure failure = action.commit()) return failure;
+        sortByKey(left);
+    }
+    while (!left.empty()) { // from the end: the lists stay as they are before it
+        const size_t first = left.size() - std::min(deletedAtOnce, left.size());
+        std::vector<Bytes> some(left.begin() + int64_t(first), left.end());
+        Action action;
+        const size_t inUse = std::erase_if(some, [&](const Bytes &record) {
+            return bool(lockedByOthers(document, Key({RecordData}) + record));
+        });
+        if (Failure failure = deleteWithRelated(document, some, &progress, int64_t(total - left.size()))) return failure;
+        if (Failure failure = action.commit()) return failure;
+        deleted.count += int(some.size());
+        deleted.inUse += int(inUse);
+        left.resize(first);
+    }
+    return {};
 }
 
 } // namespace records

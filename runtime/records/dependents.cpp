@@ -276,8 +276,7 @@ Failure updateForToday(Document &document) {
     if (DBGet(slot, key, last) && last == todayText()) return {};
     if (!dependents.empty()) {
         const auto progress = questions().progress(522, recordsOf(document, AllRecords).size(), true);
-        const Answer<int> done = workOutAgain(document, dependents, *progress);
-        if (!done) return done.failure(); // tried again at the next opening
+        if (Failure failure = workOutAgain(document, dependents, *progress)) return failure; // tried again at the next opening
     }
     Action action;
     slot = document.write();

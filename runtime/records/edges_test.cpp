@@ -249,7 +249,9 @@ TEST(Edges, DeletingSomeOfASortedWindow) {
     const auto start = std::chrono::steady_clock::now();
     Quietly progress;
     Action action;
-    EXPECT_EQ(must(deleteRecords(*file, Key({99}), progress)), 100);
+    Deleted deleted;
+    must(deleteRecords(*file, Key({99}), progress, deleted));
+    EXPECT_EQ(deleted.count, 100);
     must(action.commit());
     EXPECT_LT(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(), 2);
     EXPECT_EQ(sortState(*file), SortState::Sorted);

@@ -14,6 +14,23 @@ namespace {
 
 constexpr size_t AtOnce = 30'000; // records that are read, changed and stored together
 
+Answer<FieldValue> valueFor(const NewValue &value, const RecordCursor &cursor, const Bytes &field) {
+    if (value.same) return *value.same;
+    if (value.next) return value.next();
+    const FieldInfo *info = stateOf(*cursor.document()).definitions().field(field);
+    return workOut(cursor, value.formula, info ? DataType(info->definition.dataType) : TextType);
+}
+
+// Whether a formula asks for nothing but what the record itself has stored.
+bool readsRecord(const Definitions &definitions, std::string_view code) {
+    const Reads reads = readsOf(code);
+    const auto isStored = [&](const CatalogKey &key) {
+        const FieldInfo *info = key.relationship.empty() ? definitions.field(key.field) : nullptr;
+        return info && !info->is(FieldDefinition::Summary) && !info->is(FieldDefinition::Calculation);
+    };
+    return !reads.isVolatile && std::ranges::all_of(reads.values, isStored) && std::ranges::all_of(reads.aggregates, isStored);
+}
+
 class ManyRecords {
 public:
     // `value`: null when only the dependents are worked out.
@@ -21,7 +38,8 @@ public:
                 const std::vector<Dependent> &dependents);
 
     bool isPlain() const { return m_isPlain; } // else this is not the way
-    Answer<int> run(Progress &progress);
+    Failure run(Progress &progress);
+    int done() const { return m_done; }
 
 private:
     struct Step {
@@ -69,7 +87,7 @@ private:
     std::vector<Bytes> m_removed;
     std::vector<Single> m_singles;
     size_t m_at = 0;
-    int m_done = 0;
+    int m_changed = 0, m_done = 0; // now, and in the file
 };
 
 // ---- Whether it can be done so
@@ -78,11 +96,11 @@ ManyRecords::ManyRecords(Document &document, const Bytes &list, const Bytes &fie
                          const std::vector<Dependent> &dependents)
     : m_document(document), m_state(stateOf(document)), m_kept(m_state.keptDefinitions()), m_definitions(*m_kept), m_field(field), m_value(value),
       m_dependents(dependents), m_all(recordsOf(document, list)), m_cursor(document, AllRecords) {
-    if (!value || value->same) sortByKey(m_all);
+    if (!value || !value->next) sortByKey(m_all);
     m_isPlain = !document.readOnly() && std::ranges::is_sorted(m_all, KeyOrder());
     if (value) {
         const FieldInfo *info = m_definitions.field(field);
-        m_isPlain = m_isPlain && info && info->is(FieldDefinition::Data) && info->definition.state == 1 && !value->readsOthers &&
+        m_isPlain = m_isPlain && info && info->is(FieldDefinition::Data) && info->definition.state == 1 && readsRecord(m_definitions, value->formula) &&
                     document.may(PrivilegeEditRecords);
         write(field);
     }
@@ -196,10 +214,10 @@ Failure ManyRecords::changeRows(std::span<const Bytes> records, Progress &progre
         Row &row = m_rows[at];
         const Bytes place = Key({RecordData}) + records[at];
         m_cursor.place(records[at]);
-        const Answer<FieldValue> value = !m_value ? Answer<FieldValue>() : m_value->same ? *m_value->same : m_value->of(m_cursor);
+        const Answer<FieldValue> value = m_value ? valueFor(*m_value, m_cursor, m_field) : Answer<FieldValue>();
         const bool isQuiet = row.exists && !row.isLarge && !m_state.edit(place) && !lockedByOthers(m_document, place);
         if (isQuiet && change(row, value)) {
-            ++m_done;
+            ++m_changed;
             note(m_document, Change::Record, records[at]);
         } else {
             m_singles.push_back({records[at], value});
@@ -239,7 +257,7 @@ Failure ManyRecords::changeSingle(const Single &single) {
     return failure ? failure : action.commit();
 }
 
-Answer<int> ManyRecords::run(Progress &progress) {
+Failure ManyRecords::run(Progress &progress) {
     Failure last;
     while (m_at < m_all.size()) {
         const auto records = std::span(m_all).subspan(m_at, std::min(AtOnce, m_all.size() - m_at));
@@ -254,33 +272,44 @@ Answer<int> ManyRecords::run(Progress &progress) {
             if (failure)
                 last = failure;
             else
-                ++m_done;
+                ++m_changed;
         }
         if (Failure failure = action.commit()) return failure;
+        m_done += std::exchange(m_changed, 0);
         if (stopped) return stopped;
         m_at += records.size();
     }
-    return last ? Answer<int>(last) : Answer<int>(m_done);
+    return last;
 }
 
 } // namespace
 
-Answer<int> replaceValues(Document &document, const Bytes &list, const CatalogKey &field, const NewValue &value, Progress &progress) {
+Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &field, const NewValue &value, Progress &progress,
+                      int &changed) {
     const FieldInfo *info = stateOf(document).definitions().field(field.field);
     if (info && field.relationship.empty() && field.repetition == 1) {
         ManyRecords many(document, list, field.field, &value, info->dependents);
-        if (many.isPlain()) return many.run(progress);
+        if (many.isPlain()) {
+            const Failure failure = many.run(progress);
+            changed = many.done();
+            return failure;
+        }
     }
-    return forEachRecord(document, list, progress, [&](RecordCursor &cursor) {
-        const Answer<FieldValue> next = value.same ? *value.same : value.of(cursor);
-        return next ? setValue(cursor, field, *next, {false, {}}) : next.failure();
-    });
+    changed = 0;
+    const auto replace = [&](RecordCursor &cursor) -> Failure {
+        const Answer<FieldValue> next = valueFor(value, cursor, field.field);
+        const Failure failure = next ? setValue(cursor, field, *next, {false, {}}) : next.failure();
+        changed += !failure;
+        return failure;
+    };
+    return forEachRecord(document, list, progress, replace).failure();
 }
 
-Answer<int> workOutAgain(Document &document, const std::vector<Dependent> &dependents, Progress &progress) {
+Failure workOutAgain(Document &document, const std::vector<Dependent> &dependents, Progress &progress) {
     ManyRecords many(document, AllRecords, {}, nullptr, dependents);
     if (many.isPlain()) return many.run(progress);
-    return forEachRecord(document, AllRecords, progress, [&](RecordCursor &cursor) { return workOutAgain(cursor, dependents); });
+    const auto again = [&](RecordCursor &cursor) { return workOutAgain(cursor, dependents); };
+    return forEachRecord(document, AllRecords, progress, again).failure();
 }
 
 } // namespace records

@@ -131,10 +131,11 @@ TEST(ManyRecords, GetNewValuesWithAllThatFollows) {
         const int kind = round % 4;
         Text next = std::to_string(file.any(40));
         const NewValue same{file.value(kind == 1 ? Text() : next)};
-        const NewValue each{{}, [&](RecordCursor &) {
+        const NewValue each{{}, {}, [&] {
                                 next = std::to_string(std::stoi(next) + 1);
                                 return Answer<FieldValue>(file.value(next));
                             }};
+        const NewValue formula{{}, file.compiled("Prezzo").code};
         const int first = std::stoi(next) + 1;
         std::map<Bytes, Text> amounts;
         for (const Bytes &record : all) {
@@ -144,8 +145,15 @@ TEST(ManyRecords, GetNewValuesWithAllThatFollows) {
         }
         for (size_t at = 0; at < some.size(); ++at)
             amounts[some[at]] = kind == 2 ? std::to_string(first + int(at)) : kind == 1 ? Text() : next;
+        for (const Bytes &record : kind == 3 ? some : std::vector<Bytes>()) {
+            RecordCursor cursor(*file, AllRecords);
+            cursor.place(record);
+            amounts[record] = file.get(cursor, price);
+        }
         const auto progress = questions().progress(0, 0, true);
-        ASSERT_EQ(must(replaceValues(*file, FoundSetList, file.amount, kind == 2 ? each : same, *progress)), int(some.size()));
+        int changed = 0;
+        must(replaceValues(*file, FoundSetList, file.amount, kind == 2 ? each : kind == 3 ? formula : same, *progress, changed));
+        ASSERT_EQ(changed, int(some.size()));
         if (edits) {
             Action ending;
             must(endEdit(edited));

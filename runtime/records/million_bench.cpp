@@ -277,7 +277,8 @@ const Line lines[] = {
      },
      [](Invoices &file) {
          Nothing progress;
-         must(replaceValues(*file, AllRecords, file.pieces, {file.value("3")}, progress));
+         int changed = 0;
+         must(replaceValues(*file, AllRecords, file.pieces, {file.value("3")}, progress, changed));
      },
      "UPDATE p SET pieces = 3, amount = price * 3", "5"},
     {"replace all, indexed",
@@ -287,7 +288,8 @@ const Line lines[] = {
      },
      [](Invoices &file) {
          Nothing progress;
-         must(replaceValues(*file, AllRecords, file.pieces, {file.value("4")}, progress));
+         int changed = 0;
+         must(replaceValues(*file, AllRecords, file.pieces, {file.value("4")}, progress, changed));
      },
      "UPDATE p SET pieces = 4, amount = price * 4", "5"},
     {"a calculation worked out again", {},
@@ -296,16 +298,18 @@ const Line lines[] = {
          must(workOutAgain(*file, {{file.amount.field, true}}, progress));
      },
      "UPDATE p SET amount = price * pieces", "5"},
-    {"delete half",
-     {},
+    {"delete half", [](Invoices &file) {
+         Action action;
+         std::vector<Bytes> all = recordsOf(*file, AllRecords), half;
+         for (size_t at = 0; at < all.size(); at += 2)
+             half.push_back(all[at]);
+         must(showFoundSet(*file, half));
+         must(action.commit());
+     },
      [](Invoices &file) {
          Nothing progress;
-         Action action;
-         std::vector<Bytes> all = recordsOf(*file, AllRecords);
-         all.resize(all.size() / 2);
-         must(showFoundSet(*file, all));
-         must(deleteRecords(*file, FoundSetList, progress));
-         must(action.commit());
+         Deleted deleted;
+         must(deleteRecords(*file, FoundSetList, progress, deleted));
      },
      "DELETE FROM p WHERE id % 2",
      ""},

@@ -98,8 +98,14 @@ Failure lookUpAgain(RecordCursor &cursor, const Bytes &field);
 // Once a day, when a file opens: values that depend on the date.
 Failure updateForToday(Document &document);
 
-// Deletes all of a list, asking nothing; tells how many.
-Answer<int> deleteRecords(Document &document, const Bytes &list, Progress &progress);
+// Deletes all of a list, asking nothing. Commits some thousands at a time, each with the related ones that go with it: what
+// is stopped, or killed, leaves the others whole.
+struct Deleted {
+    int count = 0;
+    int inUse = 0; // by other machines: they stay
+};
+inline size_t deletedAtOnce = 20'000; // tests change it
+Failure deleteRecords(Document &document, const Bytes &list, Progress &progress, Deleted &deleted);
 
 // The field whose text a person is typing: values are read from there, and written there.
 struct LiveField {
@@ -116,15 +122,15 @@ void setLiveField(LiveField *field); // null when none is being edited
 Answer<int> forEachRecord(Document &document, const Bytes &list, Progress &progress,
                           const std::function<Failure(RecordCursor &)> &use);
 
-// What a field is to have in many records: all the same, or each its own, which is asked for in the list's order.
+// What a field is to have in many records, one of these.
 struct NewValue {
-    std::optional<FieldValue> same;
-    std::function<Answer<FieldValue>(RecordCursor &)> of = {};
-    bool readsOthers = false; // it asks for more than what the record itself has stored
+    std::optional<FieldValue> same;              // in all of them
+    Bytes formula = {};                          // worked out for each
+    std::function<Answer<FieldValue>()> next = {}; // in the list's order
 };
 // Runs over a list as forEachRecord() does, and checks nothing. Where nothing but the record itself depends on the field,
-// it takes a fifth of the time.
-Answer<int> replaceValues(Document &document, const Bytes &list, const CatalogKey &field, const NewValue &value,
-                          Progress &progress);
+// it takes a fifth of the time. `changed`: how many records have it now, also after a failure.
+Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &field, const NewValue &value,
+                      Progress &progress, int &changed);
 
 } // namespace records

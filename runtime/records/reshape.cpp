@@ -80,8 +80,7 @@ Failure reshapeRecords(Document &document, const std::vector<Reshape> &fields,
         if (Failure failure = reshape(document, document.write(), at::Records + record, fields, false))
             return failure;
     }
-    const Answer<int> worked = dependents.empty() ? Answer<int>(0) : workOutAgain(document, dependents, progress);
-    if (!worked) return worked.failure();
+    if (Failure failure = dependents.empty() ? Failure() : workOutAgain(document, dependents, progress)) return failure;
     forget(stateOf(document));
     return {};
 }

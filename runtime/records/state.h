@@ -223,7 +223,7 @@ Failure updateDependents(const RecordCursor &cursor, const std::vector<Dependent
 // The same as an edit of its own, which nothing checks.
 Failure workOutAgain(RecordCursor &cursor, const std::vector<Dependent> &dependents);
 // In all records of a file; answers as forEachRecord().
-Answer<int> workOutAgain(Document &document, const std::vector<Dependent> &dependents, Progress &progress);
+Failure workOutAgain(Document &document, const std::vector<Dependent> &dependents, Progress &progress);
 
 // Checks before a value is stored, and before a record is left.
 Failure checkValue(const Held &held, FieldValue &value, const Check &check);
