@@ -210,7 +210,7 @@ bool ManyRecords::change(Row &row, const Answer<FieldValue> &value) {
 
 Failure ManyRecords::changeRows(std::span<const Bytes> records, Progress &progress) {
     for (size_t at = 0; at < records.size(); ++at) {
-        if (!progress.step(int64_t(m_at + at))) return Fail::Stopped;
+        if (!progress.step(int64_t(m_at + at) + 1)) return Fail::Stopped;
         Row &row = m_rows[at];
         const Bytes place = Key({RecordData}) + records[at];
         m_cursor.place(records[at]);
