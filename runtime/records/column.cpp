@@ -80,7 +80,7 @@ Failure readColumns(Document &document, const std::vector<Bytes> &fields, SomeRe
     size_t place = 0, told = 0;
     bool stopped = false;
     FileSlot slot = document.read(), data;
-    if (!DBFindPtr(slot, Key({RecordData}), data)) return {};
+    if (!DBFindPtr(slot, at::Records, data)) return {};
     if (!reading.neighbours) settleOnDisk(data);
     const auto take = [&](std::string_view record, size_t field, std::optional<std::string_view> text) {
         while (place < records.size() && before(records[place], record))

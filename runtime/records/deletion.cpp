@@ -213,7 +213,7 @@ Failure deleteRecords(Document &document, const Bytes &list, Progress &progress,
         std::vector<Bytes> some(left.begin() + int64_t(first), left.end());
         Action action;
         const size_t inUse = std::erase_if(some, [&](const Bytes &record) {
-            return bool(lockedByOthers(document, Key({RecordData}) + record));
+            return bool(lockedByOthers(document, at::Records + record));
         });
         if (Failure failure = deleteWithRelated(document, some, &progress, int64_t(total - left.size()))) return failure;
         if (Failure failure = action.commit()) return failure;

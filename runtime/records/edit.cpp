@@ -37,8 +37,8 @@ void setDepth(Document &document, const Bytes &place, int by) {
 
 Failure countModification(FileSlot &slot, const Bytes &place) {
     Datum datum;
-    DBGetAt(slot, place + ModificationCount, datum);
-    return failureUnless(DBPut(slot, place + ModificationCount, countedModification(datum.bytes)));
+    DBGetAt(slot, place + at::record::Changes, datum);
+    return failureUnless(DBPut(slot, place + at::record::Changes, countedModification(datum.bytes)));
 }
 
 Failure writeBack(const RecordCursor &cursor, const Bytes &place) {

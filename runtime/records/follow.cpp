@@ -34,7 +34,7 @@ void updateAll(State &state, const Moved &moved) {
 std::vector<Bytes> editedRecords(Document &document) {
     std::vector<Bytes> places;
     for (const auto &[place, edit] : stateOf(document).edits)
-        if (edit.mayChange && place.starts_with(Key({RecordData}))) places.push_back(place);
+        if (edit.mayChange && place.starts_with(at::Records)) places.push_back(place);
     return places;
 }
 

@@ -137,7 +137,7 @@ Failure IndexMaker::settle(FileSlot &slot, size_t most) {
         const auto &[record, had] = *m_changed.begin();
         for (const IndexEntry &entry : had)
             if (Failure failure = removePosting(slot, index + engine::element(entry.text), record)) return failure;
-        if (DBKeyExists(values, Key({RecordData}) + record)) {
+        if (DBKeyExists(values, at::Records + record)) {
             for (const IndexEntry &entry : entriesOf(storedValues(m_document, values, record, m_field, m_info), m_type))
                 if (Failure failure = putPosting(slot, index + engine::element(entry.text), record, entry.kind)) return failure;
         }

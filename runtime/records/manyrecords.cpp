@@ -108,7 +108,7 @@ ManyRecords::ManyRecords(Document &document, const Bytes &list, const Bytes &fie
     if (value) {
         follow(m_definitions.modified);
         m_count = m_reads.size();
-        m_reads.push_back(ModificationCount);
+        m_reads.push_back(at::record::Changes);
     }
     m_reads.push_back({}); // the record itself
     // To keep up an index in so many records takes longer than to make it anew.
@@ -154,7 +154,7 @@ void ManyRecords::follow(const std::vector<Dependent> &dependents) {
 Failure ManyRecords::readRows(std::span<const Bytes> records) {
     m_rows.assign(records.size(), {});
     FileSlot slot = m_document.read(), data;
-    if (!DBFindPtr(slot, Key({RecordData}), data)) return engineFailure(m_document.title());
+    if (!DBFindPtr(slot, at::Records, data)) return engineFailure(m_document.title());
     const KeyOrder before;
     size_t place = 0;
     const auto use = [&](std::string_view record, size_t field, std::optional<std::string_view> text) {
@@ -173,7 +173,7 @@ Failure ManyRecords::readRows(std::span<const Bytes> records) {
 }
 
 void ManyRecords::put(Row &row, size_t place, Text text) {
-    static const Bytes data = Key({RecordData});
+    static const Bytes data = at::Records;
     const Bytes key = data + m_cursor.record() + m_reads[place];
     if (!text.empty())
         m_written.push_back({key, text});
@@ -212,7 +212,7 @@ Failure ManyRecords::changeRows(std::span<const Bytes> records, Progress &progre
     for (size_t at = 0; at < records.size(); ++at) {
         if (!progress.step(int64_t(m_at + at) + 1)) return Fail::Stopped;
         Row &row = m_rows[at];
-        const Bytes place = Key({RecordData}) + records[at];
+        const Bytes place = at::Records + records[at];
         m_cursor.place(records[at]);
         const Answer<FieldValue> value = m_value ? valueFor(*m_value, m_cursor, m_field) : Answer<FieldValue>();
         const bool isQuiet = row.exists && !row.isLarge && !m_state.edit(place) && !lockedByOthers(m_document, place);

@@ -211,7 +211,6 @@ Failure removeRecord(RecordCursor &cursor);
 // Of a value list that a field's values must belong to.
 bool isInValueList(const Held &held, const FieldValue &value);
 
-const Bytes ModificationCount = Key({252}); // below a record
 Bytes countedModification(std::string_view count);
 void noteSortedValues(Document &document, const std::function<bool(const Bytes &field)> &isChanged);
 // The moment or the user's name, where the program enters these.
