@@ -6,7 +6,7 @@ namespace commands {
 namespace {
 
 constexpr int AskFound = 3300, AskAll = 3301, AskRecord = 3302, AskRelated = 3303, AskLookup = 3305, AskRevert = 3309;
-constexpr int StoppedAlert = 9011;
+constexpr int StoppedAlert = 9011, InUseAlert = 1562;
 constexpr int WhichRecord = 1601, LookupProgress = 287, DeleteProgress = 282;
 
 Failure inAction(const std::function<Failure()> &change) {
@@ -178,7 +178,9 @@ Failure deleteAll(CommandCall &call) {
     }
     window.recordsChanged();
     if (failure.code == Fail::Stopped && deleted.count > 0) questions().choose(StoppedAlert, {std::to_string(deleted.count)});
-    return failure || deleted.inUse == 0 ? failure : Failure(SomeInUse);
+    if (failure || deleted.inUse == 0) return failure;
+    dialogs::countBeforeNextReport(InUseAlert, deleted.inUse);
+    return Failure(SomeInUse);
 }
 
 // ---- Going back
