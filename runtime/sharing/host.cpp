@@ -3,22 +3,9 @@
 #include "runtime/records/records.h"
 
 #include <QFileInfo>
-#include <QTimer>
-
 #include <algorithm>
 
 namespace sharing {
-namespace {
-
-constexpr size_t PartSize = 1 << 20;
-constexpr int MostWrongPasswords = 20;
-
-Text nameOf(const Document &document) {
-    return toText(QFileInfo(QString::fromStdString(document.path())).fileName());
-}
-
-} // namespace
-
 Host::~Host() {
     for (const int id : m_shared)
         if (Document *document = documentById(id)) {
@@ -231,257 +218,37 @@ void Host::publish(const Written &written, const Guest *except) {
     }
 }
 
+// Nobody's guest: this program.
+std::vector<OthersLock> Host::locksBeside(int id, const Guest *except) const {
+    std::vector<OthersLock> locks;
+    if (const auto own = m_ownLocks.find(id); except && own != m_ownLocks.end())
+        for (const Bytes &key : own->second)
+            locks.push_back({key, documentSettings().userName});
+    for (const auto &guest : m_guests)
+        for (const auto &[number, opening] : guest->files)
+            if (opening.document == id && guest.get() != except)
+                for (const Bytes &key : opening.locks)
+                    locks.push_back({key, guest->user});
+    return locks;
+}
+
 // Each hears of all locks but his own.
 void Host::publishState(int id) {
     Document *document = documentById(id);
     if (!document) return;
-    struct Held {
-        const Guest *guest;
-        OthersLock lock;
-    };
-    std::vector<Held> all;
-    const std::vector<Bytes> &own = m_ownLocks[id] = ownLocks(*document);
-    for (const Bytes &key : own)
-        all.push_back({nullptr, {key, document->userName()}});
-    for (const auto &guest : m_guests)
-        for (const auto &[number, opening] : guest->files)
-            if (opening.document == id)
-                for (const Bytes &key : opening.locks)
-                    all.push_back({guest.get(), {key, guest->user}});
-    const auto withoutThoseOf = [&](const Guest *guest) {
-        std::vector<OthersLock> others;
-        for (const Held &held : all)
-            if (held.guest != guest) others.push_back(held.lock);
-        return others;
-    };
-    setOthersLocks(*document, withoutThoseOf(nullptr));
+    m_ownLocks[id] = ownLocks(*document);
+    setOthersLocks(*document, locksBeside(id, nullptr));
     const double size = double(QFileInfo(QString::fromStdString(document->path())).size());
     for (const auto &guest : m_guests)
         for (const auto &[number, opening] : guest->files) {
             if (opening.document != id) continue;
-            const std::vector<OthersLock> others = withoutThoseOf(guest.get());
+            const std::vector<OthersLock> others = locksBeside(id, guest.get());
             Message told(Say::State);
             told.u32(number).u16(unsigned(guestsOf(id).size() + 1)).real(size).u32(uint32_t(others.size()));
             for (const OthersLock &lock : others)
                 told.pstr(lock.key).pstr(lock.user);
             guest->connection->send(told.bytes());
         }
-}
-
-// ---- Requests
-
-void Host::answer(Guest &guest, ByteReader &in) {
-    switch (Say(in.u8())) {
-    case Say::Hello:
-        guest.user = in.pstr().substr(0, 31);
-        break;
-    case Say::ListFiles:
-        listFiles(guest);
-        break;
-    case Say::Open:
-        open(guest, in);
-        break;
-    case Say::ReadOn:
-        readOn(guest, in);
-        break;
-    case Say::Turn:
-        if (m_turn != &guest && !std::ranges::count(m_waiting, &guest)) m_waiting.push_back(&guest);
-        break;
-    case Say::Commit: {
-        Failure failure = commit(guest, in);
-        if (!in.ok()) guest.connection->close();
-        if (m_turn == &guest) m_turn = nullptr;
-        Message done(Say::Done);
-        write(done, failure);
-        guest.connection->send(done.bytes());
-        break;
-    }
-    case Say::GiveBack:
-        if (m_turn == &guest) m_turn = nullptr;
-        std::erase(m_waiting, &guest);
-        break;
-    case Say::Leave:
-        leave(guest, in.u32());
-        break;
-    case Say::Working:
-        break;
-    default:
-        in.fail();
-    }
-    if (!in.ok()) guest.connection->close(); // whoever speaks otherwise is none of ours
-}
-
-// Which records come and go is seen in the changes themselves: a guest may say anything.
-static std::vector<Change> movesIn(Document &document, std::string_view changes) {
-    std::map<Bytes, bool> there;
-    FileSlot file = document.read();
-    engine::chooseChanges(changes, [&](const engine::OneChange &change) {
-        const Bytes list = Key({RecordLists});
-        const std::string_view record =
-            std::string_view(change.key).substr(std::min(list.size(), change.key.size()));
-        if (change.key.starts_with(list) && IsValidKey(record)) there[Bytes(record)] = !change.removes;
-        return true;
-    });
-    std::vector<Change> moves;
-    for (const auto &[record, stays] : there) {
-        const bool was = DBKeyExists(file, Key({RecordLists}) + record);
-        if (was != stays)
-            moves.push_back({stays ? Change::Added : Change::Deleted, document.id(), record, {}});
-    }
-    return moves;
-}
-
-void Host::listFiles(Guest &guest) {
-    std::vector<Text> names;
-    for (const int id : m_shared)
-        if (const Document *document = documentById(id)) names.push_back(nameOf(*document));
-    std::ranges::sort(names, [](const Text &a, const Text &b) { return a < b; });
-    Message files(Say::Files);
-    files.pstr(documentSettings().userName);
-    write(files, names);
-    guest.connection->send(files.bytes());
-}
-
-void Host::open(Guest &guest, ByteReader &in) {
-    const Text name = in.pstr();
-    const bool own = in.u8();
-    const Privilege needs = Privilege(in.u16());
-    const std::vector<Bytes> proofs = readKeys(in);
-    if (!in.ok()) return;
-    const auto refuse = [&](const Failure &failure) {
-        Message refused(Say::Refused);
-        write(refused, failure);
-        guest.connection->send(refused.bytes());
-    };
-    Document *found = nullptr;
-    for (const int id : m_shared) {
-        Document *shared = documentById(id);
-        const Text own = shared ? nameOf(*shared) : Text();
-        if (EqualString(own, name)) found = shared;
-        if (!found && EqualString(own.substr(0, LongestHosted), name))
-            found = shared; // as others read it in the file
-    }
-    if (!found) return refuse({Fail::NoFile, {}, name});
-    Document &document = *found;
-    const PasswordTask task = std::exchange(guest.task, {});
-    const Answer<GuestRights> rights =
-        guestRights(document, task, task.challenge.empty() ? std::vector<Bytes>() : proofs, needs, own);
-    if (rights.failed()) {
-        if (++guest.wrongPasswords >= MostWrongPasswords) guest.connection->close();
-        return refuse(rights.failure());
-    }
-    if (!rights) {
-        guest.task = passwordTask(document, needs);
-        Message password(Say::Password);
-        password.pstr(guest.task.challenge).u8(guest.task.mayBeEmpty);
-        write(password, guest.task.kinds);
-        guest.connection->send(password.bytes());
-        return;
-    }
-    if (guestsOf(document.id()).empty()) {
-        engine::keepChanges(document.read().cursor, true);
-    } else {
-        publish({document.id(), engine::takeChanges(document.read().cursor), {}}, nullptr);
-    }
-    const uint32_t number = ++m_lastFile;
-    guest.files[number] = {document.id(), {}, GuestAccess(document, *rights)};
-    Message opened(Say::Opened);
-    opened.u32(number)
-        .u8(document.readOnly())
-        .u32(uint32_t(document.recordCount()))
-        .u16(rights->privileges)
-        .pstr(rights->passwordKey)
-        .pstr(document.userName());
-    guest.connection->send(opened.bytes());
-    publishState(document.id());
-}
-
-void Host::readOn(Guest &guest, ByteReader &in) {
-    const auto opening = guest.files.find(in.u32());
-    Bytes place(readLarge(in)), records;
-    if (!in.ok() || opening == guest.files.end()) return in.fail();
-    Document *document = documentById(opening->second.document);
-    if (!document || engine::readOn(document->read().cursor, place, PartSize, records)) return in.fail();
-    Message part(Say::Part);
-    part.large(place);
-    part.large(opening->second.access.visible(records));
-    guest.connection->send(part.bytes());
-}
-
-void Host::leave(Guest &guest, uint32_t file) {
-    const auto opening = guest.files.find(file);
-    if (opening == guest.files.end()) return;
-    const int id = opening->second.document;
-    const bool held = !opening->second.locks.empty();
-    guest.files.erase(opening);
-    Document *document = documentById(id);
-    if (!document) return;
-    publishState(id);
-    if (held) m_abandoned.insert(id);
-    if (guestsOf(id).empty()) engine::keepChanges(document->read().cursor, false);
-}
-
-// All of it comes into the files, or nothing.
-Failure Host::commit(Guest &guest, ByteReader &in) {
-    struct Part {
-        Document *document;
-        std::vector<Bytes> locks;
-        Written written;
-        Opening *opening;
-    };
-    std::vector<Part> parts;
-    engine::Transaction transaction;
-    Failure failure;
-    if (m_turn != &guest) failure = Fail::FileInUse;
-    for (unsigned count = in.u8(); count > 0 && in.ok(); --count) {
-        const auto opening = guest.files.find(in.u32());
-        const Bytes changes = withoutOwn(Bytes(readLarge(in)), nullptr);
-        std::vector<Bytes> locks = readKeys(in);
-        const int id = opening == guest.files.end() ? 0 : opening->second.document;
-        std::vector<Change> notes = readNotes(in, id);
-        Document *document = documentById(id);
-        if (!in.ok()) return Fail::FileInUse;
-        if (!document && !failure) failure = Fail::NoFile;
-        if (failure) continue;
-        const FileSlot file = document->read();
-        transaction.join(file.cursor);
-        std::erase_if(notes, [](const Change &note) {
-            return note.kind == Change::Added || note.kind == Change::Deleted;
-        });
-        std::ranges::move(movesIn(*document, changes), std::back_inserter(notes));
-        bool passwords = false;
-        if (!changes.empty()) failure = opening->second.access.check(*document, changes, passwords);
-        if (!changes.empty() && !failure && engine::makeChanges(file.cursor, changes))
-            failure = engineFailure(document->title());
-        if (passwords && !failure) failure = renewPasswordCheck(*document);
-        for (const Bytes &key : locks)
-            if (!failure && !std::ranges::count(opening->second.locks, key)) {
-                for (const Bytes &own : ownLocks(*document))
-                    if (own == key) failure = {Fail::RecordInUse, {}, document->userName()};
-            }
-        parts.push_back({document, std::move(locks), {id, {}, std::move(notes)}, &opening->second});
-    }
-    if (!failure && !transaction.commit()) failure = engineFailure();
-    if (failure) transaction.takeBack();
-    for (Part &part : parts)
-        part.written.changes = engine::takeChanges(part.document->read().cursor);
-    if (failure) return failure;
-    for (Part &part : parts) {
-        publish(part.written, &guest);
-        if (part.opening->locks != part.locks) {
-            part.opening->locks = part.locks;
-            publishState(part.document->id());
-        }
-        for (const Change &note : part.written.notes)
-            if (note.kind == Change::Added || note.kind == Change::Deleted)
-                for (const Bytes &field : part.opening->access.hiddenFields())
-                    m_unindexed.insert({part.document->id(), field});
-        bool onlyRecords = true;
-        withoutOwn(part.written.changes, &onlyRecords);
-        if (!part.written.changes.empty() || !part.written.notes.empty())
-            follow(*part.document, part.written.notes, onlyRecords);
-    }
-    return {};
 }
 
 void Host::dropLost() {

@@ -52,6 +52,7 @@ private:
         int document = 0;
         Bytes changes;
         std::vector<Change> notes;
+        std::vector<Bytes> locks = {}; // of a guest, once it is kept
     };
 
     void answer(Guest &guest, ByteReader &in);
@@ -60,6 +61,11 @@ private:
     void readOn(Guest &guest, ByteReader &in);
     void leave(Guest &guest, uint32_t file);
     Failure commit(Guest &guest, ByteReader &in);
+    static Written readPart(ByteReader &in, Guest &guest, Opening *&opening);
+    static std::vector<Change> movesIn(Document &document, std::string_view changes);
+    Failure keep(const Written &part, Guest &guest, Opening &opening);
+    void tellOf(const Written &part, Guest &guest, Opening &opening);
+    std::vector<OthersLock> locksBeside(int document, const Guest *except) const;
     void grant();
     void publish(const Written &written, const Guest *except);
     void publishState(int document);
@@ -75,8 +81,8 @@ private:
     std::deque<Guest *> m_waiting;
     Guest *m_turn = nullptr;
     std::set<int> m_abandoned; // files that a guest left with records in edit
-    std::set<std::pair<int, Bytes>>
-        m_unindexed; // fields of records that came or went with a guest who does not see them
+    // Fields of records that came or went with a guest who does not see them.
+    std::set<std::pair<int, Bytes>> m_unindexed;
     bool m_ownTurn = false, m_ownWaits = false, m_serving = false;
     uint32_t m_lastFile = 0;
 };

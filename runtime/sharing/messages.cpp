@@ -2,6 +2,8 @@
 
 #include "runtime/records/follow.h"
 
+#include <QFileInfo>
+
 #include <algorithm>
 
 namespace sharing {
@@ -61,6 +63,10 @@ std::vector<Bytes> readKeys(ByteReader &in) {
     for (uint32_t count = in.u32(); count > 0 && in.ok(); --count)
         keys.push_back(in.pstr());
     return keys;
+}
+
+Text nameOf(const Document &document) {
+    return toText(QFileInfo(QString::fromStdString(document.path())).fileName());
 }
 
 bool isOwn(std::string_view key) {

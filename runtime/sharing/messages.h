@@ -44,6 +44,7 @@ inline std::string_view readLarge(ByteReader &in) {
     return in.raw(in.u32());
 }
 
+Text nameOf(const Document &document); // with its extension
 void write(Message &out, const Failure &failure);
 Failure readFailure(ByteReader &in);
 void write(Message &out, const std::vector<Change> &notes); // those of one file

@@ -209,7 +209,11 @@ TEST(SharedFile, IsFoundInTheDialogThatOpensFilesAndClosesWhenItsHostAsks) {
 
 TEST(SharedFile, CanStillBeReadWhenItsHostIsGone) {
     Guest guest;
-    guest.openHosted();
+    {
+        User user({[] { dialogs::click(1); }});
+        guest.choose(Do::OpenFromHost.menu, Do::OpenFromHost.item);
+    }
+    ASSERT_EQ(guest.document().title(), "Comune");
     guest.click("Nome");
     guest.type("X");
     {
