@@ -101,6 +101,7 @@ private:
     void drawNew(const MousePress &press);
     void newPart(Point16 from);
     void moveSelection(const MousePress &press);
+    void resizeLine(const MousePress &press, const Grip &grip);
     void resizeSelection(const MousePress &press, const Grip &grip);
     bool isElsewhere(Point16 at) const; // over another window, or another program
     void selectWithin(const MousePress &press);

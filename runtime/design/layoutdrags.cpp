@@ -122,57 +122,68 @@ void DrawContent::moveSelection(const MousePress &press) {
         m_editor.moveBy(dh, dv);
 }
 
+// Where the mouse holds a corner: it need not be on its very point.
+static Place besideCorner(Point16 at, Point16 corner, const DrawSettings &settings) {
+    const Rect16 place = toUnits({corner.h, corner.v, corner.h, corner.v}, settings);
+    return {at.h - place.left, at.v - place.top};
+}
+
+void DrawContent::resizeLine(const MousePress &press, const Grip &grip) {
+    const LaidObject &object = layout().objects[size_t(grip.object)];
+    const Rect16 stroke = strokeOf(object);
+    const int pen = object.attributes.penWidth;
+    const Point16 end{grip.handle.right ? stroke.right : stroke.left, grip.handle.bottom ? stroke.bottom : stroke.top};
+    const Point16 anchor{grip.handle.right ? stroke.left : stroke.right, grip.handle.bottom ? stroke.top : stroke.bottom};
+    const Place beside = besideCorner(press.at, end, drawing());
+    Point16 to = end;
+    track(press.at, [&](Point16 at) {
+        if (to == end && !hasMoved(press.at, at)) return;
+        to = snapped({int16_t(at.h - beside.h), int16_t(at.v - beside.v)});
+        if (currentModifiers() & ShiftKey) to = straightened(anchor, to, true);
+        const LineShape shape = lineBetween(anchor, to, pen);
+        m_outlines = {{shape.rect, shape.kind}};
+    });
+    if (to == end) return;
+    m_editor.change([&](Layout &layout, Selection &) {
+        const LineShape shape = lineBetween(anchor, to, pen);
+        LaidObject &changed = layout.objects[size_t(grip.object)];
+        changed.rect = shape.rect;
+        changed.kind = shape.kind;
+    });
+}
+
 void DrawContent::resizeSelection(const MousePress &press, const Grip &grip) {
     Rect16 bounds;
-    std::vector<Rect16> frames;
-    for (const Block &block : selectedBlocks(layout(), m_editor.selection())) {
-        if (isLocked(layout(), block)) continue;
-        frames.push_back(frameOf(layout(), block.last));
-        bounds = frames.size() == 1 ? frames[0] : unionRect(bounds, frames.back());
-    }
+    int count = 0;
+    for (const Block &block : selectedBlocks(layout(), m_editor.selection()))
+        if (!isLocked(layout(), block)) bounds = count++ ? unionRect(bounds, frameOf(layout(), block.last)) : frameOf(layout(), block.last);
     const LaidObject object = layout().objects[size_t(grip.object)];
-    const bool line = frames.size() == 1 && isLine(object);
+    if (count == 1 && isLine(object)) return resizeLine(press, grip);
+
+    // All keep their places between the corner that stays and the one that follows the mouse.
     const bool right = grip.handle.right, bottom = grip.handle.bottom;
-    const Rect16 frame = line ? strokeOf(object) : frameOf(layout(), grip.object), around = line ? frame : bounds;
-    const Point16 anchor{right ? around.left : around.right, bottom ? around.top : around.bottom};
+    const Rect16 frame = frameOf(layout(), grip.object);
+    const Point16 anchor{right ? bounds.left : bounds.right, bottom ? bounds.top : bounds.bottom};
+    const Point16 far{right ? bounds.right : bounds.left, bottom ? bounds.bottom : bounds.top};
     const Point16 grabbed{right ? frame.right : frame.left, bottom ? frame.bottom : frame.top};
-    const Point16 far{right ? around.right : around.left, bottom ? around.bottom : around.top};
-    const Rect16 corner = toUnits({grabbed.h, grabbed.v, grabbed.h, grabbed.v}, drawing());
-    const Place beside{press.at.h - corner.left, press.at.v - corner.top}; // the mouse need not be on its very corner
+    const Place beside = besideCorner(press.at, grabbed, drawing());
+    const auto scale = [](int from, int to, int now) { return to == from ? 1. : double(now - from) / (to - from); };
     Point16 to = far;
-    bool moved = false;
     track(press.at, [&](Point16 at) {
-        moved = moved || hasMoved(press.at, at);
-        if (!moved) return;
-        Point16 mouse = snapped({int16_t(at.h - beside.h), int16_t(at.v - beside.v)});
-        const bool shift = currentModifiers() & ShiftKey;
-        if (line) {
-            if (shift) mouse = straightened(anchor, mouse, true);
-            to = mouse;
-            const LineShape shape = lineBetween(anchor, to, object.attributes.penWidth);
-            m_outlines = {{shape.rect, shape.kind}};
-            return;
-        }
-        double h = double(mouse.h - anchor.h) / std::copysign(std::max(1, std::abs(grabbed.h - anchor.h)), grabbed.h - anchor.h);
-        double v = double(mouse.v - anchor.v) / std::copysign(std::max(1, std::abs(grabbed.v - anchor.v)), grabbed.v - anchor.v);
-        if (shift) { // in its shape
-            const double scale = std::max(std::abs(h), std::abs(v));
-            h = std::copysign(scale, h), v = std::copysign(scale, v);
+        if (to == far && !hasMoved(press.at, at)) return;
+        const Point16 mouse = snapped({int16_t(at.h - beside.h), int16_t(at.v - beside.v)});
+        double h = scale(anchor.h, grabbed.h, mouse.h), v = scale(anchor.v, grabbed.v, mouse.v);
+        if (currentModifiers() & ShiftKey) { // in its shape
+            const double both = std::max(std::abs(h), std::abs(v));
+            h = std::copysign(both, h), v = std::copysign(both, v);
         }
         to = onLayout({anchor.h + int(std::lround((far.h - anchor.h) * h)), anchor.v + int(std::lround((far.v - anchor.v) * v))});
-        if (frames.size() == 1) to = keptLarge(anchor, to, leastSize(object));
-        m_outlines = {{rectOf(anchor, to), frames.size() == 1 ? int(object.kind) : int(LayoutObject::Rectangle)}};
+        if (count == 1) to = keptLarge(anchor, to, leastSize(object));
+        m_outlines = {{rectOf(anchor, to), count == 1 ? int(object.kind) : int(LayoutObject::Rectangle)}};
     });
-    if (!moved || to == far) return;
-    if (line)
-        return void(m_editor.change([&](Layout &layout, Selection &) {
-            const LineShape shape = lineBetween(anchor, to, object.attributes.penWidth);
-            LaidObject &changed = layout.objects[size_t(grip.object)];
-            changed.rect = shape.rect;
-            changed.kind = shape.kind;
-        }));
+    if (to == far) return;
     m_editor.change([&](Layout &layout, Selection &selected) {
-        resize(m_window.document(), layout, selected, around, rectOf(anchor, to), (to.h < anchor.h) == right, (to.v < anchor.v) == bottom);
+        resize(m_window.document(), layout, selected, bounds, rectOf(anchor, to), (to.h < anchor.h) == right, (to.v < anchor.v) == bottom);
     });
 }
 

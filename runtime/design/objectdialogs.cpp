@@ -9,44 +9,6 @@ namespace design {
 namespace {
 
 constexpr int OkButton = 1, CancelButton = 2;
-constexpr int Click = 3; // points that the mouse may move in one
-
-LayoutObject::Kind shapeOf(Tool tool) {
-    switch (tool) {
-    case Tool::RoundedRectangle:
-        return LayoutObject::RoundedRectangle;
-    case Tool::Oval:
-        return LayoutObject::Oval;
-    default:
-        return LayoutObject::Rectangle;
-    }
-}
-
-// A click in place of a drag: as large as such objects usually are.
-Rect16 sized(const Rect16 &rect, int width, int height) {
-    if (rect.width() > Click || rect.height() > Click) return rect;
-    return {rect.left, rect.top, int16_t(std::min(rect.left + width, WidestLayout)), int16_t(rect.top + height)};
-}
-
-// Of a field's name beside it.
-TextFormat labelFormat(Document &document, const TextFormat &text) {
-    TextFormat format = textFormat(document, {document.localFont(text.font), text.size, uint16_t(text.face | Face::Bold)}, text.colour, JustRight);
-    format.flags |= 0x0080; // in the middle of its height, as fields of one line are
-    return format;
-}
-
-// The portal's fields stand in its first row: one drawn in another row goes there. The relationship; empty outside of them.
-Bytes intoPortal(const Layout &layout, Rect16 &field) {
-    for (int i = int(layout.objects.size()) - 1; i >= 0; --i) {
-        const LaidObject &portal = layout.objects[size_t(i)];
-        if (portal.kind != LayoutObject::Portal || !portal.rect.contains(field.topLeft())) continue;
-        const PortalRows rows = portalRows(layout, i);
-        field = offsetRect(field, 0, -std::clamp((field.top - rows.first.top) / rows.step, 0, rows.count - 1) * rows.step);
-        field = offsetRect(field, 0, std::max(rows.first.top, int16_t(std::min<int>(field.top, rows.first.bottom - field.height()))) - field.top);
-        return portal.relationship;
-    }
-    return {};
-}
 
 } // namespace
 
@@ -122,79 +84,6 @@ bool askPortal(Document &document, LaidObject &portal) {
             else look.alternateColour = lightRows;
         }
         return true;
-    }
-}
-
-int addDrawn(Editor &editor, Document &document, Point16 from, Point16 to) {
-    const Rect16 rect = rectOf(from, to);
-    const DefaultTextFormat formats = defaultFormats(document);
-    const auto add = [&](const std::function<int(Layout &)> &make) {
-        int id = 0;
-        const bool done = editor.change([&](Layout &layout, Selection &selection) {
-            const int index = make(layout);
-            arrange(layout);
-            id = layout.objects[size_t(index)].id;
-            selection = {id};
-        });
-        if (done) editor.noteMade();
-        return done ? id : 0;
-    };
-    switch (editor.tool) {
-    case Tool::Line: {
-        const LineShape line = lineBetween(from, to, formats.objects.penWidth);
-        if (std::max(std::abs(to.h - from.h), std::abs(to.v - from.v)) <= Click) return 0;
-        return add([&](Layout &layout) { return addShape(layout, LayoutObject::Kind(line.kind), line.rect, formats.objects); });
-    }
-    case Tool::Field: {
-        Rect16 box = sized(rect, 150, formats.text.lineHeight + 4);
-        CatalogKey field{intoPortal(editor.layout(), box), {}};
-        bool labelled = field.relationship.empty(); // portals have heads
-        if (!askField(document, field, &labelled)) return 0;
-        return add([&](Layout &layout) {
-            if (labelled) {
-                const int label = addText(document, layout, fieldName(document, field), {0, box.top, 100, box.bottom}, labelFormat(document, formats.text));
-                Rect16 &place = layout.objects[size_t(label)].rect;
-                const int width = place.width(), left = std::max(0, box.left - 11 - width);
-                place.left = int16_t(left);
-                place.right = int16_t(left + width);
-            }
-            return addField(document, layout, field, box);
-        });
-    }
-    case Tool::Portal: {
-        LaidObject portal;
-        portal.kind = LayoutObject::Portal;
-        portal.rect = sized(rect, 300, 100);
-        portal.portalRows = uint16_t(std::max(1, portal.rect.height() / std::max(5, formats.text.lineHeight + formats.text.ascent / 2)));
-        portal.portalFlags = Scrolls;
-        if (!askPortal(document, portal)) return 0;
-        return add([&](Layout &layout) {
-            const int index = addPortal(layout, portal.relationship, portal.rect, portal.portalRows);
-            LaidObject &made = layout.objects[size_t(index)];
-            made.portalFlags = portal.portalFlags;
-            made.data.portal.alternatePattern = portal.data.portal.alternatePattern;
-            made.data.portal.alternateColour = portal.data.portal.alternateColour;
-            growLastPart(layout, made.rect.bottom - layout.height());
-            return index;
-        });
-    }
-    case Tool::Button: {
-        ButtonStep step;
-        if (!askButton(document, step)) return 0;
-        return add([&](Layout &layout) {
-            const int index = addButton(document, layout, step.title, sized(rect, 110, 24), step.code, step.options, step.parameters);
-            layout.objects[size_t(index)].dataKey = step.name;
-            return index;
-        });
-    }
-    default:
-        if (rect.width() <= Click && rect.height() <= Click) return 0;
-        return add([&](Layout &layout) {
-            const int index = addShape(layout, shapeOf(editor.tool), rect, formats.objects);
-            LaidObject &shape = layout.objects[size_t(index)];
-            shape.rect = rectOf(from, keptLarge(from, to, leastSize(shape)));
-            return index;
-        });
     }
 }
 

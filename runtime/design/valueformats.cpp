@@ -50,74 +50,97 @@ Text sample(Document &document, DataType type, const Text &value, const FieldFor
     return show({type, {value, {}, {}}, 0, &document}, format, &document, 1).text.text;
 }
 
-int askNumber(Editor &editor, Document &document) {
-    enum Item { AsEntered = 4, Boolean = 5, Decimal = 6, TrueText = 9, FalseText = 10, Fixed = 11, Decimals = 12, HasSymbol = 13, SymbolPlace = 14, Symbol = 15, NoZero = 16, Thousands = 19, DecimalSign = 18, ThousandsSign = 20, NegativeForm = 22, Coloured = 23, NegativeColour = 24, Sample = 27 };
-    enum Flag { AsEnteredFlag = 1, ThousandsFlag = 2, SymbolFlag = 4, FixedFlag = 8, PercentFlag = 16, BooleanFlag = 32, InFront = 0x0800, ColourFlag = 0x1000, NoZeroFlag = 0x2000 };
-    FieldFormat format = formatsOf(editor, document, isOfType<NumberType>)->data.field;
-    NumberFormat &number = format.number;
-    Dialog dialog(5025);
-    nameFor(editor, dialog);
-    dialog.setChecked(number.flags & AsEnteredFlag ? AsEntered : number.flags & BooleanFlag ? Boolean : Decimal);
-    dialog.setText(TrueText, number.nonZeroText);
-    dialog.setText(FalseText, number.zeroText);
-    for (const int item : {int(TrueText), int(FalseText)}) dialog.setMaxLength(item, 7);
-    dialog.setChecked(Fixed, number.flags & FixedFlag);
-    dialog.setRange(Decimals, -99, 99);
-    dialog.setNumber(Decimals, number.decimals);
-    dialog.setChecked(HasSymbol, number.flags & SymbolFlag);
-    dialog.setChoices(SymbolPlace, {GetIndString(8303, 1), GetIndString(8303, 2), GetIndString(8303, 3)},
-                      number.flags & PercentFlag ? 3 : number.flags & InFront ? 1 : 2);
-    dialog.setText(Symbol, number.currency);
-    dialog.setMaxLength(Symbol, 5);
-    dialog.setChecked(NoZero, number.flags & NoZeroFlag);
-    dialog.setChecked(Thousands, number.flags & ThousandsFlag);
-    dialog.setChecked(Coloured, number.flags & ColourFlag);
-    dialog.setColours(NegativeColour, number.negativeColour);
-    setSign(dialog, ThousandsSign, number.thousandsSeparator);
-    setSign(dialog, DecimalSign, number.decimalSeparator);
-    constexpr int NegativeForms = 6;
-    std::vector<Dialog::Choice> forms;
-    for (int form = 0; form < NegativeForms; ++form) {
-        FieldFormat each = format;
-        each.number.flags = 0, each.number.negativeForm = uint8_t(form);
-        forms.emplace_back(sample(document, NumberType, "-1", each));
+// ---- Numbers
+
+class NumberDialog {
+public:
+    NumberDialog(Editor &editor, Document &document)
+        : m_document(document), m_format(formatsOf(editor, document, isOfType<NumberType>)->data.field), m_number(m_format.number), m_dialog(5025) {
+        nameFor(editor, m_dialog);
+        m_dialog.setChecked(m_number.flags & AsEnteredFlag ? AsEntered : m_number.flags & BooleanFlag ? Boolean : Decimal);
+        for (const auto &[item, flag] : Boxes) m_dialog.setChecked(item, m_number.flags & flag);
+        for (const auto &[item, text, most] : {std::tuple<int, Text, int>{TrueText, m_number.nonZeroText, 7}, {FalseText, m_number.zeroText, 7}, {Symbol, m_number.currency, 5}}) {
+            m_dialog.setMaxLength(item, most);
+            m_dialog.setText(item, text);
+        }
+        m_dialog.setRange(Decimals, -99, 99);
+        m_dialog.setNumber(Decimals, m_number.decimals);
+        m_dialog.setChoices(SymbolPlace, {GetIndString(8303, 1), GetIndString(8303, 2), GetIndString(8303, 3)},
+                            m_number.flags & PercentFlag ? 3 : m_number.flags & InFrontFlag ? 1 : 2);
+        m_dialog.setColours(NegativeColour, m_number.negativeColour);
+        setSign(m_dialog, ThousandsSign, m_number.thousandsSeparator);
+        setSign(m_dialog, DecimalSign, m_number.decimalSeparator);
+        showNegativeForms();
     }
-    dialog.setChoices(NegativeForm, forms, std::min<int>(number.negativeForm, NegativeForms - 1) + 1);
-    const auto read = [&] {
-        const int place = dialog.choice(SymbolPlace);
-        const std::pair<unsigned, bool> flags[] = {{AsEnteredFlag, dialog.checked(AsEntered)},
-                                                   {BooleanFlag, dialog.checked(Boolean)},
-                                                   {ThousandsFlag, dialog.checked(Thousands)},
-                                                   {SymbolFlag, dialog.checked(HasSymbol)},
-                                                   {FixedFlag, dialog.checked(Fixed)},
-                                                   {PercentFlag, place == 3},
-                                                   {InFront, place == 1},
-                                                   {ColourFlag, dialog.checked(Coloured)},
-                                                   {NoZeroFlag, dialog.checked(NoZero)}};
-        for (const auto &[flag, on] : flags) setFlag(number.flags, flag, on);
-        number.nonZeroText = dialog.text(TrueText);
-        number.zeroText = dialog.text(FalseText);
-        number.decimals = int16_t(dialog.number(Decimals));
-        number.currency = dialog.text(Symbol);
-        number.negativeColour = PaletteColourAt(dialog.choice(NegativeColour));
-        number.thousandsSeparator = signOf(dialog, ThousandsSign);
-        number.decimalSeparator = signOf(dialog, DecimalSign);
-        number.negativeForm = uint8_t(std::max(1, dialog.choice(NegativeForm)) - 1);
-    };
-    const int done = confirmedWithText(dialog, [&](int) {
-        const bool decimal = dialog.checked(Decimal), boolean = dialog.checked(Boolean);
-        for (const int item : {int(TrueText), int(FalseText)}) dialog.enable(item, boolean);
-        for (const int item : {int(Fixed), int(HasSymbol), int(NoZero), int(Thousands), int(Coloured), int(DecimalSign), int(NegativeForm)}) dialog.enable(item, decimal);
-        dialog.enable(Decimals, decimal && dialog.checked(Fixed));
-        dialog.enable(SymbolPlace, decimal && dialog.checked(HasSymbol));
-        dialog.enable(Symbol, decimal && dialog.checked(HasSymbol) && dialog.choice(SymbolPlace) != 3);
-        dialog.enable(ThousandsSign, decimal && dialog.checked(Thousands));
-        dialog.enable(NegativeColour, decimal && dialog.checked(Coloured));
+
+    int run() {
+        return confirmedWithText(m_dialog, [this](int) {
+            enable();
+            read();
+            m_dialog.setText(Sample, sample(m_document, NumberType, NumberToText(m_document.formats(), -1234.5), m_format));
+        });
+    }
+    const NumberFormat &number() {
         read();
-        dialog.setText(Sample, sample(document, NumberType, NumberToText(document.formats(), -1234.5), format));
-    });
+        return m_number;
+    }
+
+private:
+    enum Item { AsEntered = 4, Boolean = 5, Decimal = 6, TrueText = 9, FalseText = 10, Fixed = 11, Decimals = 12, HasSymbol = 13, SymbolPlace = 14, Symbol = 15, NoZero = 16, DecimalSign = 18, Thousands = 19, ThousandsSign = 20, NegativeForm = 22, Coloured = 23, NegativeColour = 24, Sample = 27 };
+    enum Flag { AsEnteredFlag = 1, ThousandsFlag = 2, SymbolFlag = 4, FixedFlag = 8, PercentFlag = 16, BooleanFlag = 32, InFrontFlag = 0x0800, ColourFlag = 0x1000, NoZeroFlag = 0x2000 };
+    static constexpr std::pair<int, unsigned> Boxes[] = {{Fixed, FixedFlag}, {HasSymbol, SymbolFlag}, {NoZero, NoZeroFlag}, {Thousands, ThousandsFlag}, {Coloured, ColourFlag}};
+
+    void showNegativeForms() {
+        constexpr int Forms = 6;
+        std::vector<Dialog::Choice> forms;
+        for (int form = 0; form < Forms; ++form) {
+            FieldFormat each = m_format;
+            each.number.flags = 0, each.number.negativeForm = uint8_t(form);
+            forms.emplace_back(sample(m_document, NumberType, "-1", each));
+        }
+        m_dialog.setChoices(NegativeForm, forms, std::min<int>(m_number.negativeForm, Forms - 1) + 1);
+    }
+
+    void enable() {
+        const bool decimal = m_dialog.checked(Decimal), symbol = decimal && m_dialog.checked(HasSymbol);
+        const std::pair<int, bool> possible[] = {{TrueText, m_dialog.checked(Boolean)}, {FalseText, m_dialog.checked(Boolean)},
+                                                 {DecimalSign, decimal}, {NegativeForm, decimal},
+                                                 {Decimals, decimal && m_dialog.checked(Fixed)}, {SymbolPlace, symbol},
+                                                 {Symbol, symbol && m_dialog.choice(SymbolPlace) != 3},
+                                                 {ThousandsSign, decimal && m_dialog.checked(Thousands)},
+                                                 {NegativeColour, decimal && m_dialog.checked(Coloured)}};
+        for (const auto &[item, may] : possible) m_dialog.enable(item, may);
+        for (const auto &[item, flag] : Boxes) m_dialog.enable(item, decimal);
+    }
+
+    void read() {
+        const int place = m_dialog.choice(SymbolPlace);
+        for (const auto &[item, flag] : Boxes) setFlag(m_number.flags, flag, m_dialog.checked(item));
+        setFlag(m_number.flags, AsEnteredFlag, m_dialog.checked(AsEntered));
+        setFlag(m_number.flags, BooleanFlag, m_dialog.checked(Boolean));
+        setFlag(m_number.flags, PercentFlag, place == 3);
+        setFlag(m_number.flags, InFrontFlag, place == 1);
+        m_number.nonZeroText = m_dialog.text(TrueText);
+        m_number.zeroText = m_dialog.text(FalseText);
+        m_number.decimals = int16_t(m_dialog.number(Decimals));
+        m_number.currency = m_dialog.text(Symbol);
+        m_number.negativeColour = PaletteColourAt(m_dialog.choice(NegativeColour));
+        m_number.thousandsSeparator = signOf(m_dialog, ThousandsSign);
+        m_number.decimalSeparator = signOf(m_dialog, DecimalSign);
+        m_number.negativeForm = uint8_t(std::max(1, m_dialog.choice(NegativeForm)) - 1);
+    }
+
+    Document &m_document;
+    FieldFormat m_format;
+    NumberFormat &m_number;
+    Dialog m_dialog;
+};
+
+int askNumber(Editor &editor, Document &document) {
+    NumberDialog dialog(editor, document);
+    const int done = dialog.run();
     if (!done) return 0;
-    read();
+    const NumberFormat number = dialog.number();
     changeFormats(editor, document, isOfType<NumberType>, [&](LaidObject &object) { object.data.field.number = number; });
     return done;
 }
