@@ -9,7 +9,7 @@
 namespace design {
 namespace {
 
-enum Arrange { Duplicate = 1, Group, Ungroup, Lock, Unlock, ToFront, Forward, Backward, ToBack, AlignObjects, SnapGrid, ShowGuides, Parts, ChangePart, TabOrder, Grid, ShowRulers, TurnRight, TurnLeft, TurnOver, Button };
+enum Arrange { Duplicate = 1, Group, Ungroup, Lock, Unlock, ToFront, Forward, Backward, ToBack, AlignObjects, SnapGrid, ShowGuides, Parts, ChangePart, TabOrder, Grid, ShowRulers, TurnRight, TurnLeft, TurnOver, Button, ShowPaper };
 constexpr int ArrangeMenu = 23, AskUngroup = 3416;
 
 Editor &editorOf(const CommandCall &call) {
@@ -109,7 +109,7 @@ template <uint32_t flag> Failure toggleView(CommandCall &call) {
     WindowStateRecord state = windowState(call.window->document());
     state.flags ^= flag;
     const Failure failure = keepWindowState(call.window->document(), state);
-    call.window->refresh();
+    call.window->contentChanged();
     return failure;
 }
 template <uint32_t flag> bool isShown(const CommandCall &call) {
@@ -272,6 +272,7 @@ void addDrawCommands() {
         {{ArrangeMenu, SnapGrid}, Needs::Window, {}, draws, toggleView<0x2>, isShown<0x2>},
         {{ArrangeMenu, ShowGuides}, Needs::Window, {}, draws, toggleView<0x8>, isShown<0x8>},
         {{ArrangeMenu, ShowRulers}, Needs::Window, {}, draws, toggleView<0x10>, isShown<0x10>},
+        {{ArrangeMenu, ShowPaper}, Needs::Window, {}, draws, toggleView<0x20>, isShown<0x20>},
         {{ArrangeMenu, Parts}, Needs::Window, {}, draws, parts},
         {{ArrangeMenu, TabOrder}, Needs::Window, {}, draws, tabOrder},
         {{ArrangeMenu, Grid}, Needs::Window, {}, draws, setGrid},

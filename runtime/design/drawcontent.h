@@ -6,6 +6,7 @@
 #include "runtime/design/layoutmode.h"
 #include "runtime/design/objectdialogs.h"
 #include "runtime/design/taborder.h"
+#include "runtime/pages/pages.h"
 
 #include <QColor>
 #include <QImage>
@@ -19,7 +20,7 @@ namespace design {
 inline const QColor Mark(0x2A, 0x7A, 0xD8); // of what is selected
 constexpr int HandleSize = 6, RulerSize = 18, LabelSize = 16; // units
 
-enum ViewFlag : uint32_t { SnapsToGrid = 0x2, ShowsGuides = 0x8, ShowsRulers = 0x10 }; // of the stored window state
+enum ViewFlag : uint32_t { SnapsToGrid = 0x2, ShowsGuides = 0x8, ShowsRulers = 0x10, ShowsPaper = 0x20 }; // of the stored window state
 constexpr uint16_t UprightLabels = 0x0800; // of the layout's header: the parts' names stand left of them, turned
 
 // Whether a point of the canvas lies on an object. Not exactly: within reach, and hollow ones only near their lines.
@@ -67,6 +68,7 @@ private:
     Point16 snapped(Point16 at) const; // in points, inside the layout, on the grid and the guides
     Rect16 area() const;               // of the canvas, without the rulers
     void useArrow();
+    void openRelated(); // once for each layout
 
     // ---- What is under the pointer
     struct Grip {
@@ -83,7 +85,9 @@ private:
     void followPointer(Point16 at); // while no button is down
 
     // ---- Drawing
+    void takeView(); // what the file says of rulers, guides and paper
     void drawPaper(Canvas &canvas);
+    void drawSheet(Canvas &canvas);
     void drawParts(QPainter &painter);
     void drawPage(QPainter &painter); // where paper ends
     void drawMarks(QPainter &painter); // of what paper makes of objects
@@ -131,10 +135,12 @@ private:
     Editor &m_editor;
     QPointer<QWidget> m_tools;
     WindowStateRecord m_view; // of the file, as drawn last
+    pages::Sheet m_sheet;     // that this layout is printed on
     std::vector<Outline> m_outlines;
     bool m_tracks = false;
     QImage m_behind; // the objects without what moves over them, while the mouse is followed
     Place m_behindAt;
+    Bytes m_opened; // the layout whose other files have been opened
     Rect16 m_seen; // of the canvas, when last asked
     Point16 m_pointer{-1, -1};
 

@@ -19,8 +19,9 @@ std::shared_ptr<DrawContent> contentOf(DocumentWindow &window) {
 
 } // namespace
 
-DrawContent::DrawContent(DocumentWindow &window) : ContentHandler(window), m_editor(editorOf(window.document())), m_view(windowState(window.document())) {
+DrawContent::DrawContent(DocumentWindow &window) : ContentHandler(window), m_editor(editorOf(window.document())) {
     m_editor.open(window.layout());
+    takeView();
     m_editor.shownBy = this;
     m_editor.redraw = [this] {
         if (m_tools) followTool(m_tools, m_editor);
@@ -58,8 +59,19 @@ QWidget *DrawContent::tools() {
 
 void DrawContent::idle() {
     if (m_text) return m_text->QTEIdle();
+    openRelated();
     // A layout that the file did not have is one of its own now.
     if (m_window.layout().key.empty() && !layout().key.empty()) m_window.goToLayout(Bytes(layout().key));
+}
+
+// Painting opens no file, but names stand in other ones too.
+void DrawContent::openRelated() {
+    if (m_opened == layout().key) return;
+    m_opened = layout().key;
+    const Layout shown = layout(); // a password may be asked for meanwhile
+    for (const auto &[names, objects] : shown.derived.ofField)
+        if (!names.first.empty() && !names.second.empty()) resolveField(m_window.document(), {names.first, names.second});
+    m_window.refresh();
 }
 
 void DrawContent::zoomed() {
@@ -75,7 +87,7 @@ void DrawContent::useArrow() {
 
 void DrawContent::press(const MousePress &press) {
     if (!leaveActive()) return;
-    m_view = windowState(m_window.document());
+    takeView();
     if (!area().contains(press.at)) return; // on a ruler
     if (m_tabs) return clickTab(press.at);
     if (m_text) {

@@ -22,11 +22,16 @@ int lower(const DrawSettings &settings, int points) {
     return settings.at.v + toUnits(points, settings.zoom);
 }
 
+// As this layout is printed: its own margins or the printer's.
+pages::Sheet sheetOf(Document &document, const Layout &layout) {
+    pages::Sheet sheet = pages::setupOf(document).sheet();
+    if (layout.header.flags & FixedMargins) sheet.margins = layout.header.margins;
+    return sheet;
+}
+
 // What a page has room for, in points.
-QSize roomOnPaper(Document &document, const Layout &layout) {
-    const pages::Sheet sheet = pages::setupOf(document).sheet();
-    const Rect16 &margins = layout.header.flags & FixedMargins ? layout.header.margins : sheet.margins;
-    return {sheet.width - margins.left - margins.right, sheet.height - margins.top - margins.bottom};
+QSize roomOn(const pages::Sheet &sheet) {
+    return {sheet.width - sheet.margins.left - sheet.margins.right, sheet.height - sheet.margins.top - sheet.margins.bottom};
 }
 
 // Seen on any ground: dashes with light between them.
@@ -61,13 +66,23 @@ DrawSettings DrawContent::drawing() const {
     const int rulers = m_view.flags & ShowsRulers ? RulerSize : 0;
     settings.at.h += rulers + (layout().header.flags & UprightLabels ? LabelSize : 0);
     settings.at.v += rulers;
+    if (m_view.flags & ShowsPaper) {
+        const Rect16 margins = m_sheet.margins;
+        settings.at.h += units(margins.left), settings.at.v += units(margins.top);
+    }
     return settings;
 }
 
+void DrawContent::takeView() {
+    m_view = windowState(m_window.document());
+    m_sheet = sheetOf(m_window.document(), layout());
+}
+
 Extent DrawContent::extent() {
+    if (!m_tracks) takeView();
     constexpr int Room = 300; // to draw beside what there is
     const DrawSettings settings = drawing();
-    const int width = std::max(layout().width(), roomOnPaper(m_window.document(), layout()).width());
+    const int width = std::max(layout().width(), roomOn(m_sheet).width());
     Extent extent;
     extent.area = m_window.window().port().bounds();
     extent.width = settings.at.h + m_window.scrolled().h + units(std::min(width + Room, WidestLayout));
@@ -78,7 +93,7 @@ Extent DrawContent::extent() {
 }
 
 void DrawContent::draw(Canvas &canvas) {
-    if (!m_tracks) m_view = windowState(m_window.document());
+    if (!m_tracks) takeView();
     const DrawSettings settings = drawing();
     if (m_text && (m_textPlace.at.h != settings.at.h || m_textPlace.at.v != settings.at.v || m_textPlace.zoom != settings.zoom))
         placeText(m_text->QTECopyData());
@@ -112,8 +127,10 @@ void DrawContent::drawPaper(Canvas &canvas) {
     const int left = right(settings, 0), bottom = lower(settings, layout().height());
     canvas.backColor(Outside);
     canvas.eraseRect(canvas.bounds());
+    if (m_view.flags & ShowsPaper) drawSheet(canvas);
     canvas.backColor(White);
-    canvas.eraseRect({int16_t(std::max(left, -1)), int16_t(std::clamp(settings.at.v, -1, 32000)), canvas.bounds().right, int16_t(std::clamp(bottom, -1, 32000))});
+    const int end = m_view.flags & ShowsPaper ? right(settings, roomOn(m_sheet).width()) : canvas.bounds().right;
+    canvas.eraseRect({int16_t(std::max(left, -1)), int16_t(std::clamp(settings.at.v, -1, 32000)), int16_t(std::clamp(end, -1, 32000)), int16_t(std::clamp(bottom, -1, 32000))});
     settings.outlines = true;
     settings.objectFrames = m_view.flags & WindowStateRecord::ObjectFrames;
     if (m_text) settings.leaveOut = indexOf(layout(), m_textObject.id);
@@ -132,10 +149,22 @@ void DrawContent::drawPaper(Canvas &canvas) {
     painter.restore();
 }
 
+// The whole paper, with margins where nothing is printed.
+void DrawContent::drawSheet(Canvas &canvas) {
+    constexpr Colour Margin = 0xEEEEEE;
+    const DrawSettings settings = drawing();
+    const int h = -m_sheet.margins.left, v = -m_sheet.margins.top;
+    const Rect16 paper = toUnits({int16_t(h), int16_t(v), int16_t(h + m_sheet.width), int16_t(v + m_sheet.height)}, settings);
+    canvas.backColor(Margin);
+    canvas.eraseRect(paper);
+    canvas.foreColor(Black);
+    canvas.frameRect(insetRect(paper, -1, -1));
+}
+
 // Where a page ends, and the columns that stand beside each other on it.
 void DrawContent::drawPage(QPainter &painter) {
     const DrawSettings settings = drawing();
-    const QSize room = roomOnPaper(m_window.document(), layout());
+    const QSize room = roomOn(m_sheet);
     const int top = settings.at.v, bottom = lower(settings, layout().height());
     const auto upright = [&](int points, const QPen &pen) {
         painter.setPen(pen);

@@ -73,7 +73,7 @@ void DrawContent::drawNew(const MousePress &press) {
 void DrawContent::dragTool(Tool tool) {
     endText();
     m_editor.select({});
-    m_view = windowState(m_window.document());
+    takeView();
     const Point16 start = m_window.window().mouse();
     if (tool == Tool::Part) return newPart(start);
     const TextFormat text = defaultFormats(m_window.document()).text;
