@@ -154,9 +154,13 @@ void DrawContent::resizeLine(const MousePress &press, const Grip &grip) {
 
 void DrawContent::resizeSelection(const MousePress &press, const Grip &grip) {
     Rect16 bounds;
-    int count = 0;
-    for (const Block &block : selectedBlocks(layout(), m_editor.selection()))
-        if (!isLocked(layout(), block)) bounds = count++ ? unionRect(bounds, frameOf(layout(), block.last)) : frameOf(layout(), block.last);
+    std::vector<Outline> outlines; // with all their rows and repetitions
+    for (const Block &block : selectedBlocks(layout(), m_editor.selection())) {
+        if (isLocked(layout(), block)) continue;
+        bounds = outlines.empty() ? frameOf(layout(), block.last) : unionRect(bounds, frameOf(layout(), block.last));
+        outlines.push_back({layout().objects[size_t(block.last)].rect, layout().objects[size_t(block.last)].kind});
+    }
+    const size_t count = outlines.size();
     const LaidObject object = layout().objects[size_t(grip.object)];
     if (count == 1 && isLine(object)) return resizeLine(press, grip);
 
@@ -179,7 +183,12 @@ void DrawContent::resizeSelection(const MousePress &press, const Grip &grip) {
         }
         to = onLayout({anchor.h + int(std::lround((far.h - anchor.h) * h)), anchor.v + int(std::lround((far.v - anchor.v) * v))});
         if (count == 1) to = keptLarge(anchor, to, leastSize(object));
-        m_outlines = {{rectOf(anchor, to), count == 1 ? int(object.kind) : int(LayoutObject::Rectangle)}};
+        const auto moved = [&](int h, int v) {
+            return onLayout({anchor.h + int(std::lround((h - anchor.h) * scale(anchor.h, far.h, to.h))), anchor.v + int(std::lround((v - anchor.v) * scale(anchor.v, far.v, to.v)))});
+        };
+        m_outlines = outlines;
+        for (Outline &outline : m_outlines) outline.rect = rectOf(moved(outline.rect.left, outline.rect.top), moved(outline.rect.right, outline.rect.bottom));
+        if (count > 1) m_outlines.insert(m_outlines.begin(), {rectOf(anchor, to), LayoutObject::Inert}); // what the palette shows
     });
     if (to == far) return;
     m_editor.change([&](Layout &layout, Selection &selected) {

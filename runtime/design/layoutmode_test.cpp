@@ -53,6 +53,13 @@ TEST_F(LayoutMode, TextsAreStoredWhereverOneGoesNext) {
     typeAt(at(20, 60), "");
     designer.key(Qt::Key_Escape);
     EXPECT_EQ(layout().objects.size(), 1u) << "an empty one leaves nothing behind";
+
+    typeAt(at(20, 60), "Ultimo");
+    designer.choose(Do::Close.menu, Do::Close.item);
+    Document *closed = openDocument(designer.path()).valueOr(nullptr);
+    ASSERT_TRUE(closed);
+    EXPECT_EQ(loadLayout(*closed, layoutNames(*closed)[1].key)->objects.size(), 2u) << "closing keeps it too";
+    closeDocument(*closed);
 }
 
 TEST_F(LayoutMode, HandlesResizeAllThatIsSelected) {
