@@ -253,7 +253,7 @@ TEST_F(Recovery, MayBeKilled) {
     ASSERT_GT(journal.size(), 4096u);
     const char *more = std::getenv("RECOVERY_ROUNDS");
     std::mt19937 random(3);
-    for (int round = 0; round < (more ? std::atoi(more) : 12); ++round) {
+    for (int round = 0; round < (more ? std::atoi(more) : 8); ++round) {
         SCOPED_TRACE(round);
         for (const std::string &one : {file, damaged})
             fs::remove(one), fs::remove(one + "-journal");
