@@ -201,7 +201,7 @@ Failure deleteRecords(Document &document, const Bytes &list, Progress &progress,
     std::vector<Bytes> left = recordsOf(document, list);
     const size_t total = left.size();
     if (document.readOnly() || !document.may(PrivilegeDeleteRecords)) return Fail::NoAccess;
-    if (total > deletedAtOnce) {
+    if (total > recordsAtOnce) {
         Action action; // to take some out of a sorted order means to go through it
         if (Failure failure = setSortState(document, SortState::Unsorted)) return failure;
         if (Failure failure = isMost(document, total) ? dropIndexes(document) : Failure()) return failure;
@@ -209,7 +209,7 @@ Failure deleteRecords(Document &document, const Bytes &list, Progress &progress,
         sortByKey(left);
     }
     while (!left.empty()) { // from the end: the lists stay as they are before it
-        const size_t first = left.size() - std::min(deletedAtOnce, left.size());
+        const size_t first = left.size() - std::min(recordsAtOnce, left.size());
         std::vector<Bytes> some(left.begin() + int64_t(first), left.end());
         Action action;
         const size_t inUse = std::erase_if(some, [&](const Bytes &record) {

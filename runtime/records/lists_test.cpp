@@ -123,7 +123,7 @@ TEST(Lists, ARunGoesOnBehindARecordThatFails) {
     EXPECT_EQ(forEachRecord(*file, AllRecords, progress, twice).failure().code, 1);
     EXPECT_EQ(file.shown(), "1111222234455") << "what was done stays";
     progress.stopAt = -1;
-    deletedAtOnce = 2;
+    recordsAtOnce = 2;
     Deleted deleted;
     progress.stopAt = 3;
     EXPECT_EQ(deleteRecords(*file, AllRecords, progress, deleted).code, Fail::Stopped);
@@ -131,7 +131,7 @@ TEST(Lists, ARunGoesOnBehindARecordThatFails) {
     EXPECT_EQ(RecordCursor(*file, AllRecords).count(), 3);
     progress.stopAt = -1;
     must(deleteRecords(*file, AllRecords, progress, deleted));
-    deletedAtOnce = 20'000;
+    recordsAtOnce = 20'000;
     EXPECT_EQ(deleted.count, 5);
     EXPECT_EQ(file.shown(), "");
     EXPECT_EQ(file.record().record(), Key({6})) << "keys of deleted records do not come back";

@@ -12,8 +12,6 @@
 namespace records {
 namespace {
 
-constexpr size_t AtOnce = 30'000; // records that are read, changed and stored together
-
 Answer<FieldValue> valueFor(const NewValue &value, const RecordCursor &cursor, const Bytes &field) {
     if (value.same) return *value.same;
     if (value.next) return value.next();
@@ -260,7 +258,7 @@ Failure ManyRecords::changeSingle(const Single &single) {
 Failure ManyRecords::run(Progress &progress) {
     Failure last;
     while (m_at < m_all.size()) {
-        const auto records = std::span(m_all).subspan(m_at, std::min(AtOnce, m_all.size() - m_at));
+        const auto records = std::span(m_all).subspan(m_at, std::min(recordsAtOnce, m_all.size() - m_at));
         settleOnDisk(m_document.read());
         Action action;
         if (m_state.keptDefinitions() != m_kept) return Fail::Stopped; // another machine has changed them

@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <random>
 
 using namespace records;
@@ -191,6 +192,69 @@ TEST(ManyRecords, GetNewValuesWithAllThatFollows) {
         must(changes.commit());
     }
     manyRecords = 20'000;
+}
+
+struct Killing : Progress {
+    explicit Killing(int64_t at) : at(at) {}
+    bool step(int64_t done) override { return done < at || raise(SIGKILL); }
+    int64_t at;
+};
+
+// Whatever long work a killed program leaves behind, the file is whole and goes on.
+TEST(ManyRecords, OutliveAKilledProgram) {
+    People file;
+    const CatalogKey total = file.calculation("Doppio", "Importo * 2");
+    file.add(300);
+    manyRecords = 0;
+    recordsAtOnce = 40;
+    const std::function<void(int64_t)> works[] = {
+        [&](int64_t at) {
+            Killing progress(at);
+            int changed = 0;
+            must(replaceValues(*file, AllRecords, file.amount, {file.value("17")}, progress, changed));
+        },
+        [&](int64_t at) {
+            wishIndex(*file, file.name.field);
+            const auto maker = std::make_shared<IndexMaker>(*file, file.name.field);
+            for (int64_t part = 0; part < at / 8; ++part) must(maker->goOn(20));
+            engine::flushAll();
+            raise(SIGKILL);
+        },
+        [&](int64_t at) {
+            Killing progress(at);
+            Deleted deleted;
+            must(deleteRecords(*file, AllRecords, progress, deleted));
+        }};
+    const std::string path = file->path();
+    for (const auto &work : works) {
+        for (const int64_t at : {3, 100, 200}) {
+            must(closeDocument(*file.document));
+            EXPECT_EXIT(
+                {
+                    file.document = must(openDocument(path));
+                    work(at);
+                },
+                ::testing::KilledBySignal(SIGKILL), "");
+            file.document = must(openDocument(path));
+            file.id = file->id();
+            FileSlot slot = file->read();
+            EXPECT_TRUE(DBVerify(slot));
+            std::vector<Bytes> stored = DBKeysBelow(slot, at::Records);
+            std::erase(stored, at::LastKey);
+            const std::vector<Bytes> all = recordsOf(*file, AllRecords);
+            ASSERT_TRUE(stored == all) << stored.size() << ' ' << all.size();
+            for (const Bytes &record : all) {
+                RecordCursor cursor(*file, AllRecords);
+                cursor.place(record);
+                const Text amount = file.get(cursor, file.amount);
+                ASSERT_EQ(file.get(cursor, total), std::to_string(std::stoi(amount) * 2));
+            }
+            must(findRecords(*file, {{{{file.name, "!"}}}})); // it takes an index
+            EXPECT_TRUE(storedIndex(*file, file.name.field) == wantedIndex(*file, file.name.field));
+        }
+    }
+    manyRecords = 20'000;
+    recordsAtOnce = 20'000;
 }
 
 } // namespace

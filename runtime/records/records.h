@@ -22,6 +22,7 @@ namespace records {
 
 // With so many records it pays to choose ways that take a moment to begin. Tests change it.
 inline int manyRecords = 20'000;
+inline size_t recordsAtOnce = 20'000; // of runs that go through all of them: they are stored together
 
 // While it lives, reading opens no file and builds no index: what would need them is absent. For painting.
 class Quiet {
@@ -104,7 +105,6 @@ struct Deleted {
     int count = 0;
     int inUse = 0; // by other machines: they stay
 };
-inline size_t deletedAtOnce = 20'000; // tests change it
 Failure deleteRecords(Document &document, const Bytes &list, Progress &progress, Deleted &deleted);
 
 // The field whose text a person is typing: values are read from there, and written there.

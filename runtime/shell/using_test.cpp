@@ -1,5 +1,6 @@
 // What people expect of windows and commands while they work in a solution.
 #include "platform/toolbox/clipboard.h"
+#include "runtime/records/finding.h"
 #include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
 
@@ -224,4 +225,23 @@ TEST(Using, CommandsFollowRightsAndRequests) {
         EXPECT_FALSE(isEnabled(Do::DeleteRecord, frontCall())) << "there is always a request";
         EXPECT_TRUE(isEnabled(Do::NewRecord, frontCall()));
     }
+}
+
+// The first find in many records wishes for an index: it comes while nobody types, whatever happens in between.
+TEST(Using, IndexesAreMadeWhileNobodyTypes) {
+    Program program(Orders);
+    manyRecords = 1;
+    const CatalogKey client = program.field("Cliente");
+    EXPECT_EQ(findRecords(program.document(), {{{{client, "bru"}}}})->size(), 1u);
+    program.click("Nota");
+    program.type("x");
+    program.shell().frame().idleNow();
+    const auto isIndexed = [&] {
+        FieldDefinition definition;
+        return GetFieldDefinition(program.document(), client.field, definition) && definition.indexFlags & 1;
+    };
+    EXPECT_FALSE(isIndexed()) << "somebody types";
+    EXPECT_TRUE(QTest::qWaitFor(isIndexed, 10'000));
+    EXPECT_EQ(findRecords(program.document(), {{{{client, "bru"}}}})->size(), 1u);
+    manyRecords = 20'000;
 }
