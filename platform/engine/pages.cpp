@@ -1,6 +1,8 @@
 #include "platform/engine/pages.h"
 
+#include <algorithm>
 #include <unistd.h>
+#include <utility>
 
 namespace engine {
 
@@ -47,7 +49,7 @@ public:
     bool page(uint32_t number, int depth = 0) {
         constexpr int MostLevels = 20; // a tree that leads into itself has no end
         if (depth > MostLevels) throw Broken();
-        const Bytes bytes = readPage(m_fd, number);
+        const Bytes bytes = treePage(number);
         const bool inner = bytes[0] == kInner;
         if (!inner && bytes[0] != kLeaf) throw Broken();
         Reader head{bytes, 3};
@@ -72,6 +74,22 @@ public:
     }
 
 private:
+    // Neighbours mostly stand side by side: then many are read at once.
+    Bytes treePage(uint32_t number) {
+        constexpr size_t AtOnce = 32;
+        const bool isNext = number == std::exchange(m_number, number) + 1;
+        size_t at = size_t(number - m_first) * kPageSize;
+        if (number < m_first || at >= m_ahead.size()) {
+            if (!isNext) return readPage(m_fd, number);
+            m_ahead.resize(AtOnce * kPageSize);
+            const ssize_t size = pread(m_fd, m_ahead.data(), m_ahead.size(), kHeadSize + off_t(number - 1) * kPageSize);
+            m_ahead.resize(size_t(std::max<ssize_t>(size, 0)));
+            if (m_ahead.empty()) throw Broken();
+            m_first = number;
+            at = 0;
+        }
+        return m_ahead.substr(at, kPageSize);
+    }
     // Pages must come in order, or a damaged tree could lead back into itself again and again. Answers
     // whether the page begins behind the start.
     bool begin(const Bytes &bytes, size_t place) {
@@ -125,7 +143,8 @@ private:
     int m_fd;
     std::string_view m_from, m_until;
     const std::function<bool(const Row &)> &m_use;
-    Bytes m_last, m_whole;
+    Bytes m_last, m_whole, m_ahead;
+    uint32_t m_first = 0, m_number = 0; // the first page of those read ahead, and the last one asked for
 };
 
 } // namespace
