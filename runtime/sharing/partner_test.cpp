@@ -83,6 +83,11 @@ Text follow(User &user, const Answers &answers, const QStringList &words) {
     if (what == "renew") return told(changePassword(user.document(), words.value(1).toStdString(), second));
     if (what == "stored") return user.stored(number, second);
     if (what == "force") return told(user.force(number, second, third));
+    if (what == "fill") return told(user.fill(number, second, std::stoi(third)));
+    if (what == "size") {
+        soon([&] { return user.sizeOf(number, second) == std::stoi(third); });
+        return std::to_string(user.sizeOf(number, second));
+    }
     if (what == "add") return told(user.add(words.value(1).toStdString(), second));
     if (what == "remove") return told(user.remove(number));
     if (what == "enter") return told(user.enter(number));

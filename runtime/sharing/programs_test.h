@@ -127,6 +127,16 @@ public:
             names += getValue(cursor, key("Nome")).valueOr({}).text.text + ",";
         return names;
     }
+    // A container's contents, of so many bytes.
+    Failure fill(int number, const Text &field, int size) {
+        const Contents contents({{"PICT", Bytes(size_t(size), 'x')}});
+        return storeContents({m_document.id(), at(number).record(), key(field).field, 1}, contents);
+    }
+    int sizeOf(int number, const Text &field) {
+        const Answer<FieldValue> value = getValue(at(number), key(field));
+        const Answer<Contents> contents = value ? contentsOf(*value) : Answer<Contents>();
+        return contents && contents->part("PICT") ? int(contents->part("PICT")->size()) : 0;
+    }
     int count() { return RecordCursor(m_document, AllRecords).count(); }
     // All that is shown, in one text.
     Text all() {

@@ -27,6 +27,20 @@ TEST(Sharing, EachSeesWhatTheOtherChanges) {
     EXPECT_EQ(other("get 1 Somma 6"), "6");
 }
 
+TEST(Sharing, PicturesOfManyMegabytesTravelToo) {
+    Shared shared;
+    shared.data("Foto", ContainerType);
+    for (const char *name : {"Rossi", "Verdi"})
+        shared.record({{shared.name, name}});
+    EXPECT_FALSE(shared.user.fill(1, "Foto", 3'000'000));
+    Other other("Prova.TB3");
+    EXPECT_EQ(other("size 1 Foto 3000000"), "3000000");
+    EXPECT_EQ(other("fill 2 Foto 6000000"), "0");
+    EXPECT_EQ(shared.user.sizeOf(2, "Foto"), 6'000'000);
+    EXPECT_FALSE(shared.user.fill(1, "Foto", 5'000'000));
+    EXPECT_EQ(other("size 1 Foto 5000000"), "5000000");
+}
+
 TEST(Sharing, ARecordInEditIsLockedForOthersUntilItsUserLeavesOrDies) {
     Shared shared;
     shared.record({{shared.name, "Rossi"}});
