@@ -202,7 +202,10 @@ bool makeWishedIndexes(int milliseconds) {
                 continue;
             }
             if (Clock::now() >= end) return true;
-            if (!state.making || state.making->field() != field) state.making = std::make_shared<IndexMaker>(*document, field);
+            if (!state.making || state.making->field() != field) {
+                settleOnDisk(document->read());
+                state.making = std::make_shared<IndexMaker>(*document, field);
+            }
             const std::shared_ptr<IndexMaker> making = state.making;
             const Failure failure = making->goOn(AtOnce);
             if ((!failure && !making->isDone()) || !state.making) continue;

@@ -171,11 +171,12 @@ Failure ManyRecords::readRows(std::span<const Bytes> records) {
 }
 
 void ManyRecords::put(Row &row, size_t place, Text text) {
+    if (text == row.texts[place]) return;
     static const Bytes data = at::Records;
     const Bytes key = data + m_cursor.record() + m_reads[place];
     if (!text.empty())
         m_written.push_back({key, text});
-    else if (!row.texts[place].empty())
+    else
         m_removed.push_back(key);
     row.texts[place] = std::move(text);
 }

@@ -292,7 +292,15 @@ const Line lines[] = {
          must(replaceValues(*file, AllRecords, file.pieces, {file.value("4")}, progress, changed));
      },
      "UPDATE p SET pieces = 4, amount = price * 4", "5"},
-    {"a calculation worked out again", {},
+    {"a calculation worked out again", [](Invoices &file) { // each result is another one
+         Action action;
+         FileSlot slot = file->write();
+         std::vector<engine::KeyedDatum> amounts;
+         for (const Bytes &record : recordsByKey(*file))
+             amounts.push_back({at::Records + record + file.amount.field, "0"});
+         must(failureUnless(DBPutMany(slot, std::move(amounts))));
+         must(action.commit());
+     },
      [](Invoices &file) {
          Nothing progress;
          must(workOutAgain(*file, {{file.amount.field, true}}, progress));
