@@ -28,7 +28,7 @@ struct FileRequest {
     int type = 0; // from 0. Afterwards the user's
     std::vector<Extra> extras;
     // A button for files that no folder has, named item1034: the place chosen there ends the dialog.
-    QString elsewhere;
+    QString elsewhere = {};
     std::function<QString()> chooseElsewhere = {}; // without it there is no button
 };
 

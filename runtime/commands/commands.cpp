@@ -41,18 +41,35 @@ bool isThere(uint32_t needs, const CommandCall &call) {
              lacks(Needs::Layout, document.may(PrivilegeDesignLayouts)));
 }
 
+// A script waits for values: the person stays on its records.
+bool mayChooseWhilePaused(Command command) {
+    constexpr Command Barred[] = {Do::ChangePassword, Do::SaveCopy, Do::NewSolution, Do::Open, Do::Recover,
+                                  Do::OpenFromHost, Do::ImportRecords, Do::ExportRecords};
+    constexpr int BarredMenus[] = {Do::SelectMenu, Do::ObjectMenu, Do::PreferencesMenu, Do::DefineMenu, Do::LayoutsMenu};
+    const bool isMode = command == Do::BrowseMode || command == Do::FindMode || command == Do::PreviewMode;
+    if (isMode || command == Do::Quit || command == Do::Close) return dialogs::mayStopScript();
+    return command.menu != Do::ModeMenu && !std::ranges::count(Barred, command) &&
+           !std::ranges::count(BarredMenus, command.menu) &&
+           !(command.menu == Do::WindowMenu && command.item > Do::OneWindowAtATime.item);
+}
+
 // What scripts and the password leave to the person at the screen.
 bool mayChoose(Command command) {
-    const auto [menu, item] = command;
-    const bool ends = menu == 2 && (item == 9 || item == 23);
-    if (dialogs::scriptErrors().running) return ends && dialogs::scriptErrors().mayStop;
+    const int menu = command.menu;
+    const bool ends = command == Do::Quit || command == Do::Close;
+    if (dialogs::isScriptRunning()) return ends && dialogs::mayStopScript();
+    if (dialogs::isScriptPaused() && !mayChooseWhilePaused(command)) return false;
     DocumentWindow *window = frontWindow();
     const uint16_t rights = window ? window->document().privileges() : 0;
-    const bool onRecords = menu == Do::SelectMenu || menu == Do::ModeMenu;
+    const auto lies = [menu](int first, int last) { return menu >= first && menu <= last; };
     if (rights & PrivilegeMinimalMenus)
-        return !((menu >= 3 && menu <= 7) || (menu >= 10 && menu <= 21)) || (menu == 3 && item == 15);
-    if (rights & PrivilegeLimitedMenus)
-        return !onRecords && menu != 20 && !(menu == 2 && (item < 8 || item == 10 || item == 11));
+        return command == Do::Preferences ||
+               !(lies(Do::EditMenu, Do::ScriptsMenu) || lies(Do::InsertMenu, Do::ObjectMenu));
+    if (rights & PrivilegeLimitedMenus) {
+        const bool prints = command == Do::PrintAtOnce || command == Do::PrintOnce;
+        const bool onFile = menu == Do::FileMenu && (command.item <= Do::SaveCopy.item || prints);
+        return menu != Do::SelectMenu && menu != Do::ModeMenu && menu != Do::ExchangeMenu && !onFile;
+    }
     return true;
 }
 

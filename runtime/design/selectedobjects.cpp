@@ -8,7 +8,6 @@ namespace design {
 namespace {
 
 constexpr int16_t SomeLocked = 3406, NoBorders = 3412;
-const Bytes FormatsKey = Key({DefaultFormats});
 
 // What new objects get, as if one of this kind had it.
 LaidObject sampleOf(const DefaultTextFormat &formats, uint8_t kind, uint8_t type) {
@@ -71,7 +70,7 @@ void changeDefaults(Document &document, LaidObject object, const std::function<v
         if (use) use(object);
         take(formats, object);
         FileSlot slot = document.write();
-        failure = DBPutRecord(slot, FormatsKey, formats) ? action.commit() : engineFailure(document.title());
+        failure = DBPutRecord(slot, at::NewObjects, formats) ? action.commit() : engineFailure(document.title());
     }
     if (failure) questions().report(failure);
 }

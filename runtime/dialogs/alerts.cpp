@@ -17,6 +17,8 @@ std::function<void()> quitAfterFailure;
 
 namespace {
 
+std::vector<ScriptErrors *> followed; // the last one is
+ScriptErrors withoutScript;
 int countAlert = 0, countShown = 0;
 int16_t lastRepeated = 0;
 
@@ -106,9 +108,36 @@ int alert(int number, const std::vector<Text> &texts) {
     return show(GetDialog(number), texts);
 }
 
+ScriptErrors::ScriptErrors() {
+    followed.push_back(this);
+}
+
+ScriptErrors::~ScriptErrors() {
+    std::erase(followed, this);
+}
+
 ScriptErrors &scriptErrors() {
-    static ScriptErrors errors;
-    return errors;
+    return *followed.back();
+}
+
+bool isScriptRunning() {
+    return scriptErrors().running;
+}
+
+bool isScriptPaused() {
+    return scriptErrors().paused;
+}
+
+bool mayStopScript() {
+    return scriptErrors().mayStop;
+}
+
+bool doesScriptHearErrors() {
+    return scriptErrors().captured;
+}
+
+void hideErrors(bool hidden) {
+    scriptErrors().captured = hidden;
 }
 
 void noteError(int code) {

@@ -137,9 +137,15 @@ struct Up {        // counts as a dialog while it lives: for those of other libr
 // The button chosen, from 1; Escape chooses the cancel button, else the first. 0: there is no such alert.
 int alert(int number, const std::vector<Text> &texts = {});
 
-// How errors are told while a script runs. Kept by the script engine; as here without one.
+// How errors are told while a script runs. The script engine has one, which the dialogs follow while it lives.
 struct ScriptErrors {
+    ScriptErrors();
+    ~ScriptErrors();
+    ScriptErrors(const ScriptErrors &) = delete;
+    ScriptErrors &operator=(const ScriptErrors &) = delete;
+
     bool running = false;
+    bool paused = false;   // until the person goes on
     bool captured = false; // only what nobody may miss is shown
     bool mayStop = true;   // Escape ends long work
     int step = 0;          // code of the present one; 0 outside scripts
@@ -148,7 +154,11 @@ struct ScriptErrors {
     int16_t last = 0;      // in the numbers that scripts see
     bool ended = false;    // the person wants no more of the script
 };
-ScriptErrors &scriptErrors();
+bool isScriptRunning();       // nobody waits for what the program could ask by itself
+bool isScriptPaused();
+bool mayStopScript();         // the person, or there is none
+bool doesScriptHearErrors();  // in place of the person
+void hideErrors(bool hidden); // plug-ins may ask for it during a call
 void noteError(int code);        // while a script runs
 int16_t errorOfEngine(int code); // a failure's code for the engine's, see engine::Error
 void tellUnsaved(); // what a person has finished could not be written: said once for each record

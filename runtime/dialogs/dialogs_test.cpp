@@ -81,10 +81,8 @@ TEST(Dialogs, FailuresAreToldInFullSentences) {
 
 TEST(Dialogs, AScriptThatCapturesErrorsHearsThemInPlaceOfTheUser) {
     People people;
-    struct Script {
-        Script() { scriptErrors() = {.running = true, .captured = true}; }
-        ~Script() { scriptErrors() = {}; }
-    } script;
+    ScriptErrors script;
+    script.running = script.captured = true;
     int told = 0;
     {
         User user({[&] {
@@ -93,17 +91,17 @@ TEST(Dialogs, AScriptThatCapturesErrorsHearsThemInPlaceOfTheUser) {
         }});
         questions().report({803, {}, {}});
         EXPECT_EQ(told, 0);
-        EXPECT_EQ(scriptErrors().last, 803);
+        EXPECT_EQ(script.last, 803);
         questions().report({802, {}, {}}); // nobody may miss it
-        EXPECT_EQ(scriptErrors().last, 802);
+        EXPECT_EQ(script.last, 802);
     }
     EXPECT_EQ(told, 1);
     questions().report({2005, {}, {}});
-    EXPECT_EQ(scriptErrors().last, 101);
+    EXPECT_EQ(script.last, 101);
     questions().report({1, {}, {}});
-    EXPECT_EQ(scriptErrors().last, 101) << "stopping does not hide the error before it";
+    EXPECT_EQ(script.last, 101) << "stopping does not hide the error before it";
     EXPECT_EQ(askFindFailed(401), FindFailed::Continue);
-    EXPECT_EQ(scriptErrors().last, 401);
+    EXPECT_EQ(script.last, 401);
 }
 
 TEST(Dialogs, WhatIsAgreedToIsAskedWithItsOwnButtons) {

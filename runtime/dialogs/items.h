@@ -87,4 +87,6 @@ protected:
     void mouseReleaseEvent(QMouseEvent *) override;
 };
 
+ScriptErrors &scriptErrors(); // those of the engine, or of nobody
+
 } // namespace dialogs

@@ -21,7 +21,7 @@ class Working : public Progress, QObject {
 public:
     Working(int number, int64_t total, bool mayStop)
         : number(number), total(total),
-          mayStop(mayStop && (!scriptErrors().running || scriptErrors().mayStop)), opened(TickCount()) {
+          mayStop(mayStop && (!isScriptRunning() || mayStopScript())), opened(TickCount()) {
         CursorPushBusy(this->mayStop ? StoppableCursor : WaitCursor);
     }
     ~Working() override {

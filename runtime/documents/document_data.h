@@ -48,6 +48,9 @@ struct ItemUses {
 };
 bool mendItems(FileSlot &file, ItemStore store, const ItemUses *uses, const Text &newName, int &lost);
 
+// What is known of the field is forgotten; observers hear of it.
+void noteDefinitions(Document &document, const Bytes &field);
+
 Text titleOf(const std::string &path); // without folder and extension
 
 } // namespace documents

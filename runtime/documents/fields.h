@@ -7,6 +7,8 @@
 
 namespace documents {
 
+constexpr size_t LongestFieldName = 60; // characters
+
 // A field as seen from a file, with its definition in the file that holds it.
 struct FieldRef {
     Document *document = nullptr; // holds the field

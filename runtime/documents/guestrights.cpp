@@ -84,7 +84,7 @@ Answer<GuestRights> guestRights(Document &document, const PasswordTask &task, co
 Access guestAccess(Document &document, const GuestRights &rights, const Bytes &field) {
     if (rights.privileges & PrivilegeFullAccess) return FullAccess;
     FileSlot file = document.read();
-    return accessTo(file, Key({FieldCatalogue, 5}) + field, groupsOf(file, rights.passwordKey));
+    return accessTo(file, at::Fields + field, groupsOf(file, rights.passwordKey));
 }
 
 Failure renewPasswordCheck(Document &document) {

@@ -36,7 +36,7 @@ void store(FileSlot &slot, const Row &row) {
             static uint32_t counter = 0;
             below = "\5\xF0" + MakeLongKey(++counter).substr(1);
             DBPut(pages, page + entry, below);
-            DBPut(pages, below + Key({LastCode}), page + entry);
+            DBPut(pages, below + at::EndKey, page + entry);
         }
         page = below;
     }

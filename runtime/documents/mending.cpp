@@ -27,7 +27,7 @@ enum {
     PasswordsLost = 27
 };
 constexpr uint32_t SingleUser = 1;
-constexpr size_t MostNotes = 200, LongestName = 60, ObjectSize = 50;
+constexpr size_t MostNotes = 200, ObjectSize = 50;
 
 class Mending {
 public:
@@ -118,11 +118,11 @@ private:
         Text name;
         const bool named = DBGet(m_file, entry + at::field::Name, name) && !name.empty();
         if (!named) name = resources::GetIndString(Texts, NewFieldName);
-        const Text wanted = name.substr(0, LongestName);
+        const Text wanted = name.substr(0, LongestFieldName);
         name = wanted;
         for (int number = 2; m_names.contains(NormalizeNameKey(name)); ++number) {
             const Text end = ' ' + std::to_string(number);
-            name = wanted.substr(0, LongestName - end.size()) + end;
+            name = wanted.substr(0, LongestFieldName - end.size()) + end;
         }
         m_names.insert(NormalizeNameKey(name));
         if (!named || name != wanted) note(change, name);

@@ -197,7 +197,7 @@ bool writeStructure(FileSlot &file, const IntlFormats &formats, const IntlNames 
     record(at::Formats, formats);
     record(at::Names, names);
     text(at::Today, CurrentDateTimeText(DateType, formats));
-    return good && (DBKeyExists(file, PasswordCheck) || storeCheckValue(file));
+    return good && (DBKeyExists(file, at::PasswordCheck) || storeCheckValue(file));
 }
 
 Answer<Document *> createDocument(const std::string &path) {

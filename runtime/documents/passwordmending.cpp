@@ -29,19 +29,19 @@ std::map<Bytes, StoredPassword> usable(FileSlot &file) {
 // What is readable in either place; rights that both have.
 bool merge(FileSlot &file, const std::map<Bytes, StoredPassword> &second) {
     const std::map<Bytes, StoredPassword> first = usable(file);
-    bool good = !DBDelete(file, DefaultPassword).failed();
-    for (const Bytes &key : DBKeysBelow(file, PasswordEntries))
-        if (!first.contains(key)) good = good && !DBDelete(file, PasswordEntries + key).failed();
+    bool good = !DBDelete(file, at::DefaultPassword).failed();
+    for (const Bytes &key : DBKeysBelow(file, at::Passwords))
+        if (!first.contains(key)) good = good && !DBDelete(file, at::Passwords + key).failed();
     for (const auto &[key, one] : second) {
         const auto known = first.find(key);
         if (known == first.end()) {
-            good = good && DBMakeCopy(file, Second + Key({5}) + key, file, PasswordEntries + key, true);
+            good = good && DBMakeCopy(file, Second + at::store::Items + key, file, at::Passwords + key, true);
             continue;
         }
         PasswordEntry entry;
-        good = good && DBGetRecord(file, PasswordEntries + key + at::password::Entry, entry);
+        good = good && DBGetRecord(file, at::Passwords + key + at::password::Entry, entry);
         entry.privileges &= one.privileges;
-        good = good && DBPutRecord(file, PasswordEntries + key + at::password::Entry, entry);
+        good = good && DBPutRecord(file, at::Passwords + key + at::password::Entry, entry);
     }
     return good;
 }
@@ -53,7 +53,7 @@ bool lock(FileSlot &file) {
         c = char(QRandomGenerator::system()->bounded(33, 127));
     FileSlot entries;
     Bytes key;
-    return DBFindOrPutPtr(file, PasswordEntries, entries) && DBNewSerialKey(entries, key) &&
+    return DBFindOrPutPtr(file, at::Passwords, entries) && DBNewSerialKey(entries, key) &&
            storePassword(file, key, password, PrivilegeFullAccess, {});
 }
 
@@ -65,23 +65,23 @@ bool storeSecondPasswords(FileSlot &file) {
 
 PasswordsFound mendPasswords(FileSlot &file) {
     for (const Bytes &key : DBKeysBelow(file, at::Rights))
-        if (key != Key({5}) && key != Key({14})) DBDelete(file, at::Rights + key);
+        if (at::Rights + key != at::PasswordTree && at::Rights + key != at::GroupTree) DBDelete(file, at::Rights + key);
     if (passwordsAreIntact(file))
         return storeSecondPasswords(file) ? PasswordsFound::All : PasswordsFound::Failed;
 
     Text check;
-    const bool hadEntries = !DBKeysBelow(file, PasswordEntries).empty(),
-               hadCheck = bool(DBGet(file, PasswordCheck, check));
+    const bool hadEntries = !DBKeysBelow(file, at::Passwords).empty(),
+               hadCheck = bool(DBGet(file, at::PasswordCheck, check));
     bool good = exchange(file, Stored, Aside) && exchange(file, Second, Stored);
-    const bool secondHadEntries = !DBKeysBelow(file, PasswordEntries).empty();
+    const bool secondHadEntries = !DBKeysBelow(file, at::Passwords).empty();
     if (good && passwordsAreIntact(file) && (secondHadEntries || !hadEntries))
         return DBDelete(file, Aside).failed() ? PasswordsFound::Failed : PasswordsFound::All;
     const std::map<Bytes, StoredPassword> second = usable(file);
     good = good && exchange(file, Aside, Stored) && !DBDelete(file, Aside).failed() && merge(file, second);
 
     PasswordsFound found = PasswordsFound::Some;
-    if (DBKeysBelow(file, PasswordEntries).empty()) {
-        good = good && DBPutKey(file, PasswordEntries + Bytes(1, '\0'));
+    if (DBKeysBelow(file, at::Passwords).empty()) {
+        good = good && DBPutKey(file, at::Passwords + Bytes(1, '\0'));
         const bool hadThem = hadEntries || secondHadEntries || (hadCheck && !passwordsAreIntact(file));
         good = good && (!hadThem || lock(file));
         found = hadThem ? PasswordsFound::None : PasswordsFound::All;

@@ -12,7 +12,6 @@
 namespace documents {
 namespace {
 
-const Bytes EntryKey = Key({1}), HashKey = Key({2}), GroupsKey = Key({14});
 constexpr uint8_t SeeHash = 255; // in place of a password's length
 constexpr size_t SaltSize = 16, HashSize = 32;
 constexpr uint32_t MostRounds = 10'000'000; // a damaged entry must not keep the program busy for hours
@@ -54,7 +53,7 @@ uint32_t checkValue(FileSlot &file) {
     add(defaultPassword(file));
     for (const StoredPassword &one : storedPasswords(file)) {
         Datum entry;
-        DBGetAt(file, PasswordEntries + one.key + EntryKey, entry);
+        DBGetAt(file, at::Passwords + one.key + at::password::Entry, entry);
         add(one.key);
         add(entry.bytes);
         add(one.hash);
@@ -71,18 +70,18 @@ Bytes storedCheckValue(FileSlot &file) {
 std::vector<StoredPassword> storedPasswords(FileSlot &file) {
     std::vector<StoredPassword> all;
     FileSlot entries;
-    if (!DBFindPtr(file, PasswordEntries, entries)) return all;
+    if (!DBFindPtr(file, at::Passwords, entries)) return all;
     DBSeekFirst(entries);
     for (Bytes key; DBNextKey(entries, key);) {
         StoredPassword one;
         one.key = key;
         PasswordEntry entry;
-        if (DBGetRecord(file, PasswordEntries + key + EntryKey, entry)) {
+        if (DBGetRecord(file, at::Passwords + key + at::password::Entry, entry)) {
             one.privileges = entry.privileges;
             one.isEmpty = entry.typed[0] == 0;
             one.isReadable = true;
         }
-        DBGet(file, PasswordEntries + key + HashKey, one.hash);
+        DBGet(file, at::Passwords + key + at::password::Hash, one.hash);
         one.isEmpty = one.isEmpty && one.hash.empty();
         all.push_back(std::move(one));
     }
@@ -92,7 +91,7 @@ std::vector<StoredPassword> storedPasswords(FileSlot &file) {
 std::vector<Bytes> groupsOf(FileSlot &file, const Bytes &password) {
     std::vector<Bytes> groups;
     FileSlot list;
-    if (password.empty() || !DBFindPtr(file, PasswordEntries + password + GroupsKey, list)) return groups;
+    if (password.empty() || !DBFindPtr(file, at::Passwords + password + at::password::Groups, list)) return groups;
     for (Bytes group; DBNextKey(list, group);)
         groups.push_back(group);
     return groups;
@@ -100,7 +99,7 @@ std::vector<Bytes> groupsOf(FileSlot &file, const Bytes &password) {
 
 Bytes defaultPassword(FileSlot &file) {
     Text key;
-    DBGet(file, DefaultPassword, key);
+    DBGet(file, at::DefaultPassword, key);
     return key;
 }
 
@@ -140,19 +139,19 @@ bool storePassword(FileSlot &file, const Bytes &key, const Text &password, uint1
     PasswordEntry entry;
     entry.privileges = privileges;
     entry.typed[0] = password.empty() ? 0 : SeeHash;
-    const Bytes place = PasswordEntries + key;
-    if (!DBPutRecord(file, place + EntryKey, entry)) return false;
-    if (password.empty()) return !DBDelete(file, place + HashKey).failed();
+    const Bytes place = at::Passwords + key;
+    if (!DBPutRecord(file, place + at::password::Entry, entry)) return false;
+    if (password.empty()) return !DBDelete(file, place + at::password::Hash).failed();
     Hash hash{documentSettings().passwordRounds, {}, {}};
     for (const StoredPassword &other : others)
         if (const Hash known = Hash::read(other.hash); known.rounds == hash.rounds) hash.salt = known.salt;
     if (hash.salt.empty()) hash.salt = newSalt();
     hash.digest = digestOf(password, hash.salt, hash.rounds);
-    return DBPut(file, place + HashKey, hash.stored());
+    return DBPut(file, place + at::password::Hash, hash.stored());
 }
 
 bool storeCheckValue(FileSlot &file) {
-    return DBPut(file, PasswordCheck, storedCheckValue(file)) && storeSecondPasswords(file);
+    return DBPut(file, at::PasswordCheck, storedCheckValue(file)) && storeSecondPasswords(file);
 }
 
 bool isUsable(const StoredPassword &one) {
@@ -162,11 +161,11 @@ bool isUsable(const StoredPassword &one) {
 bool passwordsAreIntact(FileSlot &file) {
     Text stored;
     FileSlot rights;
-    if (!DBKeyExists(file, PasswordEntries) || !DBGet(file, PasswordCheck, stored) ||
-        stored != storedCheckValue(file) || !DBFindPtr(file, Key({AccessPrivileges}), rights))
+    if (!DBKeyExists(file, at::Passwords) || !DBGet(file, at::PasswordCheck, stored) ||
+        stored != storedCheckValue(file) || !DBFindPtr(file, at::Rights, rights))
         return false;
     for (Bytes key; DBNextKey(rights, key);)
-        if (key != Key({5}) && key != Key({14})) return false;
+        if (at::Rights + key != at::PasswordTree && at::Rights + key != at::GroupTree) return false;
     return true;
 }
 
@@ -176,7 +175,7 @@ void takeRights(DocumentData &data, const StoredPassword &found, const Text &pas
     data.privileges = found.privileges;
     DocumentPrefs prefs;
     constexpr uint16_t WithoutDesign = 0x40;
-    if (DBGetRecord(data.file, Key({FileInformation, 24}), prefs) && prefs.flags & WithoutDesign)
+    if (DBGetRecord(data.file, at::Preferences, prefs) && prefs.flags & WithoutDesign)
         data.privileges &= uint16_t(~(PrivilegeDesignLayouts | PrivilegeFullAccess | PrivilegeScripts));
 }
 

@@ -8,9 +8,6 @@
 namespace documents {
 
 constexpr size_t LongestPassword = 31;
-inline const Bytes PasswordEntries = Key({AccessPrivileges, 5, 5}),
-                   PasswordCheck = Key({AccessPrivileges, 5, 2}),
-                   DefaultPassword = Key({AccessPrivileges, 5, 3});
 
 struct StoredPassword {
     Bytes key;

@@ -13,7 +13,6 @@
 namespace documents {
 namespace {
 
-
 Access ruleOf(const Text &datum) {
     return datum.empty() ? FullAccess : Access(uint8_t(datum[0]));
 }
@@ -77,10 +76,10 @@ Answer<Bytes> addPassword(Document &document, const Text &password, uint16_t pri
     if (password.size() > LongestPassword || findPassword(all, password)) return Fail::PasswordsDiffer;
     FileSlot entries;
     Bytes key;
-    bool good = DBFindOrPutPtr(file, PasswordEntries, entries) && DBNewSerialKey(entries, key) &&
+    bool good = DBFindOrPutPtr(file, at::Passwords, entries) && DBNewSerialKey(entries, key) &&
                 storePassword(file, key, password, privileges, all);
     for (const Bytes &group : groups)
-        good = good && DBPutKey(file, PasswordEntries + key + at::field::Access + group);
+        good = good && DBPutKey(file, at::Passwords + key + at::password::Groups + group);
     if (!good) return engineFailure(document.title());
     if (Failure failure = finish(document, file)) return failure;
     return key;
@@ -89,7 +88,7 @@ Answer<Bytes> addPassword(Document &document, const Text &password, uint16_t pri
 Failure setDefaultPassword(Document &document, const Bytes &key) {
     FileSlot file = document.write();
     const bool done =
-        key.empty() ? !DBDelete(file, DefaultPassword).failed() : bool(DBPut(file, DefaultPassword, key));
+        key.empty() ? !DBDelete(file, at::DefaultPassword).failed() : bool(DBPut(file, at::DefaultPassword, key));
     return done ? finish(document, file) : engineFailure(document.title());
 }
 

@@ -70,7 +70,7 @@ TEST(Slots, WalksSkipTheSerialCounterAndLookBothWays) {
     DBSeekFirst(records);
     while (DBNext(records, key, text))
         all += text;
-    DBKeyExists(records, Key({LastCode}));
+    DBKeyExists(records, at::EndKey);
     while (DBPrev(records, key, text) && key != at::LastKey)
         all += text;
     EXPECT_EQ(all, "012210");

@@ -61,9 +61,10 @@ public:
           m_dayZero(rows.dayZero()) {
         std::vector<bool> used;
         for (const Target &target : targets) {
-            FieldDefinition field;
-            used.push_back(!target.field.field.empty() &&
-                           GetFieldDefinition(document, target.field.field, field));
+            const Answer<FieldRef> found =
+                target.field.field.empty() ? Answer<FieldRef>() : resolveField(document, target.field);
+            const FieldDefinition field = found ? found->definition : FieldDefinition();
+            used.push_back(bool(found));
             m_columns.push_back({target.field, DataType(field.dataType), 0});
             if (used.back()) m_columns.back().repetitions = field.options & Repeating ? field.repetitions : 1;
         }
@@ -116,6 +117,7 @@ private:
     // What follows from the values may fail, as a lookup does without its file: then they come in without it.
     Failure store(const Row &row) {
         Failure failure = tryToStore(row);
+        if (failure && m_options.strict) return failure;
         if (failure && !isFatal(failure) && failure.code != Fail::NoAccess) {
             const NoAutomatic off;
             failure = tryToStore(row);
@@ -136,14 +138,14 @@ private:
         if (m_replaces) cursor.place(m_records[m_next - 1]);
         if (Failure failure = m_replaces ? beginEdit(cursor) : addRecord(cursor)) return failure;
         for (size_t i = 0; i < std::min(row.size(), m_columns.size()); ++i) {
-            const size_t count = std::min(row[i].size(), size_t(m_columns[i].repetitions));
+            const size_t count = std::min(row[i].size(), size_t(std::max(0, m_columns[i].repetitions + 1 - m_columns[i].field.repetition)));
             for (size_t repetition = 0; repetition < count; ++repetition) {
                 if (Failure failure =
-                        storeValue(cursor, m_columns[i], int(repetition) + 1, row[i][repetition]))
+                        storeValue(cursor, m_columns[i], m_columns[i].field.repetition + int(repetition), row[i][repetition]))
                     return failure;
             }
         }
-        if (Failure failure = endEdit(cursor, Unchecked)) return failure;
+        if (Failure failure = endEdit(cursor, m_check)) return failure;
         if (Failure failure = action.commit()) return failure;
         ++(m_replaces ? m_record.changed : m_record.added);
         if (!m_replaces) m_record.records.push_back(cursor.record());
@@ -156,7 +158,8 @@ private:
         std::optional<FieldValue> value = converted(cell, column.type);
         if (value && value->isEmpty() && !m_replaces) return {}; // what new records begin with stays
         const Failure failure =
-            value ? setValue(cursor, field, *value, Unchecked) : Failure(Fail::NoField);
+            value ? setValue(cursor, field, *value, m_check) : Failure(Fail::NoField);
+        if (m_options.strict) return failure;
         if (failure.code != Fail::NoField && failure.code != Fail::FieldNotWritable && failure.code != Fail::FieldHidden)
             return failure;
         ++m_record.refusedValues;
@@ -192,11 +195,10 @@ private:
         return value;
     }
 
-    static inline const Check Unchecked = {false, {}};
-
     Document &m_document;
     RowReader &m_rows;
     const FillOptions &m_options;
+    const Check m_check{m_options.strict, {}};
     Filled &m_filled, m_batch, m_record; // of all, of the action, of the record that is being stored
     std::optional<int32_t> m_dayZero;
     std::vector<Column> m_columns;

@@ -5,7 +5,6 @@
 namespace exchange {
 namespace {
 
-const Bytes OrderKey = at::ImportFields;
 enum Option : uint8_t { Splits = 1, EntersValues = 2 };
 
 ImportOrder everyField(Document &document, std::vector<Bytes> fields, bool fromSolution) {
@@ -76,7 +75,7 @@ ImportOrder byNames(Document &document, const std::vector<Column> &columns, bool
 ImportOrder storedOrder(Document &document) {
     ImportOrder order;
     FileSlot own = document.lists(), file = document.read(), list;
-    if (!DBFindPtr(own, OrderKey, list) && !DBFindPtr(file, OrderKey, list)) return order;
+    if (!DBFindPtr(own, at::ImportFields, list) && !DBFindPtr(file, at::ImportFields, list)) return order;
     Text entry;
     for (Bytes key; DBNext(list, key, entry);)
         if (!entry.empty()) order.push_back({entry.substr(1), entry[0] != 0});
@@ -121,7 +120,7 @@ Failure writeImportOrder(Document &document, ImportOrder order) {
     while (!order.empty() && order.back().field.empty())
         order.pop_back();
     FileSlot slot = document.lists(), list;
-    if (!DBPutPtr(slot, OrderKey, list)) return engineFailure();
+    if (!DBPutPtr(slot, at::ImportFields, list)) return engineFailure();
     Bytes key;
     for (const ImportRow &row : order) {
         DBIncSerialNumber(key);

@@ -59,13 +59,14 @@ public:
 
 // ---- Rows into the records of a solution
 
-struct Target {       // where a column goes
+struct Target {       // where a column goes, from this repetition on
     CatalogKey field; // empty: nowhere
 };
 constexpr int ProgressSteps = 1000;
 struct FillOptions {
     bool automatic = true; // lookups and values that the program enters; calculations are always worked out
     Progress *progress = nullptr; // of ProgressSteps
+    bool strict = false; // the first value that its field refuses, or its rules, ends it as a failure
 };
 struct Filled {
     int added = 0, changed = 0;

@@ -191,7 +191,7 @@ Failure reach(FieldHost &host, const Bytes &relationship, int row) {
 // Clicks reach whatever may be seen, to copy from it; the parts of a list around its rows cannot be entered.
 bool mayEnter(FieldHost &host, const LayoutObject &object, const FieldDefinition &definition) {
     if (object.kind != LayoutObject::Field || definition.state == 0) return false;
-    if (object.fieldOptions & NoEntry && !scriptErrors().running) return false;
+    if (object.fieldOptions & NoEntry && !isScriptRunning()) return false;
     if (host.layout().isList()) {
         const ListMetrics metrics = listMetrics(host.layout());
         if (metrics.body >= 0 && partAt(host.layout(), object.rect.top) != metrics.body) return false;
@@ -254,15 +254,10 @@ FieldValue Edit::value() {
     return value;
 }
 
-Failure Edit::replace(const FieldValue &value) {
-    {
-        const Unhooked unhooked;
-        if (const Failure failure = setValue(record(), field, value)) return failure;
-        load();
-    }
+void Edit::stored() {
+    load();
     modified = false;
     host->redraw(host->area());
-    return {};
 }
 
 bool storeTyped(bool endsUndo) {
@@ -375,7 +370,7 @@ bool ActiveEdit::leave(Leave how) {
     }
     forget();
     // What a person has finished outlasts even a program that is killed. Scripts have no time for it.
-    if (!scriptErrors().running && !DBFlushBuffers()) dialogs::tellUnsaved();
+    if (!isScriptRunning() && !DBFlushBuffers()) dialogs::tellUnsaved();
     return true;
 }
 

@@ -63,7 +63,7 @@ struct Edit : LiveField {
 
     bool holds(const RecordCursor &cursor, const CatalogKey &key) override;
     FieldValue value() override;
-    Failure replace(const FieldValue &value) override;
+    void stored() override;
 };
 Edit &edit();
 

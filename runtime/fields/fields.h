@@ -16,7 +16,7 @@ using namespace layouts;
 using namespace resources;
 using dialogs::Refusal;
 using dialogs::Refused;
-using dialogs::scriptErrors;
+using dialogs::isScriptRunning;
 
 struct FieldPlace {
     int object = -1; // index in the layout

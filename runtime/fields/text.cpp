@@ -145,7 +145,7 @@ void startEditing(const MousePress *press) {
         if (press) ActiveEdit::click(*press);
         else if (e.kind == Edit::Buttons) e.current = firstHeld();
     }
-    if (e.pending && !scriptErrors().running) QTimer::singleShot(0, e.host->window().widget(), openPending);
+    if (e.pending && !isScriptRunning()) QTimer::singleShot(0, e.host->window().widget(), openPending);
 }
 
 void load() {
@@ -413,7 +413,7 @@ void ActiveEdit::draw() {
 }
 
 void ActiveEdit::idle() {
-    if (edit().pending && !scriptErrors().running) openPending(); // a script went there
+    if (edit().pending && !isScriptRunning()) openPending(); // a script went there
     if (!text()) return;
     if (isListOpen() && !edit().host->window().widget()->hasFocus()) closeList();
     const Clipped clipped;

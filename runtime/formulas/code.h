@@ -31,12 +31,11 @@ enum Opcode : uint8_t {
     TextToDateOf, TextToNumberOf, TextToTimeOf, Time, TimeToText, Today, Trim, Truncate, Upper, WeekOfYear,
     WeekOfYearFrom, WordCount, Year,
 
-    External = 124, FileNames, LayoutNames, FieldNames, ValueListNames, ValueListItemsOf, ScriptNames,
-    RelationshipNames, RelationshipInfo, FieldInfo, FieldStyle, FieldRepetitions, FieldBounds,
-    OpcodeCount
+    External = 124, // the first of those that other folders add, see Asks
+    OpcodeCount = 137
 };
 // clang-format on
-static_assert(SummaryValue == 48 && Status == 87 && Year == 105 && OpcodeCount == 137);
+static_assert(SummaryValue == 48 && Status == 87 && Year == 105);
 
 struct Instruction {
     uint8_t opcode = 0;

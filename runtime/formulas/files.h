@@ -7,7 +7,13 @@
 
 namespace formulas {
 
-// By opcode; those of the status function by -selector.
+constexpr int keyOf(Asks function) {
+    return int(function);
+}
+constexpr int keyOf(Tells what) {
+    return -int(what);
+}
+// By their keys.
 std::map<int, Function> fileFunctions();
 
 // What such functions are made of: results in the formats of the call's file, and what their arguments name.

@@ -383,16 +383,16 @@ TEST_F(Formulas, KnowWhichNamesTheyCanRead) {
 
 TEST_F(Formulas, CallFunctionsOfHigherFolders) {
     EXPECT_EQ(record.result("Stato(Modo)"), "0") << "nobody has added it yet";
-    setStatus(14, [](const Call &call) { return valueOf(call.document, NumberType, "2"); });
+    setFunction(Tells::Mode, [](const Call &call) { return valueOf(call.document, NumberType, "2"); });
     EXPECT_EQ(record.result("Stato(Modo) + 1"), "3");
-    setStatus(14, nullptr);
+    setFunction(Tells::Mode, nullptr);
 
     EXPECT_EQ(record.result("Valido(FunzioneEsterna(\"x\"; 1))"), "0");
-    setFunction(124, [](const Call &call) {
+    setFunction(Asks::Plugin, [](const Call &call) {
         return valueOf(call.document, TextType, call.arguments[0].text.text + call.arguments[1].text.text);
     });
     EXPECT_EQ(record.result("FunzioneEsterna(\"x\"; 1,5)"), "x1,5");
-    setFunction(124, nullptr);
+    setFunction(Asks::Plugin, nullptr);
 }
 
 TEST(FunctionTemplates, AreSortedAndComplete) {

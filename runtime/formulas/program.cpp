@@ -2,6 +2,8 @@
 #include "runtime/formulas/evaluation.h"
 #include "runtime/formulas/files.h"
 
+#include <utility>
+
 namespace formulas {
 namespace {
 
@@ -60,31 +62,26 @@ template <uint8_t opcode, int arguments> void function(Evaluation &e) {
     callAdded(e, opcode, arguments, nothing);
 }
 
-} // namespace
+constexpr int Arguments[] = {2, 0, 1, 2, 1, 2, 1, 1, 2, 2, 3, 3, 3}; // in the order of Asks
+static_assert(External + std::size(Arguments) == OpcodeCount);
 
-void setFunction(uint8_t opcode, Function function) {
-    add(opcode, std::move(function));
+template <size_t... i> void addAsked(Operations &table, std::index_sequence<i...>) {
+    ((table[External + i] = {Arguments[i], function<External + i, Arguments[i]>}), ...);
 }
 
-void setStatus(int selector, Function function) {
-    add(-selector, std::move(function));
+} // namespace
+
+void setFunction(Asks function, Function does) {
+    add(keyOf(function), std::move(does));
+}
+
+void setFunction(Tells what, Function does) {
+    add(keyOf(what), std::move(does));
 }
 
 void addProgram(Operations &table) {
     table[Status] = {1, status};
-    table[External] = {2, function<External, 2>};
-    table[FileNames] = {0, function<FileNames, 0>};
-    table[LayoutNames] = {1, function<LayoutNames, 1>};
-    table[FieldNames] = {2, function<FieldNames, 2>};
-    table[ValueListNames] = {1, function<ValueListNames, 1>};
-    table[ValueListItemsOf] = {2, function<ValueListItemsOf, 2>};
-    table[ScriptNames] = {1, function<ScriptNames, 1>};
-    table[RelationshipNames] = {1, function<RelationshipNames, 1>};
-    table[RelationshipInfo] = {2, function<RelationshipInfo, 2>};
-    table[FieldInfo] = {2, function<FieldInfo, 2>};
-    table[FieldStyle] = {3, function<FieldStyle, 3>};
-    table[FieldRepetitions] = {3, function<FieldRepetitions, 3>};
-    table[FieldBounds] = {3, function<FieldBounds, 3>};
+    addAsked(table, std::make_index_sequence<std::size(Arguments)>());
 }
 
 } // namespace formulas

@@ -66,19 +66,11 @@ ObjectData readData(Document &document, FileSlot &formats, FileSlot &values, con
     return data;
 }
 
-std::vector<Bytes> keysIn(FileSlot slot) {
-    std::vector<Bytes> keys;
-    DBSeekFirst(slot);
-    for (Bytes key; DBNextKey(slot, key);)
-        keys.push_back(key);
-    return keys;
-}
-
 std::vector<LayoutPart> readParts(FileSlot &tree) {
     std::vector<LayoutPart> parts;
     FileSlot slot;
     if (!DBFindPtr(tree, at::layout::Parts, slot)) return parts;
-    for (const Bytes &key : keysIn(slot)) {
+    for (const Bytes &key : DBKeysBelow(slot, {})) {
         LayoutPart part;
         if (DBGetRecord(slot, key + at::layout::PartHeader, part) && part.kind <= TitleFooter) parts.push_back(part);
     }
@@ -158,7 +150,7 @@ void writeParts(Writer &write, FileSlot &tree, const Layout &layout) {
     FileSlot slot;
     write.check(DBFindOrPutPtr(tree, at::layout::Parts, slot));
     if (write.failure) return;
-    std::vector<Bytes> keys = keysIn(slot);
+    std::vector<Bytes> keys = DBKeysBelow(slot, {});
     for (; keys.size() > layout.parts.size(); keys.pop_back())
         write.remove(slot, keys.back());
     for (size_t i = 0; i < layout.parts.size(); ++i) {
@@ -173,7 +165,7 @@ void removeUnused(Writer &write, FileSlot &slot, const LayoutObjects &objects) {
     std::set<Bytes> used;
     for (const LayoutObject &object : objects)
         used.insert(object.dataKey);
-    for (const Bytes &key : keysIn(slot)) {
+    for (const Bytes &key : DBKeysBelow(slot, {})) {
         if (!used.contains(key)) write.remove(slot, key);
     }
 }
@@ -209,7 +201,7 @@ Failure create(FileSlot &root, Layout &layout) {
     write.check(DBFindOrPutPtr(root, at::Layouts, trees) && DBNewSerialKey(trees, layout.key) &&
                 DBPutPtr(trees, layout.key, tree) && DBFindOrPutPtr(root, at::LayoutOrder, order));
     uint16_t last = 0;
-    for (const Bytes &key : keysIn(order))
+    for (const Bytes &key : DBKeysBelow(order, {}))
         last = std::max(last, uint16_t(NumberKeyToReal(key)));
     write.check(!write.failure && DBPut(order, IdKey(uint16_t(last + 1)), layout.key));
     return write.failure;
@@ -310,7 +302,7 @@ std::vector<LayoutName> layoutNames(Document &document) {
     std::vector<LayoutName> names;
     FileSlot root = document.read(), order;
     if (!DBFindPtr(root, at::LayoutOrder, order)) return names;
-    for (const Bytes &position : keysIn(order)) {
+    for (const Bytes &position : DBKeysBelow(order, {})) {
         LayoutName layout;
         if (!DBGet(order, position, layout.key) || !DBKeyExists(root, at::Layouts + layout.key)) continue;
         DBGet(root, at::LayoutNames + layout.key + at::layout::Name, layout.name);
@@ -404,7 +396,7 @@ Failure deleteLayout(Document &document, const Bytes &key) {
     write.remove(root, at::Layouts + key);
     write.remove(root, at::LayoutNames + key);
     if (DBFindPtr(root, at::LayoutOrder, order)) {
-        for (const Bytes &position : keysIn(order)) {
+        for (const Bytes &position : DBKeysBelow(order, {})) {
             Bytes layout;
             if (DBGet(order, position, layout) && layout == key) write.remove(order, position);
         }

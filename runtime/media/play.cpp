@@ -21,7 +21,7 @@ std::unique_ptr<QTemporaryFile> kept; // a film that lies in the solution itself
 
 void record() {
     if (!ActiveEdit::isWritable()) return;
-    if (dialogs::scriptErrors().running && !CanRecordSound()) return; // the script only went there
+    if (dialogs::isScriptRunning() && !CanRecordSound()) return; // the script only went there
     if (!CanRecordSound()) return questions().report(NoMicrophone);
     Bytes sound;
     const int16_t code = SndRecord(ActiveEdit::host()->window().widget(), sound);
@@ -46,7 +46,7 @@ const Document *homeInEdit() {
 // The user may choose another one, once.
 void tellMissing(const Contents &contents, Command insert) {
     questions().report({Fail::NoFile, {}, contents.fileName()});
-    if (ActiveEdit::isWritable() && !dialogs::scriptErrors().captured) choose(insert);
+    if (ActiveEdit::isWritable() && !dialogs::doesScriptHearErrors()) choose(insert);
 }
 
 std::string fileOfFilm(const Contents &contents) {
@@ -60,8 +60,8 @@ std::string fileOfFilm(const Contents &contents) {
 
 // A script goes on when the film has ended, or somebody wants no more of it.
 void waitInScript() {
-    const dialogs::ScriptErrors &script = dialogs::scriptErrors();
-    while (script.running && player && player->plays() && !(script.mayStop && UserAbortRequested())) Delay(2);
+    const auto isStopped = [] { return dialogs::mayStopScript() && UserAbortRequested(); };
+    while (dialogs::isScriptRunning() && player && player->plays() && !isStopped()) Delay(2);
 }
 
 void playFilm(const Contents &contents) {
@@ -108,7 +108,7 @@ void follow() {
     if (!player) return;
     QTimer::singleShot(0, player, [] {
         if (!player || !ActiveEdit::isContainer()) return;
-        player->showControls(!dialogs::scriptErrors().running);
+        player->showControls(!dialogs::isScriptRunning());
         player->place(toQRect(ActiveEdit::host()->placeOf(ActiveEdit::place())));
     });
 }

@@ -125,7 +125,7 @@ void followLinks() {
     static QElapsedTimer last;
     DocumentWindow *window = frontWindow();
     if (!window || window->mode() != Browse || window->document().readOnly() || ActiveEdit::isActive() ||
-        dialogs::scriptErrors().running || (last.isValid() && last.elapsed() < FollowEvery))
+        dialogs::isScriptRunning() || (last.isValid() && last.elapsed() < FollowEvery))
         return;
     last.start();
     updateLinks(*window, false);

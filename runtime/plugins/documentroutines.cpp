@@ -194,8 +194,8 @@ void addCommandRoutines(TBRoutines &all) {
         if (version) *version = 0x00100103;
     };
     constexpr uint8_t Captured = 2;
-    all.GetScriptAlertFlags = [] { return dialogs::scriptErrors().captured ? Captured : uint8_t(0); };
-    all.SetScriptAlertFlags = [](uint8_t flags) { dialogs::scriptErrors().captured = flags != 0; };
+    all.GetScriptAlertFlags = [] { return dialogs::doesScriptHearErrors() ? Captured : uint8_t(0); };
+    all.SetScriptAlertFlags = [](uint8_t flags) { dialogs::hideErrors(flags != 0); };
 }
 
 } // namespace

@@ -81,9 +81,9 @@ int64_t call(const Library &library, TBCallBlock block) {
     if (!library.call) return 0;
     const Text caller = std::exchange(called, library.id); // one may lead to another
     block.routines = &routines();
-    const bool captured = dialogs::scriptErrors().captured; // a plug-in may hide failures during its call
+    const bool captured = dialogs::doesScriptHearErrors(); // a plug-in may hide failures during its call
     library.call(&block);
-    dialogs::scriptErrors().captured = captured;
+    dialogs::hideErrors(captured);
     called = caller;
     return block.result;
 }
@@ -316,8 +316,7 @@ void idle() {
 }
 
 void addPluginCommands() {
-    constexpr int External = 124;
-    formulas::setFunction(External, callFunction);
+    formulas::setFunction(formulas::Asks::Plugin, callFunction);
     pluginFunctions = [] { // for whoever writes a formula
         std::vector<FunctionGroup> groups;
         for (size_t i = 0; i < libraries.size(); ++i)

@@ -33,7 +33,7 @@ struct Numbers : Solution {
         Action action;
         FileSlot slot = document->lists();
         const Bytes page = Key({SortedList, 1});
-        DBPut(slot, page + Key({LastCode}), {});
+        DBPut(slot, page + at::EndKey, {});
         for (size_t at = 0; at < records.size(); ++at)
             DBPutKey(slot, page + Key({at % 2 ? 11 : 10}) + records[at]);
         const Bytes entry = ByteWriter().u8(0).u8(1).pstr(group.field, 6).pstr("", 6).pstr("").bytes();

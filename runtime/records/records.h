@@ -107,12 +107,12 @@ struct Deleted {
 };
 Failure deleteRecords(Document &document, const Bytes &list, Progress &progress, Deleted &deleted);
 
-// The field whose text a person is typing: values are read from there, and written there.
+// The field whose text a person is typing: values are read from there.
 struct LiveField {
     virtual ~LiveField() = default;
     virtual bool holds(const RecordCursor &cursor, const CatalogKey &field) = 0;
     virtual FieldValue value() = 0;
-    virtual Failure replace(const FieldValue &value) = 0;
+    virtual void stored() = 0; // another value than the typed one: it has to be shown
 };
 void setLiveField(LiveField *field); // null when none is being edited
 

@@ -6,6 +6,7 @@ namespace records {
 namespace {
 
 using formulas::Call;
+using formulas::Tells;
 
 double countOf(const Call &call, const Bytes &list) {
     return RecordCursor(call.document, list).count();
@@ -22,22 +23,22 @@ double recordId(const Call &call) {
 }
 
 struct Status {
-    int selector;
+    Tells what;
     double (*value)(const Call &);
 };
 const Status Numbers[] = {
-    {7, [](const Call &call) { return countOf(call, shownList(call.document)); }},
-    {20, [](const Call &call) { return countOf(call, AllRecords); }},
-    {21, recordNumber},
-    {28, [](const Call &call) { return double(sortState(call.document)); }},
-    {36, recordId},
+    {Tells::FoundCount, [](const Call &call) { return countOf(call, shownList(call.document)); }},
+    {Tells::RecordCount, [](const Call &call) { return countOf(call, AllRecords); }},
+    {Tells::RecordNumber, recordNumber},
+    {Tells::SortState, [](const Call &call) { return double(sortState(call.document)); }},
+    {Tells::RecordId, recordId},
 };
 
 } // namespace
 
 void addFormulaFunctions() {
     for (const Status &each : Numbers)
-        formulas::setStatus(each.selector, [&each](const Call &call) -> Answer<FieldValue> {
+        formulas::setFunction(each.what, [&each](const Call &call) -> Answer<FieldValue> {
             return formulas::numberResult(call, each.value(call));
         });
 }

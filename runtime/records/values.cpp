@@ -379,9 +379,14 @@ Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue
     Answer<Held> held = holderOf(cursor, field, true);
     if (!held)
         return held.failed() ? held.failure()
-                             : Failure{cursor.document() ? int16_t(202) : int16_t(101), field, {}};
+                             : Failure(cursor.document() ? Fail::FieldHidden : Fail::NoRecord, field);
     if (Failure failure = refusal(*held, field)) return failure;
-    if (live && live->holds(held->cursor, held->field)) return live->replace(value);
+    if (LiveField *typed = live; typed && typed->holds(held->cursor, held->field)) {
+        const WithoutTyping inRecord;
+        const Failure failure = setValue(cursor, field, value, check);
+        if (!failure) typed->stored();
+        return failure;
+    }
 
     const DataType type = DataType(held->info->definition.dataType);
     if ((value.type == ContainerType) != (type == ContainerType) && !value.isEmpty()) return {Fail::NoField, field};

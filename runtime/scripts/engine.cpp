@@ -75,7 +75,7 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
         m_mayStop = true;
         lastError = 0;
         messageChoice = 0;
-        dialogs::scriptErrors().last = 0;
+        errors.last = 0;
     } else if (!m_calls.empty()) {
         // The last step of a script gives its place to the script that it starts.
         ScriptCall &caller = m_calls.back();
@@ -97,10 +97,10 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
 void Engine::setState(State state) {
     if (state == m_state) return;
     const State before = std::exchange(m_state, state);
-    dialogs::ScriptErrors &errors = dialogs::scriptErrors();
     errors.running = state == State::Running;
     errors.captured = errors.running && m_capturesErrors;
-    errors.mayStop = !errors.running || m_mayStop;
+    errors.paused = state == State::Paused;
+    errors.mayStop = state == State::Idle || m_mayStop;
     if (before == State::Paused) {
         m_pause.stop();
         for (Document *document : openDocuments())
@@ -205,15 +205,15 @@ bool Engine::runToEnd() {
 
 // What the step before has left. False: the script does not go on now.
 bool Engine::heedError() {
-    lastError = std::exchange(dialogs::scriptErrors().last, int16_t(0));
-    if (std::exchange(dialogs::scriptErrors().ended, false)) {
+    lastError = std::exchange(errors.last, int16_t(0));
+    if (std::exchange(errors.ended, false)) {
         halt();
         return false;
     }
     if (lastError == Fail::FindAgain) again();
     const int alert = alertAfter(lastError);
     if (alert != 0 && m_mayStop && !m_capturesErrors) {
-        const int step = dialogs::scriptErrors().step;
+        const int step = errors.step;
         if (dialogs::alert(alert, {stepName(step)}) > 1) halt();
     }
     return m_state == State::Running;
@@ -257,7 +257,7 @@ void Engine::run(const Step &step) {
     StepCall call{*document, window, step, *this};
     const Failure failure = performStep(call);
     // The person corrects the requests and goes on: then the step finds again.
-    if (dialogs::scriptErrors().last == Fail::FindAgain) pause();
+    if (errors.last == Fail::FindAgain) pause();
     if (!failure) return;
     // The end of the records is what scripts look for.
     if (failure.code == Fail::NoRecord)
@@ -281,12 +281,12 @@ bool Engine::enterLoop(const Bytes &end) {
 
 void Engine::setMayStop(bool may) {
     m_mayStop = may;
-    dialogs::scriptErrors().mayStop = m_state != State::Running || may;
+    errors.mayStop = m_state == State::Idle || may;
 }
 
 void Engine::setCapturesErrors(bool captures) {
     m_capturesErrors = captures;
-    dialogs::scriptErrors().captured = m_state == State::Running && captures;
+    errors.captured = m_state == State::Running && captures;
 }
 
 void Engine::leaveLoop() {

@@ -50,6 +50,7 @@ public:
     bool mayStop() const { return m_mayStop; }
 
     int16_t lastError = 0; // of the step before
+    dialogs::ScriptErrors errors; // as the dialogs follow them
     int messageChoice = 0; // the button of the last message
     int shown = 0;         // id of the file that comes to the front at the end
     bool quitsAfterwards = false;

@@ -5,7 +5,6 @@
 namespace scripts {
 namespace {
 
-
 // Their own field first, when they name one.
 Failure enterField(StepCall &call) {
     if (call.has(Step::InField))

@@ -6,7 +6,6 @@
 namespace scripts {
 namespace {
 
-
 Answer<bool> isConditionTrue(StepCall &call) {
     const Answer<FieldValue> value = workOutStep(call, NumberType);
     if (value.failed()) return value.failure();

@@ -7,7 +7,6 @@
 namespace scripts {
 namespace {
 
-
 Failure shownAgain(StepCall &call) {
     if (call.has(Step::Refreshes)) call.engine.showNow(*call.window);
     return {};

@@ -126,7 +126,7 @@ Failure pressButton(DocumentWindow &window, int object, int row) {
     StepCall call{window.document(), &window, step, engine};
     const Failure failure = performStep(call);
     if (state() != State::Running) forgetRow(); // else the script goes on with it
-    dialogs::scriptErrors().step = 0;
+    engine.errors.step = 0;
     if (failure.code == Fail::NotAvailable) {
         dialogs::alert(1518, {stepName(step.code)});
         return {};

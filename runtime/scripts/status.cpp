@@ -12,11 +12,13 @@
 namespace scripts {
 namespace {
 
+using formulas::Asks;
 using formulas::Call;
 using formulas::fileOf;
 using formulas::lineOf;
 using formulas::linesResult;
 using formulas::numberResult;
+using formulas::Tells;
 using formulas::textResult;
 
 // ---- The state of the window and of the script
@@ -73,46 +75,46 @@ Text printerName() {
 }
 
 struct NumberStatus {
-    int selector;
+    Tells what;
     double (*value)(const Call &);
 };
 const NumberStatus Numbers[] = {
-    {3, [](const Call &) { return isScriptOpen() ? double(Engine::one().lastError) : 0; }},
-    {10, [](const Call &call) { return double(layoutNames(call.document).size()); }},
-    {12, [](const Call &call) { return double(layoutNumber(call)); }},
-    {13, [](const Call &) { return isScriptOpen() ? double(Engine::one().messageChoice) : 0; }},
-    {14, [](const Call &call) { return double(mode(call)); }},
-    {16,
-     [](const Call &call) { return mode(call) == 2 ? double(windowOfCall(call)->cursor().number()) : 0; }},
-    {18,
+    {Tells::LastError, [](const Call &) { return isScriptOpen() ? double(Engine::one().lastError) : 0; }},
+    {Tells::LayoutCount, [](const Call &call) { return double(layoutNames(call.document).size()); }},
+    {Tells::LayoutNumber, [](const Call &call) { return double(layoutNumber(call)); }},
+    {Tells::MessageChoice, [](const Call &) { return isScriptOpen() ? double(Engine::one().messageChoice) : 0; }},
+    {Tells::Mode, [](const Call &call) { return double(mode(call)); }},
+    {Tells::PageNumber,
+     [](const Call &call) { return mode(call) == 2 ? double(windowOfCall(call)->pages().number) : 0; }},
+    {Tells::RowNumber,
      [](const Call &call) {
          DocumentWindow *window = windowOfCall(call);
          return window ? double(inUse(*window).number) : 0;
      }},
-    {22, [](const Call &call) { return editedObject(call) ? double(ActiveEdit::place().repetition) : 0; }},
-    {23, [](const Call &call) { return double(requestCount(call)); }},
-    {24,
+    {Tells::Repetition, [](const Call &call) { return editedObject(call) ? double(ActiveEdit::place().repetition) : 0; }},
+    {Tells::RequestCount, [](const Call &call) { return double(requestCount(call)); }},
+    {Tells::ColourDepth,
      [](const Call &) {
          return QGuiApplication::primaryScreen() ? double(QGuiApplication::primaryScreen()->depth()) : 0;
      }},
-    {25, [](const Call &) { return double(screenSize().height()); }},
-    {26, [](const Call &) { return double(screenSize().width()); }},
-    {34, [](const Call &) { return double(keysHeld()); }},
+    {Tells::ScreenHeight, [](const Call &) { return double(screenSize().height()); }},
+    {Tells::ScreenWidth, [](const Call &) { return double(screenSize().width()); }},
+    {Tells::KeysHeld, [](const Call &) { return double(keysHeld()); }},
 };
 
 struct TextStatus {
-    int selector;
+    Tells what;
     Text (*value)(const Call &);
 };
 const TextStatus Texts[] = {
-    {4, editedField},
-    {11, [](const Call &call) { return windowOfCall(call) ? windowOfCall(call)->layout().name : Text(); }},
-    {19, [](const Call &) { return printerName(); }},
-    {27,
+    {Tells::FieldName, editedField},
+    {Tells::LayoutName, [](const Call &call) { return windowOfCall(call) ? windowOfCall(call)->layout().name : Text(); }},
+    {Tells::PrinterName, [](const Call &) { return printerName(); }},
+    {Tells::ScriptName,
      [](const Call &) {
          return isScriptOpen() && Engine::one().current() ? Engine::one().current()->name : Text();
      }},
-    {35, [](const Call &) { return Text(); }}, // there is no network module
+    {Tells::NetworkName, [](const Call &) { return Text(); }}, // there is no network module
 };
 
 // ---- What a file consists of
@@ -210,20 +212,20 @@ Text placeOfObject(Document &, const Layout &layout, int index) {
 
 void addStatusFunctions() {
     for (const NumberStatus &each : Numbers)
-        formulas::setStatus(each.selector, [&each](const Call &call) -> Answer<FieldValue> {
+        formulas::setFunction(each.what, [&each](const Call &call) -> Answer<FieldValue> {
             return numberResult(call, each.value(call));
         });
     for (const TextStatus &each : Texts)
-        formulas::setStatus(each.selector, [&each](const Call &call) -> Answer<FieldValue> {
+        formulas::setFunction(each.what, [&each](const Call &call) -> Answer<FieldValue> {
             return textResult(call, each.value(call));
         });
-    formulas::setFunction(126, layoutNamesOf);
-    formulas::setFunction(127, fieldNamesOf);
-    formulas::setFunction(129, valueListItemsOf);
-    formulas::setFunction(130, scriptNamesOf);
-    formulas::setFunction(134, objectInfo<styleOf>);
-    formulas::setFunction(135, objectInfo<repetitionsOf>);
-    formulas::setFunction(136, objectInfo<placeOfObject>);
+    formulas::setFunction(Asks::LayoutNames, layoutNamesOf);
+    formulas::setFunction(Asks::FieldNames, fieldNamesOf);
+    formulas::setFunction(Asks::ValueListItems, valueListItemsOf);
+    formulas::setFunction(Asks::ScriptNames, scriptNamesOf);
+    formulas::setFunction(Asks::FieldStyle, objectInfo<styleOf>);
+    formulas::setFunction(Asks::FieldRepetitions, objectInfo<repetitionsOf>);
+    formulas::setFunction(Asks::FieldBounds, objectInfo<placeOfObject>);
 }
 
 } // namespace scripts

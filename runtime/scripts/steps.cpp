@@ -129,7 +129,7 @@ Failure performCommand(StepCall &call, Command command) {
 
 Failure performStep(StepCall &call) {
     const StepRow *row = findStep(call.step.code);
-    dialogs::ScriptErrors &errors = dialogs::scriptErrors();
+    dialogs::ScriptErrors &errors = call.engine.errors;
     errors.step = call.step.code;
     errors.asks = !call.has(Step::WithoutDialog);
     errors.alwaysTold = row ? row->alwaysTold : int16_t(Fail::None);

@@ -57,6 +57,7 @@ const StepCase Cases[] = {
      "Pane3"},
     {"go to field Righe::Articolo\ngo to row first\nloop\n  set Righe::Articolo = \"x\"\n  go to row next or exit loop\nset Esito = Conteggio (Righe::Articolo)",
      "2"},
+    {"go to record last\npreview\nset Esito = Stato (NumeroPagina)", "1"},
 };
 
 TEST(Steps, LeaveWhatTheyShould) {

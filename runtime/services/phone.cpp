@@ -45,7 +45,7 @@ Failure dialPhoneStep(StepCall &call) {
     DialParameters step;
     if (!fromParameters(call.step.parameters, step)) return Fail::NoParameter;
     if (!call.has(Step::WithoutDialog) && !askNumber(call, step))
-        return dialogs::scriptErrors().running ? Fail::Stopped : Fail::None;
+        return dialogs::isScriptRunning() ? Fail::Stopped : Fail::None;
     const Answer<Text> text = textOfStep(call, step.number);
     if (!text) return text.failure();
     const bool byDesktop = dialsWithDesktop();

@@ -79,7 +79,7 @@ Failure GuestAccess::check(Document &document, std::string_view changes, bool &p
         return engine::chooseChanges(changes,
                                      [&](const engine::OneChange &change) {
                                          passwords =
-                                             passwords || change.key.starts_with(Key({AccessPrivileges}));
+                                             passwords || change.key.starts_with(at::Rights);
                                          return true;
                                      })
                    ? engineFailure(document.title())
@@ -154,7 +154,7 @@ bool GuestAccess::mayChangeRecord(Document &document, const engine::OneChange &c
     const Bytes record = take(key);
     if (record.empty()) return false; // all of them
     FileSlot file = document.read();
-    const bool exists = DBKeyExists(file, Key({RecordData}) + record);
+    const bool exists = DBKeyExists(file, at::Records + record);
     const bool isOwn = !m_created.empty() && !KeyGreaterIgnoringLengthByte(m_created, record);
     if (!exists || isOwn) {
         if (!may(PrivilegeCreateRecords) && !(change.removes && !exists)) return false;

@@ -232,9 +232,11 @@ TEST_F(ObjectsTest, ScriptsInsertWhatTheyName) {
     call.step = Step::InsertObject;
     call.file = path("lettera.txt").toStdString();
     call.settings = ByteWriter().u32(TbOleInsertFile).zeros(16).bytes();
-    dialogs::scriptErrors().running = true;
-    EXPECT_FALSE(perform(Do::InsertObject, call));
-    dialogs::scriptErrors().running = false;
+    {
+        dialogs::ScriptErrors script;
+        script.running = true;
+        EXPECT_FALSE(perform(Do::InsertObject, call));
+    }
     EXPECT_EQ(text("Foto"), "Prima");
 }
 

@@ -169,7 +169,7 @@ void addPreferenceCommands() {
 }
 
 void askFormats(Document &document) {
-    if (!document.hasForeignFormats() || dialogs::scriptErrors().running) return;
+    if (!document.hasForeignFormats() || dialogs::isScriptRunning()) return;
     const WindowStateRecord state = windowState(document);
     if (!(state.flags & MayAsk)) return document.useSystemFormats(state.flags & UsesSystemFormats);
     Dialog dialog(1123, {document.title()});

@@ -87,7 +87,7 @@ Answer<Document *> openOrRecover(const std::string &given, const OpenOptions &op
     const Answer<Document *> document = openDocument(path, options);
     const Failure &failure = document.failure();
     const bool damaged = failure.code == Fail::FileDamaged || failure.code == Fail::NoSolution;
-    if (!damaged || dialogs::scriptErrors().running) return document;
+    if (!damaged || dialogs::isScriptRunning()) return document;
     if (questions().choose(Offer, {failure.about}) != 1) return Failure(Fail::Stopped);
     if (Failure lost = transfer::recoverAndTell(path)) return lost;
     return openDocument(path, options);

@@ -38,7 +38,7 @@ void checkEnd(int alert) {
 }
 
 void follow(Typing what) {
-    if (isChecking() || dialogs::scriptErrors().running || !ActiveEdit::text() ||
+    if (isChecking() || dialogs::isScriptRunning() || !ActiveEdit::text() ||
         ActiveEdit::host()->findMode())
         return;
     Document *document = ActiveEdit::host()->cursor().document();

@@ -49,8 +49,7 @@ bool choose(const Document &document, std::string &path, CopyKind &kind) {
 // The person may go on all the same; a script that captures errors may not.
 Failure checkRoom(const Document &document, const std::string &path, CopyKind kind) {
     if (upkeep::hasRoomForCopy(document, path, kind)) return {};
-    const dialogs::ScriptErrors &script = dialogs::scriptErrors();
-    if (script.running && script.captured) return Fail::DiskFull;
+    if (dialogs::isScriptRunning() && dialogs::doesScriptHearErrors()) return Fail::DiskFull;
     return questions().choose(LittleRoom) == 1 ? Failure() : Fail::Stopped;
 }
 

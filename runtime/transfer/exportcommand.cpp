@@ -107,7 +107,7 @@ Failure exportCommand(CommandCall &call) {
 
 // Scripts hear from the command itself that there is nothing to export.
 bool hasRecords(const CommandCall &call) {
-    return dialogs::scriptErrors().running || call.window->cursor().count() > 0;
+    return dialogs::isScriptRunning() || call.window->cursor().count() > 0;
 }
 
 } // namespace

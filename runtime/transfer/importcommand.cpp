@@ -115,7 +115,7 @@ private:
         } else {
             const Failure missing{Fail::NoFile, {}, toText(named.fileName())};
             const bool names = m_call.options & Step::HasFile;
-            if (names && dialogs::scriptErrors().captured) return missing;
+            if (names && dialogs::doesScriptHearErrors()) return missing;
             if (names) questions().report(missing);
             if (!chooseFile(m_source)) return Fail::Stopped;
         }
@@ -203,7 +203,7 @@ private:
         if (Failure failure = rows.rewind()) return failure;
         const auto targets = exchange::targetsOf(m_document, m_order, columns(), m_source.isSolution());
         const auto progress = questions().progress(rows.count() > 0 ? WithCount : WithoutCount,
-                                                   exchange::ProgressSteps, dialogs::scriptErrors().mayStop);
+                                                   exchange::ProgressSteps, true);
         const exchange::FillOptions options{m_settings.automatic, progress.get()};
         if (m_settings.replaces) {
             m_found = int(recordsOf(m_document, shownList(m_document)).size());

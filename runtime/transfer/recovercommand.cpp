@@ -31,7 +31,7 @@ Failure recover(const std::string &path, bool tells) {
 
 // Without a solution in front there is nothing to go back to: the next file is asked for, until there is none.
 Failure recoverCommand(CommandCall &call) {
-    const bool script = dialogs::scriptErrors().running;
+    const bool script = dialogs::isScriptRunning();
     for (;;) {
         const std::string path = call.file.empty() ? chooseDamaged() : call.file;
         if (path.empty()) return Fail::Stopped;

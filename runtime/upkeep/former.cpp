@@ -13,7 +13,6 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr int ProgressTitle = 24001;
-constexpr size_t LongestFieldName = 60;
 
 // Of which file it is the converted one; empty for any other. Absent: it is damaged, or in use by another
 // program.

@@ -167,7 +167,7 @@ TEST_F(FormerFiles, KeepTheirPasswordsAndTheirLooks) {
     EXPECT_EQ(form.height(), 200);
     DocumentPrefs prefs;
     FileSlot slot = document->read();
-    ASSERT_TRUE(DBGetRecord(slot, Key({FileInformation, 24}), prefs));
+    ASSERT_TRUE(DBGetRecord(slot, at::Preferences, prefs));
     const Answer<Script> opening = loadScript(*document, prefs.openScript);
     ASSERT_TRUE(opening);
     EXPECT_EQ(opening->name, "Apertura");
@@ -329,7 +329,7 @@ TEST_F(FormerFiles, KeepTheirSettings) {
         Bytes setup(205, '\0');
         setup[134 + 33] = 4, setup[134 + 36] = char(0x94), setup[134 + 44] = 2, setup[134 + 46] = 8,
                     setup[134 + 54] = 3;
-        DBPut(file, Key({FileInformation, 2}), setup);
+        DBPut(file, at::PageSetup, setup);
         // A dictionary, and a script's step that names a file by an item.
         DBPut(file, Key({FileInformation, 11, 1}), Bytes(15, '\0'));
         Bytes reference = ByteWriter().u8(0).u16(0).u32(1).pstr("MIO.DIC").pstr("C:\\DATI\\").bytes();
@@ -370,18 +370,18 @@ TEST_F(FormerFiles, KeepTheirSettings) {
               std::tuple(842, 1191, false, 3));
     FileSlot slot = document->read();
     StoredDictionarySettings dictionaries;
-    ASSERT_TRUE(DBGetRecord(slot, Key({FileInformation, 11}), dictionaries));
+    ASSERT_TRUE(DBGetRecord(slot, at::Dictionaries, dictionaries));
     EXPECT_EQ(dictionaries.user.name, "MIO.DIC");
     EXPECT_EQ(dictionaries.user.folder, "C:\\DATI\\");
 
     const Script script = *loadScript(*document, scriptByName(*document, "Ordina"));
     ASSERT_EQ(script.steps.size(), 3u);
     EXPECT_EQ(fileReferenceName(*document, script.steps[2].file), "Altro.TB3");
-    const Bytes home = Key({ScriptKeys, 5}) + script.key;
-    order = records::readSortOrder(slot, home + Key({SortSpecification}));
+    const Bytes home = at::Scripts + script.key;
+    order = records::readSortOrder(slot, home + at::SortFields);
     ASSERT_EQ(order.size(), 2u);
     EXPECT_EQ(order[1].field.field, stato);
-    EXPECT_TRUE(DBKeyExists(slot, home + Key({FindRequests})));
+    EXPECT_TRUE(DBKeyExists(slot, home + at::RequestTree));
 }
 
 } // namespace

@@ -12,16 +12,15 @@ namespace {
 
 constexpr int Texts = 950; // 5, 6: around a field's name, for its value list
 constexpr uint16_t KeptOptions = 0x0707, KeptChecks = 0x00F8, HasValueList = 0x0800;
-constexpr size_t LongestName = 60;
 
 const Bytes Values = Key({9}); // of the field's own list
 
 // With a number behind it where it is taken.
 template <class Test> Text freeName(const Text &wanted, Test isTaken) {
-    Text name = wanted.substr(0, LongestName);
+    Text name = wanted.substr(0, LongestFieldName);
     for (int number = 2; isTaken(name); ++number) {
         const Text end = std::to_string(number);
-        name = wanted.substr(0, LongestName - end.size()) + end;
+        name = wanted.substr(0, LongestFieldName - end.size()) + end;
     }
     return name;
 }

@@ -160,7 +160,7 @@ TEST_F(Recovery, LeavesWhatItCannotSave) {
 
 // Nobody gets more rights by the loss of some.
 TEST_F(Recovery, KeepsPasswordsOrStaysClosed) {
-    const Bytes First = Key({AccessPrivileges, 5}), Second = Key({SecondPasswords}), Entries = Key({5}),
+    const Bytes First = at::PasswordTree, Second = at::PasswordsAgain, Entries = Key({5}),
                 Check = Key({2});
     const auto damaged = [&](const std::function<void(FileSlot &)> &damage) {
         fs::remove(path("Chiavi.TB3"));
@@ -227,9 +227,9 @@ TEST_F(Recovery, KeepsPasswordsOrStaysClosed) {
 void dieInFlush(const std::string &path) {
     FileSlot file;
     if (!DBOpenFile(file, path, false)) return;
-    DBPut(file, Key({FileInformation, 253}), "half");
-    const std::vector<Bytes> records = DBKeysBelow(file, Key({RecordData}));
-    DBPut(file, Key({RecordData}) + records.back() + Key({1}), "half");
+    DBPut(file, at::Today, "half");
+    const std::vector<Bytes> records = DBKeysBelow(file, at::Records);
+    DBPut(file, at::Records + records.back() + Key({1}), "half");
     rlimit limit;
     getrlimit(RLIMIT_FSIZE, &limit);
     limit.rlim_cur = 60000; // enough for the journal

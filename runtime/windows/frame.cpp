@@ -72,7 +72,7 @@ struct Frame::State : Observer {
     // a question nobody sees it come back.
     void leaveOther() {
         View *const wanted = front();
-        if (dialogs::isDialogUp() || scriptErrors().running || !wanted || !ActiveEdit::isActive()) return;
+        if (dialogs::isDialogUp() || isScriptRunning() || !wanted || !ActiveEdit::isActive()) return;
         const auto edited = std::ranges::find_if(views, [](const auto &each) { return each.second.get() == ActiveEdit::host(); });
         if (edited == views.end() || edited->second.get() == wanted) return;
         const int id = wanted->document().id();

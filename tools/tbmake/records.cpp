@@ -1,5 +1,8 @@
+#include "runtime/exchange/rows.h"
 #include "tools/tbmake/rule.h"
 #include "tools/tbmake/statements.h"
+
+#include <algorithm>
 
 namespace maker {
 namespace {
@@ -31,44 +34,53 @@ Entry readEntry(Place &place, const Line &line) {
             std::string(trimmed(line.text.substr(colon + 1))), &line};
 }
 
-// The record layer fills in whatever follows from the values.
-void store(Place &place, RecordCursor &cursor, const std::vector<Entry> &entries) {
-    for (const Entry &entry : entries) {
-        if (entry.value.empty()) continue; // what new records begin with stays
-        const auto type = DataType(entry.field.definition.dataType);
-        const FieldValue value =
-            type == ContainerType
-                ? contentsValue(Contents::picture(readPicture(place, *entry.line, entry.value)))
-                : FieldValue{type, {toText(entry.value), {}, {}}, 0, &place.document};
-        demand(setValue(cursor, entry.field.key, value), *entry.line);
-    }
+FieldValue valueOf(Place &place, const Entry &entry) {
+    const auto type = DataType(entry.field.definition.dataType);
+    if (entry.value.empty()) return {type, {}, 0, &place.document}; // what new records begin with stays
+    if (type == ContainerType)
+        return contentsValue(Contents::picture(readPicture(place, *entry.line, entry.value)));
+    return {type, {toText(entry.value), {}, {}}, 0, &place.document};
 }
 
-// Records come into the file some at a time: a mistake discards the file anyway.
-class Batch {
+// The source as rows: one for each time that `fill` puts values into the entries.
+class Source : public exchange::RowReader {
 public:
-    void next() {
-        constexpr int AtOnce = 500;
-        if (++m_count % AtOnce) return;
-        commit();
-        m_action.emplace();
+    using Fill = std::function<bool(std::vector<Entry> &entries)>;
+    Source(Place &place, const Line &line, std::vector<Entry> entries, Fill fill)
+        : m_place(place), m_line(line), m_entries(std::move(entries)), m_fill(std::move(fill)) {}
+
+    const std::vector<exchange::Column> &columns() const override { return m_columns; }
+    Failure rewind() override { return Fail::NotAvailable; }
+    double done() const override { return 0; }
+    Answer<exchange::Row> next() override {
+        if (!m_fill(m_entries)) return {};
+        exchange::Row row;
+        for (const Entry &entry : m_entries)
+            row.push_back({{valueOf(m_place, entry), toText(entry.value)}});
+        return row;
     }
-    void commit() {
-        demand(m_action->commit(), Line());
-        m_action.reset();
+
+    // All of them into the file. A mistake names the line of the value that was refused.
+    void add() {
+        std::vector<exchange::Target> targets;
+        for (const Entry &entry : m_entries)
+            targets.push_back({entry.field.key});
+        exchange::Filled filled;
+        const Failure failure =
+            exchange::addRecords(m_place.document, *this, targets, {.strict = true}, filled);
+        const auto refused = std::ranges::find_if(m_entries, [&](const Entry &entry) {
+            return entry.line && entry.field.key.field == failure.field.field;
+        });
+        demand(failure, refused == m_entries.end() ? m_line : *refused->line);
     }
 
 private:
-    int m_count = 0;
-    std::optional<Action> m_action{std::in_place};
+    Place &m_place;
+    const Line &m_line;
+    std::vector<Entry> m_entries;
+    Fill m_fill;
+    std::vector<exchange::Column> m_columns;
 };
-
-void add(Place &place, const Line &line, const std::vector<Entry> &entries) {
-    RecordCursor cursor(place.document, AllRecords);
-    demand(addRecord(cursor), line);
-    store(place, cursor, entries);
-    demand(endEdit(cursor), line);
-}
 
 } // namespace
 
@@ -76,17 +88,17 @@ void makeRecord(Place &place, const Line &line) {
     std::vector<Entry> entries;
     for (const Line &below : line.below)
         entries.push_back(readEntry(place, below));
-    Batch batch;
-    add(place, line, entries);
-    batch.commit();
+    Source(place, line, entries, [left = 1](auto &) mutable { return left-- > 0; }).add();
 }
 
 void makeGlobals(Place &place, const Line &line) {
-    Batch batch;
+    Action action;
     RecordCursor cursor(place.document, AllRecords);
-    for (const Line &below : line.below)
-        store(place, cursor, {readEntry(place, below)});
-    batch.commit();
+    for (const Line &below : line.below) {
+        const Entry entry = readEntry(place, below);
+        if (!entry.value.empty()) demand(setValue(cursor, entry.field.key, valueOf(place, entry)), below);
+    }
+    demand(action.commit(), line);
 }
 
 void makeRecords(Place &place, const Line &line) {
@@ -101,14 +113,13 @@ void makeRecords(Place &place, const Line &line) {
         rules.emplace_back(entries.back().value, below, place.words);
     }
     Chance chance;
-    Batch batch;
-    for (int number = 1; number <= count; ++number) {
-        for (size_t i = 0; i < entries.size(); ++i)
-            entries[i].value = rules[i].value(number, chance);
-        add(place, line, entries);
-        batch.next();
-    }
-    batch.commit();
+    int number = 0;
+    Source(place, line, entries, [&](std::vector<Entry> &values) {
+        if (++number > count) return false;
+        for (size_t i = 0; i < values.size(); ++i)
+            values[i].value = rules[i].value(number, chance);
+        return true;
+    }).add();
 }
 
 void makeTable(Place &place, const Line &line) {
@@ -120,20 +131,20 @@ void makeTable(Place &place, const Line &line) {
             given.back() || name.size() < 2 ? name : name.substr(1, name.size() - 2);
         entries.push_back({fieldOf(place, line, field), {}, nullptr});
     }
-    Batch batch;
-    for (const Line &row : line.below) {
+    size_t next = 0;
+    Source(place, line, entries, [&](std::vector<Entry> &values) {
+        if (next == line.below.size()) return false;
+        const Line &row = line.below[next++];
         const std::vector<std::string_view> cells = columns(row.text);
-        if (cells.size() != entries.size())
+        if (cells.size() != values.size())
             throw Mistake(row, "this row has " + std::to_string(cells.size()) + " values, its table " +
-                                   std::to_string(entries.size()) + " fields.");
+                                   std::to_string(values.size()) + " fields.");
         for (size_t i = 0; i < cells.size(); ++i) {
-            entries[i].value = given[i] ? cells[i] : "";
-            entries[i].line = &row;
+            values[i].value = given[i] ? cells[i] : "";
+            values[i].line = &row;
         }
-        add(place, row, entries);
-        batch.next();
-    }
-    batch.commit();
+        return true;
+    }).add();
 }
 
 // Reading them again ---------------------------------------------------------------------------------------

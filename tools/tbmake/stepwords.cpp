@@ -440,26 +440,6 @@ const Known Steps[] = {
 
 } // namespace
 
-Bytes readFormula(Place &place, Words &words) {
-    const formulas::Formula formula = compiled(place, words);
-    return toParameters(StepFormula{uint8_t(TextType), formula.text, formula.code});
-}
-
-Bytes readLayout(Place &place, Words &words) {
-    const std::string name = words.name("the layout's name");
-    for (const layouts::LayoutName &each : layouts::layoutNames(place.document)) {
-        if (each.name == toText(name)) return each.key;
-    }
-    words.mistake("there is no layout \"" + name + "\".");
-}
-
-Bytes readScript(Document &document, Words &words) {
-    const std::string name = words.name("the script's name");
-    const Bytes key = scriptByName(document, toText(name));
-    if (key.empty()) words.mistake("there is no script \"" + name + "\".");
-    return key;
-}
-
 Step readStep(Place &place, const Line &line, KeptSettings &settings) {
     Words words(line);
     for (const Known &known : Steps) {
@@ -476,31 +456,6 @@ Step readStep(Place &place, const Line &line, KeptSettings &settings) {
     for (const Known &known : Steps)
         all += std::string(", ") + known.words;
     words.mistake("\"" + line.text + "\" is no step. There are: " + all + '.');
-}
-
-// A button has room for one thing beside its step.
-Step readStep(Place &place, const Line &line) {
-    KeptSettings settings;
-    Step step = readStep(place, line, settings);
-    const bool stores = !step.name.empty() + !step.parameters.empty() + !step.file.empty() > 1 ||
-                        !settings.sortOrder.empty() || !settings.requests.empty() || settings.paper;
-    if (stores || step.name.size() > 5)
-        throw Mistake(line, "a button cannot keep all that: let it perform a script.");
-    return step;
-}
-
-void keepSettings(Place &place, const Bytes &script, const KeptSettings &settings, const Line &line) {
-    const Bytes own = at::Scripts + script;
-    FileSlot slot = place.document.write();
-    if (!settings.sortOrder.empty())
-        demand(writeSortOrder(slot, own + at::SortFields, settings.sortOrder), line);
-    if (settings.paper) demand(pages::writeSetup(slot, own + at::PageSetup, *settings.paper), line);
-    if (settings.requests.empty()) return;
-    demand(writeRequests(place.document, settings.requests), line);
-    FileSlot lists = place.document.lists();
-    const bool copied = bool(DBMakeCopy(lists, at::RequestTree, slot, own + at::RequestTree, true));
-    demand(copied ? Failure() : Failure{EngineError(), {}, {}}, line);
-    demand(resetRequests(place.document), line);
 }
 
 } // namespace maker
