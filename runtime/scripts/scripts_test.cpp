@@ -76,9 +76,15 @@ script Altro
     solution.run("Altro");
     EXPECT_EQ(solution.value("Esito"), "prima altro");
     EXPECT_EQ(state(), State::Paused) << "it goes on waiting";
+    const int records = solution.document().recordCount();
+    commands::choose(Do::NewRecord);
+    EXPECT_EQ(solution.document().recordCount(), records) << "the script waits on this one";
     resume();
     runToEnd();
     EXPECT_EQ(solution.value("Esito"), "dopo");
+    commands::choose(Do::NewRecord);
+    EXPECT_EQ(solution.document().recordCount(), records + 1);
+    ActiveEdit::revert();
     solution.run("Attesa");
     halt();
     EXPECT_EQ(solution.value("Esito"), "prima");

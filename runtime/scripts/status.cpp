@@ -85,7 +85,7 @@ const NumberStatus Numbers[] = {
     {Tells::MessageChoice, [](const Call &) { return isScriptOpen() ? double(Engine::one().messageChoice) : 0; }},
     {Tells::Mode, [](const Call &call) { return double(mode(call)); }},
     {Tells::PageNumber,
-     [](const Call &call) { return mode(call) == 2 ? double(windowOfCall(call)->pages().number) : 0; }},
+     [](const Call &call) { return mode(call) == 2 ? std::max(1.0, double(windowOfCall(call)->pages().number)) : 0; }},
     {Tells::RowNumber,
      [](const Call &call) {
          DocumentWindow *window = windowOfCall(call);
