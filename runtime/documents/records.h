@@ -1,2 +1,0 @@
-#pragma once
-#include "runtime/documents/storedrecords.h"
