@@ -33,6 +33,8 @@ DrawContent::DrawContent(DocumentWindow &window) : ContentHandler(window), m_edi
 }
 
 DrawContent::~DrawContent() {
+    // A place being typed is stored while there is still a layout to store it in.
+    if (m_tools && m_tools->isAncestorOf(m_tools->window()->focusWidget())) m_window.window().widget()->setFocus();
     if (m_editor.shownBy != this) return; // another one shows it already
     endText();
     leaveActive();
