@@ -23,7 +23,8 @@ struct Action {
 std::vector<Action> actionsOf(Document &document) {
     std::vector<Action> actions;
     for (const ScriptName &script : scriptNames(document))
-        actions.push_back({{script.name, Step::PerformScript, Step::HasName | Step::PerformsOthers, {}, script.key}, GetIndString(Texts, 1) + script.name});
+        if (script.name != "-") // a line in the menu
+            actions.push_back({{script.name, Step::PerformScript, Step::HasName | Step::PerformsOthers, {}, script.key}, GetIndString(Texts, 1) + script.name});
     for (const LayoutName &layout : layoutNames(document))
         actions.push_back({{layout.name, Step::GoToLayout, Step::HasName, {}, layout.key}, GetIndString(Texts, 2) + layout.name});
     for (const Relationship &other : relationships(document))
@@ -55,6 +56,7 @@ bool askButton(Document &document, ButtonStep &step, bool titled) {
     dialog.list(Actions)->setRows(rows);
     dialog.list(Actions)->select(chosen);
     dialog.list(Actions)->setDoubleClickItem(Ok);
+    dialog.focus(Actions);
     dialog.setChecked(WithoutDialog, step.options & Step::WithoutDialog);
     dialog.setVisible(Title, isNew);
     dialog.setVisible(6, isNew);

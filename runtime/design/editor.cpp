@@ -1,6 +1,15 @@
 #include "runtime/design/editor.h"
 
+#include <algorithm>
+
 namespace design {
+
+// An embedded object was edited: that can be taken back as if it had been done here.
+static bool differInPicturesOnly(const Layout &one, const Layout &other) {
+    return std::ranges::equal(one.objects, other.objects, [](const LaidObject &a, const LaidObject &b) {
+        return a.kind == LayoutObject::Graphic || (toStored(LayoutObjects{a}) == toStored(LayoutObjects{b}) && a.data.text == b.data.text);
+    });
+}
 
 bool Editor::open(const Layout &shown) {
     if (!m_outdated && (shown.key == m_layout.key || (shown.key.empty() && m_isNew))) return true;
@@ -23,7 +32,10 @@ bool Editor::open(const Layout &shown) {
     m_outdated = false;
     m_before.reset();
     // Another program has saved an object of it: what is selected stays so.
-    if (!before.key.empty() && before.key == m_layout.key && takeIds(before)) return true;
+    if (!before.key.empty() && before.key == m_layout.key && takeIds(before)) {
+        if (differInPicturesOnly(before, m_layout)) m_before = State{before, m_selection};
+        return true;
+    }
     m_selection.clear();
     m_part = -1;
     pasteAt.reset();

@@ -118,6 +118,10 @@ TEST_F(ObjectsOnLayouts, AnEmbeddedFileIsEditedByItsProgramCopiedAndFreed) {
     EXPECT_TRUE(becomes(1, "Dopo"));
     EXPECT_TRUE(all()[1].data.picture->part("EMBO")) << "the editor has it too";
     EXPECT_EQ(editor().selection().size(), 1u);
+    key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(text(1), "Prima") << "what its program saved can be taken back";
+    key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(text(1), "Dopo");
 
     key(Qt::Key_C, Qt::ControlModifier);
     key(Qt::Key_V, Qt::ControlModifier);

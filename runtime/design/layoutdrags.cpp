@@ -70,7 +70,7 @@ bool DrawContent::isElsewhere(Point16 at) const {
     if (!under || under->window() != canvas->window()) return true;
     return std::ranges::any_of(openDocuments(), [&](Document *document) {
         DocumentWindow *other = windowOf(*document);
-        return other && other != &m_window && other->window().widget() == under;
+        return other && other != &m_window && other->window().widget()->parentWidget()->isAncestorOf(under);
     });
 }
 
@@ -114,6 +114,7 @@ void DrawContent::moveSelection(const MousePress &press) {
     if (leaves) { // back again, it moves after all
         dh = dropped ? dropped->h - start.h : 0, dv = dropped ? dropped->v - start.v : 0;
         keepInside(layout(), bounds, dh, dv);
+        m_editor.select(Selection(m_editor.selection())); // its place is shown again
     }
     if (!moves || (dh == 0 && dv == 0)) return;
     if (currentModifiers() & CommandKey)

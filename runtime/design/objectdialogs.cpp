@@ -58,6 +58,7 @@ bool askPortal(Document &document, LaidObject &portal) {
         if (one.key == portal.relationship) chosen = int(names.size());
     }
     dialog.setChoices(Through, names, chosen);
+    dialog.focus(Through);
     dialog.setRange(Rows, 1, 1000);
     dialog.setNumber(Rows, std::max<int>(1, portal.portalRows));
     for (const auto &[item, flag] : {std::pair<int, int>{ScrollsBox, Scrolls}, {AlternatesBox, Alternates}, {DeletesBox, MayDelete}})
