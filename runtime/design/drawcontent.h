@@ -46,7 +46,7 @@ public:
     void changed() override { m_editor.open(m_window.layout()); }
     void idle() override;
     void zoomed() override;
-    void leave() override { endText(); }
+    void leave() override;
 
     void draw(Canvas &canvas) override;
     void press(const MousePress &press) override;

@@ -2,6 +2,7 @@
 #include "runtime/design/partdialogs.h"
 #include "runtime/design/toolbar.h"
 
+#include <QApplication>
 #include <map>
 
 namespace design {
@@ -64,6 +65,12 @@ void DrawContent::idle() {
     openRelated();
     // A layout that the file did not have is one of its own now.
     if (m_window.layout().key.empty() && !layout().key.empty()) m_window.goToLayout(Bytes(layout().key));
+}
+
+void DrawContent::leave() {
+    const QWidget *typed = QApplication::focusWidget();
+    if (m_tools && typed && m_tools->isAncestorOf(typed)) m_window.window().widget()->setFocus(); // a typed place is taken
+    endText();
 }
 
 // Painting opens no file, but names stand in other ones too.

@@ -81,6 +81,13 @@ TEST_F(LayoutMode, HandlesResizeAllThatIsSelected) {
     EXPECT_EQ(QApplication::focusWidget()->objectName(), "place5") << "on to the height";
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
     EXPECT_EQ(designer.keys(), designer.window().window().widget());
+
+    // One that is being typed when the mode changes counts too.
+    width->setFocus();
+    width->selectAll();
+    QTest::keyClicks(width, "2,54");
+    designer.choose(Do::BrowseMode.menu, Do::BrowseMode.item);
+    EXPECT_EQ(designer.window().layout().objects[0].rect.width(), 72);
 }
 
 TEST_F(LayoutMode, PartsAreDraggedWithWhatStandsBelow) {

@@ -179,6 +179,7 @@ void StatusArea::setLayouts(const std::vector<std::pair<Bytes, Text>> &layouts, 
 }
 
 void StatusArea::setTools(QWidget *tools) {
+    if (m_tools) m_tools->hide(); // what is being typed there is taken while all of it lives
     delete m_tools;
     m_tools = tools;
     if (tools) static_cast<QVBoxLayout *>(layout())->insertWidget(layout()->count() - 1, tools); // above the stretch

@@ -70,6 +70,7 @@ View::View(Document &document, Frame &frame, QMdiArea &area)
 
 View::~View() {
     if (ActiveEdit::host() == this) ActiveEdit::revert();
+    m_status->setTools(nullptr);
     m_content.reset(); // its mode may have more to put away
     m_window.reset();  // before the pane that it lies in
     delete m_sub;
@@ -158,6 +159,7 @@ void View::adoptLayout(Layout layout) {
 
 // A script that a button runs may change mode and layout: whoever calls the handler holds it.
 void View::makeContent() {
+    m_status->setTools(nullptr); // before what they belong to
     m_content = m_mode == LayoutMode ? m_frame.layoutMode(*this)
                 : m_mode == Preview  ? makePages(*this)
                                      : makeRecords(*this);
