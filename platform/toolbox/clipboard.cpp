@@ -1,4 +1,5 @@
 #include "platform/toolbox/clipboard.h"
+#include "platform/toolbox/directsave.h"
 #include "platform/toolbox/pictures.h"
 #include "platform/toolbox/richtext.h"
 #include "platform/toolbox/texts.h"
@@ -11,6 +12,7 @@
 #include <QDropEvent>
 #include <QMimeData>
 #include <QPointer>
+#include <QTimer>
 #include <QUrl>
 #include <QWidget>
 #include <algorithm>
@@ -56,6 +58,7 @@ public:
         if (parts.has("TEXT")) list << "text/plain";
         if (parts.has("styl")) list << "text/html";
         if (parts.has("BIT ")) list << "application/x-qt-image" << "image/png";
+        if (parts.has("FNAM")) list << DirectSave;
         list.removeDuplicates();
         return list;
     }
@@ -68,6 +71,7 @@ protected:
         if (format == "text/html") return toHtml(textIn(parts));
         for (const std::string &type : parts.types())
             if (mimeOf(type) == format) return QByteArray::fromStdString(parts.get(type).value_or(""));
+        if (format == DirectSave) return QByteArray::fromStdString(saveWhereDropped(parts.get("FILE").value_or("")));
         const Bytes picture = parts.get("BIT ").value_or("");
         if (format == "application/x-qt-image") return DecodePicture(picture);
         if (format != "image/png") return {};
@@ -254,6 +258,8 @@ DragSettings &dragSettings() {
 DragAction TrackDrag(Window &window, const Parts &parts, const QImage &picture, int actions) {
     auto *drag = new QDrag(window.widget()); // Qt deletes it
     drag->setMimeData(new Offer(parts));
+    if (const std::optional<Bytes> name = parts.get("FNAM"))
+        QTimer::singleShot(0, drag, [name = QString::fromStdString(*name)] { offerFileName(name); });
     if (!picture.isNull()) drag->setPixmap(QPixmap::fromImage(picture));
     return DragAction(fromQt(drag->exec(toQt(actions))));
 }

@@ -3,7 +3,8 @@
 //
 // Other programs see "TEXT" as text, with "styl" as HTML too, and "BIT ", the bytes of any picture file, as a picture.
 // Their own data arrives in these parts, in "WTXT" (text in the Windows character set), in "OFN " (the path of a file;
-// with "OFNS" there are several), and by its media types.
+// with "OFNS" there are several), and by its media types. File managers take what is dragged as a file, when there are
+// "FNAM", its name in UTF-8, and "FILE", its bytes.
 #pragma once
 
 #include "platform/toolbox/bytes.h"

@@ -2,9 +2,13 @@
 #include "runtime/fields/edit.h"
 
 #include "platform/toolbox/clipboard.h"
+#include "platform/toolbox/pictures.h"
 #include "runtime/documents/references.h"
 
+#include <QBuffer>
 #include <QFile>
+#include <QMimeDatabase>
+#include <QUrl>
 #include <algorithm>
 
 namespace fields {
@@ -159,6 +163,28 @@ StyledText textOf(const Parts &parts, bool withStyles) {
     SwapStyleScrap(parts.get(StylePart).value_or(""), result.styles);
     QTESwapParaScrap(parts.get(ParagraphPart).value_or(""), result.paras);
     return result;
+}
+
+Parts partsToDrag() {
+    Parts parts = partsInEdit();
+    const Answer<Contents> contents = edit().kind == Edit::Container ? contentsInEdit() : Answer<Contents>();
+    if (!contents || !contents->kind() || contents->form() == ContentForm::Object) return parts;
+    const Answer<FieldValue> value = getValue(edit().record(), edit().field);
+    if (const std::string path = contents->file(value ? value->home : nullptr); !path.empty()) {
+        parts.put("text/uri-list", QUrl::fromLocalFile(QString::fromStdString(path)).toEncoded().toStdString() + "\r\n");
+        return parts;
+    }
+    const Bytes *program = contents->part("EPS "); // with a picture beside it
+    QByteArray file = QByteArray::fromStdString(program ? *program : *contents->part(contents->kind()->part));
+    if (contents->form() == ContentForm::Picture && !program && !QMimeDatabase().mimeTypeForData(file).name().startsWith("image/")) {
+        QBuffer png(&file); // a drawing of a former system
+        DecodePicture(*contents->part(contents->kind()->part)).save(&png, "PNG");
+    }
+    const QString ending = QMimeDatabase().mimeTypeForData(file).preferredSuffix();
+    const QString name = toQString(fieldName(*edit().record().document(), edit().field)).replace('/', '-');
+    parts.put("FNAM", (ending.isEmpty() ? name : name + '.' + ending).toStdString());
+    parts.put("FILE", file.toStdString());
+    return parts;
 }
 
 Parts partsInEdit() {

@@ -75,7 +75,7 @@ bool dragFrom(const MousePress &press) {
     const bool onText = ActiveEdit::canDragText(press.at);
     if (isDragging || press.clicks > 1 || press.modifiers & ShiftKey || !(onText || e.kind == Edit::Container))
         return false;
-    const Parts parts = partsInEdit();
+    const Parts parts = partsToDrag();
     if (parts.types().empty() || !isDrag(press) || !ActiveEdit::isActive()) return false;
     isDragging = true;
     TrackDrag(e.host->window(), parts, pictureToDrag(), DragCopy);

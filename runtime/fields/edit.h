@@ -94,6 +94,7 @@ void drawRow();
 
 // ---- Clipboard and drags
 Parts partsInEdit(); // what is selected, or all that the field holds; none when there is nothing
+Parts partsToDrag(); // pictures, sounds and films as files too
 int16_t putParts(const Parts &parts, bool withStyles); // in its place; an alert's number
 StyledText textOf(const Parts &parts, bool withStyles); // as the field in edit can hold it
 void undoContents();
