@@ -41,7 +41,7 @@ void DrawContent::track(Point16 from, const std::function<void(Point16)> &follow
     int keys = currentModifiers();
     uint32_t ticks = TickCount();
     bool moved = false;
-    while (StillDown()) {
+    while (m_tracks && StillDown()) {
         const Point16 at = m_window.window().mouse();
         moved = moved || hasMoved(from, at);
         if (moved && TickCount() != ticks) {
@@ -54,6 +54,7 @@ void DrawContent::track(Point16 from, const std::function<void(Point16)> &follow
         if (at == last && now.h == scrolled.h && now.v == scrolled.v && keys == currentModifiers()) continue;
         last = m_pointer = at, scrolled = now, keys = currentModifiers();
         follow(at);
+        if (!m_tracks) break;
         followPlace(m_tools, m_outlines.empty() ? Rect16() : m_outlines[0].rect);
         m_window.refresh();
         m_window.window().updateNow();
@@ -90,6 +91,7 @@ void DrawContent::moveSelection(const MousePress &press) {
             leaves = true;
             m_outlines.clear();
             dropped = dragSelected(m_window);
+            m_tracks = false; // nobody hears of the button that was let go elsewhere
             return;
         }
         const Place now = points(at);
@@ -114,7 +116,6 @@ void DrawContent::moveSelection(const MousePress &press) {
     if (leaves) { // back again, it moves after all
         dh = dropped ? dropped->h - start.h : 0, dv = dropped ? dropped->v - start.v : 0;
         keepInside(layout(), bounds, dh, dv);
-        m_editor.select(Selection(m_editor.selection())); // its place is shown again
     }
     if (!moves || (dh == 0 && dv == 0)) return;
     if (currentModifiers() & CommandKey)
