@@ -485,7 +485,10 @@ void frmMain::PermettiInput(bool allowed) {
 }
 
 void frmMain::Espandi(bool normalExtent) {
+    // The list alone shows what is saved: a new record would be an empty row there.
+    if (!normalExtent && !Salva()) return cmdEspandi_->setChecked(true);
     form_->setVisible(normalExtent);
+    if (!normalExtent) list_->grd()->setFocus(); // arrows go on in the list
     actions_["mnuEspandi"]->setChecked(!normalExtent);
     cmdEspandi_->setIcon(picture(normalExtent ? "extent-normal" : "extent-maximum"));
 }

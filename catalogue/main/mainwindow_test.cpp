@@ -339,6 +339,10 @@ TEST_F(Program, AnEmptyCollectionInvitesToCreateTheFirstRecord) {
     EXPECT_EQ(count(), 1);
     EXPECT_TRUE(window->recordForm().window->isVisible());
     EXPECT_TRUE(find<QTabWidget>("panRecord")->isEnabled());
+    find<QLineEdit>("txtTitolo")->setText("Nuovo disco");
+    press("cmdEspandi"); // the list alone shows what was typed
+    EXPECT_EQ(window->list()->field("Titolo").toString(), "Nuovo disco");
+    EXPECT_EQ(QApplication::focusWidget(), window->grid());
 }
 
 TEST_F(Program, EnterWalksTheFieldsOverThePages) {

@@ -134,6 +134,7 @@ void frmFiltro::Carica() {
         giunzioneScelta(i);
     }
     rows_[0].cboAltro->hide();
+    rows_[0].cbpCampo->setFocus(); // not where the conditions of the former collection ended
 }
 
 void frmFiltro::VisibilitaControlli(int i) {

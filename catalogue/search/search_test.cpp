@@ -239,6 +239,9 @@ TEST_F(Search, FindMovesTheListAndAMissKeepsItsPlace) {
     EXPECT_EQ(press("CSCmdBtn1"), "1");
     EXPECT_EQ(sql("SELECT Titolo FROM MAIN WHERE Cod = '4'"), "Rosario nuovo");
 
+    menu("mnuTrova"); // a new search begins with its field
+    EXPECT_EQ(find->focusWidget(), control<QWidget>(find, "cboCampo"));
+
     window->SelezionaRaccolta(2); // an open window follows
     EXPECT_TRUE(control<QWidget>(find, "optSubRac")->isEnabled());
     EXPECT_EQ(control<QAbstractButton>(find, "optRac")->text(), "Nella raccolta principale Audio");

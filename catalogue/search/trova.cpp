@@ -29,6 +29,10 @@ class frmTrova : public forms::Dialog {
 public:
     explicit frmTrova(QWidget *owner);
     void Carica(bool inSub);
+    void inizia() { // a new search, which says first in which field
+        Carica(false);
+        cboCampo->setFocus();
+    }
 
 private:
     QLayout *createButtons();
@@ -82,7 +86,6 @@ frmTrova::frmTrova(QWidget *owner) : Dialog("frmTrova", "Trova", owner) {
     grid->addLayout(createButtons(), 6, 0, 1, 3);
     layout()->setSizeConstraint(QLayout::SetFixedSize);
     EvidenziaFocus(this);
-    cboCampo->setFocus();
 }
 
 QLayout *frmTrova::createButtons() {
@@ -211,7 +214,7 @@ QPointer<frmTrova> trova;
 void MostraTrova() {
     const forms::Hourglass waiting;
     if (!trova) trova = new frmTrova(mainWindow()->window());
-    if (!Esegui("frmTrova!Carica", [] { trova->Carica(false); })) return;
+    if (!Esegui("frmTrova!Carica", [] { trova->inizia(); })) return;
     trova->show();
     trova->activateWindow();
 }
