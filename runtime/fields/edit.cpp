@@ -1,6 +1,8 @@
 // Going into fields and out of them, and the records that are open meanwhile.
 #include "runtime/fields/edit.h"
 
+#include "runtime/records/criteria.h"
+
 #include <algorithm>
 
 namespace fields {
@@ -250,7 +252,7 @@ FieldValue Edit::value() {
     // It was typed as the window's file shows it.
     const IntlFormats &shown = host->cursor().document()->formatsInUse();
     if (value.type != TextType && value.type != ContainerType && !shown.sameAs(home->formats()))
-        value.text.text = Intl_XlatString(value.type, shown, home->formats(), value.text.text);
+        value.text.text = (host->findMode() ? criterionInFormats : Intl_XlatString)(value.type, shown, home->formats(), value.text.text);
     return value;
 }
 

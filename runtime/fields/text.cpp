@@ -162,6 +162,7 @@ void load() {
     setup.view = e.host->placeOf(e.place);
     e.corner = setup.view.topLeft();
     setup.text = toEdit(value, e.format(), document);
+    if (e.host->findMode()) setup.text.text = showCriterion(value, e.format(), document, 1).text.text;
     if (const auto usual = e.paragraph(); usual && setup.text.paras.empty())
         setup.text.paras = QTEParaScrapFromParaStyle(*usual);
     setup.style = charStyle(format, document, 1);

@@ -74,13 +74,12 @@ private:
 };
 
 struct Sums {
-    double count = 0, sum = 0, squares = 0;
+    double count = 0, sum = 0;
 
     explicit Sums(Aggregate &values) {
         values.numbers([this](double x) {
             ++count;
             sum += x;
-            squares += x * x;
         });
     }
 };
@@ -104,16 +103,16 @@ void count(Evaluation &e) {
     values.finish(count > 0, count);
 }
 
-void deviation(Evaluation &e) {
+// Of numbers that hardly differ, the difference of their sums of squares would be no more than rounding errors.
+template <int less> void deviation(Evaluation &e) {
     Aggregate values(e);
-    const auto [n, sum, squares] = Sums(values);
-    values.finish(n > 0, std::sqrt(squares / (n - 1) - sum * sum / (n * (n - 1))));
-}
-
-void deviationOfAll(Evaluation &e) {
-    Aggregate values(e);
-    const auto [n, sum, squares] = Sums(values);
-    values.finish(n > 0, std::sqrt(squares / n - (sum / n) * (sum / n)));
+    double n = 0, mean = 0, squares = 0; // of what differs from the mean
+    values.numbers([&](double x) {
+        const double before = x - mean;
+        mean += before / ++n;
+        squares += before * (x - mean);
+    });
+    values.finish(n > 0, std::sqrt(squares / (n - less)));
 }
 
 template <bool largest> void extreme(Evaluation &e) {
@@ -195,8 +194,8 @@ void addAggregates(Operations &table) {
     table[Sum] = {1, sum, true};
     table[Average] = {1, average, true};
     table[Count] = {1, count, true};
-    table[Deviation] = {1, deviation, true};
-    table[DeviationOfAll] = {1, deviationOfAll, true};
+    table[Deviation] = {1, deviation<1>, true};
+    table[DeviationOfAll] = {1, deviation<0>, true};
     table[Maximum] = {1, extreme<true>, true};
     table[Minimum] = {1, extreme<false>, true};
     table[NetPresentValue] = {2, netPresentValue, true};

@@ -168,6 +168,7 @@ const Case Cases[] = {
     {"Massimo(Misure) & Minimo(Misure) & Massimo(2; 9; 4)", "539"},
     {"DeviazioneStandard(Misure)", "1"},
     {"DeviazioneStandard(5; Sconto)", "?"},
+    {"DeviazioneStandard(0,1; 0,1; 0,1) & DeviazionePopolazione(1000000,1; 1000000,1; 1000000,1)", "00"},
     {"Arrotonda(DeviazionePopolazione(Misure); 3)", ",816"},
     {"PrimoValore(Misure) & UltimoValore(Misure)", "34"},
     {"PrimoValore(Nome)", "Maria Rossi"},

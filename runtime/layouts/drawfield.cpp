@@ -153,6 +153,10 @@ void Painter::betweenRepetitions(const Object &o, bool enterable) {
     }
 }
 
+Shown Painter::shownIn(const FieldValue &value, const FieldFormat &format, Document *display) const {
+    return (m_settings.findMode ? showCriterion : show)(value, format, display, m_settings.zoom);
+}
+
 void Painter::repetition(const Object &o, const FieldDefinition &definition, int number) {
     const FieldFormat &format = o.data.field;
     const LayoutObject &object = o.object;
@@ -179,12 +183,7 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
     }
     if (!value || value->isEmpty()) return;
     FieldFormat used = format;
-    if (m_settings.findMode) { // conditions stay as they were typed
-        used.number.flags |= 1;
-        used.date.form = 0;
-        used.time.flags |= 8;
-    }
-    Shown shown = show(*value, used, document, m_settings.zoom);
+    Shown shown = shownIn(*value, format, document);
     if (shown.negative) look.style.colour = toRgb(format.number.negativeColour);
     const int line = look.style.text.size;
     look.cuts = value->type == TextType;
@@ -194,7 +193,7 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
         const bool oneLine = box.height() < 2 * line;
         look.wraps = !oneLine;
         const auto fits = [&] { return textWidth(look.style.text, shown.text.text) <= box.width(); };
-        if (value->type == NumberType && oneLine && !fits()) {
+        if (value->type == NumberType && oneLine && !m_settings.findMode && !fits()) {
             // Digits behind the comma may go where the format asks for none.
             constexpr uint16_t AsEntered = 1, Fixed = 8;
             const bool mayRound = !(used.number.flags & Fixed);

@@ -198,7 +198,7 @@ StyledText Painter::mergedText(const Object &o, const CharStyle &style) {
         }
         const Answer<FieldValue> value = valueOf(o, symbol.field);
         if (!value || value->type == ContainerType) return {};
-        Shown shown = show(*value, format, document, m_settings.zoom);
+        Shown shown = shownIn(*value, format, document);
         if (shown.negative) {
             CharStyle coloured = style;
             coloured.colour = toRgb(format.number.negativeColour);

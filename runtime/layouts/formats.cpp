@@ -2,6 +2,7 @@
 #include "platform/resources/resources.h"
 #include "runtime/layouts/layouts.h"
 #include "runtime/layouts/shown.h"
+#include "runtime/records/criteria.h"
 
 #include <algorithm>
 #include <cmath>
@@ -342,6 +343,13 @@ Shown show(const FieldValue &value, const FieldFormat &format, Document *display
         formatTime(text, format.time, from);
     }
     return shown;
+}
+
+Shown showCriterion(const FieldValue &value, const FieldFormat &format, Document *display, double zoom) {
+    if (value.type == TextType) return show(value, format, display, zoom);
+    const Text text =
+        records::criterionInFormats(value.type, formatsOf(value.home), shownFormats(display), value.text.text);
+    return {{text, {}, {}}};
 }
 
 StyledText toEdit(const FieldValue &value, const FieldFormat &format, Document *display) {

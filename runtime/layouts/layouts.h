@@ -231,6 +231,8 @@ struct Shown {
     bool negative = false; // in the format's colour for it
 };
 Shown show(const FieldValue &value, const FieldFormat &format, Document *display, double zoom);
+// What a request asks of a field: in no format but the file's own, signs and all.
+Shown showCriterion(const FieldValue &value, const FieldFormat &format, Document *display, double zoom);
 StyledText toEdit(const FieldValue &value, const FieldFormat &format, Document *display);
 FieldValue fromEdit(const StyledText &text, DataType type, const FieldFormat &format, Document &home);
 CharStyle charStyle(const TextFormat &format, Document *display, double zoom); // of characters without runs

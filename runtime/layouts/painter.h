@@ -124,6 +124,7 @@ private:
 
     Answer<FieldDefinition> definitionOf(const Object &o, const CatalogKey &field);
     Answer<FieldValue> valueOf(const Object &o, const CatalogKey &field);
+    Shown shownIn(const FieldValue &value, const FieldFormat &format, Document *display) const;
     Rect16 units(const Rect16 &rect) const { return toUnits(rect, m_settings); }
     int penWidth(int points) const;
     bool setPen(int pattern, int width, Colour colour); // false: an invisible one

@@ -117,7 +117,7 @@ Failure Pages::State::check() const {
 }
 
 std::unique_ptr<Source> Pages::State::source(const Piece &piece, Walk *at) const {
-    if (options.kind == EmptyForm) return emptySource(document);
+    if (options.kind == EmptyForm) return emptySource(document, options.emptyFields != AsShown);
     if (options.kind == CurrentRecord) return singleSource(options.current);
     if (at->position() != piece.position && !at->goTo(piece.position)) return emptySource(document);
     return walkSource(*at, piece.number);

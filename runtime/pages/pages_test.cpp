@@ -237,6 +237,33 @@ TEST(Pages, ARecordByItselfAndAnEmptyForm) {
     EXPECT_EQ(solution.texts({.kind = EmptyForm}), Texts{"Nome"});
 }
 
+TEST(Pages, AnEmptyFormKeepsItsFieldsAndRowsToWriteOn) {
+    Solution solution(R"(
+field Nome text
+relationship Altri
+  match Nome = Nome
+layout L
+  body 80
+    field Nome 0 0 60 14 slides up
+    text "sotto" 0 30 60 14 slides up
+    portal Altri 0 45 90 35 rows 2
+      text "riga" 2 2 60 10
+record
+  Nome: x
+)");
+    for (const EmptyFields style : {AsShown, Boxed, WithBaselines}) {
+        Pages pages = solution.pages({.kind = EmptyForm, .emptyFields = style});
+        ASSERT_TRUE(pages.next());
+        Words words;
+        {
+            Canvas canvas(words);
+            pages.draw(canvas, 1);
+        }
+        EXPECT_EQ(words.text(), style == AsShown ? "sotto" : "sotto\nriga\nriga");
+        EXPECT_GT(words.all[0].y, 30) << "an empty field has gone";
+    }
+}
+
 TEST(Pages, ANumberLosesDecimalsBeforeItIsHidden) {
     Solution solution(R"(
 field Terzo number

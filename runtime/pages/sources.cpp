@@ -1,5 +1,7 @@
 #include "runtime/pages/sources.h"
 
+#include <limits>
+
 namespace pages {
 namespace {
 
@@ -47,12 +49,15 @@ private:
 
 class Empty : public Numbered {
 public:
-    explicit Empty(Document &document) : Numbered(RecordCursor(document, AllRecords), 0) {}
+    Empty(Document &document, bool hasRows) : Numbered(RecordCursor(document, AllRecords), 0), m_hasRows(hasRows) {}
 
     Answer<FieldValue> value(const CatalogKey &) override { return {}; }
     Answer<FieldValue> summary(const CatalogKey &, const CatalogKey &) override { return {}; }
-    int rows(const Bytes &) override { return 0; }
-    std::unique_ptr<Source> row(const Bytes &, int) override { return nullptr; }
+    int rows(const Bytes &) override { return m_hasRows ? std::numeric_limits<int16_t>::max() : 0; }
+    std::unique_ptr<Source> row(const Bytes &, int) override { return std::make_unique<Empty>(*document(), false); }
+
+private:
+    const bool m_hasRows;
 };
 
 } // namespace
@@ -65,22 +70,25 @@ std::unique_ptr<Source> singleSource(const RecordCursor &cursor) {
     return std::make_unique<Numbered>(cursor, 1);
 }
 
-std::unique_ptr<Source> emptySource(Document &document) {
-    return std::make_unique<Empty>(document);
+std::unique_ptr<Source> emptySource(Document &document, bool hasRows) {
+    return std::make_unique<Empty>(document, hasRows);
 }
 
 void prepareForm(Layout &layout, EmptyFields style) {
+    for (LayoutPart &part : layout.parts)
+        part.flags &= uint16_t(~Slides); // empty fields would go
     if (style == AsShown) return;
     for (size_t i = 0; i < layout.objects.size(); ++i) {
         if (layout.objects[i].kind != LayoutObject::Field) continue;
         FieldFormat &format = layout.objects[i].data.field;
+        format.box.fillPattern = 1;
         if (style == Boxed) {
-            format.borders |= Box | BetweenRepetitions;
+            format.borders = Box | BetweenRepetitions;
             format.box.penPattern = Solid;
             format.box.penWidth = Hairline;
             format.box.penColour = Black;
         } else {
-            format.borders |= BaselinesShown;
+            format.borders = BaselinesShown;
             format.baselinePattern = Solid;
             format.baselineWidth = Hairline;
             format.baselineColour = Black;

@@ -9,8 +9,8 @@ namespace pages {
 std::unique_ptr<Source> walkSource(const Walk &walk, int number);
 // A record by itself.
 std::unique_ptr<Source> singleSource(const RecordCursor &cursor);
-// No record: fields without values, to be filled in by hand.
-std::unique_ptr<Source> emptySource(Document &document);
+// No record: fields without values, to be filled in by hand. `hasRows`: portals too have lines to write on.
+std::unique_ptr<Source> emptySource(Document &document, bool hasRows = false);
 // Whatever the layout shows, its fields have boxes or lines to write on.
 void prepareForm(Layout &layout, EmptyFields style);
 

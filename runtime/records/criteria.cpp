@@ -331,6 +331,27 @@ Answer<Criterion> parseCriterion(std::string_view text, DataType type, const Int
     return wordPieces(typed);
 }
 
+Text criterionInFormats(DataType type, const IntlFormats &from, const IntlFormats &to, std::string_view text) {
+    if (type == TextType || type == ContainerType) return Text(text);
+    static constexpr std::string_view signs = "<>=!?*\xB2\xB3\xC9", range = "...", today = "//";
+    const auto signAt = [&](size_t at) -> size_t {
+        for (const std::string_view sign : {range, today})
+            if (text.substr(at).starts_with(sign)) return sign.size();
+        return signs.find(text[at]) != signs.npos ? 1 : 0;
+    };
+    Text changed;
+    for (size_t at = 0; at < text.size();) {
+        size_t end = at;
+        while (end < text.size() && signAt(end) == 0)
+            ++end;
+        if (end > at) changed += Intl_XlatString(type, from, to, text.substr(at, end - at));
+        const size_t sign = end < text.size() ? signAt(end) : 0;
+        changed += text.substr(end, sign);
+        at = end + sign;
+    }
+    return changed;
+}
+
 bool holds(const Piece &piece, const std::vector<FieldValue> &values, DataType type) {
     if (piece.kind == Piece::Nothing) return false;
     if (piece.kind == Piece::Pattern) return findPattern(piece, values);

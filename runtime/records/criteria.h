@@ -57,6 +57,9 @@ using Criterion = std::vector<Piece>; // of blanks alone: empty, it asks for not
 // behind it.
 Answer<Criterion> parseCriterion(std::string_view text, DataType type, const IntlFormats &formats);
 
+// The same criterion as people with other formats type it: signs stay, what stands between them changes.
+Text criterionInFormats(DataType type, const IntlFormats &from, const IntlFormats &to, std::string_view text);
+
 // Whether a record with these values (the repetitions of a field) is one. Of a Duplicate only that it has a
 // value.
 bool holds(const Criterion &criterion, const std::vector<FieldValue> &values, DataType type);

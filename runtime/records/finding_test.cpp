@@ -127,6 +127,26 @@ TEST_F(Finding, UnderstandsWhatPeopleType) {
         EXPECT_EQ(find(field, criterion), found) << criterion;
 }
 
+TEST(Criteria, KeepTheirSignsInOtherFormats) {
+    IntlFormats italian = SystemFormats(), american = italian;
+    american.dateOrder = MonthDayYear;
+    american.decimalSeparator = '.';
+    american.thousandsSeparator = ',';
+    const struct {
+        DataType type;
+        const char *typed, *there;
+    } cases[] = {
+        {DateType, ">=31/12/2020", ">=12/31/2020"},
+        {DateType, "1/2/2020...//", "02/01/2020...//"},
+        {DateType, "!", "!"},
+        {NumberType, "1,5...1.000,5", "1.5...1,000.5"},
+        {TimeType, "<12:30", "<12:30"},
+        {TextType, "=1,5", "=1,5"},
+    };
+    for (const auto &[type, typed, there] : cases)
+        EXPECT_EQ(criterionInFormats(type, italian, american, typed), there);
+}
+
 TEST_F(Finding, RequestsAddAndOmit) {
     for (const char *letter : {"a", "b", "c", "d", "e", "f"})
         record({{name, letter}, {number, std::to_string(letter[0] % 3)}});
