@@ -36,6 +36,9 @@ template <int by> Failure stepRecord(CommandCall &call) {
     return modeChanged(call.window->goToRecord(number));
 }
 
+bool mayShowStatusArea(const CommandCall &call) {
+    return !call.window->isStatusAreaLocked() || call.step == Step::ShowStatusArea;
+}
 Failure toggleStatusArea(CommandCall &call) {
     call.window->showStatusArea(!call.window->statusAreaShown());
     return {};
@@ -126,7 +129,7 @@ void addWindowCommands() {
         {Do::OneWindowAtATime, Shown, {}, nullptr, enlargeWindow, isSingle},
         {{Do::WindowMenu, 0}, Shown, Leave::Record, nullptr, toWindow, isFront},
         {Do::EnlargeWindow, Shown, {}, nullptr, enlargeWindow, nullptr},
-        {Do::ShowStatusArea, Shown, {}, nullptr, toggleStatusArea, nullptr},
+        {Do::ShowStatusArea, Shown, {}, mayShowStatusArea, toggleStatusArea, nullptr},
         {Do::NextPage, Shown | Record, {}, nullptr, stepRecord<1>, nullptr},
         {Do::NextPageByKey, Shown | Record, {}, nullptr, stepRecord<1>, nullptr},
         {Do::PreviousPage, Shown | Record, {}, nullptr, stepRecord<-1>, nullptr},
@@ -137,6 +140,8 @@ void addWindowCommands() {
     };
     addCommands(rows);
     onAdjust(listWindows);
+    // While a script waits for values, the person stays in the window in front.
+    onAdjust([] { Frame::current()->holdWindows(dialogs::isScriptPaused()); });
 }
 
 } // namespace commands

@@ -25,7 +25,7 @@ struct Step {
         ParametersBehindName = 0x10000,
         SaysWhichFormats = 0x20000,
         SwitchedOn = 0x80000,
-        LocksZoom = 0x01000000,
+        LocksControls = 0x01000000, // of the zoom, or the status area's switch
         // What becomes of a script that waits while another one is performed. None: it waits again afterwards
         ReplacesPaused = 0x08000000,
         ResumesPaused = 0x10000000,

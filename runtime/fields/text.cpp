@@ -301,7 +301,9 @@ std::optional<TextKey> textKey(const KeyPress &key) {
     static const std::map<int, uint8_t> codes{{Qt::Key_Left, 0x1C}, {Qt::Key_Right, 0x1D},    {Qt::Key_Up, 0x1E},
                                               {Qt::Key_Down, 0x1F}, {Qt::Key_Delete, 0x7F},   {Qt::Key_Backspace, 8},
                                               {Qt::Key_Home, 0x1C}, {Qt::Key_End, 0x1D}};
+    constexpr uint8_t FixedSpace = 0xCA; // no line ends there
     const int modifiers = key.modifiers;
+    if (key.key == Qt::Key_Space && (modifiers & (CommandKey | OptionKey)) == CommandKey) return TextKey{FixedSpace, 0};
     if (key.key == Qt::Key_Home || key.key == Qt::Key_End) {
         // To the ends of the line; with Ctrl of the text.
         const bool whole = modifiers & CommandKey;

@@ -133,7 +133,7 @@ void Engine::pause(int seconds) {
     DocumentWindow *window = document ? windowOf(*document) : nullptr;
     if (!window) return;
     std::function<void()> cancel;
-    if (m_mayStop) cancel = [this] { halt(); };
+    if (m_mayStop) cancel = [this] { this->cancel(); };
     window->showPaused([this] { resume(); }, std::move(cancel));
 }
 
@@ -153,6 +153,11 @@ void Engine::halt() {
     forgetSteps();
     if (std::exchange(quitsAfterwards, false) && Frame::current())
         QTimer::singleShot(0, Frame::current(), [] { Frame::current()->close(); });
+}
+
+void Engine::cancel() {
+    halt();
+    if (DocumentWindow *window = frontWindow()) window->setMode(windows::Browse);
 }
 
 // A file goes: its scripts cannot go on, and who waits for them neither.

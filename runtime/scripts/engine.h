@@ -43,6 +43,7 @@ public:
     void pause(int seconds = 0); // 0: until the person goes on
     void resume();
     void halt();
+    void cancel(); // as the person does it while a script waits: back to the records
     void again(); // the present step runs once more
 
     void setMayStop(bool may); // the person, by Escape

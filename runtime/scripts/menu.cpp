@@ -62,7 +62,7 @@ bool isPaused(const CommandCall &) {
 }
 
 Failure cancelPaused(CommandCall &) {
-    halt();
+    Engine::one().cancel();
     return {};
 }
 

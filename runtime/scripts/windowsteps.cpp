@@ -15,12 +15,14 @@ QMdiSubWindow *frameOf(DocumentWindow &window) {
     return nullptr;
 }
 
-// As large as its records' layout, as far as there is room.
+// As large as its records' layout, as far as there is room; a list takes all the height.
 void fit(DocumentWindow &window, QMdiSubWindow &frame) {
     const Layout &layout = window.layout();
     const double zoom = window.zoom() / 100.0;
     const QSize around = frame.size() - window.widget()->size();
-    const QSize wanted(toUnits(layout.width() + 16, zoom), toUnits(layout.height(), zoom));
+    constexpr int Endless = 8000;
+    const bool list = window.isList() && window.mode() != Preview;
+    const QSize wanted(toUnits(layout.width() + 16, zoom), list ? Endless : toUnits(layout.height(), zoom));
     frame.showNormal();
     const QSize room = frame.mdiArea()->viewport()->size();
     frame.resize((wanted + around).boundedTo(room));
@@ -96,6 +98,7 @@ Failure scrollStep(StepCall &call) {
 
 Failure zoomStep(StepCall &call) {
     const int choice = call.choice();
+    if (choice >= 1 && choice <= 10) call.window->lockZoom(call.has(Step::LocksControls));
     if (choice >= 1 && choice <= int(std::size(ZoomSteps))) call.window->setZoom(ZoomSteps[choice - 1]);
     if (choice == 9 || choice == 10) call.window->stepZoom(choice == 9);
     return {};

@@ -4,6 +4,8 @@
 #include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
 
+#include <QMdiSubWindow>
+#include <QPushButton>
 #include <QWheelEvent>
 
 using namespace shell;
@@ -181,6 +183,88 @@ TEST(Using, AnotherModeEndsAScriptThatWaits) {
     EXPECT_EQ(scripts::state(), scripts::State::Idle);
     program.choose(Do::BrowseMode.menu, Do::BrowseMode.item);
     EXPECT_EQ(program.value("Nome"), "");
+}
+
+TEST(Using, APersonCancelsAScriptThatWaitsForRequests) {
+    Program program("field Nome text\nscript Chiede\n  find mode\n  pause\n  set Nome = \"dopo\"\nrecord\n");
+    program.choose(Do::ScriptsMenu, 1);
+    scripts::runToEnd();
+    ASSERT_EQ(scripts::state(), scripts::State::Paused);
+    ASSERT_EQ(program.window().mode(), windows::Find);
+    program.shell().frame().findChild<QPushButton *>("item35")->click();
+    EXPECT_EQ(scripts::state(), scripts::State::Idle);
+    EXPECT_EQ(program.window().mode(), windows::Browse);
+}
+
+TEST(Using, WhileAScriptWaitsOtherWindowsCannotBeUsed) {
+    Program program("field Nome text\nscript Attende\n  pause\nrecord\n");
+    const std::string path = program.path() + "2.TB3";
+    ASSERT_EQ(maker::make("field Altro text\nrecord\n", path, "."), "");
+    program.shell().open({QString::fromStdString(path)});
+    const auto usable = [&] {
+        int count = 0;
+        for (const QMdiSubWindow *each : program.shell().frame().findChildren<QMdiSubWindow *>()) count += each->isEnabled();
+        return count;
+    };
+    Document &other = program.document();
+    for (Document *document : openDocuments())
+        if (document != &other) showDocument(*document);
+    program.settle();
+    EXPECT_EQ(usable(), 2);
+    program.choose(Do::ScriptsMenu, 1);
+    scripts::runToEnd();
+    ASSERT_EQ(scripts::state(), scripts::State::Paused);
+    EXPECT_EQ(usable(), 1);
+    Document &waiting = program.document();
+    program.key(Qt::Key_Tab, Qt::ControlModifier);
+    EXPECT_EQ(&program.document(), &waiting);
+    showDocument(other); // a button may lead there
+    program.settle();
+    EXPECT_TRUE(program.window().widget()->isEnabled());
+    scripts::halt();
+    program.settle();
+    EXPECT_EQ(usable(), 2);
+}
+
+TEST(Using, ScriptsLockZoomAndStatusArea) {
+    Program program("field Nome text\nscript Chiude\n  zoom locked 150\n  status area locked off\n"
+                    "script Apre\n  zoom 100\n  status area on\nrecord\n");
+    const auto control = [&](const char *name) { return program.shell().frame().findChild<QWidget *>(name); };
+    const auto isAt = [&](int zoom, bool status) {
+        return program.window().zoom() == zoom && program.window().statusAreaShown() == status;
+    };
+    program.choose(Do::ScriptsMenu, 1);
+    scripts::runToEnd();
+    program.settle();
+    EXPECT_TRUE(isAt(150, false));
+    for (const char *name : {"item23", "item24", "item25", "item26"}) EXPECT_FALSE(control(name)->isEnabled()) << name;
+    program.key(Qt::Key_F3);
+    program.choose(Do::ShowStatusArea.menu, Do::ShowStatusArea.item);
+    EXPECT_TRUE(isAt(150, false));
+    program.choose(Do::ScriptsMenu, 2);
+    scripts::runToEnd();
+    program.settle();
+    EXPECT_TRUE(isAt(100, true));
+    for (const char *name : {"item23", "item24", "item25", "item26"}) EXPECT_TRUE(control(name)->isEnabled()) << name;
+}
+
+TEST(Using, AWindowFitsAListByAllItsHeight) {
+    Program program("field Nome text\nlayout Elenco list\n  body 20\n    field Nome 10 2 200 16\n"
+                    "script Adatta\n  window fit\nrecord\n");
+    program.choose(Do::WindowMenu, Do::CascadeWindows.item);
+    program.choose(Do::ScriptsMenu, 1);
+    scripts::runToEnd();
+    program.settle();
+    EXPECT_GT(program.window().widget()->height(), 300);
+}
+
+TEST(Using, CtrlWithSpaceTypesASpaceWhereNoLineEnds) {
+    Program program("field Nome text\nrecord\n");
+    program.click("Nome");
+    program.type("10");
+    program.key(Qt::Key_Space, Qt::ControlModifier);
+    program.type("km");
+    EXPECT_EQ(program.edited(), "10\u00A0km");
 }
 
 TEST(Using, KeysPassARecordWithoutAFieldInEdit) {

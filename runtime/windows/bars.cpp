@@ -264,4 +264,11 @@ void FrameRow::show(int zoom, bool statusShown, WindowMode mode) {
     m_mode->setCurrentIndex(m_mode->findData(mode));
 }
 
+void FrameRow::lock(bool zoom, bool status) {
+    m_zoom->setEnabled(!zoom);
+    if (zoom)
+        for (QToolButton *step : {m_out, m_in}) step->setEnabled(false);
+    m_status->setEnabled(!status);
+}
+
 } // namespace windows

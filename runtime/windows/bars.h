@@ -68,6 +68,7 @@ class FrameRow : public QWidget {
 public:
     explicit FrameRow(QWidget *parent);
     void show(int zoom, bool statusShown, WindowMode mode);
+    void lock(bool zoom, bool status); // after show()
 
     std::function<void()> zoomSwitched, statusToggled;
     std::function<void(bool in)> zoomStepped;

@@ -159,16 +159,25 @@ void Frame::tileWindows() {
     }
 }
 
+void Frame::holdWindows(bool hold) {
+    const QMdiSubWindow *front = d->area->currentSubWindow();
+    for (QMdiSubWindow *each : d->area->subWindowList()) each->setEnabled(!hold || each == front);
+    if (auto *tabs = d->area->findChild<QTabBar *>()) tabs->setEnabled(!hold);
+}
+
 void Frame::idleNow() {
     d->idle();
 }
 
-// Ctrl+Tab goes from window to window, but in a text it is a character: Tab alone leaves the field.
+// Ctrl+Tab goes from window to window, but not away from a script that waits. In a text it is a character: Tab alone
+// leaves the field.
 bool Frame::eventFilter(QObject *object, QEvent *event) {
-    if (event->type() != QEvent::KeyPress || !ActiveEdit::text() || object != ActiveEdit::host()->window().widget())
-        return false;
+    if (event->type() != QEvent::KeyPress) return false;
     const auto &key = static_cast<QKeyEvent &>(*event);
-    if (key.key() != Qt::Key_Tab || key.modifiers() != Qt::ControlModifier) return false;
+    const bool isTab = key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab;
+    if (!isTab || !(key.modifiers() & Qt::ControlModifier)) return false;
+    if (!ActiveEdit::text() || object != ActiveEdit::host()->window().widget() || key.modifiers() != Qt::ControlModifier)
+        return dialogs::isScriptPaused() && !dialogs::isDialogUp();
     ActiveEdit::key({Qt::Key_Tab, '\t', 0, false});
     return true;
 }

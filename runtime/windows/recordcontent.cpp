@@ -183,7 +183,8 @@ bool RecordContent::key(const KeyPress &key) {
         return true;
     }
     if (editing && ActiveEdit::isRow() && (key.key == Qt::Key_Delete || key.key == Qt::Key_Backspace)) {
-        if (const Frame &frame = *Frame::current(); frame.command) frame.command(Do::DeleteRecord);
+        const bool asks = plain; // Ctrl or Alt: at once
+        if (const Frame &frame = *Frame::current(); frame.command) frame.command(asks ? Do::DeleteRecord : Do::DeleteWithoutAsking);
         return true;
     }
     if (editing && ActiveEdit::key(key)) return true;

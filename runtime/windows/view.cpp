@@ -291,6 +291,7 @@ void View::showStatus() {
     shown.mayCancel = bool(m_cancel);
     m_status->show(shown);
     m_row->show(m_zoom, statusAreaShown(), m_mode);
+    m_row->lock(m_isZoomLocked, m_isStatusLocked);
     m_ruler->setVisible(textRulerShown() && m_mode != Preview);
 }
 

@@ -60,6 +60,9 @@ public:
     void stepZoom(bool in) override;
     bool statusAreaShown() override { return m_status->isVisibleTo(m_pane); }
     void showStatusArea(bool show) override;
+    void lockZoom(bool lock) override;
+    void lockStatusArea(bool lock) override;
+    bool isStatusAreaLocked() override { return m_isStatusLocked; }
     bool textRulerShown() override { return m_layout.header.flags & ShowsRuler; }
     void showTextRuler(bool show) override;
     RulerUnit rulerUnit() override { return m_ruler->unit(); }
@@ -93,6 +96,7 @@ private:
     bool key(const KeyPress &key);
     bool scrollKey(const KeyPress &key);
     void wheel(int distance, int modifiers);
+    void zoomByUser(bool in);
 
     Document &m_document;
     Frame &m_frame;
@@ -110,6 +114,7 @@ private:
     bool m_follows = false; // is about to
 
     WindowMode m_mode = Browse;
+    bool m_isZoomLocked = false, m_isStatusLocked = false;
     int m_zoom = 100, m_otherZoom = 100, m_previewZoom = 100;
     Layout m_layout;
     Access m_access = FullAccess;

@@ -13,7 +13,7 @@ bool View::key(const KeyPress &key) {
         return m_goOn(), true;
     if (content()->key(key)) return true;
     if (key.key == Qt::Key_F2) return m_status->openLayouts(), true;
-    if (key.key == Qt::Key_F3) return stepZoom(!(key.modifiers & ShiftKey)), true;
+    if (key.key == Qt::Key_F3) return zoomByUser(!(key.modifiers & ShiftKey)), true;
     if (key.key == Qt::Key_Escape && !editing) return m_status->editNumber(), true;
     return !editing && scrollKey(key);
 }
@@ -42,13 +42,18 @@ bool View::scrollKey(const KeyPress &key) {
         return true;
     case Qt::Key_End:
         m_vertical->setValue(m_vertical->maximum());
+        m_horizontal->setValue(0);
         return true;
     }
     return false;
 }
 
+void View::zoomByUser(bool in) {
+    if (!m_isZoomLocked) stepZoom(in);
+}
+
 void View::wheel(int distance, int modifiers) {
-    if (modifiers & CommandKey) return stepZoom(distance > 0);
+    if (modifiers & CommandKey) return zoomByUser(distance > 0);
     if (content()->wheel(distance)) return;
     m_vertical->setValue(m_vertical->value() - distance * 3 * std::min(24, m_vertical->singleStep()) / 120);
 }

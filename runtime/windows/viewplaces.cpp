@@ -90,6 +90,16 @@ void View::stepZoom(bool in) {
     setZoom(next);
 }
 
+void View::lockZoom(bool lock) {
+    m_isZoomLocked = lock;
+    showStatus();
+}
+
+void View::lockStatusArea(bool lock) {
+    m_isStatusLocked = lock;
+    showStatus();
+}
+
 void View::showStatusArea(bool show) {
     m_status->setVisible(show);
     showStatus();

@@ -49,6 +49,10 @@ public:
     virtual void stepZoom(bool in) = 0;
     virtual bool statusAreaShown() = 0;
     virtual void showStatusArea(bool show) = 0;
+    // A script may take these controls from the person, until another step gives them back.
+    virtual void lockZoom(bool lock) = 0;
+    virtual void lockStatusArea(bool lock) = 0;
+    virtual bool isStatusAreaLocked() = 0;
     virtual bool textRulerShown() = 0; // an option of the layout
     virtual void showTextRuler(bool show) = 0;
     virtual RulerUnit rulerUnit() = 0;
@@ -92,6 +96,7 @@ public:
     std::function<std::shared_ptr<ContentHandler>(DocumentWindow &)> layoutMode; // null: there is no such mode
     std::function<void()> idle; // about twice a second while nothing else goes on
     void idleNow();
+    void holdWindows(bool hold); // in front only the one there can be used
     void tileWindows(); // beside each other, each as large as there is room for
 
 protected:

@@ -222,6 +222,15 @@ void onOff(Reader &it) {
     choose(it, {{"on", 0x80000}, {"off"}});
 }
 
+void locked(Reader &it) {
+    if (it.words.take("locked")) it.step.options |= 0x01000000;
+}
+
+void statusArea(Reader &it) {
+    locked(it);
+    if (!it.words.atEnd()) choose(it, {{"on", 0x80 | 0x400}, {"off", 0x80}});
+}
+
 // The display options are switched over when nothing is said.
 void shown(Reader &it) {
     if (!it.words.atEnd()) choose(it, {{"on", 0x80 | 0x400}, {"off", 0x80}});
@@ -245,6 +254,7 @@ void scroll(Reader &it) {
 }
 
 void zoom(Reader &it) {
+    locked(it);
     choose(it, {{"25", 0, 1},
                 {"50", 0, 2},
                 {"75", 0, 3},
@@ -405,7 +415,7 @@ const Known Steps[] = {
     {"choose dictionaries", 94, plain},
     {"edit dictionary", 95, plain},
     // Windows
-    {"status area", 29, shown},
+    {"status area", 29, statusArea},
     {"text ruler", 40, shown},
     {"system formats", 41, formats},
     {"view as", 30, view},
