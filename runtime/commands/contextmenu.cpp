@@ -7,8 +7,8 @@
 namespace commands {
 namespace {
 
-constexpr int ContextMenu = 127, FormatMenu = 6;
-constexpr Command Clipboard[] = {{3, 3}, {3, 4}, {3, 5}, {3, 7}, {}, {3, 9}};
+constexpr int ContextMenu = 127;
+constexpr Command Clipboard[] = {Do::Cut, Do::Copy, Do::Paste, Do::Clear, {}, Do::SelectAll};
 constexpr Command OpenContents{0, 1}; // stands in no menu
 constexpr int LinkTexts = 71, GoTo = 12, GoToAddress = 13;
 
@@ -51,14 +51,15 @@ void showContextMenu(DocumentWindow &window, Point16 at) {
         else
             menu.appendSeparator();
     }
-    const Menu *formats = Menus::GetMHandle(FormatMenu);
+    const Menu *formats = Menus::GetMHandle(Do::FormatMenu);
     if (formats && ActiveEdit::canFormat()) {
         menu.appendSeparator();
         for (const int item : formats->items())
             if (item != 0 && formats->itemEnabled(item))
-                offer(formats->itemText(item), {FormatMenu, item}, true, formats->submenu(item));
+                offer(formats->itemText(item), {Do::FormatMenu, item}, true, formats->submenu(item));
     }
-    const Command chosen = PopUpMenuSelect(menu, window.window().toScreen({int16_t(at.h + 2), int16_t(at.v + 2)}));
+    const Command chosen =
+        PopUpMenuSelect(menu, window.window().toScreen({int16_t(at.h + 2), int16_t(at.v + 2)}));
     if (chosen.menu != ContextMenu) {
         if (chosen.item) choose(chosen); // from one of the format menus
     } else if (const Command command = offered[size_t(chosen.item) - 1]; command == OpenContents) {

@@ -20,6 +20,12 @@ TextTarget &target() { // of the window in front
     return textTarget(frontWindow());
 }
 
+constexpr int Ok = 1, Cancel = 2; // in all of them
+constexpr int Words = 3002, OtherSize = 1, Capitals = 2, SmallLetters = 3, Initials = 4, SampleText = 5,
+              FirstUnit = 6;
+// Indents that leave no room, as they are told
+constexpr int16_t LeftTooWide = 3600, RightTooWide = 3601, FirstLineOutside = 3602;
+
 // Lengths are shown as on the window's ruler.
 struct Unit {
     double points, widest;
@@ -41,40 +47,45 @@ Fixed fromUnit(double value) {
 
 // ---- Characters
 
+constexpr int TextFormatDialog = 5010, FontPopup = 3, SizePopup = 4, ColourButton = 5, ParagraphButton = 6;
 constexpr int PlainBox = 7, FirstFace = 8, LastFace = 19, CasePopup = 37, Sample = 23;
-constexpr uint16_t Faces[] = {Face::Bold,      Face::Italic,   Face::Underline,     Face::WordUnderline, Face::DoubleUnderline,
-                              Face::Condensed, Face::Extended, Face::StrikeThrough, Face::SmallCapitals, Face::Superscript,
-                              Face::Subscript};
+constexpr uint16_t Faces[] = {Face::Bold,          Face::Italic,          Face::Underline,
+                              Face::WordUnderline, Face::DoubleUnderline, Face::Condensed,
+                              Face::Extended,      Face::StrikeThrough,   Face::SmallCapitals,
+                              Face::Superscript,   Face::Subscript};
 // Boxes of which one at most is on
 constexpr std::pair<int, int> Groups[] = {{10, 12}, {13, 14}, {17, 18}};
 
 class TextDialog {
 public:
-    explicit TextDialog(const CharStyle &style) : m_style(style), m_dialog(5010), m_fonts(installedFonts()) {
+    explicit TextDialog(const CharStyle &style)
+        : m_style(style), m_dialog(TextFormatDialog), m_fonts(installedFonts()) {
         std::vector<Dialog::Choice> fonts, sizes;
-        for (const QString &font : m_fonts) fonts.emplace_back(toText(font));
+        for (const QString &font : m_fonts)
+            fonts.emplace_back(toText(font));
         const QString name = fontName(style.text.font);
-        m_dialog.setChoices(3, fonts, int(m_fonts.indexOf(name)) + 1);
+        m_dialog.setChoices(FontPopup, fonts, int(m_fonts.indexOf(name)) + 1);
         m_sizes.assign(std::begin(Sizes), std::end(Sizes));
         showSizes(style.text.size);
-        m_dialog.setColours(5, toColour(style.colour));
+        m_dialog.setColours(ColourButton, toColour(style.colour));
         showFaces(style.text.face);
-        m_dialog.setDraw(Sample, [this](Canvas &canvas, const Rect16 &box, bool) { drawSample(canvas, box); });
+        m_dialog.setDraw(Sample,
+                         [this](Canvas &canvas, const Rect16 &box, bool) { drawSample(canvas, box); });
     }
 
     // The item that ended it.
     int run() {
         for (;;) {
             const int item = m_dialog.next();
-            if (item == 2) return item;
+            if (item == Cancel) return item;
             if (item >= PlainBox && item <= LastFace) tick(item);
             if (item == CasePopup) m_dialog.setChecked(LastFace), tick(LastFace);
-            if (item == 4 && m_dialog.choice(4) == int(m_sizes.size()) + 2) {
+            if (item == SizePopup && m_dialog.choice(SizePopup) == int(m_sizes.size()) + 2) {
                 const std::optional<int> size = sizeDialog(m_style.text.size);
                 showSizes(size.value_or(m_style.text.size));
             }
             read();
-            if (item == 1 || item == 6) return item;
+            if (item == Ok || item == ParagraphButton) return item;
             m_dialog.redraw(Sample);
         }
     }
@@ -87,17 +98,21 @@ private:
             std::ranges::sort(m_sizes);
         }
         std::vector<Dialog::Choice> choices;
-        for (const int each : m_sizes) choices.emplace_back(Text(std::to_string(each)));
+        for (const int each : m_sizes)
+            choices.emplace_back(Text(std::to_string(each)));
         choices.emplace_back("-");
-        choices.emplace_back(GetIndString(3002, 1));
-        m_dialog.setChoices(4, choices, int(std::ranges::find(m_sizes, size) - m_sizes.begin()) + 1);
+        choices.emplace_back(GetIndString(Words, OtherSize));
+        m_dialog.setChoices(SizePopup, choices, int(std::ranges::find(m_sizes, size) - m_sizes.begin()) + 1);
     }
     void showFaces(uint16_t face) {
-        for (int i = 0; i < int(std::size(Faces)); ++i) m_dialog.setChecked(FirstFace + i, face & Faces[i]);
+        for (int i = 0; i < int(std::size(Faces)); ++i)
+            m_dialog.setChecked(FirstFace + i, face & Faces[i]);
         const int letters = (face & Face::TitleCase) >> 4;
         m_dialog.setChecked(LastFace, letters != 0);
-        m_dialog.setChoices(CasePopup, {GetIndString(3002, 2), GetIndString(3002, 3), GetIndString(3002, 4)},
-                            std::max(1, letters));
+        m_dialog.setChoices(
+            CasePopup,
+            {GetIndString(Words, Capitals), GetIndString(Words, SmallLetters), GetIndString(Words, Initials)},
+            std::max(1, letters));
         m_dialog.setChecked(PlainBox, face == Face::Plain);
     }
     void tick(int item) {
@@ -107,21 +122,22 @@ private:
                 for (int other = first; other <= last; ++other)
                     if (other != item) m_dialog.setChecked(other, false);
         bool plain = true;
-        for (int each = FirstFace; each <= LastFace; ++each) plain = plain && !m_dialog.checked(each);
+        for (int each = FirstFace; each <= LastFace; ++each)
+            plain = plain && !m_dialog.checked(each);
         m_dialog.setChecked(PlainBox, plain);
     }
     void read() {
-        if (const int font = m_dialog.choice(3)) m_style.text.font = fontNumber(m_fonts[font - 1]);
-        if (const int size = m_dialog.choice(4); size >= 1 && size <= int(m_sizes.size()))
+        if (const int font = m_dialog.choice(FontPopup)) m_style.text.font = fontNumber(m_fonts[font - 1]);
+        if (const int size = m_dialog.choice(SizePopup); size >= 1 && size <= int(m_sizes.size()))
             m_style.text.size = int16_t(m_sizes[size_t(size) - 1]);
         m_style.text.face = Face::Plain;
         for (int i = 0; i < int(std::size(Faces)); ++i)
             if (m_dialog.checked(FirstFace + i)) m_style.text.face |= Faces[i];
         if (m_dialog.checked(LastFace)) m_style.text.face |= uint16_t(m_dialog.choice(CasePopup) << 4);
-        if (const int colour = m_dialog.choice(5)) m_style.colour = toRgb(PaletteColourAt(colour));
+        if (const int colour = m_dialog.choice(ColourButton)) m_style.colour = toRgb(PaletteColourAt(colour));
     }
     void drawSample(Canvas &canvas, const Rect16 &box) {
-        const Text sample = GetIndString(3002, 5);
+        const Text sample = GetIndString(Words, SampleText);
         const FontInfo font = fontInfo(m_style.text);
         canvas.backColor(White); // as most fields are, whatever the desktop's colours
         canvas.eraseRect(box);
@@ -142,6 +158,7 @@ private:
 
 // ---- Paragraphs
 
+constexpr int ParagraphFormatDialog = 5023, FirstAlignment = 6, LastAlignment = 9;
 constexpr int LeftIndent = 27, RightIndent = 28, FirstLine = 29, ApplyParagraph = 19, TabsButton = 20;
 constexpr int UnitItems[] = {3, 4, 5}, SpacingItems[] = {15, 16, 17};
 constexpr double MostSpacing[] = {31.25, 500, 6.9, 17.6};            // by unit
@@ -154,9 +171,11 @@ double widest() { // room for a line, in points
 
 class ParagraphDialog {
 public:
-    explicit ParagraphDialog(const ParaStyle &style) : m_style(style), m_dialog(5023, {unitName()}) {
-        for (const auto &[item, value] : {std::pair(LeftIndent, style.leftIndent), std::pair(RightIndent, style.rightIndent),
-                                          std::pair(FirstLine, style.firstLine)}) {
+    explicit ParagraphDialog(const ParaStyle &style)
+        : m_style(style), m_dialog(ParagraphFormatDialog, {unitName()}) {
+        for (const auto &[item, value] :
+             {std::pair(LeftIndent, style.leftIndent), std::pair(RightIndent, style.rightIndent),
+              std::pair(FirstLine, style.firstLine)}) {
             m_dialog.setRealRange(item, item == FirstLine ? -unit().widest : 0, unit().widest, 2);
             m_dialog.setReal(item, toUnit(value));
         }
@@ -164,12 +183,14 @@ public:
             const SpacingInfo info = QTEGetSpacingInfo(i, style);
             m_units[i] = std::clamp(info.unit, 0, 3);
             std::vector<Dialog::Choice> units;
-            for (int unit = 0; unit < 4; ++unit) units.emplace_back(GetIndString(3002, 6 + unit));
+            for (int unit = 0; unit < 4; ++unit)
+                units.emplace_back(GetIndString(Words, FirstUnit + unit));
             m_dialog.setChoices(UnitItems[i], units, m_units[i] + 1);
             show(i, fromFixed(info.value) / (m_units[i] == UnitLines ? 1 : PointsPerUnit[m_units[i]]));
         }
         const auto at = std::ranges::find(Alignments, int(style.alignment));
-        m_dialog.setChecked(6 + int(at == std::end(Alignments) ? 0 : at - std::begin(Alignments)));
+        m_dialog.setChecked(FirstAlignment +
+                            int(at == std::end(Alignments) ? 0 : at - std::begin(Alignments)));
         m_dialog.selectText(SpacingItems[0]);
     }
 
@@ -179,9 +200,9 @@ public:
             const int item = m_dialog.next();
             for (int i = 0; i < 3; ++i)
                 if (item == UnitItems[i]) changeUnit(i);
-            if (item == 2 && applied) target().undo();
-            if (item == 2) return item;
-            if ((item != 1 && item != TabsButton && item != ApplyParagraph) || !read()) continue;
+            if (item == Cancel && applied) target().undo();
+            if (item == Cancel) return item;
+            if ((item != Ok && item != TabsButton && item != ApplyParagraph) || !read()) continue;
             if (applied) target().undo(); // one step, however often it is tried
             target().setParagraph(ParaAlignment | ParaSpacing | ParaIndents, m_style);
             applied = true;
@@ -209,19 +230,21 @@ private:
     }
     bool read() {
         const double width = widest() / unit().points;
-        const double left = m_dialog.real(LeftIndent), right = m_dialog.real(RightIndent), first = m_dialog.real(FirstLine);
-        if (left > width) return refuse(3600, LeftIndent);
-        if (right > width - left) return refuse(3601, RightIndent);
-        if (first < 0 && -first > left) return refuse(3602, FirstLine);
+        const double left = m_dialog.real(LeftIndent), right = m_dialog.real(RightIndent),
+                     first = m_dialog.real(FirstLine);
+        if (left > width) return refuse(LeftTooWide, LeftIndent);
+        if (right > width - left) return refuse(RightTooWide, RightIndent);
+        if (first < 0 && -first > left) return refuse(FirstLineOutside, FirstLine);
         m_style.leftIndent = fromUnit(left);
         m_style.rightIndent = fromUnit(right);
         m_style.firstLine = fromUnit(first);
         for (int i = 0; i < 3; ++i) {
             const double value = m_dialog.real(SpacingItems[i]);
-            QTESetSpacingInfo(toFixed(m_units[i] == UnitLines ? value : value * PointsPerUnit[m_units[i]]), i, m_units[i],
-                              m_style);
+            QTESetSpacingInfo(toFixed(m_units[i] == UnitLines ? value : value * PointsPerUnit[m_units[i]]), i,
+                              m_units[i], m_style);
         }
-        m_style.alignment = int16_t(Alignments[std::max(0, m_dialog.radio(6, 9) - 6)]);
+        m_style.alignment =
+            int16_t(Alignments[std::max(0, m_dialog.radio(FirstAlignment, LastAlignment) - FirstAlignment)]);
         return true;
     }
 
@@ -232,13 +255,14 @@ private:
 
 // ---- Tab stops
 
-constexpr int ApplyTabs = 3, ClearTab = 4, LeftTab = 5, CharacterTab = 8, TabList = 9, AlignOn = 10, Position = 14,
-              FillWith = 15, AddTab = 20, ChangeTab = 23;
+constexpr int TabStopsDialog = 5024;
+constexpr int ApplyTabs = 3, ClearTab = 4, LeftTab = 5, CharacterTab = 8, TabList = 9, AlignOn = 10,
+              Position = 14, FillWith = 15, AddTab = 20, ChangeTab = 23;
 constexpr int16_t TabKinds[] = {Tab::Left, Tab::Right, Tab::Centre, Tab::Character}; // items 5 to 8
 
 class TabsDialog {
 public:
-    TabsDialog(const ParaStyle &style, int stop) : m_style(style), m_dialog(5024, {unitName()}) {
+    TabsDialog(const ParaStyle &style, int stop) : m_style(style), m_dialog(TabStopsDialog, {unitName()}) {
         m_dialog.setRealRange(Position, 0, unit().widest, 3);
         m_dialog.setMaxLength(AlignOn, 1);
         m_dialog.setMaxLength(FillWith, 1);
@@ -256,12 +280,14 @@ public:
         for (;;) {
             enable();
             switch (const int item = m_dialog.next()) {
-            case 1:
-                if (m_dialog.real(Position) >= LeastTab && tabAt(typed().position) < 0 && canAdd()) add();
-                else if (tabAt(typed().position) == selected() && selected() >= 0) change();
+            case Ok:
+                if (m_dialog.real(Position) >= LeastTab && tabAt(typed().position) < 0 && canAdd())
+                    add();
+                else if (tabAt(typed().position) == selected() && selected() >= 0)
+                    change();
                 apply();
                 return true;
-            case 2:
+            case Cancel:
                 if (applied) target().undo();
                 return false;
             case ApplyTabs:
@@ -297,7 +323,9 @@ private:
     bool canAdd() const { return m_style.tabs.size() < ParaStyle::MaxTabs; }
     // Compared as they are shown.
     int tabAt(Fixed position) const {
-        const auto same = [&](const Tab &tab) { return std::abs(toUnit(tab.position) - toUnit(position)) < 0.0005; };
+        const auto same = [&](const Tab &tab) {
+            return std::abs(toUnit(tab.position) - toUnit(position)) < 0.0005;
+        };
         const auto found = std::ranges::find_if(m_style.tabs, same);
         return found == m_style.tabs.end() ? -1 : int(found - m_style.tabs.begin());
     }
@@ -326,7 +354,8 @@ private:
         m_dialog.list(TabList)->select(index);
         const bool exists = index >= 0 && index < int(m_style.tabs.size());
         const Tab tab = exists ? m_style.tabs[size_t(index)] : Tab();
-        if (exists) m_dialog.setChecked(LeftTab + int(std::ranges::find(TabKinds, tab.kind) - std::begin(TabKinds)));
+        if (exists)
+            m_dialog.setChecked(LeftTab + int(std::ranges::find(TabKinds, tab.kind) - std::begin(TabKinds)));
         m_dialog.setText(AlignOn, tab.character ? Text(1, char(tab.character)) : Text(","));
         m_dialog.setText(FillWith, tab.fill ? Text(1, char(tab.fill)) : Text());
         m_dialog.setReal(Position, toUnit(tab.position));
@@ -348,14 +377,15 @@ private:
 } // namespace
 
 std::optional<int> sizeDialog(int size) {
-    Dialog dialog(5027);
-    dialog.setRange(3, 1, 500);
-    dialog.setNumber(3, size);
-    dialog.selectText(3);
+    constexpr int SizeDialog = 5027, Size = 3, Smallest = 1, Largest = 500;
+    Dialog dialog(SizeDialog);
+    dialog.setRange(Size, Smallest, Largest);
+    dialog.setNumber(Size, size);
+    dialog.selectText(Size);
     for (;;) {
         const int item = dialog.next();
-        if (item == 1) return dialog.number(3);
-        if (item != 3) return {};
+        if (item == Ok) return dialog.number(Size);
+        if (item != Size) return {};
     }
 }
 
@@ -368,16 +398,16 @@ bool textDialog() {
         item = dialog.run();
         style = dialog.style();
     }
-    if (item == 2) return false;
+    if (item == Cancel) return false;
     target().setStyle(StyleFont | StyleFace | StyleSize | StyleColour, style);
-    return item != 6 || paragraphDialog();
+    return item != ParagraphButton || paragraphDialog();
 }
 
 bool paragraphDialog() {
     ParaStyle style;
     target().paragraph(ParaAll, style);
     const int item = ParagraphDialog(style).run();
-    return item == TabsButton ? tabsDialog() : item == 1;
+    return item == TabsButton ? tabsDialog() : item == Ok;
 }
 
 bool tabsDialog(int stop) {

@@ -1,3 +1,4 @@
+#include "platform/engine/engine.h"
 #include "platform/toolbox/events.h"
 #include "platform/toolbox/menus.h"
 #include "runtime/dialogs/items.h"
@@ -17,6 +18,39 @@ std::function<void()> quitAfterFailure;
 
 namespace {
 
+// Failures that have a name only here: others raise them by what they say, or they are told while drawing.
+enum : int16_t {
+    TemporaryFileLost = 811,
+    HostSilent = 812,
+    NotConverted = 816,
+    OfOtherSolution = 817,
+    FormatNotConverted = 2000,
+    FieldNamesTooLong = 2001,
+    SomeRecordsInUse = 2002,
+    NoMemoryForText = 2003,
+    NoMemoryForPicture = 2004,
+    NoRecordToWrite = 2005,
+    NoMemoryToCopy = 2006,
+    NotNow = 2008,
+    NoPrintDialog = 2009,
+    PageNotPrintable = 2012,
+    IndexLanguageMissing = 2014,
+    NotAllowed = 2017,
+    NotAllowedForScripts = 714, // the same, as scripts see it
+    FirstWarning = 3200,        // about definitions
+    LastWarning = 3250,
+    FirstChoice = 3400, // from here on "no" is an answer, not an error
+    NotChangeable = 4003,
+    FirstNotTurned = 4154, // pictures that are drawn upright instead
+    LastNotTurned = 4156
+};
+constexpr int FirstUnrecorded = 3000; // these are for people, not for scripts
+
+// Alerts and their buttons
+constexpr int NotWritten = 8, EndProgram = 2;
+constexpr int RefusedOrAccepted = 1509, RefusedForGood = 1510, Accept = 1;
+constexpr int NothingFoundAlert = 1585, ChangeFind = 1, CancelFind = 2, ContinueScript = 3;
+
 std::vector<ScriptErrors *> followed; // the last one is
 ScriptErrors withoutScript;
 int countAlert = 0, countShown = 0;
@@ -30,15 +64,20 @@ bool belongsToDialog(int code) {
 
 // Codes that are shown although a script captures errors.
 bool isShownAlways(int code) {
-    static constexpr int shown[] = {2,   305, 800, 801, 802,  804,  805,  806,  807,  808,  811,  812,
-                                    814, 816, 817, 903, 2000, 2001, 2003, 2004, 2006, 2011, 2014, 2015};
+    static constexpr int shown[] = {
+        Fail::NoMemory,       Fail::DefinitionsInUse, Fail::CannotCreateFile, Fail::NoTemporaryFile,
+        Fail::CannotOpenFile, Fail::NotReadOnly,      Fail::FileDamaged,      Fail::UnknownVersion,
+        Fail::NoSolution,     Fail::RightsDamaged,    TemporaryFileLost,      HostSilent,
+        Fail::TooManyFiles,   NotConverted,           OfOtherSolution,        Fail::OnlyOnHost,
+        FormatNotConverted,   FieldNamesTooLong,      NoMemoryForText,        NoMemoryForPicture,
+        NoMemoryToCopy,       Fail::TextTooLong,      IndexLanguageMissing,   Fail::FileOfOthers};
     if (belongsToDialog(code)) return scriptErrors().asks;
-    return code >= 3000 || std::ranges::count(shown, code) > 0;
+    return code >= FirstUnrecorded || std::ranges::count(shown, code) > 0;
 }
 
 // What was told to the user of a running script is no error for the script.
 bool isRecorded(int code) {
-    return belongsToDialog(code) ? !scriptErrors().asks : code < 3000;
+    return belongsToDialog(code) ? !scriptErrors().asks : code < FirstUnrecorded;
 }
 
 int show(const DialogTemplate *source, const std::vector<Text> &texts) {
@@ -50,15 +89,28 @@ int show(const DialogTemplate *source, const std::vector<Text> &texts) {
 
 bool isSilent(int code) {
     if (code == Fail::WrongSortOrder && scriptErrors().running) return true;
-    if (code < 4154 || code > 4156) return false;
+    if (code < FirstNotTurned || code > LastNotTurned) return false;
     return std::exchange(lastRepeated, int16_t(code)) == code; // each drawing would tell it again
 }
 
 int16_t errorForScripts(int code) {
-    static const std::map<int, int16_t> numbers{
-        {2000, 816}, {2001, 806}, {2002, 301}, {2003, 2},   {2004, 2},   {2005, 101},
-        {2006, 2},   {2007, 409}, {2008, 5},   {2009, 600}, {2010, 600}, {2011, 2},
-        {2012, 600}, {2013, 600}, {2014, 806}, {2015, 806}, {2017, 714}};
+    static const std::map<int, int16_t> numbers{{FormatNotConverted, NotConverted},
+                                                {FieldNamesTooLong, Fail::UnknownVersion},
+                                                {SomeRecordsInUse, Fail::RecordInUse},
+                                                {NoMemoryForText, Fail::NoMemory},
+                                                {NoMemoryForPicture, Fail::NoMemory},
+                                                {NoRecordToWrite, Fail::NoRecord},
+                                                {NoMemoryToCopy, Fail::NoMemory},
+                                                {Fail::NoFieldsToImport, Fail::NothingToImport},
+                                                {NotNow, Fail::NoParameter},
+                                                {NoPrintDialog, Fail::PrintFailed},
+                                                {Fail::PrinterMissing, Fail::PrintFailed},
+                                                {Fail::TextTooLong, Fail::NoMemory},
+                                                {PageNotPrintable, Fail::PrintFailed},
+                                                {Fail::NoPrinter, Fail::PrintFailed},
+                                                {IndexLanguageMissing, Fail::UnknownVersion},
+                                                {Fail::FileOfOthers, Fail::UnknownVersion},
+                                                {NotAllowed, NotAllowedForScripts}};
     const auto at = numbers.find(code);
     return at != numbers.end() ? at->second : int16_t(code);
 }
@@ -94,9 +146,9 @@ void tellFileFailure(const std::string &path) {
         return;
     }
     const std::string name = path.substr(path.rfind('/') + 1);
-    const int chosen = alert(8, {toText(QString::fromStdString(name))});
+    const int chosen = alert(NotWritten, {toText(QString::fromStdString(name))});
     isFailureTold = false;
-    if (chosen != 2) return;
+    if (chosen != EndProgram) return;
     if (quitAfterFailure) quitAfterFailure();
     DBFlushBuffers();
     std::exit(255);
@@ -147,14 +199,16 @@ void noteError(int code) {
 }
 
 int16_t errorOfEngine(int code) {
-    static const std::map<int, int16_t> numbers{
-        {0, 0},       {-1073, 803}, {-1072, 803},  {-1070, 803},  {-1069, 803}, {-54, 803},
-        {-49, 803},   {-42, 814},   {-41, 814},    {-121, 814},   {5, 801},     {-1074, 812},
-        {-1071, 812}, {-1068, 812}, {3, 812},      {2, 805},      {-46, 4003},  {-45, 4003},
-        {-44, 4003},  {-61, 4003},  {-5000, 4003}, {-5010, 4003}, {-1, 807},    {1, 800},
-        {-34, 800},   {-35, 100},   {-37, 100},    {-43, 100},    {-120, 100},  {4, 1}};
+    static const std::map<int, int16_t> numbers{{engine::kOk, Fail::None},
+                                                {engine::kCancelled, Fail::Stopped},
+                                                {engine::kDamaged, Fail::NoSolution},
+                                                {engine::kDiskFull, Fail::CannotCreateFile},
+                                                {engine::kTooManyFiles, Fail::TooManyFiles},
+                                                {engine::kMissing, Fail::NoFile},
+                                                {engine::kWriteProtected, NotChangeable},
+                                                {engine::kOpenElsewhere, Fail::FileLocked}};
     const auto at = numbers.find(code);
-    return at != numbers.end() ? at->second : 802;
+    return at != numbers.end() ? at->second : int16_t(Fail::CannotOpenFile);
 }
 
 void countBeforeNextReport(int alert, int count) {
@@ -179,11 +233,11 @@ void People::report(const Failure &failure) {
 
 // Warnings about definitions are skipped by whoever knows them: with a modifier key held.
 bool People::confirm(int code, const std::vector<Text> &texts) {
-    if (code >= 3200 && code <= 3250 && currentModifiers() != 0) return true;
+    if (code >= FirstWarning && code <= LastWarning && currentModifiers() != 0) return true;
     const DialogTemplate *source = GetError(code);
     if (!source) source = GetDialog(code);
     const bool agreed = show(source, texts) == 1;
-    if (!agreed && code < 3400) noteError(1);
+    if (!agreed && code < FirstChoice) noteError(Fail::Stopped);
     return agreed;
 }
 
@@ -201,14 +255,14 @@ Refused askRefused(const Refusal &refusal) {
     Text message = refusal.message;
     if (const DialogTemplate *source = GetError(refusal.failure.code); message.empty() && source)
         message = toText(substitute(source->items[0].text, {refusal.field, refusal.from, refusal.to}, false));
-    Dialog dialog(refusal.mayAccept ? 1509 : 1510, {message});
+    Dialog dialog(refusal.mayAccept ? RefusedOrAccepted : RefusedForGood, {message});
     const int revert = refusal.mayAccept ? 3 : 2;
     dialog.setVisible(revert, refusal.mayRevert);
     dialog.setCancelItem(revert - 1);
     dialog.setDefault(revert - 1); // back to the value
     SysBeep();
     const int chosen = dialog.next();
-    if (refusal.mayAccept && chosen == 1) return Refused::Accept;
+    if (refusal.mayAccept && chosen == Accept) return Refused::Accept;
     return chosen == revert ? Refused::Revert : Refused::Edit;
 }
 
@@ -219,15 +273,15 @@ FindFailed askFindFailed(int code) {
         return FindFailed::Continue;
     }
     const DialogTemplate *source = GetError(code);
-    Dialog dialog(1585, {source ? toText(source->items[0].text) : Text()});
-    dialog.setVisible(3, script.running);
-    dialog.setVisible(2, !script.running || script.mayStop);
+    Dialog dialog(NothingFoundAlert, {source ? toText(source->items[0].text) : Text()});
+    dialog.setVisible(ContinueScript, script.running);
+    dialog.setVisible(CancelFind, !script.running || script.mayStop);
     SysBeep();
     switch (dialog.next()) {
-    case 1:
+    case ChangeFind:
         if (script.running) script.last = Fail::FindAgain; // the step runs again
         return FindFailed::Change;
-    case 3:
+    case ContinueScript:
         noteError(code);
         return FindFailed::Continue;
     default:

@@ -8,11 +8,13 @@
 namespace dialogs {
 namespace {
 
+constexpr int ShorterDialog = 5041, Name = 2;
+constexpr int Words = 11, CopyWord = 6;
 constexpr int LongestFileName = 255; // bytes, on every disk in use
 
 // "Vini copia 7" -> "Vini copia 8", "Vini" -> "Vini copia"
 Text nextName(const Text &name) {
-    const Text word = GetIndString(11, 6);
+    const Text word = GetIndString(Words, CopyWord);
     const size_t at = UpperString(name).rfind(UpperString(word));
     if (at == Text::npos || (at > 0 && name[at - 1] != ' ')) return name + ' ' + word;
     const size_t behind = at + word.size();
@@ -25,12 +27,12 @@ Text nextName(const Text &name) {
 }
 
 Text askShorter(const Text &name, size_t longest) {
-    Dialog dialog(5041);
-    dialog.setMaxLength(2, int(longest));
-    dialog.setText(2, name.substr(0, longest));
+    Dialog dialog(ShorterDialog);
+    dialog.setMaxLength(Name, int(longest));
+    dialog.setText(Name, name.substr(0, longest));
     while (dialog.widget() && dialog.next() != 1) {
     }
-    return dialog.widget() ? dialog.text(2) : name.substr(0, longest);
+    return dialog.widget() ? dialog.text(Name) : name.substr(0, longest);
 }
 
 } // namespace

@@ -21,7 +21,8 @@ bool isHeld(const Text &value, const Text &line) {
 
 std::vector<ChoicePlace> places() {
     Edit &e = edit();
-    return choicePlaces(e.choices, e.host->placeOf(e.place), e.format(), e.host->cursor().document(), e.zoom());
+    return choicePlaces(e.choices, e.host->placeOf(e.place), e.format(), e.host->cursor().document(),
+                        e.zoom());
 }
 
 void setValue(const Text &value) {
@@ -100,7 +101,7 @@ void typeAhead(char character) {
     const int first = e.kind == Edit::Menu && (typed.size() > 1 || e.current < 0) ? 0 : 1;
     for (int i = first; i <= count; ++i) {
         const int at = (std::max(0, e.current) + i) % count;
-        if (!dialogs::beginsWith(e.choices[size_t(at)].shown, typed)) continue;
+        if (!canBeChosen(at) || !dialogs::beginsWith(e.choices[size_t(at)].shown, typed)) continue;
         e.current = at;
         return;
     }
@@ -131,10 +132,13 @@ protected:
             return true;
         }
         const Text typed = toText(pressed.text());
-        if (typed.size() != 1 || uint8_t(typed[0]) <= ' ' || edit().kind != Edit::Menu || edit().choices.empty()) return false;
+        if (typed.size() != 1 || uint8_t(typed[0]) <= ' ' || edit().kind != Edit::Menu ||
+            edit().choices.empty())
+            return false;
         typeAhead(typed[0]);
         const QList<QAction *> items = shown.actions(); // one for each choice
-        if (edit().current >= 0 && edit().current < items.size()) shown.setActiveAction(items[edit().current]);
+        if (edit().current >= 0 && edit().current < items.size())
+            shown.setActiveAction(items[edit().current]);
         return true;
     }
 };
@@ -143,11 +147,12 @@ protected:
 
 void loadChoices() {
     Edit &e = edit();
-    const int offered = e.kind == Edit::Menu  ? OfferOther | OfferEdit
+    const int offered = e.kind == Edit::Menu      ? OfferOther | OfferEdit
                         : e.kind == Edit::Buttons ? int(OfferOther)
                                                   : int(OfferEdit);
-    e.choices = choicesOf(*e.host->cursor().document(), e.format().valueList, e.object().fieldOptions & offered)
-                    .valueOr({});
+    e.choices =
+        choicesOf(*e.host->cursor().document(), e.format().valueList, e.object().fieldOptions & offered)
+            .valueOr({});
 }
 
 int firstHeld() {

@@ -1,5 +1,5 @@
-// The list that drops down under a field. The keys stay with the field: what is typed there finds its row here, and
-// stands in the field even when no row has it.
+// The list that drops down under a field. The keys stay with the field: what is typed there finds its row
+// here, and stands in the field even when no row has it.
 #include "runtime/fields/edit.h"
 
 #include <QFrame>
@@ -59,7 +59,8 @@ void place() {
     const int height = std::min(rows * line + 4, std::max({above, below, line}) - Gap);
     const bool isBelow = height + Gap <= below || below >= above;
     const int left = std::clamp(field.left(), area.left(), std::max(area.left(), area.right() - width));
-    dropDown->frame.setGeometry(left, isBelow ? field.bottom() + Gap : field.top() - Gap - height, width, height);
+    dropDown->frame.setGeometry(left, isBelow ? field.bottom() + Gap : field.top() - Gap - height, width,
+                                height);
 }
 
 // False: no value, but the list itself is to be changed.
@@ -91,6 +92,10 @@ void chooseAndGoOn() {
     if (choose() && edit().host == host) ActiveEdit::enterNext(*host, true);
 }
 
+bool isLine(const Choice &choice) { // between the values
+    return choice.shown == "-";
+}
+
 // People know a customer's number or the name beside it. The whole value counts first, then beginnings.
 int find(const Text &typed) {
     const std::vector<Choice> &choices = edit().choices;
@@ -100,12 +105,12 @@ int find(const Text &typed) {
     int best = -1, quality = 0;
     for (size_t i = 0; i < choices.size(); ++i) {
         const auto &[value, shown, kind] = choices[i];
-        if (kind != Choice::Value) continue;
+        if (kind != Choice::Value || isLine(choices[i])) continue;
         const size_t second = shown.starts_with(value) ? value.size() + 2 : 0;
-        const int now = IUMagIDString(value, typed) == 0         ? 3
-                        : begins(value, 0)                       ? 2
+        const int now = IUMagIDString(value, typed) == 0            ? 3
+                        : begins(value, 0)                          ? 2
                         : begins(shown, 0) || begins(shown, second) ? 1
-                                                                 : 0;
+                                                                    : 0;
         if (now <= quality) continue;
         best = int(i);
         quality = now;
@@ -174,10 +179,12 @@ bool listKey(const KeyPress &key) {
     dialogs::List &list = dropDown->list;
     const bool held = key.modifiers & (CommandKey | OptionKey);
     const auto go = [&](int by) {
-        const int last = list.count() - 1;
-        int row = list.selected();
-        row = row < 0 ? (by > 0 ? 0 : last) : std::clamp(row + by, 0, last);
-        list.select(row);
+        const std::vector<Choice> &choices = edit().choices;
+        const int last = int(choices.size()) - 1, now = list.selected(), step = by > 0 ? 1 : -1;
+        int row = now < 0 ? (by > 0 ? 0 : last) : std::clamp(now + by, 0, last);
+        while (row >= 0 && row <= last && isLine(choices[size_t(row)]))
+            row += step;
+        if (row >= 0 && row <= last) list.select(row);
         return true;
     };
     switch (key.key) {

@@ -128,7 +128,8 @@ Failure pressButton(DocumentWindow &window, int object, int row) {
     if (state() != State::Running) forgetRow(); // else the script goes on with it
     engine.errors.step = 0;
     if (failure.code == Fail::NotAvailable) {
-        dialogs::alert(1518, {stepName(step.code)});
+        constexpr int NotNow = 1518;
+        dialogs::alert(NotNow, {stepName(step.code)});
         return {};
     }
     return failure.code == Fail::NoRecord ? Failure() : failure;

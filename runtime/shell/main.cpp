@@ -1,4 +1,6 @@
-// TBPRO40R [/p] [FILE...]   shows solutions; without a file the one that lies beside the program. /p prints them
+// TBPRO40R [/p] [FILE...]   shows solutions; without a file the one that lies beside the program. /p prints
+// them
+#include "runtime/shell/desktop.h"
 #include "runtime/shell/shell.h"
 
 #include <QApplication>
@@ -16,6 +18,7 @@ int main(int argc, char **argv) {
     if (shell::handToRunning(files)) return 0;
     shell::Shell shell;
     shell.frame().show();
+    shell::tellDesktop();
     shell.open(files);
     return shell.isToEnd() ? 0 : application.exec();
 }

@@ -18,6 +18,8 @@
 namespace shell {
 namespace {
 
+constexpr int Patience = 20000; // milliseconds: another program has to start, on a busy machine too
+
 class ObjectsTest : public ContainersTest {
 protected:
     void SetUp() override {
@@ -66,19 +68,21 @@ protected:
         const Contents found = contents(field);
         objects::LiveObject object({program->document().id(), {}, {}, 1}, &program->shell().frame(), true);
         TbOleBlock block{};
-        if (!object.load(found) || !TbOleCopyData(object.object, "text/plain", nullptr, &block)) return "none";
+        if (!object.load(found) || !TbOleCopyData(object.object, "text/plain", nullptr, &block))
+            return "none";
         const std::string text(reinterpret_cast<char *>(block.data), block.size);
         free(block.data);
         return text;
     }
     bool becomes(const char *field, const char *expected) {
-        return QTest::qWaitFor([&] { return text(field) == expected; }, 3000);
+        return QTest::qWaitFor([&] { return text(field) == expected; }, Patience);
     }
 
     QByteArray formerPath;
 };
 
-// Saved in its own program: it reaches its record, also when another one is shown by then, and after a restart.
+// Saved in its own program: it reaches its record, also when another one is shown by then, and after a
+// restart.
 TEST_F(ObjectsTest, OtherProgramsChangeTheRecord) {
     insert("Foto", "lettera.txt");
     EXPECT_EQ(text("Foto"), "Prima");
@@ -133,7 +137,7 @@ TEST_F(ObjectsTest, OffersWhatWasLeft) {
     insert("Foto", "lettera.txt");
     desktopRuns("true");
     doubleClick("Foto");
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !openedFile().isEmpty(); }));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !openedFile().isEmpty(); }, Patience));
     const QString file = openedFile();
     program->end();
     ASSERT_TRUE(QFile::exists(file));
@@ -154,7 +158,7 @@ TEST_F(ObjectsTest, NeverOverwritesWhatCameLater) {
     insert("Foto", "lettera.txt");
     desktopRuns("true");
     doubleClick("Foto");
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !openedFile().isEmpty(); }));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !openedFile().isEmpty(); }, Patience));
     write("altra.txt", "Altra");
     insert("Foto", "altra.txt");
     EXPECT_EQ(text("Foto"), "Altra");
@@ -214,7 +218,7 @@ TEST_F(ObjectsTest, WhatMayNotChangeStays) {
     program->window().goToRecord(3);
     desktopRuns("true");
     doubleClick("Foto");
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !openedFile().isEmpty(); }));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !openedFile().isEmpty(); }, Patience));
     EXPECT_FALSE(QFile::permissions(openedFile()) & QFile::WriteOwner);
     EXPECT_FALSE(isEnabled(Do::InsertObject, frontCall()));
     dialogs::User user({[] { dialogs::front()->findChildren<QPushButton *>().first()->click(); }});
@@ -281,7 +285,7 @@ TEST_F(ObjectsTest, PortalsHoldObjectsToo) {
     const std::string before = program->value("Righe::Pianta", 3);
     ASSERT_TRUE(objects::openActive(TbOlePrimary));
     ASSERT_TRUE(ActiveEdit::leave());
-    EXPECT_TRUE(QTest::qWaitFor([&] { return program->value("Righe::Pianta", 3) != before; }, 3000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return program->value("Righe::Pianta", 3) != before; }, Patience));
 }
 
 TEST_F(ObjectsTest, LinksAreUpdatedAndBroken) {
@@ -309,7 +313,8 @@ TEST_F(ObjectsTest, LinksAreUpdatedAndBroken) {
     EXPECT_EQ(program->value("Foto"), gone) << "and is left alone";
     {
         dialogs::User user({[] {
-                                EXPECT_EQ(dialogs::front()->findChild<QTreeWidget *>()->topLevelItemCount(), 1);
+                                EXPECT_EQ(dialogs::front()->findChild<QTreeWidget *>()->topLevelItemCount(),
+                                          1);
                                 QTimer::singleShot(0, dialogs::front()->findChild<QPushButton *>("break"),
                                                    &QPushButton::click);
                             },

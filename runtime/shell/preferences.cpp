@@ -13,6 +13,9 @@ namespace {
 constexpr int Minutes[] = {10, 15, 30, 60}; // between flushes
 
 // Settings by the numbers of their names.
+constexpr int FlushMinutes = 10010, UserName = 10011, DragTexts = 10035;
+constexpr int ProgramDialog = 700, FlushChoices = 10003, DocumentDialog = 720;
+constexpr int FormatsDialog = 1123, OfSystem = 1, OfFile = 2;
 QString setting(int name) {
     return toQString(GetString(name));
 }
@@ -28,14 +31,15 @@ int nearestMinutes(int stored) {
 }
 
 Failure applicationPreferences(CommandCall &) {
-    enum { OK = 1, Tabs = 3, AnyTime = 10, Interval = 11, Choice = 14, Name = 15, DragText = 17 };
+    enum { OK = 1, Cancel = 2, Tabs = 3, AnyTime = 10, Interval = 11, Choice = 14, Name = 15, DragText = 17 };
     const int stored = databaseServices().flushInterval / (60 * 60);
-    Dialog dialog(700, {toText(QString::number(engine::cacheSize() / 1024))});
+    Dialog dialog(ProgramDialog, {toText(QString::number(engine::cacheSize() / 1024))});
     dialog.setMaxLength(Name, 31);
     dialog.setText(Name, documentSettings().userName);
     dialog.setChecked(DragText, dragSettings().texts);
     std::vector<Dialog::Choice> choices;
-    for (int item = 1; item <= CountIndStrings(10003); ++item) choices.emplace_back(GetIndString(10003, item));
+    for (int item = 1; item <= CountIndStrings(FlushChoices); ++item)
+        choices.emplace_back(GetIndString(FlushChoices, item));
     dialog.setChoices(Choice, choices, int(std::ranges::find(Minutes, stored) - Minutes) % 4 + 1);
     dialog.setChecked(stored ? Interval : AnyTime);
     dialog.enable(Choice, stored > 0);
@@ -43,7 +47,7 @@ Failure applicationPreferences(CommandCall &) {
     plugins::PluginPage pluginPage(dialog);
     int hit = 0;
     while ((hit = dialog.next()) != OK) {
-        if (hit == 2) return Fail::Stopped;
+        if (hit == Cancel) return Fail::Stopped;
         dialog.enable(Choice, dialog.checked(Interval));
         dialing.hit(hit);
         pluginPage.hit(hit);
@@ -53,32 +57,35 @@ Failure applicationPreferences(CommandCall &) {
     written = pluginPage.save() && written;
     if (dialog.changed(Name)) {
         documentSettings().userName = dialog.text(Name);
-        written = profile.write(settingsSection(), setting(10011), toQString(dialog.text(Name))) && written;
+        written =
+            profile.write(settingsSection(), setting(UserName), toQString(dialog.text(Name))) && written;
     }
     if (dialog.checked(DragText) != dragSettings().texts) {
         dragSettings().texts = !dragSettings().texts;
-        written = profile.write(settingsSection(), setting(10035), QString::number(dragSettings().texts)) && written;
+        written =
+            profile.write(settingsSection(), setting(DragTexts), QString::number(dragSettings().texts)) &&
+            written;
     }
     const int wanted = dialog.checked(Interval) ? Minutes[dialog.choice(Choice) - 1] : 0;
     if (wanted != stored) {
         useFlushMinutes(wanted);
-        written = profile.write(settingsSection(), setting(10010), QString::number(wanted)) && written;
+        written = profile.write(settingsSection(), setting(FlushMinutes), QString::number(wanted)) && written;
     }
     if (frontWindow()) frontWindow()->refresh();
-    return {int16_t(written ? 0 : 810), {}, toText(profile.path())};
+    return {int16_t(written ? Fail::None : Fail::WriteProtected), {}, toText(profile.path())};
 }
 
 constexpr int FirstAlert = 6, FirstPlacement = 9; // as stored
 
 Failure documentPreferences(CommandCall &call) {
-    enum { OK = 1, Alerts = 9, LastAlert = 11, Placements = 16, LastPlacement = 17 };
+    enum { OK = 1, Cancel = 2, Alerts = 9, LastAlert = 11, Placements = 16, LastPlacement = 17 };
     Document &document = call.window->document();
     StoredDictionarySettings settings = spelling::settingsOf(document);
-    Dialog dialog(720, {document.title()});
+    Dialog dialog(DocumentDialog, {document.title()});
     dialog.setChecked(Alerts + std::clamp(settings.alertMode - FirstAlert, 0, 2));
     dialog.setChecked(Placements + std::clamp(settings.placement - FirstPlacement, 0, 1));
     for (int hit = 0; (hit = dialog.next()) != OK;)
-        if (hit == 2) return Fail::Stopped;
+        if (hit == Cancel) return Fail::Stopped;
     settings.alertMode = int16_t(FirstAlert + dialog.radio(Alerts, LastAlert) - Alerts);
     settings.placement = int16_t(FirstPlacement + dialog.radio(Placements, LastPlacement) - Placements);
     return spelling::writeSettings(document, settings);
@@ -134,34 +141,39 @@ QString settingsSection() {
 
 // For all programs of the desktop; times in milliseconds.
 static void loadDragSettings(Profile &profile) {
-    const auto number = [&](const char *key, int fallback) { return std::clamp(profile.number("windows", key, fallback), 0, 10000); };
-    const auto ticks = [&](const char *key, int fallback) { return uint32_t(number(key, fallback) * 60 / 1000); };
+    const auto number = [&](const char *key, int fallback) {
+        return std::clamp(profile.number("windows", key, fallback), 0, 10000);
+    };
+    const auto ticks = [&](const char *key, int fallback) {
+        return uint32_t(number(key, fallback) * 60 / 1000);
+    };
     DragSettings &settings = dragSettings();
     settings.distance = number("DragMinDist", 2);
     settings.delay = ticks("DragDelay", 200);
     settings.scrollInset = number("DragScrollInset", 11);
     settings.scrollDelay = ticks("DragScrollDelay", 200);
     settings.scrollInterval = ticks("DragScrollInterval", 50);
-    settings.texts = profile.number(settingsSection(), setting(10035), 0) != 0;
+    settings.texts = profile.number(settingsSection(), setting(DragTexts), 0) != 0;
 }
 
 void loadPreferences() {
     Profile profile = Profile::varelo();
     loadDragSettings(profile);
-    std::optional<QString> name = profile.text(settingsSection(), setting(10011));
+    std::optional<QString> name = profile.text(settingsSection(), setting(UserName));
     if (!name) {
         name = qEnvironmentVariable("USER");
-        if (!name->isEmpty()) profile.write(settingsSection(), setting(10011), *name);
+        if (!name->isEmpty()) profile.write(settingsSection(), setting(UserName), *name);
     }
     documentSettings().userName = toText(*name).substr(0, 31);
-    useFlushMinutes(nearestMinutes(profile.number(settingsSection(), setting(10010), 0)));
+    useFlushMinutes(nearestMinutes(profile.number(settingsSection(), setting(FlushMinutes), 0)));
 }
 
 void addPreferenceCommands() {
     using namespace Needs;
     static const CommandRow rows[] = {
         {Do::ProgramPreferences, Nothing, Leave::Stay, nullptr, applicationPreferences, nullptr},
-        {Do::DocumentPreferences, Needs::Window | Writable, Leave::Stay, nullptr, documentPreferences, nullptr},
+        {Do::DocumentPreferences, Needs::Window | Writable, Leave::Stay, nullptr, documentPreferences,
+         nullptr},
         {Do::UseSystemFormats, Needs::Window, Leave::Record, hasChoice, toggleFormats, areFormatsOfSystem},
     };
     addCommands(rows);
@@ -172,9 +184,9 @@ void askFormats(Document &document) {
     if (!document.hasForeignFormats() || dialogs::isScriptRunning()) return;
     const WindowStateRecord state = windowState(document);
     if (!(state.flags & MayAsk)) return document.useSystemFormats(state.flags & UsesSystemFormats);
-    Dialog dialog(1123, {document.title()});
-    dialog.setCancelItem(2);
-    if (const Failure failure = useFormats(document, dialog.next() == 1)) questions().report(failure);
+    Dialog dialog(FormatsDialog, {document.title()});
+    dialog.setCancelItem(OfFile);
+    if (const Failure failure = useFormats(document, dialog.next() == OfSystem)) questions().report(failure);
 }
 
 } // namespace shell

@@ -82,19 +82,20 @@ void followToday() {
 
 // The program ends when nothing is open: a person could not reach File > Recover for its only file.
 Answer<Document *> openOrRecover(const std::string &given, const OpenOptions &options) {
-    constexpr int Offer = 6931;
+    constexpr int Offer = 6931, Recover = 1;
     const std::string path = upkeep::fileToOpen(given).valueOr(given);
     const Answer<Document *> document = openDocument(path, options);
     const Failure &failure = document.failure();
     const bool damaged = failure.code == Fail::FileDamaged || failure.code == Fail::NoSolution;
     if (!damaged || dialogs::isScriptRunning()) return document;
-    if (questions().choose(Offer, {failure.about}) != 1) return Failure(Fail::Stopped);
+    if (questions().choose(Offer, {failure.about}) != Recover) return Failure(Fail::Stopped);
     if (Failure lost = transfer::recoverAndTell(path)) return lost;
     return openDocument(path, options);
 }
 
 // With Shift it asks for another password than the file's default one.
 Failure openFile(const std::string &path) {
+    constexpr int ReadOnlyNotice = 16;
     OpenOptions options;
     options.askPassword = heldModifiers() & ShiftKey;
     const Answer<Document *> document = openOrRecover(path, options);
@@ -106,7 +107,7 @@ Failure openFile(const std::string &path) {
     const bool isNew = !windowOf(**document);
     scripts::present(**document);
     if (isNew && documentById(id) && documentById(id)->readOnly())
-        questions().choose(16, {documentById(id)->title()});
+        questions().choose(ReadOnlyNotice, {documentById(id)->title()});
     return {};
 }
 

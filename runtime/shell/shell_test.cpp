@@ -4,6 +4,7 @@
 
 #include "platform/profile/profile.h"
 #include "runtime/documents/rights.h"
+#include "runtime/shell/desktop.h"
 #include "runtime/shell/preferences.h"
 
 #include <QProgressBar>
@@ -407,4 +408,18 @@ password banco edit create delete group Banco default
     program.key(Qt::Key_F, Qt::ControlModifier);
     program.click("Nome");
     EXPECT_TRUE(ActiveEdit::isActive()) << "what is read can be found";
+}
+
+// Wherever the program lies; told once, and again when it has moved.
+TEST(Desktop, SolutionsOpenWithThisProgram) {
+    const QTemporaryDir folder;
+    const QString data = folder.filePath("dati");
+    EXPECT_TRUE(writeDesktopEntries("/opt/al 100%/$casa \"b\"/TBPRO40R", data));
+    QFile entry(data + "/applications/TBPRO40R.desktop");
+    ASSERT_TRUE(entry.open(QIODevice::ReadOnly));
+    const QByteArray text = entry.readAll();
+    EXPECT_TRUE(text.contains("\nExec=\"/opt/al 100%%/\\\\$casa \\\\\"b\\\\\"/TBPRO40R\" %F\n")) << text.toStdString();
+    EXPECT_FALSE(writeDesktopEntries("/opt/al 100%/$casa \"b\"/TBPRO40R", data));
+    EXPECT_TRUE(writeDesktopEntries("/usr/bin/TBPRO40R", data));
+    EXPECT_FALSE(writeDesktopEntries("/usr/bin/TBPRO40R", entry.fileName())) << "nothing can be written there";
 }

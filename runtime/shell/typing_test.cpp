@@ -369,3 +369,29 @@ TEST(Typing, FormatsStayWithTheirText) {
     CommandCall call = frontCall();
     EXPECT_FALSE(isEnabled({14, 2}, call)) << "numbers have no styles of their own";
 }
+
+TEST(Typing, LinesBetweenTheValuesOfAListAreNoValues) {
+    Program program(R"(
+value list Luoghi
+  Terra
+  -
+  Mare
+field Luogo text
+field Nota text
+layout Scheda
+  body 200
+    field Luogo 10 10 200 18 popup Luoghi
+    field Nota 10 60 200 18
+record
+  Nota: a
+)");
+    program.click("Luogo");
+    program.key(Qt::Key_Down);
+    program.key(Qt::Key_Down);
+    program.key(Qt::Key_Return);
+    EXPECT_EQ(program.value("Luogo"), "Mare");
+    program.click("Luogo");
+    program.key(Qt::Key_Up);
+    program.key(Qt::Key_Return);
+    EXPECT_EQ(program.value("Luogo"), "Terra");
+}
