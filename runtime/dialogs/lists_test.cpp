@@ -1,9 +1,11 @@
 #include "runtime/dialogs/user_test.h"
 
-#include <QElapsedTimer>
 #include <QScrollBar>
 #include <QTableView>
 #include <QTemporaryDir>
+
+#include <ctime>
+#include <utility>
 
 using namespace dialogs;
 
@@ -54,8 +56,11 @@ TEST(Lists, AMillionKeysOpenAtOnceAndAreFoundAsTyped) {
     }
     ASSERT_TRUE(DBGetPtr(file, engine::codes({5}), records));
 
-    QElapsedTimer clock;
-    clock.start();
+    std::clock_t began = std::clock(); // of the processor, which others may be using too
+    const auto lap = [&] {
+        const std::clock_t now = std::clock();
+        return 1000 * (now - std::exchange(began, now)) / CLOCKS_PER_SEC;
+    };
     Dialog dialog(makeTemplate(ListDialog));
     List &list = *dialog.list(5);
     list.setRows(rowsOfKeys(
@@ -63,26 +68,26 @@ TEST(Lists, AMillionKeysOpenAtOnceAndAreFoundAsTyped) {
         true));
     dialog.show();
     QTest::qWait(0);
-    const qint64 opened = clock.restart();
-    qint64 atEnd = 0, found = 0;
+    const std::clock_t opened = lap();
+    std::clock_t atEnd = 0, found = 0;
     User user({[&] {
-                   clock.restart();
+                   lap();
                    QTest::keyClick(view(), Qt::Key_End);
                    view()->grab();
-                   atEnd = clock.elapsed();
+                   atEnd = lap();
                    EXPECT_EQ(list.selected(), 999'999);
                },
                [&] {
-                   clock.restart();
+                   lap();
                    QTest::keyClicks(view(), "ro");
                    view()->grab();
-                   found = clock.elapsed();
+                   found = lap();
                    EXPECT_EQ(list.row(list.selected()).cells[0].text, "ro0000");
                    QTest::keyClick(view(), Qt::Key_Return);
                }});
     while (dialog.next() != 1) {
     }
-    // About 250, 10 and 10 ms; sanitizers and busy machines need more. Reading all keys would take far longer.
+    // About 250, 10 and 10 ms; sanitizers need more. Reading all keys would take far longer.
     EXPECT_LT(opened, 15000);
     EXPECT_LT(atEnd, 2000);
     EXPECT_LT(found, 2000);

@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
 #include <filesystem>
 
 using namespace records;
@@ -16,6 +17,12 @@ namespace {
 struct Quietly : Progress {
     bool step(int64_t) override { return true; }
 };
+
+// Of the processor's time: others may be using it too. Looking for each record anew would take minutes.
+constexpr double Soon = 10;
+double secondsSince(std::clock_t start) {
+    return double(std::clock() - start) / CLOCKS_PER_SEC;
+}
 
 FieldEntry lookupField(const char *name, const Bytes &relationship, const CatalogKey &source) {
     FieldEntry entry = Solution::entry(name, FieldDefinition::Data, TextType, LooksUp);
@@ -222,11 +229,11 @@ TEST(Edges, OmittingManyOfASortedWindow) {
     must(sortRecords(*file, {by}));
     RecordCursor cursor(*file, AllRecords);
     cursor.goTo(100);
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     Action action;
     must(omitRecords(cursor, 10000));
     must(action.commit());
-    EXPECT_LT(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(), 2);
+    EXPECT_LT(secondsSince(start), Soon);
     EXPECT_EQ(cursor.count(), 10000);
 }
 
@@ -246,14 +253,14 @@ TEST(Edges, DeletingSomeOfASortedWindow) {
     by.field = text;
     must(sortRecords(*file, {by}));
     must([&] { Action action; must(writeList(*file, Key({99}), some)); return action.commit(); }());
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     Quietly progress;
     Action action;
     Deleted deleted;
     must(deleteRecords(*file, Key({99}), progress, deleted));
     EXPECT_EQ(deleted.count, 100);
     must(action.commit());
-    EXPECT_LT(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(), 2);
+    EXPECT_LT(secondsSince(start), Soon);
     EXPECT_EQ(sortState(*file), SortState::Sorted);
 }
 

@@ -53,7 +53,7 @@ private:
     Text m_text;
     std::vector<std::pair<size_t, IndexEntry>> m_late; // records that came out of their order
     std::vector<Next> m_next;                          // a heap: the first entry that is not written yet on top
-    bool m_hasBegun = false, m_isDone = false, m_isOutdated = false;
+    bool m_hasBegun = false, m_isDone = false, m_isOutdated = false, m_isTemporary = false;
     std::map<Bytes, IndexEntries> m_changed; // all that these records had since the beginning
 };
 

@@ -17,8 +17,9 @@ bool IndexMaker::isLater(const Next &a, const Next &b) {
 Failure IndexMaker::goOn(size_t most, Progress *progress) {
     if (!hasRead()) return read(most, progress);
     Action action;
-    if (m_isOutdated) return Fail::Stopped;
-    FileSlot slot = m_document.readOnly() ? m_document.temporary() : m_document.write();
+    if (!m_hasBegun) m_isTemporary = m_document.readOnly();
+    if (m_isOutdated || m_isTemporary != m_document.readOnly()) return Fail::Stopped; // the file's host may have gone
+    FileSlot slot = m_isTemporary ? m_document.temporary() : m_document.write();
     const bool hasWritten = m_hasBegun && m_next.empty() && m_late.empty();
     Failure failure;
     if (!m_hasBegun) failure = begin(slot);
@@ -148,7 +149,7 @@ Failure IndexMaker::settle(FileSlot &slot, size_t most) {
 
 Failure IndexMaker::finish(FileSlot &slot) {
     if (!DBPut(slot, indexKey(m_field), PackedIndex)) return engineFailure();
-    if (Failure failure = m_document.readOnly() ? Failure() : markIndexed(m_document, m_field)) return failure;
+    if (Failure failure = m_isTemporary ? Failure() : markIndexed(m_document, m_field)) return failure;
     const auto forget = [](State &state) { state.indexed.reset(); };
     forget(stateOf(m_document));
     undo(m_document, forget);

@@ -55,6 +55,7 @@ private:
         Answer<FieldValue> value;
     };
 
+    void drawValues();
     size_t read(const Bytes &field);
     void write(const Bytes &field);
     void follow(const std::vector<Dependent> &dependents);
@@ -74,6 +75,7 @@ private:
     const NewValue *m_value;
     const std::vector<Dependent> m_dependents;
     std::vector<Bytes> m_all;
+    std::vector<Answer<FieldValue>> m_drawn; // for each of them, where the list has another order than the file
     RecordCursor m_cursor;
     bool m_isPlain = true;
     std::vector<Bytes> m_reads, m_writes;
@@ -95,7 +97,7 @@ ManyRecords::ManyRecords(Document &document, const Bytes &list, const Bytes &fie
     : m_document(document), m_state(stateOf(document)), m_kept(m_state.keptDefinitions()), m_definitions(*m_kept), m_field(field), m_value(value),
       m_dependents(dependents), m_all(recordsOf(document, list)), m_cursor(document, AllRecords) {
     if (!value || !value->next) sortByKey(m_all);
-    m_isPlain = !document.readOnly() && std::ranges::is_sorted(m_all, KeyOrder());
+    m_isPlain = !document.readOnly();
     if (value) {
         const FieldInfo *info = m_definitions.field(field);
         m_isPlain = m_isPlain && info && info->is(FieldDefinition::Data) && info->definition.state == 1 && readsRecord(m_definitions, value->formula) &&
@@ -144,6 +146,21 @@ void ManyRecords::follow(const std::vector<Dependent> &dependents) {
             for (const CatalogKey &key : *all) read(key.field);
         write(field);
         m_steps.push_back({field, info, read(field), isStamp});
+    }
+}
+
+// Values that go by the list's order are given out in it; the records then come as they lie in the file.
+void ManyRecords::drawValues() {
+    if (std::ranges::is_sorted(m_all, KeyOrder())) return;
+    std::vector<std::pair<Bytes, Answer<FieldValue>>> drawn;
+    drawn.reserve(m_all.size());
+    for (Bytes &record : m_all)
+        drawn.emplace_back(std::move(record), m_value->next());
+    std::ranges::sort(drawn, KeyOrder(), [](const auto &each) -> const Bytes & { return each.first; });
+    m_drawn.reserve(drawn.size());
+    for (size_t at = 0; at < drawn.size(); ++at) {
+        m_all[at] = std::move(drawn[at].first);
+        m_drawn.push_back(std::move(drawn[at].second));
     }
 }
 
@@ -213,7 +230,9 @@ Failure ManyRecords::changeRows(std::span<const Bytes> records, Progress &progre
         Row &row = m_rows[at];
         const Bytes place = at::Records + records[at];
         m_cursor.place(records[at]);
-        const Answer<FieldValue> value = m_value ? valueFor(*m_value, m_cursor, m_field) : Answer<FieldValue>();
+        const Answer<FieldValue> value = !m_value          ? Answer<FieldValue>()
+                                         : m_drawn.empty() ? valueFor(*m_value, m_cursor, m_field)
+                                                           : std::move(m_drawn[m_at + at]);
         const bool isQuiet = row.exists && !row.isLarge && !m_state.edit(place) && !lockedByOthers(m_document, place);
         if (isQuiet && change(row, value)) {
             ++m_changed;
@@ -258,6 +277,7 @@ Failure ManyRecords::changeSingle(const Single &single) {
 
 Failure ManyRecords::run(Progress &progress) {
     Failure last;
+    drawValues();
     while (m_at < m_all.size()) {
         const auto records = std::span(m_all).subspan(m_at, std::min(recordsAtOnce, m_all.size() - m_at));
         settleOnDisk(m_document.read());

@@ -1,7 +1,9 @@
 // What goes through many records at once, between other changes, leaves values and indexes that are the same as if
 // all were worked out from nothing.
+#include "runtime/documents/sharedfiles.h"
 #include "runtime/records/finding.h"
 #include "runtime/records/indexmaker.h"
+#include "runtime/records/sorting.h"
 #include "runtime/records/test_solution.h"
 
 #include <gtest/gtest.h>
@@ -89,6 +91,28 @@ TEST(IndexMaker, FollowsWhatChangesMeanwhile) {
     }
 }
 
+TEST(IndexMaker, EndsWithTheHostOfTheFile) {
+    People file;
+    file.add(100);
+    const auto maker = std::make_shared<IndexMaker>(*file, file.many.field);
+    stateOf(*file).making = maker;
+    must(maker->goOn(100));
+    must(maker->goOn(1)); // into the file
+    loseHost(*file);
+    while (!maker->isDone() && !maker->goOn(100)) {
+    }
+    EXPECT_FALSE(isIndexed(*file, file.many.field)) << "a part of it is missing";
+    stateOf(*file).making.reset();
+    wishIndex(*file, file.many.field); // it can be read on, and has its indexes elsewhere
+    while (makeWishedIndexes(1000)) {
+    }
+    EXPECT_TRUE(isIndexed(*file, file.many.field));
+    EXPECT_TRUE(storedIndex(*file, file.many.field) == wantedIndex(*file, file.many.field));
+    FieldDefinition definition;
+    GetFieldDefinition(*file, file.many.field, definition);
+    EXPECT_FALSE(definition.indexFlags);
+}
+
 TEST(ManyRecords, AreFoundWithoutWaitingForAnIndex) {
     People file;
     file.add(60);
@@ -128,6 +152,12 @@ TEST(ManyRecords, GetNewValuesWithAllThatFollows) {
         Action action;
         must(showFoundSet(*file, some));
         must(action.commit());
+        if (file.any(2)) {
+            SortField by;
+            by.field = file.name;
+            must(sortRecords(*file, {by}));
+            some = recordsOf(*file, FoundSetList);
+        }
 
         const int kind = round % 4;
         Text next = std::to_string(file.any(40));

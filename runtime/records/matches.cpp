@@ -76,8 +76,9 @@ Bytes indexKey(const Bytes &field) {
 
 FileSlot indexOf(Document &document, const Bytes &field) {
     FileSlot index;
+    Text kind; // a file that cannot be written may hold one that was never finished
     for (FileSlot slot : {document.read(), document.temporary()})
-        if (DBFindPtr(slot, indexKey(field), index)) break;
+        if (DBGet(slot, indexKey(field), kind) && kind == PackedIndex && DBFindPtr(slot, indexKey(field), index)) break;
     return index;
 }
 

@@ -32,7 +32,7 @@ struct Invoices : Solution {
     Solution customers{"Clienti.TB3"};
     CatalogKey code = customers.data("Codice", NumberType), who = customers.data("Ragione sociale");
     std::vector<CatalogKey> fields;
-    CatalogKey name, price, pieces, customer, amount, total, running;
+    CatalogKey name, price, pieces, customer, amount, total, running, several;
     Bytes relationship;
     sqlite3 *plain = nullptr;
     std::string plainPath = folder.filePath("plain.db").toStdString();
@@ -50,12 +50,17 @@ struct Invoices : Solution {
         total = summary("Totale", 1, amount);
         running = summary("Progressivo", 1, amount, 1);
         relate();
+        several = data("Voci", TextType, 0, 3);
+        FieldEntry copied = entry("Ragione copiata", FieldDefinition::Data, TextType, LooksUp);
+        copied.lookup.relationship = relationship;
+        copied.lookup.field = who.field;
+        add(copied);
         sqlite3_open(plainPath.c_str(), &plain);
         run("CREATE TABLE c(id INTEGER PRIMARY KEY, code REAL, who TEXT); CREATE TABLE p(id INTEGER PRIMARY "
             "KEY, number "
             "REAL, customer REAL, name TEXT, price REAL, pieces REAL, day TEXT, town TEXT, notes TEXT, "
             "discount REAL, "
-            "state TEXT, agent TEXT, amount REAL); CREATE INDEX bycode ON c(code)");
+            "state TEXT, agent TEXT, amount REAL, copied TEXT); CREATE INDEX bycode ON c(code)");
         fill(*customers, {code, who}, "INSERT INTO c(code, who) VALUES (?, ?)", many / 20, [](int at) {
             return std::vector<Text>{std::to_string(at), std::string(names[at * 7 % 16]) + " " +
                                                              std::to_string(at * 7919 % 9973)};
@@ -292,6 +297,29 @@ const Line lines[] = {
          must(replaceValues(*file, AllRecords, file.pieces, {file.value("4")}, progress, changed));
      },
      "UPDATE p SET pieces = 4, amount = price * 4", "5"},
+    {"serial numbers, sorted", [](Invoices &file) { must(sortRecords(*file, file.by(file.name))); },
+     [](Invoices &file) {
+         Nothing progress;
+         int changed = 0, next = 0;
+         const auto serial = [&] { return Answer<FieldValue>(file.value(std::to_string(++next))); };
+         must(replaceValues(*file, AllRecords, file.fields[0], {{}, {}, serial}, progress, changed));
+     },
+     "UPDATE p SET number = n FROM (SELECT id AS other, row_number() OVER (ORDER BY name COLLATE NOCASE, id) AS n FROM p) "
+     "WHERE id = other", "5"},
+    {"replace all with look-ups", {},
+     [](Invoices &file) {
+         Nothing progress;
+         int changed = 0;
+         must(replaceValues(*file, AllRecords, file.customer, {file.value("7")}, progress, changed));
+     },
+     "UPDATE p SET customer = 7, copied = (SELECT who FROM c WHERE code = 7)", ""},
+    {"replace all, a repetition", {},
+     [](Invoices &file) {
+         Nothing progress;
+         int changed = 0;
+         must(replaceValues(*file, AllRecords, {{}, file.several.field, 2}, {file.value("7")}, progress, changed));
+     },
+     nullptr, ""},
     {"a calculation worked out again", [](Invoices &file) { // each result is another one
          Action action;
          FileSlot slot = file->write();

@@ -50,6 +50,10 @@ Text follow(User &user, const Answers &answers, const QStringList &words) {
         sleep(4);
         return "over";
     }
+    if (what == "replaceAll") return user.replaceAll(words.value(1).toStdString(), second);
+    if (what == "removeAll") return user.removeAll();
+    if (what == "index") return user.index(words.value(1).toStdString());
+    if (what == "having") return user.having(words.value(1).toStdString(), second);
     if (what == "sort") return told(user.sort(words.value(1).toStdString()));
     if (what == "find") return told(user.find(number, words.value(2).toInt()));
     if (what == "shown") {
@@ -113,6 +117,8 @@ TEST(Partner, DISABLED_DoesWhatItIsTold) {
     const QStringList arguments = QCoreApplication::arguments().last(3);
     documentSettings().userName = arguments[1].toStdString();
     documentSettings().passwordRounds = 1000;
+    manyRecords = 1000;
+    recordsAtOnce = 700;
     must(sharing::start({.password = Secret}));
     Answers answers;
     const Answer<Document *> document =

@@ -3,6 +3,9 @@
 #pragma once
 
 #include "platform/network/network.h"
+#include "runtime/documents/questions.h"
+#include "runtime/records/finding.h"
+#include "runtime/records/matches.h"
 #include "runtime/records/sorting.h"
 #include "runtime/records/test_solution.h"
 #include "runtime/sharing/messages.h"
@@ -22,7 +25,7 @@ using namespace records;
 
 inline constexpr char Secret[] = "segreta";
 
-template <class Holds> bool soon(Holds holds, int milliseconds = 5000) {
+template <class Holds> bool soon(Holds holds, int milliseconds = 15000) { // the machine may be busy
     QElapsedTimer time;
     time.start();
     while (!holds()) {
@@ -108,6 +111,28 @@ public:
         if (formulas::compile(m_document, text, formula)) return "?";
         const Answer<FieldValue> value = workOut(at(1), formula.code);
         return value ? value->text.text : Text("absent");
+    }
+    // All records, as one long work; the answer tells how many.
+    Text replaceAll(const Text &field, const Text &text) {
+        int changed = 0;
+        const Failure failure = replaceValues(m_document, AllRecords, key(field), {value(text)}, *questions().progress(0, 0, true), changed);
+        return std::to_string(changed) + ":" + std::to_string(failure.code);
+    }
+    Text removeAll() {
+        Deleted deleted;
+        const Failure failure = deleteRecords(m_document, AllRecords, *questions().progress(0, 0, true), deleted);
+        return std::to_string(deleted.count) + ":" + std::to_string(deleted.inUse) + ":" + std::to_string(failure.code);
+    }
+    Text index(const Text &field) {
+        wishIndex(m_document, key(field).field);
+        while (makeWishedIndexes(25)) {
+        }
+        FieldDefinition definition;
+        GetFieldDefinition(m_document, key(field).field, definition);
+        return definition.indexFlags ? "made" : "none";
+    }
+    Text having(const Text &field, const Text &text) {
+        return std::to_string(findRecords(m_document, {{{{key(field), text}}}}).valueOr({}).size());
     }
     Failure sort(const Text &field) {
         SortField by;

@@ -27,6 +27,38 @@ TEST(Sharing, EachSeesWhatTheOtherChanges) {
     EXPECT_EQ(other("get 1 Somma 6"), "6");
 }
 
+TEST(Sharing, GuestsWorkOnManyRecordsAtOnce) {
+    constexpr int Many = 2000; // more than the other program does at a time
+    Shared shared;
+    {
+        Action action;
+        FileSlot file = shared->write();
+        std::vector<Bytes> all(Many);
+        for (Bytes &record : all) {
+            ASSERT_TRUE(DBNewSerialKey(file, record));
+            action.note({Change::Added, shared->id(), record, {}});
+            ASSERT_TRUE(DBPut(file, at::Records + record, Text()));
+            ASSERT_TRUE(DBPut(file, at::Records + record + shared.name.field, Text("Rossi")));
+        }
+        must(writeList(*shared, AllRecords, all));
+        must(action.commit());
+    }
+    Other other("Prova.TB3");
+    EXPECT_EQ(other("index Nome"), "made");
+    EXPECT_FALSE(shared.user.set(5, "Nome", "Verdi"));
+    EXPECT_EQ(other("get 5 Nome Verdi"), "Verdi");
+    EXPECT_EQ(other("having Nome Verdi"), "1");
+    EXPECT_FALSE(shared.user.enter(3));
+    EXPECT_EQ(other("replaceAll Numero 4"), "1999:301");
+    EXPECT_EQ(shared.user.get(Many, "Doppio"), "8");
+    EXPECT_EQ(shared.user.get(1, "Somma"), std::to_string(4 * (Many - 1)));
+    EXPECT_EQ(other("removeAll"), "1999:1:0");
+    EXPECT_EQ(shared.user.count(), 1);
+    EXPECT_EQ(shared->recordCount(), 1);
+    EXPECT_FALSE(shared.user.leave());
+    EXPECT_EQ(other("having Nome Rossi"), "1");
+}
+
 TEST(Sharing, PicturesOfManyMegabytesTravelToo) {
     Shared shared;
     shared.data("Foto", ContainerType);
