@@ -6,6 +6,7 @@
 #include <QDialogButtonBox>
 #include <QGridLayout>
 #include <QGroupBox>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMouseEvent>
@@ -44,6 +45,16 @@ class Lines : public QPlainTextEdit {
 public:
     using QPlainTextEdit::QPlainTextEdit;
     QSize sizeHint() const override { return minimumSize(); }
+
+protected:
+    // Return begins a new line here; with Ctrl, or from the keypad, it is the dialog's.
+    void keyPressEvent(QKeyEvent *event) override {
+        const bool ends = event->key() == Qt::Key_Enter ||
+                          (event->key() == Qt::Key_Return && event->modifiers() & Qt::ControlModifier);
+        if (!ends) return QPlainTextEdit::keyPressEvent(event);
+        QKeyEvent accepts(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
+        QApplication::sendEvent(window(), &accepts);
+    }
 };
 
 bool isHigh(const DialogItem &item) {

@@ -55,6 +55,17 @@ TEST(Dialogs, PeopleAnswerQuestions) {
     EXPECT_FALSE(isDialogUp());
 }
 
+TEST(Dialogs, ReturnBeginsALineAndWithCtrlAcceptsTheLines) {
+    People people;
+    User user({[] {
+        QTest::keyClick(item(3), Qt::Key_End, Qt::ControlModifier);
+        QTest::keyClick(item(3), Qt::Key_Return);
+        QTest::keyClicks(item(3), "due");
+        QTest::keyClick(item(3), Qt::Key_Return, Qt::ControlModifier);
+    }});
+    EXPECT_EQ(questions().ask(5019, "uno"), "uno\rdue");
+}
+
 TEST(Dialogs, FailuresAreToldInFullSentences) {
     People people;
     std::vector<QString> told;
