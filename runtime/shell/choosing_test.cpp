@@ -53,6 +53,38 @@ void press(Qt::Key key) { // in the dialog in front
 
 } // namespace
 
+TEST(Choosing, FindingInTheFormatsOfTheComputer) {
+    Program program(R"(
+field Nome text
+field Giorno date
+layout Scheda
+  body 200
+    field Nome 10 10 200 18
+    field Giorno 10 40 200 18
+table Nome | Giorno
+  prima | 3/1/2020
+  dopo | 2/2/2020
+)");
+    { // 3/1 becomes 1 March, 2/2 stays
+        Action action;
+        IntlFormats american = SystemFormats();
+        american.dateOrder = MonthDayYear;
+        FileSlot slot = program.document().write();
+        ASSERT_TRUE(DBPutRecord(slot, at::Formats, american));
+        ASSERT_FALSE(action.commit());
+    }
+    {
+        User user({[] { dialogs::click(1); }}); // the computer's formats, please
+        program.restart();
+    }
+    choose(program, FindMode);
+    program.click("Giorno");
+    program.type("<15/2/2020\t");
+    program.click("Giorno"); // shown again, and left without a change
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(shown(program), "dopo");
+}
+
 TEST(Choosing, FindingShowsWhatWasAskedFor) {
     Program program(People);
     choose(program, FindMode);
