@@ -3,6 +3,7 @@
 #include "platform/toolbox/colours.h"
 #include "runtime/commands/fieldrows.h"
 #include "runtime/design/partdialogs.h"
+#include "runtime/design/transfer.h"
 #include "runtime/design/valueformats.h"
 
 namespace design {
@@ -128,12 +129,12 @@ void openObject(Editor &editor, DocumentWindow &window, int id, bool format) {
     if (object.kind == LayoutObject::Field) {
         CatalogKey field{object.relationship, object.field};
         if (!askField(document, field)) return;
+        const Answer<FieldRef> chosen = resolveField(document, field);
+        if (!chosen) return questions().report(chosen.failure());
         editor.change([&](Layout &layout, Selection &) {
-            const int made = addField(document, layout, field, object.rect); // with the definition's own kind and type
-            LaidObject &shown = layout.objects[size_t(index)], &fresh = layout.objects[size_t(made)];
-            shown.field = fresh.field, shown.relationship = fresh.relationship;
-            shown.storageKind = fresh.storageKind, shown.dataType = fresh.dataType;
-            layout.objects.pop_back();
+            LaidObject &shown = layout.objects[size_t(index)];
+            shown.field = field.field, shown.relationship = field.relationship;
+            followField(shown, chosen->definition);
         });
     } else if (object.kind == LayoutObject::Portal) {
         if (askPortal(document, object)) editor.change([&](Layout &layout, Selection &) {

@@ -9,6 +9,7 @@
 #include <QBuffer>
 #include <QUuid>
 #include <algorithm>
+#include <cmath>
 
 namespace design {
 namespace {
@@ -256,7 +257,12 @@ Layout selectedOf(const Layout &layout, const Selection &selection) {
     return alone;
 }
 
-Bytes toPng(const QImage &image) {
+// Other programs show it as wide as it is here, in points.
+Bytes toPng(QImage image, int width) {
+    constexpr double PointsPerMetre = 72 / 0.0254;
+    const int dots = int(std::lround(image.width() * PointsPerMetre / std::max(1, width)));
+    image.setDotsPerMeterX(dots);
+    image.setDotsPerMeterY(dots);
     QBuffer buffer;
     image.save(&buffer, "PNG");
     return buffer.data().toStdString();
@@ -348,8 +354,15 @@ Parts partsOf(Document &document, const Layout &layout, const Selection &selecti
     if (!texts.empty()) parts.put("TEXT", texts);
     constexpr double Sharp = 2;
     if (!fields::fitsContainer(parts))
-        parts.promise("BIT ", [picture = pictureOf(document, layout, selection, Sharp)] { return toPng(picture); });
+        parts.promise("BIT ", [picture = pictureOf(document, layout, selection, Sharp), width = bounds.width()] { return toPng(picture, width); });
     return parts;
+}
+
+void followField(LaidObject &object, const FieldDefinition &definition) {
+    object.storageKind = definition.storageKind;
+    object.dataType = definition.dataType;
+    if (definition.dataType == ContainerType) object.displayStyle = PlainBox;
+    if (shownRepetitions(object) > std::max<int>(1, definition.repetitions)) object.repetitions = 1;
 }
 
 bool hasObjects(const Parts &parts) {
@@ -388,12 +401,7 @@ std::optional<std::vector<LaidObject>> objectsIn(Document &document, const Parts
         if (object.data.picture) object.data.picture = std::make_shared<const Contents>(object.data.picture->in(document, nullptr));
         if (object.kind == LayoutObject::TextObject) object.data.text = withMergedKeys(document, object.data.text);
         if (object.kind != LayoutObject::Field || object.field.empty()) continue;
-        if (const Answer<FieldRef> field = resolveField(document, {object.relationship, object.field}, false)) {
-            const FieldDefinition &definition = field->definition;
-            object.storageKind = definition.storageKind;
-            object.dataType = definition.dataType;
-            if (shownRepetitions(object) > std::max<int>(1, definition.repetitions)) object.repetitions = 1;
-        }
+        if (const Answer<FieldRef> field = resolveField(document, {object.relationship, object.field}, false)) followField(object, field->definition);
     }
     translateSteps(objects, translate);
     return objects;

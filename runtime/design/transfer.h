@@ -22,4 +22,7 @@ bool hasObjects(const Parts &parts);
 // without one, a button without its step is a group. In an Action. Absent: damaged, not one can be had.
 std::optional<std::vector<LaidObject>> objectsIn(Document &document, const Parts &parts);
 
+// An object that shows another field than before shows it as that one can be shown.
+void followField(LaidObject &object, const FieldDefinition &definition);
+
 } // namespace design
