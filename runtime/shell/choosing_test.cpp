@@ -79,10 +79,10 @@ table Nome | Giorno
     }
     choose(program, FindMode);
     program.click("Giorno");
-    program.type("<15/2/2020\t");
+    program.type("<2/3/2020\t"); // 2 March
     program.click("Giorno"); // shown again, and left without a change
     program.key(Qt::Key_Enter);
-    EXPECT_EQ(shown(program), "dopo");
+    EXPECT_EQ(shown(program), "prima dopo");
 }
 
 TEST(Choosing, FindingShowsWhatWasAskedFor) {
