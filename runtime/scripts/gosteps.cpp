@@ -17,7 +17,8 @@ Answer<int> askNumber(StepCall &call, int stored, int count) {
     constexpr int GoToDialog = 499, Words = 499;
     int number = stored;
     if (!call.has(Step::WithoutDialog)) {
-        const Text word = GetIndString(Words, call.window->mode() == Find ? 2 : 1);
+        const auto mode = call.window->mode();
+        const Text word = GetIndString(Words, mode == Find ? 2 : mode == Preview ? 3 : 1);
         dialogs::Dialog dialog(GoToDialog, {word, std::to_string(count)});
         dialog.setRange(3, 1, count);
         dialog.setNumber(3, std::clamp(stored, 1, count));
@@ -93,8 +94,8 @@ Failure goToLayoutStep(StepCall &call) {
 // In preview pages take the place of records.
 static Failure goToPage(StepCall &call) {
     constexpr int Last = 1 << 30;
-    const int before = call.window->pages().number;
-    if (!call.window->pages().isWhole) call.window->goToPage(Last); // counts them
+    const int before = std::max(1, call.window->pages().number); // none yet right after the mode has changed
+    if (!call.window->pages().isWhole || call.window->pages().number == 0) call.window->goToPage(Last); // counts them
     const Answer<int> target = targetOf(call, before, call.window->pages().count);
     call.window->goToPage(target ? *target : before);
     return target ? shownAgain(call) : target.failure();

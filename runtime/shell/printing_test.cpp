@@ -129,6 +129,13 @@ TEST(Printing, AReadOnlyFileAndOneWithoutRecords) {
     EXPECT_EQ(program.window().pages().number, 0);
 }
 
+TEST(Printing, ScriptsGoToAPageAsSoonAsThePreviewIsThere) {
+    Program program((std::string(People) + "script Vai\n  preview\n  go to record 2\n").c_str());
+    ASSERT_FALSE(scripts::startScript(program.document(), scriptByName(program.document(), "Vai")));
+    scripts::runToEnd();
+    EXPECT_EQ(program.window().pages().number, 2);
+}
+
 TEST(Printing, APageCanBeCopied) {
     Program program(People);
     program.choose(4, 3);
