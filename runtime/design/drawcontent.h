@@ -126,6 +126,7 @@ private:
     void typeNew(Rect16 rect); // in points; as wide as its text unless drawn wider
     void placeText(StyledText text); // where its object is now, at this zoom
     bool textKey(const KeyPress &key);
+    void followCaret(); // for the spelling, which hears of no click and no command
 
     bool tabKey(const KeyPress &key);
     void clickTab(Point16 at);
@@ -147,6 +148,7 @@ private:
     std::unique_ptr<EditRecord> m_text;
     LaidObject m_textObject;
     DrawSettings m_textPlace; // drawn there
+    int m_typedTo = -1;       // its caret after the last key
     std::optional<TabNumbers> m_tabs;
     std::optional<int> m_typed; // for the place clicked last
 };

@@ -41,10 +41,11 @@ void DrawContent::track(Point16 from, const std::function<void(Point16)> &follow
     int keys = currentModifiers();
     uint32_t ticks = TickCount();
     bool moved = false;
-    while (m_tracks && StillDown()) {
+    while (m_tracks) {
+        m_tracks = StillDown(); // where the button is let go counts too: moves may come all at once
         const Point16 at = m_window.window().mouse();
         moved = moved || hasMoved(from, at);
-        if (moved && TickCount() != ticks) {
+        if (m_tracks && moved && TickCount() != ticks) {
             const Rect16 seen = area();
             const int h = scrollAt(at.h, seen.left, seen.right), v = scrollAt(at.v, seen.top, seen.bottom);
             if (h || v) m_window.scrollBy(h, v);
@@ -84,12 +85,15 @@ void DrawContent::moveSelection(const MousePress &press) {
     int dh = 0, dv = 0;
     bool moves = false, leaves = false;
     std::optional<Place> dropped;
+    constexpr uint32_t Held = 12; // ticks after which the least move counts
+    const uint32_t pressed = TickCount();
     track(press.at, [&](Point16 at) {
-        moves = moves || hasMoved(press.at, at);
+        moves = moves || hasMoved(press.at, at) || TickCount() - pressed >= Held;
         if (!moves || leaves) return;
         if (isElsewhere(at)) {
             leaves = true;
             m_outlines.clear();
+            if (!m_tracks) return; // let go elsewhere: nothing can be dragged any more, and nothing moves
             dropped = dragSelected(m_window);
             m_tracks = false; // nobody hears of the button that was let go elsewhere
             return;

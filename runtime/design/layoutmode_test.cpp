@@ -1,7 +1,9 @@
 #include "runtime/design/designer_test.h"
 #include "runtime/design/drawcontent.h"
+#include "runtime/spelling/spelling.h"
 
 #include <QDoubleSpinBox>
+#include <QMenuBar>
 
 namespace design {
 namespace {
@@ -60,6 +62,56 @@ TEST_F(LayoutMode, TextsAreStoredWhereverOneGoesNext) {
     ASSERT_TRUE(closed);
     EXPECT_EQ(loadLayout(*closed, layoutNames(*closed)[1].key)->objects.size(), 2u) << "closing keeps it too";
     closeDocument(*closed);
+}
+
+TEST_F(LayoutMode, NewTextsLookLikeTheLastOne) {
+    const auto begin = [&](int v) {
+        editor().tool = Tool::Text;
+        designer.clickAt(at(200, v));
+    };
+    const auto isBold = [&](size_t object) { return (layout().objects[object].data.field.text.face & Face::Bold) != 0; };
+    begin(60);
+    designer.choose(Do::StyleMenu, 2);
+    designer.type("Uno");
+    begin(100);
+    designer.type("Due");
+    designer.key(Qt::Key_Escape);
+    ASSERT_EQ(layout().objects.size(), 4u);
+    EXPECT_TRUE(isBold(2) && isBold(3));
+
+    editor().select({id(2)}); // changing one that was there says nothing of others
+    designer.key(Qt::Key_Return);
+    designer.choose(Do::StyleMenu, 2);
+    designer.type("Tre");
+    begin(140);
+    designer.type("Quattro");
+    designer.key(Qt::Key_Escape);
+    EXPECT_FALSE(isBold(2));
+    EXPECT_TRUE(isBold(4));
+}
+
+// The menu bar flashes for a misspelled word.
+TEST_F(LayoutMode, SpellingIsCheckedWhileTextsAreTyped) {
+    struct Flashes : QObject {
+        int count = 0;
+        bool eventFilter(QObject *, QEvent *event) override {
+            count += event->type() == QEvent::PaletteChange;
+            return false;
+        }
+    } flashes;
+    spelling::StoredDictionarySettings settings = spelling::settingsOf(designer.document());
+    settings.alertMode = 7;
+    ASSERT_FALSE(spelling::writeSettings(designer.document(), settings));
+    designer.shell().frame().menuBar()->installEventFilter(&flashes);
+    editor().tool = Tool::Text;
+    designer.clickAt(at(200, 60));
+    designer.type("la casa e");
+    EXPECT_EQ(flashes.count, 0);
+    designer.type(" la csaa e");
+    EXPECT_EQ(flashes.count, 2) << "there and back";
+    designer.type(" il gtto");
+    designer.key(Qt::Key_Escape);
+    EXPECT_EQ(flashes.count, 4) << "the last word when it is finished";
 }
 
 TEST_F(LayoutMode, HandlesResizeAllThatIsSelected) {

@@ -1,4 +1,7 @@
 #include "runtime/design/drawcontent.h"
+#include "runtime/design/objectdialogs.h"
+#include "runtime/design/selectedobjects.h"
+#include "runtime/spelling/spelling.h"
 
 namespace design {
 namespace {
@@ -67,6 +70,7 @@ void DrawContent::editText(LaidObject object, const MousePress *press) {
         return down;
     };
     m_text->callbacks.updateRuler = [this] { m_window.selectionChanged(); };
+    m_typedTo = -1;
     m_text->QTEActivate();
     if (press)
         m_text->QTEClick(press->at);
@@ -99,6 +103,7 @@ void DrawContent::placeText(StyledText text) {
 
 void DrawContent::endText() {
     if (!m_text) return;
+    followCaret();
     const std::unique_ptr<EditRecord> text = std::move(m_text);
     m_window.refresh();
     const LaidObject before = std::exchange(m_textObject, {});
@@ -107,7 +112,11 @@ void DrawContent::endText() {
     const FieldValue typed = fromEdit(text->QTECopyData(), TextType, before.data.field, document);
     const StyledText stored = withMergedKeys(document, typed.text);
     if (stored == before.data.text && (before.id || stored.text.empty())) return;
-    m_editor.change([&](Layout &layout, Selection &selection) {
+    spelling::followTyping(document, *text, Typing::Left);
+    text->QTESetEditDraw(false);
+    text->QTESetSelect(0, EndOfText);
+    LaidObject made;
+    const bool done = m_editor.change([&](Layout &layout, Selection &selection) {
         const int known = indexOf(layout, before.id);
         if (stored.text.empty() && isBare(before.attributes)) {
             remove(layout, {before.id});
@@ -117,8 +126,11 @@ void DrawContent::endText() {
         if (known < 0) layout.objects.push_back(before);
         const int index = known < 0 ? int(layout.objects.size()) - 1 : known;
         LaidObject &object = layout.objects[size_t(index)];
-        object.data.text = stored;
-        object.data.ownStyles = typed.ownStyles;
+        takeFormat(document, *text, object.data.field.text);
+        const FieldValue own = fromEdit(text->QTECopyData(), TextType, object.data.field, document);
+        object.data.text = withMergedKeys(document, own.text);
+        object.data.ownStyles = own.ownStyles;
+        made = object;
         const bool merges = showsValues(stored.text);
         if (merges && !(object.textFlags & Merges)) { // from now on it has formats for values
             const DefaultTextFormat formats = defaultFormats(document);
@@ -131,7 +143,13 @@ void DrawContent::endText() {
         arrange(layout);
         if (known < 0) selection = {layout.objects[size_t(index)].id};
     });
-    if (!before.id) m_editor.noteMade();
+    if (!done || before.id) return;
+    passOn(document, made); // the next text looks like this one
+    m_editor.noteMade();
+}
+
+void DrawContent::followCaret() {
+    if (m_text->QTEGetSelStart() != m_typedTo) spelling::followTyping(m_window.document(), *m_text, Typing::Moved);
 }
 
 bool DrawContent::textKey(const KeyPress &key) {
@@ -141,7 +159,12 @@ bool DrawContent::textKey(const KeyPress &key) {
     }
     const std::optional<TextKey> typed = fields::textKey(key);
     if (!typed) return false;
+    followCaret();
     m_text->QTEKey(typed->character, typed->modifiers);
+    const uint8_t sign = typed->character;
+    const bool moves = (sign >= 0x1C && sign <= 0x1F) || sign == 8 || sign == 0x7F;
+    m_typedTo = m_text->QTEGetSelStart();
+    spelling::followTyping(m_window.document(), *m_text, moves ? Typing::Moved : Typing::Typed);
     m_window.refresh();
     return true;
 }

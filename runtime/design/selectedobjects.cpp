@@ -171,10 +171,14 @@ void changeFormats(Editor &editor, Document &document, Fits fits, const std::fun
         }
     });
     if (fresh && last) {
-        changeDefaults(document, *last, {});
+        passOn(document, *last);
         editor.noteMade();
     }
     if (locked) questions().report({SomeLocked, {}, {}});
+}
+
+void passOn(Document &document, const LaidObject &object) {
+    changeDefaults(document, object, {});
 }
 
 void nameFor(const Editor &editor, dialogs::Dialog &dialog) {

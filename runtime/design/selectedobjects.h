@@ -16,6 +16,8 @@ void eachFormat(const Editor &editor, Document &document, Fits fits, const std::
 // just been made passes its formats on to later ones.
 void changeFormats(Editor &editor, Document &document, Fits fits, const std::function<void(LaidObject &)> &use);
 
+void passOn(Document &document, const LaidObject &object); // its formats to new objects
+
 void nameFor(const Editor &editor, dialogs::Dialog &dialog); // that changes formats: says so when it is for new objects
 
 // Lines and fills chosen from palettes: of objects, fills also of the selected part.

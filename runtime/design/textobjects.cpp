@@ -29,20 +29,7 @@ public:
     EditRecord *operator->() { return &m_record; }
 
     void store(LaidObject &object) {
-        documents::TextFormat &format = object.data.field.text;
-        CharStyle style;
-        const int same = m_record.QTEContinuousStyle(AllStyles, style);
-        CharStyle usual = charStyle(format, &m_document, 1);
-        if (same & StyleFont) usual.text.font = style.text.font;
-        if (same & StyleSize) usual.text.size = style.text.size;
-        if (same & StyleFace) usual.text.face = style.text.face;
-        if (same & StyleColour) usual.colour = style.colour;
-        constexpr uint16_t Lines = 0x0018, OneLine = 0x0008, TwoLines = 0x0010;
-        const int spacing = m_record.QTEGetSpacing(), alignment = m_record.QTEGetJust();
-        const auto flags = uint16_t((format.flags & ~Lines) | (spacing == SpacingSingle ? OneLine : spacing == SpacingDouble ? TwoLines : 0));
-        format = textFormat(m_document, usual.text, toColour(usual.colour));
-        format.flags = flags;
-        if (alignment != JustMixed) setAlignment(format, alignment);
+        takeFormat(m_document, m_record, object.data.field.text);
         if (object.kind == LayoutObject::TextObject) {
             const FieldValue typed = fromEdit(m_record.QTECopyData(), TextType, object.data.field, m_document);
             object.data.text = typed.text;
@@ -51,7 +38,7 @@ public:
         }
         ParaStyle lines;
         m_record.QTEContinuousParaStyle(ParaAll, lines);
-        object.data.paragraph = QTEIsDefaultParaStyle(lines, alignmentOf(format), spacing) ? std::nullopt : std::optional(lines);
+        object.data.paragraph = QTEIsDefaultParaStyle(lines, alignmentOf(object.data.field.text), m_record.QTEGetSpacing()) ? std::nullopt : std::optional(lines);
     }
 
 private:
@@ -168,6 +155,22 @@ private:
 };
 
 } // namespace
+
+void takeFormat(Document &document, EditRecord &text, documents::TextFormat &format) {
+    CharStyle style;
+    const int same = text.QTEContinuousStyle(AllStyles, style);
+    CharStyle usual = charStyle(format, &document, 1);
+    if (same & StyleFont) usual.text.font = style.text.font;
+    if (same & StyleSize) usual.text.size = style.text.size;
+    if (same & StyleFace) usual.text.face = style.text.face;
+    if (same & StyleColour) usual.colour = style.colour;
+    constexpr uint16_t Lines = 0x0018, OneLine = 0x0008, TwoLines = 0x0010;
+    const int spacing = text.QTEGetSpacing(), alignment = text.QTEGetJust();
+    const auto flags = uint16_t((format.flags & ~Lines) | (spacing == SpacingSingle ? OneLine : spacing == SpacingDouble ? TwoLines : 0));
+    format = textFormat(document, usual.text, toColour(usual.colour));
+    format.flags = flags;
+    if (alignment != JustMixed) setAlignment(format, alignment);
+}
 
 void formatObjectTexts() {
     otherTextTarget = [](DocumentWindow &window) -> TextTarget * {

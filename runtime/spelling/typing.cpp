@@ -3,11 +3,13 @@
 #include "runtime/spelling/session.h"
 
 #include <QMenuBar>
+#include <utility>
 
 namespace spelling {
 namespace {
 
-int32_t checkedTo = 0; // in the text that is being edited
+const EditRecord *followed = nullptr; // only compared: it may be gone
+int32_t checkedTo = 0;                // in that text
 std::optional<std::pair<int, int>> pending;
 
 void giveSign(int alert) {
@@ -18,8 +20,7 @@ void giveSign(int alert) {
 }
 
 // Of the text before the place where the person types.
-Text typedText() {
-    const EditRecord &edit = *ActiveEdit::text();
+Text typedText(const EditRecord &edit) {
     return MapText(edit.QTEGetText().substr(0, size_t(edit.QTEGetSelStart())), ToWindows);
 }
 
@@ -31,32 +32,38 @@ void checkTyped(const Text &text, int alert) {
 }
 
 // The last word of a text has no blank behind it.
-void checkEnd(int alert) {
-    if (ActiveEdit::text()->QTEGetSelEnd() == ActiveEdit::text()->QTEGetTextLen())
-        checkTyped(typedText() + ' ', alert);
+void checkEnd(const EditRecord &edit, int alert) {
+    if (edit.QTEGetSelEnd() == edit.QTEGetTextLen()) checkTyped(typedText(edit) + ' ', alert);
     pending.reset();
 }
 
 void follow(Typing what) {
-    if (isChecking() || dialogs::isScriptRunning() || !ActiveEdit::text() ||
-        ActiveEdit::host()->findMode())
-        return;
-    Document *document = ActiveEdit::host()->cursor().document();
-    const int alert = document ? settingsOf(*document).alertMode : int(AlertOff);
-    if (alert == AlertOff || !useDictionaries(*document, false)) return pending.reset();
+    if (!ActiveEdit::text() || ActiveEdit::host()->findMode()) return;
+    if (Document *document = ActiveEdit::host()->cursor().document())
+        followTyping(*document, *ActiveEdit::text(), what);
+    else
+        pending.reset();
+}
+
+} // namespace
+
+void followTyping(Document &document, const EditRecord &edit, Typing what) {
+    if (isChecking() || dialogs::isScriptRunning()) return;
+    // Two windows may have a text each; typing goes on in the other one.
+    if (std::exchange(followed, &edit) != &edit && what == Typing::Typed) what = Typing::Moved;
+    const int alert = settingsOf(document).alertMode;
+    if (alert == AlertOff || !useDictionaries(document, false)) return pending.reset();
     switch (what) {
     case Typing::Typed:
-        return checkTyped(typedText(), alert);
+        return checkTyped(typedText(edit), alert);
     case Typing::Left:
-        return checkEnd(alert);
+        return checkEnd(edit, alert);
     case Typing::Moved:
-        const Text text = typedText();
+        const Text text = typedText(edit);
         checkedTo = library()->findLastWord(text.data(), int32_t(text.size()), 0);
         pending.reset();
     }
 }
-
-} // namespace
 
 void followTyping() {
     ActiveEdit::onTyping(follow);
@@ -68,7 +75,7 @@ void resumeTyping() {
 }
 
 std::optional<std::pair<int, int>> typedWord() {
-    return ActiveEdit::text() ? pending : std::nullopt;
+    return ActiveEdit::text() && ActiveEdit::text() == followed ? pending : std::nullopt;
 }
 
 } // namespace spelling
