@@ -19,10 +19,12 @@
 #include <QFileInfo>
 #include <QLocalServer>
 #include <QLocalSocket>
+#include <QLockFile>
 #include <QScreen>
 #include <QSocketNotifier>
 #include <QStandardPaths>
 #include <QStyle>
+#include <QThread>
 #include <csignal>
 #include <map>
 #include <sys/socket.h>
@@ -156,9 +158,19 @@ bool isMainSolution(const Document &document) {
 }
 
 bool handToRunning(const QStringList &files) {
+    // Of programs started at the same time one goes on; the others wait until it listens.
+    constexpr int Pause = 100, Tries = 150; // milliseconds between them
+    static std::unique_ptr<QLockFile> first; // held while the program runs
+    first.reset();
+    first = std::make_unique<QLockFile>(socketName() + ".lock");
+    first->setStaleLockTime(0);
     QLocalSocket socket;
-    socket.connectToServer(socketName());
-    if (!socket.waitForConnected(500)) return false;
+    for (int tried = 0;; ++tried) {
+        socket.connectToServer(socketName());
+        if (socket.waitForConnected(500)) break;
+        if (first->tryLock() || first->error() != QLockFile::LockFailedError || tried == Tries) return false;
+        QThread::msleep(Pause);
+    }
     QStringList absolute;
     for (const QString &file : files) absolute.append(QFileInfo(file).absoluteFilePath());
     socket.write(absolute.join('\n').toUtf8());
