@@ -1,5 +1,6 @@
 // Fields: their boxes, and their values as texts, menus, check boxes, radio buttons and pictures.
 #include "platform/toolbox/colours.h"
+#include "runtime/documents/relationships.h"
 #include "runtime/layouts/painter.h"
 #include "runtime/layouts/shown.h"
 
@@ -85,7 +86,9 @@ void Painter::field(const Object &o) {
     // Where no field is found, its box tells why.
     if (!definition) {
         TextLook look = textLook(o.data.field.text, o.base->document(), m_settings.zoom);
-        const Text why = GetIndString(ObjectTexts, o.object.relationship.empty() ? 16 : 15);
+        const Bytes &relationship = o.object.relationship;
+        const bool hasFile = relationship.empty() || relatedDocument(o.base->document(), relationship, false);
+        const Text why = GetIndString(ObjectTexts, hasFile ? 16 : 15);
         return drawText(m_canvas, units(repetitionBox(o.object, o.data.field, 1)), {why, {}, {}}, look);
     }
     const int count = std::min(shownRepetitions(o.object), std::max<int>(1, definition->repetitions));
