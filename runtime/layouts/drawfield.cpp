@@ -87,7 +87,7 @@ void Painter::field(const Object &o) {
     if (!definition) {
         TextLook look = textLook(o.data.field.text, o.base->document(), m_settings.zoom);
         const Bytes &relationship = o.object.relationship;
-        const bool hasFile = relationship.empty() || relatedDocument(o.base->document(), relationship, false);
+        const bool hasFile = relationship.empty() || (o.base->document() && relatedDocument(*o.base->document(), relationship, false));
         const Text why = GetIndString(ObjectTexts, hasFile ? 16 : 15);
         return drawText(m_canvas, units(repetitionBox(o.object, o.data.field, 1)), {why, {}, {}}, look);
     }
