@@ -99,6 +99,7 @@ private:
     struct Outline {
         Rect16 rect; // in points
         int kind = LayoutObject::Rectangle;
+        TextFormat text = {}; // of a text: where its lines will stand
     };
     // Calls `follow` with each new place while the button is down, and scrolls at the window's edge.
     void track(Point16 from, const std::function<void(Point16)> &follow);

@@ -194,7 +194,10 @@ void DrawContent::resizeSelection(const MousePress &press, const Grip &grip) {
         };
         m_outlines = outlines;
         for (Outline &outline : m_outlines) outline.rect = rectOf(moved(outline.rect.left, outline.rect.top), moved(outline.rect.right, outline.rect.bottom));
-        if (count > 1) m_outlines.insert(m_outlines.begin(), {rectOf(anchor, to), LayoutObject::Inert}); // what the palette shows
+        if (count > 1)
+            m_outlines.insert(m_outlines.begin(), {rectOf(anchor, to), LayoutObject::Inert}); // what the palette shows
+        else if (object.kind == LayoutObject::TextObject)
+            m_outlines[0].text = object.data.field.text;
     });
     if (to == far) return;
     m_editor.change([&](Layout &layout, Selection &selected) {

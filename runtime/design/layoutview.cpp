@@ -251,6 +251,17 @@ void DrawContent::drawParts(QPainter &painter) {
     }
 }
 
+// On which the letters of a text will stand, by its alignment from the top, in the middle or at the bottom.
+static std::vector<int> linesIn(const Rect16 &rect, const TextFormat &text) {
+    std::vector<int> lines;
+    if (text.lineHeight <= 0) return lines;
+    const int count = rect.height() / text.lineHeight, room = rect.height() - count * text.lineHeight;
+    const int vertical = text.flags >> 7 & 3; // 1 in the middle, 2 at the bottom
+    const int first = rect.top + text.ascent + (vertical == 1 ? room / 2 : vertical == 2 ? room : 0);
+    for (int i = 0; i < count; ++i) lines.push_back(first + i * text.lineHeight);
+    return lines;
+}
+
 void DrawContent::drawSelection(QPainter &painter) {
     const DrawSettings settings = drawing();
     if (m_view.flags & ShowsGuides) {
@@ -287,6 +298,9 @@ void DrawContent::drawSelection(QPainter &painter) {
             else if (outline.kind != LayoutObject::Inert)
                 painter.drawRect(box);
         });
+        painter.setPen(QPen(Mark, 1));
+        for (const int line : linesIn(outline.rect, outline.text))
+            painter.drawLine(QPointF(box.left(), lower(settings, line) + .5), QPointF(box.right(), lower(settings, line) + .5));
     }
 }
 

@@ -50,6 +50,7 @@ void DrawContent::drawNew(const MousePress &press) {
             return editText(idOf(layout(), *block), &press);
     m_editor.select({});
     const GraphicAttributes look = defaultFormats(m_window.document()).objects;
+    const TextFormat lines = tool == Tool::Text ? defaultFormats(m_window.document()).text : TextFormat();
     const Point16 from = snapped(press.at);
     Point16 to = from;
     track(press.at, [&](Point16 at) {
@@ -59,7 +60,7 @@ void DrawContent::drawNew(const MousePress &press) {
             const LineShape shape = lineBetween(from, to, look.penWidth);
             m_outlines = {{shape.rect, shape.kind}};
         } else {
-            m_outlines = {{rectOf(from, to), kindOf(tool)}};
+            m_outlines = {{rectOf(from, to), kindOf(tool), lines}};
         }
     });
     if (tool == Tool::Text) {
@@ -83,7 +84,7 @@ void DrawContent::dragTool(Tool tool) {
     track(start, [&](Point16 at) {
         corner = snapped(at);
         m_outlines.clear();
-        if (inside()) m_outlines = {{{corner.h, corner.v, int16_t(corner.h + Width), int16_t(corner.v + text.lineHeight + 4)}, kindOf(tool)}};
+        if (inside()) m_outlines = {{{corner.h, corner.v, int16_t(corner.h + Width), int16_t(corner.v + text.lineHeight + 4)}, kindOf(tool), tool == Tool::Text ? text : TextFormat()}};
     });
     if (inside()) {
         const Tool before = std::exchange(m_editor.tool, tool);
