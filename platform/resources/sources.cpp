@@ -46,7 +46,7 @@ std::vector<Call> calls() {
             {"GetIndPattern", item(store.patterns)},
             {"GetString", one(store.strings)},
             {"(?:GetDialog|Dialog(?: \\w+)?|alert|ask)", one(store.dialogs)},
-            {"choose",
+            {"choose(?!\\(Do::)", // that one chooses a command
              [](int alert, std::optional<int>) {
                  return store.dialogs.count(alert) + store.errors.count(alert) > 0;
              }},
