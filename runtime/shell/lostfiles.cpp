@@ -17,7 +17,10 @@ constexpr int Lost = 6929, Save = 1, Prompt = 6930;
 
 // Which file lay at the document's path when it was opened, or when its loss was told.
 struct Place {
-    explicit Place(const Document &document) { found(document); }
+    explicit Place(const Document &document) {
+        found(document);
+        told = false; // it may be gone before the first look
+    }
     bool found(const Document &document) { // false when it is another one than before, or none
         struct stat info = {};
         const bool there = stat(document.path().c_str(), &info) == 0 || errno != ENOENT;
