@@ -1,20 +1,13 @@
 // Pictures, sounds and styles as damaged files and other programs may give them. The first byte tells who reads them.
+#include "platform/toolbox/offscreen_fuzz.h"
 #include "platform/toolbox/pictures.h"
 #include "platform/toolbox/postscript.h"
 #include "platform/toolbox/sound.h"
 #include "platform/toolbox/styledtext.h"
 
-#include <QGuiApplication>
 #include <QPainter>
 
 using namespace toolbox;
-
-extern "C" int LLVMFuzzerInitialize(int *argc, char ***argv) {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    static auto &application = *new QGuiApplication(*argc, *argv);
-    (void)application;
-    return 0;
-}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
     if (size == 0) return 0;

@@ -1,6 +1,6 @@
 // What comes onto layouts from elsewhere, and goes from one to another, as a person does it.
 #include "runtime/design/designer_test.h"
-#include "runtime/objects/live.h"
+#include "runtime/objects/otherprograms_test.h"
 
 #include <QBuffer>
 #include <QCheckBox>
@@ -28,17 +28,14 @@ record
 class ObjectsOnLayouts : public testing::Test {
 protected:
     void SetUp() override {
-        QStandardPaths::setTestModeEnabled(true);
-        QDir(QString::fromStdString(objects::folderForFiles())).removeRecursively();
-        formerPath = qgetenv("PATH");
-        qputenv("PATH", folder.path().toLocal8Bit() + ':' + formerPath);
+        desktop.emplace(folder.path());
         write("lettera.txt", "Prima");
         designer = std::make_unique<Designer>(Source);
         designer->choose(Do::DrawMode.menu, Do::DrawMode.item);
     }
     void TearDown() override {
         designer.reset();
-        qputenv("PATH", formerPath);
+        desktop.reset();
     }
 
     QString path(const char *name) const { return folder.filePath(name); }
@@ -46,10 +43,6 @@ protected:
         QFile file(path(name));
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
         file.write(bytes);
-    }
-    void desktopRuns(const QByteArray &shell) { // in place of every program
-        write("xdg-open", "#!/bin/sh\n" + shell + '\n');
-        QFile::setPermissions(path("xdg-open"), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
 
     Editor &editor() { return editorOf(designer->document()); }
@@ -91,21 +84,9 @@ protected:
         QTest::mouseDClick(canvas, Qt::LeftButton, {}, point);
         designer->settle();
     }
-    bool drop(const QMimeData &data, QPoint at) {
-        QWidget *canvas = designer->window().window().widget();
-        QDragEnterEvent enter(at, Qt::CopyAction, &data, Qt::LeftButton, {});
-        QApplication::sendEvent(canvas, &enter);
-        QDragMoveEvent move(at, Qt::CopyAction, &data, Qt::LeftButton, {});
-        QApplication::sendEvent(canvas, &move);
-        const bool taken = move.isAccepted();
-        QDropEvent drop(at, Qt::CopyAction, &data, Qt::LeftButton, {});
-        if (taken) QApplication::sendEvent(canvas, &drop);
-        designer->settle();
-        return taken;
-    }
 
     QTemporaryDir folder;
-    QByteArray formerPath;
+    std::optional<objects::OtherPrograms> desktop;
     std::unique_ptr<Designer> designer;
 };
 
@@ -113,7 +94,7 @@ TEST_F(ObjectsOnLayouts, AnEmbeddedFileIsEditedByItsProgramCopiedAndFreed) {
     insertFile("lettera.txt");
     ASSERT_EQ(all().size(), 2u);
     EXPECT_EQ(text(1), "Prima");
-    desktopRuns("printf Dopo > \"$1\"");
+    desktop->run("printf Dopo > \"$1\"");
     doubleClick(1);
     EXPECT_TRUE(becomes(1, "Dopo"));
     EXPECT_TRUE(all()[1].data.picture->part("EMBO")) << "the editor has it too";
@@ -127,7 +108,7 @@ TEST_F(ObjectsOnLayouts, AnEmbeddedFileIsEditedByItsProgramCopiedAndFreed) {
     key(Qt::Key_V, Qt::ControlModifier);
     ASSERT_EQ(all().size(), 3u);
     EXPECT_EQ(items(), 2u) << "each is edited on its own";
-    desktopRuns("printf Copia > \"$1\"");
+    desktop->run("printf Copia > \"$1\"");
     editor().change([](Layout &layout, Selection &) { layout.objects[2].rect = {200, 200, 300, 300}; });
     doubleClick(2);
     EXPECT_TRUE(becomes(2, "Copia"));
@@ -152,20 +133,20 @@ TEST_F(ObjectsOnLayouts, PicturesTextsAndFilesFromElsewhereBecomeObjects) {
     file.setUrls({QUrl::fromLocalFile(path("lettera.txt"))});
     several.setUrls({QUrl::fromLocalFile(path("lettera.txt")), QUrl::fromLocalFile(path("xdg-open"))});
 
-    EXPECT_TRUE(drop(picture, {150, 100}));
+    EXPECT_TRUE(designer->drop(picture, {150, 100}));
     ASSERT_EQ(all().size(), 2u);
     EXPECT_EQ(all()[1].rect.width(), 40);
     EXPECT_EQ(all()[1].rect.height(), 30);
-    EXPECT_TRUE(drop(words, {250, 200}));
+    EXPECT_TRUE(designer->drop(words, {250, 200}));
     ASSERT_EQ(all().size(), 3u);
     EXPECT_EQ(all()[2].data.text.text, "Uno\rdue");
     EXPECT_TRUE(all()[2].textFlags & ManyLines);
-    EXPECT_TRUE(drop(file, {50, 250}));
+    EXPECT_TRUE(designer->drop(file, {50, 250}));
     ASSERT_EQ(all().size(), 4u);
     EXPECT_EQ(text(3), "Prima");
     {
         dialogs::User user({[] { dialogs::click(1); }});
-        drop(several, {50, 250});
+        designer->drop(several, {50, 250});
     }
     EXPECT_EQ(all().size(), 4u);
 
@@ -196,7 +177,7 @@ TEST_F(ObjectsOnLayouts, TheLayoutGrowsOnlyWhenAsked) {
     picture.setImageData(high);
     for (const int answer : {2, 1}) {
         dialogs::User user({[answer] { dialogs::click(answer); }});
-        drop(picture, {100, 100});
+        designer->drop(picture, {100, 100});
         EXPECT_EQ(all().size(), answer == 1 ? 2u : 1u);
         EXPECT_EQ(editor().layout().height(), answer == 1 ? 500 : 400);
     }

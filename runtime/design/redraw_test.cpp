@@ -233,12 +233,7 @@ private:
         QMimeData data;
         data.setUrls({QUrl::fromLocalFile(path)});
         const Rect16 at = toUnits(wanted.rect, m_designer.window().drawing());
-        const QPoint point(at.left, at.top);
-        QDragEnterEvent enter(point, Qt::CopyAction, &data, Qt::LeftButton, {});
-        QApplication::sendEvent(canvas(), &enter);
-        QDropEvent drop(point, Qt::CopyAction, &data, Qt::LeftButton, {});
-        QApplication::sendEvent(canvas(), &drop);
-        m_designer.settle();
+        EXPECT_TRUE(m_designer.drop(data, {at.left, at.top}));
     }
 
     void moveTo(const Rect16 &rect) {

@@ -1,17 +1,9 @@
 // Contents of containers with whatever parts a damaged file may hold: a byte for each part's type, two for its length.
+#include "platform/toolbox/offscreen_fuzz.h"
 #include "runtime/documents/contents.h"
 #include "runtime/documents/references.h"
 
-#include <QGuiApplication>
-
 using namespace documents;
-
-extern "C" int LLVMFuzzerInitialize(int *argc, char ***argv) {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    static auto &application = *new QGuiApplication(*argc, *argv);
-    (void)application;
-    return 0;
-}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
     static constexpr const char *Types[] = {"META", "PICT", "GIFf", "JPEG", "PTFR", "snd ", "PATH", "moov", "EPS ",

@@ -1,17 +1,9 @@
 // Whatever records a damaged file may hold: they are arranged, hit and drawn. The input begins with the
 // format and the text that all objects share; objects follow, 50 bytes each.
+#include "platform/toolbox/offscreen_fuzz.h"
 #include "runtime/layouts/sample_record.h"
 
-#include <QGuiApplication>
-
 using namespace layouts;
-
-extern "C" int LLVMFuzzerInitialize(int *argc, char ***argv) {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    static auto &application = *new QGuiApplication(*argc, *argv);
-    (void)application;
-    return 0;
-}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
     constexpr size_t Format = 166, TextLength = 30, Object = 50;

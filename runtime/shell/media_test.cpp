@@ -44,19 +44,7 @@ protected:
     // From another program, or a file manager.
     bool drop(const char *field, const QMimeData &data, int row = 1) {
         const Rect16 box = program->window().placeOf({program->object(field), row, 1});
-        return dropAt({box.left + 1, box.top + box.height() / 2}, data);
-    }
-    bool dropAt(QPoint at, const QMimeData &data) {
-        QWidget *canvas = program->window().window().widget();
-        QDragEnterEvent enter(at, Qt::CopyAction, &data, Qt::LeftButton, {});
-        QApplication::sendEvent(canvas, &enter);
-        QDragMoveEvent move(at, Qt::CopyAction, &data, Qt::LeftButton, {});
-        QApplication::sendEvent(canvas, &move);
-        const bool taken = move.isAccepted();
-        QDropEvent drop(at, Qt::CopyAction, &data, Qt::LeftButton, {});
-        if (taken) QApplication::sendEvent(canvas, &drop);
-        program->settle();
-        return taken;
+        return program->drop(data, {box.left + 1, box.top + box.height() / 2});
     }
 
     QImage image{60, 40, QImage::Format_RGB32};
@@ -151,7 +139,7 @@ TEST_F(MediaTest, TextsAreDroppedWhereTheMouseIs) {
     EXPECT_FALSE(drop("Foto", data));
     program->choose(3, 1);
     EXPECT_EQ(program->edited(), "Uno");
-    EXPECT_FALSE(dropAt({700, 30}, data)) << "beside all fields";
+    EXPECT_FALSE(program->drop(data, {700, 30})) << "beside all fields";
     EXPECT_TRUE(drop("Righe::Nota", data, 2));
     ASSERT_TRUE(ActiveEdit::leave());
     EXPECT_EQ(program->value("Righe::Nota", 2), "Io e b");

@@ -1,5 +1,5 @@
 // Embedded objects as a person uses them. The desktop's program is a line of shell.
-#include "runtime/objects/live.h"
+#include "runtime/objects/otherprograms_test.h"
 #include "runtime/pages/setup.h"
 #include "runtime/shell/containers_test.h"
 #include "runtime/windows/menucommands.h"
@@ -23,25 +23,13 @@ constexpr int Patience = 20000; // milliseconds: another program has to start, o
 class ObjectsTest : public ContainersTest {
 protected:
     void SetUp() override {
-        QStandardPaths::setTestModeEnabled(true);
-        QDir(QString::fromStdString(objects::folderForFiles())).removeRecursively();
-        formerPath = qgetenv("PATH");
-        qputenv("PATH", folder.path().toLocal8Bit() + ':' + formerPath);
+        desktop.emplace(folder.path());
         write("lettera.txt", "Prima");
         ContainersTest::SetUp();
     }
     void TearDown() override {
         program.reset();
-        qputenv("PATH", formerPath);
-    }
-
-    void desktopRuns(const QByteArray &shell) {
-        write("xdg-open", "#!/bin/sh\necho \"$1\" > \"$0.file\"\n" + shell + '\n');
-        QFile::setPermissions(path("xdg-open"), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
-    }
-    QString openedFile() const {
-        QFile file(path("xdg-open.file"));
-        return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll().trimmed()) : QString();
+        desktop.reset();
     }
 
     void insert(const char *field, const char *name, bool link = false) {
@@ -78,7 +66,7 @@ protected:
         return QTest::qWaitFor([&] { return text(field) == expected; }, Patience);
     }
 
-    QByteArray formerPath;
+    std::optional<objects::OtherPrograms> desktop;
 };
 
 // Saved in its own program: it reaches its record, also when another one is shown by then, and after a
@@ -87,10 +75,10 @@ TEST_F(ObjectsTest, OtherProgramsChangeTheRecord) {
     insert("Foto", "lettera.txt");
     EXPECT_EQ(text("Foto"), "Prima");
     EXPECT_TRUE(contents("Foto").part("PICT"));
-    desktopRuns("printf Dopo > \"$1\"");
+    desktop->run("printf Dopo > \"$1\"");
     doubleClick("Foto");
     EXPECT_TRUE(becomes("Foto", "Dopo"));
-    const QString file = openedFile();
+    const QString file = desktop->openedFile();
     ASSERT_TRUE(QFile::exists(file));
 
     program->window().goToRecord(2);
@@ -125,7 +113,7 @@ TEST_F(ObjectsTest, CopiesOfARecordHaveObjectsOfTheirOwn) {
     program->choose(4, 6);
     EXPECT_EQ(program->window().cursor().count(), 3);
     EXPECT_EQ(text("Foto"), "Prima");
-    desktopRuns("printf Copia > \"$1\"");
+    desktop->run("printf Copia > \"$1\"");
     doubleClick("Foto");
     EXPECT_TRUE(becomes("Foto", "Copia"));
     program->window().goToRecord(1);
@@ -135,10 +123,10 @@ TEST_F(ObjectsTest, CopiesOfARecordHaveObjectsOfTheirOwn) {
 // What was saved after the file was closed is offered; what was stored before is not.
 TEST_F(ObjectsTest, OffersWhatWasLeft) {
     insert("Foto", "lettera.txt");
-    desktopRuns("true");
+    desktop->run("true");
     doubleClick("Foto");
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !openedFile().isEmpty(); }, Patience));
-    const QString file = openedFile();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !desktop->openedFile().isEmpty(); }, Patience));
+    const QString file = desktop->openedFile();
     program->end();
     ASSERT_TRUE(QFile::exists(file));
     QTest::qWait(20);
@@ -156,17 +144,17 @@ TEST_F(ObjectsTest, OffersWhatWasLeft) {
 // The field holds something else by now: that stays, and the user hears where his file is.
 TEST_F(ObjectsTest, NeverOverwritesWhatCameLater) {
     insert("Foto", "lettera.txt");
-    desktopRuns("true");
+    desktop->run("true");
     doubleClick("Foto");
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !openedFile().isEmpty(); }, Patience));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !desktop->openedFile().isEmpty(); }, Patience));
     write("altra.txt", "Altra");
     insert("Foto", "altra.txt");
     EXPECT_EQ(text("Foto"), "Altra");
     dialogs::User user({[] { dialogs::front()->findChildren<QPushButton *>().first()->click(); }});
-    writeTo(openedFile(), "Vecchia");
+    writeTo(desktop->openedFile(), "Vecchia");
     QTest::qWait(200);
     EXPECT_EQ(text("Foto"), "Altra");
-    EXPECT_TRUE(QFile::exists(openedFile()));
+    EXPECT_TRUE(QFile::exists(desktop->openedFile()));
 }
 
 TEST_F(ObjectsTest, NotesAreWrittenInTheirField) {
@@ -216,14 +204,14 @@ TEST_F(ObjectsTest, WhatMayNotChangeStays) {
     EXPECT_EQ(text("Foto"), "Prima");
     program->restart(); // records of today are his own
     program->window().goToRecord(3);
-    desktopRuns("true");
+    desktop->run("true");
     doubleClick("Foto");
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !openedFile().isEmpty(); }, Patience));
-    EXPECT_FALSE(QFile::permissions(openedFile()) & QFile::WriteOwner);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !desktop->openedFile().isEmpty(); }, Patience));
+    EXPECT_FALSE(QFile::permissions(desktop->openedFile()) & QFile::WriteOwner);
     EXPECT_FALSE(isEnabled(Do::InsertObject, frontCall()));
     dialogs::User user({[] { dialogs::front()->findChildren<QPushButton *>().first()->click(); }});
-    QFile::remove(openedFile()); // whoever insists
-    writeTo(openedFile(), "Dopo");
+    QFile::remove(desktop->openedFile()); // whoever insists
+    writeTo(desktop->openedFile(), "Dopo");
     QTest::qWait(200);
     EXPECT_EQ(text("Foto"), "Prima");
 }
@@ -281,7 +269,7 @@ TEST_F(ObjectsTest, PortalsHoldObjectsToo) {
     }
     EXPECT_NE(program->value("Righe::Pianta", 3), "");
     EXPECT_EQ(program->value("Righe::Chi", 3), "Uno");
-    desktopRuns("printf Dopo > \"$1\"");
+    desktop->run("printf Dopo > \"$1\"");
     const std::string before = program->value("Righe::Pianta", 3);
     ASSERT_TRUE(objects::openActive(TbOlePrimary));
     ASSERT_TRUE(ActiveEdit::leave());

@@ -19,6 +19,8 @@
 #include "runtime/shell/shell.h"
 #include "tools/tbmake/maker.h"
 
+#include <QDragEnterEvent>
+#include <QMimeData>
 #include <QStandardPaths>
 #include <QTemporaryDir>
 
@@ -85,6 +87,19 @@ public:
     void choose(int menu, int item) { // from a menu
         m_shell->frame().command({menu, item});
         settle();
+    }
+    // From another program, or a file manager; false: it is not taken there.
+    bool drop(const QMimeData &data, QPoint at) {
+        QWidget *canvas = window().window().widget();
+        QDragEnterEvent enter(at, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(canvas, &enter);
+        QDragMoveEvent move(at, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(canvas, &move);
+        const bool taken = move.isAccepted();
+        QDropEvent drop(at, Qt::CopyAction, &data, Qt::LeftButton, {});
+        if (taken) QApplication::sendEvent(canvas, &drop);
+        settle();
+        return taken;
     }
     void settle() { // what was put off happens now
         for (int i = 0; i < 4; ++i) QTest::qWait(1);
