@@ -228,11 +228,10 @@ Failure lookUp(CommandCall &call) {
     const Answer<FieldRun> run = runOver(window.document(), shown);
     if (!run) return run.failure();
     const std::unique_ptr<Progress> progress = questions().progress(LookupProgress, count, true);
-    const Answer<int> done = forEachRecord(*run->document, run->list, *progress,
-                                           [&](RecordCursor &cursor) { return lookUpAgain(cursor, field.field); });
+    const Failure failure = lookUpAgain(*run->document, run->list, field.field, *progress);
     window.refresh();
     ActiveEdit::enter(window, place);
-    return done.failure();
+    return failure;
 }
 
 // In find mode the same commands are about requests.

@@ -170,6 +170,10 @@ int withoutAutomatic = 0;
 
 } // namespace
 
+Answer<FieldValue> lookedUpFor(const Held &held) {
+    return lookUp(held);
+}
+
 Answer<FieldValue> stampOf(const Held &held) {
     return stamp(held, autoEnterOf(held.document(), held.field.field));
 }
@@ -202,13 +206,6 @@ Failure workOutAgain(RecordCursor &cursor, const std::vector<Dependent> &depende
     if (Failure failure = beginEdit(cursor)) return failure;
     if (Failure failure = updateDependents(cursor, dependents)) return failure;
     return endEdit(cursor, {false, {}});
-}
-
-Failure lookUpAgain(RecordCursor &cursor, const Bytes &field) {
-    const Answer<Held> held = holderOf(cursor, {{}, field});
-    if (!held) return {Fail::NoRecord, {{}, field}};
-    const std::vector<Dependent> lookups = held->info->dependents; // definitions may be read anew meanwhile
-    return workOutAgain(cursor, lookups);
 }
 
 // ---- Serial numbers

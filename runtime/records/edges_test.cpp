@@ -54,18 +54,7 @@ TEST(Edges, ARecordCanBeWrittenWithoutTheFileThatItLooksUpIn) {
     const CatalogKey code = file.data("Codice");
     Solution other("Altro.TB3");
     const CatalogKey key = other.data("Chiave"), name = other.data("Nome");
-    Relationship made;
-    made.name = "Altri";
-    made.masterField = code.field;
-    made.relatedField = key.field;
-    Bytes relationship;
-    {
-        Action action;
-        made.file = must(addFileReference(*file, other->path()));
-        relationship = must(addRelationship(*file, made));
-        action.note({Change::Items, file->id(), {}, {}});
-        must(action.commit());
-    }
+    const Bytes relationship = file.relate("Altri", code, key, 0, other.document);
     const CatalogKey copied = file.add(lookupField("Copiato", relationship, name));
     other.record({{key, "b"}, {name, "Bice"}});
     RecordCursor filled = file.record({{code, "b"}});
@@ -130,17 +119,7 @@ TEST(Edges, SummariesFollowOtherFiles) {
     Solution other("Altro.TB3");
     const CatalogKey code = file.data("Codice");
     const CatalogKey key = other.data("Chiave"), price = other.data("Prezzo", NumberType);
-    {
-        Action action;
-        Relationship made;
-        made.name = "Altri";
-        made.masterField = code.field;
-        made.relatedField = key.field;
-        made.file = must(addFileReference(*file, other->path()));
-        must(addRelationship(*file, made));
-        action.note({Change::Items, file->id(), {}, {}});
-        must(action.commit());
-    }
+    file.relate("Altri", code, key, 0, other.document);
     const CatalogKey own = file.calculation("Suo", "Altri::Prezzo", NumberType, FieldDefinition::Calculation);
     const CatalogKey sum = file.summary("Somma", 1, own);
     RecordCursor article = other.record({{key, "a"}, {price, "5"}});

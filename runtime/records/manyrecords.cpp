@@ -29,6 +29,26 @@ bool readsRecord(const Definitions &definitions, std::string_view code) {
     return !reads.isVolatile && std::ranges::all_of(reads.values, isStored) && std::ranges::all_of(reads.aggregates, isStored);
 }
 
+// The field that records are matched by, as it is about to be stored: lookups then go by it.
+class NewMatch : public LiveField {
+public:
+    NewMatch(const RecordCursor &cursor, const Bytes &field, FieldValue value)
+        : m_cursor(cursor), m_field(field), m_value(std::move(value)) {
+        setLiveField(this);
+    }
+    bool holds(const RecordCursor &cursor, const CatalogKey &field) override {
+        return field == CatalogKey{{}, m_field} && cursor.document() == m_cursor.document() && cursor.record() == m_cursor.record();
+    }
+    FieldValue value() override { return m_value; }
+    void stored() override {}
+
+private:
+    const WithoutTyping m_aside;
+    const RecordCursor &m_cursor;
+    const Bytes m_field;
+    const FieldValue m_value;
+};
+
 class ManyRecords {
 public:
     // `value`: null when only the dependents are worked out.
@@ -40,11 +60,13 @@ public:
     int done() const { return m_done; }
 
 private:
+    enum class Way { Calculation, Stamp, Lookup };
     struct Step {
         Bytes field;
         const FieldInfo *info;
         size_t place; // among what is read
-        bool isStamp;
+        Way way;
+        Bytes match; // the field that a lookup goes by
     };
     struct Row {
         std::vector<Text> texts; // in the order of m_reads
@@ -59,9 +81,11 @@ private:
     size_t read(const Bytes &field);
     void write(const Bytes &field);
     void follow(const std::vector<Dependent> &dependents);
+    std::optional<Bytes> quickMatch(const Bytes &field);
     Failure readRows(std::span<const Bytes> records);
     Failure changeRows(std::span<const Bytes> records, Progress &progress);
     bool change(Row &row, const Answer<FieldValue> &value);
+    Answer<FieldValue> workedOut(const Step &step, const Row &row);
     bool take(Row &row, size_t place, const Answer<FieldValue> &value, const FieldInfo &info);
     void put(Row &row, size_t place, Text text);
     Failure store();
@@ -80,7 +104,9 @@ private:
     bool m_isPlain = true;
     std::vector<Bytes> m_reads, m_writes;
     std::vector<Step> m_steps;
-    size_t m_count = 0; // the place of the modification count
+    size_t m_count = 0;    // the place of the modification count
+    bool m_counts = false; // not where only calculations are brought up to date
+    std::map<std::pair<Bytes, Text>, Answer<FieldValue>> m_lookedUp; // by field and match
 
     std::vector<Row> m_rows;
     std::vector<engine::KeyedDatum> m_written;
@@ -100,12 +126,13 @@ ManyRecords::ManyRecords(Document &document, const Bytes &list, const Bytes &fie
     m_isPlain = !document.readOnly();
     if (value) {
         const FieldInfo *info = m_definitions.field(field);
-        m_isPlain = m_isPlain && info && info->is(FieldDefinition::Data) && info->definition.state == 1 && readsRecord(m_definitions, value->formula) &&
-                    document.may(PrivilegeEditRecords);
+        m_isPlain = m_isPlain && info && info->is(FieldDefinition::Data) && info->definition.state == 1 && readsRecord(m_definitions, value->formula);
         write(field);
     }
+    m_counts = value;
     follow(dependents);
-    if (value) {
+    if (m_counts) {
+        m_isPlain = m_isPlain && document.may(PrivilegeEditRecords);
         follow(m_definitions.modified);
         m_count = m_reads.size();
         m_reads.push_back(at::record::Changes);
@@ -132,6 +159,21 @@ void ManyRecords::write(const Bytes &field) {
     m_writes.push_back(field);
 }
 
+// What a lookup goes by, where it takes over what is stored in another file: nothing that is done here changes that.
+std::optional<Bytes> ManyRecords::quickMatch(const Bytes &field) {
+    constexpr int Nearest = 3;
+    const Lookup lookup = lookupOf(m_document, field);
+    const auto through = m_definitions.relationships.find(lookup.relationship);
+    if (through == m_definitions.relationships.end() || lookup.options & Nearest) return {};
+    const Answer<Document *> other = relatedDocument(m_document, lookup.relationship);
+    if (!other || *other == &m_document) return {};
+    for (const Bytes &read : {lookup.field, through->second.relatedField}) {
+        const FieldInfo *info = stateOf(**other).definitions().field(read);
+        if (!info || !Column::suits(*info) || info->readsOthers || info->definition.dataType == ContainerType) return {};
+    }
+    return through->second.masterField;
+}
+
 void ManyRecords::follow(const std::vector<Dependent> &dependents) {
     constexpr int OtherWays = EntersSerial | EntersData | EntersLastRecord | EntersFormula | LooksUp;
     for (const auto &[field, whole, event] : dependents) {
@@ -140,12 +182,16 @@ void ManyRecords::follow(const std::vector<Dependent> &dependents) {
         if (info->is(FieldDefinition::Data) && NoAutomatic::isOn()) continue;
         const int options = info->definition.options;
         const bool isStamp = event && info->is(FieldDefinition::Data) && options & EntersMoment && !(options & OtherWays);
-        m_isPlain = m_isPlain && (isStamp || (info->is(FieldDefinition::StoredCalculation) && !info->readsOthers));
-        const Reads reads = readsOf(isStamp ? std::string_view() : std::string_view(info->code));
+        const bool looksUp = !event && info->is(FieldDefinition::Data) && options & LooksUp;
+        const std::optional<Bytes> match = looksUp ? quickMatch(field) : std::nullopt;
+        if (match) read(*match);
+        m_counts = m_counts || match;
+        m_isPlain = m_isPlain && (isStamp || match || (info->is(FieldDefinition::StoredCalculation) && !info->readsOthers));
+        const Reads reads = readsOf(isStamp || match ? std::string_view() : std::string_view(info->code));
         for (const auto *all : {&reads.values, &reads.aggregates})
             for (const CatalogKey &key : *all) read(key.field);
         write(field);
-        m_steps.push_back({field, info, read(field), isStamp});
+        m_steps.push_back({field, info, read(field), isStamp ? Way::Stamp : match ? Way::Lookup : Way::Calculation, match.value_or(Bytes())});
     }
 }
 
@@ -168,6 +214,7 @@ void ManyRecords::drawValues() {
 
 Failure ManyRecords::readRows(std::span<const Bytes> records) {
     m_rows.assign(records.size(), {});
+    m_lookedUp.clear();
     FileSlot slot = m_document.read(), data;
     if (!DBFindPtr(slot, at::Records, data)) return engineFailure(m_document.title());
     const KeyOrder before;
@@ -207,17 +254,35 @@ bool ManyRecords::take(Row &row, size_t place, const Answer<FieldValue> &value, 
     return true;
 }
 
+Answer<FieldValue> ManyRecords::workedOut(const Step &step, const Row &row) {
+    const Held held{m_cursor, {{}, step.field}, step.info};
+    if (step.way == Way::Stamp) return stampOf(held);
+    const ReadAhead ahead{m_reads, row.texts};
+    if (step.way == Way::Calculation) return calculate(m_cursor, held.field, *step.info, step.info->code, &ahead);
+    const Text &match = row.texts[read(step.match)];
+    const auto [at, isNew] = m_lookedUp.try_emplace({step.field, match});
+    if (isNew) {
+        const OwnRights rights(m_document);
+        const DataType type = DataType(m_definitions.field(step.match)->definition.dataType);
+        const NewMatch by(m_cursor, step.match, {type, {match, {}, {}}, 0, &m_document});
+        at->second = lookedUpFor(held);
+    }
+    return at->second;
+}
+
 // False: nothing of it is kept.
 bool ManyRecords::change(Row &row, const Answer<FieldValue> &value) {
     const size_t written = m_written.size(), removed = m_removed.size();
     bool good = !m_value || (value && take(row, read(m_field), value, *m_definitions.field(m_field)));
-    const ReadAhead ahead{m_reads, row.texts};
-    for (const auto &[field, info, place, isStamp] : m_steps) {
+    bool counts = m_value;
+    for (const Step &step : m_steps) {
         if (!good) break;
-        const CatalogKey key{{}, field};
-        good = take(row, place, isStamp ? stampOf({m_cursor, key, info}) : calculate(m_cursor, key, *info, info->code, &ahead), *info);
+        if (step.way == Way::Stamp && !counts) continue;
+        const Answer<FieldValue> worked = workedOut(step, row);
+        counts = counts || (step.way == Way::Lookup && worked);
+        good = take(row, step.place, worked, *step.info);
     }
-    if (good && m_value) put(row, m_count, countedModification(row.texts[m_count]));
+    if (good && counts) put(row, m_count, countedModification(row.texts[m_count]));
     if (good) return true;
     m_written.resize(written);
     m_removed.resize(removed);
@@ -322,6 +387,15 @@ Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &f
         return failure;
     };
     return forEachRecord(document, list, progress, replace).failure();
+}
+
+Failure lookUpAgain(Document &document, const Bytes &list, const Bytes &field, Progress &progress) {
+    const FieldInfo *info = stateOf(document).definitions().field(field);
+    if (!info) return {Fail::NoField, {{}, field}};
+    const std::vector<Dependent> lookups = info->dependents; // definitions may be read anew meanwhile
+    ManyRecords many(document, list, {}, nullptr, lookups);
+    if (many.isPlain()) return many.run(progress);
+    return forEachRecord(document, list, progress, [&](RecordCursor &cursor) { return workOutAgain(cursor, lookups); }).failure();
 }
 
 Failure workOutAgain(Document &document, const std::vector<Dependent> &dependents, Progress &progress) {

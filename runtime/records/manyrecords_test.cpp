@@ -224,6 +224,47 @@ TEST(ManyRecords, GetNewValuesWithAllThatFollows) {
     manyRecords = 20'000;
 }
 
+// By a code that is there, by one that is not, and by none.
+TEST(ManyRecords, TakeOverWhatTheirNewValuesLeadTo) {
+    People file;
+    Solution goods("Merci.TB3");
+    const CatalogKey code = goods.data("Codice", NumberType), price = goods.data("Prezzo", NumberType);
+    for (const char *each : {"1", "2", "4"}) goods.record({{code, each}, {price, Text(each) + "00"}});
+    const Bytes relationship = file.relate("Listino", file.amount, code, 0, goods.document);
+    FieldEntry taken = Solution::entry("Preso", FieldDefinition::Data, NumberType, LooksUp);
+    taken.lookup.relationship = relationship;
+    taken.lookup.field = price.field;
+    const CatalogKey copied = file.Solution::add(taken), twice = file.calculation("Doppio", "Preso * 2");
+    FieldEntry user = Solution::entry("Da", FieldDefinition::Data, TextType, EntersMoment);
+    user.autoEnter.kind = 5;
+    const CatalogKey by = file.Solution::add(user);
+    file.add(50);
+    const auto check = [&](const char *amount, const char *wanted, const char *doubled) {
+        for (const Bytes &record : recordsOf(*file, AllRecords)) {
+            RecordCursor cursor(*file, AllRecords);
+            cursor.place(record);
+            ASSERT_EQ(file.get(cursor, copied), wanted) << amount;
+            ASSERT_EQ(file.get(cursor, twice), doubled) << amount;
+            ASSERT_EQ(file.get(cursor, by), file->userName());
+        }
+    };
+    const auto progress = questions().progress(0, 0, true);
+    int changed = 0;
+    for (const auto &[amount, wanted, doubled] : {std::tuple{"2", "200", "400"}, {"3", "200", "400"}, {"4", "400", "800"}, {"", "400", "800"}}) {
+        must(replaceValues(*file, AllRecords, file.amount, {file.value(amount)}, *progress, changed));
+        check(amount, wanted, doubled);
+    }
+    must(replaceValues(*file, AllRecords, file.amount, {file.value("1")}, *progress, changed));
+    RecordCursor first(*goods, AllRecords);
+    first.goTo(1);
+    Action action;
+    must(setValue(first, price, goods.value("111")));
+    must(action.commit());
+    check("1", "100", "200");
+    must(lookUpAgain(*file, AllRecords, file.amount.field, *progress));
+    check("1", "111", "222");
+}
+
 struct Killing : Progress {
     explicit Killing(int64_t at) : at(at) {}
     bool step(int64_t done) override { return done < at || raise(SIGKILL); }

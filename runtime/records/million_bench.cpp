@@ -49,7 +49,7 @@ struct Invoices : Solution {
         fields.push_back(amount);
         total = summary("Totale", 1, amount);
         running = summary("Progressivo", 1, amount, 1);
-        relate();
+        relationship = relate("Anagrafica", customer, code, 0, customers.document);
         several = data("Voci", TextType, 0, 3);
         FieldEntry copied = entry("Ragione copiata", FieldDefinition::Data, TextType, LooksUp);
         copied.lookup.relationship = relationship;
@@ -88,18 +88,6 @@ struct Invoices : Solution {
     }
     ~Invoices() { sqlite3_close(plain); }
 
-    void relate() {
-        Relationship made;
-        made.name = "Anagrafica";
-        made.file = {};
-        made.masterField = customer.field;
-        made.relatedField = code.field;
-        Action action;
-        made.file = must(addFileReference(*document, customers->path()));
-        relationship = must(addRelationship(*document, made));
-        action.note({Change::Items, document->id(), {}, {}});
-        must(action.commit());
-    }
     // Straight into the files: that is not what is measured.
     void fill(Document &file, const std::vector<CatalogKey> &into, const char *sql, int count,
               const std::function<std::vector<Text>(int)> &values) {

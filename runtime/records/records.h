@@ -94,8 +94,6 @@ bool isNewRecord(const RecordCursor &cursor); // made by the edit that is going 
 Failure addRecord(RecordCursor &cursor);
 Failure duplicateRecord(RecordCursor &cursor);
 Failure deleteRecord(RecordCursor &cursor); // with the related ones that go with it
-// Repeats the lookups that follow from a field.
-Failure lookUpAgain(RecordCursor &cursor, const Bytes &field);
 // Once a day, when a file opens: values that depend on the date.
 Failure updateForToday(Document &document);
 
@@ -132,5 +130,7 @@ struct NewValue {
 // it takes a fifth of the time. `changed`: how many records have it now, also after a failure.
 Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &field, const NewValue &value,
                       Progress &progress, int &changed);
+// Repeats the lookups that follow from a field, in the same way.
+Failure lookUpAgain(Document &document, const Bytes &list, const Bytes &field, Progress &progress);
 
 } // namespace records

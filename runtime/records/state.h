@@ -215,6 +215,8 @@ Bytes countedModification(std::string_view count);
 void noteSortedValues(Document &document, const std::function<bool(const Bytes &field)> &isChanged);
 // The moment or the user's name, where the program enters these.
 Answer<FieldValue> stampOf(const Held &held);
+// What a lookup takes over; absent: the field stays as it is.
+Answer<FieldValue> lookedUpFor(const Held &held);
 
 // What follows from a changed value, from a new record or from a changed one.
 Failure updateDependents(const RecordCursor &cursor, const std::vector<Dependent> &dependents,

@@ -66,13 +66,15 @@ struct Solution : TestDocument {
         }
         return {formula.text, formula.code};
     }
-    Bytes relate(const char *name, const CatalogKey &own, const CatalogKey &other, int options = 0) {
+    // `file`: where the other field is, when it is not this one.
+    Bytes relate(const char *name, const CatalogKey &own, const CatalogKey &other, int options = 0, Document *file = nullptr) {
         Relationship made;
         made.name = name;
         made.masterField = own.field;
         made.relatedField = other.field;
         made.options = uint16_t(options);
         Action action;
+        if (file) made.file = must(addFileReference(*document, file->path()));
         const Bytes key = must(addRelationship(*document, made));
         action.note({Change::Items, document->id(), {}, {}});
         must(action.commit());
