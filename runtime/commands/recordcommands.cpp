@@ -25,7 +25,6 @@ Failure inAction(const std::function<Failure()> &change) {
 Failure showNew(DocumentWindow &window, const FieldPlace &place) {
     window.recordsChanged();
     RecordCursor made = window.cursor();
-    setLastVisited(window.document(), made.record());
     const bool entered = place.object >= 0 ? ActiveEdit::enter(window, place) : ActiveEdit::enterNext(window, true);
     // The edit in which it was made goes on in the field's, or is over.
     return inAction([&] { return endEdit(made, {entered, {}}); });

@@ -33,11 +33,13 @@ Entered stamp(const Held &held, const AutoEnter &options) {
     return {};
 }
 
+// A new row of a portal begins as the first row of the record that its window showed last.
 Entered lastVisited(const Held &held) {
-    Document &document = held.document();
+    const RecordCursor *master = held.cursor.master();
+    Document &document = master ? *master->document() : held.document();
     RecordCursor last(document, AllRecords);
     if (!last.goTo(stateOf(document).visited)) return {};
-    return getValue(last, held.field);
+    return getValue(last, {held.cursor.relationship(), held.field.field, held.field.repetition});
 }
 
 Entered eventValue(const Held &held) {
@@ -55,6 +57,12 @@ Entered eventValue(const Held &held) {
 }
 
 // ---- Lookups
+
+// Records can be written without the file then.
+bool isKnownToBeMissing(Document &document, const Bytes &relationship) {
+    const Answer<Document *> file = relatedDocument(document, relationship);
+    return !file && !file.failed();
+}
 
 Answer<RecordCursor> lookedUp(const Held &held, const Lookup &lookup) {
     Document &document = held.document();
@@ -84,19 +92,17 @@ Answer<RecordCursor> lookedUp(const Held &held, const Lookup &lookup) {
     return cursor;
 }
 
-// Repetitions beyond those of the field that is matched have nothing to be looked up by.
-bool hasSource(const Held &held, const Lookup &lookup) {
+int matchRepetitions(const Held &held, const Lookup &lookup) {
     const Definitions &definitions = stateOf(held.document()).definitions();
     const FieldInfo *master = definitions.field(definitions.relationships.at(lookup.relationship).masterField);
-    return held.field.repetition <= std::max(1, master ? master->repetitions() : 1);
+    return std::max(1, master ? master->repetitions() : 1);
 }
 
 Entered lookUp(const Held &held) {
     enum { OtherwiseText = 4, EmptyToo = 8 };
     const Lookup lookup = lookupOf(held.document(), held.field.field);
     const bool container = held.info->definition.dataType == ContainerType;
-    const Answer<Document *> file = relatedDocument(held.document(), lookup.relationship);
-    if (!file && !file.failed()) { // known to be missing: records can be written all the same, but not with what was right before
+    if (isKnownToBeMissing(held.document(), lookup.relationship)) { // but not with what was right before
         const Answer<FieldValue> former = storedValue(held);
         if (former && former->isEmpty()) return {};
         return former ? Failure(Fail::NoFile, held.field, relatedTitle(held.document(), lookup.relationship)) : former.failure();
@@ -104,12 +110,15 @@ Entered lookUp(const Held &held) {
     const Answer<RecordCursor> from = lookedUp(held, lookup);
     if (from.failed()) return from.failure();
     if (!from) {
-        if (!(lookup.options & OtherwiseText) || !hasSource(held, lookup)) return {};
+        // Repetitions beyond those of the field that is matched have nothing to be looked up by.
+        if (!(lookup.options & OtherwiseText) || held.field.repetition > matchRepetitions(held, lookup)) return {};
         return textValue(held, container ? Text() : lookup.otherwise);
     }
     const Answer<Held> source = holderOf(*from, {{}, lookup.field, held.field.repetition});
     if (!source) return Failure(Fail::WrongRelationship, {lookup.relationship, lookup.field});
-    if (held.field.repetition > source->info->repetitions()) return {};
+    // Where each repetition finds a record of its own, all take that one's value.
+    const bool takesFirst = source->info->repetitions() == 1 && matchRepetitions(held, lookup) > 1;
+    if (held.field.repetition > source->info->repetitions() && !takesFirst) return {};
     if ((source->info->definition.dataType == ContainerType) != container)
         return Failure(Fail::NoField, held.field);
     Entered value = getValue(source->cursor, source->field);
@@ -132,7 +141,10 @@ Entered valueFor(const Held &held, bool event) {
     if (!(options & EntersFormula)) return {};
     const Answer<FieldValue> before = storedValue(held);
     if (before && !before->isEmpty()) return {};
-    return calculate(held.cursor, held.field, *held.info, held.info->code);
+    const Entered value = calculate(held.cursor, held.field, *held.info, held.info->code);
+    const Failure failure = value.failure();
+    if (failure.code == Fail::NoFile && isKnownToBeMissing(held.document(), failure.field.relationship)) return {};
+    return value;
 }
 
 Failure updateOne(Held held, const Dependent &dependent, int repetition) {
@@ -166,6 +178,13 @@ Failure updateOne(Held held, const Dependent &dependent, int repetition) {
     return worst;
 }
 
+// The lookup names what is gone, or what the user may not see: the field stays as it is, as when nothing is found.
+bool isOutOfReach(const Held &held, const Failure &failure) {
+    const bool looksUp = held.info->is(FieldDefinition::Data) && held.info->definition.options & LooksUp;
+    return looksUp && (failure.code == Fail::FieldHidden || failure.code == Fail::NoField ||
+                       failure.code == Fail::WrongRelationship);
+}
+
 int withoutAutomatic = 0;
 
 } // namespace
@@ -191,20 +210,21 @@ bool NoAutomatic::isOn() {
 // The list holds what follows indirectly too, so nothing is followed up here. A dependent that fails does not
 // keep the others from being worked out; the first failure is reported.
 Failure updateDependents(const RecordCursor &cursor, const std::vector<Dependent> &dependents,
-                         int repetition) {
+                         int repetition, Lookups lookups) {
     Failure first;
     for (const Dependent &dependent : dependents) {
         const Answer<Held> held = holderOf(cursor, {{}, dependent.field});
         if (!held) continue;
         const Failure failure = updateOne(*held, dependent, repetition);
-        if (failure && !first) first = failure;
+        const bool counts = lookups == Lookups::Needed || !isOutOfReach(*held, failure);
+        if (failure && counts && !first) first = failure;
     }
     return first;
 }
 
 Failure workOutAgain(RecordCursor &cursor, const std::vector<Dependent> &dependents) {
     if (Failure failure = beginEdit(cursor)) return failure;
-    if (Failure failure = updateDependents(cursor, dependents)) return failure;
+    if (Failure failure = updateDependents(cursor, dependents, 0, Lookups::Needed)) return failure;
     return endEdit(cursor, {false, {}});
 }
 

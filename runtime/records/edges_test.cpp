@@ -56,15 +56,25 @@ TEST(Edges, ARecordCanBeWrittenWithoutTheFileThatItLooksUpIn) {
     const CatalogKey key = other.data("Chiave"), name = other.data("Nome");
     const Bytes relationship = file.relate("Altri", code, key, 0, other.document);
     const CatalogKey copied = file.add(lookupField("Copiato", relationship, name));
+    FieldEntry entered = Solution::entry("Calcolato", FieldDefinition::Data, TextType, EntersFormula);
+    entered.formula = file.compiled("Altri::Nome & \"!\"");
+    file.add(entered);
     other.record({{key, "b"}, {name, "Bice"}});
     RecordCursor filled = file.record({{code, "b"}});
     const Bytes step = file.compiled("Altri::Nome").code;
     must(closeDocument(*other));
     std::filesystem::remove(other.path("Altro.TB3"));
-    RecordCursor record = file.record();
     Answers user;
-    EXPECT_EQ(file.set(record, code, "a"), 100);
+    RecordCursor record(*file, AllRecords);
+    const auto add = [&] {
+        Action action;
+        Failure failure = addRecord(record);
+        if (!failure) failure = endEdit(record);
+        return failure ? failure.code : action.commit().code;
+    };
+    EXPECT_EQ(add(), 100);
     EXPECT_TRUE(askForMissing()); // nobody knows where it is
+    EXPECT_EQ(add(), 0);
     EXPECT_EQ(file.set(record, code, "a"), 0);
     EXPECT_EQ(file.get(record, code), "a");
     EXPECT_EQ(file.set(filled, code, "c"), 100) << "the name would be that of another";

@@ -79,12 +79,14 @@ Failure putEmpty(FileSlot &slot, const Bytes &place) {
     return failureUnless(DBPutPtr(slot, place, values));
 }
 
-Failure addToList(Document &document, const Bytes &list, const Bytes &record) {
+// In a sorted window it comes behind the record `after`, else to the end.
+Failure addToList(Document &document, const Bytes &list, const Bytes &record, const Bytes &after) {
     State &state = stateOf(document);
     touchSummaries(document, record);
     FileSlot slot = listSlot(document, list, true);
     if (!DBPutKey(slot, list + record)) return engineFailure();
     const bool sorted = sortState(document) != SortState::Unsorted && list == shownList(document);
+    if (sorted && insertSorted(document, record, after)) return {};
     if (sorted && !appendSorted(document, record)) return setSortState(document, SortState::Unsorted);
 
     // Whoever adds many records does not read the list again and again: new keys are the highest ones.
@@ -102,15 +104,15 @@ Failure addToList(Document &document, const Bytes &list, const Bytes &record) {
     return {};
 }
 
-Answer<Bytes> makeRecord(Document &document, const Bytes &list) {
+Answer<Bytes> makeRecord(Document &document, const Bytes &list, const Bytes &after) {
     if (document.readOnly() || !document.may(PrivilegeCreateRecords)) return Fail::NoAccess;
     FileSlot slot = document.write();
     Bytes record;
     if (!DBNewSerialKey(slot, record)) return engineFailure();
     if (Failure failure = putEmpty(slot, at::Records + record)) return failure;
-    if (Failure failure = addToList(document, AllRecords, record)) return failure;
+    if (Failure failure = addToList(document, AllRecords, record, after)) return failure;
     if (list == FoundSetList) {
-        if (Failure failure = addToList(document, FoundSetList, record)) return failure;
+        if (Failure failure = addToList(document, FoundSetList, record, after)) return failure;
     }
     State &state = stateOf(document);
     if (state.created.empty()) state.created = record;
@@ -149,7 +151,7 @@ Failure newRecord(RecordCursor &cursor, const RecordCursor *source) {
     if (!document) return Fail::NoRecord;
     const bool request = cursor.isRequest();
     const Answer<Bytes> record =
-        request ? makeRequest(*document, cursor.list()) : makeRecord(*document, cursor.list());
+        request ? makeRequest(*document, cursor.list()) : makeRecord(*document, cursor.list(), cursor.record());
     if (!record) return record.failure();
     RecordCursor made = cursor;
     made.place(*record);
@@ -187,7 +189,7 @@ Failure makeRelated(RecordCursor &cursor) {
                     : indexEntry(match, DataType(related->definition.dataType)).empty()) {
         return unmatched;
     }
-    RecordCursor made(document, AllRecords);
+    RecordCursor made = cursor;
     if (Failure failure = newRecord(made, nullptr)) return failure;
     const CatalogKey matchField{{}, relationship.relatedField};
     const Check unchecked{false, {}};
@@ -232,38 +234,11 @@ Bytes countedModification(std::string_view datum) {
     return ByteWriter().zeros(3).u16(count).bytes();
 }
 
-// The order is not that of the values any more.
-void noteSortedValues(Document &document, const std::function<bool(const Bytes &field)> &isChanged) {
-    if (sortState(document) != SortState::Sorted) return;
-    for (const SortField &field : sortOrder(document)) {
-        if (!field.field.relationship.empty() || !isChanged(field.field.field)) continue;
-        State &state = stateOf(document);
-        state.sorted = SortState::Changed;
-        undo(document, [](State &state) { state.sorted = SortState::Sorted; });
-        note(document, Change::List, shownList(document));
-        return;
-    }
-}
-
-// Puts a record at the end of the sorted order, until the window is sorted again.
-bool appendSorted(Document &document, const Bytes &record) {
-    if (writeSortedOrder(document)) return false;
-    FileSlot slot = document.lists();
-    KeyList order;
-    Bytes last;
-    int32_t added = 0;
-    if (!KeyListOpenLast(slot, at::Sorted, order, last) || !KeyListAppend(order, record, added))
-        return false;
-    State &state = stateOf(document);
-    undo(document, [before = state.sorted](State &state) { state.sorted = before; });
-    state.sorted = SortState::Changed;
-    return true;
-}
-
 bool mayEdit(const RecordCursor &cursor) {
     Document &document = *cursor.document();
     if (cursor.isRequest()) return true;
     if (document.readOnly()) return false;
+    if (cursor.record().empty()) return document.may(PrivilegeCreateRecords); // the row for a new one
     const Bytes &created = stateOf(document).created;
     return document.may(PrivilegeEditRecords) || (!created.empty() && !KeyOrder()(cursor.record(), created));
 }

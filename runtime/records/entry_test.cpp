@@ -64,6 +64,59 @@ TEST(Entered, NewRecordsBeginWithTheirValues) {
     EXPECT_EQ(file.get(file.record(), number), "F101") << "a number is not lost with an action";
 }
 
+TEST(Entered, RowsBeginAsThoseOfTheRecordShownLast) {
+    Solution file;
+    const CatalogKey code = file.data("Codice"), order = file.data("Di"), name = file.data("Nome");
+    const Bytes rows = file.relate("Righe", code, order, 2);
+    const CatalogKey day = file.add(Solution::entry("Giorno", FieldDefinition::Data, TextType, EntersLastRecord));
+    const RecordCursor first = file.record({{code, "A"}, {day, "ieri"}});
+    file.record({{order, "A"}, {day, "oggi"}});
+    setLastVisited(*file, first.record());
+    EXPECT_EQ(file.get(file.record(), day), "ieri");
+    RecordCursor row = must(RecordCursor::related(first, rows, 0));
+    EXPECT_EQ(file.set(row, {rows, name.field}, "x"), 0);
+    EXPECT_EQ(file.get(row, day), "oggi");
+}
+
+TEST(Lookup, RepetitionsFindRecordsOfTheirOwn) {
+    Solution file;
+    const CatalogKey code = file.data("Codice"), price = file.data("Prezzo"),
+                     wanted = file.data("Articolo", TextType, 0, 3);
+    FieldEntry entry = Solution::entry("Copiato", FieldDefinition::Data, TextType, LooksUp, 3);
+    entry.lookup = {0, price.field, file.relate("Articoli", wanted, code), ""};
+    const CatalogKey copied = file.add(entry);
+    file.record({{code, "a"}, {price, "5"}});
+    file.record({{code, "b"}, {price, "7"}});
+    RecordCursor bill = file.record({{wanted, "b"}, {{{}, wanted.field, 3}, "a"}});
+    const Text all = file.get(bill, copied) + "," + file.get(bill, {{}, copied.field, 2}) + "," +
+                     file.get(bill, {{}, copied.field, 3});
+    EXPECT_EQ(all, "7,,5");
+}
+
+TEST(Lookup, OneThatCannotBeDoneKeepsNobodyFromTyping) {
+    Solution file;
+    const CatalogKey code = file.data("Codice"), price = file.data("Prezzo"), wanted = file.data("Articolo"),
+                     picture = file.data("Foto", ContainerType);
+    FieldEntry entry = Solution::entry("Copiato", FieldDefinition::Data, TextType, LooksUp);
+    entry.lookup = {0, price.field, file.relate("Articoli", wanted, code), ""};
+    const CatalogKey copied = file.add(entry);
+    file.record({{code, "a"}, {price, "5"}});
+    file.record({{code, "b"}, {price, "7"}});
+    RecordCursor order = file.record({{wanted, "a"}});
+    const struct {
+        Bytes source;
+        int code; // when it is asked for by itself
+    } cases[] = {{Key({77}), Fail::WrongRelationship}, {picture.field, Fail::NoField}};
+    for (const auto &[source, code] : cases) {
+        entry.lookup.field = source;
+        file.change(copied, entry);
+        EXPECT_EQ(file.set(order, wanted, "b"), 0);
+        EXPECT_EQ(file.get(order, wanted) + file.get(order, copied), "b5");
+        EXPECT_EQ([&] { Action action; return lookUpAgain(order, wanted.field).code; }(), code);
+        EXPECT_EQ(file.set(order, wanted, "a"), 0);
+    }
+}
+
 TEST(Lookup, CopiesWhatTheRelatedRecordHasNow) {
     Solution file;
     const CatalogKey code = file.data("Codice", NumberType), price = file.data("Prezzo"),

@@ -1,5 +1,6 @@
 #include "runtime/documents/items.h"
 #include "runtime/records/finding.h"
+#include "runtime/records/sorting.h"
 #include "runtime/records/test_solution.h"
 
 #include <gtest/gtest.h>
@@ -105,6 +106,44 @@ TEST(Lists, ASortedWindowIsWalkedInItsOrder) {
     EXPECT_EQ(file.shown(), "1354");
     EXPECT_EQ(act([&] { return setSortState(*file, SortState::Unsorted); }), 0);
     EXPECT_EQ(file.shown(), "1345");
+}
+
+TEST(Lists, NewRecordsStandBehindTheOneShownInASortedWindow) {
+    Numbers file(6);
+    const CatalogKey running = file.summary("Fin qui", 1, file.value, 1);
+    must(sortRecords(*file, {{file.group, SortField::Up, {}, false, {}}, {file.value, SortField::Down, {}, false, {}}}));
+    EXPECT_EQ(file.shown(), "531642");
+    RecordCursor cursor(*file, AllRecords);
+    ASSERT_TRUE(cursor.goTo(6));
+    EXPECT_EQ(file.get(cursor, running), "21");
+    ASSERT_TRUE(cursor.goTo(2));
+    const auto add = [&](Failure (*make)(RecordCursor &), const Text &number) {
+        return act([&] {
+            if (Failure failure = make(cursor)) return failure;
+            if (Failure failure = setValue(cursor, file.value, file.Solution::value(number))) return failure;
+            return endEdit(cursor);
+        });
+    };
+    EXPECT_EQ(add(addRecord, "7"), 0);
+    EXPECT_EQ(cursor.number(), 3);
+    EXPECT_EQ(add(duplicateRecord, "8"), 0) << "the one before has other values now than its neighbours";
+    EXPECT_EQ(file.shown(), "53781642");
+    {
+        Action givenUp;
+        must(addRecord(cursor));
+        EXPECT_EQ(cursor.number(), 5);
+    }
+    EXPECT_EQ(file.shown(), "53781642");
+    RecordCursor last(*file, AllRecords);
+    last.goTo(8);
+    EXPECT_EQ(file.get(last, running), "36");
+    EXPECT_EQ(sortState(*file), SortState::Changed);
+    file.reopen();
+    EXPECT_EQ(file.shown(), "53781642") << "the stored order is the same";
+    cursor = RecordCursor(*file, AllRecords);
+    cursor.goTo(4);
+    EXPECT_EQ(add(addRecord, "9"), 0) << "found by the neighbour that is where it was";
+    EXPECT_EQ(file.shown(), "537891642");
 }
 
 TEST(Lists, ARunGoesOnBehindARecordThatFails) {

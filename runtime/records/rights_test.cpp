@@ -1,3 +1,4 @@
+#include "runtime/documents/rights.h"
 #include "runtime/records/finding.h"
 #include "runtime/records/indexlist.h"
 #include "runtime/records/sorting.h"
@@ -51,6 +52,34 @@ TEST(Rights, AFileReadsItsOwnFieldsButPeopleDoNot) {
     };
     for (const auto &[way, code] : ways)
         EXPECT_EQ(code, Fail::FieldHidden) << way;
+}
+
+TEST(Rights, TheRowForANewRecordAsksWhetherTheUserMayMakeOne) {
+    Solution file;
+    const CatalogKey code = file.data("Codice"), boss = file.data("Capo"), name = file.data("Nome");
+    const Bytes staff = file.relate("Dipendenti", code, boss, Relationship::CreatesRelated);
+    file.record({{code, "A"}});
+    {
+        Action action;
+        must(addPassword(*file, "capo", AllPrivileges));
+        must(addPassword(*file, "aggiunge", PrivilegeOpen | PrivilegeCreateRecords));
+        must(addPassword(*file, "cambia", PrivilegeOpen | PrivilegeEditRecords));
+        must(action.commit());
+    }
+    const struct {
+        const char *password;
+        int old, made;
+    } users[] = {{"aggiunge", Fail::NoAccess, 0}, {"cambia", 0, Fail::NoAccess}};
+    for (const auto &user : users) {
+        file.reopen({.password = user.password});
+        RecordCursor master(*file, AllRecords);
+        master.goTo(1);
+        RecordCursor row = must(RecordCursor::related(master, staff, 0));
+        const CatalogKey field{staff, name.field};
+        EXPECT_EQ(mayChange(master, name).code, user.old) << user.password;
+        EXPECT_EQ(mayChange(row, field).code, user.made) << user.password;
+        EXPECT_EQ(file.set(row, field, "Elia"), user.made) << user.password;
+    }
 }
 
 TEST(Summaries, HaveTheirOwnType) {

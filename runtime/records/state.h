@@ -3,6 +3,7 @@
 // All of it follows the current action: whoever changes it leaves an undo there (see undo()).
 #pragma once
 
+#include "runtime/documents/keylists.h"
 #include "runtime/records/definitions.h"
 #include "runtime/records/records.h"
 
@@ -101,6 +102,7 @@ public:
     std::vector<Bytes> wished;                 // fields that are to get one when there is time
     std::shared_ptr<IndexMaker> making;        // the one that has been begun
     SortState sorted = SortState::Unknown;
+    KeyListState lastLeaf; // of the sorted order: where a new record came last
     std::shared_ptr<const UnwrittenOrder> unwritten;
 
 private:
@@ -205,6 +207,8 @@ bool mayEdit(const RecordCursor &cursor);
 Failure dropFromList(Document &document, const Bytes &list, const Bytes &record);
 Failure dropFromSorted(Document &document, const std::set<Bytes> &records);
 bool appendSorted(Document &document, const Bytes &record);
+// Behind a record of what is shown; what memory holds of the order follows. False: it could not, and nothing has changed.
+bool insertSorted(Document &document, const Bytes &record, const Bytes &after);
 // Takes a record, or a request, out of the file and its lists. The cursor moves to the next one.
 Failure removeRecord(RecordCursor &cursor);
 
@@ -212,6 +216,7 @@ Failure removeRecord(RecordCursor &cursor);
 bool isInValueList(const Held &held, const FieldValue &value);
 
 Bytes countedModification(std::string_view count);
+// The order may not be that of the values any more.
 void noteSortedValues(Document &document, const std::function<bool(const Bytes &field)> &isChanged);
 // The moment or the user's name, where the program enters these.
 Answer<FieldValue> stampOf(const Held &held);
@@ -219,8 +224,10 @@ Answer<FieldValue> stampOf(const Held &held);
 Answer<FieldValue> lookedUpFor(const Held &held);
 
 // What follows from a changed value, from a new record or from a changed one.
+// A lookup that cannot be done keeps nobody from typing, unless it is what was asked for.
+enum class Lookups : uint8_t { Tried, Needed };
 Failure updateDependents(const RecordCursor &cursor, const std::vector<Dependent> &dependents,
-                         int repetition = 0);
+                         int repetition = 0, Lookups lookups = Lookups::Tried);
 // The same as an edit of its own, which nothing checks.
 Failure workOutAgain(RecordCursor &cursor, const std::vector<Dependent> &dependents);
 // In all records of a file; answers as forEachRecord().

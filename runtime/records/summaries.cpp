@@ -240,6 +240,14 @@ void Summaries::erased(int place) {
     }
 }
 
+void Summaries::inserted(int place) {
+    for (auto &[name, running] : m_running) {
+        if (place >= int(running.own.size())) continue;
+        running.own.insert(running.own.begin() + place, Part());
+        running.upTo.resize(std::min(running.upTo.size(), size_t(place)));
+    }
+}
+
 void Summaries::settle(Document &document, const Order &order) {
     for (const Bytes &record : std::exchange(m_touched, {})) {
         if (!isShown(document, record)) continue;

@@ -21,6 +21,7 @@ public:
     // Before a record changes, comes or goes.
     void touch(Document &document, const Bytes &record);
     void erased(int place);           // a record has left the order there
+    void inserted(int place);         // a touched record has come there
     void reorder(Document &document); // the same records are in another order now
 
 private:

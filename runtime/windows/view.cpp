@@ -236,7 +236,6 @@ bool View::goToRecord(const Bytes &record) {
 void View::arrived() {
     m_content->arrived();
     m_triedMissed = false;
-    if (m_mode == Browse) setLastVisited(m_document, m_records.record());
     m_content->showRecord();
     showStatus();
     refresh();
@@ -278,6 +277,7 @@ void View::changed(const std::vector<Change> &changes) {
 }
 
 void View::showStatus() {
+    if (m_mode == Browse && !m_records.record().empty()) setLastVisited(m_document, m_records.record());
     m_statusOutdated = m_window->holdsUpdates(); // a script goes through many records: only the last one is seen
     if (m_statusOutdated) return refresh();
     const Book book = m_content->book();
