@@ -47,11 +47,11 @@ TEST(Rights, AFileReadsItsOwnFieldsButPeopleDoNot) {
         {"value", getValue(anna, file.wage).failure().code},
         {"index", indexedTexts(*file, file.wage.field, false).failure().code},
         {"find", findRecords(*file, {{{{file.wage, "20"}}}}).failure().code},
-        {"sort", sortRecords(*file, {{file.wage, SortField::Up, {}, false, {}}}).code},
         {"relationship", RecordCursor::related(anna, file.colleagues).failure().code},
     };
     for (const auto &[way, code] : ways)
         EXPECT_EQ(code, Fail::FieldHidden) << way;
+    EXPECT_EQ(sortRecords(*file, {{file.wage, SortField::Up, {}, false, {}}}).code, Fail::SortFieldHidden);
 }
 
 TEST(Rights, TheRowForANewRecordAsksWhetherTheUserMayMakeOne) {

@@ -130,7 +130,7 @@ Answer<Table> sortedTable(Document &document, std::vector<Bytes> records, const 
     for (const SortField &field : order) {
         const Answer<FieldRef> known = resolveField(document, field.field);
         if (field.isSummary || !known || !isSortable(*known)) continue;
-        if (known->definition.state == 0) return Failure(Fail::FieldHidden, field.field);
+        if (known->definition.state == 0) return Failure(Fail::SortFieldHidden, field.field);
         columns.emplace_back(document, field);
         table.keys.emplace_back(table.records.size());
     }
@@ -182,6 +182,11 @@ Answer<std::vector<Bytes>> sorted(Document &document, const std::vector<Bytes> &
 Failure sortRecords(Document &document, const SortOrder &order) {
     const Bytes list = shownList(document);
     const std::vector<Bytes> records = recordsOf(document, list);
+    if (records.empty()) { // there is nothing in order, but the dialog offers the fields again
+        Action action;
+        if (Failure failure = setSortOrder(document, order)) return failure;
+        return action.commit();
+    }
     const auto progress = questions().progress(280, int64_t(records.size() * std::max<size_t>(1, order.size())), true);
     Answer<Table> table = sortedTable(document, records, order, progress.get());
     if (!table) return table.failure();
