@@ -112,7 +112,8 @@ TEST(Lookup, OneThatCannotBeDoneKeepsNobodyFromTyping) {
         file.change(copied, entry);
         EXPECT_EQ(file.set(order, wanted, "b"), 0);
         EXPECT_EQ(file.get(order, wanted) + file.get(order, copied), "b5");
-        EXPECT_EQ([&] { Action action; return lookUpAgain(order, wanted.field).code; }(), code);
+        const auto progress = questions().progress(0, 3, false);
+        EXPECT_EQ(lookUpAgain(*file, AllRecords, wanted.field, *progress).code, code);
         EXPECT_EQ(file.set(order, wanted, "a"), 0);
     }
 }

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <numeric>
+#include <random>
 
 using namespace records;
 
@@ -144,6 +145,50 @@ TEST(Lists, NewRecordsStandBehindTheOneShownInASortedWindow) {
     cursor.goTo(4);
     EXPECT_EQ(add(addRecord, "9"), 0) << "found by the neighbour that is where it was";
     EXPECT_EQ(file.shown(), "537891642");
+}
+
+TEST(Lists, ASortedOrderIsTheSameInMemoryAndInTheFile) {
+    Numbers file(12);
+    const CatalogKey running = file.summary("Fin qui", 1, file.value, 1);
+    std::mt19937 random(7);
+    const auto any = [&](int below) { return int(random() % unsigned(below)); };
+    const auto change = [&](RecordCursor &cursor) {
+        switch (any(6)) {
+        case 0:
+            return addRecord(cursor);
+        case 1:
+            return duplicateRecord(cursor);
+        case 2:
+            return cursor.count() > 6 ? deleteRecord(cursor) : Failure();
+        case 3:
+            return cursor.count() > 6 ? omitRecords(cursor, 1 + any(2)) : Failure();
+        case 4:
+            return setValue(cursor, file.group, file.Solution::value(Text(1, char('a' + any(4)))));
+        default:
+            return setValue(cursor, file.value, file.Solution::value(std::to_string(any(10))));
+        }
+    };
+    for (int round = 0; round < 40; ++round) {
+        if (any(4) == 0) must(sortRecords(*file, {{file.group, SortField::Up, {}, false, {}}, {file.value, SortField::Down, {}, false, {}}}));
+        for (int step = 0; step < 8; ++step) {
+            RecordCursor cursor(*file, shownList(*file));
+            cursor.goTo(1 + any(cursor.count()));
+            file.get(cursor, running);
+            Action action;
+            must(change(cursor));
+            must(endEdit(cursor));
+            if (any(5) > 0) must(action.commit());
+        }
+        const auto sums = [&] {
+            std::string all = file.shown() + ":";
+            RecordCursor cursor(*file, shownList(*file));
+            for (bool more = cursor.goTo(1); more; more = cursor.step(1)) all += file.get(cursor, running) + ",";
+            return all;
+        };
+        const std::string before = sums();
+        file.reopen();
+        ASSERT_EQ(sums(), before) << round;
+    }
 }
 
 TEST(Lists, ARunGoesOnBehindARecordThatFails) {
