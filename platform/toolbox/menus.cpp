@@ -26,7 +26,7 @@ struct Bar {
     std::map<int, std::unique_ptr<Menu>> menus;
     std::vector<QPointer<QShortcut>> shortcuts; // of the window
     std::map<int, QString> keys;                // by command
-    bool keysOn = true;
+    bool keysOn = true, commandKey = false;
 };
 
 // Menus cannot outlive the application, of which a test program may have several.
@@ -146,8 +146,10 @@ void Menu::clear() {
 
 std::vector<int> Menu::items() const {
     std::vector<int> numbers;
+    for (const auto &[number, cell] : d->palette)
+        numbers.push_back(number);
     for (const QAction *action : d->widget->actions())
-        numbers.push_back(action->data().toInt());
+        if (d->palette.empty() || action->data().toInt() > 0) numbers.push_back(action->data().toInt());
     return numbers;
 }
 
@@ -167,6 +169,7 @@ void Menu::enableItem(int item, bool on) {
     } else if (QAction *action = d->find(item)) {
         action->setProperty(Disabled, !on);
         action->setEnabled(on);
+        if (const auto cell = d->palette.find(item); cell != d->palette.end()) cell->second->setEnabled(on);
     }
 }
 
@@ -294,15 +297,15 @@ void Menus::setKeys(QWidget *window, const std::vector<Key> &keys) {
     bar().shortcuts.clear();
     bar().keys.clear();
     for (const Key &key : keys) {
-        const QKeySequence sequence(key.key);
-        auto *shortcut = new QShortcut(sequence, window);
+        auto *shortcut = new QShortcut(window);
+        shortcut->setKeys(alternatives(key.key));
         shortcut->setEnabled(bar().keysOn);
         QObject::connect(shortcut, &QShortcut::activated, window, [command = key.command] {
             if (chosen) chosen(command, false);
         });
         bar().shortcuts.push_back(shortcut);
         bar().keys.try_emplace(key.command.menu * 256 + key.command.item,
-                               sequence.toString(QKeySequence::NativeText));
+                               shortcut->key().toString(QKeySequence::NativeText));
     }
 }
 
@@ -312,13 +315,24 @@ void Menus::enableKeys(bool on) {
         if (shortcut) shortcut->setEnabled(on); // its window may be gone
 }
 
+void Menus::useCommandKey(bool on) {
+    bar().commandKey = on;
+    for (const auto &shortcut : bar().shortcuts)
+        if (shortcut) shortcut->setKeys(alternatives(shortcut->key().toString()));
+}
+
+QList<QKeySequence> Menus::alternatives(const QString &key) {
+    QList<QKeySequence> all{QKeySequence(key)};
+    if (bar().commandKey && key.contains("Ctrl+")) all.append(QKeySequence(QString(key).replace("Ctrl+", "Meta+")));
+    return all;
+}
+
 Command PopUpMenuSelect(Menu &menu, const QPoint &at, int current) {
     Command choice;
     Command *const before = std::exchange(popUpChoice, &choice);
-    const std::vector<int> items = menu.items();
-    const auto under = std::find(items.begin(), items.end(), current);
-    QAction *action =
-        current > 0 && under != items.end() ? menu.widget()->actions()[under - items.begin()] : nullptr;
+    const QList<QAction *> items = menu.widget()->actions();
+    const auto under = std::ranges::find(items, current, [](const QAction *item) { return item->data().toInt(); });
+    QAction *action = current > 0 && under != items.end() ? *under : nullptr;
     menu.widget()->setAttribute(Qt::WA_NoMouseReplay); // a click beside the menu only closes it
     menu.widget()->popup(at, action);
     if (action) menu.widget()->setActiveAction(action);

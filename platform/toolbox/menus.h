@@ -3,6 +3,8 @@
 #pragma once
 
 #include <QImage>
+#include <QKeySequence>
+#include <QList>
 #include <QString>
 #include <functional>
 #include <memory>
@@ -34,7 +36,7 @@ public:
     void appendSeparator();
     void removeItem(int item);
     void clear();
-    std::vector<int> items() const; // the numbers from top to bottom, 0 for separators
+    std::vector<int> items() const; // the numbers from top to bottom, 0 for separators; a palette has none
     QString itemText(int item) const;
     void setItemText(int item, const QString &text);
 
@@ -87,6 +89,9 @@ public:
     };
     static void setKeys(QWidget *window, const std::vector<Key> &keys);
     static void enableKeys(bool on);
+    // Each key with Ctrl also works with the Command key, which desktops take for the Super key.
+    static void useCommandKey(bool on);
+    static QList<QKeySequence> alternatives(const QString &key); // the key itself first
 };
 
 // Shows a menu at a place on the screen, with `current` under the pointer, until something has been chosen.

@@ -71,6 +71,15 @@ TEST_F(MenuBar, ChoicesAndKeysBecomeCommands) {
     EXPECT_EQ(commands.size(), 3u);
     EXPECT_TRUE(Menus::GetMHandle(2)->isChecked(22)) << "choosing takes no mark away";
 
+    Menus::useCommandKey(true);
+    QTest::keyClick(&frame, Qt::Key_O, Qt::MetaModifier);
+    QTest::keyClick(&frame, Qt::Key_O, Qt::ControlModifier);
+    EXPECT_EQ(commands.size(), 5u);
+    Menus::useCommandKey(false);
+    QTest::keyClick(&frame, Qt::Key_O, Qt::MetaModifier);
+    EXPECT_EQ(commands.size(), 5u);
+    commands.resize(3);
+
     Menus::enableKeys(false);
     QTest::keyClick(&frame, Qt::Key_O, Qt::ControlModifier);
     EXPECT_EQ(commands.size(), 3u);

@@ -24,10 +24,12 @@ bool isThere(uint32_t needs, const CommandCall &call) {
     const Document &document = window.document();
     const bool edited = ActiveEdit::host() == call.window;
     const auto lacks = [&](uint32_t need, bool has) { return (needs & need) && !has; };
-    if (const uint32_t modes = needs & (Needs::Browse | Needs::Find))
-        if (!(modes & (window.mode() == Browse ? Needs::Browse : 0u)) &&
-            !(modes & (window.mode() == Find ? Needs::Find : 0u)))
-            return false;
+    const uint32_t mode = window.mode() == Browse    ? Needs::Browse
+                          : window.mode() == Find    ? Needs::Find
+                          : window.mode() == Preview ? Needs::Paged
+                                                     : Needs::Nothing;
+    const uint32_t modes = needs & (Needs::Browse | Needs::Find | Needs::Paged);
+    if (modes && !(modes & mode)) return false;
     return !(lacks(Needs::Record, window.cursor().number() > 0) ||
              lacks(Needs::Writable, !document.readOnly() && window.access() == FullAccess) ||
              lacks(Needs::Field, ActiveEdit::isInField(call.window)) ||
@@ -62,15 +64,14 @@ bool mayChoose(Command command) {
     DocumentWindow *window = frontWindow();
     const uint16_t rights = window ? window->document().privileges() : 0;
     const auto lies = [menu](int first, int last) { return menu >= first && menu <= last; };
-    if (rights & PrivilegeMinimalMenus)
+    if (!(rights & (PrivilegeMinimalMenus | PrivilegeLimitedMenus))) return true;
+    constexpr Command OnFile[] = {Do::ChangePassword, Do::PageSetup, Do::Print, Do::PrintAtOnce, Do::PrintOnce,
+                                  Do::SaveCopy, Do::ImportRecords, Do::ExportRecords};
+    if (std::ranges::count(OnFile, command)) return false;
+    if (rights & PrivilegeMinimalMenus) // the solution's own scripts remain
         return command == Do::Preferences ||
-               !(lies(Do::EditMenu, Do::ScriptsMenu) || lies(Do::InsertMenu, Do::ObjectMenu));
-    if (rights & PrivilegeLimitedMenus) {
-        const bool prints = command == Do::PrintAtOnce || command == Do::PrintOnce;
-        const bool onFile = menu == Do::FileMenu && (command.item <= Do::SaveCopy.item || prints);
-        return menu != Do::SelectMenu && menu != Do::ModeMenu && menu != Do::ExchangeMenu && !onFile;
-    }
-    return true;
+               !(lies(Do::EditMenu, Do::FormatMenu) || lies(Do::InsertMenu, Do::ObjectMenu));
+    return menu != Do::SelectMenu && menu != Do::ModeMenu;
 }
 
 std::vector<std::function<void(Command)>> &choosers() {
@@ -137,11 +138,15 @@ void onAdjust(std::function<void()> adjust) {
     adjusters().push_back(std::move(adjust));
 }
 
+static bool offersAny(const Menu &menu) {
+    return std::ranges::any_of(menu.items(), [&](int item) { return item != 0 && menu.itemEnabled(item); });
+}
+
 void adjustMenus() {
     if (!Frame::current()) return;
     for (const auto &adjust : adjusters()) adjust();
     CommandCall call = frontCall();
-    for (int id = 2; id <= 36; ++id) {
+    for (int id = 36; id >= 2; --id) { // submenus before what opens them
         Menu *menu = Menus::GetMHandle(id);
         if (!menu) continue;
         for (const int item : menu->items()) {
@@ -150,7 +155,8 @@ void adjustMenus() {
             const CommandRow *row = findCommand({id, item});
             // Items that open a menu are as good as what they open.
             if (!row) {
-                menu->enableItem(item, menu->submenu(item) != 0 && mayChoose({id, item}));
+                const Menu *opened = Menus::GetMHandle(menu->submenu(item));
+                menu->enableItem(item, opened && mayChoose({id, item}) && offersAny(*opened));
                 continue;
             }
             menu->enableItem(item, mayChoose({id, item}) && isEnabled({id, item}, call));

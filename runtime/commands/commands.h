@@ -31,7 +31,8 @@ enum : uint32_t {
     Window = 1,
     Record = 2, // there is a current one
     Browse = 4,
-    Find = 8,      // with Browse: either of them
+    Find = 8,      // with others of these modes: one of them
+    Paged = 16384, // preview
     Writable = 16, // the file
     Field = 32,    // being edited, not a row as a whole
     Text = 64,     // in it

@@ -97,6 +97,10 @@ Failure insertTime(CommandCall &) {
     return insert(Intl_TRecToTimeStr(time, ActiveEdit::record()->document()->formats()));
 }
 
+bool canType(const CommandCall &) {
+    return ActiveEdit::isWritable() && !ActiveEdit::isContainer();
+}
+
 Failure insertUser(CommandCall &call) {
     return insert(call.window->document().userName());
 }
@@ -128,9 +132,9 @@ void addEditCommands() {
         {Do::Clear, InField | Selection, {}, canChange, clear, nullptr},
         {Do::SelectAll, InField | Needs::Text, {}, nullptr, selectAll, nullptr},
         {Do::SelectWholeText, InField | Needs::Text, {}, nullptr, selectAll, nullptr},
-        {Do::InsertDate, InField, {}, canChange, insertDate, nullptr},
-        {Do::InsertTime, InField, {}, canChange, insertTime, nullptr},
-        {Do::InsertUser, InField, {}, canChange, insertUser, nullptr},
+        {Do::InsertDate, InField, {}, canType, insertDate, nullptr},
+        {Do::InsertTime, InField, {}, canType, insertTime, nullptr},
+        {Do::InsertUser, InField, {}, canType, insertUser, nullptr},
     };
     addCommands(rows);
     onAdjust(nameCommands);

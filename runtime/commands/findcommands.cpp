@@ -47,6 +47,11 @@ Failure findMode(CommandCall &call) {
     return enterRequests(window, place);
 }
 
+// People are not led there for nothing.
+bool mayFind(const CommandCall &call) {
+    return call.step != 0 || call.window->document().recordCount() > 0;
+}
+
 bool hasRequests(const CommandCall &call) {
     return hasCriteria(call.window->document());
 }
@@ -148,7 +153,7 @@ void addFindCommands() {
     using namespace Needs;
     constexpr uint32_t Shown = Needs::Window, Records = Shown | Needs::Browse;
     static const CommandRow rows[] = {
-        {Do::FindMode, Shown, {}, nullptr, findMode, isFindMode},
+        {Do::FindMode, Shown, {}, mayFind, findMode, isFindMode},
         {Do::FindAll, Shown, Leave::Record, nullptr, findAll, nullptr},
         {Do::FindOmitted, Records, Leave::Record, nullptr, findOmitted, nullptr},
         {Do::ModifyLastFind, Shown, {}, hasRequests, modifyLastFind, nullptr},

@@ -96,6 +96,11 @@ Failure setColour(CommandCall &call) {
     style.colour = toRgb(*colour);
     return done(target().setStyle(StyleColour, style));
 }
+bool isColour(const CommandCall &call) {
+    int same = 0;
+    const CharStyle style = current(StyleColour, same);
+    return same & StyleColour && call.item <= PaletteColours && toRgb(PaletteColourAt(call.item)) == style.colour;
+}
 
 // ---- Faces
 
@@ -171,7 +176,7 @@ void addFormatCommands() {
         {Do::OtherSize, InText, {}, canFormat, setSize, nullptr},
         {Do::LastSize, InText, {}, canFormat, setLastSize, nullptr},
         {{Do::StyleMenu, 0}, InText, {}, canFormat, setFace, isFace},
-        {{Do::ColourMenu, 0}, InText, {}, canFormat, setColour, nullptr},
+        {{Do::ColourMenu, 0}, InText, {}, canFormat, setColour, isColour},
         {Do::SingleSpacing, InText, {}, canFormat, setSpacing<1>, isSpacing<SpacingSingle>},
         {Do::DoubleSpacing, InText, {}, canFormat, setSpacing<2>, isSpacing<SpacingDouble>},
         {Do::ParagraphFormat, InText, {}, canFormat, run<paragraphDialog>, nullptr},

@@ -31,6 +31,13 @@ private:
     std::vector<IndexedText> m_texts;
 };
 
+// Other fields have none.
+bool hasIndex(const CommandCall &call) {
+    const Answer<FieldRef> field = resolveField(call.window->document(), ActiveEdit::shownField());
+    const uint8_t kind = field ? field->definition.storageKind : 0;
+    return kind == FieldDefinition::Data || kind == FieldDefinition::StoredCalculation;
+}
+
 Failure insertFromIndex(CommandCall &call) {
     const Answer<FieldRef> field = resolveField(call.window->document(), ActiveEdit::shownField());
     if (!field) return field.failure();
@@ -105,7 +112,7 @@ void addInsertCommands() {
     using namespace Needs;
     constexpr uint32_t Edited = Needs::Window | Needs::Browse | Needs::Find | Field;
     static const CommandRow rows[] = {
-        {Do::InsertFromIndex, Edited | Needs::Text, {}, nullptr, insertFromIndex, nullptr},
+        {Do::InsertFromIndex, Edited | Needs::Text, {}, hasIndex, insertFromIndex, nullptr},
         {Do::InsertFromLast, Edited, {}, nullptr, insertFromLast<false>, nullptr},
         {Do::InsertFromLastAndGoOn, Edited, {}, nullptr, insertFromLast<true>, nullptr},
     };

@@ -177,6 +177,13 @@ Failure replaceCommand(CommandCall &call) {
     return failure;
 }
 
+// Steps hear from the command itself why it cannot be.
+bool canReplace(const CommandCall &call) {
+    if (call.step != 0) return true;
+    const Answer<Target> target = ActiveEdit::isWritable() ? targetOf(*call.window) : Answer<Target>();
+    return target && target->isStandard();
+}
+
 } // namespace
 
 Answer<FieldRun> runOver(Document &document, const CatalogKey &field) {
@@ -200,7 +207,8 @@ Answer<FieldRun> runOver(Document &document, const CatalogKey &field) {
 void addReplaceCommands() {
     using namespace Needs;
     static const CommandRow rows[] = {
-        {Do::Replace, Needs::Window | Needs::Browse | Record | Writable | Field | EditRecords, {}, nullptr, replaceCommand, nullptr}};
+        {Do::Replace, Needs::Window | Needs::Browse | Record | Writable | Field | EditRecords, {}, canReplace,
+         replaceCommand, nullptr}};
     addCommands(rows);
 }
 

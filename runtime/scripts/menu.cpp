@@ -16,7 +16,7 @@ std::vector<ScriptName> listed(Document &document) {
 
 // The menu has the scripts of the file in front; Ctrl with a digit performs one of the first ten.
 void listScripts() {
-    static std::pair<int, std::vector<Text>> shown;
+    static std::tuple<int, std::vector<Text>, QList<QKeySequence>> shown;
     Menu *menu = Menus::GetMHandle(Do::ScriptsMenu);
     if (!menu) return;
     DocumentWindow *window = frontWindow();
@@ -25,10 +25,9 @@ void listScripts() {
     std::vector<Text> names;
     for (const ScriptName &script : scripts)
         names.push_back(script.name);
-    if (shown == std::pair(window ? window->document().id() : 0, names) &&
-        menu->items().size() == names.size())
-        return;
-    shown = {window ? window->document().id() : 0, names};
+    const std::tuple wanted(window ? window->document().id() : 0, names, Menus::alternatives("Ctrl+1"));
+    if (shown == wanted && menu->items().size() == names.size()) return;
+    shown = wanted;
     menu->clear();
     int item = 0, key = 0;
     for (const Text &name : names) {
@@ -42,7 +41,7 @@ void listScripts() {
         ++key;
         menu->append(digit.isNull() ? text : '&' + QString(digit) + "  " + text, item);
         if (!digit.isNull())
-            menu->widget()->actions().back()->setShortcut(QKeySequence("Ctrl+" + QString(digit)));
+            menu->widget()->actions().back()->setShortcuts(Menus::alternatives("Ctrl+" + QString(digit)));
     }
 }
 

@@ -18,7 +18,7 @@ QMdiSubWindow *frameOf(DocumentWindow &window) {
 // As large as its records' layout, as far as there is room; a list takes all the height.
 void fit(DocumentWindow &window, QMdiSubWindow &frame) {
     const Layout &layout = window.layout();
-    const double zoom = window.zoom() / 100.0;
+    const double zoom = window.scale();
     const QSize around = frame.size() - window.widget()->size();
     constexpr int Endless = 8000;
     const bool list = window.isList() && window.mode() != Preview;

@@ -8,8 +8,8 @@
 namespace shell {
 namespace {
 
-bool hasPassword(const CommandCall &call) {
-    return !passwords(call.window->document()).empty();
+bool mayChangePassword(const CommandCall &call) {
+    return !call.window->document().readOnly() && !passwords(call.window->document()).empty();
 }
 
 Failure changePasswordCommand(CommandCall &call) {
@@ -80,7 +80,7 @@ Failure about(CommandCall &call) {
 void addFileCommands() {
     using namespace Needs;
     static const CommandRow rows[] = {
-        {Do::ChangePassword, Needs::Window | Writable, Leave::Stay, hasPassword, changePasswordCommand, nullptr},
+        {Do::ChangePassword, Needs::Window, Leave::Stay, mayChangePassword, changePasswordCommand, nullptr},
         {Do::Help, Nothing, Leave::Stay, hasHelp, help, nullptr},
         {Do::About, Nothing, {}, nullptr, about, nullptr},
     };

@@ -13,11 +13,21 @@ namespace {
 constexpr int Minutes[] = {10, 15, 30, 60}; // between flushes
 
 // Settings by the numbers of their names.
-constexpr int FlushMinutes = 10010, UserName = 10011, DragTexts = 10035;
+constexpr int CommandKeys = 10009, FlushMinutes = 10010, UserName = 10011, RealSize = 10012, DragTexts = 10035;
+constexpr int FirstYes = 10001, LastYes = 10005; // words for a switch that is on
 constexpr int ProgramDialog = 700, FlushChoices = 10003, DocumentDialog = 720;
 constexpr int FormatsDialog = 1123, OfSystem = 1, OfFile = 2;
 QString setting(int name) {
     return toQString(GetString(name));
+}
+
+// People may have written it by hand: a number, or a word.
+bool isOn(const Profile &profile, int name) {
+    const QString value = profile.text(settingsSection(), setting(name), {});
+    if (profile.number(settingsSection(), setting(name), 0) != 0) return true;
+    for (int word = FirstYes; word <= LastYes; ++word)
+        if (value.compare(setting(word), Qt::CaseInsensitive) == 0) return true;
+    return false;
 }
 
 void useFlushMinutes(int minutes) {
@@ -31,12 +41,14 @@ int nearestMinutes(int stored) {
 }
 
 Failure applicationPreferences(CommandCall &) {
-    enum { OK = 1, Cancel = 2, Tabs = 3, AnyTime = 10, Interval = 11, Choice = 14, Name = 15, DragText = 17 };
+    enum { OK = 1, Cancel = 2, Tabs = 3, AnyTime = 10, Interval = 11, Choice = 14, Name = 15, CommandKey = 16, DragText = 17 };
     const int stored = databaseServices().flushInterval / (60 * 60);
     Dialog dialog(ProgramDialog, {toText(QString::number(engine::cacheSize() / 1024))});
     dialog.setMaxLength(Name, 31);
     dialog.setText(Name, documentSettings().userName);
     dialog.setChecked(DragText, dragSettings().texts);
+    const bool usedCommandKey = Menus::alternatives("Ctrl+1").size() > 1;
+    dialog.setChecked(CommandKey, usedCommandKey);
     std::vector<Dialog::Choice> choices;
     for (int item = 1; item <= CountIndStrings(FlushChoices); ++item)
         choices.emplace_back(GetIndString(FlushChoices, item));
@@ -55,21 +67,25 @@ Failure applicationPreferences(CommandCall &) {
     Profile profile = Profile::varelo();
     bool written = dialing.save();
     written = pluginPage.save() && written;
+    const auto keep = [&](int name, const QString &value) {
+        written = profile.write(settingsSection(), setting(name), value) && written;
+    };
     if (dialog.changed(Name)) {
         documentSettings().userName = dialog.text(Name);
-        written =
-            profile.write(settingsSection(), setting(UserName), toQString(dialog.text(Name))) && written;
+        keep(UserName, toQString(dialog.text(Name)));
     }
     if (dialog.checked(DragText) != dragSettings().texts) {
         dragSettings().texts = !dragSettings().texts;
-        written =
-            profile.write(settingsSection(), setting(DragTexts), QString::number(dragSettings().texts)) &&
-            written;
+        keep(DragTexts, QString::number(dragSettings().texts));
+    }
+    if (dialog.checked(CommandKey) != usedCommandKey) {
+        Menus::useCommandKey(!usedCommandKey);
+        keep(CommandKeys, QString::number(!usedCommandKey));
     }
     const int wanted = dialog.checked(Interval) ? Minutes[dialog.choice(Choice) - 1] : 0;
     if (wanted != stored) {
         useFlushMinutes(wanted);
-        written = profile.write(settingsSection(), setting(FlushMinutes), QString::number(wanted)) && written;
+        keep(FlushMinutes, QString::number(wanted));
     }
     if (frontWindow()) frontWindow()->refresh();
     return {int16_t(written ? Fail::None : Fail::WriteProtected), {}, toText(profile.path())};
@@ -89,6 +105,10 @@ Failure documentPreferences(CommandCall &call) {
     settings.alertMode = int16_t(FirstAlert + dialog.radio(Alerts, LastAlert) - Alerts);
     settings.placement = int16_t(FirstPlacement + dialog.radio(Placements, LastPlacement) - Placements);
     return spelling::writeSettings(document, settings);
+}
+
+bool isWritable(const CommandCall &call) {
+    return !call.window->document().readOnly();
 }
 
 // ---- Formats
@@ -153,12 +173,14 @@ static void loadDragSettings(Profile &profile) {
     settings.scrollInset = number("DragScrollInset", 11);
     settings.scrollDelay = ticks("DragScrollDelay", 200);
     settings.scrollInterval = ticks("DragScrollInterval", 50);
-    settings.texts = profile.number(settingsSection(), setting(DragTexts), 0) != 0;
+    settings.texts = isOn(profile, DragTexts);
 }
 
 void loadPreferences() {
     Profile profile = Profile::varelo();
     loadDragSettings(profile);
+    Menus::useCommandKey(isOn(profile, CommandKeys));
+    showRealSizes(isOn(profile, RealSize));
     std::optional<QString> name = profile.text(settingsSection(), setting(UserName));
     if (!name) {
         name = qEnvironmentVariable("USER");
@@ -172,8 +194,7 @@ void addPreferenceCommands() {
     using namespace Needs;
     static const CommandRow rows[] = {
         {Do::ProgramPreferences, Nothing, Leave::Stay, nullptr, applicationPreferences, nullptr},
-        {Do::DocumentPreferences, Needs::Window | Writable, Leave::Stay, nullptr, documentPreferences,
-         nullptr},
+        {Do::DocumentPreferences, Needs::Window, Leave::Stay, isWritable, documentPreferences, nullptr},
         {Do::UseSystemFormats, Needs::Window, Leave::Record, hasChoice, toggleFormats, areFormatsOfSystem},
     };
     addCommands(rows);

@@ -12,6 +12,7 @@
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QMenuBar>
+#include <QProcess>
 #include <QSpinBox>
 #include <QTabWidget>
 #include <csignal>
@@ -169,6 +170,38 @@ TEST(Shell, LayoutsListsModesAndZoomFollowTheirControls) {
     EXPECT_FALSE(ActiveEdit::isActive()) << "nothing is edited there";
 }
 
+TEST(Shell, ZoomingLeavesARecordNumberThatIsBeingTyped) {
+    Program program(People);
+    program.key(Qt::Key_Escape);
+    program.type("3");
+    program.key(Qt::Key_F3);
+    EXPECT_EQ(program.window().zoom(), 150);
+    program.key(Qt::Key_F3, Qt::ShiftModifier);
+    EXPECT_EQ(program.window().zoom(), 100);
+    program.key(Qt::Key_Return);
+    EXPECT_EQ(program.value("Nome"), "Carla");
+    program.key(Qt::Key_Escape);
+    program.type("1");
+    press(program, "item13");
+    EXPECT_EQ(control<QSpinBox>(program, "item12")->text(), "2") << "the record that was gone to instead";
+}
+
+// In the size of paper, a screen of 96 dots for each inch shows a third more.
+TEST(Shell, RealSizesEndAtTwiceThePaper) {
+    Program program(People);
+    DocumentWindow &window = program.window();
+    const auto width = [&] { return window.placeOf({program.object("Nome"), 1, 1}).width(); };
+    const int inDots = width();
+    showRealSizes(true);
+    EXPECT_NEAR(width(), inDots * window.widget()->logicalDpiY() / 72.0, 1);
+    window.setZoom(300);
+    EXPECT_EQ(window.zoom(), 200);
+    EXPECT_FALSE(control<QWidget>(program, "item25")->isEnabled());
+    showRealSizes(false);
+    window.setZoom(300);
+    EXPECT_EQ(window.zoom(), 300);
+}
+
 TEST(Shell, ComesBackToWhereItWasLeft) {
     Program program(People);
     program.choose(9, 8);
@@ -212,13 +245,26 @@ TEST(Shell, PreferencesHoldAtOnceAndAtTheNextStart) {
     Program program(People);
     {
         User user({[] { QTest::keyClicks(dialogs::item(15), "Aurora"); },
+                   [] { dialogs::click(16); },
                    [] { QTest::keyClick(dialogs::front(), Qt::Key_Return); }});
         program.choose(29, 1);
     }
-    EXPECT_TRUE(toQString(program.document().userName()).endsWith("Aurora"));
-    documentSettings().userName.clear();
-    program.restart();
-    EXPECT_TRUE(toQString(program.document().userName()).endsWith("Aurora"));
+    for (const int times : {1, 2}) {
+        EXPECT_TRUE(toQString(program.document().userName()).endsWith("Aurora")) << times;
+        program.key(Qt::Key_U, Qt::MetaModifier);
+        EXPECT_EQ(program.window().mode(), Preview) << times;
+        documentSettings().userName.clear();
+        Menus::useCommandKey(false);
+        program.restart();
+    }
+    Profile profile = Profile::varelo();
+    for (const auto &[written, on] : {std::pair{"0", false}, {"", false}, {"TRUE", true}, {"2", true}, {"no", false}}) {
+        profile.write(settingsSection(), "CommandKey", written);
+        loadPreferences();
+        EXPECT_EQ(Menus::alternatives("Ctrl+U").size(), on ? 2 : 1) << written;
+    }
+    profile.remove(settingsSection(), "CommandKey");
+    loadPreferences();
 }
 
 TEST(Shell, DialingPreferencesAreSavedAndShownAgain) {
@@ -411,15 +457,37 @@ password banco edit create delete group Banco default
 }
 
 // Wherever the program lies; told once, and again when it has moved.
+// Asks the desktop's own reader of such entries.
+TEST(Desktop, StartsTheProgramFromAnyFolder) {
+    const QTemporaryDir data;
+    const QString folder = data.filePath("al 100%/a=b $casa \"c\""), program = folder + "/prova", told = data.filePath("detto");
+    ASSERT_TRUE(QDir().mkpath(folder));
+    QFile script(program);
+    ASSERT_TRUE(script.open(QIODevice::WriteOnly));
+    script.write("#!/bin/sh\nprintf %s \"$1\" > '" + told.toUtf8() + "'\n");
+    script.setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+    script.close();
+    ASSERT_TRUE(writeDesktopEntries(program, data.path()));
+    const QString solution = data.filePath("Una al 5%.TB3");
+    QProcess starter;
+    starter.start("gio", {"launch", data.filePath("applications/TBPRO40R.desktop"), solution});
+    if (!starter.waitForStarted()) GTEST_SKIP() << "no gio here";
+    starter.waitForFinished();
+    QFile answer(told);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return answer.size() > 0; })) << starter.readAllStandardError().toStdString();
+    ASSERT_TRUE(answer.open(QIODevice::ReadOnly));
+    EXPECT_EQ(QString::fromUtf8(answer.readAll()), solution);
+}
+
 TEST(Desktop, SolutionsOpenWithThisProgram) {
     const QTemporaryDir folder;
     const QString data = folder.filePath("dati");
-    EXPECT_TRUE(writeDesktopEntries("/opt/al 100%/$casa \"b\"/TBPRO40R", data));
+    EXPECT_TRUE(writeDesktopEntries("/opt/nuova/$casa \"b\"/TBPRO40R", data));
     QFile entry(data + "/applications/TBPRO40R.desktop");
     ASSERT_TRUE(entry.open(QIODevice::ReadOnly));
     const QByteArray text = entry.readAll();
-    EXPECT_TRUE(text.contains("\nExec=\"/opt/al 100%%/\\\\$casa \\\\\"b\\\\\"/TBPRO40R\" %F\n")) << text.toStdString();
-    EXPECT_FALSE(writeDesktopEntries("/opt/al 100%/$casa \"b\"/TBPRO40R", data));
+    EXPECT_TRUE(text.contains("\nExec=\"/opt/nuova/\\\\$casa \\\\\"b\\\\\"/TBPRO40R\" %F\n")) << text.toStdString();
+    EXPECT_FALSE(writeDesktopEntries("/opt/nuova/$casa \"b\"/TBPRO40R", data));
     EXPECT_TRUE(writeDesktopEntries("/usr/bin/TBPRO40R", data));
     EXPECT_FALSE(writeDesktopEntries("/usr/bin/TBPRO40R", entry.fileName())) << "nothing can be written there";
 }

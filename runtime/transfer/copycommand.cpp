@@ -1,8 +1,10 @@
 // File > Save a copy.
+#include "runtime/dialogs/names.h"
 #include "runtime/exchange/filetypes.h"
 #include "runtime/transfer/transfer.h"
 #include "runtime/upkeep/copies.h"
 
+#include <QFileInfo>
 #include <filesystem>
 
 namespace transfer {
@@ -14,19 +16,6 @@ constexpr int KindMenu = 1138, LittleRoom = 6928;
 
 CopyKind lastKind = CopyKind::AsItIs;
 
-// "Bottega copia.TB3", beside the file; "Bottega copia 2.TB3" when there is one.
-QString freeName(const Document &document, int suffix) {
-    const std::filesystem::path path(document.path());
-    const std::string stem = path.stem().string() + toQString(GetIndString(Texts, suffix)).toStdString();
-    const auto named = [&](const std::string &name) {
-        return path.parent_path() / (name + path.extension().string());
-    };
-    std::filesystem::path free = named(stem);
-    for (int number = 2; std::filesystem::exists(free); ++number)
-        free = named(stem + ' ' + std::to_string(number));
-    return QString::fromStdString(free.filename());
-}
-
 bool choose(const Document &document, std::string &path, CopyKind &kind) {
     FileRequest request;
     request.save = true;
@@ -35,7 +24,9 @@ bool choose(const Document &document, std::string &path, CopyKind &kind) {
     FileRequest::Extra kinds{KindMenu, toQString(GetIndString(Texts, 7)), {}, int(kind)};
     for (int i = 0; i < 3; ++i) {
         kinds.choices.push_back(toQString(GetString(FirstKindName + i)));
-        kinds.names.push_back(freeName(document, i == int(CopyKind::Clone) ? CloneSuffix : CopySuffix));
+        const Text suffix = GetIndString(Texts, i == int(CopyKind::Clone) ? CloneSuffix : CopySuffix);
+        const std::string free = dialogs::uniqueFile(document.path(), suffix);
+        kinds.names.push_back(QFileInfo(QString::fromStdString(free)).fileName());
     }
     request.path = QString::fromStdString(std::filesystem::path(document.path()).parent_path()) + '/' +
                    kinds.names[size_t(kind)];
@@ -71,10 +62,13 @@ Failure saveCopyCommand(CommandCall &call) {
 
 } // namespace
 
+static bool maySee(const CommandCall &call) {
+    return call.window->access() != NoAccess;
+}
+
 void addCopyCommands() {
-    using namespace Needs;
     static const CommandRow rows[] = {
-        {Do::SaveCopy, Needs::Window | Needs::Browse, Leave::Record, nullptr, saveCopyCommand, nullptr}};
+        {Do::SaveCopy, Needs::Window, Leave::Record, maySee, saveCopyCommand, nullptr}};
     addCommands(rows);
 }
 

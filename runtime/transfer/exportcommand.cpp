@@ -114,7 +114,7 @@ bool hasRecords(const CommandCall &call) {
 
 void addExportCommands() {
     using namespace Needs;
-    static const CommandRow rows[] = {{Do::ExportRecords, Needs::Window | Needs::Browse | Needs::Export,
+    static const CommandRow rows[] = {{Do::ExportRecords, Needs::Window | Needs::Browse | Needs::Paged | Needs::Export,
                                        Leave::Record, hasRecords, exportCommand, nullptr}};
     addCommands(rows);
 }

@@ -283,7 +283,7 @@ Failure importRecords(CommandCall &call) {
 void addImportCommands() {
     static const CommandRow rows[] = {
         {{20, 1},
-         Needs::Window | Needs::Browse | Needs::Writable,
+         Needs::Window | Needs::Browse | Needs::Paged | Needs::Writable,
          Leave::Record,
          isImportPossible,
          importRecords,

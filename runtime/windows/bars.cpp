@@ -137,11 +137,12 @@ QPushButton *StatusArea::button(const QString &name, int list, int item, const s
 void StatusArea::show(const Shown &shown) {
     const QLocale italian(QLocale::Italian, QLocale::Italy);
     const auto counted = [&](int item, int count) { return text(4, item) + ' ' + italian.toString(count); };
+    const bool typing = m_number->hasFocus() && m_shown == shown.number;
     m_shown = shown.number;
     const QSignalBlocker number(m_number), slider(m_slider);
     constexpr int Any = 99'999'999;
     m_number->setRange(shown.count > 0 ? 1 : 0, shown.isWhole ? std::max(0, shown.count) : Any);
-    m_number->setValue(shown.number);
+    if (!typing) m_number->setValue(shown.number);
     m_number->setEnabled(shown.count > 0);
     m_slider->setRange(1, std::max(1, shown.count));
     m_slider->setValue(shown.number);
@@ -200,7 +201,9 @@ void StatusArea::editNumber() {
 
 bool StatusArea::eventFilter(QObject *object, QEvent *event) {
     if (object == m_number && event->type() == QEvent::KeyPress) {
-        const int key = static_cast<QKeyEvent *>(event)->key();
+        const auto &press = static_cast<const QKeyEvent &>(*event);
+        const int key = press.key();
+        if (key == Qt::Key_F3) return zoomed(!(press.modifiers() & Qt::ShiftModifier)), true;
         if (key == Qt::Key_Return || key == Qt::Key_Enter) {
             m_number->interpretText();
             const int wanted = m_number->value();
@@ -255,10 +258,10 @@ FrameRow::FrameRow(QWidget *parent) : QWidget(parent) {
             [this](int row) { modeChosen(WindowMode(m_mode->itemData(row).toInt())); });
 }
 
-void FrameRow::show(int zoom, bool statusShown, WindowMode mode) {
+void FrameRow::show(int zoom, int largest, bool statusShown, WindowMode mode) {
     m_zoom->setText(QString("%1%").arg(zoom));
     m_out->setEnabled(zoom > std::begin(ZoomSteps)[0]);
-    m_in->setEnabled(zoom < std::end(ZoomSteps)[-1]);
+    m_in->setEnabled(zoom < largest);
     m_status->setCheckable(true);
     m_status->setChecked(statusShown);
     m_mode->setCurrentIndex(m_mode->findData(mode));

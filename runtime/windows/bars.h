@@ -44,6 +44,7 @@ public:
     std::function<void()> find, omit, goOn, cancel;
     std::function<void(const Text &)> symbolChosen;
     std::function<void()> left; // the number box gives the keys back
+    std::function<void(bool in)> zoomed; // by a key in the number box
 
 protected:
     bool eventFilter(QObject *object, QEvent *event) override;
@@ -67,7 +68,7 @@ private:
 class FrameRow : public QWidget {
 public:
     explicit FrameRow(QWidget *parent);
-    void show(int zoom, bool statusShown, WindowMode mode);
+    void show(int zoom, int largest, bool statusShown, WindowMode mode);
     void lock(bool zoom, bool status); // after show()
 
     std::function<void()> zoomSwitched, statusToggled;

@@ -40,7 +40,7 @@ public:
     // For the field that is edited: how the current record is drawn.
     virtual DrawSettings drawing() const {
         DrawSettings settings;
-        settings.zoom = m_window.zoom() / 100.0;
+        settings.zoom = m_window.scale();
         settings.at = {-m_window.scrolled().h, -m_window.scrolled().v};
         return settings;
     }
@@ -52,7 +52,7 @@ public:
     virtual bool drop(const Parts &, Point16, int) { return false; } // with the modifiers
 
 protected:
-    int units(int points) const { return toUnits(points, m_window.zoom() / 100.0); }
+    int units(int points) const { return toUnits(points, m_window.scale()); }
 
     DocumentWindow &m_window;
 };

@@ -122,6 +122,7 @@ void View::buildControls() {
         if (!content()->turnTo(number)) showStatus();
     };
     m_status->left = [this] { m_window->widget()->setFocus(); };
+    m_status->zoomed = [this](bool in) { zoomByUser(in); };
     m_status->find = [run] { run(5, 4); };
     m_status->omit = [run] { run(9, 16); };
     m_status->goOn = [this] { if (m_goOn) m_goOn(); };
@@ -290,7 +291,7 @@ void View::showStatus() {
     shown.paused = bool(m_goOn);
     shown.mayCancel = bool(m_cancel);
     m_status->show(shown);
-    m_row->show(m_zoom, statusAreaShown(), m_mode);
+    m_row->show(m_zoom, largestZoom(), statusAreaShown(), m_mode);
     m_row->lock(m_isZoomLocked, m_isStatusLocked);
     m_ruler->setVisible(textRulerShown() && m_mode != Preview);
 }

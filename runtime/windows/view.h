@@ -56,6 +56,7 @@ public:
     QImage pagePicture() override { return m_mode == Preview ? content()->picture() : QImage(); }
     bool goToPage(int number) override { return m_mode == Preview && content()->turnTo(number); }
     int zoom() override { return m_zoom; }
+    double scale() override;
     void setZoom(int percent) override;
     void stepZoom(bool in) override;
     bool statusAreaShown() override { return m_status->isVisibleTo(m_pane); }
@@ -97,6 +98,7 @@ private:
     bool scrollKey(const KeyPress &key);
     void wheel(int distance, int modifiers);
     void zoomByUser(bool in);
+    int largestZoom() const;
 
     Document &m_document;
     Frame &m_frame;

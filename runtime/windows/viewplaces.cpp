@@ -60,8 +60,24 @@ bool View::scrollTo(const Rect16 &rect) {
     return h != m_horizontal->value() || v != m_vertical->value();
 }
 
+static constexpr int PointsPerInch = 72;
+static bool showsRealSizes = false;
+
+void showRealSizes(bool on) {
+    showsRealSizes = on;
+}
+
+double View::scale() {
+    const bool real = showsRealSizes && m_mode != Preview;
+    return m_zoom / 100.0 * (real ? m_pane->logicalDpiY() / double(PointsPerInch) : 1);
+}
+
+int View::largestZoom() const {
+    return showsRealSizes && m_pane->logicalDpiX() > PointsPerInch ? 200 : std::end(ZoomSteps)[-1];
+}
+
 void View::setZoom(int percent) {
-    percent = std::clamp(percent, std::begin(ZoomSteps)[0], std::end(ZoomSteps)[-1]);
+    percent = std::clamp(percent, std::begin(ZoomSteps)[0], largestZoom());
     if (percent == m_zoom || !leave(Leave::Field)) return;
     const double ratio = double(percent) / m_zoom;
     const int record = m_content->drawing().at.v;

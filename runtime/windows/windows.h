@@ -16,6 +16,9 @@ struct Book {
     bool isWhole = true; // false: there may be more, not counted yet
 };
 constexpr int ZoomSteps[] = {25, 50, 75, 100, 150, 200, 300, 400}; // percent
+// At 100 percent, records are as large as on paper, by the screen's dots for each inch; else a point is a dot.
+// Zooming then ends at 200 percent where there are more than 72.
+void showRealSizes(bool on);
 
 enum class RulerUnit : uint8_t { Inches = 0, Centimetres = 1, Pixels = 2 }; // as files have it
 
@@ -45,6 +48,7 @@ public:
     virtual void recordsChanged() = 0;
 
     virtual int zoom() = 0; // percent
+    virtual double scale() = 0; // units of the canvas for each point of the layout, or of the page
     virtual void setZoom(int percent) = 0;
     virtual void stepZoom(bool in) = 0;
     virtual bool statusAreaShown() = 0;

@@ -1,0 +1,101 @@
+// What the menus offer in each state of the program.
+#include "runtime/scripts/scripts.h"
+#include "runtime/shell/program_test.h"
+
+#include <QToolButton>
+
+using namespace shell;
+
+namespace {
+
+constexpr const char *Solution = R"(
+field Nome text
+field Totale global number
+field Doppio text = Nome & Nome
+field Foto container
+layout Scheda
+  body 300
+    field Nome 10 10 200 18
+    field Totale 10 40 100 18
+    field Doppio 10 70 100 18
+    field Foto 10 100 100 60
+script Saluta
+  beep
+record
+  Nome: Anna
+)";
+
+constexpr Command Exchange{Do::FileMenu, 6}, Insert{Do::EditMenu, 11}, TextColour{Do::FormatMenu, 6}, FirstScript{Do::ScriptsMenu, 1};
+
+bool isOffered(Command command) {
+    adjustMenus();
+    return Menus::GetMHandle(command.menu)->itemEnabled(command.item);
+}
+
+void expect(bool offered, std::initializer_list<Command> commands, const char *where) {
+    for (const Command &each : commands)
+        EXPECT_EQ(isOffered(each), offered) << where << ": " << each.menu << ' ' << each.item;
+}
+
+TEST(Menus, FollowTheModeAndTheField) {
+    Program program(Solution);
+    expect(true, {Do::SaveCopy, Do::ImportRecords, Do::ExportRecords, Exchange, Do::FindMode}, "browse");
+    expect(false, {Insert, TextColour, Do::Replace}, "without a field");
+    program.click("Nome");
+    expect(true, {Insert, Do::InsertDate, Do::InsertFromIndex, Do::Replace, TextColour}, "a text");
+    program.click("Totale");
+    expect(true, {Do::InsertDate}, "a global field");
+    expect(false, {Do::InsertFromIndex, Do::Replace}, "a global field");
+    program.click("Doppio");
+    expect(false, {Do::InsertDate, Do::Replace}, "a calculation");
+    program.click("Foto");
+    expect(true, {Do::InsertPicture, Exchange}, "a container");
+    expect(false, {Do::InsertDate, Do::InsertTime, Do::InsertUser, Do::InsertFromIndex}, "a container");
+    program.window().setMode(Preview);
+    expect(true, {Do::SaveCopy, Do::ImportRecords, Do::ExportRecords}, "preview");
+    program.choose(Do::FindMode.menu, Do::FindMode.item);
+    expect(true, {Do::SaveCopy}, "find");
+    expect(false, {Do::Print, Do::ImportRecords, Do::ExportRecords, Exchange}, "find");
+}
+
+TEST(Menus, ThePaletteMarksTheTextsColour) {
+    Program program(Solution);
+    program.click("Nome");
+    program.choose(Do::EditMenu, Do::SelectAll.item);
+    program.choose(Do::ColourMenu, 50);
+    adjustMenus();
+    const auto cells = Menus::GetMHandle(Do::ColourMenu)->widget()->findChildren<QToolButton *>();
+    for (int i = 0; i < cells.size(); ++i) EXPECT_EQ(cells[i]->isChecked(), i == 49) << i;
+}
+
+TEST(Menus, AnEmptyFileHasNothingToFind) {
+    Program program("field Nome text\n");
+    expect(false, {Do::FindMode}, "empty");
+}
+
+TEST(Menus, PasswordsCutThemDown) {
+    const std::string source = Solution;
+    const auto with = [&](const char *rights) {
+        return source + "password capo full access\npassword banco edit create delete print export " + rights + " default\n";
+    };
+    {
+        Program program(with("few menus").c_str());
+        program.click("Foto");
+        expect(true, {Exchange, Do::InsertPicture, Do::Copy, Do::Close, FirstScript}, "few");
+        expect(false, {Do::ImportRecords, Do::ExportRecords, Do::Print, Do::SaveCopy, Do::ChangePassword, Do::NewRecord, Do::FindAll}, "few");
+    }
+    Program program(with("no menus").c_str());
+    program.click("Nome");
+    expect(true, {Do::Close, Do::Quit, Do::Open, FirstScript, Do::ProgramPreferences}, "none");
+    expect(false, {Do::Print, Do::PageSetup, Do::SaveCopy, Do::ChangePassword, Exchange, Do::Paste, Do::NewRecord, Do::FindAll}, "none");
+}
+
+TEST(Menus, WhoMayOnlySeeALayoutStillChangesThePassword) {
+    Program program("field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\nrecord\n"
+                    "group Banco\n  layout Scheda read only\npassword capo full access\npassword banco edit group Banco default\n");
+    ASSERT_EQ(program.window().access(), ReadOnlyAccess);
+    expect(true, {Do::ChangePassword, Do::DocumentPreferences}, "read only");
+    expect(false, {Do::NewRecord}, "read only");
+}
+
+} // namespace
