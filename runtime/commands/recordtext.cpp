@@ -71,7 +71,7 @@ Failure addRecord(Text &all, const Layout &layout, const std::vector<int> &colum
 } // namespace
 
 Answer<Text> recordsAsText(DocumentWindow &window, bool all) {
-    if (!window.document().may(PrivilegeExport)) return Fail::NoAccess;
+    if (!window.document().may(PrivilegeExport) || window.access() == NoAccess) return Fail::NoAccess;
     const Layout &layout = window.layout();
     const std::vector<int> columns = columnsOf(layout);
     RecordCursor record = window.cursor();

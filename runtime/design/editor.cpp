@@ -99,6 +99,10 @@ bool Editor::store(State state, const std::function<void(Layout &, Selection &)>
 
 // What others have changed meanwhile is seen then.
 bool Editor::hold() {
+    if (const Failure failure = mayDesign(m_document, m_layout)) {
+        questions().report(failure);
+        return false;
+    }
     if (m_lock || m_layout.key.empty()) return true;
     Answer<KeyLock> lock = lockKey(m_document, Key({LayoutKeys, 5}) + m_layout.key, Fail::LayoutInUse);
     if (lock)

@@ -33,6 +33,7 @@ public:
     void noteMade() { m_made = true; }
     bool canUndo() const { return m_before.has_value(); }
     bool undo(); // and again: does it again
+    bool hold(); // the layout, until another one is drawn or none; false: it may not be changed now, which was told
     void release() { m_lock.reset(); } // others may change the layout
 
     Tool tool = Tool::Arrow;
@@ -51,7 +52,6 @@ private:
     };
     void changed(const std::vector<Change> &changes) override;
     bool store(State state, const std::function<void(Layout &, Selection &)> &apply = {});
-    bool hold(); // the layout, until another one is drawn or none
     bool takeIds(const Layout &before); // false: it is another one now
 
     Document &m_document;

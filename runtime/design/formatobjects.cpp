@@ -74,6 +74,28 @@ bool askBox(Editor &editor, Document &document) {
 
 // ---- What a field offers
 
+int repetitionsOf(Document &document, const LaidObject &object) { // that the field has
+    const Answer<FieldRef> field = resolveField(document, {object.relationship, object.field});
+    const bool repeats = field && field->definition.options & Repeating && field->definition.storageKind != FieldDefinition::Summary;
+    return repeats ? std::max<int>(1, field->definition.repetitions) : 1;
+}
+
+// Each stays as large as it was; as many as the layout has room for.
+void showRepetitions(LaidObject &object, int count, bool across) {
+    const int before = shownRepetitions(object);
+    Rect16 &rect = object.rect;
+    const bool turned = object.rotation % 1800 != 0; // then they stand the other way
+    const auto isAcross = [turned](bool across) { return across != turned; };
+    int width = rect.width(), height = rect.height();
+    (isAcross(object.repetitions < 0) ? width : height) /= before;
+    int &side = isAcross(across) ? width : height;
+    count = std::clamp(isAcross(across) ? (WidestLayout - rect.left) / std::max(1, side) : (HighestLayout - rect.top) / std::max(1, side), 1, count);
+    side *= count;
+    object.repetitions = int16_t(across ? -count : count);
+    rect.right = int16_t(rect.left + width);
+    rect.bottom = int16_t(rect.top + height);
+}
+
 bool askDisplay(Editor &editor, Document &document) {
     enum Item { Style = 5, Values = 7, Entry = 8, Other = 9, EditList = 10, SelectsAll = 17, Shown = 15, Direction = 16 };
     const LaidObject first = *formatsOf(editor, document, isField);
@@ -93,8 +115,8 @@ bool askDisplay(Editor &editor, Document &document) {
     dialog.setChecked(SelectsAll, first.fieldOptions & SelectOnEntry);
     dialog.setChecked(Other, first.fieldOptions & OfferOther);
     dialog.setChecked(EditList, first.fieldOptions & OfferEdit);
-    const Answer<FieldRef> field = resolveField(document, {first.relationship, first.field});
-    const int most = field && field->definition.options & Repeating ? field->definition.repetitions : 1;
+    int most = 1;
+    eachFormat(editor, document, isField, [&](const LaidObject &object) { most = std::max(most, repetitionsOf(document, object)); });
     dialog.setRange(Shown, 1, most);
     dialog.setNumber(Shown, std::min(most, shownRepetitions(first)));
     dialog.setChoices(Direction, {GetIndString(8306, 7), GetIndString(8306, 8)}, first.repetitions < 0 ? 2 : 1);
@@ -110,6 +132,8 @@ bool askDisplay(Editor &editor, Document &document) {
         }))
         return false;
     const int style = dialog.choice(Style) - 1, list = dialog.choice(Values), shown = dialog.number(Shown);
+    const bool across = dialog.choice(Direction) == 2;
+    const bool repeatsAnew = shown != shownRepetitions(first) || across != (first.repetitions < 0);
     changeFormats(editor, document, isField, [&](LaidObject &object) {
         object.displayStyle = uint8_t(object.dataType == ContainerType ? int(PlainBox) : style);
         object.data.field.valueList = style >= PopupList && style <= RadioButtons && list > 0 ? lists[size_t(list - 1)].key : Bytes();
@@ -117,15 +141,7 @@ bool askDisplay(Editor &editor, Document &document) {
         setFlag(object.fieldOptions, SelectOnEntry, dialog.checked(SelectsAll));
         setFlag(object.fieldOptions, OfferOther, dialog.checked(Other));
         setFlag(object.fieldOptions, OfferEdit, dialog.checked(EditList));
-        if (most == 1) return;
-        // Each repetition stays as large as it was.
-        const bool across = dialog.choice(Direction) == 2;
-        const int before = shownRepetitions(object);
-        Rect16 &rect = object.rect;
-        const int width = object.repetitions < 0 ? rect.width() / before : rect.width(), height = object.repetitions < 0 ? rect.height() : rect.height() / before;
-        object.repetitions = int16_t(across ? -shown : shown);
-        rect.right = int16_t(std::min(rect.left + width * (across ? shown : 1), WidestLayout));
-        rect.bottom = int16_t(std::min(rect.top + height * (across ? 1 : shown), HighestLayout));
+        if (repeatsAnew) showRepetitions(object, std::min(shown, repetitionsOf(document, object)), across);
     });
     return true;
 }

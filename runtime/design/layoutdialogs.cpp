@@ -186,9 +186,14 @@ bool build(Document &document, Layout &layout, Type type) {
     }
 }
 
-Failure store(DocumentWindow &window, Layout &layout) {
+// `rightsOf`: the layout that it is a copy of; who may not see that one may not see this one either.
+Failure store(DocumentWindow &window, Layout &layout, const Bytes &rightsOf = {}) {
     Action action;
     if (Failure failure = saveLayout(window.document(), layout)) return failure;
+    FileSlot from = window.document().read(), to = window.document().write();
+    const Bytes rights = at::Layouts + rightsOf + at::layout::Access;
+    if (!rightsOf.empty() && DBKeyExists(from, rights) && !DBMakeCopy(from, rights, to, at::Layouts + layout.key + at::layout::Access, true))
+        return engineFailure(layout.name);
     if (Failure failure = action.commit()) return failure;
     return window.goToLayout(Bytes(layout.key)) ? Failure() : Failure(Fail::Stopped);
 }
@@ -227,14 +232,15 @@ Failure duplicateLayout(CommandCall &call) {
                             (object.kind == LayoutObject::GroupEnd && object.data.stepParameters.empty());
         if (!shares) object.dataKey.clear();
     }
-    layout->key.clear();
+    const Bytes original = std::exchange(layout->key, {});
     layout->name = freeName(document, layout->name);
-    return store(*call.window, *layout);
+    return store(*call.window, *layout, original);
 }
 
 Failure removeLayout(CommandCall &call) {
     Document &document = call.window->document();
     const Bytes key = call.window->layout().key;
+    if (Failure failure = mayDesign(document, call.window->layout())) return failure;
     if (!questions().confirm(3430, {call.window->layout().name})) return Fail::Stopped;
     for (const LayoutName &other : layoutNames(document))
         if (other.key != key) {
@@ -258,6 +264,7 @@ Failure setUpLayout(CommandCall &call) {
     Document &document = call.window->document();
     Answer<Layout> layout = loadLayout(document, call.window->layout().key);
     if (!layout) return layout.failure();
+    if (Failure failure = mayDesign(document, *layout)) return failure;
     LayoutHeader &header = layout->header;
     dialogs::Dialog dialog(5015);
     dialog.setMaxLength(Name, LongestName);

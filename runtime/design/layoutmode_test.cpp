@@ -1,5 +1,6 @@
 #include "runtime/design/designer_test.h"
 #include "runtime/design/drawcontent.h"
+#include "runtime/documents/rights.h"
 #include "runtime/spelling/spelling.h"
 
 #include <QDoubleSpinBox>
@@ -8,7 +9,7 @@
 namespace design {
 namespace {
 
-constexpr char Card[] = "field Nome text\nfield Città text\nlayout Scheda\n  header 40\n  body 300\n    field Nome 10 60 110 78\n    field Città 10 90 110 108\n"
+constexpr char Card[] = "field Nome text\nfield Città text\nfield Tel text\n  repeats 4\nlayout Scheda\n  header 40\n  body 300\n    field Nome 10 60 110 78\n    field Città 10 90 110 108\n"
                         "layout Altro\n  body 100\nrecord\n  Nome: Rossi\n";
 
 struct LayoutMode : testing::Test {
@@ -201,6 +202,58 @@ TEST_F(LayoutMode, WorksWithoutAMouse) {
     }
     ASSERT_EQ(layout().objects.size(), 7u) << "the field stands in a button now";
     EXPECT_NE(layout().objects[size_t(indexOf(layout(), *editor().selection().begin()))].stepCode, 0);
+}
+
+TEST_F(LayoutMode, EachFieldShowsAsManyRepetitionsAsItHas) {
+    editor().change([&](Layout &layout, Selection &) {
+        for (const char *name : {"Nome", "Tel"}) addField(designer.document(), layout, designer.field(name), {10, 120, 110, 140});
+    });
+    editor().select({id(2), id(3)});
+    dialogs::User user({[] {
+                            qobject_cast<QLineEdit *>(dialogs::item(15))->selectAll();
+                            QTest::keyClicks(dialogs::item(15), "3");
+                        },
+                        [] { dialogs::click(1); }});
+    designer.choose(Do::FieldDisplay.menu, Do::FieldDisplay.item);
+    EXPECT_EQ(layout().objects[2].repetitions, 1);
+    EXPECT_EQ(layout().objects[3].repetitions, 3);
+    EXPECT_EQ(rect(2).height(), 20);
+    EXPECT_EQ(rect(3).height(), 60);
+}
+
+// Another layout may be chosen while one is drawn.
+TEST(LayoutRights, WhatMayNotBeDrawnStaysAsItIs) {
+    documentSettings().passwordRounds = 1;
+    Designer designer("field Nome text\nlayout Sua\n  body 300\n    field Nome 10 10 100 28\nlayout Letta\n  body 300\n    field Nome 10 10 100 28\n"
+                      "layout Fissa\n  body 300\n    field Nome 10 10 100 28\ngroup Banco\n  layout Letta read only\npassword capo full access\n"
+                      "password banco edit create design group Banco default\n");
+    Document &document = designer.document();
+    const std::vector<LayoutName> names = layoutNames(document);
+    {
+        Action action;
+        Layout fixed = *loadLayout(document, names[2].key);
+        fixed.header.flags |= Unchangeable;
+        ASSERT_FALSE(saveLayout(document, fixed));
+        ASSERT_FALSE(action.commit());
+    }
+    designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
+    ASSERT_EQ(designer.window().mode(), windows::LayoutMode);
+    Editor &editor = editorOf(document);
+    const std::vector<size_t> left = {0, 1, 1};
+    for (size_t i = 0; i < names.size(); ++i) {
+        ASSERT_TRUE(designer.window().goToLayout(names[i].key));
+        designer.settle();
+        dialogs::User user(i ? std::vector<std::function<void()>>{[] { dialogs::click(1); }} : std::vector<std::function<void()>>());
+        editor.select({editor.layout().objects[0].id});
+        designer.key(Qt::Key_Delete);
+        EXPECT_EQ(loadLayout(document, names[i].key)->objects.size(), left[i]) << i;
+    }
+    ASSERT_FALSE(usePassword(document, "capo"));
+    ASSERT_TRUE(designer.window().goToLayout(names[1].key));
+    designer.choose(Do::DuplicateLayout.menu, Do::DuplicateLayout.item);
+    ASSERT_EQ(layoutNames(document).size(), 4u);
+    ASSERT_FALSE(usePassword(document, "banco"));
+    EXPECT_EQ(layoutAccess(document, layoutNames(document)[3].key), ReadOnlyAccess) << "a copy opens nothing";
 }
 
 // Texts, menus and keys are those of the window in front.

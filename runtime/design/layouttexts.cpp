@@ -58,6 +58,7 @@ void DrawContent::typeNew(Rect16 rect) {
 
 void DrawContent::editText(LaidObject object, const MousePress *press) {
     endText();
+    if (!m_editor.hold()) return;
     m_editor.select(object.id ? Selection{object.id} : Selection());
     Document &document = m_window.document();
     m_textObject = std::move(object);

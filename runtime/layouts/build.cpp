@@ -334,7 +334,7 @@ public:
         const int end = part.top + part.height;
         int top = part.top;
         for (const LayoutObject &object : m_layout.objects)
-            if (object.rect.bottom <= end) top = std::max<int>(top, object.rect.bottom);
+            if (object.rect.top < end) top = std::max<int>(top, object.rect.bottom);
         std::vector<Column> columns;
         int needed = top += Gap;
         for (const Column &column : columnsOf(m_document)) {

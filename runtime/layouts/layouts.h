@@ -174,6 +174,8 @@ Failure holdPicture(Document &document, LaidObject &object);
 // Another program has changed what a layout shows: `item` is the graphic's key, the answer its new one. Absent: it is
 // there no more. In an Action.
 Answer<Bytes> replacePicture(Document &document, const Bytes &layout, const Bytes &item, const Contents &contents);
+// Why the person may not change its design, if so.
+Failure mayDesign(Document &document, const Layout &layout);
 Failure saveViewOptions(Document &document, const Layout &layout); // the header alone, as a window is left
 Failure deleteLayout(Document &document, const Bytes &key);
 // All keys, in the order that menus are to show; in an Action.

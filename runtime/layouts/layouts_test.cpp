@@ -640,6 +640,10 @@ TEST(Defaults, NewFieldsJoinALayoutBelowTheOthers) {
         added.push_back(makeField(document, ("Campo " + std::to_string(i)).c_str(), TextType, 1).field);
     EXPECT_EQ(appendFields(document, layout, {added[0]}), 1);
     EXPECT_EQ(layout.height(), height); // there was room
+    const auto hanging = int16_t(layout.height() + 40);
+    addShape(layout, LayoutObject::Rectangle, {10, int16_t(height - footer - 5), 100, hanging}, {});
+    EXPECT_EQ(appendFields(document, layout, {added[1]}), 1);
+    EXPECT_GE(layout.objects.back().rect.top, hanging) << "nothing is covered";
     const int placed = appendFields(document, layout, added);
     EXPECT_GT(placed, 100);
     EXPECT_LT(placed, 400);

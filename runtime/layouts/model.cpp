@@ -2,6 +2,8 @@
 //   [1] name  [2] header  [4] objects  [3] their formats  [5] their texts and lists
 //   [10] parts  [15] which objects show a field  [21] order of tabs
 // [4][1] holds names and counts of changes, [4][3] the order of the menu.
+#include "platform/resources/resources.h"
+#include "runtime/documents/rights.h"
 #include "runtime/layouts/layouts.h"
 #include "runtime/layouts/merging.h"
 
@@ -66,6 +68,24 @@ ObjectData readData(Document &document, FileSlot &formats, FileSlot &values, con
     return data;
 }
 
+// What a field of another file is now: nobody tells this one of changes there.
+void followDefinition(Document &document, LayoutObject &object) {
+    if (object.kind != LayoutObject::Field || object.relationship.empty()) return;
+    const Answer<FieldRef> field = resolveField(document, {object.relationship, object.field}, false);
+    if (!field) return;
+    object.storageKind = field->definition.storageKind;
+    object.dataType = field->definition.dataType;
+    if (object.dataType == ContainerType) object.displayStyle = PlainBox;
+}
+
+// One that lost its name can still be chosen.
+Text readName(FileSlot &slot, const Bytes &key) {
+    constexpr int ObjectTexts = 4, NoName = 3;
+    Text name;
+    DBGet(slot, key, name);
+    return name.empty() ? resources::GetIndString(ObjectTexts, NoName) : name;
+}
+
 std::vector<LayoutPart> readParts(FileSlot &tree) {
     std::vector<LayoutPart> parts;
     FileSlot slot;
@@ -125,8 +145,13 @@ void writeText(Writer &write, Document &document, FileSlot &values, const Bytes 
     write.failure = writeValue(values, key, {TextType, data.text, data.ownStyles, &document});
 }
 
+WordArray words(const std::vector<int> &numbers) {
+    return {numbers.begin(), numbers.end()};
+}
+
+// `members`: what stands in a portal.
 void writeData(Writer &write, Document &document, FileSlot &formats, FileSlot &values, LayoutObject &object,
-               const ObjectData &data) {
+               const ObjectData &data, const std::vector<int> &members) {
     if (object.dataKey.empty() && (hasFormat(object) || hasParameters(object)))
         write.check(DBNewSerialKey(formats, object.dataKey));
     if (object.dataKey.empty()) return;
@@ -134,15 +159,12 @@ void writeData(Writer &write, Document &document, FileSlot &formats, FileSlot &v
     if (hasFormat(object)) write.put(formats, key, formatOf(object, data));
     if (object.kind == LayoutObject::TextObject) writeText(write, document, values, key, data);
     if (hasParameters(object)) write.putOrRemove(values, key, data.stepParameters);
+    if (object.kind == LayoutObject::Portal) write.putOrRemove(values, key, members.empty() ? Bytes() : toStored(words(members)));
     if (object.kind == LayoutObject::Field) {
         write.putOrRemove(values, key + at::layout::TabOrder, data.tabOrder.empty() ? Bytes() : toStored(data.tabOrder));
         write.putOrRemove(values, key + ParagraphsKey,
                           data.paragraph ? toStored(QTEParaScrapFromParaStyle(*data.paragraph)) : Bytes());
     }
-}
-
-WordArray words(const std::vector<int> &numbers) {
-    return {numbers.begin(), numbers.end()};
 }
 
 // Parts keep their keys as long as there are enough of them.
@@ -305,7 +327,7 @@ std::vector<LayoutName> layoutNames(Document &document) {
     for (const Bytes &position : DBKeysBelow(order, {})) {
         LayoutName layout;
         if (!DBGet(order, position, layout.key) || !DBKeyExists(root, at::Layouts + layout.key)) continue;
-        DBGet(root, at::LayoutNames + layout.key + at::layout::Name, layout.name);
+        layout.name = readName(root, at::LayoutNames + layout.key + at::layout::Name);
         layout.inMenu = !DBKeyExists(root, at::LayoutNames + layout.key + at::layout::NotInMenu);
         names.push_back(std::move(layout));
     }
@@ -321,7 +343,7 @@ Answer<Layout> loadLayout(Document &document, const Bytes &key) {
     }
     Layout layout;
     layout.key = key;
-    DBGet(tree, at::layout::Name, layout.name);
+    layout.name = readName(tree, at::layout::Name);
     DBGetRecord(tree, at::layout::Header, layout.header);
     layout.parts = readParts(tree);
     FileSlot formats, values;
@@ -332,6 +354,7 @@ Answer<Layout> loadLayout(Document &document, const Bytes &key) {
     }
     // What the disk did not give must not be taken for missing, and be saved so.
     if (engine::failures() != failures) return engineFailure(document.title());
+    for (LaidObject &object : layout.objects) followDefinition(document, object);
     arrange(layout);
     return layout;
 }
@@ -356,7 +379,7 @@ Failure saveLayout(Document &document, Layout &layout) {
     Writer write;
     write.check(DBFindOrPutPtr(tree, at::layout::Formats, formats) && DBFindOrPutPtr(tree, at::layout::Values, values));
     for (size_t i = 0; i < layout.objects.size() && !write.failure; ++i)
-        writeData(write, document, formats, values, layout.objects[i], layout.objects[i].data);
+        writeData(write, document, formats, values, layout.objects[i], layout.objects[i].data, layout.derived.ofPortal[i]);
     write.put(tree, at::layout::Name, layout.name);
     write.record(tree, at::layout::Header, layout.header);
     const LayoutObjects objects(layout.objects.begin(), layout.objects.end());
@@ -380,6 +403,12 @@ Failure orderLayoutsAs(Document &document, const std::vector<Bytes> &keys) {
     for (const Bytes &key : keys) done = done && DBPut(order, IdKey(++position), key);
     if (Action *action = Action::current()) action->note({Change::Layout, document.id(), {}, {}});
     return failureUnless(done);
+}
+
+Failure mayDesign(Document &document, const Layout &layout) {
+    if (document.readOnly() || !document.may(PrivilegeDesignLayouts) || layoutAccess(document, layout.key) != FullAccess)
+        return Fail::MayNotDesign;
+    return layout.header.flags & Unchangeable ? Failure(Fail::LayoutUnchangeable) : Failure();
 }
 
 Failure saveViewOptions(Document &document, const Layout &layout) {

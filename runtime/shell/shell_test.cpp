@@ -435,6 +435,8 @@ layout Protetto
 layout Nascosto
   body 100
     field Nome 10 10 200 18
+    button "Via" 10 40 100 60
+      go to layout Aperto
 record
   Nome: Anna
 group Banco
@@ -450,6 +452,8 @@ password banco edit create delete group Banco default
         program.click("Nome");
         EXPECT_EQ(ActiveEdit::isActive(), i == 0) << i;
     }
+    program.clickAt({20, 50});
+    EXPECT_EQ(program.window().layout().key, layouts[2].key) << "a button that is not seen does nothing";
     program.window().goToLayout(layouts[1].key);
     program.key(Qt::Key_F, Qt::ControlModifier);
     program.click("Nome");

@@ -130,7 +130,7 @@ Failure tellLayouts(Document &document, const Changed &change) {
     if (!change.before) return {};
     const FieldEntry &before = *change.before;
     if (!change.after)
-        return layouts::updateLayouts(document, {Told::Deleted, change.field, {}, before.name});
+        return layouts::updateLayouts(document, {Told::Deleted, change.field, before.name, {}});
     const FieldEntry &after = *change.after;
     Failure failure;
     if (before.name != after.name)

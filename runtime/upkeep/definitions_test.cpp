@@ -1,5 +1,6 @@
 #include "runtime/upkeep/definitions.h"
 
+#include "runtime/layouts/layouts.h"
 #include "tools/tbmake/maker.h"
 
 #include <QTemporaryDir>
@@ -99,6 +100,23 @@ TEST(Definitions, SummariesHaveTheTypeOfTheirField) {
     changeFields(*file.document, {{file.field("A"), *readField(*dates.document, dates.field("A"))}});
     EXPECT_EQ(type("Ultima"), DateType);
     EXPECT_EQ(type("Quante"), NumberType);
+}
+
+TEST(Definitions, NamesOnLayoutsGoWithTheirFields) {
+    Made file("field A text\nfield B text\nlayout Scheda\n  body 200\n    text \"B\" 10 10 90 28\n    text \"B:\" 10 40 90 58\n"
+              "    field A 100 10 200 28\n    field B 100 40 200 58\n");
+    const auto layout = [&] { return *layouts::loadLayout(*file.document, layouts::layoutNames(*file.document)[0].key); };
+    {
+        Action action;
+        layouts::Layout other = layout();
+        layouts::addText(*file.document, other, {}, {10, 80, 90, 98}, {}); // a box without a text
+        ASSERT_FALSE(layouts::saveLayout(*file.document, other));
+        ASSERT_FALSE(action.commit());
+    }
+    ASSERT_TRUE(changeFields(*file.document, {{file.field("B"), {}}}));
+    ASSERT_EQ(layout().objects.size(), 3u);
+    EXPECT_EQ(layout().objects[0].data.text.text, "B:");
+    EXPECT_EQ(layout().objects[1].kind, layouts::LayoutObject::Field);
 }
 
 TEST(Definitions, StoredImportsFollowTheFields) {

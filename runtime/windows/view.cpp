@@ -47,7 +47,7 @@ View::View(Document &document, Frame &frame, QMdiArea &area)
     m_window->update = [this](const QRegion &) { draw(); };
     m_window->mouseDown = [this](const MousePress &press) {
         m_window->select();
-        content()->press(press);
+        if (m_access != NoAccess) content()->press(press); // its buttons are there, unseen
     };
     m_window->keyDown = [this](const KeyPress &key) { return this->key(key); };
     m_window->mouseMoved = [this](Point16 at) { showPointer(at); };
