@@ -173,6 +173,10 @@ Text fieldName(Document &document, const CatalogKey &key) {
     return key.repetition > 1 ? name + "-" + std::to_string(key.repetition) : name;
 }
 
+Failure fieldFailure(int16_t code, Document &document, const CatalogKey &key) {
+    return {code, key, fieldName(document, key)};
+}
+
 std::vector<Bytes> fieldsInOrder(Document &document) {
     std::vector<Bytes> fields;
     FileSlot slot = document.read(), order;

@@ -175,12 +175,12 @@ Failure makeRelated(RecordCursor &cursor) {
     const Relationship relationship = stateOf(home).definitions().relationships.at(cursor.relationship());
     const FieldInfo *related = stateOf(document).definitions().field(relationship.relatedField);
     if (!related || !related->is(FieldDefinition::Data))
-        return {Fail::WrongRelationship, {relationship.key, relationship.relatedField}};
+        return {Fail::WrongRelationship, {relationship.key, relationship.relatedField}, relationship.name};
 
     const Answer<Held> held = holderOf(master, {{}, relationship.masterField});
-    if (!held) return held.failed() ? held.failure() : Failure(Fail::WrongRelationship, {{}, relationship.masterField});
+    if (!held) return held.failed() ? held.failure() : Failure(Fail::WrongRelationship, {{}, relationship.masterField}, relationship.name);
     const Answer<FieldValue> value = valueOf(*held);
-    const Failure unmatched{Fail::MasterFieldEmpty, {{}, relationship.masterField}};
+    const Failure unmatched = fieldFailure(Fail::MasterFieldEmpty, home, {{}, relationship.masterField});
     if (!value) return unmatched;
     const bool fromRelated =
         value->isEmpty(); // a serial number of the new record then becomes the master's value

@@ -114,7 +114,7 @@ Found without(const Found &all, const Found &some) {
 Answer<Found> Search::own(Document &document, const Bytes &field, const Criterion &criterion) {
     const FieldInfo *info = stateOf(document).definitions().field(field);
     if (!info || info->definition.storageKind == 0) return Failure(Fail::NoField, {{}, field});
-    if (!mayRead(document, *info)) return Failure(Fail::FieldHidden, {{}, field});
+    if (!mayRead(document, *info)) return fieldFailure(Fail::FieldHidden, document, {{}, field});
     const DataType type = DataType(info->definition.dataType);
     const bool mayBuild = !(info->definition.indexFlags & 2);
     if (!isIndexable(*info)) return scan(document, field, type, criterion);
@@ -268,7 +268,7 @@ Answer<Found> Search::run(const Request &request) {
         if (!known) return known.failed() ? known.failure() : Failure(Fail::NoField, field);
         const DataType type = DataType(known->definition.dataType);
         const Answer<Criterion> criterion = parseCriterion(text, type, m_document.formats());
-        if (!criterion) return Failure{criterion.failure().code, field, text};
+        if (!criterion) return fieldFailure(criterion.failure().code, m_document, field);
         if (criterion->empty()) continue;
         if (found && found->empty()) continue;
         const Answer<Found> some = field.relationship.empty() ? own(m_document, field.field, *criterion)

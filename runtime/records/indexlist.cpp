@@ -7,7 +7,7 @@ namespace records {
 
 Answer<std::vector<IndexedText>> indexedTexts(Document &document, const Bytes &field, bool words, size_t most) {
     const FieldInfo *info = stateOf(document).definitions().field(field);
-    if (info && !mayRead(document, *info)) return Failure(Fail::FieldHidden, {{}, field});
+    if (info && !mayRead(document, *info)) return fieldFailure(Fail::FieldHidden, document, {{}, field});
     if (Quiet::isOn() && !isIndexed(document, field)) {
         Quiet::miss();
         return {};

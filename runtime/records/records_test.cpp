@@ -157,7 +157,9 @@ TEST(Values, RelatedOnesFollowTheirMatchFields) {
     EXPECT_EQ(RecordCursor::related(carla, staff)->count(), 1);
     RecordCursor nobody = file.record();
     RecordCursor none = must(RecordCursor::related(nobody, staff, 0));
-    EXPECT_EQ(file.set(none, staffName, "Elia"), 510);
+    Action refused;
+    const Failure failure = setValue(none, staffName, file.value("Elia"));
+    EXPECT_EQ(std::pair(int(failure.code), failure.about), std::pair(510, Text("Codice"))) << "the field to fill first";
 }
 
 TEST(Values, RelatedOnesCanBeSorted) {

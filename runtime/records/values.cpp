@@ -95,6 +95,11 @@ private:
     std::vector<std::pair<CatalogKey, Answer<FieldValue>>> m_known;
 };
 
+// Painting meets these all the time, and tells nobody.
+Failure hidden(Document &document, const CatalogKey &field) {
+    return Quiet::isOn() ? Failure(Fail::FieldHidden, field) : fieldFailure(Fail::FieldHidden, document, field);
+}
+
 } // namespace
 
 OwnRights::OwnRights(const Document &document) : m_before(std::exchange(ownReader, &document)) {}
@@ -133,7 +138,7 @@ Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relation
     const Answer<Document *> other = reach(*home, relationship);
     if (!other) return other.failure();
     const FieldInfo *matching = stateOf(**other).definitions().field(through.relatedField);
-    if (matching && !mayRead(**other, *matching)) return Failure{Fail::FieldHidden, {relationship, through.relatedField}};
+    if (matching && !mayRead(**other, *matching)) return hidden(*home, {relationship, through.relatedField});
     const Answer<FieldValue> value = getValue(master, {{}, through.masterField});
     if (!value) return value.failure();
     if (value->isEmpty()) return Records(std::make_shared<Order>());
@@ -258,7 +263,7 @@ Answer<FieldValue> valueOf(const Held &held) {
 Answer<FieldValue> getValue(const RecordCursor &cursor, const CatalogKey &field) {
     const Answer<Held> held = holderOf(cursor, field);
     if (!held) return held.failure();
-    if (!mayRead(held->document(), *held->info)) return Failure(Fail::FieldHidden, field);
+    if (!mayRead(held->document(), *held->info)) return hidden(*cursor.document(), field);
     if (live && live->holds(held->cursor, held->field)) return live->value();
     return valueOf(*held);
 }
@@ -328,11 +333,11 @@ Failure putValue(const Held &held, FieldValue value) {
 namespace {
 
 // Whether a field takes values at all, whatever they are.
-Failure refusal(const Held &held, const CatalogKey &field) {
+Failure refusal(const Held &held, const RecordCursor &cursor, const CatalogKey &field) {
     const FieldDefinition &definition = held.info->definition;
     const bool global = held.info->is(FieldDefinition::Global);
     const bool container = definition.dataType == ContainerType;
-    if (definition.state == 0) return {Fail::FieldHidden, field};
+    if (definition.state == 0) return hidden(*cursor.document(), field);
     const Failure unchangeable{Fail::FieldNotWritable, field};
     if (held.cursor.isRequest() && !global) {
         const bool searched = !container && !held.info->is(FieldDefinition::Summary) && definition.state != 0;
@@ -370,7 +375,7 @@ bool leadsToValues(const Held &held) {
 Failure mayChange(const RecordCursor &cursor, const CatalogKey &field) {
     const Answer<Held> held = holderOf(cursor, field, true);
     if (!held) return held.failed() ? held.failure() : Failure(Fail::FieldHidden, field);
-    if (Failure failure = refusal(*held, field)) return failure;
+    if (Failure failure = refusal(*held, cursor, field)) return failure;
     const bool record = !held->info->is(FieldDefinition::Global) && !held->cursor.isRequest();
     return record && !mayEdit(held->cursor) ? Failure(Fail::NoAccess, field) : Failure();
 }
@@ -380,7 +385,7 @@ Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue
     if (!held)
         return held.failed() ? held.failure()
                              : Failure(cursor.document() ? Fail::FieldHidden : Fail::NoRecord, field);
-    if (Failure failure = refusal(*held, field)) return failure;
+    if (Failure failure = refusal(*held, cursor, field)) return failure;
     if (LiveField *typed = live; typed && typed->holds(held->cursor, held->field)) {
         const WithoutTyping inRecord;
         const Failure failure = setValue(cursor, field, value, check);

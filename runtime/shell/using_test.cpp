@@ -311,6 +311,44 @@ TEST(Using, CommandsFollowRightsAndRequests) {
     }
 }
 
+TEST(Using, RowsFollowTheFieldThatChoosesThem) {
+    Program program(R"(
+field Scelto global text
+field Nome text
+relationship Altri
+  file Righe.TB3
+  match Nome = Nome
+relationship Scelti
+  file Righe.TB3
+  match Scelto = Tipo
+layout Scheda
+  body 200
+    field Scelto 10 10 200 18
+    field Altri::Tipo 10 30 200 18
+    portal Scelti 10 50 300 60 rows 3
+      field Scelti::Nome 1 1 100 18
+record
+  Nome: rosetta
+file Righe.TB3
+field Tipo text
+field Nome text
+table Tipo | Nome
+  pane | rosetta
+)");
+    const auto isShown = [&] { // something is written in the row
+        const Rect16 row = program.window().placeOf({program.object("Scelti::Nome"), 1, 1});
+        const QImage image = program.window().window().widget()->grab(QRect(row.left + 2, row.top + 2, 90, 14)).toImage();
+        for (int at = 0; at < image.width() * image.height(); ++at)
+            if (qGray(image.pixel(at % image.width(), at / image.width())) < 100) return true;
+        return false;
+    };
+    program.shell().frame().idleNow();
+    EXPECT_FALSE(isShown());
+    program.click("Scelto");
+    program.type("pane\t");
+    EXPECT_TRUE(QTest::qWaitFor(isShown, 5000));
+}
+
 // The first find in many records wishes for an index: it comes while nobody types, whatever happens in between.
 TEST(Using, IndexesAreMadeWhileNobodyTypes) {
     Program program(Orders);

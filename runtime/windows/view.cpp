@@ -264,10 +264,8 @@ void View::changed(const std::vector<Change> &changes) {
         else if (change.kind != Change::Field)
             counts = true;
     }
-    if (counts) {
-        m_triedMissed = false;
-        setExtent();
-    }
+    m_triedMissed = m_triedMissed && changes.empty(); // other records may be related now
+    if (counts) setExtent();
     // Its record was deleted from elsewhere: the next one takes its place.
     if (counts && ActiveEdit::host() != this)
         for (RecordCursor *at : {&m_records, &m_requests})
@@ -333,6 +331,7 @@ void View::idle() {
     }
     for (const LaidObject &object : layout.objects)
         if (!object.data.field.valueList.empty()) choicesOf(m_document, object.data.field.valueList);
+    m_triedMissed = true; // whatever this has changed
     refresh();
 }
 
