@@ -22,8 +22,7 @@ public:
         setWindowTitle(request.caption ? QString::fromUtf8(request.caption) : textOf(Texts::ConvertTitle));
         const ServerRow *now = serverRow(object.type());
         auto *rows = new QVBoxLayout(this);
-        rows->addWidget(
-            new QLabel(textOf(Texts::ConvertKind).arg(now ? now->name : textOf(Texts::UnknownKind))));
+        rows->addWidget(new QLabel(textOf(Texts::ConvertKind).arg(object.kind())));
         auto *label = new QLabel(textOf(Texts::ConvertTo));
         label->setBuddy(m_kinds);
         rows->addWidget(label);
@@ -32,12 +31,14 @@ public:
         auto *buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
         buttons->button(QDialogButtonBox::Cancel)->setText(textOf(Texts::Cancel));
         rows->addWidget(buttons);
+        if (!now) add(nullptr, object.kind());
+        const bool hasFile = !object.server->file().name.isEmpty();
         for (const ServerRow &row : serverRows()) {
             // Only a file elsewhere can be linked to.
             if (row.type == LinkType && &row != now) continue;
-            m_kinds->addItem(row.name);
-            m_rows.push_back(&row);
-            if (&row == now) m_kinds->setCurrentRow(m_kinds->count() - 1);
+            add(&row, row.name);
+            if (&row == now || (!now && hasFile && row.type == PackageType))
+                m_kinds->setCurrentRow(m_kinds->count() - 1);
         }
         m_kinds->setMaximumHeight(100);
         m_icon->setObjectName("icon");
@@ -46,10 +47,16 @@ public:
         connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     }
 
+    // Null: stays of a kind that nobody here reads.
     const ServerRow *kind() const { return m_rows[size_t(std::max(0, m_kinds->currentRow()))]; }
     int32_t aspect() const { return m_icon->isChecked() ? TbOleIcon : TbOleContent; }
 
 private:
+    void add(const ServerRow *row, const QString &name) {
+        m_kinds->addItem(name);
+        m_rows.push_back(row);
+    }
+
     QListWidget *m_kinds = new QListWidget;
     QCheckBox *m_icon = new QCheckBox(textOf(Texts::AsIcon));
     std::vector<const ServerRow *> m_rows;
@@ -74,10 +81,10 @@ int32_t TbOleConvertObjDlg(TbOleObject *object, const TbOleConvertRequest *reque
     object->endEditing();
     ConvertDialog dialog(*object, *request);
     if (dialog.exec() != QDialog::Accepted) return 0;
-    const ServerRow &to = *dialog.kind();
-    const bool other = !(to.type == object->type()), otherAspect = dialog.aspect() != object->aspect;
-    if (other && !convert(*object, to)) {
-        offer(object->window(), textOf(Texts::CannotConvert).arg(to.name));
+    const ServerRow *to = dialog.kind();
+    const bool other = to && !(to->type == object->type()), otherAspect = dialog.aspect() != object->aspect;
+    if (other && !convert(*object, *to)) {
+        offer(object->window(), textOf(Texts::CannotConvert).arg(to->name));
         return 0;
     }
     if (otherAspect) {
@@ -89,6 +96,6 @@ int32_t TbOleConvertObjDlg(TbOleObject *object, const TbOleConvertRequest *reque
         object->tellChanged(1);
         object->tell(TbOleMsgRefreshAfterConvert, 1);
     }
-    if (run) TbOleDoVerb(object, TbOlePrimary, nullptr, nullptr, 1, 0);
+    if (run && to) TbOleDoVerb(object, TbOlePrimary, nullptr, nullptr, 1, 0);
     return 1;
 }

@@ -197,7 +197,10 @@ TBOLE_EXPORT int32_t TbOleXformWidthInHimetricToPixels(const QPainter *painter,
 TBOLE_EXPORT int32_t TbOleXformHeightInHimetricToPixels(const QPainter *painter, int32_t height);
 TBOLE_EXPORT int32_t TbOleGetDrawAspect(TbOleObject *object);
 TBOLE_EXPORT int32_t TbOleSetDrawAspect(TbOleObject *object, int32_t aspect, int32_t silent);
-// What the object shows, "image/png", or holds: the type of its file.
+// What the object shows, "image/png", or holds: the type of its file, or TbOleAnyFile for whatever it is, and
+// TbOleFileName. TbOleFiles: where a link's source lies.
+#define TbOleAnyFile "application/octet-stream"
+#define TbOleFileName "application/x-varelo-file-name"
 TBOLE_EXPORT int32_t TbOleCopyData(TbOleObject *object, const char *format, void *, TbOleBlock *data);
 TBOLE_EXPORT int32_t TbOleIsInPlaceActive(TbOleObject *object);
 TBOLE_EXPORT int32_t TbOleIsInPlaceUIActive(TbOleObject *object);

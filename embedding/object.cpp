@@ -1,6 +1,7 @@
 #include "embedding/object.h"
 
 #include "embedding/look.h"
+#include "embedding/texts.h"
 
 #include <limits>
 
@@ -27,6 +28,11 @@ TbOleObject::~TbOleObject() {
 TbOleClass TbOleObject::type() const {
     const auto found = document.storages.find(storageName);
     return found == document.storages.end() ? TbOleClass{} : found->second.type;
+}
+
+QString TbOleObject::kind() const {
+    const ServerRow *row = serverRow(type());
+    return row ? row->name : server ? server->title() : textOf(Texts::UnknownKind);
 }
 
 bool TbOleObject::begin(std::unique_ptr<Server> made) {

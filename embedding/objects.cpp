@@ -84,9 +84,10 @@ int32_t TbOleLoadFromMemory(TbOleObject *object, const uint8_t *bytes, size_t si
     std::optional<Storage> storage =
         fromCompoundFile(QByteArray::fromRawData(reinterpret_cast<const char *>(bytes), qsizetype(size)));
     const ServerRow *row = storage ? serverRow(storage->type) : nullptr;
-    std::unique_ptr<Server> server = row ? row->make(*object) : nullptr;
-    if (!server || !server->load(*storage)) {
-        report(storage && !row ? Error::UnknownKind : Error::Failed, object, true);
+    if (storage && !row) storage->whole = QByteArray(reinterpret_cast<const char *>(bytes), qsizetype(size));
+    std::unique_ptr<Server> server = row ? row->make(*object) : makeForeign();
+    if (!storage || !server->load(*storage)) {
+        report(Error::Failed, object, true);
         return 0;
     }
     object->begin(std::move(server));

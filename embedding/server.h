@@ -112,6 +112,7 @@ extern const TbOleClass PackageType, LinkType, NoteType;
 std::unique_ptr<Server> makePackage(Site &site);
 std::unique_ptr<Server> makeLink(Site &site);
 std::unique_ptr<Server> makeNote(Site &site);
+std::unique_ptr<Server> makeForeign(); // of any other kind
 std::unique_ptr<Server> linkTo(Site &site, const QString &path);
 
 } // namespace embedding

@@ -1,12 +1,10 @@
-// Before Qt, whose keywords its headers use as names.
-#include <gsf/gsf.h>
-
 #include "embedding/storage.h"
 
 #include <QStringList>
 #include <QUuid>
 #include <QtEndian>
 #include <cstdlib>
+#include <gsf/gsf.h>
 #include <memory>
 
 namespace embedding {
@@ -57,6 +55,7 @@ bool writeStream(GsfOutfile *file, const QString &name, const QByteArray &bytes)
 } // namespace
 
 QByteArray toCompoundFile(const Storage &storage) {
+    if (!storage.whole.isEmpty()) return storage.whole;
     start();
     const auto sink = held(gsf_output_memory_new());
     const auto file = held(gsf_outfile_msole_new(sink.get()));

@@ -18,6 +18,7 @@ namespace embedding {
 struct Storage {
     TbOleClass type{};
     std::map<QString, QByteArray> streams;
+    QByteArray whole = {}; // of kinds that nobody here reads: the file as it came
 };
 
 // Equal contents give equal bytes. Empty when memory runs out.

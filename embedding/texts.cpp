@@ -121,9 +121,14 @@ void report(Error error, TbOleObject *object, bool offerConvert) {
     case Error::NoProgram:
         offer(owner, textOf(Texts::NoProgram).arg(title));
         break;
-    case Error::UnknownKind:
-        offer(owner, textOf(Texts::NoServer).arg(name, textOf(Texts::UnknownKind)));
+    case Error::UnknownKind: {
+        const TbOleConvertRequest request{application().frame.window, nullptr};
+        const bool converts = offerConvert && object->server;
+        if (offer(owner, textOf(Texts::NoServer).arg(name, object->kind()),
+                  converts ? textOf(Texts::Convert) : QString()))
+            TbOleConvertObjDlg(object, &request, 1);
         break;
+    }
     case Error::Failed:
         offer(owner, textOf(Texts::GeneralError).arg(name, title));
         break;

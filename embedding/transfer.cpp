@@ -103,10 +103,9 @@ bool fill(TbOleDataObj &data, TbOleObject &object) {
         free(block.data);
         return taken;
     };
-    const ServerRow *row = serverRow(object.type());
     bool whole = data.set(ObjectFormat, take(bytes)) &&
                  data.set(DescriptorFormat, descriptorOf(object.type(), object.aspect, object.extent,
-                                                         row->name.toUtf8(), object.document.file.toUtf8()));
+                                                         object.kind().toUtf8(), object.document.file.toUtf8()));
     if (TbOleCopyData(&object, "image/png", nullptr, &picture)) data.set("image/png", take(picture));
     return whole;
 }

@@ -5,6 +5,7 @@
 #include <QBuffer>
 #include <QMimeDatabase>
 #include <QPainter>
+#include <QUrl>
 
 using namespace embedding;
 
@@ -57,8 +58,8 @@ int32_t TbOleGetObjectVerbs(TbOleObject *object, char name[80], int32_t *count, 
     if (count) *count = 0;
     if (verbs) *verbs = {};
     if (!object || !object->server) return 0;
-    if (const ServerRow *row = serverRow(object->type()); row && name)
-        qstrncpy(name, row->shortName.toUtf8(), 80);
+    const ServerRow *row = serverRow(object->type());
+    if (name) qstrncpy(name, (row ? row->shortName : object->kind()).toUtf8(), 80);
     QByteArray list;
     const std::vector<Verb> all = object->server->verbs();
     for (const Verb &verb : all)
@@ -126,14 +127,20 @@ int32_t TbOleSetDrawAspect(TbOleObject *object, int32_t aspect, int32_t silent) 
 int32_t TbOleCopyData(TbOleObject *object, const char *format, void *, TbOleBlock *data) {
     *data = {};
     if (!object || !object->server || !format) return 0;
+    const QByteArray wanted = format;
     QByteArray bytes;
-    if (!qstrcmp(format, "image/png")) {
+    if (wanted == "image/png") {
         QBuffer buffer(&bytes);
         buffer.open(QIODevice::WriteOnly);
         object->picture().save(&buffer, "PNG");
+    } else if (wanted == TbOleFiles) {
+        if (object->link()) bytes = QUrl::fromLocalFile(object->link()->source()).toEncoded() + "\r\n";
     } else {
         const FileContent file = object->server->file();
-        if (QMimeDatabase().mimeTypeForFileNameAndData(file.name, file.bytes).name() == format)
+        if (wanted == TbOleFileName)
+            bytes = file.name.toUtf8();
+        else if (wanted == TbOleAnyFile ||
+                 QMimeDatabase().mimeTypeForFileNameAndData(file.name, file.bytes).name() == format)
             bytes = file.bytes;
     }
     if (!bytes.isEmpty()) *data = blockOf(bytes);

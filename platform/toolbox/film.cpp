@@ -28,24 +28,25 @@ std::optional<QImage> FilmPoster(const std::string &path) {
     player.setVideoSink(&sink);
     QEventLoop loop;
     QImage first;
-    bool failed = false;
+    bool failed = false, isSound = false; // which nobody hears: that is no failure
     const auto end = [&] { loop.quit(); };
     QObject::connect(&sink, &QVideoSink::videoFrameChanged, &loop, [&](const QVideoFrame &frame) {
         if (first.isNull()) first = frame.toImage();
         if (!first.isNull()) loop.quit();
     });
     QObject::connect(&player, &QMediaPlayer::errorOccurred, &loop, [&] {
-        failed = true;
+        failed = !isSound;
         loop.quit();
     });
     QObject::connect(&player, &QMediaPlayer::mediaStatusChanged, &loop, [&](QMediaPlayer::MediaStatus status) {
-        if (status == QMediaPlayer::InvalidMedia) failed = true;
-        if (status == QMediaPlayer::InvalidMedia || status == QMediaPlayer::EndOfMedia) loop.quit();
+        if (status == QMediaPlayer::LoadedMedia) isSound = player.hasAudio() && !player.hasVideo();
+        if (status == QMediaPlayer::InvalidMedia) failed = !isSound;
+        if (isSound || status == QMediaPlayer::InvalidMedia || status == QMediaPlayer::EndOfMedia) loop.quit();
     });
     QTimer::singleShot(LongestWait, &loop, end);
     player.setSource(QUrl::fromLocalFile(QString::fromStdString(path)));
     player.play();
-    if (!failed && first.isNull()) loop.exec(QEventLoop::ExcludeUserInputEvents);
+    if (!failed && !isSound && first.isNull()) loop.exec(QEventLoop::ExcludeUserInputEvents);
     player.stop();
     return failed && first.isNull() ? std::nullopt : std::optional(first);
 }

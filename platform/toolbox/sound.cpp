@@ -4,6 +4,7 @@
 #include <QAudioSink>
 #include <QAudioSource>
 #include <QBuffer>
+#include <QComboBox>
 #include <QCoreApplication>
 #include <QDialog>
 #include <QDialogButtonBox>
@@ -97,9 +98,9 @@ public:
         samples.format.setChannelCount(1);
         samples.format.setSampleRate(22050);
         samples.format.setSampleFormat(QAudioFormat::Int16);
-        source = std::make_unique<QAudioSource>(samples.format);
 
         auto *box = new QVBoxLayout(this);
+        addMicrophones(*box);
         time = new QLabel("0:00");
         time->setAlignment(Qt::AlignCenter);
         record = new QPushButton("&Registra");
@@ -109,6 +110,7 @@ public:
         box->addWidget(time);
         box->addWidget(record);
         box->addWidget(buttons);
+        record->setFocus();
         connect(record, &QPushButton::clicked, this, &Recorder::toggle);
         connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
         connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
@@ -128,10 +130,32 @@ private:
     QLabel *time;
     QPushButton *record;
     QDialogButtonBox *buttons;
+    QComboBox *microphones;
+
+    // Qt does not know which one the person uses: where there are several, they choose.
+    void addMicrophones(QLayout &box) {
+        static QByteArray last;
+        microphones = new QComboBox;
+        microphones->setObjectName("microphone");
+        for (const QAudioDevice &device : QMediaDevices::audioInputs()) {
+            microphones->addItem(device.description(), QVariant::fromValue(device));
+            if (device.id() == last) microphones->setCurrentIndex(microphones->count() - 1);
+        }
+        box.addWidget(microphones);
+        microphones->setVisible(microphones->count() > 1);
+        const auto use = [this] {
+            const auto device = microphones->currentData().value<QAudioDevice>();
+            last = device.id();
+            source = std::make_unique<QAudioSource>(device, samples.format);
+        };
+        use();
+        connect(microphones, &QComboBox::currentIndexChanged, this, use);
+    }
 
     void toggle() {
         const bool start = !clock.isActive();
         record->setText(start ? "&Ferma" : "&Registra");
+        microphones->setEnabled(!start);
         if (!start) source->stop();
         buttons->button(QDialogButtonBox::Ok)->setEnabled(!start && buffer.size() > 0);
         if (!start) return clock.stop();

@@ -168,7 +168,10 @@ StyledText textOf(const Parts &parts, bool withStyles) {
 Parts partsToDrag() {
     Parts parts = partsInEdit();
     const Answer<Contents> contents = edit().kind == Edit::Container ? contentsInEdit() : Answer<Contents>();
-    if (!contents || !contents->kind() || contents->form() == ContentForm::Object) return parts;
+    if (!contents) return parts;
+    for (const ContainerTools &tools : containerTools())
+        if (tools.drag) tools.drag(*contents, parts);
+    if (!contents->kind() || contents->form() == ContentForm::Object) return parts;
     const Answer<FieldValue> value = getValue(edit().record(), edit().field);
     if (const std::string path = contents->file(value ? value->home : nullptr); !path.empty()) {
         parts.put("text/uri-list", QUrl::fromLocalFile(QString::fromStdString(path)).toEncoded().toStdString() + "\r\n");

@@ -148,6 +148,7 @@ struct ContainerTools {
     std::function<Text(const Contents &)> name = {}; // of what `open` does, for menus; empty: not of their kind
     // Puts a file into the container in edit. An alert's number; nothing: not a file of their kind.
     std::function<std::optional<int16_t>(const std::string &path)> file = {};
+    std::function<void(const Contents &, Parts &)> drag = {}; // adds the file that other programs get of it
 };
 void addContainerTools(ContainerTools tools);   // any may be missing
 

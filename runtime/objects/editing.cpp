@@ -82,6 +82,23 @@ void closeActive() {
     if (live && !live->isOpen && !live->isWaiting) forget(live);
 }
 
+// Other programs take the file in an object, or a link's source.
+void addFile(const Contents &contents, Parts &parts) {
+    const std::optional<ContentPlace> place = isObject(contents) ? placeInEdit() : std::nullopt;
+    if (!place) return;
+    LiveObject object(*place, Frame::current(), true);
+    if (!object.load(contents)) return;
+    const auto copy = [&](const char *format, const char *part) {
+        TbOleBlock data;
+        if (!TbOleCopyData(object.object, format, nullptr, &data)) return false;
+        parts.put(part, bytesOf(data));
+        return true;
+    };
+    if (copy(TbOleFiles, TbOleFiles) || !copy(TbOleFileName, "FNAM")) return;
+    parts.put("FILE", {}); // it may be empty
+    copy(TbOleAnyFile, "FILE");
+}
+
 } // namespace
 
 std::function<std::optional<DrawnObject>()> drawnObject;
@@ -118,7 +135,7 @@ bool openActive(int verb) {
     QMenuBar *bar = Frame::current()->menuBar();
     TbOleSetFrameIPVars(bar, positionOf(bar, Do::FileMenu), positionOf(bar, Do::WindowMenu));
     const TbOleRect frame = toFrame(shown.frame);
-    if (!TbOleDoVerb(active->object, verb, nullptr, &frame, 1, 1)) return false;
+    if (!TbOleDoVerb(active->object, verb, nullptr, &frame, 1, active->writable)) return false;
     // A file can be looked at in its program; what is edited here could not be stored.
     if (active->writable || (active->isOpen && !active->folder.empty()) || TbOleIsLink(active->object))
         return true;
@@ -189,6 +206,7 @@ void addEditing() {
         .closed = closeActive,
         .drawn = followActive,
         .file = [](const std::string &path) -> std::optional<int16_t> { return insertFile(path, TbOleInsertFile); },
+        .drag = addFile,
     });
     onAdjust([] {
         if (!active) return;

@@ -5,13 +5,14 @@
 #include <algorithm>
 
 namespace objects {
-namespace {
 
 Bytes bytesOf(const TbOleBlock &block) {
     const Bytes bytes(reinterpret_cast<const char *>(block.data), block.size);
     free(block.data);
     return bytes;
 }
+
+namespace {
 
 // The library's record beside the bytes, least significant bytes first.
 Bytes toPart(const TbOlePersistData &persist) {

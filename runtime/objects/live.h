@@ -48,6 +48,7 @@ LiveObject *loadedAt(const ContentPlace &place, const Bytes &value);
 LiveObject *loadAt(const ContentPlace &place, QWidget *window);
 void forget(LiveObject *live);
 
+Bytes bytesOf(const TbOleBlock &block); // which it frees
 bool isObject(const Contents &contents);
 Answer<FieldValue> valueAt(const ContentPlace &place);
 Failure storeAt(ContentPlace &place, const Contents &contents); // which follows it; Fail::NoRecord: it is gone

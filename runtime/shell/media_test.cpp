@@ -129,6 +129,12 @@ TEST_F(MediaTest, FilesAreDroppedAsWhatTheyAre) {
     data.setUrls({QUrl::fromLocalFile(write("voce.wav", wave))});
     EXPECT_TRUE(drop("Altra", data));
     EXPECT_EQ(part("Altra", "snd "), wave.toStdString());
+    // Films may have sound only.
+    data.setUrls({QUrl::fromLocalFile(write("voce.mp4", wave.left(40) + QByteArray("\x10\x27\0\0", 4) + QByteArray(10000, '\0')))});
+    program->click("Altra");
+    program->choose(3, 3);
+    EXPECT_TRUE(drop("Altra", data));
+    EXPECT_NE(part("Altra", "PATH"), "");
 }
 
 TEST_F(MediaTest, TextsAreDroppedWhereTheMouseIs) {

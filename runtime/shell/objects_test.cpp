@@ -1,4 +1,5 @@
 // Embedded objects as a person uses them. The desktop's program is a line of shell.
+#include "runtime/fields/edit.h"
 #include "runtime/objects/otherprograms_test.h"
 #include "runtime/pages/setup.h"
 #include "runtime/shell/containers_test.h"
@@ -14,6 +15,7 @@
 #include <QRadioButton>
 #include <QTextEdit>
 #include <QTreeWidget>
+#include <QUrl>
 
 namespace shell {
 namespace {
@@ -274,6 +276,19 @@ TEST_F(ObjectsTest, PortalsHoldObjectsToo) {
     ASSERT_TRUE(objects::openActive(TbOlePrimary));
     ASSERT_TRUE(ActiveEdit::leave());
     EXPECT_TRUE(QTest::qWaitFor([&] { return program->value("Righe::Pianta", 3) != before; }, Patience));
+}
+
+// Into a file manager, a mail: the file itself, and of a link where its source is.
+TEST_F(ObjectsTest, DraggedObjectsAreFilesToOthers) {
+    insert("Foto", "lettera.txt");
+    Parts parts = fields::partsToDrag();
+    EXPECT_EQ(parts.get("FNAM"), "lettera.txt");
+    EXPECT_EQ(parts.get("FILE"), "Prima");
+    EXPECT_TRUE(parts.has("EMBO"));
+    insert("Altra", "lettera.txt", true);
+    parts = fields::partsToDrag();
+    EXPECT_FALSE(parts.has("FILE"));
+    EXPECT_EQ(parts.get("text/uri-list"), QUrl::fromLocalFile(path("lettera.txt")).toEncoded().toStdString() + "\r\n");
 }
 
 TEST_F(ObjectsTest, LinksAreUpdatedAndBroken) {
