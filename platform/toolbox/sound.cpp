@@ -195,6 +195,11 @@ int16_t SndPlay(const Bytes &sound) {
     return player->sink->error() == QAudio::NoError ? 0 : NoSoundHardware;
 }
 
+bool SndPlays(const Bytes &sound) {
+    const std::optional<Samples> samples = player ? readWave(sound) : std::nullopt;
+    return samples && player->sink->state() == QAudio::ActiveState && player->buffer.data() == samples->data;
+}
+
 void SndStop() {
     delete player;
 }

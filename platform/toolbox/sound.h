@@ -14,6 +14,7 @@ bool CanPlaySound();
 bool CanRecordSound();
 
 int16_t SndPlay(const Bytes &sound); // returns at once; a second call ends the first sound
+bool SndPlays(const Bytes &sound);   // this one, now
 void SndStop();
 
 // Asks the user to record a sound. 0 and the sound, -201 without a microphone, -128 when the user cancelled.

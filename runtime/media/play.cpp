@@ -31,6 +31,7 @@ void record() {
 }
 
 void playSound(const Bytes &sound) {
+    if (!dialogs::isScriptRunning() && SndPlays(sound)) return SndStop(); // it may last an hour
     switch (SndPlay(sound)) {
     case 0: return;
     case NoSoundHardware: return questions().report(NoSpeaker);
