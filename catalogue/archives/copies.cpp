@@ -111,7 +111,7 @@ private:
         auto *lblUnita = named(
             new QLabel("Cartella non trovata: va indicata in scf.ini alla voce " + missing.join(" o ") + "."),
             "lblUnita");
-        lblUnita->setStyleSheet("color: #606060");
+        lblUnita->setStyleSheet("color: " + forms::ink("#606060"));
         column->addWidget(lblUnita);
         return column;
     }

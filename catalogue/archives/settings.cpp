@@ -17,7 +17,9 @@ namespace catalogue {
 
 namespace {
 
-const char darkRedTitle[] = "QGroupBox { color: #800000 }";
+QString redTitle() {
+    return "QGroupBox { color: " + forms::ink("#800000") + " }";
+}
 
 class frmManArcCfg : public forms::Dialog {
 public:
@@ -41,7 +43,7 @@ public:
 private:
     QWidget *startFrame() {
         auto *Frame1 = named(new QGroupBox(" All'avvio "), "Frame1");
-        Frame1->setStyleSheet(darkRedTitle);
+        Frame1->setStyleSheet(redTitle());
         optUltimo = named(new QRadioButton("Aprire l'archivio usato l'ultima volta"), "optUltimo");
         optAsk = named(new QRadioButton("Richiedere l'archivio da aprire"), "optAsk");
         optApri = named(new QRadioButton("Aprire l'archivio: "), "optApri");
@@ -60,7 +62,7 @@ private:
 
     QWidget *folderFrame() {
         frmPos = named(new QGroupBox(" Directory predefinite "), "frmPos");
-        frmPos->setStyleSheet(darkRedTitle);
+        frmPos->setStyleSheet(redTitle());
         frmPos->setEnabled(false);
         auto *grid = new QGridLayout(frmPos);
         const auto add = [&](int row, const char *label, const char *caption, const char *text,

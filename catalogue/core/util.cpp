@@ -64,7 +64,7 @@ public:
         lblAsk->setObjectName("lblAsk");
         lblAsk->setWordWrap(true);
         lblAsk->setTextFormat(Qt::PlainText);
-        lblAsk->setStyleSheet("color: #800000");
+        lblAsk->setStyleSheet("color: " + forms::ink("#800000"));
         txtAsk.setObjectName("txtAsk");
         txtAsk.setMaxLength(maxLength);
         txtAsk.setText(initial);

@@ -241,7 +241,7 @@ QWidget *frmMain::createRecordBar() {
     connect(cmdEspandi_, &QToolButton::clicked, this, &frmMain::Espandi);
     lblStatus_ = new QLabel("Voci");
     lblStatus_->setObjectName("lblStatus");
-    lblStatus_->setStyleSheet("color: #000080");
+    lblStatus_->setStyleSheet("color: " + forms::ink("#000080"));
     row->addWidget(cmdEspandi_);
     row->addWidget(lblStatus_);
     row->addStretch(1);

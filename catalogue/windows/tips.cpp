@@ -26,12 +26,12 @@ frmSin::frmSin(QWidget *owner) : Dialog("frmSin", "Suggerimenti...", owner) {
     image->setPixmap(picture("tips").pixmap(32, 32));
     lblNumero_ = new QLabel;
     lblNumero_->setObjectName("lblNumero");
-    lblNumero_->setStyleSheet("color: #000080");
+    lblNumero_->setStyleSheet("color: " + forms::ink("#000080"));
     txtNota_ = new QPlainTextEdit;
     txtNota_->setObjectName("txtNota");
     txtNota_->setReadOnly(true);
     txtNota_->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
-    txtNota_->setStyleSheet("color: #c00000");
+    txtNota_->setStyleSheet("QPlainTextEdit { color: " + forms::ink("#c00000") + " }");
     txtNota_->setMinimumSize(340, 120);
     chkAvvio_ = new QCheckBox("Mostra suggerimenti all'avvio");
     chkAvvio_->setObjectName("chkAvvio");

@@ -369,6 +369,9 @@ private:
 
 // ---- Dialogs ---------------------------------------------------------------------------------------
 
+// For style sheets: a colour of texts as it is on a light desktop; on a dark one it is as light as it is dark here.
+QString ink(QColor colour);
+
 // Around a page that may get less room than it needs; the field in use is always in sight.
 QScrollArea *scrollable(QWidget *page);
 

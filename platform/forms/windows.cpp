@@ -56,6 +56,12 @@ void prepareApplication() {
     QApplication::setFont(font);
 }
 
+QString ink(QColor colour) {
+    const bool isDark = QApplication::palette().window().color().lightness() < 128;
+    if (isDark) colour = QColor::fromHslF(colour.hslHueF(), colour.hslSaturationF(), 1 - colour.lightnessF());
+    return colour.name();
+}
+
 QScrollArea *scrollable(QWidget *page) {
     auto *area = new QScrollArea;
     area->setFrameShape(QFrame::NoFrame);

@@ -45,6 +45,7 @@ void install(Frame &frame) {
     addLayoutCommands();
     addObjectFormatCommands();
     formatObjectTexts();
+    addCheckCommands();
     frame.layoutMode = makeLayoutMode;
     setKeys(frame, {"BRWSACCELS", "DRAWACCELS"});
     // The key that duplicates a record duplicates objects here.

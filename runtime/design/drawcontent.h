@@ -61,6 +61,7 @@ public:
     void endText();
     void orderTabs();
     EditRecord *text() { return m_text.get(); }
+    void editText(int id, const MousePress *press);
 
 private:
     const Layout &layout() const { return m_editor.layout(); }
@@ -123,7 +124,6 @@ private:
 
     // ---- Typing
     void editText(LaidObject object, const MousePress *press); // without an id: a new one, stored when something is typed
-    void editText(int id, const MousePress *press);
     void typeNew(Rect16 rect); // in points; as wide as its text unless drawn wider
     void placeText(StyledText text); // where its object is now, at this zoom
     bool textKey(const KeyPress &key);

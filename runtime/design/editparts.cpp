@@ -65,7 +65,9 @@ void setPartHeight(Layout &layout, int part, int height, bool shared) {
 }
 
 void growLastPart(Layout &layout, int growth) {
-    if (growth > 0 && !layout.parts.empty()) setPartHeight(layout, int(layout.parts.size()) - 1, layout.parts.back().height + growth);
+    if (growth <= 0 || layout.parts.empty()) return;
+    layout.parts.back().height = int16_t(layout.parts.back().height + std::min(growth, HighestLayout - layout.height()));
+    arrange(layout); // what hung below keeps its place
 }
 
 int leastPartHeight(const Layout &layout, int index) {

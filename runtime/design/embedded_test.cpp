@@ -28,7 +28,7 @@ record
 class ObjectsOnLayouts : public testing::Test {
 protected:
     void SetUp() override {
-        desktop.emplace(folder.path());
+        desktop.emplace();
         write("lettera.txt", "Prima");
         designer = std::make_unique<Designer>(Source);
         designer->choose(Do::DrawMode.menu, Do::DrawMode.item);

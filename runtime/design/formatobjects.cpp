@@ -149,11 +149,16 @@ bool askDisplay(Editor &editor, Document &document) {
 // ---- On paper
 
 bool askPrinting(Editor &editor, Document &document) {
-    constexpr std::pair<int, uint16_t> Boxes[] = {{3, SlidesLeft}, {4, SlidesUp}, {7, ShrinksPart}, {5, NotPrinted}};
+    constexpr std::pair<int, uint16_t> Boxes[] = {{3, SlidesUp}, {9, SlidesByAbove}, {7, ShrinksPart}, {4, SlidesLeft}, {5, NotPrinted}};
     const LaidObject first = *formatsOf(editor, document, isPrinted);
     Dialog dialog(5018);
-    for (const auto &[item, flag] : Boxes) dialog.setChecked(item, first.options & flag);
-    if (!confirmed(dialog, [&](int) { dialog.enable(7, dialog.checked(4)); })) return false;
+    dialog.setChecked(8);
+    for (const auto &[item, flag] : Boxes)
+        if (first.options & flag) dialog.setChecked(item);
+    if (!confirmed(dialog, [&](int) {
+            for (const int item : {7, 8, 9}) dialog.enable(item, dialog.checked(3));
+        }))
+        return false;
     changeFormats(editor, document, isPrinted, [&](LaidObject &object) {
         for (const auto &[item, flag] : Boxes) setFlag(object.options, flag, dialog.checked(item) && dialog.isEnabled(item));
     });

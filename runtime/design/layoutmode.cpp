@@ -248,6 +248,15 @@ EditRecord *editedText(DocumentWindow &window) {
     return content ? content->text() : nullptr;
 }
 
+bool editText(DocumentWindow &window, int id) {
+    const std::shared_ptr<DrawContent> content = contentOf(window);
+    const Layout &layout = editorOf(window.document()).layout();
+    const int index = indexOf(layout, id);
+    if (!content || index < 0 || layout.objects[size_t(index)].options & Locked) return false;
+    content->editText(id, nullptr);
+    return true;
+}
+
 void endTextEdit(DocumentWindow &window) {
     if (const std::shared_ptr<DrawContent> content = contentOf(window)) content->endText();
 }

@@ -12,5 +12,6 @@ std::shared_ptr<ContentHandler> makeLayoutMode(DocumentWindow &window);
 void orderTabs(DocumentWindow &window);         // by clicking the fields one after the other
 EditRecord *editedText(DocumentWindow &window); // that is being typed in layout mode; null for none
 void endTextEdit(DocumentWindow &window);       // and store it
+bool editText(DocumentWindow &window, int id);  // of that object, all of it selected; false: it is locked, or gone
 
 } // namespace design

@@ -65,6 +65,15 @@ TEST_F(LayoutMode, TextsAreStoredWhereverOneGoesNext) {
     closeDocument(*closed);
 }
 
+TEST_F(LayoutMode, ATextBelowAllPartsStaysThereAndTheLastPartReachesIt) {
+    editor().tool = Tool::Text;
+    designer.clickAt(at(100, 380));
+    designer.type("Sotto");
+    designer.key(Qt::Key_Escape);
+    EXPECT_NEAR(rect(2).top, 380, 2);
+    EXPECT_EQ(layout().height(), rect(2).bottom);
+}
+
 TEST_F(LayoutMode, NewTextsLookLikeTheLastOne) {
     const auto begin = [&](int v) {
         editor().tool = Tool::Text;
@@ -113,6 +122,34 @@ TEST_F(LayoutMode, SpellingIsCheckedWhileTextsAreTyped) {
     designer.type(" il gtto");
     designer.key(Qt::Key_Escape);
     EXPECT_EQ(flashes.count, 4) << "the last word when it is finished";
+
+    // In the library's dialog: 11 the word, 21 replaces it, or is done.
+    const auto press = [] { dialogs::front()->findChild<QPushButton *>("21")->click(); };
+    const auto correct = [&](const char *word, const char *by) {
+        return [=] {
+            auto *edit = dialogs::front()->findChild<QLineEdit *>("11");
+            EXPECT_EQ(edit->text(), word);
+            dialogs::front()->findChild<QListWidget *>("10")->clearSelection();
+            edit->setText(by);
+            press();
+        };
+    };
+    const auto text = [&](size_t index) { return toQString(layout().objects[index].data.text.text); };
+    designer.clickAt(at(200, 120));
+    designer.type("il nrro gatto");
+    {
+        const dialogs::User user({correct("nrro", "nero")});
+        designer.choose(Do::CorrectWord.menu, Do::CorrectWord.item);
+    }
+    designer.shell().frame().activateWindow(); // no desktop does it here
+    designer.settle();
+    designer.type("e");
+    designer.key(Qt::Key_Escape);
+    EXPECT_EQ(text(layout().objects.size() - 1), "il nero egatto");
+    const dialogs::User user({correct("csaa", "casa"), correct("gtto", "gatto"), correct("egatto", "gatto"), press});
+    designer.choose(Do::CheckRecord.menu, Do::CheckRecord.item);
+    EXPECT_EQ(text(layout().objects.size() - 1), "il nero gatto");
+    EXPECT_EQ(text(layout().objects.size() - 2), "la casa e la casa e il gatto");
 }
 
 TEST_F(LayoutMode, HandlesResizeAllThatIsSelected) {

@@ -50,6 +50,7 @@ inline constexpr Command DuplicateObjects{23, 1};
 void addDrawCommands();
 void addObjectFormatCommands();
 void formatObjectTexts(); // by the Format menu
+void addCheckCommands();  // of the spelling
 // What all that is selected in a text has in common becomes its object's own format.
 void takeFormat(Document &document, EditRecord &text, documents::TextFormat &format);
 

@@ -3,11 +3,23 @@
 #include "platform/toolbox/colours.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace design {
 namespace {
 
 constexpr int16_t SomeLocked = 3406, NoBorders = 3412;
+
+// What fields have in common with the formats of new ones, in one order on both sides: for either direction.
+template <class Formats> auto formatsOfNew(Formats &formats) {
+    return std::tie(formats.text, formats.number, formats.date, formats.time, formats.pictureFormat, formats.objects, formats.borders, formats.valueList,
+                    formats.fieldOptions, formats.displayStyle);
+}
+template <class Object> auto formatsOfField(Object &object) {
+    auto &field = object.data.field;
+    return std::tie(field.text, field.number, field.date, field.time, field.pictureFormat, field.box, field.borders, field.valueList, object.fieldOptions,
+                    object.displayStyle);
+}
 
 // What new objects get, as if one of this kind had it.
 LaidObject sampleOf(const DefaultTextFormat &formats, uint8_t kind, uint8_t type) {
@@ -17,39 +29,20 @@ LaidObject sampleOf(const DefaultTextFormat &formats, uint8_t kind, uint8_t type
     object.storageKind = FieldDefinition::Data;
     object.rect = {0, 0, 200, 20};
     object.attributes = formats.objects;
-    object.fieldOptions = formats.fieldOptions;
-    object.displayStyle = formats.displayStyle;
-    FieldFormat &field = object.data.field;
-    field.text = formats.text;
-    field.number = formats.number;
-    field.date = formats.date;
-    field.time = formats.time;
-    field.pictureFormat = formats.pictureFormat;
-    field.box = formats.objects;
-    field.borders = formats.borders;
-    field.valueList = formats.valueList;
+    formatsOfField(object) = formatsOfNew(formats);
     if (!QTEIsDefaultParaStyle(formats.paragraph, alignmentOf(formats.text), SpacingSingle)) object.data.paragraph = formats.paragraph;
     return object;
 }
 
 void take(DefaultTextFormat &formats, const LaidObject &object) {
-    const bool field = isField(object), text = object.kind == LayoutObject::TextObject;
-    const FieldFormat &format = object.data.field;
-    if (field || text) formats.text = format.text;
-    if (!field) {
-        if (!text && object.kind != LayoutObject::Portal) formats.objects = object.attributes;
-        return;
+    if (isField(object)) {
+        formatsOfNew(formats) = formatsOfField(object);
+        formats.paragraph = object.data.paragraph.value_or(ParaStyle());
+    } else if (object.kind == LayoutObject::TextObject) {
+        formats.text = object.data.field.text;
+    } else if (object.kind != LayoutObject::Portal) {
+        formats.objects = object.attributes;
     }
-    formats.paragraph = object.data.paragraph.value_or(ParaStyle());
-    formats.number = format.number;
-    formats.date = format.date;
-    formats.time = format.time;
-    formats.pictureFormat = format.pictureFormat;
-    formats.objects = format.box;
-    formats.borders = format.borders;
-    formats.fieldOptions = object.fieldOptions;
-    formats.displayStyle = object.displayStyle;
-    formats.valueList = format.valueList;
 }
 
 std::optional<LaidObject> sampleFor(Document &document, Fits fits) {

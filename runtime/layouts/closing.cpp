@@ -25,12 +25,16 @@ struct Slide {
 // that stays stops all above it.
 Slide slideUp(const std::vector<Sliding> &objects, const std::vector<int> &order, const Rect16 &rect,
               int self) {
+    const bool byAbove = self >= 0 && objects[size_t(self)].byAbove;
     Slide total;
     int step = 0, lastBottom = 0, lowest = 0, highest = 0;
     bool shrank = false;
     for (const int i : order) {
         const Sliding &above = objects[size_t(i)];
         if (above.rect.bottom > rect.top + Touch || i == self) break;
+        const bool isBeside =
+            above.rect.right < rect.left + Touch || above.rect.left > rect.right - Touch;
+        if (isBeside && byAbove) continue;
         if (above.up) {
             total.up -= step;
             if (shrank) total.shrink -= step;
@@ -44,7 +48,7 @@ Slide slideUp(const std::vector<Sliding> &objects, const std::vector<int> &order
             shrank = false;
         }
         lastBottom = above.rect.bottom;
-        if (above.rect.right < rect.left + Touch || above.rect.left > rect.right - Touch) continue;
+        if (isBeside) continue;
         const int end = above.rect.bottom - above.freeHeight;
         const int top = above.up ? std::min<int>(above.rect.top, end) : above.rect.top;
         lowest = std::max({lowest, end - above.movedUp, top - above.movedUp + 1});

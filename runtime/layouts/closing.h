@@ -9,6 +9,7 @@ struct Sliding { // an object of the part, in points
     Rect16 rect;
     int freeWidth = 0, freeHeight = 0; // that its contents leave unused, at its right and bottom
     bool left = false, up = false;     // it slides
+    bool byAbove = false;              // up, by what is freed right above it alone
     bool shrinks = false;              // and the part with it
     int movedLeft = 0, movedUp = 0;    // the answer
 };

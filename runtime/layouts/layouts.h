@@ -47,7 +47,8 @@ enum ObjectOption : uint16_t {
     SlidesUp = 0x0010, // when printing
     SlidesLeft = 0x0020,
     ShrinksPart = 0x0040, // with it, when it slides up
-    NotPrinted = 0x0200
+    NotPrinted = 0x0200,
+    SlidesByAbove = 0x8000 // up by what is freed right above it, not beside that too
 };
 enum TextFlag : uint16_t {
     ManyLines = 1,

@@ -64,6 +64,7 @@ Closing closingOf(const Layout &layout, int index, Source &source, const Measure
     Sliding &s = closing.sliding;
     s.rect = object.rect;
     s.up = object.options & SlidesUp;
+    s.byAbove = object.options & SlidesByAbove;
     s.left = object.options & SlidesLeft;
     s.shrinks = s.up && object.options & ShrinksPart;
     if (!s.up && !s.left) return closing;

@@ -228,6 +228,34 @@ table Nome | Via | Note
     EXPECT_EQ(solution.texts(), (Texts{"a\nVia Roma\nsì\nb\nno", "c\nno"}));
 }
 
+// What stands beside keeps its room: only an object that looks straight up may close it.
+TEST(Pages, WhatSlidesMayLookOnlyStraightUp) {
+    for (const bool byAbove : {false, true}) {
+        Solution solution(std::string(R"(
+field Nome text
+field Via text
+field Note text
+layout L
+  body 60
+    field Nome 0 0 90 16 slides up
+    field Via 100 0 90 26
+    field Note 0 40 90 16 slides up)") + (byAbove ? " by above" : "") + R"(
+record
+  Via: x
+  Note: sotto
+)");
+        Pages pages = solution.pages();
+        ASSERT_TRUE(pages.next());
+        Words words;
+        {
+            Canvas canvas(words);
+            pages.draw(canvas, 1);
+        }
+        ASSERT_EQ(words.all.size(), 2u);
+        EXPECT_EQ(words.all[1].y - words.all[0].y < 35, byAbove);
+    }
+}
+
 TEST(Pages, ARecordByItselfAndAnEmptyForm) {
     Solution solution(std::string(Sales) +
                       "layout L\n  body 20\n    text \"Nome\" 0 0 40 14\n    field Nome 50 0 60 14\n");

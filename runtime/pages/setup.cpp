@@ -61,7 +61,7 @@ bool Setup::operator==(const Setup &other) const {
     const auto stored = [](const Setup &setup) {
         const PrintSettings &p = setup.print;
         return std::tuple(toDevice(setup), p.firstPageNumber, p.printKind, p.blankStyle, p.firstPage,
-                          p.lastPage, p.copies, p.scale, p.portrait, p.allPages, p.toFile, p.collate);
+                          p.lastPage, p.copies, p.scale, p.portrait, p.allPages, p.toFile, p.collate, setup.updatesLinks);
     };
     return stored(*this) == stored(other);
 }
@@ -72,6 +72,7 @@ Answer<Setup> readSetup(FileSlot slot, const Bytes &key) {
     Setup setup = defaults();
     setup.print = stored.settings;
     fromDevice(stored.device, setup);
+    setup.updatesLinks = stored.recordBox;
     setup.print.scale = int16_t(std::clamp<int>(setup.print.scale, 10, 400));
     setup.print.copies = std::max<int16_t>(1, setup.print.copies);
     return setup;
@@ -84,6 +85,7 @@ Failure writeSetup(FileSlot slot, const Bytes &key, const Setup &setup) {
     const Sheet sheet = setup.sheet();
     stored.printable = {0, 0, int16_t(sheet.width - sheet.margins.left - sheet.margins.right),
                         int16_t(sheet.height - sheet.margins.top - sheet.margins.bottom)};
+    stored.recordBox = setup.updatesLinks;
     stored.device = toDevice(setup);
     return failureUnless(bool(DBPutPageSetup(slot, key, stored)));
 }

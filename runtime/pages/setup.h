@@ -11,6 +11,7 @@ struct Setup {
     int width = 595,
         height = 842; // of the paper upright, in points; the locale's paper when nothing is stored
     Rect16 margins{36, 36, 36, 36}; // left, top, right, bottom, whichever way round
+    bool updatesLinks = false;      // linked objects, before records are printed
     Text printer;                   // its name; empty: the computer's
     Bytes pdf;                      // the file that was printed to last; not kept by scripts
 

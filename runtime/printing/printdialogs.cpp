@@ -78,7 +78,8 @@ enum PrintItem {
     ToPage,
     Copies,
     Collated,
-    FirstNumber
+    FirstNumber,
+    UpdateLinks = 1042
 };
 constexpr int KindTexts = 620, StyleTexts = 621; // 4: a PDF file
 constexpr int MostPages = 32767;
@@ -92,7 +93,8 @@ std::vector<dialogs::Dialog::Choice> textsOf(int list, int count) {
 
 class PrintDialog {
 public:
-    PrintDialog(DocumentWindow &window, Setup &setup) : m_setup(setup) {
+    PrintDialog(DocumentWindow &window, Setup &setup)
+        : m_setup(setup), m_isWritable(!window.document().readOnly()) {
         std::vector<dialogs::Dialog::Choice> printers;
         for (const QString &name : QPrinterInfo::availablePrinterNames())
             m_printers.push_back(toText(name));
@@ -125,6 +127,7 @@ public:
         m_dialog.setChecked(Collated, setup.print.collate);
         m_dialog.setRange(FirstNumber, 1, 999'999);
         m_dialog.setNumber(FirstNumber, setup.print.firstPageNumber + 1);
+        m_dialog.setChecked(UpdateLinks, m_isWritable && setup.updatesLinks);
         update();
     }
 
@@ -148,6 +151,7 @@ private:
         for (const int item : {FromPage, ToPage})
             m_dialog.enable(item, m_dialog.checked(SomePages));
         m_dialog.enable(Collated, m_dialog.number(Copies) > 1 && !(single && m_dialog.checked(AllPages)));
+        m_dialog.enable(UpdateLinks, m_isWritable && m_dialog.choice(Kinds) != pages::EmptyForm);
     }
 
     void read() {
@@ -162,6 +166,7 @@ private:
         print.copies = int16_t(m_dialog.number(Copies));
         print.collate = m_dialog.checked(Collated);
         print.firstPageNumber = m_dialog.number(FirstNumber) - 1;
+        if (m_dialog.isEnabled(UpdateLinks)) m_setup.updatesLinks = m_dialog.checked(UpdateLinks);
     }
 
     bool askFile() {
@@ -173,6 +178,7 @@ private:
     }
 
     Setup &m_setup;
+    bool m_isWritable;
     std::vector<Text> m_printers;
     dialogs::Dialog m_dialog{620};
 };

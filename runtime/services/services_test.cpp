@@ -1,4 +1,5 @@
 #include "runtime/dialogs/user_test.h"
+#include "runtime/scripts/otherprograms_test.h"
 #include "runtime/scripts/test_solution.h"
 #include "runtime/services/mail.h"
 #include "runtime/services/phone.h"
@@ -16,44 +17,14 @@ namespace {
 
 using scripts::Solution;
 
-// Programs that only note what they were given, first on the path.
-struct OtherPrograms {
-    QTemporaryDir folder;
-    QByteArray path = qgetenv("PATH");
-
-    OtherPrograms() {
-        for (const char *name : {"xdg-open", "xdg-email", "sendmail", "lp", "nota"})
-            make(name, "exit 0");
-        qputenv("PATH", folder.path().toLocal8Bit() + ':' + path);
-        qputenv("XDG_RUNTIME_DIR", folder.path().toLocal8Bit());
-    }
-    ~OtherPrograms() { qputenv("PATH", path); }
-
-    QString file(const QString &name) const { return folder.filePath(name); }
-    void make(const QString &name, const char *end) {
-        write(name, "#!/bin/sh\n[ $# = 0 ] || printf '[%s]' \"$@\" > \"$0.got.new\"\n"
-                    "[ $(basename $0) != sendmail ] || cat > \"$0.mail\"\nmv \"$0.got.new\" \"$0.got\"\n" +
-                        QByteArray(end));
-        QFile::setPermissions(file(name), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
-    }
-    void write(const QString &name, const QByteArray &text) const {
-        QFile made(file(name));
-        EXPECT_TRUE(made.open(QFile::WriteOnly));
-        made.write(text);
-    }
-    // What it was given, each argument in brackets; once.
-    std::string got(const QString &program) const {
-        QFile noted(file(program + ".got"));
-        for (int i = 0; i < 100 && !noted.exists(); ++i)
-            QThread::msleep(10); // it may run on its own
-        const std::string text = noted.open(QFile::ReadOnly) ? noted.readAll().toStdString() : "nothing";
-        noted.remove();
-        return text;
-    }
-};
-
 struct Services : testing::Test {
-    OtherPrograms others;
+    scripts::OtherPrograms others;
+
+    Services() {
+        for (const char *name : {"xdg-open", "xdg-email", "sendmail", "lp", "nota"})
+            others.make(name, "exit 0");
+        qputenv("XDG_RUNTIME_DIR", others.folder.path().toLocal8Bit());
+    }
 
     // Runs it, and tells what went wrong.
     static int16_t failureOf(Solution &solution, const char *script) {

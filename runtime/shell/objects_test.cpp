@@ -25,7 +25,7 @@ constexpr int Patience = 20000; // milliseconds: another program has to start, o
 class ObjectsTest : public ContainersTest {
 protected:
     void SetUp() override {
-        desktop.emplace(folder.path());
+        desktop.emplace();
         write("lettera.txt", "Prima");
         ContainersTest::SetUp();
     }
@@ -301,8 +301,12 @@ TEST_F(ObjectsTest, LinksAreUpdatedAndBroken) {
     pages::Setup setup = pages::setupOf(program->document());
     setup.pdf = path("stampa.pdf").toStdString();
     setup.print.toFile = true;
-    ASSERT_FALSE(pages::setSetup(program->document(), setup));
-    program->choose(Do::PrintAtOnce.menu, Do::PrintAtOnce.item);
+    for (const bool updates : {false, true}) {
+        EXPECT_EQ(*contents("Foto").part("PICT"), *before.part("PICT")) << "nobody has asked for it yet";
+        setup.updatesLinks = updates;
+        ASSERT_FALSE(pages::setSetup(program->document(), setup));
+        program->choose(Do::PrintAtOnce.menu, Do::PrintAtOnce.item);
+    }
     EXPECT_TRUE(QFile::exists(path("stampa.pdf")));
     const Contents after = contents("Foto");
     EXPECT_NE(*after.part("PICT"), *before.part("PICT"));

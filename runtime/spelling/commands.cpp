@@ -1,4 +1,5 @@
-#include "runtime/spelling/session.h"
+#include "runtime/spelling/dictionaries.h"
+#include "runtime/spelling/fieldwalk.h"
 #include "runtime/spelling/typing.h"
 
 #include <QTimer>
@@ -8,24 +9,14 @@ namespace {
 
 constexpr int16_t NoLibrary = 900;
 
-Failure checkSelection(CommandCall &call) {
-    return check(*call.window, Scope::Selection);
+template <Scope scope, bool allRecords = false> Failure checkFields(CommandCall &call) {
+    FieldWalk fields(*call.window, allRecords);
+    const Failure failure = check(*call.window, scope, fields);
+    if (!failure) resumeTyping();
+    return failure;
 }
-Failure checkRecord(CommandCall &call) {
-    return check(*call.window, Scope::Record);
-}
-Failure checkAllRecords(CommandCall &call) {
-    return check(*call.window, Scope::AllRecords);
-}
-Failure correctWord(CommandCall &call) {
-    return check(*call.window, Scope::Word, typedWord().value());
-}
-
-bool canCheck(const CommandCall &call) {
-    return hasMainDictionary(call.window->document());
-}
-bool canCorrect(const CommandCall &call) {
-    return canCheck(call) && typedWord() && ActiveEdit::host() == call.window;
+template <Scope scope> bool mayCheck(const CommandCall &call) {
+    return canCheck(call.window->document(), scope, ActiveEdit::host() == call.window ? ActiveEdit::text() : nullptr);
 }
 bool canChoose(const CommandCall &) {
     return library();
@@ -34,19 +25,30 @@ bool canEditWords(const CommandCall &call) {
     return hasUserDictionary(call.window->document());
 }
 
+// In layout mode its texts are checked.
+void nameCheck() {
+    constexpr int Words = 0, OfRecord = 16, OfLayout = 17;
+    Menu *menu = Menus::GetMHandle(Do::SpellingMenu);
+    if (!menu) return;
+    DocumentWindow *window = frontWindow();
+    const bool draws = window && window->mode() == LayoutMode;
+    menu->setItemText(Do::CheckRecord.item, toQString(GetIndString(Words, draws ? OfLayout : OfRecord)));
+}
+
 } // namespace
 
 void addSpellingCommands() {
     constexpr uint32_t InText = Needs::Window | Needs::Text, InRecord = Needs::Window | Needs::Browse;
     static const CommandRow rows[] = {
-        {Do::CheckSelection, InText | Needs::Selection, {}, canCheck, checkSelection},
-        {Do::CheckRecord, InRecord | Needs::Record, Leave::Record, canCheck, checkRecord},
-        {Do::CheckAllRecords, InRecord | Needs::Record, Leave::Record, canCheck, checkAllRecords},
-        {Do::CorrectWord, InText, {}, canCorrect, correctWord},
+        {Do::CheckSelection, InText | Needs::Selection, {}, mayCheck<Scope::Selection>, checkFields<Scope::Selection>},
+        {Do::CheckRecord, InRecord | Needs::Record, Leave::Record, mayCheck<Scope::All>, checkFields<Scope::All>},
+        {Do::CheckAllRecords, InRecord | Needs::Record, Leave::Record, mayCheck<Scope::All>, checkFields<Scope::All, true>},
+        {Do::CorrectWord, InText, {}, mayCheck<Scope::Word>, checkFields<Scope::Word>},
         {Do::ChooseDictionaries, InRecord | Needs::Writable, Leave::Stay, canChoose, chooseDictionaries},
         {Do::EditUserDictionary, InRecord, Leave::Stay, canEditWords, editUserDictionary},
     };
     addCommands(rows);
+    onAdjust(nameCheck);
     followTyping();
     if (library()) return;
     QTimer::singleShot(0, Frame::current(), [] { questions().report({NoLibrary, {}, GetString(2055)}); });

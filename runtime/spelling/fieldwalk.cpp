@@ -86,4 +86,8 @@ bool FieldWalk::show() {
     return isThere && ActiveEdit::enter(m_window, m_place);
 }
 
+void FieldWalk::insert(const Text &word) {
+    ActiveEdit::insert({TextType, {word, {}, {}}, 0, &m_window.document()});
+}
+
 } // namespace spelling

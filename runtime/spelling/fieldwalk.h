@@ -5,15 +5,20 @@
 
 namespace spelling {
 
-class FieldWalk {
+class FieldWalk : public Texts {
 public:
     // The record shown, or all that are. What is edited has to be left before.
     FieldWalk(DocumentWindow &window, bool allRecords);
 
-    bool next(); // on to the next text; false: that was the last one, or the person has stopped
-    const Text &text() const { return m_text; }
-    bool show();                           // goes to the text in the window; false: it cannot be edited there
-    void pause() { m_progress = nullptr; } // a person looks at a text meanwhile
+    bool next() override;
+    const Text &text() const override { return m_text; }
+    bool show() override;
+    EditRecord *edited() override { return ActiveEdit::host() == &m_window ? ActiveEdit::text() : nullptr; }
+    bool isWritable() override { return ActiveEdit::isWritable(); }
+    void reveal() override { m_window.scrollTo(m_window.placeOf(ActiveEdit::place())); }
+    void insert(const Text &word) override;
+    void leave() override { ActiveEdit::leave(); }
+    void pause() override { m_progress = nullptr; }
 
 private:
     struct Target { // a field that the layout shows

@@ -1,6 +1,5 @@
 #include "runtime/spelling/session.h"
 
-#include "runtime/spelling/fieldwalk.h"
 #include "runtime/spelling/typing.h"
 
 #include <algorithm>
@@ -28,14 +27,13 @@ void fill(char *buffer, std::string_view text) {
 // Answers the library, which asks for one misspelled word after the other and gives the words in their place.
 class Session {
 public:
-    Session(DocumentWindow &window, Scope scope, std::pair<int, int> word)
-        : m_window(window), m_scope(scope) {
-        if (scope == Scope::Record || scope == Scope::AllRecords) {
-            m_walk = std::make_unique<FieldWalk>(window, scope == Scope::AllRecords);
-        } else {
-            const auto [start, end] = scope == Scope::Word ? word : ActiveEdit::text()->QTEGetSelRange();
+    Session(DocumentWindow &window, Scope scope, Texts &texts)
+        : m_window(window), m_scope(scope), m_texts(texts) {
+        if (scope != Scope::All) {
+            const EditRecord &edit = *texts.edited();
+            const auto [start, end] = scope == Scope::Word ? typedWord(&edit).value() : edit.QTEGetSelRange();
             m_begin = start;
-            setText(ActiveEdit::text()->QTEGetText().substr(size_t(start), size_t(end - start)));
+            setText(edit.QTEGetText().substr(size_t(start), size_t(end - start)));
         }
         current = this;
     }
@@ -102,8 +100,8 @@ private:
                 m_at = m_start + length;
                 return true;
             }
-            m_ended = !m_walk || !m_walk->next();
-            if (!m_ended) setText(m_walk->text());
+            m_ended = m_scope != Scope::All || !m_texts.next();
+            if (!m_ended) setText(m_texts.text());
         }
         return false;
     }
@@ -112,7 +110,7 @@ private:
                      SPDialogRecord &record) {
         constexpr int Before = 26;
         const bool found = find();
-        if (m_walk) m_walk->pause();
+        m_texts.pause();
         record.wordCount = m_scope == Scope::Word ? 1 : m_words;
         if (!found) return 0;
         const std::string_view text = m_windowsText;
@@ -126,13 +124,11 @@ private:
         return 1;
     }
 
-    EditRecord *editedText() {
-        return m_isShown && ActiveEdit::host() == &m_window ? ActiveEdit::text() : nullptr;
-    }
+    EditRecord *editedText() { return m_isShown ? m_texts.edited() : nullptr; }
 
     // In its window, too. False: it cannot be changed there.
     bool select() {
-        m_isShown = !m_walk || m_walk->show();
+        m_isShown = m_scope != Scope::All || m_texts.show();
         EditRecord *edit = editedText();
         const size_t start = size_t(m_begin + m_start), length = size_t(m_length);
         // Numbers may be shown in another form than they are kept in.
@@ -140,20 +136,20 @@ private:
             edit->QTEGetText().substr(start, length) != m_text.substr(size_t(m_start), length))
             return false;
         edit->QTESetSelect(int(start), int(start + length));
-        m_window.scrollTo(m_window.placeOf(ActiveEdit::place()));
+        m_texts.reveal();
         m_window.refresh();
-        return ActiveEdit::isWritable();
+        return m_texts.isWritable();
     }
 
     void replace(Text word) {
         EditRecord *edit = editedText();
-        if (!edit || !ActiveEdit::isWritable()) return SysBeep();
+        if (!edit || !m_texts.isWritable()) return SysBeep();
         if (usesTypographicQuotes(m_window.document())) {
             std::ranges::replace(word, '\'', RightApostrophe);
             std::ranges::replace(word, '"', RightQuote);
         }
         edit->QTESetSelect(m_begin + m_start, m_begin + m_start + m_length);
-        ActiveEdit::insert({TextType, {word, {}, {}}, 0, &m_window.document()});
+        m_texts.insert(word);
         m_text.replace(size_t(m_start), size_t(m_length), word);
         m_windowsText = MapText(m_text, ToWindows);
         m_length = int(word.size());
@@ -161,9 +157,9 @@ private:
     }
 
     void finish() {
-        if (m_walk) {
-            ActiveEdit::leave();
-        } else if (EditRecord *edit = ActiveEdit::text()) {
+        if (m_scope == Scope::All) {
+            m_texts.leave();
+        } else if (EditRecord *edit = m_texts.edited()) {
             const int end = m_begin + int(m_text.size());
             // Behind the blank that follows a corrected word typing goes on.
             const bool isWord = m_scope == Scope::Word;
@@ -174,8 +170,8 @@ private:
 
     DocumentWindow &m_window;
     Scope m_scope;
-    std::unique_ptr<FieldWalk> m_walk; // null: in the text that is being edited
-    int m_begin = 0;                   // of what is checked, in that text
+    Texts &m_texts;
+    int m_begin = 0; // of what is checked, in the edited text
     Text m_text, m_windowsText;
     int m_at = 0, m_start = 0, m_length = 0; // what follows is to be checked; the word found last
     int m_words = 0, m_found = 0;
@@ -188,10 +184,15 @@ bool isChecking() {
     return Session::current != nullptr;
 }
 
-Failure check(DocumentWindow &window, Scope scope, std::pair<int, int> word) {
+bool canCheck(Document &document, Scope scope, const EditRecord *edited) {
+    if (!hasMainDictionary(document)) return false;
+    if (scope == Scope::Word) return typedWord(edited).has_value();
+    return scope == Scope::All || (edited && edited->QTEIsSelected());
+}
+
+Failure check(DocumentWindow &window, Scope scope, Texts &texts) {
     if (isChecking() || !useDictionaries(window.document())) return Fail::NotAvailable;
-    Session(window, scope, word).run();
-    resumeTyping();
+    Session(window, scope, texts).run();
     return {};
 }
 

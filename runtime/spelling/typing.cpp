@@ -74,8 +74,8 @@ void resumeTyping() {
     follow(Typing::Moved);
 }
 
-std::optional<std::pair<int, int>> typedWord() {
-    return ActiveEdit::text() && ActiveEdit::text() == followed ? pending : std::nullopt;
+std::optional<std::pair<int, int>> typedWord(const EditRecord *edited) {
+    return edited && edited == followed ? pending : std::nullopt;
 }
 
 } // namespace spelling

@@ -7,7 +7,7 @@ namespace spelling {
 
 void followTyping();
 void resumeTyping(); // after a check
-std::optional<std::pair<int, int>>
-typedWord(); // the one that gave a sign last, in the text that is being edited
+// The one that gave a sign last, in the text that is being edited.
+std::optional<std::pair<int, int>> typedWord(const EditRecord *edited);
 
 } // namespace spelling

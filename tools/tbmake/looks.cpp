@@ -189,6 +189,7 @@ const Option Options[] = {
     {"picture top", fitPicture<AtTop, AtBottom>},
     {"picture bottom", fitPicture<AtBottom, AtTop>},
     {"slides up", setOption<SlidesUp>},
+    {"by above", setOption<SlidesByAbove>},
     {"slides left", setOption<SlidesLeft>},
     {"shrinks part", setOption<ShrinksPart>},
     {"not printed", setOption<NotPrinted>},
