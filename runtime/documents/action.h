@@ -28,7 +28,7 @@ struct Change {
         List,     // which records a list holds, or their order: key of the list
         Layout,   // key of the layout
         Items,    // value lists, relationships, scripts, privileges, definitions
-        TakenBack, // an action was given up: whatever memory holds of the file may be wrong
+        TakenBack, // an action was given up, or another day has begun: whatever memory holds of the file may be wrong
         Elsewhere  // another machine changed records; what it did to them follows
     };
     Kind kind = Record;
@@ -84,6 +84,6 @@ private:
 // Told by whoever opens and closes files.
 void tellOpened(Document &document);
 void tellClosing(Document &document);
-void tellChanged(const std::vector<Change> &changes); // by another machine
+void tellChanged(const std::vector<Change> &changes); // by another machine, or the clock
 
 } // namespace documents

@@ -79,6 +79,8 @@ void followToday() {
         if (!failure) failure = updateForToday(*document);
         if (failure && askForMissing() && documentById(id)) failure = updateForToday(*document);
         if (failure.code > 1) questions().report(failure);
+        // Sums and what is shown may hold values of yesterday, in files that cannot be written too.
+        if (!isNew && documentById(id)) tellChanged({{Change::TakenBack, id, {}, {}}});
     }
 }
 
