@@ -45,7 +45,7 @@ bool isThere(uint32_t needs, const CommandCall &call) {
 
 // A script waits for values: the person stays on its records.
 bool mayChooseWhilePaused(Command command) {
-    constexpr Command Barred[] = {Do::ChangePassword, Do::SaveCopy, Do::NewSolution, Do::Open, Do::Recover,
+    constexpr Command Barred[] = {Do::ChangePassword, Do::SaveCopy, Do::NewSolution, Do::NewSolutionFromFile, Do::Open, Do::Recover,
                                   Do::OpenFromHost, Do::ImportRecords, Do::ExportRecords};
     constexpr int BarredMenus[] = {Do::SelectMenu, Do::ObjectMenu, Do::PreferencesMenu, Do::DefineMenu, Do::LayoutsMenu};
     const bool isMode = command == Do::BrowseMode || command == Do::FindMode || command == Do::PreviewMode;

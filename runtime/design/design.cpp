@@ -4,6 +4,7 @@
 #include "runtime/design/objectdialogs.h"
 #include "runtime/documents/replacingfile.h"
 #include "runtime/scripts/scripts.h"
+#include "runtime/transfer/transfer.h"
 
 namespace design {
 namespace {
@@ -33,6 +34,7 @@ Failure makeSolution(const std::string &path) {
 void install(Frame &frame) {
     static const CommandRow rows[] = {
         {Do::NewSolution, Needs::Nothing, Leave::Record, nullptr, newSolution, nullptr},
+        {Do::NewSolutionFromFile, Needs::Nothing, Leave::Record, nullptr, transfer::newSolutionFromFile, nullptr},
     };
     addCommands(rows);
     addFieldCommands();

@@ -1,5 +1,7 @@
 #include "runtime/design/designer_test.h"
 
+#include <fstream>
+
 namespace design {
 namespace {
 
@@ -42,6 +44,22 @@ TEST(Design, FieldsMadeByDialogsEqualThoseOfASource) {
     };
     EXPECT_EQ(fields(designer.document()), fields(*other));
     closeDocument(*other);
+}
+
+TEST(Design, AFileOfAnotherKindBecomesASolution) {
+    Designer designer("field Nome text\nrecord\n");
+    const QTemporaryDir folder;
+    const std::string source = folder.filePath("clienti.csv").toStdString(), made = folder.filePath("Clienti.TB3").toStdString();
+    std::ofstream(source) << "Nome;Città\nRossi;Roma\nBianchi;Forlì\n";
+    documents::Answers answers;
+    answers.files = {source, made};
+    designer.choose(Do::NewSolutionFromFile.menu, Do::NewSolutionFromFile.item);
+    EXPECT_TRUE(answers.reports.empty());
+    DocumentWindow &window = *frontWindow();
+    EXPECT_EQ(window.document().path(), made);
+    EXPECT_EQ(window.cursor().count(), 2);
+    ASSERT_EQ(fieldsInOrder(window.document()).size(), 2u);
+    EXPECT_EQ(fieldName(window.document(), {{}, fieldsInOrder(window.document())[1]}), toText(u"Città"));
 }
 
 TEST(Design, LayoutsAreDrawnByMouseAndKeyboard) {

@@ -3,10 +3,12 @@
 #include "platform/resources/resources.h"
 #include "runtime/documents/replacingfile.h"
 #include "runtime/exchange/filetypes.h"
+#include "runtime/exchange/outfile.h"
 #include "runtime/exchange/writers.h"
 
 #include <algorithm>
 #include <filesystem>
+#include <set>
 
 namespace exchange {
 namespace {
@@ -25,10 +27,16 @@ Text nameFor(const Column &column, size_t number) {
 }
 
 // Texts tell only row by row how many columns and repetitions there are.
-Answer<std::vector<Column>> fieldsFor(RowReader &rows) {
+Answer<std::vector<Column>> fieldsFor(RowReader &rows, bool namesFirst) {
     constexpr size_t MostRepetitions = 1000;
     std::vector<Column> fields = rows.columns();
     Answer<Row> row = rows.next();
+    if (namesFirst && row) {
+        fields.resize(std::max(fields.size(), row->size()));
+        for (size_t i = 0; i < row->size(); ++i)
+            fields[i].name = firstOf((*row)[i]).value.text.text;
+        row = rows.next();
+    }
     for (; row; row = rows.next()) {
         if (row->size() > fields.size()) fields.resize(row->size());
         for (size_t i = 0; i < row->size(); ++i)
@@ -54,10 +62,25 @@ Failure fill(Document &document, RowReader &rows, const FillOptions &options, Fi
 
 } // namespace
 
-Failure makeSolution(RowReader &rows, const std::string &path, const FillOptions &options, Filled &filled) {
-    const Answer<std::vector<Column>> fields = fieldsFor(rows);
+Answer<bool> mayBeginWithNames(RowReader &rows) {
+    const auto isNamed = [](const Column &column) { return !column.name.empty(); };
+    if (std::ranges::any_of(rows.columns(), isNamed)) return false;
+    const Answer<Row> first = rows.next();
+    if (Failure failure = first.failed() ? first.failure() : rows.rewind()) return failure;
+    std::set<Text> names;
+    for (size_t i = 0; first && i < first->size(); ++i) {
+        const Text &name = firstOf((*first)[i]).value.text.text;
+        if (name.empty() || !toQString(name).at(0).isLetter() || !names.insert(name).second) return false;
+    }
+    return !names.empty();
+}
+
+Failure makeSolution(RowReader &rows, const std::string &path, const FillOptions &options, Filled &filled,
+                     bool namesFirst) {
+    const Answer<std::vector<Column>> fields = fieldsFor(rows, namesFirst);
     if (!fields) return fields.failure();
     if (Failure failure = rows.rewind()) return failure;
+    if (const Answer<Row> names = namesFirst ? rows.next() : Answer<Row>(); names.failed()) return names.failure();
     ReplacingFile file(path);
     if (Failure failure = file.begin()) return failure;
     const std::unique_ptr<RowWriter> empty =

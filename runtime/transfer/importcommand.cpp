@@ -18,7 +18,7 @@ Failure ImportSource::open() {
 
 namespace {
 
-enum Template { OptionsTemplate = 518, ReportAlert = 1523, ImportTexts = 601 };
+enum Template { OptionsTemplate = 518, ImportTexts = 601 };
 enum OptionItem { TogetherRadio = 3, SplitRadio = 4, EntersBox = 6 };
 enum ProgressText { WithCount = 1300, WithoutCount = 1310 };
 enum Question { HiddenFields = 3350, OtherTypes = 3351 };
@@ -56,7 +56,8 @@ std::vector<OfferedType> offeredTypes() {
     return types;
 }
 
-// False: cancelled.
+} // namespace
+
 bool chooseFile(ImportSource &source) {
     const std::vector<OfferedType> types = offeredTypes();
     FileRequest request;
@@ -71,13 +72,22 @@ bool chooseFile(ImportSource &source) {
     return true;
 }
 
+void recognize(ImportSource &source, exchange::CharacterSet usual) {
+    exchange::ReaderOptions &options = source.options;
+    if (source.type == exchange::AnyType) source.type = exchange::recognizedType(options.path);
+    const bool worksheet = source.type == "WKS ";
+    options.characters = worksheet ? exchange::WorksheetSet : exchange::recognizedCharacters(options.path, usual);
+}
+
 // ---- What the end tells
 
-Text line(int item, const Text &value = {}) {
+Text importText(int item, int count) {
     Text text = GetIndString(ImportTexts, item);
-    ReplaceAll(text, "^0", value);
+    ReplaceAll(text, "^0", std::to_string(count));
     return text;
 }
+
+namespace {
 
 Text samplesOf(Document &document, const exchange::Filled &filled) {
     constexpr size_t Shown = 5, Longest = 40;
@@ -88,6 +98,22 @@ Text samplesOf(Document &document, const exchange::Filled &filled) {
     }
     return text;
 }
+
+} // namespace
+
+Text lossesOf(Document &document, const exchange::Filled &filled) {
+    Text text;
+    const auto add = [&](bool tells, int item, int count = 0) {
+        if (tells) text += "\r\r" + importText(item, count);
+    };
+    add(filled.stopped, 47);
+    add(filled.refusedValues > 0, 42, filled.refusedValues);
+    text += samplesOf(document, filled);
+    add(filled.cutValues > 0, 43, filled.cutValues);
+    return text;
+}
+
+namespace {
 
 class Import {
 public:
@@ -121,13 +147,9 @@ private:
         }
         m_settings.type = m_source.type;
         exchange::ReaderOptions &options = m_source.options;
-        if (m_source.type == exchange::AnyType) m_source.type = exchange::recognizedType(options.path);
         options.formats = m_document.formats();
         options.target = &m_document;
-        const bool worksheet = m_source.type == "WKS ";
-        options.characters = worksheet
-                                 ? exchange::WorksheetSet
-                                 : exchange::recognizedCharacters(options.path, m_settings.characterSet);
+        recognize(m_source, m_settings.characterSet);
         return {};
     }
 
@@ -239,19 +261,15 @@ private:
             if (filled.refusedValues > 0) dialogs::noteError(refusalCode());
             return;
         }
-        Text text = m_settings.replaces ? line(41, std::to_string(filled.changed))
-                                        : line(40, std::to_string(filled.added));
+        Text text = m_settings.replaces ? importText(41, filled.changed) : importText(40, filled.added);
+        text += lossesOf(m_document, filled);
         const auto add = [&](bool tells, int item, int count = 0) {
-            if (tells) text += "\r\r" + line(item, std::to_string(count));
+            if (tells) text += "\r\r" + importText(item, count);
         };
-        add(filled.stopped, 47);
-        add(filled.refusedValues > 0, 42, filled.refusedValues);
-        text += samplesOf(m_document, filled);
-        add(filled.cutValues > 0, 43, filled.cutValues);
         add(filled.refusedRecords > 0, 44, filled.refusedRecords);
         add(filled.moreRows, 45);
         add(m_settings.replaces && !filled.stopped && filled.changed + filled.refusedRecords < m_found, 46);
-        questions().choose(ReportAlert, {text});
+        questions().choose(ImportReport, {text});
     }
 
     int refusalCode() const {

@@ -17,6 +17,13 @@ struct ImportSource {
     bool isSolution() const { return type == exchange::SolutionType; }
 };
 
+bool chooseFile(ImportSource &source); // false: cancelled
+void recognize(ImportSource &source, exchange::CharacterSet usual); // its type, unless that is chosen, and characters
+// What an import tells at its end: one of the texts, with a number; then what was left out or cut.
+Text importText(int item, int count = 0);
+Text lossesOf(Document &document, const exchange::Filled &filled);
+inline constexpr int ImportReport = 1523;
+
 // Lets the person pair columns with fields. False: cancelled.
 bool askImportOrder(Document &document, ImportSource &source, exchange::ImportSettings &settings,
                     exchange::ImportOrder &order);

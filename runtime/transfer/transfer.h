@@ -10,6 +10,8 @@ void addImportCommands();
 void addExportCommands();
 void addCopyCommands();
 void addRecoverCommand();
+// Makes a solution of a file of any kind that can be imported, and shows it.
+Failure newSolutionFromFile(CommandCall &call);
 // Saves what a damaged file holds, under its name, and tells a person what became of it.
 Failure recoverAndTell(const std::string &path);
 

@@ -41,7 +41,8 @@ enum MenuNumber {
 // ---- File
 inline constexpr Command ChangePassword{FileMenu, 1}, PageSetup{FileMenu, 3}, Print{FileMenu, 4},
     SaveCopy{FileMenu, 7}, Quit{FileMenu, 9}, PrintAtOnce{FileMenu, 10}, PrintOnce{FileMenu, 11},
-    NewSolution{FileMenu, 21}, Open{FileMenu, 22}, Close{FileMenu, 23}, Recover{FileMenu, 27}, OpenFromHost{FileMenu, 28};
+    NewSolution{FileMenu, 21}, Open{FileMenu, 22}, Close{FileMenu, 23}, NewSolutionFromFile{FileMenu, 24},
+    Recover{FileMenu, 27}, OpenFromHost{FileMenu, 28};
 inline constexpr Command DefineFields{DefineMenu, 1}, DefineRelationships{DefineMenu, 2},
     DefineValueLists{DefineMenu, 3}, PrintDefinitions{DefineMenu, 4};
 inline constexpr Command NewLayout{LayoutsMenu, 1}, DuplicateLayout{LayoutsMenu, 2}, SetUpLayout{LayoutsMenu, 3},

@@ -1,0 +1,45 @@
+// A solution made of a file of another kind: its columns become fields, its rows records.
+#include "runtime/exchange/newsolution.h"
+#include "runtime/transfer/importing.h"
+
+#include <filesystem>
+
+namespace transfer {
+namespace {
+
+constexpr int ProgressText = 1310, NewFileTexts = 8320, NewFilePrompt = 9, NamesQuestion = 1524;
+
+std::string askName(const std::string &source) {
+    const std::string proposed = std::filesystem::path(source).replace_extension(".TB3");
+    return questions().saveFile(GetIndString(NewFileTexts, NewFilePrompt), proposed, "Soluzioni (*.TB3)");
+}
+
+} // namespace
+
+Failure newSolutionFromFile(CommandCall &) {
+    ImportSource source;
+    source.type = exchange::AnyType;
+    if (!chooseFile(source)) return Fail::Stopped;
+    recognize(source, exchange::Utf8Set);
+    if (Failure failure = source.open()) return failure;
+    const std::string path = askName(source.options.path);
+    if (path.empty()) return Fail::Stopped;
+
+    const Answer<bool> named = exchange::mayBeginWithNames(*source.rows);
+    if (!named) return named.failure();
+    const bool namesFirst = *named && questions().choose(NamesQuestion) == 1;
+
+    exchange::Filled filled;
+    {
+        const auto progress = questions().progress(ProgressText, exchange::ProgressSteps, true);
+        if (Failure failure = exchange::makeSolution(*source.rows, path, {false, progress.get()}, filled, namesFirst)) return failure;
+    }
+    source.rows.reset(); // another solution is closed again
+    const Answer<Document *> document = openDocument(path);
+    if (!document) return document.failure();
+    scripts::present(**document);
+    questions().choose(ImportReport, {importText(40, filled.added) + lossesOf(**document, filled)});
+    return {};
+}
+
+} // namespace transfer
