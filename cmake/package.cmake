@@ -18,6 +18,13 @@ set(CMAKE_AUTORCC ON)
 add_library(window_tests_main STATIC ${CMAKE_CURRENT_LIST_DIR}/window_tests_main.cpp)
 target_link_libraries(window_tests_main Qt6::Widgets GTest::gtest)
 
+# Tests take a third of the time to build, and nobody waits for them to run: they are compiled without optimization,
+# those of windows with common headers read once.
+set(TEST_OPTIONS -O0)
+target_compile_options(window_tests_main PRIVATE ${TEST_OPTIONS})
+target_precompile_headers(window_tests_main PRIVATE <gtest/gtest.h> <QtCore> <QtWidgets>
+  <algorithm> <filesystem> <fstream> <functional> <map> <memory> <optional> <random> <set> <sstream> <string> <vector>)
+
 function(package NAME)
   cmake_parse_arguments(P "SHARED" "" "USES;TEST_USES;FILES" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h)
@@ -47,6 +54,10 @@ function(package NAME)
     endif()
     add_executable(${NAME}_test ${tests})
     target_link_libraries(${NAME}_test ${main} ${NAME} ${P_TEST_USES} GTest::gtest)
+    target_compile_options(${NAME}_test PRIVATE ${TEST_OPTIONS})
+    if(main STREQUAL window_tests_main)
+      target_precompile_headers(${NAME}_test REUSE_FROM window_tests_main)
+    endif()
     target_compile_definitions(${NAME}_test PRIVATE SOURCE_DIR="${CMAKE_CURRENT_SOURCE_DIR}")
     add_test(NAME ${NAME} COMMAND ${NAME}_test)
     set_tests_properties(${NAME} PROPERTIES TIMEOUT 600 ENVIRONMENT
