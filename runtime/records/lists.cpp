@@ -180,13 +180,25 @@ void setLastVisited(Document &document, const Bytes &record) {
     stateOf(document).visited = record;
 }
 
+namespace {
+
+bool isThere(Document &document, const Bytes &record) {
+    FileSlot slot = document.read();
+    return !record.empty() && DBKeyExists(slot, at::Records + record);
+}
+
+} // namespace
+
 void setLastEntered(Document &document, const Bytes &record) {
     State &state = stateOf(document);
-    if (record != state.entered) state.enteredBefore = std::exchange(state.entered, record);
+    if (record == state.entered) return;
+    const Bytes last = std::exchange(state.entered, record);
+    if (isThere(document, last)) state.enteredBefore = last;
 }
 
 Bytes enteredBefore(Document &document) {
-    return stateOf(document).enteredBefore;
+    const Bytes &before = stateOf(document).enteredBefore;
+    return isThere(document, before) ? before : Bytes();
 }
 
 SortState sortState(Document &document) {

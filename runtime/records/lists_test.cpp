@@ -191,6 +191,21 @@ TEST(Lists, ASortedOrderIsTheSameInMemoryAndInTheFile) {
     }
 }
 
+TEST(Lists, TheRecordEnteredBeforeIsOneThatIsStillThere) {
+    Numbers file(4);
+    for (const int at : {0, 1, 2}) setLastEntered(*file, file.records[size_t(at)]);
+    const auto remove = [&](int at) {
+        RecordCursor cursor(*file, AllRecords);
+        cursor.place(file.records[size_t(at)]);
+        return act([&] { return deleteRecord(cursor); });
+    };
+    EXPECT_EQ(remove(2), 0);
+    setLastEntered(*file, file.records[3]);
+    EXPECT_EQ(enteredBefore(*file), file.records[1]);
+    EXPECT_EQ(remove(1), 0);
+    EXPECT_EQ(enteredBefore(*file), "");
+}
+
 TEST(Lists, ARunGoesOnBehindARecordThatFails) {
     Numbers file(5);
     Quietly progress;
