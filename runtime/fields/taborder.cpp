@@ -12,8 +12,7 @@ int portalRowCount(FieldHost &host, int portal) {
     const Answer<RecordCursor> related = RecordCursor::related(host.cursor(), object.relationship);
     const int records = related ? related->count() : 0, shown = portalRows(layout, portal).count;
     if (records >= shown && !(object.portalFlags & Scrolls)) return shown;
-    const Answer<Relationship> through = relationship(*host.cursor().document(), object.relationship);
-    return records + (through && through->options & Relationship::CreatesRelated ? 1 : 0);
+    return records + (takesNewRows(*host.cursor().document(), object.relationship) ? 1 : 0);
 }
 
 namespace {

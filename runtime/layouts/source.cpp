@@ -97,8 +97,8 @@ public:
         return first ? first->count() : 0;
     }
     bool makesRows(const Bytes &key) override {
-        const Answer<Relationship> through = m_document ? relationship(*m_document, key) : Answer<Relationship>();
-        return through && through->options & Relationship::CreatesRelated && !m_document->readOnly();
+        const Painting painting(m_quiet);
+        return m_document && takesNewRows(*m_document, key);
     }
     std::unique_ptr<Source> row(const Bytes &relationship, int row) override {
         const RecordCursor *first = related(relationship);

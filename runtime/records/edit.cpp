@@ -323,6 +323,14 @@ Failure revertEdit(RecordCursor &cursor) {
     return {};
 }
 
+bool takesNewRows(Document &document, const Bytes &relationship) {
+    const auto &known = stateOf(document).definitions().relationships;
+    const auto through = known.find(relationship);
+    if (through == known.end() || !(through->second.options & Relationship::CreatesRelated)) return false;
+    const Answer<Document *> other = reach(document, relationship);
+    return other && !(*other)->readOnly() && (*other)->may(PrivilegeCreateRecords);
+}
+
 Failure addRecord(RecordCursor &cursor) {
     return makesRelated(cursor) ? makeRelated(cursor) : newRecord(cursor, nullptr);
 }

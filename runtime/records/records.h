@@ -90,6 +90,9 @@ Failure removeUnfinished(Document &document); // once, when a file was opened fo
 bool isEdited(const RecordCursor &cursor);
 bool isNewRecord(const RecordCursor &cursor); // made by the edit that is going on
 
+// Whether the empty row below related records takes new ones, by the relationship and by the user's rights there.
+bool takesNewRows(Document &document, const Bytes &relationship);
+
 // The cursor comes to stand on the new record, which is in edit.
 Failure addRecord(RecordCursor &cursor);
 Failure duplicateRecord(RecordCursor &cursor);

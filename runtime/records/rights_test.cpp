@@ -77,6 +77,7 @@ TEST(Rights, TheRowForANewRecordAsksWhetherTheUserMayMakeOne) {
         RecordCursor row = must(RecordCursor::related(master, staff, 0));
         const CatalogKey field{staff, name.field};
         EXPECT_EQ(mayChange(master, name).code, user.old) << user.password;
+        EXPECT_EQ(takesNewRows(*file, staff), user.made == 0) << user.password;
         EXPECT_EQ(mayChange(row, field).code, user.made) << user.password;
         EXPECT_EQ(file.set(row, field, "Elia"), user.made) << user.password;
     }
