@@ -215,6 +215,11 @@ TEST(Relationships, RelatedFilesAreFoundWhereverBothWereMoved) {
     EXPECT_EQ(relatedPath(*invoices, "Cliente"), root / "Clienti 99.TB3");
     EXPECT_EQ(relatedPath(*invoices, "Articolo"), "");
     answers.files = {root / "Clienti 99.TB3"};
+    EXPECT_NE(relatedPath(*invoices, "Luogo"), "") << "another one opens";
+    {
+        Action givenUp;
+        givenUp.note({Change::Items, invoices->id(), {}, {}});
+    }
     EXPECT_EQ(relatedPath(*invoices, "Articolo"), "");
     EXPECT_EQ(answers.files.size(), 1u);
     while (!openDocuments().empty())

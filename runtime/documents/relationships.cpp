@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
 
 namespace documents {
 namespace {
@@ -23,17 +22,17 @@ public:
     explicit Related(Document &document) : m_document(document) {}
 
     std::map<Bytes, int> open; // by file reference, their ids
-    std::set<Bytes> missing;
+    std::map<Bytes, Text> missing; // with their titles: a person is asked for each once
 
-    void opened(Document &) override { missing.clear(); }
+    void opened(Document &other) override {
+        std::erase_if(missing, [title = other.title()](const auto &each) { return each.second == title; });
+    }
     void changed(const std::vector<Change> &changes) override {
-        const bool outdated = std::ranges::any_of(changes, [&](const Change &change) {
-            return change.document == m_document.id() &&
-                   (change.kind == Change::Items || change.kind == Change::TakenBack);
-        });
-        if (!outdated) return;
-        open.clear();
-        missing.clear();
+        for (const Change &change : changes) {
+            if (change.document != m_document.id()) continue;
+            if (change.kind == Change::Items || change.kind == Change::TakenBack) open.clear();
+            if (change.kind == Change::Items) missing.clear();
+        }
     }
 
 private:
@@ -172,7 +171,7 @@ Answer<Document *> relatedDocument(Document &document, const Relationship &throu
     if (file)
         related.open[reference] = (*file)->id();
     else if (open && !Action::current())
-        related.missing.insert(reference);
+        related.missing.emplace(reference, relatedTitle(document, key));
     return file;
 }
 
