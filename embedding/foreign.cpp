@@ -21,7 +21,8 @@ constexpr int DescriptionStart = 28; // behind it the kind's name with its lengt
 constexpr std::pair<const char *, const char *> wholeDocuments[] = {
     {"WordDocument", "doc"}, {"Workbook", "xls"}, {"Book", "xls"}, {"PowerPoint Document", "ppt"}, {"VisioDocument", "vsd"}};
 // Others put a file of theirs into one stream.
-constexpr const char *documentStreams[] = {"Package", "EmbeddedOdf", "CONTENTS"};
+const QString PictureStream = QString(QChar(1)) + "Ole10Native";
+const QString documentStreams[] = {"Package", "EmbeddedOdf", "CONTENTS", PictureStream};
 // These archives are told apart by the list of what is in them.
 constexpr std::pair<const char *, const char *> archives[] = {{"wordprocessingml.document.main+xml", "docx"},
                                                               {"spreadsheetml.sheet.main+xml", "xlsx"},
@@ -33,6 +34,11 @@ QString endingOf(const QByteArray &file) {
     for (const auto &[type, ending] : archives)
         if (list.contains(type)) return ending;
     return QMimeDatabase().mimeTypeForData(file).preferredSuffix();
+}
+
+// A picture from a paint program stands behind its length.
+QByteArray documentIn(const QString &name, const QByteArray &stream) {
+    return name == PictureStream ? stream.mid(4) : stream;
 }
 
 class Foreign : public Server {
@@ -47,10 +53,11 @@ public:
     FileContent file() override {
         for (const auto &[stream, ending] : wholeDocuments)
             if (m_storage.streams.contains(stream)) return {title() + '.' + ending, m_storage.whole};
-        for (const char *name : documentStreams) {
+        for (const QString &name : documentStreams) {
             const auto stream = m_storage.streams.find(name);
-            const QString ending = stream == m_storage.streams.end() ? QString() : endingOf(stream->second);
-            if (!ending.isEmpty()) return {title() + '.' + ending, stream->second};
+            if (stream == m_storage.streams.end()) continue;
+            const QByteArray document = documentIn(name, stream->second);
+            if (const QString ending = endingOf(document); !ending.isEmpty()) return {title() + '.' + ending, document};
         }
         return {};
     }

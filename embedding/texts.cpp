@@ -3,6 +3,7 @@
 #include "embedding/application.h"
 #include "embedding/object.h"
 
+#include <QMainWindow>
 #include <QPushButton>
 #include <map>
 

@@ -1,4 +1,5 @@
 // Embedded objects as a person uses them. The desktop's program is a line of shell.
+#include "embedding/foreign_test.h"
 #include "runtime/fields/edit.h"
 #include "runtime/objects/otherprograms_test.h"
 #include "runtime/pages/setup.h"
@@ -276,6 +277,27 @@ TEST_F(ObjectsTest, PortalsHoldObjectsToo) {
     ASSERT_TRUE(objects::openActive(TbOlePrimary));
     ASSERT_TRUE(ActiveEdit::leave());
     EXPECT_TRUE(QTest::qWaitFor([&] { return program->value("Righe::Pianta", 3) != before; }, Patience));
+}
+
+// By a program that only another system has: as a file any program here can open it.
+TEST_F(ObjectsTest, ForeignObjectsBecomeFilesOnceTheyAreOpened) {
+    const QByteArray foreign = foreignObject("CONTENTS", "%PDF-1.4\n");
+    program->click("Foto");
+    ASSERT_EQ(ActiveEdit::setContents(Contents({{"EMBO", foreign.toStdString()}, {"OLER", toStored(OleRefRecord{})}})), 0);
+    desktop->run("true");
+    {
+        dialogs::User user({[] { dialogs::front()->findChildren<QPushButton *>().last()->click(); },
+                            [] { static_cast<QDialog *>(dialogs::front())->accept(); }});
+        doubleClick("Foto");
+    }
+    ASSERT_TRUE(QTest::qWaitFor([&] { return desktop->openedFile().endsWith(".pdf"); }, Patience));
+    ASSERT_TRUE(ActiveEdit::leave());
+    program->settle();
+    EXPECT_NE(*contents("Foto").part("EMBO"), foreign.toStdString());
+    EXPECT_TRUE(contents("Foto").part("PICT"));
+    writeTo(desktop->openedFile(), "%PDF-1.5\n");
+    const std::string before = *contents("Foto").part("EMBO");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return *contents("Foto").part("EMBO") != before; }, Patience));
 }
 
 // Into a file manager, a mail: the file itself, and of a link where its source is.
