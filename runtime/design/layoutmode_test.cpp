@@ -5,6 +5,7 @@
 
 #include <QDoubleSpinBox>
 #include <QMenuBar>
+#include <QPushButton>
 
 namespace design {
 namespace {

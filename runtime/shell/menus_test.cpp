@@ -2,6 +2,7 @@
 #include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
 
+#include <QMenu>
 #include <QToolButton>
 
 using namespace shell;
