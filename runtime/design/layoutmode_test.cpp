@@ -4,6 +4,8 @@
 #include "runtime/spelling/spelling.h"
 
 #include <QDoubleSpinBox>
+#include <QLineEdit>
+#include <QListWidget>
 #include <QMenuBar>
 #include <QPushButton>
 
