@@ -81,6 +81,7 @@ enum Number : int16_t {
     TooManyRelated = 815, // files that need each other
     OnlyOnHost = 903, // the file is another machine's
     MailWaits = 905, // in a folder, for nobody took it
+    NoRecordToWrite = 2005, // in: the window has none
     NoFieldsToImport = 2007,
     PrinterMissing = 2010,
     TextTooLong = 2011,

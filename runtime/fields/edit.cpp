@@ -317,6 +317,8 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     Answer<FieldRef> field = resolveField(*host.cursor().document(), shown);
     if (field.failed()) questions().report(field.failure());
     if (!field || !mayEnter(host, object, field->definition)) return false;
+    const bool isGlobal = field->definition.storageKind == FieldDefinition::Global;
+    if (host.cursor().record().empty() && !(isGlobal && isScriptRunning())) return false; // nothing is drawn there either
     // Only rows with a record, or the one for a new record; a request has one row.
     if (object.portal >= 0 && place.row > (host.findMode() ? 1 : portalRowCount(host, object.portal))) return false;
 

@@ -120,7 +120,8 @@ Failure goToFieldStep(StepCall &call) {
         const bool isHidden = known && known->definition.state == 0;
         return {isHidden ? Fail::FieldHidden : Fail::NoField, field, fieldName(call.document, field)};
     }
-    if (!ActiveEdit::enter(*call.window, place)) return Fail::Stopped;
+    if (!ActiveEdit::enter(*call.window, place))
+        return call.window->cursor().record().empty() ? Fail::NoRecord : Fail::Stopped;
     if (call.has(Step::SelectsAll) && ActiveEdit::text()) ActiveEdit::text()->QTESetSelect(0, EndOfText);
     if (call.has(Step::SelectsAll) && call.step.code == Step::GoToField) ActiveEdit::openContents(); // plays a film to its end
     return shownAgain(call);

@@ -311,6 +311,17 @@ TEST(Using, CommandsFollowRightsAndRequests) {
     }
 }
 
+TEST(Using, WithoutRecordsThereIsNothingToWriteIn) {
+    Program program("field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\n");
+    program.click("Nome");
+    EXPECT_EQ(program.inField(), "");
+    {
+        User user({[] { dialogs::click(1); }}); // it says so
+        program.key(Qt::Key_Tab);
+    }
+    EXPECT_EQ(program.inField(), "");
+}
+
 TEST(Using, RowsFollowTheFieldThatChoosesThem) {
     Program program(R"(
 field Scelto global text

@@ -171,7 +171,10 @@ bool RecordContent::key(const KeyPress &key) {
     const bool open = ActiveEdit::host() == &m_window, editing = open && ActiveEdit::takesKeys();
     const bool plain = !(key.modifiers & (CommandKey | OptionKey));
     if (plain && (key.key == Qt::Key_Tab || key.key == Qt::Key_Backtab)) {
-        ActiveEdit::enterNext(m_window, key.key == Qt::Key_Tab && !(key.modifiers & ShiftKey));
+        if (m_window.cursor().record().empty())
+            questions().report(Fail::NoRecordToWrite);
+        else
+            ActiveEdit::enterNext(m_window, key.key == Qt::Key_Tab && !(key.modifiers & ShiftKey));
         return true;
     }
     if (editing && ActiveEdit::isChoosing() && ActiveEdit::key(key)) return true;
