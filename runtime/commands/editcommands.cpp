@@ -2,9 +2,6 @@
 #include "runtime/commands/commands.h"
 #include "runtime/commands/recordtext.h"
 
-#include <QDate>
-#include <QTime>
-
 #include <QBuffer>
 
 namespace commands {
@@ -80,21 +77,10 @@ Failure selectAll(CommandCall &) {
 
 // ---- Inserting
 
-Failure insert(const Text &text) {
-    return {ActiveEdit::insert({TextType, {text, {}, {}}}), {}, {}};
-}
-
-Failure insertDate(CommandCall &) {
-    const QDate today = QDate::currentDate();
-    const DateRec date{int16_t(today.month()), int16_t(today.day()), int16_t(today.year()), DateRec::Good};
-    return insert(Intl_DRecToDateStr(date, ActiveEdit::record()->document()->formats()));
-}
-
-Failure insertTime(CommandCall &) {
-    const QTime now = QTime::currentTime();
-    const TimeRec time{int16_t(now.hour()), int16_t(now.minute()), int16_t(now.second()), false,
-                       TimeRec::HoursMinutesSeconds};
-    return insert(Intl_TRecToTimeStr(time, ActiveEdit::record()->document()->formats()));
+template <DataType type> Failure insertNow(CommandCall &) {
+    Document *document = ActiveEdit::record()->document();
+    const Text now = CurrentDateTimeText(type, document->formats());
+    return {ActiveEdit::insert({type, {now, {}, {}}, 0, document}), {}, {}};
 }
 
 bool canType(const CommandCall &) {
@@ -102,7 +88,7 @@ bool canType(const CommandCall &) {
 }
 
 Failure insertUser(CommandCall &call) {
-    return insert(call.window->document().userName());
+    return {ActiveEdit::insert({TextType, {call.window->document().userName(), {}, {}}}), {}, {}};
 }
 
 // The menu tells what is undone, or done again, and what is pasted.
@@ -132,8 +118,8 @@ void addEditCommands() {
         {Do::Clear, InField | Selection, {}, canChange, clear, nullptr},
         {Do::SelectAll, InField | Needs::Text, {}, nullptr, selectAll, nullptr},
         {Do::SelectWholeText, InField | Needs::Text, {}, nullptr, selectAll, nullptr},
-        {Do::InsertDate, InField, {}, canType, insertDate, nullptr},
-        {Do::InsertTime, InField, {}, canType, insertTime, nullptr},
+        {Do::InsertDate, InField, {}, canType, insertNow<DateType>, nullptr},
+        {Do::InsertTime, InField, {}, canType, insertNow<TimeType>, nullptr},
         {Do::InsertUser, InField, {}, canType, insertUser, nullptr},
     };
     addCommands(rows);

@@ -150,9 +150,10 @@ void loadChoices() {
     const int offered = e.kind == Edit::Menu      ? OfferOther | OfferEdit
                         : e.kind == Edit::Buttons ? int(OfferOther)
                                                   : int(OfferEdit);
-    e.choices =
-        choicesOf(*e.host->cursor().document(), e.format().valueList, e.object().fieldOptions & offered)
-            .valueOr({});
+    Document &document = *e.host->cursor().document();
+    e.choices = choicesOf(document, e.format().valueList, e.object().fieldOptions & offered).valueOr({});
+    for (Choice &choice : e.choices)
+        if (choice.kind == Choice::Value) choice.value = asTyped({TextType, {choice.value, {}, {}}, 0, &document}).text;
 }
 
 int firstHeld() {

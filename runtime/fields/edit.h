@@ -80,6 +80,8 @@ private:
 bool storeTyped(bool endsUndo = true);
 void startEditing(const MousePress *press); // once the place is known
 void load(); // the stored value, into the text
+// A value as the text has it: people may see the formats of their computer, not the file's.
+StyledText asTyped(FieldValue value);
 // Keeps the text for undo(). Typing goes on as one step until something else happens.
 void noteUndo(Undo kind);
 void tellTyping(Typing what); // to whoever follows it

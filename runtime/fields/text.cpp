@@ -272,10 +272,16 @@ void changeSelection(Undo kind, const std::function<void()> &change) {
     changed();
 }
 
+StyledText asTyped(FieldValue value) {
+    const Edit &e = edit();
+    if (value.type == TextType && value.home && !e.isText()) value.type = DataType(e.definition.dataType);
+    return toEdit(value, e.format(), e.host->cursor().document());
+}
+
 int16_t ActiveEdit::insert(const FieldValue &value) {
     Edit &e = edit();
     if (!e.text || !e.writable) return NotWritable;
-    const StyledText text = toEdit(value, e.format(), e.home);
+    const StyledText text = asTyped(value);
     changeSelection(Undo::Paste, [&] { e.text->QTEInsert(text, false); });
     return 0;
 }

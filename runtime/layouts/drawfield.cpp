@@ -173,7 +173,7 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
     }
     if (object.displayStyle == PopupMenu) menuBox(o, box);
     if (object.displayStyle == CheckBoxes || object.displayStyle == RadioButtons)
-        return choices(o, number, box, value ? value->text.text : Text());
+        return choices(o, number, box, value ? Intl_XlatString(value->type, formatsOf(value->home), formatsOf(document), value->text.text) : Text());
     if (object.displayStyle == SelectList) return;
 
     TextLook look = fieldLook(o.data, document, m_settings.zoom);

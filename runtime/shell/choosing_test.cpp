@@ -51,7 +51,59 @@ void press(Qt::Key key) { // in the dialog in front
     QTest::keyClick(QApplication::focusWidget() ? QApplication::focusWidget() : dialogs::front(), key);
 }
 
+// Its formats become American, but people choose to see the computer's: 3/1 in the file is their 1 March.
+void showAsTheComputer(Program &program) {
+    {
+        Action action;
+        IntlFormats american = SystemFormats();
+        american.dateOrder = MonthDayYear;
+        american.decimalSeparator = '.';
+        american.thousandsSeparator = ',';
+        FileSlot slot = program.document().write();
+        ASSERT_TRUE(DBPutRecord(slot, at::Formats, american));
+        ASSERT_FALSE(action.commit());
+    }
+    User user({[] { dialogs::click(1); }});
+    program.restart();
+}
+
 } // namespace
+
+TEST(Choosing, WhatIsInsertedMeansTheSameInTheFormatsOfTheComputer) {
+    Program program(R"(
+field Giorno date
+field Misura number
+value list Misure
+  1.5
+  2.5
+layout Scheda
+  body 200
+    field Giorno 10 10 200 18
+    field Misura 10 40 200 40 radios Misure
+record
+record
+)");
+    showAsTheComputer(program);
+    program.click("Giorno");
+    program.type("1/3/2020\t");
+    EXPECT_EQ(program.value("Giorno"), "03/01/2020");
+    choose(program, Do::NextRecord);
+    program.click("Giorno");
+    {
+        User user({[] { dialogs::item(3)->setFocus(); press(Qt::Key_End); }, [] { dialogs::click(1); }});
+        choose(program, FromIndex);
+    }
+    EXPECT_EQ(program.edited(), "01/03/2020");
+    program.type("\t");
+    EXPECT_EQ(program.value("Giorno"), "03/01/2020");
+    program.type(" "); // the first choice
+    program.click("Giorno");
+    EXPECT_EQ(program.value("Misura"), "1.5");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    choose(program, Do::InsertDate);
+    program.type("\t");
+    EXPECT_EQ(program.value("Giorno"), QDate::currentDate().toString("MM/dd/yyyy").toStdString());
+}
 
 TEST(Choosing, FindingInTheFormatsOfTheComputer) {
     Program program(R"(
@@ -65,18 +117,7 @@ table Nome | Giorno
   prima | 3/1/2020
   dopo | 2/2/2020
 )");
-    { // 3/1 becomes 1 March, 2/2 stays
-        Action action;
-        IntlFormats american = SystemFormats();
-        american.dateOrder = MonthDayYear;
-        FileSlot slot = program.document().write();
-        ASSERT_TRUE(DBPutRecord(slot, at::Formats, american));
-        ASSERT_FALSE(action.commit());
-    }
-    {
-        User user({[] { dialogs::click(1); }}); // the computer's formats, please
-        program.restart();
-    }
+    showAsTheComputer(program);
     choose(program, FindMode);
     program.click("Giorno");
     program.type("<2/3/2020\t"); // 2 March
