@@ -17,7 +17,7 @@ constexpr FileType Types[] = {
     {"DIF ", "dif"},
     {"WKS ", "wk1 wks"},
     {"BASC", "bas"},
-    {"MRGE", "mer"},
+    {"MRGE", "mer csv"},
     {"HTML", "htm html", false},
     {"TBPR", "TB3 tb3 tb"},
 };

@@ -94,6 +94,7 @@ TEST(Readers, TextsInLines) {
         {"BASC", "\"a\x1D b\",\"c\"\x1D\"d\"\n", "a¦ b|c¦d/"},
         {"COMS", "\"never closed\nb,c", "never closed\nb,c/"},
         {"MRGE", "Nome,\"Anni, mesi\"\nx\"  y\",1.5\n", "xy|1.5/"},
+        {"MRGE", "Nome;Prezzo\nRossi;1,5\n", "Rossi|1,5/"},
     };
     for (const Case &each : cases)
         check(each);

@@ -13,7 +13,7 @@ struct Look {
 };
 constexpr Look Tabs = {BetweenTabbed}, Commas = {BetweenValues, true, false, false, true},
                Semicolons = {';', true},
-               Merge = {BetweenValues, true, true, true, false};
+               Merge = {BetweenValues, true, true, true, false}, MergeWithSemicolons = {';', true, true, true, false};
 
 class TextReader : public RowReader {
 public:
@@ -152,7 +152,7 @@ Answer<std::unique_ptr<RowReader>> openCommas(const ReaderOptions &options) {
     return openText(options, separatorOfValues(options.path) == ';' ? Semicolons : Commas);
 }
 Answer<std::unique_ptr<RowReader>> openMerge(const ReaderOptions &options) {
-    return openText(options, Merge);
+    return openText(options, separatorOfValues(options.path) == ';' ? MergeWithSemicolons : Merge);
 }
 
 } // namespace exchange
