@@ -322,7 +322,7 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     // Only rows with a record, or the one for a new record; a request has one row.
     if (object.portal >= 0 && place.row > (host.findMode() ? 1 : portalRowCount(host, object.portal))) return false;
 
-    if (const Failure failure = reach(host, object.relationship, rowOf(layout, object, place))) {
+    if (const Failure failure = reach(host, isGlobal ? Bytes() : object.relationship, rowOf(layout, object, place))) {
         // A click beyond the rows of a portal is no mistake.
         if (failure.code > Stopped && !(failure.code == NoRecord && object.portal >= 0)) questions().report(failure);
         return false;

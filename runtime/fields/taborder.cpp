@@ -34,7 +34,7 @@ public:
         const LayoutObject &object = m_layout.objects[size_t(m_order[size_t(index)].object)];
         // Its file may not be open yet.
         if (!object.relationship.empty()) resolveField(*m_host.cursor().document(), {object.relationship, object.field});
-        return isEnterable(*m_source, object, m_host.findMode()) &&
+        return isEnterable(*m_source, object, m_host.findMode()) && hasRecord(object) &&
                (m_body < 0 || partAt(m_layout, object.rect.top) == m_body);
     }
     FieldPlace placeAt(int index, int row) const {
@@ -62,6 +62,16 @@ public:
     }
 
 private:
+    // Where no related record belongs to this one, its fields are passed over; the rows of portals are counted.
+    bool hasRecord(const LayoutObject &object) {
+        if (object.relationship.empty() || m_host.findMode()) return true;
+        if (object.portal >= 0 && m_layout.objects[size_t(object.portal)].relationship == object.relationship) return true;
+        const Answer<FieldRef> field = resolveField(*m_host.cursor().document(), {object.relationship, object.field});
+        return (field && field->definition.storageKind == FieldDefinition::Global) ||
+               RecordCursor::related(m_host.cursor(), object.relationship) ||
+               takesNewRows(*m_host.cursor().document(), object.relationship);
+    }
+
     FieldHost &m_host;
     const Layout &m_layout;
     const std::vector<TabPlace> &m_order;

@@ -178,11 +178,13 @@ Failure updateOne(Held held, const Dependent &dependent, int repetition) {
     return worst;
 }
 
-// The lookup names what is gone, or what the user may not see: the field stays as it is, as when nothing is found.
+// The lookup names what is gone: the field stays as it is, as when nothing is found. Where there is a value that the
+// user may not see, what was right before would stand beside it.
 bool isOutOfReach(const Held &held, const Failure &failure) {
-    const bool looksUp = held.info->is(FieldDefinition::Data) && held.info->definition.options & LooksUp;
-    return looksUp && (failure.code == Fail::FieldHidden || failure.code == Fail::NoField ||
-                       failure.code == Fail::WrongRelationship);
+    if (!held.info->is(FieldDefinition::Data) || !(held.info->definition.options & LooksUp)) return false;
+    if (failure.code != Fail::FieldHidden) return failure.code == Fail::NoField || failure.code == Fail::WrongRelationship;
+    const Answer<FieldValue> former = storedValue(held);
+    return former && former->isEmpty();
 }
 
 int withoutAutomatic = 0;

@@ -1,6 +1,7 @@
 // Odd files, values and moments.
 #include "runtime/documents/questions.h"
 #include "runtime/documents/references.h"
+#include "runtime/documents/rights.h"
 #include "runtime/records/matches.h"
 #include "runtime/records/sorting.h"
 #include "runtime/records/test_solution.h"
@@ -49,7 +50,7 @@ TEST(Edges, AGlobalValueMayLeadToALookup) {
     EXPECT_EQ(file.get(record, filled), "a!");
 }
 
-TEST(Edges, ARecordCanBeWrittenWithoutTheFileThatItLooksUpIn) {
+TEST(Edges, ARecordCanBeWrittenWhereItsLookupsMayNotReadOrHaveNoFile) {
     Solution file;
     const CatalogKey code = file.data("Codice");
     Solution other("Altro.TB3");
@@ -60,8 +61,23 @@ TEST(Edges, ARecordCanBeWrittenWithoutTheFileThatItLooksUpIn) {
     entered.formula = file.compiled("Altri::Nome & \"!\"");
     file.add(entered);
     other.record({{key, "b"}, {name, "Bice"}});
+    other.record({{key, "d"}, {name, "Dora"}});
     RecordCursor filled = file.record({{code, "b"}});
     const Bytes step = file.compiled("Altri::Nome").code;
+    const auto allow = [&](Access access) {
+        setFieldAccess(*other, name.field, access);
+        Action action;
+        action.note({Change::Items, other->id(), {}, {}});
+        must(action.commit());
+    };
+    allow(NoAccess);
+    RecordCursor blank = file.record();
+    EXPECT_EQ(file.set(blank, code, "b"), 0);
+    EXPECT_EQ(file.get(blank, copied), "");
+    EXPECT_EQ(file.set(filled, code, "d"), Fail::FieldHidden) << "the name would be that of another";
+    EXPECT_EQ(file.set(filled, code, "b"), 0) << "it may be as it was";
+    EXPECT_EQ(file.get(filled, code) + file.get(filled, copied), "bBice");
+    allow(FullAccess);
     must(closeDocument(*other));
     std::filesystem::remove(other.path("Altro.TB3"));
     Answers user;

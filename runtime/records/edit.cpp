@@ -328,7 +328,9 @@ bool takesNewRows(Document &document, const Bytes &relationship) {
     const auto through = known.find(relationship);
     if (through == known.end() || !(through->second.options & Relationship::CreatesRelated)) return false;
     const Answer<Document *> other = reach(document, relationship);
-    return other && !(*other)->readOnly() && (*other)->may(PrivilegeCreateRecords);
+    if (!other || (*other)->readOnly() || !(*other)->may(PrivilegeCreateRecords)) return false;
+    const FieldInfo *match = stateOf(**other).definitions().field(through->second.relatedField);
+    return match && mayRead(**other, *match);
 }
 
 Failure addRecord(RecordCursor &cursor) {

@@ -347,6 +347,17 @@ Failure refusal(const Held &held, const RecordCursor &cursor, const CatalogKey &
     return global && container && held.document().readOnly() ? unchangeable : Failure();
 }
 
+// A value that is back to what the file has needs no lookup that cannot be done: whoever tried another one gets out.
+bool isAsBefore(const Held &held, const Failure &failure) {
+    if (failure.code != Fail::NoFile && failure.code != Fail::FieldHidden) return false;
+    if (held.info->is(FieldDefinition::Global)) return false;
+    const Bytes place = placeOf(held.cursor);
+    FileSlot slot = slotOf(held.document(), place, false);
+    const Answer<FieldValue> stored = readValue(held.document(), slot, place + held.dataKey(), DataType(held.info->definition.dataType));
+    const Answer<FieldValue> now = storedValue(held);
+    return !stored.failed() && now && stored.valueOr({}).text.text == now->text.text;
+}
+
 // Into a record that is in edit; with all that follows from it.
 Failure storeValue(const Held &held, const FieldValue &value, const Check &check) {
     const bool request = held.cursor.isRequest() && !held.info->is(FieldDefinition::Global);
@@ -354,8 +365,8 @@ Failure storeValue(const Held &held, const FieldValue &value, const Check &check
     if (!own) return own.failure();
     if (Failure failure = putValue(held, std::move(*own))) return failure;
     if (request) return {};
-    if (Failure failure = updateDependents(held.cursor, held.info->dependents, held.field.repetition))
-        return failure;
+    const Failure failure = updateDependents(held.cursor, held.info->dependents, held.field.repetition);
+    if (failure && !isAsBefore(held, failure)) return failure;
     return check.options ? checkFormula(held, check) : Failure();
 }
 

@@ -322,6 +322,40 @@ TEST(Using, WithoutRecordsThereIsNothingToWriteIn) {
     EXPECT_EQ(program.inField(), "");
 }
 
+TEST(Using, TabPassesFieldsOfRecordsThatAreNotThere) {
+    Program program(R"(
+field Codice text
+field Nota text
+relationship Cliente
+  file Clienti.TB3
+  match Codice = Codice
+layout Scheda
+  body 200
+    field Codice 10 10 100 18
+    field Cliente::Nome 10 40 100 18
+    field Cliente::Anno 10 70 100 18
+    field Nota 10 100 100 18
+record
+file Clienti.TB3
+field Codice text
+field Nome text
+field Anno global number
+table Codice | Nome
+  a | Anna
+)");
+    program.click("Codice");
+    program.type("b\t");
+    EXPECT_EQ(program.inField(), "Cliente::Anno") << "it has a value for all";
+    program.type("2024\t");
+    EXPECT_EQ(program.inField(), "Nota");
+    EXPECT_EQ(program.value("Cliente::Anno"), "no row");
+    program.click("Codice");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.type("a\t");
+    EXPECT_EQ(program.inField(), "Cliente::Nome");
+    EXPECT_EQ(program.value("Cliente::Anno"), "2024");
+}
+
 TEST(Using, RowsFollowTheFieldThatChoosesThem) {
     Program program(R"(
 field Scelto global text
