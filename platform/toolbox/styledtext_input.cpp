@@ -14,10 +14,14 @@ constexpr uint8_t Backspace = 8, Clear = 0x1B, Left = 0x1C, Right = 0x1D, Up = 0
 
 bool smartQuotes = false;
 
-char typographic(char quote, char before) {
-    const bool opens = std::string_view(" \t\r([{\xCA\xD2\xD4").find(before) != std::string_view::npos;
-    if (quote == '"') return opens ? LeftQuote : RightQuote;
-    return opens ? '\xD4' : RightApostrophe;
+char typographic(char quote, std::string_view before) {
+    constexpr char LeftApostrophe = '\xD4';
+    const char last = before.empty() ? '\r' : before.back();
+    const bool opens = std::string_view(" \t\r([{\xCA\xD2\xD4").find(last) != std::string_view::npos;
+    // "dell'" leads to the next word, unless it ends a quotation.
+    const bool elides = last == RightApostrophe && before.find(LeftApostrophe) == before.npos;
+    if (quote == '"') return opens || elides ? LeftQuote : RightQuote;
+    return opens ? LeftApostrophe : RightApostrophe;
 }
 
 int wordBefore(const Text &text, int position) {
@@ -97,7 +101,7 @@ void EditRecord::QTEKey(uint8_t character, int modifiers) {
         else if (character >= ' ' || character == '\t' || character == '\r') {
             char typed = char(character);
             if (smartQuotes && (typed == '"' || typed == '\''))
-                typed = typographic(typed, s.start() == 0 ? '\r' : s.model.text()[size_t(s.start()) - 1]);
+                typed = typographic(typed, std::string_view(s.model.text()).substr(0, size_t(s.start())));
             s.insert({Text(1, typed), {}, {}}, true);
         }
     }

@@ -94,6 +94,7 @@ void DrawContent::placeText(StyledText text) {
     setup.expand = object.textFlags & Wraps ? Expand::Down : Expand::Right;
     m_text->QTESetEditDraw(false);
     m_text->setPort(&m_window.window().port());
+    EditRecord::QTESmartQuotes(usesTypographicQuotes(m_window.document()));
     m_text->QTESetRecord(std::move(setup));
     EditInfo info;
     info.pattern = Patterns::Black; // all of it in this colour

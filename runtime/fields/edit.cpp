@@ -236,6 +236,14 @@ Edit &edit() {
     return one;
 }
 
+bool usesTypographicQuotes(const Document &document) {
+    constexpr uint16_t TypographicQuotes = 0x0008;
+    DocumentPrefs prefs;
+    FileSlot slot = document.read();
+    DBGetRecord(slot, at::Preferences, prefs);
+    return prefs.flags & TypographicQuotes;
+}
+
 // ---- What the record layer sees of the text
 
 bool Edit::holds(const RecordCursor &cursor, const CatalogKey &key) {

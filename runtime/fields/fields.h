@@ -55,6 +55,9 @@ enum class Typing {
     Left   // a changed text is about to be stored
 };
 
+// An option of the file, for all that is typed in it.
+bool usesTypographicQuotes(const Document &document);
+
 class ActiveEdit {
 public:
     // Leaves what was edited before. False: the user stays there, or the place cannot be entered. A field that may

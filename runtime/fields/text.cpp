@@ -175,6 +175,7 @@ void load() {
     setup.zoom = e.zoom();
     e.text->QTESetEditDraw(false);
     e.text->setPort(typed ? &e.host->window().port() : nullptr);
+    EditRecord::QTESmartQuotes(!e.host->findMode() && usesTypographicQuotes(*document)); // criteria have signs of their own
     e.text->QTESetRecord(std::move(setup));
     if (typed) {
         e.text->QTESetInfo(background());

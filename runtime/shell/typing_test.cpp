@@ -395,3 +395,25 @@ record
     program.key(Qt::Key_Return);
     EXPECT_EQ(program.value("Luogo"), "Terra");
 }
+
+TEST(Typing, QuotesBecomeTypographicWhereTheFileWantsThem) {
+    Program program("field Nome text\nrecord\n");
+    for (const bool wanted : {false, true}) {
+        program.key(Qt::Key_Enter); // out of the field
+        {
+            Action action;
+            DocumentPrefs prefs;
+            prefs.flags = wanted ? 0x0008 : 0;
+            FileSlot slot = program.document().write();
+            ASSERT_TRUE(DBPutRecord(slot, at::Preferences, prefs));
+            ASSERT_FALSE(action.commit());
+        }
+        program.click("Nome");
+        program.key(Qt::Key_A, Qt::ControlModifier);
+        program.type("l'\"oro\"\t");
+        EXPECT_EQ(program.value("Nome"), wanted ? "l’“oro”" : "l'\"oro\"");
+    }
+    program.choose(Do::ModeMenu, Do::FindMode.item);
+    program.type("\"oro\"");
+    EXPECT_EQ(program.edited(), "\"oro\"") << "a sign of the criterion";
+}

@@ -8,15 +8,7 @@
 namespace spelling {
 namespace {
 
-constexpr uint16_t TypographicQuotes = 0x0008; // of a file's preferences
 constexpr size_t BufferSize = 256;
-
-bool usesTypographicQuotes(Document &document) {
-    DocumentPrefs prefs;
-    FileSlot slot = document.read();
-    DBGetRecord(slot, at::Preferences, prefs);
-    return prefs.flags & TypographicQuotes;
-}
 
 void fill(char *buffer, std::string_view text) {
     text = text.substr(0, BufferSize - 1);
