@@ -292,18 +292,31 @@ public:
         return index;
     }
 
+    TextFormat nameFormat(int alignment) { return text(std::max(9, m_text.size - 1), Face::Plain, Ink2, alignment); }
+    int widthOf(const Text &name, const TextFormat &format) {
+        return int(std::ceil(textWidth({m_document.localFont(format.font), format.size, format.face}, name))) + 4;
+    }
+    // The fields stand behind the longest of their names, within reason.
+    void makeRoomForNames(const std::vector<Column> &columns) {
+        constexpr int most = 280;
+        const TextFormat format = nameFormat(JustRight);
+        for (const Column &column : columns)
+            m_left = int16_t(std::clamp<int>(Margin + widthOf(column.name, format) + 10, m_left, most));
+    }
+
     // With its name in front; answers where the next one goes.
     int row(const Column &column, int top) {
-        constexpr int left = 150;
+        const int16_t left = m_left;
         const int repetitions = std::clamp<int>(column.definition.repetitions, 1, 100);
         const int one = repetitions > 1                            ? 73
                         : column.isLong() || column.isPicture()    ? 253
                         : column.definition.dataType == NumberType ? 101
                                                                    : 121;
         const int width = std::min(one * repetitions, Widest - left);
+        TextFormat format = nameFormat(JustRight);
+        if (widthOf(column.name, format) > left - 10 - Margin) setAlignment(format, JustLeft); // its beginning tells most
         const int label = addText(m_document, m_layout, column.name,
-                                  {12, int16_t(top), left - 10, int16_t(top + m_height)},
-                                  text(std::max(9, m_text.size - 1), Face::Plain, Ink2, JustRight));
+                                  {Margin, int16_t(top), int16_t(left - 10), int16_t(top + m_height)}, format);
         m_layout.objects[size_t(label)].textFlags &= uint16_t(~Merges);
         const int bottom = top + heightOf(column);
         const int box = field(column, {left, int16_t(top), int16_t(left + width), int16_t(bottom)}, true);
@@ -318,7 +331,9 @@ public:
         title(44);
         const int from = m_layout.parts.back().height;
         int top = from + 16;
-        for (const Column &column : columnsOf(m_document)) {
+        const std::vector<Column> columns = columnsOf(m_document);
+        makeRoomForNames(columns);
+        for (const Column &column : columns) {
             if (top + heightOf(column) + 34 > Highest) break;
             top = row(column, top);
         }
@@ -345,11 +360,21 @@ public:
         }
         if (const int growth = needed - end; growth > 0) {
             part.height = int16_t(part.height + growth);
-            for (LayoutObject &object : m_layout.objects)
-                if (object.rect.top >= end) object.rect = offsetRect(object.rect, 0, growth);
+            moveBelow(end, growth);
         }
+        if (m_layout.objects.empty()) makeRoomForNames(columns);
         for (const Column &column : columns) top = row(column, top);
         return int(columns.size());
+    }
+
+    // Groups stay whole.
+    void moveBelow(int edge, int by) {
+        int depth = 0, top = 0;
+        for (auto object = m_layout.objects.rbegin(); object != m_layout.objects.rend(); ++object) {
+            if (depth == 0) top = object->rect.top;
+            depth += object->kind == LayoutObject::GroupEnd ? 1 : object->kind == LayoutObject::GroupBegin ? -1 : 0;
+            if (top >= edge) object->rect = offsetRect(object->rect, 0, by);
+        }
     }
 
     void list() {
@@ -364,9 +389,7 @@ public:
         for (const Column &column : columns) {
             TextFormat format = label;
             if (column.definition.dataType == NumberType) setAlignment(format, JustRight);
-            const TextStyle style{m_document.localFont(format.font), format.size, format.face};
-            const int wide = int(std::ceil(textWidth(style, column.name))) + 15;
-            const int width = (std::max(wide, column.isLong() ? 141 : 91) + 10) / 6 * 6;
+            const int width = (std::max(widthOf(column.name, format) + 11, column.isLong() ? 141 : 91) + 10) / 6 * 6;
             if (left + width > Widest - 10) break;
             const int name =
                 addText(m_document, m_layout, column.name,
@@ -388,6 +411,7 @@ public:
 
 private:
     static constexpr int Gap = 7;
+    static constexpr int16_t Margin = 12;
     int heightOf(const Column &column) const { return column.isPicture() ? 125 : m_height; }
 
     Document &m_document;
@@ -395,6 +419,7 @@ private:
     Text m_heading;
     TextFormat m_text;
     int m_height;
+    int16_t m_left = 150; // of the fields of a form
 };
 
 } // namespace

@@ -628,6 +628,21 @@ TEST(Defaults, ShowEveryFieldWithinTheLayout) {
     }
 }
 
+TEST(Defaults, LongNamesCanBeRead) {
+    TestDocument file;
+    Action action;
+    makeField(*file, "Nome", TextType);
+    makeField(*file, "Data di consegna prevista", TextType);
+    makeField(*file, "Cognome e nome di chi ha ricevuto la merce in magazzino", TextType);
+    const Layout layout = defaultLayout(*file, {}, true);
+    const LaidObject &title = layout.objects[0], &name = layout.objects[3], &longest = layout.objects[5];
+    EXPECT_EQ(title.kind, LayoutObject::TextObject);
+    EXPECT_GT(name.rect.width(), 130) << "fields make room for the names";
+    EXPECT_EQ(alignmentOf(name.data.field.text), JustRight);
+    EXPECT_GE(longest.rect.left, 0);
+    EXPECT_EQ(alignmentOf(longest.data.field.text), JustLeft) << "the beginning is seen";
+}
+
 TEST(Defaults, NewFieldsJoinALayoutBelowTheOthers) {
     TestDocument file;
     Document &document = *file;

@@ -104,7 +104,7 @@ TEST(Definitions, SummariesHaveTheTypeOfTheirField) {
 
 TEST(Definitions, NamesOnLayoutsGoWithTheirFields) {
     Made file("field A text\nfield B text\nlayout Scheda\n  body 200\n    text \"B\" 10 10 90 28\n    text \"B:\" 10 40 90 58\n"
-              "    field A 100 10 200 28\n    field B 100 40 200 58\n");
+              "    field A 100 10 200 28\n    field B 100 40 200 58\n    button \"B\" 10 110 90 128\n      new record\n");
     const auto layout = [&] { return *layouts::loadLayout(*file.document, layouts::layoutNames(*file.document)[0].key); };
     {
         Action action;
@@ -114,7 +114,7 @@ TEST(Definitions, NamesOnLayoutsGoWithTheirFields) {
         ASSERT_FALSE(action.commit());
     }
     ASSERT_TRUE(changeFields(*file.document, {{file.field("B"), {}}}));
-    ASSERT_EQ(layout().objects.size(), 3u);
+    ASSERT_EQ(layout().objects.size(), 6u) << "three and the button's";
     EXPECT_EQ(layout().objects[0].data.text.text, "B:");
     EXPECT_EQ(layout().objects[1].kind, layouts::LayoutObject::Field);
 }
