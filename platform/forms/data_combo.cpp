@@ -213,6 +213,7 @@ bool DataCombo::eventFilter(QObject *object, QEvent *event) {
     const bool enter = key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter;
     const bool tab = key->key() == Qt::Key_Tab || key->key() == Qt::Key_Backtab;
     if (key->key() == Qt::Key_Escape) takeBack();
+    key->accept(); // else the popup gets it too, and moves the focus once more
     if (!enter && !tab) return findTyped(key) || QComboBox::eventFilter(object, event);
 
     if (view()->currentIndex().isValid()) setCurrentIndex(view()->currentIndex().row());
