@@ -134,9 +134,12 @@ bool askDisplay(Editor &editor, Document &document) {
     const int style = dialog.choice(Style) - 1, list = dialog.choice(Values), shown = dialog.number(Shown);
     const bool across = dialog.choice(Direction) == 2;
     const bool repeatsAnew = shown != shownRepetitions(first) || across != (first.repetitions < 0);
+    const bool keeps = first.displayStyle > ScrollingBox && style == ScrollingBox; // older files have a style that is not offered
     changeFormats(editor, document, isField, [&](LaidObject &object) {
-        object.displayStyle = uint8_t(object.dataType == ContainerType ? int(PlainBox) : style);
-        object.data.field.valueList = style >= PopupList && style <= RadioButtons && list > 0 ? lists[size_t(list - 1)].key : Bytes();
+        if (!keeps) {
+            object.displayStyle = uint8_t(object.dataType == ContainerType ? int(PlainBox) : style);
+            object.data.field.valueList = style >= PopupList && style <= RadioButtons && list > 0 ? lists[size_t(list - 1)].key : Bytes();
+        }
         setFlag(object.fieldOptions, NoEntry, !dialog.checked(Entry));
         setFlag(object.fieldOptions, SelectOnEntry, dialog.checked(SelectsAll));
         setFlag(object.fieldOptions, OfferOther, dialog.checked(Other));

@@ -150,6 +150,7 @@ struct List::State : QTableView {
         setSelectionMode(SingleSelection);
         setShowGrid(false);
         setWordWrap(false);
+        setTextElideMode(Qt::ElideMiddle); // long names often differ at their ends
         setTabKeyNavigation(false);
         verticalHeader()->hide();
         verticalHeader()->setSectionResizeMode(QHeaderView::Fixed);
