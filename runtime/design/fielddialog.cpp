@@ -286,6 +286,7 @@ Failure defineFields(CommandCall &call) {
     // A file without a layout of its own shows all its fields anyway.
     Answer<Layout> layout = shown.empty() ? Answer<Layout>(defaultLayout(document, document.title(), true)) : loadLayout(document, shown);
     if (!layout) return layout.failure();
+    if (Failure failure = mayDesign(document, *layout)) return failure;
     if (!shown.empty()) appendFields(document, *layout, made);
     Action action;
     if (Failure failure = saveLayout(document, *layout)) return failure;

@@ -149,6 +149,14 @@ WordArray words(const std::vector<int> &numbers) {
     return {numbers.begin(), numbers.end()};
 }
 
+// A field's format tells that a paragraph's style is stored beside it.
+void markParagraph(LaidObject &object) {
+    constexpr uint16_t HasParagraph = 0x0020;
+    if (object.kind != LayoutObject::Field) return;
+    uint16_t &flags = object.data.field.text.flags;
+    flags = uint16_t(object.data.paragraph ? flags | HasParagraph : flags & ~HasParagraph);
+}
+
 // `members`: what stands in a portal.
 void writeData(Writer &write, Document &document, FileSlot &formats, FileSlot &values, LayoutObject &object,
                const ObjectData &data, const std::vector<int> &members) {
@@ -378,8 +386,10 @@ Failure saveLayout(Document &document, Layout &layout) {
 
     Writer write;
     write.check(DBFindOrPutPtr(tree, at::layout::Formats, formats) && DBFindOrPutPtr(tree, at::layout::Values, values));
-    for (size_t i = 0; i < layout.objects.size() && !write.failure; ++i)
+    for (size_t i = 0; i < layout.objects.size() && !write.failure; ++i) {
+        markParagraph(layout.objects[i]);
         writeData(write, document, formats, values, layout.objects[i], layout.objects[i].data, layout.derived.ofPortal[i]);
+    }
     write.put(tree, at::layout::Name, layout.name);
     write.record(tree, at::layout::Header, layout.header);
     const LayoutObjects objects(layout.objects.begin(), layout.objects.end());

@@ -119,6 +119,17 @@ TEST(Definitions, NamesOnLayoutsGoWithTheirFields) {
     EXPECT_EQ(layout().objects[1].kind, layouts::LayoutObject::Field);
 }
 
+// Also through a relationship, whose file may be another one.
+TEST(Definitions, LayoutsKnowTheTypeOfRelatedFields) {
+    Made file("field A text\nfield B text\nrelationship R\n  match A = A\nlayout Scheda\n  body 200\n    field R::B 10 10 90 28\n");
+    const auto type = [&] { return layouts::loadLayout(*file.document, layouts::layoutNames(*file.document)[0].key)->objects[0].dataType; };
+    EXPECT_EQ(type(), TextType);
+    FieldEntry entry = *readField(*file.document, file.field("B"));
+    entry.definition.dataType = NumberType;
+    ASSERT_TRUE(changeFields(*file.document, {{file.field("B"), entry}}));
+    EXPECT_EQ(type(), NumberType);
+}
+
 TEST(Definitions, StoredImportsFollowTheFields) {
     Made made("field A text\nfield B text\ntable A\n  1");
     const Bytes list = at::ImportFields, a = made.field("A"), b = made.field("B");
