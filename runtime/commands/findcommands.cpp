@@ -52,6 +52,10 @@ bool mayFind(const CommandCall &call) {
     return call.step != 0 || call.window->document().recordCount() > 0;
 }
 
+bool mayFindAll(const CommandCall &call) {
+    return call.step != 0 || call.window->findMode() || shownList(call.window->document()) != AllRecords;
+}
+
 bool hasRequests(const CommandCall &call) {
     return hasCriteria(call.window->document());
 }
@@ -154,7 +158,7 @@ void addFindCommands() {
     constexpr uint32_t Shown = Needs::Window, Records = Shown | Needs::Browse;
     static const CommandRow rows[] = {
         {Do::FindMode, Shown, {}, mayFind, findMode, isFindMode},
-        {Do::FindAll, Shown, Leave::Record, nullptr, findAll, nullptr},
+        {Do::FindAll, Shown, Leave::Record, mayFindAll, findAll, nullptr},
         {Do::FindOmitted, Records, Leave::Record, nullptr, findOmitted, nullptr},
         {Do::ModifyLastFind, Shown, {}, hasRequests, modifyLastFind, nullptr},
         {Do::PerformFind, Shown, Leave::Record, nullptr, performFind, nullptr},

@@ -246,7 +246,7 @@ bool askSortOrder(Document &document, SortOrder &order) {
 namespace {
 
 bool showsRecords(const CommandCall &call) {
-    return call.window->mode() != Find;
+    return call.window->mode() != Find && (call.step != 0 || call.window->cursor().count() > 0);
 }
 
 } // namespace

@@ -10,7 +10,7 @@ namespace {
 
 constexpr int ShorterDialog = 5041, Name = 2;
 constexpr int Words = 11, CopyWord = 6;
-constexpr int LongestFileName = 255; // bytes, on every disk in use
+constexpr int LongestFileName = 255 - 8; // bytes, on every disk in use; solutions need "-journal" beside them
 
 // "Vini copia 7" -> "Vini copia 8", "Vini" -> "Vini copia"
 Text nextName(const Text &name) {

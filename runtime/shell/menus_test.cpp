@@ -71,7 +71,7 @@ TEST(Menus, ThePaletteMarksTheTextsColour) {
 
 TEST(Menus, AnEmptyFileHasNothingToFind) {
     Program program("field Nome text\n");
-    expect(false, {Do::FindMode}, "empty");
+    expect(false, {Do::FindMode, Do::Sort, Do::FindAll}, "empty");
 }
 
 TEST(Menus, PasswordsCutThemDown) {
