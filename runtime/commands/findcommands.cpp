@@ -1,5 +1,5 @@
 // Choosing which records a window shows: finding, omitting, showing all.
-#include "runtime/commands/commands.h"
+#include "runtime/commands/requests.h"
 #include "runtime/documents/scripts.h"
 #include "runtime/records/finding.h"
 
@@ -24,8 +24,14 @@ Failure showing(CommandCall &call, const std::function<Failure()> &change) {
 
 // ---- Find mode
 
+struct RequestHint {
+    explicit RequestHint(Document &) {}
+    bool isDue = false;
+};
+
 // Where people were typing, or the first field.
 Failure enterRequests(DocumentWindow &window, const FieldPlace &place) {
+    if (window.mode() != Find) window.document().state<RequestHint>().isDue = true;
     if (!window.setMode(Find)) return Fail::Stopped;
     window.recordsChanged();
     if (place.object < 0 || !ActiveEdit::enter(window, place)) ActiveEdit::enterNext(window, true);
@@ -71,16 +77,25 @@ bool isFindMode(const CommandCall &call) {
 
 // ---- Finding
 
+// To what was typed, to correct it.
+Failure goBack(DocumentWindow &window, const FieldPlace &place) {
+    const Failure failure = enterRequests(window, place);
+    ActiveEdit::keepListClosed();
+    return failure;
+}
+
 // Nothing was found, or nothing was asked: what then.
-Failure findFailed(CommandCall &call, int16_t code) {
+Failure findFailed(CommandCall &call, int16_t code, const FieldPlace &place) {
     DocumentWindow &window = *call.window;
+    Document &document = window.document();
     const dialogs::FindFailed answer = dialogs::askFindFailed(code);
-    if (answer != dialogs::FindFailed::Continue) {
-        if (Failure failure = inAction([&] { return showAllRecords(window.document()); })) return failure;
-    } else if (code == Fail::NothingFound) { // a script that goes on sees that there are none
-        if (Failure failure = inAction([&] { return showFoundSet(window.document(), {}); })) return failure;
-    }
-    if (answer == dialogs::FindFailed::Change) return enterRequests(window, {});
+    Failure failure;
+    if (answer == dialogs::FindFailed::Continue && code == Fail::NothingFound)
+        failure = inAction([&] { return showFoundSet(document, {}); }); // a script sees that there are none
+    else if (shownList(document) != AllRecords) // else they keep their order
+        failure = inAction([&] { return showAllRecords(document); });
+    if (failure) return failure;
+    if (answer == dialogs::FindFailed::Change) return goBack(window, place);
     if (!window.setMode(windows::Browse)) return Fail::Stopped;
     window.recordsChanged();
     return {};
@@ -89,15 +104,17 @@ Failure findFailed(CommandCall &call, int16_t code) {
 Failure performFind(CommandCall &call) {
     DocumentWindow &window = *call.window;
     Document &document = window.document();
+    const FieldPlace place = placeIn(window);
+    if (!ActiveEdit::leave()) return Fail::Stopped;
     if (document.recordCount() == 0) return window.setMode(windows::Browse) ? Failure() : Fail::Stopped;
     const Answer<std::vector<Bytes>> found = findRecords(document, requestsOf(document));
     if (!found) {
         const int16_t code = found.failure().code;
-        if (code == Fail::NoCriteria) return findFailed(call, code);
-        if (isFindMode(call)) enterRequests(window, {}); // what was typed is still there to be corrected
+        if (code == Fail::NoCriteria) return findFailed(call, code, place);
+        if (isFindMode(call)) goBack(window, place); // what was typed is still there to be corrected
         return found.failure();
     }
-    if (found->empty()) return findFailed(call, 401);
+    if (found->empty()) return findFailed(call, Fail::NothingFound, place);
     if (Failure failure = inAction([&] { return showFoundSet(document, *found); })) return failure;
     if (!window.setMode(windows::Browse)) return Fail::Stopped;
     window.recordsChanged();
@@ -153,6 +170,19 @@ bool isOmitting(const CommandCall &call) {
 
 } // namespace
 
+bool wantsAnotherRequest(DocumentWindow &window) {
+    constexpr int AskAnother = 3304;
+    constexpr size_t ManyRequests = 10, ManyCriteria = 5;
+    bool &isDue = window.document().state<RequestHint>().isDue;
+    if (window.mode() != Find || !isDue || dialogs::isScriptRunning() || dialogs::isScriptPaused()) return true;
+    const std::vector<Request> requests = requestsOf(window.document());
+    const size_t current = size_t(window.cursor().number() - 1);
+    const bool many = current < requests.size() && requests[current].wishes.size() >= ManyCriteria;
+    if (requests.size() != ManyRequests && !many) return true;
+    isDue = false;
+    return questions().confirm(AskAnother);
+}
+
 void addFindCommands() {
     using namespace Needs;
     constexpr uint32_t Shown = Needs::Window, Records = Shown | Needs::Browse;
@@ -161,7 +191,7 @@ void addFindCommands() {
         {Do::FindAll, Shown, Leave::Record, mayFindAll, findAll, nullptr},
         {Do::FindOmitted, Records, Leave::Record, nullptr, findOmitted, nullptr},
         {Do::ModifyLastFind, Shown, {}, hasRequests, modifyLastFind, nullptr},
-        {Do::PerformFind, Shown, Leave::Record, nullptr, performFind, nullptr},
+        {Do::PerformFind, Shown, {}, nullptr, performFind, nullptr},
         {Do::Omit, Records | Record, Leave::Record, nullptr, omit, nullptr},
         {Do::OmitSeveral, Records | Record, Leave::Record, nullptr, omitSeveral, nullptr},
         {Do::ToggleOmit, Shown | Needs::Find, Leave::Stay, nullptr, toggleOmit, isOmitting},

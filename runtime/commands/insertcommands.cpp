@@ -73,7 +73,8 @@ Failure insertFromIndex(CommandCall &call) {
             break;
         case PasteButton: {
             Text text = list.row(list.selected()).cells[0].text;
-            if (isText && words) text += ' ';
+            // Between words of a text; in a request it would be looked for.
+            if (isText && words && !call.window->findMode()) text += ' ';
             return {ActiveEdit::insert({TextType, {text, {}, {}}, 0, &document}), {}, {}};
         }
         case CancelButton:
@@ -87,7 +88,7 @@ template <bool goesOn> Failure insertFromLast(CommandCall &call) {
     const CatalogKey key = ActiveEdit::shownField();
     const Answer<FieldRef> field = resolveField(window.document(), key);
     if (!field) return field.failure();
-    const Bytes before = enteredBefore(*field->document);
+    const Bytes before = lastEntered(*field->document, !window.findMode());
     if (before.empty()) return {};
     RecordCursor source(*field->document, AllRecords);
     source.place(before);

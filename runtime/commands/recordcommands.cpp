@@ -1,6 +1,7 @@
 // New records, duplicates, deleting, going back to what was there, and looking up again.
 #include "runtime/commands/commands.h"
 #include "runtime/commands/replace.h"
+#include "runtime/commands/requests.h"
 
 namespace commands {
 namespace {
@@ -68,8 +69,12 @@ Failure duplicateRow(CommandCall &call, const InUse &used) {
     return {};
 }
 
-Failure newRecord(CommandCall &call) {
+Failure newSilently(CommandCall &call) {
     return addTo(call, false);
+}
+
+Failure newRecord(CommandCall &call) {
+    return !call.ask || wantsAnotherRequest(*call.window) ? newSilently(call) : Fail::Stopped;
 }
 
 Failure duplicate(CommandCall &call) {
@@ -191,9 +196,12 @@ Failure revert(CommandCall &call) {
     if (call.ask && !questions().confirm(AskRevert, {word})) return Fail::Stopped;
     const FieldPlace place = ActiveEdit::place();
     const bool isField = ActiveEdit::isInField(&window);
-    ActiveEdit::revert();
+    // What is typed into a global field is no record's.
+    if (isField && ActiveEdit::isGlobal() && !ActiveEdit::leave(Leave::Stay)) return Fail::Stopped;
+    isField ? ActiveEdit::revertRecord() : ActiveEdit::revert();
     window.recordsChanged();
     if (isField && window.cursor().number() > 0) ActiveEdit::enter(window, place);
+    ActiveEdit::keepListClosed();
     return {};
 }
 
@@ -230,6 +238,7 @@ Failure lookUp(CommandCall &call) {
     const Failure failure = lookUpAgain(*run->document, run->list, field.field, *progress);
     window.refresh();
     ActiveEdit::enter(window, place);
+    ActiveEdit::keepListClosed();
     return failure;
 }
 
@@ -251,7 +260,7 @@ void addRecordCommands() {
     constexpr uint32_t Shown = Needs::Window, Records = Shown | Needs::Browse, Both = Records | Needs::Find;
     static const CommandRow rows[] = {
         {Do::NewRecord, Both, {}, mayAddOwn, newRecord, nullptr},
-        {Do::NewWithoutAsking, Both, {}, mayAddOwn, newRecord, nullptr},
+        {Do::NewWithoutAsking, Both, {}, mayAddOwn, newSilently, nullptr},
         {Do::DuplicateRecord, Both | Record, {}, mayAdd, duplicate, nullptr},
         {Do::DeleteRecord, Both | Record, {}, mayDeleteOne, deleteOne, nullptr},
         {Do::DeleteWithoutAsking, Both | Record, {}, mayDeleteOne, deleteSilently, nullptr},

@@ -174,6 +174,7 @@ Failure replaceCommand(CommandCall &call) {
     if (!ActiveEdit::leave()) return Fail::Stopped;
     const Failure failure = replaceIn(call, *target, record);
     ActiveEdit::enter(*call.window, place);
+    ActiveEdit::keepListClosed();
     return failure;
 }
 

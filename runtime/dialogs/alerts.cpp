@@ -267,7 +267,7 @@ Refused askRefused(const Refusal &refusal) {
 
 FindFailed askFindFailed(int code) {
     ScriptErrors &script = scriptErrors();
-    if (script.captured) {
+    if (script.captured || (script.running && !script.asks)) {
         noteError(code);
         return FindFailed::Continue;
     }

@@ -172,6 +172,10 @@ void openPending() {
     e.kind == Edit::Menu ? openMenu() : openList(true);
 }
 
+void ActiveEdit::keepListClosed() {
+    edit().pending = false;
+}
+
 void openMenu() {
     Edit &e = edit();
     const Text value = e.text->QTEGetText();

@@ -90,7 +90,7 @@ Failure open(Edit::Open &record) {
     return action.commit();
 }
 
-void revertRecord(Edit::Open &record) {
+void takeBack(Edit::Open &record) {
     if (!record.inEdit) return;
     Action action;
     if (!revertEdit(record.cursor)) action.commit();
@@ -104,7 +104,7 @@ bool closeRecords(size_t keep) {
         Edit::Open &last = e.records[i - 1];
         if (!last.inEdit) continue;
         const int16_t code = storeAsking(last.cursor, [&](const Check &check) { return endEdit(last.cursor, check); });
-        if (code == Stopped) revertRecord(last);
+        if (code == Stopped) takeBack(last);
         last.inEdit = code > Stopped;
         if (code <= Stopped) continue;
         for (size_t closed = i; closed < e.records.size(); ++closed) open(e.records[closed]);
@@ -390,10 +390,19 @@ void ActiveEdit::revert() {
     Edit &e = edit();
     setLiveField(nullptr);
     while (!e.records.empty()) {
-        revertRecord(e.records.back());
+        takeBack(e.records.back());
         e.records.pop_back();
     }
     forget();
+}
+
+void ActiveEdit::revertRecord() {
+    Edit &e = edit();
+    if (e.records.size() < 2) return revert();
+    setLiveField(nullptr);
+    takeBack(e.records.back());
+    closeField();
+    e.records.pop_back();
 }
 
 bool ActiveEdit::leaveFor(const RecordCursor &deleted) {
@@ -431,6 +440,9 @@ EditRecord *ActiveEdit::text() {
 }
 bool ActiveEdit::isContainer() {
     return edit().kind == Edit::Container;
+}
+bool ActiveEdit::isGlobal() {
+    return edit().kind != Edit::Nothing && edit().kind != Edit::Row && edit().isGlobal();
 }
 bool ActiveEdit::isWritable() {
     return edit().kind != Edit::Nothing && edit().kind != Edit::Row && edit().writable;

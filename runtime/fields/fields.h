@@ -68,12 +68,17 @@ public:
     // False: the user stays; field, text and selection are as before.
     static bool leave(Leave how = Leave::Record);
     static void revert(); // the records as they were; nothing is edited afterwards
+    // The same with the one that holds the field only: the window's stays in edit when that is a related one.
+    static void revertRecord();
     // For a record that is about to be deleted: what its rules refuse is taken back without a question. False: another
     // record may not be left.
     static bool leaveFor(const RecordCursor &deleted);
     // The next place in tab order, round from the last to the first; through the rows of a portal. Without a field
     // in edit: the first one.
     static bool enterNext(FieldHost &host, bool forward);
+    // After a way in: a list or menu that would open by itself does not. For commands that go back to where the person
+    // was.
+    static void keepListClosed();
 
     static bool isActive();
     static FieldHost *host(); // null when nothing is edited
@@ -84,6 +89,7 @@ public:
     static RecordCursor *record();  // that holds the field or is the row; null when nothing is edited
     static EditRecord *text();     // null for fields without a text: check boxes, menus, containers
     static bool isContainer();
+    static bool isGlobal();
     static bool isWritable();
     static int row(); // the portal's row that is entered as a whole or holds the field; 0: none
     static bool isRow();

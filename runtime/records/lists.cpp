@@ -102,8 +102,8 @@ Bytes shownList(Document &document) {
 }
 
 Failure showAllRecords(Document &document) {
-    if (shownList(document) == AllRecords) return {};
     if (Failure failure = setSortState(document, SortState::Unsorted)) return failure;
+    if (shownList(document) == AllRecords) return {};
     FileSlot slot = document.lists();
     if (!DBDelete(slot, FoundSetList)) return engineFailure();
     listChanged(document, FoundSetList);
@@ -196,9 +196,10 @@ void setLastEntered(Document &document, const Bytes &record) {
     if (isThere(document, last)) state.enteredBefore = last;
 }
 
-Bytes enteredBefore(Document &document) {
-    const Bytes &before = stateOf(document).enteredBefore;
-    return isThere(document, before) ? before : Bytes();
+Bytes lastEntered(Document &document, bool before) {
+    const State &state = stateOf(document);
+    const Bytes &record = before ? state.enteredBefore : state.entered;
+    return isThere(document, record) ? record : Bytes();
 }
 
 SortState sortState(Document &document) {

@@ -7,6 +7,7 @@ namespace records {
 
 // AllRecords, or FoundSetList while only some are shown. Both outlast the closing of the file.
 Bytes shownList(Document &document);
+// These three leave the records unsorted.
 Failure showAllRecords(Document &document);
 Failure showFoundSet(Document &document, const std::vector<Bytes> &records); // in any order
 Failure showOmitted(Document &document);                                     // those that are not shown now
@@ -20,10 +21,10 @@ void listChanged(Document &document, const Bytes &list);
 
 // Told by windows: its values are those that fields of new records may begin with.
 void setLastVisited(Document &document, const Bytes &record);
-// Told when a person begins to work in a record. From the one before that its values can be inserted; empty when there
-// was none.
+// Told when a person begins to work in a record. From the one before that its values can be inserted, into requests from
+// the last one itself; empty when there was none.
 void setLastEntered(Document &document, const Bytes &record);
-Bytes enteredBefore(Document &document);
+Bytes lastEntered(Document &document, bool before);
 
 // The sorted order of what is shown, a key list under [8]. Changed: records or values have come since.
 enum class SortState : uint8_t { Unsorted = 0, Sorted = 1, Changed = 2, Unknown = 255 };

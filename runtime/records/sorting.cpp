@@ -269,7 +269,21 @@ SortOrder sortOrder(Document &document) {
     return readSortOrder(document.lists(), at::SortFields);
 }
 
+// The groups of a sorted window go by the first fields of what is stored: as long as it begins with those, they hold.
+static bool keepsGroups(const SortOrder &before, const SortOrder &order) {
+    const auto fields = [](const SortOrder &all) {
+        std::vector<CatalogKey> keys;
+        for (const SortField &each : all)
+            if (!each.isSummary) keys.push_back(each.field);
+        return keys;
+    };
+    const std::vector<CatalogKey> former = fields(before), now = fields(order);
+    return now.size() <= former.size() && std::ranges::equal(now, std::span(former).first(now.size()));
+}
+
 Failure setSortOrder(Document &document, const SortOrder &order) {
+    if (sortState(document) != SortState::Unsorted && !keepsGroups(sortOrder(document), order))
+        if (Failure failure = setSortState(document, SortState::Unsorted)) return failure;
     return writeSortOrder(document.lists(), at::SortFields, order);
 }
 

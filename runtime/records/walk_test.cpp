@@ -67,6 +67,22 @@ TEST(Walk, KeepsItsOrderAndTellsItsGroups) {
     EXPECT_FALSE(walk.next()) << "its file was closed";
 }
 
+// A person closes the dialog with another order than the window has: its groups are not those of the new fields.
+TEST(Walk, GroupsAreThoseOfTheStoredOrder) {
+    Sales file;
+    file.sell({{"Lazio", "Roma", "1"}, {"Umbria", "Terni", "2"}, {"Lazio", "Latina", "3"}});
+    const auto keep = [&](const SortOrder &order) {
+        Action action;
+        must(setSortOrder(*file, order));
+        must(action.commit());
+    };
+    file.sort();
+    keep({Sales::by(file.region)});
+    EXPECT_EQ(file.walked(Walk(*file)), "1 3, 0 1, 1 2, ");
+    keep({Sales::by(file.town)});
+    EXPECT_EQ(file.walked(Walk(*file)), "0 1, 0 2, 0 3, ");
+}
+
 TEST(Walk, OrdersGroupsByASummary) {
     Sales file;
     file.sell({{"Lazio", "Roma", "1"},

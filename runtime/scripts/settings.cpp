@@ -1,6 +1,7 @@
 // What a script keeps for its steps: the order they sort by, the requests they find with, how they print and
 // exchange records.
 #include "runtime/records/finding.h"
+#include "runtime/records/sorting.h"
 #include "runtime/scripts/ownsteps.h"
 
 namespace scripts {
@@ -49,6 +50,10 @@ Failure restoreSetting(StepCall &call, Setting setting) {
         FileSlot source = document.read();
         if (!DBKeyExists(source, home + kept.key) || (!kept.inLists && document.readOnly())) continue;
         if (kept.unlessEmpty && isEmpty(source, home + kept.key)) continue;
+        if (setting == Setting::SortOrder) {
+            if (Failure failure = setSortOrder(document, readSortOrder(source, home + kept.key))) return failure;
+            continue;
+        }
         FileSlot target = kept.inLists ? document.lists() : document.write();
         if (!DBMakeCopy(source, home + kept.key, target, kept.key, true)) return engineFailure();
     }

@@ -40,12 +40,27 @@ std::string shown(Program &program) {
     return all;
 }
 
-constexpr Command FindMode{4, 2}, Sort{4, 10}, Replace{4, 11}, All{5, 1}, Omitted{5, 2}, Again{5, 3}, Omit{5, 6},
+constexpr Command FindMode{4, 2}, New{4, 5}, Sort{4, 10}, Replace{4, 11}, All{5, 1}, Omitted{5, 2}, Again{5, 3}, Omit{5, 6},
     OmitSeveral{5, 7}, FromIndex{10, 1}, FromLast{10, 2};
 
 void choose(Program &program, Command command) {
     program.choose(command.menu, command.item);
 }
+
+// Menus that open by themselves are counted and closed again.
+struct OpenMenus {
+    int opened = 0;
+    QTimer timer;
+    OpenMenus() {
+        QObject::connect(&timer, &QTimer::timeout, [this] {
+            QWidget *menu = QApplication::activePopupWidget();
+            if (!menu) return;
+            ++opened;
+            menu->close();
+        });
+        timer.start(20);
+    }
+};
 
 void press(Qt::Key key) { // in the dialog in front
     QTest::keyClick(QApplication::focusWidget() ? QApplication::focusWidget() : dialogs::front(), key);
@@ -240,4 +255,90 @@ TEST(Choosing, BetweenFieldsThereIsNothingToFill) {
     ASSERT_TRUE(ActiveEdit::isActive());
     ASSERT_EQ(program.inField(), "");
     for (const Command command : {Replace, FromLast}) EXPECT_FALSE(isEnabled(command, frontCall()));
+}
+
+TEST(Choosing, CommandsLeadBackToAFieldWithoutOpeningItsMenu) {
+    Program program(R"(
+value list Sigle
+  BO
+  MI
+field Nome text
+field Sigla text
+layout Scheda
+  body 100
+    field Nome 10 10 90 18
+    field Sigla 110 10 90 18 menu Sigle
+table Nome | Sigla
+  Anna | BO
+  Bruno | BO
+)");
+    OpenMenus menus;
+    choose(program, FindMode);
+    program.type("Zoe");
+    choose(program, New);
+    program.type("Ugo\t");
+    QTest::qWait(100);
+    ASSERT_EQ(program.inField(), "Sigla");
+    ASSERT_EQ(menus.opened, 1);
+    {
+        User user({[] { dialogs::click(1); }}); // corrects the requests
+        program.key(Qt::Key_Enter);
+    }
+    QTest::qWait(100);
+    EXPECT_EQ(program.inField(), "Sigla");
+    EXPECT_EQ(program.window().cursor().number(), 2) << "the request that was being typed";
+    choose(program, {4, 1});
+
+    program.click("Nome");
+    program.type("\t");
+    QTest::qWait(100);
+    ASSERT_EQ(menus.opened, 2);
+    {
+        User user({[] { dialogs::click(1); }});
+        choose(program, Replace);
+    }
+    QTest::qWait(100);
+    EXPECT_EQ(program.inField(), "Sigla");
+    EXPECT_EQ(menus.opened, 2);
+}
+
+TEST(Choosing, TheTenthRequestIsAskedAboutOnce) {
+    Program program(People);
+    choose(program, FindMode);
+    for (int request = 2; request <= 10; ++request) choose(program, New);
+    {
+        User user({[] { dialogs::click(2); }});
+        choose(program, New);
+    }
+    EXPECT_EQ(program.window().cursor().count(), 10);
+    choose(program, New);
+    EXPECT_EQ(program.window().cursor().count(), 11);
+}
+
+TEST(Choosing, AllRecordsAreShownAsTheyWereMade) {
+    Program program(People);
+    const auto sort = [&] {
+        ASSERT_FALSE(sortRecords(program.document(), {{program.field("Nome"), SortField::Up, {}, false, {}}}));
+        program.window().recordsChanged();
+    };
+    sort();
+    choose(program, FindMode);
+    program.type("zoe");
+    {
+        User user({[] { dialogs::click(2); }}); // gives up
+        program.key(Qt::Key_Enter);
+    }
+    EXPECT_EQ(shown(program), "Bianchi Rossi Rossini Verdi") << "nothing has happened";
+    choose(program, All);
+    EXPECT_EQ(shown(program), "Rossi Bianchi Rossini Verdi");
+}
+
+TEST(Choosing, RequestsTakeValuesFromTheRecordBeforeThem) {
+    Program program(People);
+    program.click("Nome");
+    program.window().goToRecord(2);
+    ASSERT_EQ(program.edited(), "Bianchi");
+    choose(program, FindMode);
+    choose(program, FromLast);
+    EXPECT_EQ(program.edited(), "Bianchi");
 }

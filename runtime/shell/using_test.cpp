@@ -130,6 +130,23 @@ TEST(Using, PortalsScrollAndLoseTheirSelectedRow) {
     EXPECT_EQ(program.inField(), "Righe::Articolo");
 }
 
+TEST(Using, RevertingARowLeavesTheRecordAroundIt) {
+    Program program(Orders);
+    program.click("Nota");
+    program.type("prima");
+    program.click("Righe::Articolo", 2);
+    program.type("x");
+    {
+        User user({[] { dialogs::click(1); }});
+        program.choose(Do::RevertRecord.menu, Do::RevertRecord.item);
+    }
+    EXPECT_EQ(program.inField(), "Righe::Articolo");
+    EXPECT_EQ(program.edited(), "Vino");
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.value("Nota"), "prima");
+    EXPECT_EQ(program.value("Righe::Articolo", 2), "Vino");
+}
+
 TEST(Using, PortalsScrollByTheirBarAndTheWheel) {
     Program program(Orders);
     const int field = program.object("Righe::Articolo");

@@ -183,6 +183,8 @@ bool RecordContent::key(const KeyPress &key) {
             frame.command(Do::PerformFind);
         else if (open)
             ActiveEdit::leave(Leave::Record);
+        else if (m_window.cursor().record().empty())
+            questions().report(Fail::NoRecordToWrite);
         return true;
     }
     if (editing && ActiveEdit::isRow() && (key.key == Qt::Key_Delete || key.key == Qt::Key_Backspace)) {

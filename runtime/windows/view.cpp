@@ -204,7 +204,7 @@ bool View::setMode(WindowMode mode) {
     const bool hasDrawn = m_mode == LayoutMode && m_layoutChanged;
     m_mode = mode;
     if (Answer<Layout> drawn = hasDrawn ? loadLayout(m_document, m_layout.key) : Answer<Layout>()) adoptLayout(std::move(*drawn));
-    if (mode == Find && m_requests.number() == 0) m_requests.goTo(1);
+    if (mode == Find) m_requests.goTo(1);
     makeContent();
     recordsChanged();
     if (m_frame.windowChanged) m_frame.windowChanged();
