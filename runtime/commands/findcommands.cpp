@@ -92,7 +92,7 @@ Failure findFailed(CommandCall &call, int16_t code, const FieldPlace &place) {
     Failure failure;
     if (answer == dialogs::FindFailed::Continue && code == Fail::NothingFound)
         failure = inAction([&] { return showFoundSet(document, {}); }); // a script sees that there are none
-    else if (shownList(document) != AllRecords) // else they keep their order
+    else
         failure = inAction([&] { return showAllRecords(document); });
     if (failure) return failure;
     if (answer == dialogs::FindFailed::Change) return goBack(window, place);
@@ -123,7 +123,7 @@ Failure performFind(CommandCall &call) {
 }
 
 Failure findAll(CommandCall &call) {
-    if (!call.window->setMode(windows::Browse)) return Fail::Stopped;
+    if (call.window->mode() != Preview && !call.window->setMode(windows::Browse)) return Fail::Stopped;
     return showing(call, [&] { return showAllRecords(call.window->document()); });
 }
 

@@ -206,7 +206,10 @@ Failure revert(CommandCall &call) {
 }
 
 bool canRevert(const CommandCall &call) {
-    return isEdited(call.window->cursor());
+    const bool inField = ActiveEdit::isInField(call.window);
+    const RecordCursor &record = inField ? *ActiveEdit::record() : call.window->cursor();
+    // A new one was nothing before.
+    return !isNewRecord(record) && (isChanged(record) || (inField && ActiveEdit::isModified()));
 }
 
 // ---- Looking up again

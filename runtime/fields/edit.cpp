@@ -441,6 +441,9 @@ EditRecord *ActiveEdit::text() {
 bool ActiveEdit::isContainer() {
     return edit().kind == Edit::Container;
 }
+bool ActiveEdit::isModified() {
+    return edit().modified;
+}
 bool ActiveEdit::isGlobal() {
     return edit().kind != Edit::Nothing && edit().kind != Edit::Row && edit().isGlobal();
 }

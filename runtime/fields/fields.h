@@ -90,6 +90,7 @@ public:
     static EditRecord *text();     // null for fields without a text: check boxes, menus, containers
     static bool isContainer();
     static bool isGlobal();
+    static bool isModified(); // what was typed is not stored yet
     static bool isWritable();
     static int row(); // the portal's row that is entered as a whole or holds the field; 0: none
     static bool isRow();

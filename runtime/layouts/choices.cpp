@@ -1,6 +1,5 @@
 // What value lists offer.
 #include "platform/resources/resources.h"
-#include "runtime/documents/references.h"
 #include "runtime/documents/valuelists.h"
 #include "runtime/layouts/shown.h"
 #include "runtime/records/indexlist.h"
@@ -25,19 +24,6 @@ std::vector<Choice> typedChoices(const Text &values) {
     for (size_t at = 0; choices.size() < MostChoices && GetTextLine(values, 1, at, line);)
         choices.push_back({line, line});
     return choices;
-}
-
-// The file that holds the fields. Painting takes it only when it is open.
-Answer<Document *> sourceOf(Document &document, const ValueList &list, bool quiet) {
-    if (list.file.empty()) return &document;
-    const Answer<std::string> path = resolveFileReference(document, list.file);
-    if (!path) return {};
-    if (Document *open = documentAt(*path)) return open;
-    if (quiet) {
-        Quiet::miss();
-        return {};
-    }
-    return openDocument(*path, {.password = {}, .origin = &document});
 }
 
 Text inFormatsOf(Document &document, const FieldValue &value) {
@@ -84,7 +70,7 @@ Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &key, uint
     if (!list->isFromField()) {
         choices = typedChoices(list->values);
     } else {
-        const Answer<Document *> source = sourceOf(document, *list, Quiet::isOn());
+        const Answer<Document *> source = sourceOf(document, *list);
         if (!source) return source.failed() ? source.failure() : failure(FileMissing, list->name);
         FieldDefinition definition;
         if (!GetFieldDefinition(**source, list->field.field, definition))

@@ -1,6 +1,5 @@
 #include "runtime/documents/contents.h"
-#include "runtime/documents/references.h"
-#include "runtime/documents/valuelists.h"
+#include "runtime/records/indexlist.h"
 #include "runtime/records/matches.h"
 #include "runtime/records/state.h"
 
@@ -138,11 +137,7 @@ bool isInValueList(const Held &held, const FieldValue &value) {
         }
         return left.empty();
     }
-    Answer<Document *> holder = &document;
-    if (!offered->file.empty()) {
-        const Answer<std::string> path = resolveFileReference(document, offered->file);
-        holder = path ? openDocument(*path, {.origin = &document}) : Answer<Document *>();
-    }
+    const Answer<Document *> holder = sourceOf(document, *offered);
     if (!holder) return false;
     FieldValue line = value;
     while (GetTextLine(left, 1, at, line.text.text)) {

@@ -248,6 +248,12 @@ bool isEdited(const RecordCursor &cursor) {
     return document && stateOf(*document).edit(placeOf(cursor));
 }
 
+bool isChanged(const RecordCursor &cursor) {
+    Document *document = cursor.document();
+    const Edit *edit = document ? stateOf(*document).edit(placeOf(cursor)) : nullptr;
+    return edit && edit->modified;
+}
+
 bool isNewRecord(const RecordCursor &cursor) {
     Document *document = cursor.document();
     const Edit *edit = document ? stateOf(*document).edit(placeOf(cursor)) : nullptr;

@@ -302,12 +302,17 @@ TEST_F(Sorting, OrdersByFieldsListsAndDownwards) {
     ValueList list;
     list.name = "Ordine";
     list.values = "Rossi\rDe Luca";
-    Bytes key;
-    {
+    const auto added = [&](const ValueList &made) {
         Action action;
-        key = must(addValueList(*document, list));
+        const Bytes key = must(addValueList(*document, made));
         must(action.commit());
-    }
+        return key;
+    };
+    const Bytes key = added(list);
+    ValueList byNumber; // texts of the records, in the order of their numbers
+    byNumber.name = "Numeri";
+    byNumber.field = text;
+    byNumber.second = number;
     using enum SortField::Order;
     EXPECT_EQ(sort({{text, Up, {}, false, {}}}), "dfgbaec")
         << "case does not count, records keep their order";
@@ -315,6 +320,7 @@ TEST_F(Sorting, OrdersByFieldsListsAndDownwards) {
     EXPECT_EQ(sort({{text, Up, {}, false, {}}, {number, Up, {}, false, {}}}), "dfgbeac");
     EXPECT_EQ(sort({{number, Down, {}, false, {}}, {name, Down, {}, false, {}}}), "gadbecf");
     EXPECT_EQ(sort({{text, ByList, key, false, {}}}), "aegdfbc");
+    EXPECT_EQ(sort({{text, ByList, added(byNumber), false, {}}}), "caebgdf");
     EXPECT_EQ(sort({{twice, Up, {}, false, {}}}).back(), 'g');
     EXPECT_EQ(sort({}), "404");
 }

@@ -1,5 +1,6 @@
 #include "runtime/records/indexlist.h"
 
+#include "runtime/documents/references.h"
 #include "runtime/records/indexes.h"
 #include "runtime/records/postings.h"
 
@@ -56,6 +57,18 @@ Text textOf(Document &document, const Bytes &field, const IndexedText &indexed) 
         }
     }
     return {};
+}
+
+Answer<Document *> sourceOf(Document &document, const ValueList &list) {
+    if (list.file.empty()) return &document;
+    const Answer<std::string> path = resolveFileReference(document, list.file);
+    if (!path) return {};
+    if (Document *open = documentAt(*path)) return open;
+    if (Quiet::isOn()) {
+        Quiet::miss();
+        return {};
+    }
+    return openDocument(*path, {.password = {}, .origin = &document});
 }
 
 } // namespace records

@@ -1,6 +1,7 @@
 // The different values of a field, or the words of its texts, as its index has them.
 #pragma once
 
+#include "runtime/documents/valuelists.h"
 #include "runtime/records/cursor.h"
 
 namespace records {
@@ -14,5 +15,8 @@ struct IndexedText {
 Answer<std::vector<IndexedText>> indexedTexts(Document &document, const Bytes &field, bool words, size_t most = SIZE_MAX);
 // As it stands in that record; numbers, dates and times in the file's formats.
 Text textOf(Document &document, const Bytes &field, const IndexedText &indexed);
+
+// The file that holds the fields of a value list. Absent: it cannot be found, or painting would have to open it.
+Answer<Document *> sourceOf(Document &document, const ValueList &list);
 
 } // namespace records

@@ -102,8 +102,8 @@ Bytes shownList(Document &document) {
 }
 
 Failure showAllRecords(Document &document) {
-    if (Failure failure = setSortState(document, SortState::Unsorted)) return failure;
     if (shownList(document) == AllRecords) return {};
+    if (Failure failure = setSortState(document, SortState::Unsorted)) return failure;
     FileSlot slot = document.lists();
     if (!DBDelete(slot, FoundSetList)) return engineFailure();
     listChanged(document, FoundSetList);

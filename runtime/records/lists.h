@@ -7,7 +7,7 @@ namespace records {
 
 // AllRecords, or FoundSetList while only some are shown. Both outlast the closing of the file.
 Bytes shownList(Document &document);
-// These three leave the records unsorted.
+// These three leave the records unsorted; all of them keep their order when they are shown already.
 Failure showAllRecords(Document &document);
 Failure showFoundSet(Document &document, const std::vector<Bytes> &records); // in any order
 Failure showOmitted(Document &document);                                     // those that are not shown now

@@ -88,6 +88,7 @@ Failure revertEdit(RecordCursor &cursor);
 Failure saveEdit(RecordCursor &cursor, bool filled = true);
 Failure removeUnfinished(Document &document); // once, when a file was opened for people
 bool isEdited(const RecordCursor &cursor);
+bool isChanged(const RecordCursor &cursor); // by the edit that is going on
 bool isNewRecord(const RecordCursor &cursor); // made by the edit that is going on
 
 // Whether the empty row below related records takes new ones, by the relationship and by the user's rights there.

@@ -1,7 +1,7 @@
 #include "runtime/records/sortkeys.h"
 
-#include "runtime/documents/valuelists.h"
 #include "runtime/records/indexes.h"
+#include "runtime/records/indexlist.h"
 
 #include <algorithm>
 
@@ -10,6 +10,27 @@ namespace {
 
 constexpr char TextMark = '\x30', NumberMark = '\x40';
 constexpr size_t PlaceSize = 3; // of a place in a list, in front of the value's own key
+
+// The values of a list from a field, as people see it: by the second field where it has one.
+void eachOf(Document &document, const ValueList &list, const std::function<void(const FieldValue &)> &use) {
+    const Answer<Document *> source = sourceOf(document, list);
+    if (!source) return;
+    const auto indexed = [&](const CatalogKey &field) {
+        return field.field.empty() ? Answer<std::vector<IndexedText>>() : indexedTexts(**source, field.field, false);
+    };
+    RecordCursor cursor(**source, AllRecords);
+    if (const Answer<std::vector<IndexedText>> texts = indexed(list.second)) {
+        for (const IndexedText &text : *texts) {
+            cursor.place(text.record);
+            if (const Answer<FieldValue> value = getValue(cursor, list.field)) use(*value);
+        }
+        return;
+    }
+    FieldDefinition definition;
+    GetFieldDefinition(**source, list.field.field, definition);
+    for (const IndexedText &text : indexed(list.field).valueOr({}))
+        use({DataType(definition.dataType), {textOf(**source, list.field.field, text), {}, {}}, 0, *source});
+}
 
 } // namespace
 
@@ -40,12 +61,14 @@ SortKeys::SortKeys(Document &document, const SortField &field)
 }
 
 void SortKeys::readList(Document &home) {
-    const Answer<ValueList> list = valueList(home, m_field.valueList);
-    if (!list || list->isFromField()) return; // these go up as they are
-    FieldValue line{m_type, {}, 0, &home};
+    const Answer<ValueList> list = valueList(m_document, m_field.valueList);
     uint32_t place = 0;
-    for (size_t at = 0; GetTextLine(list->values, 1, at, line.text.text);)
-        m_places.try_emplace(sortKey(line, m_type), ++place);
+    const auto add = [&](const FieldValue &value) {
+        m_places.try_emplace(sortKey(inFile(value, home), m_type), ++place);
+    };
+    if (list && list->isFromField()) return eachOf(m_document, *list, add);
+    FieldValue line{m_type, {}, 0, &m_document};
+    for (size_t at = 0; list && GetTextLine(list->values, 1, at, line.text.text);) add(line);
 }
 
 Answer<Bytes> SortKeys::of(const Bytes &record) {

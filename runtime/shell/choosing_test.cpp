@@ -139,6 +139,22 @@ table Nome | Giorno
     program.click("Giorno"); // shown again, and left without a change
     program.key(Qt::Key_Enter);
     EXPECT_EQ(shown(program), "prima dopo");
+
+    // What commands fill in is read as it is shown.
+    program.click("Giorno");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    {
+        User user({[] { dialogs::item(3)->setFocus(); press(Qt::Key_End); }, [] { dialogs::click(1); }});
+        choose(program, FromIndex);
+    }
+    EXPECT_EQ(program.edited(), "1/3/2020");
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.value("Giorno"), "3/1/2020");
+    program.click("Giorno");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    choose(program, {10, 4});
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.value("Giorno"), QDate::currentDate().toString("M/d/yyyy").toStdString());
 }
 
 TEST(Choosing, FindingShowsWhatWasAskedFor) {
@@ -315,22 +331,16 @@ TEST(Choosing, TheTenthRequestIsAskedAboutOnce) {
     EXPECT_EQ(program.window().cursor().count(), 11);
 }
 
-TEST(Choosing, AllRecordsAreShownAsTheyWereMade) {
+TEST(Choosing, AFindThatIsGivenUpLeavesTheOrder) {
     Program program(People);
-    const auto sort = [&] {
-        ASSERT_FALSE(sortRecords(program.document(), {{program.field("Nome"), SortField::Up, {}, false, {}}}));
-        program.window().recordsChanged();
-    };
-    sort();
+    ASSERT_FALSE(sortRecords(program.document(), {{program.field("Nome"), SortField::Up, {}, false, {}}}));
     choose(program, FindMode);
     program.type("zoe");
     {
-        User user({[] { dialogs::click(2); }}); // gives up
+        User user({[] { dialogs::click(2); }});
         program.key(Qt::Key_Enter);
     }
-    EXPECT_EQ(shown(program), "Bianchi Rossi Rossini Verdi") << "nothing has happened";
-    choose(program, All);
-    EXPECT_EQ(shown(program), "Rossi Bianchi Rossini Verdi");
+    EXPECT_EQ(shown(program), "Bianchi Rossi Rossini Verdi");
 }
 
 TEST(Choosing, RequestsTakeValuesFromTheRecordBeforeThem) {

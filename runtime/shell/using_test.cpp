@@ -135,6 +135,7 @@ TEST(Using, RevertingARowLeavesTheRecordAroundIt) {
     program.click("Nota");
     program.type("prima");
     program.click("Righe::Articolo", 2);
+    EXPECT_FALSE(isEnabled(Do::RevertRecord, frontCall())) << "the row is as it was";
     program.type("x");
     {
         User user({[] { dialogs::click(1); }});
