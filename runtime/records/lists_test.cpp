@@ -201,9 +201,9 @@ TEST(Lists, TheRecordEnteredBeforeIsOneThatIsStillThere) {
     };
     EXPECT_EQ(remove(2), 0);
     setLastEntered(*file, file.records[3]);
-    EXPECT_EQ(enteredBefore(*file), file.records[1]);
+    EXPECT_EQ(lastEntered(*file, true), file.records[1]);
     EXPECT_EQ(remove(1), 0);
-    EXPECT_EQ(enteredBefore(*file), "");
+    EXPECT_EQ(lastEntered(*file, true), "");
 }
 
 TEST(Lists, ARunGoesOnBehindARecordThatFails) {
