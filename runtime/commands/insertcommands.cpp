@@ -75,7 +75,7 @@ Failure insertFromIndex(CommandCall &call) {
             Text text = list.row(list.selected()).cells[0].text;
             // Between words of a text; in a request it would be looked for.
             if (isText && words && !call.window->findMode()) text += ' ';
-            return {ActiveEdit::insert({DataType(field->definition.dataType), {text, {}, {}}, 0, &document}), {}, {}};
+            return {ActiveEdit::insert({TextType, {text, {}, {}}, 0, &document}), {}, {}};
         }
         case CancelButton:
             return Fail::Stopped;

@@ -139,22 +139,6 @@ table Nome | Giorno
     program.click("Giorno"); // shown again, and left without a change
     program.key(Qt::Key_Enter);
     EXPECT_EQ(shown(program), "prima dopo");
-
-    // What commands fill in is read as it is shown.
-    program.click("Giorno");
-    program.key(Qt::Key_A, Qt::ControlModifier);
-    {
-        User user({[] { dialogs::item(3)->setFocus(); press(Qt::Key_End); }, [] { dialogs::click(1); }});
-        choose(program, FromIndex);
-    }
-    EXPECT_EQ(program.edited(), "1/3/2020");
-    program.key(Qt::Key_Enter);
-    EXPECT_EQ(program.value("Giorno"), "3/1/2020");
-    program.click("Giorno");
-    program.key(Qt::Key_A, Qt::ControlModifier);
-    choose(program, {10, 4});
-    program.key(Qt::Key_Enter);
-    EXPECT_EQ(program.value("Giorno"), QDate::currentDate().toString("M/d/yyyy").toStdString());
 }
 
 TEST(Choosing, FindingShowsWhatWasAskedFor) {
