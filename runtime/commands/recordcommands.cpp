@@ -206,6 +206,7 @@ Failure revert(CommandCall &call) {
 }
 
 bool canRevert(const CommandCall &call) {
+    if (call.step != 0) return isEdited(call.window->cursor()); // scripts need not know whether there is something to do
     const bool inField = ActiveEdit::isInField(call.window);
     const RecordCursor &record = inField ? *ActiveEdit::record() : call.window->cursor();
     // A new one was nothing before.

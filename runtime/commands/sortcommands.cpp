@@ -24,12 +24,20 @@ enum Item {
     SummaryBox = 14,
     ValueListMenu = 15
 };
-constexpr int SortTemplate = 5022, MoveTexts = 12, FirstOrderPicture = 560;
+constexpr int SortTemplate = 5022, ButtonTexts = 12, FirstOrderPicture = 560;
 
 class SortDialog {
 public:
-    SortDialog(Document &document, SortOrder &order)
-        : m_document(document), m_order(order), m_files(document), m_lists(valueLists(document)) {
+    enum Use { SortsNow, SetsOrder }; // for later: then an empty order is one too
+    SortDialog(Document &document, SortOrder &order, Use use = SortsNow)
+        : m_document(document), m_order(order), m_setsOrder(use == SetsOrder), m_files(document),
+          m_lists(valueLists(document)) {
+        if (m_setsOrder) {
+            m_dialog.setText(SortButton, GetIndString(ButtonTexts, 5));
+            m_dialog.setText(CloseButton, GetIndString(ButtonTexts, 6));
+            m_dialog.setVisible(UnsortButton, false);
+            m_dialog.setVisible(SummaryBox, false);
+        }
         m_dialog.setCancelItem(CloseButton);
         m_dialog.setChoices(FileMenu, m_files.names());
         std::vector<dialogs::Dialog::Choice> lists;
@@ -187,9 +195,9 @@ private:
     void update() {
         const SortField *entry = chosen();
         const bool any = entry || fields().selected() >= 0;
-        m_dialog.setText(MoveButton, GetIndString(MoveTexts, entry ? 4 : 3));
+        m_dialog.setText(MoveButton, GetIndString(ButtonTexts, entry ? 4 : 3));
         m_dialog.enable(MoveButton, any);
-        m_dialog.enable(SortButton, !m_order.empty());
+        m_dialog.enable(SortButton, m_setsOrder || !m_order.empty());
         m_dialog.enable(ClearButton, !m_order.empty());
         m_dialog.enable(UnsortButton, sortState(m_document) != SortState::Unsorted);
         const bool byList = any && !m_lists.empty() && !(entry && entry->isSummary);
@@ -197,11 +205,12 @@ private:
         m_dialog.enable(UpRadio + 1, any);
         m_dialog.enable(ListRadio, byList);
         m_dialog.enable(ValueListMenu, byList && m_dialog.checked(ListRadio));
-        m_dialog.setDefault(m_order.empty() ? CloseButton : SortButton);
+        m_dialog.setDefault(m_order.empty() && !m_setsOrder ? CloseButton : SortButton);
     }
 
     Document &m_document;
     SortOrder &m_order;
+    const bool m_setsOrder;
     FileChoices m_files;
     std::vector<ValueList> m_lists;
     dialogs::Dialog m_dialog{SortTemplate};
@@ -237,9 +246,8 @@ Failure sortCommand(CommandCall &call) {
 
 bool askSortOrder(Document &document, SortOrder &order) {
     SortOrder changed = order;
-    const int chosen = SortDialog(document, changed).run();
-    if (chosen == CloseButton) return false;
-    order = chosen == SortButton ? changed : SortOrder();
+    if (SortDialog(document, changed, SortDialog::SetsOrder).run() != SortButton) return false;
+    order = changed;
     return true;
 }
 

@@ -1,4 +1,5 @@
 // Finding, sorting and replacing, as a person at the keyboard sees it.
+#include "runtime/commands/fieldrows.h"
 #include "runtime/records/finding.h"
 #include "runtime/records/sorting.h"
 #include "runtime/shell/program_test.h"
@@ -11,7 +12,7 @@ using dialogs::User;
 
 namespace {
 
-constexpr const char *People = R"(
+constexpr const char *Customers = R"(
 field Nome text
 field Codice text
 field Importo number
@@ -142,7 +143,7 @@ table Nome | Giorno
 }
 
 TEST(Choosing, FindingShowsWhatWasAskedFor) {
-    Program program(People);
+    Program program(Customers);
     choose(program, FindMode);
     EXPECT_EQ(program.inField(), "Nome");
     program.type("ros");
@@ -174,7 +175,7 @@ TEST(Choosing, FindingShowsWhatWasAskedFor) {
 }
 
 TEST(Choosing, OmittingSeveralAsksForAPossibleNumber) {
-    Program program(People);
+    Program program(Customers);
     program.window().goToRecord(3);
     User user({[] { QTest::keyClicks(dialogs::item(3), "9"); dialogs::click(1); },
                [] { dialogs::click(1); }, // only two are left
@@ -184,7 +185,7 @@ TEST(Choosing, OmittingSeveralAsksForAPossibleNumber) {
 }
 
 TEST(Choosing, TheSortDialogKeepsItsOrder) {
-    Program program(People);
+    Program program(Customers);
     {
         User user({[] { dialogs::item(6)->setFocus(); press(Qt::Key_End); },
                    [] { dialogs::click(9); },
@@ -205,8 +206,16 @@ TEST(Choosing, TheSortDialogKeepsItsOrder) {
     EXPECT_EQ(sortOrder(program.document()).size(), 2u);
 }
 
+TEST(Choosing, AnOrderForLaterMayBeEmpty) {
+    Program program(Customers);
+    SortOrder order{{program.field("Nome"), SortField::Up, {}, false, {}}};
+    User user({[] { dialogs::click(5); }, [] { dialogs::click(1); }});
+    EXPECT_TRUE(askSortOrder(program.document(), order));
+    EXPECT_TRUE(order.empty());
+}
+
 TEST(Choosing, ReplacesWithNumbersAndFormulas) {
-    Program program(People);
+    Program program(Customers);
     program.click("Codice");
     {
         User user({[] { dialogs::click(5); },
@@ -230,7 +239,7 @@ TEST(Choosing, ReplacesWithNumbersAndFormulas) {
 }
 
 TEST(Choosing, InsertsFromTheIndexAndTheRecordBefore) {
-    Program program(People);
+    Program program(Customers);
     program.window().goToRecord(2);
     program.click("Nome");
     program.key(Qt::Key_A, Qt::ControlModifier);
@@ -249,7 +258,7 @@ TEST(Choosing, InsertsFromTheIndexAndTheRecordBefore) {
 
 // Zooming leaves the field and goes on with the record.
 TEST(Choosing, BetweenFieldsThereIsNothingToFill) {
-    Program program(People);
+    Program program(Customers);
     program.click("Nome");
     program.window().setZoom(200);
     ASSERT_TRUE(ActiveEdit::isActive());
@@ -303,7 +312,7 @@ table Nome | Sigla
 }
 
 TEST(Choosing, TheTenthRequestIsAskedAboutOnce) {
-    Program program(People);
+    Program program(Customers);
     choose(program, FindMode);
     for (int request = 2; request <= 10; ++request) choose(program, New);
     {
@@ -316,7 +325,7 @@ TEST(Choosing, TheTenthRequestIsAskedAboutOnce) {
 }
 
 TEST(Choosing, AFindThatIsGivenUpLeavesTheOrder) {
-    Program program(People);
+    Program program(Customers);
     ASSERT_FALSE(sortRecords(program.document(), {{program.field("Nome"), SortField::Up, {}, false, {}}}));
     choose(program, FindMode);
     program.type("zoe");
@@ -328,7 +337,7 @@ TEST(Choosing, AFindThatIsGivenUpLeavesTheOrder) {
 }
 
 TEST(Choosing, RequestsTakeValuesFromTheRecordBeforeThem) {
-    Program program(People);
+    Program program(Customers);
     program.click("Nome");
     program.window().goToRecord(2);
     ASSERT_EQ(program.edited(), "Bianchi");
