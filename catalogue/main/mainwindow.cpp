@@ -585,9 +585,13 @@ void frmMain::CancellaMultiplo() {
     QStringList missing;
     const bool deleted = Esegui("frmMain!CancellaMultiplo", [&] {
         const forms::Hourglass waiting;
+        QVariantList shown; // others may add some as soon as the question goes
+        for (int row = 0; row < list()->count(); ++row)
+            shown += list()->fieldAt(row, "MAIN.ID");
+        forms::letEventsThrough();
         session().dbArchivio->transaction([&] {
-            for (int row = 0; row < list()->count(); ++row)
-                missing += CancellaRecord(list()->fieldAt(row, "MAIN.ID"));
+            for (const QVariant &item : std::as_const(shown))
+                missing += CancellaRecord(item);
         });
     });
     if (!deleted) return;
