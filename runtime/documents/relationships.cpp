@@ -8,6 +8,7 @@
 #include "runtime/documents/sharedfiles.h"
 
 #include <algorithm>
+#include <chrono>
 #include <map>
 
 namespace documents {
@@ -16,16 +17,30 @@ namespace {
 constexpr auto Store = ItemStore::Relationships;
 constexpr int MostNested = 3; // files that open each other
 
+struct Missing {
+    Text title;
+    std::string path; // where another program has it: it will give it back
+    std::chrono::steady_clock::time_point asked = std::chrono::steady_clock::now();
+
+    bool isFree() {
+        constexpr std::chrono::milliseconds Pause(200); // values of thousands of records may ask
+        const auto now = std::chrono::steady_clock::now();
+        if (path.empty() || now - asked < Pause) return false;
+        asked = now;
+        return engine::check(path) == engine::kOk;
+    }
+};
+
 // What a file knows of its related files: which are open, and which were looked for in vain.
 class Related : public Observer {
 public:
     explicit Related(Document &document) : m_document(document) {}
 
-    std::map<Bytes, int> open; // by file reference, their ids
-    std::map<Bytes, Text> missing; // with their titles: a person is asked for each once
+    std::map<Bytes, int> open;        // by file reference, their ids
+    std::map<Bytes, Missing> missing; // a person is asked for each once
 
     void opened(Document &other) override {
-        std::erase_if(missing, [title = other.title()](const auto &each) { return each.second == title; });
+        std::erase_if(missing, [title = other.title()](const auto &each) { return each.second.title == title; });
     }
     void changed(const std::vector<Change> &changes) override {
         for (const Change &change : changes) {
@@ -89,6 +104,12 @@ Answer<Document *> openRelated(Document &document, const Bytes &reference) {
     }
     if (failure.code == Fail::Stopped || failure.code == Fail::TooManyFiles || Action::current()) return failure;
     return askForFile(document, reference, name, failure);
+}
+
+Missing whyMissing(Document &document, const Bytes &reference, const Text &title) {
+    const std::string path = resolveFileReference(document, reference).valueOr({});
+    const bool isBusy = !path.empty() && engine::check(path) == engine::kOpenElsewhere;
+    return {title, isBusy ? path : std::string()};
 }
 
 // What an action failed for.
@@ -157,7 +178,10 @@ Answer<Document *> relatedDocument(Document &document, const Relationship &throu
     Related &related = document.state<Related>();
     if (const auto known = related.open.find(reference); known != related.open.end())
         if (Document *file = documentById(known->second)) return file;
-    if (related.missing.contains(reference)) return {};
+    if (const auto missing = related.missing.find(reference); missing != related.missing.end()) {
+        if (!missing->second.isFree()) return {};
+        related.missing.erase(missing);
+    }
 
     const int id = document.id();
     Answer<Document *> file;
@@ -171,8 +195,16 @@ Answer<Document *> relatedDocument(Document &document, const Relationship &throu
     if (file)
         related.open[reference] = (*file)->id();
     else if (open && !Action::current())
-        related.missing.emplace(reference, relatedTitle(document, key));
+        related.missing.emplace(reference, whyMissing(document, reference, relatedTitle(document, key)));
     return file;
+}
+
+Failure missingFile(Document &document, const Bytes &key) {
+    const Answer<Relationship> through = relationship(document, key);
+    const auto &all = document.state<Related>().missing;
+    const auto known = through ? all.find(through->file) : all.end();
+    const bool isBusy = known != all.end() && !known->second.path.empty();
+    return {isBusy ? Fail::FileLocked : Fail::NoFile, {key, {}}, relatedTitle(document, key)};
 }
 
 bool askForMissing() {

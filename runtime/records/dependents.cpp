@@ -105,7 +105,7 @@ Entered lookUp(const Held &held) {
     if (isKnownToBeMissing(held.document(), lookup.relationship)) { // but not with what was right before
         const Answer<FieldValue> former = storedValue(held);
         if (former && former->isEmpty()) return {};
-        return former ? Failure(Fail::NoFile, held.field, relatedTitle(held.document(), lookup.relationship)) : former.failure();
+        return former ? missingFile(held.document(), lookup.relationship) : former.failure();
     }
     const Answer<RecordCursor> from = lookedUp(held, lookup);
     if (from.failed()) return from.failure();

@@ -8,8 +8,10 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <ctime>
 #include <filesystem>
+#include <thread>
 
 using namespace records;
 
@@ -97,6 +99,33 @@ TEST(Edges, ARecordCanBeWrittenWhereItsLookupsMayNotReadOrHaveNoFile) {
     EXPECT_EQ(file.get(filled, code) + file.get(filled, copied), "bBice");
     EXPECT_EQ(workOut(filled, step).failure().code, 100) << "nobody can tell: that is not nothing";
     EXPECT_FALSE(askForMissing());
+}
+
+// Another program's file is not gone: it counts again as soon as it is free.
+TEST(Edges, ARelatedFileThatAnotherProgramHasIsUsedOnceItIsFree) {
+    Solution file;
+    const CatalogKey code = file.data("Codice");
+    Solution other("Altro.TB3");
+    const CatalogKey key = other.data("Chiave"), name = other.data("Nome");
+    const Bytes relationship = file.relate("Altri", code, key, 0, other.document);
+    const CatalogKey copied = file.add(lookupField("Copiato", relationship, name));
+    other.record({{key, "a"}, {name, "Anna"}});
+    other.record({{key, "b"}, {name, "Bice"}});
+    RecordCursor record = file.record({{code, "a"}});
+    const std::string path = other->path();
+    must(closeDocument(*other));
+    Answers user;
+    {
+        engine::Cursor elsewhere;
+        ASSERT_EQ(engine::open(path, false, elsewhere), engine::kOk);
+        EXPECT_EQ(file.set(record, code, "b"), Fail::FileLocked);
+        EXPECT_TRUE(askForMissing());
+        EXPECT_EQ(file.set(record, code, "b"), Fail::FileLocked) << "it is there, and not to be looked for";
+        EXPECT_EQ(file.get(record, copied), "Anna");
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_EQ(file.set(record, code, "b"), 0);
+    EXPECT_EQ(file.get(record, copied), "Bice");
 }
 
 TEST(Edges, LookupsFillWhatHasASource) {

@@ -58,7 +58,7 @@ Answer<Document *> reach(Document &document, const Bytes &relationship) {
     const Relationship &through = stateOf(document).definitions().relationships.at(relationship);
     const Answer<Document *> other = relatedDocument(document, through, !Quiet::isOn());
     if (other || other.failed()) return other;
-    if (!Quiet::isOn()) return Failure(Fail::NoFile, {relationship, {}}, relatedTitle(document, relationship));
+    if (!Quiet::isOn()) return missingFile(document, relationship);
     Quiet::miss();
     return {};
 }
