@@ -104,7 +104,7 @@ bool Editor::hold() {
         return false;
     }
     if (m_lock || m_layout.key.empty()) return true;
-    Answer<KeyLock> lock = lockKey(m_document, Key({LayoutKeys, 5}) + m_layout.key, Fail::LayoutInUse);
+    Answer<KeyLock> lock = lockKey(m_document, at::Layouts + m_layout.key, Fail::LayoutInUse);
     if (lock)
         m_lock = std::move(*lock);
     else

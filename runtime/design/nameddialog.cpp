@@ -45,7 +45,7 @@ Failure settle(Document &document) {
 }
 
 void defineNamed(Document &document, const NamedThings &things) {
-    const Answer<KeyLock> lock = lockKey(document, Key({ValueListItems}), Fail::DefinitionsInUse);
+    const Answer<KeyLock> lock = lockKey(document, at::ValueLists, Fail::DefinitionsInUse);
     if (!lock) return questions().report(lock.failure());
     dialogs::Dialog dialog(things.dialog);
     dialogs::List &list = *dialog.list(All);

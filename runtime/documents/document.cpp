@@ -96,6 +96,10 @@ bool Document::readOnly() const {
     return d->readOnly;
 }
 
+bool Document::isReadElsewhere() const {
+    return d->readElsewhere;
+}
+
 int Document::recordCount() const {
     return d->recordCount;
 }

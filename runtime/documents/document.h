@@ -49,6 +49,7 @@ public:
     std::string path() const;
     Text title() const;      // the file's name without its extension
     bool readOnly() const;
+    bool isReadElsewhere() const; // it is read-only because another program reads it
     int recordCount() const; // of the whole file
 
     // Places at the root of the file. Each call gives a slot of its own. The file stays in use until the last slot on

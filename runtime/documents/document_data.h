@@ -13,6 +13,7 @@ struct DocumentData {
     std::string path;
     bool readOnly = false;
     bool onlyReads = false; // as asked for; the files that it needs are only read too
+    bool readElsewhere = false;
     bool onHost = false;    // `file` is a copy of another machine's, see sharedfiles.h
     FileSlot file, temporary;
     IntlFormats formats;

@@ -84,6 +84,21 @@ TEST(Document, AFileThatCannotBeWrittenOpensReadOnly) {
     EXPECT_EQ(openDocument(file.path("Manca.TB3")).failure().code, 100);
 }
 
+TEST(Document, AFileThatAnotherProgramReadsCanBeReadHereToo) {
+    TestDocument file;
+    const std::string path = file->path();
+    closeDocument(*file);
+    engine::Cursor other;
+    ASSERT_EQ(engine::open(path, true, other), engine::kOk);
+    const Answer<Document *> here = openDocument(path);
+    ASSERT_TRUE(here);
+    EXPECT_TRUE((*here)->readOnly() && (*here)->isReadElsewhere());
+    closeDocument(**here);
+    other = {};
+    ASSERT_EQ(engine::open(path, false, other), engine::kOk);
+    EXPECT_EQ(openDocument(path).failure().code, Fail::FileLocked) << "it is being written";
+}
+
 TEST(Value, KeepsStylesParagraphsAndAnyLength) {
     TestDocument file;
     const Bytes key = Key({RecordData, 1, 1});

@@ -90,6 +90,7 @@ Failure openFile(DocumentData &data, const OpenOptions &options) {
     if (DBOpenFile(data.file, data.path, readOnly)) return {};
     const Failure failure = engineFailure(titleOf(data.path));
     data.readOnly = true;
+    data.readElsewhere = failure.code == Fail::FileLocked;
     return !readOnly && DBOpenFile(data.file, data.path, true) ? Failure() : failure;
 }
 

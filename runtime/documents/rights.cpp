@@ -68,11 +68,17 @@ std::vector<Password> passwords(Document &document) {
 
 Answer<Bytes> addPassword(Document &document, const Text &password, uint16_t privileges,
                           const std::vector<Bytes> &groups) {
+    const std::vector<Password> all = passwords(document);
+    const bool someoneHasAll =
+        std::ranges::any_of(all, [](const Password &one) { return one.privileges & PrivilegeFullAccess; });
+    if (!someoneHasAll && !(privileges & PrivilegeFullAccess)) return Fail::NoFullPassword;
+    return keepPassword(document, password, privileges, groups);
+}
+
+Answer<Bytes> keepPassword(Document &document, const Text &password, uint16_t privileges,
+                           const std::vector<Bytes> &groups) {
     FileSlot file = document.write();
     const std::vector<StoredPassword> all = storedPasswords(file);
-    const bool someoneHasAll = std::ranges::any_of(
-        all, [](const StoredPassword &one) { return one.privileges & PrivilegeFullAccess; });
-    if (!someoneHasAll && !(privileges & PrivilegeFullAccess)) return Fail::NoFullPassword;
     if (password.size() > LongestPassword || findPassword(all, password)) return Fail::PasswordsDiffer;
     FileSlot entries;
     Bytes key;

@@ -22,6 +22,9 @@ std::vector<Password> passwords(Document &document);
 // characters.
 Answer<Bytes> addPassword(Document &document, const Text &password, uint16_t privileges,
                           const std::vector<Bytes> &groups = {});
+// The same for a file that had it before: not all of them have one with full access.
+Answer<Bytes> keepPassword(Document &document, const Text &password, uint16_t privileges,
+                           const std::vector<Bytes> &groups);
 // The password with which the file opens by itself; an empty key: none.
 Failure setDefaultPassword(Document &document, const Bytes &key);
 

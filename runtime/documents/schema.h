@@ -71,8 +71,8 @@ inline const Bytes Changes = Key({252});
 inline const Bytes ImportFields = Key({ImportOrder}), ExportTree = Key({ExportOrder}),
                    ExportFields = Key({ExportOrder, 1}), ExportGroups = Key({ExportOrder, 2});
 
-inline const Bytes ScriptMenu = Key({ScriptKeys, 1}), ScriptOrder = Key({ScriptKeys, 3}),
-                   Scripts = Key({ScriptKeys, 5});
+inline const Bytes ScriptTree = Key({ScriptKeys}), ScriptMenu = Key({ScriptKeys, 1}),
+                   ScriptOrder = Key({ScriptKeys, 3}), Scripts = Key({ScriptKeys, 5});
 namespace script {
 inline const Bytes Name = Key({1}), Changes = Key({2, 5}), Steps = Key({5}), Parameters = Key({7}), Flags = Key({17});
 }

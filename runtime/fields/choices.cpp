@@ -279,7 +279,7 @@ void editChoices() {
     Document &document = *e.host->cursor().document();
     Answer<ValueList> list = valueList(document, e.format().valueList);
     if (!list || list->isFromField()) return questions().report({InUse, {}, {}});
-    const Answer<KeyLock> lock = lockKey(document, Key({ValueListItems}), Fail::DefinitionsInUse);
+    const Answer<KeyLock> lock = lockKey(document, at::ValueLists, Fail::DefinitionsInUse);
     if (!lock) return questions().report(lock.failure());
     FieldHost *const host = e.host;
     const int id = document.id();

@@ -12,8 +12,17 @@ Bytes take(std::string_view &key) {
     return Bytes(one);
 }
 
-int code(const Bytes &element) {
-    return element.size() == 2 ? uint8_t(element[1]) : -1;
+// Whether a key lies at a place or below it. `key` becomes what follows the place.
+bool follow(std::string_view &key, const Bytes &place) {
+    if (!key.starts_with(place)) return false;
+    key.remove_prefix(place.size());
+    return true;
+}
+
+Bytes takeField(std::string_view &key) { // whichever repetition
+    Bytes field = take(key);
+    ShortenKey(field);
+    return field;
 }
 
 bool isMadeByProgram(const FieldDefinition &definition) {
@@ -33,6 +42,41 @@ std::set<Bytes> neededFields(Document &document) {
                 needed.insert(key.field);
     }
     return needed;
+}
+
+// What may be changed with one of the privileges, or without any; the first place that holds a key counts.
+struct OpenPlace {
+    Bytes place;
+    uint16_t needs = 0;
+    bool asWhole = true; // else only what lies below it
+};
+
+const std::vector<OpenPlace> &openPlaces() {
+    constexpr uint16_t Records = PrivilegeEditRecords | PrivilegeCreateRecords | PrivilegeDeleteRecords;
+    static const std::vector<OpenPlace> all = {
+        {at::Indexes, 0, false}, // built when somebody looks for something; one field's at a time
+        {at::Unfinished, Records},
+        {at::Today},
+        {at::Dictionaries},
+        {at::ImportSettings},
+        {at::ExportSettings},
+        {at::PluginSettings},
+        {at::ImportFields},
+        {at::ExportTree},
+        {Key({CachedValues})},
+        {Key({CachedValueKeys})},
+        {at::RelatedRecords},
+        {at::Fonts},
+        {at::Graphics, Records | PrivilegeDesignLayouts, false},
+        {at::FileReferences, Records | PrivilegeDesignLayouts, false},
+        {at::LayoutTree, PrivilegeDesignLayouts},
+        {Key({LayoutDrawing}), PrivilegeDesignLayouts},
+        {Key({LayoutExtraData}), PrivilegeDesignLayouts},
+        {at::NewObjects, PrivilegeDesignLayouts},
+        {at::ScriptTree, PrivilegeScripts},
+        {at::ValueLists, PrivilegeDefineValueLists},
+    };
+    return all;
 }
 
 } // namespace
@@ -56,18 +100,14 @@ Bytes GuestAccess::visible(const Bytes &changes) const {
         changes,
         [&](const engine::OneChange &change) {
             std::string_view key = change.key;
-            const int first = code(take(key));
-            if (first == SecondPasswords) return false;
-            if (first == IndexKeys) return !m_hidden.contains(take(key));
-            if (first == RecordData) {
+            if (follow(key, at::PasswordsAgain)) return false;
+            if (follow(key, at::Indexes)) return !m_hidden.contains(take(key));
+            if (follow(key, at::Records)) {
                 take(key);
-                Bytes field = take(key);
-                ShortenKey(field);
-                return !m_hidden.contains(field);
+                return !m_hidden.contains(takeField(key));
             }
-            // [23][5][5][password][2] is what a password is known by.
-            if (first != AccessPrivileges || code(take(key)) != 5 || code(take(key)) != 5) return true;
-            return take(key) == m_rights.passwordKey || code(take(key)) != 2;
+            return !follow(key, at::Passwords) || take(key) == m_rights.passwordKey ||
+                   !key.starts_with(at::password::Hash);
         },
         &seen);
     return seen;
@@ -95,62 +135,36 @@ Failure GuestAccess::check(Document &document, std::string_view changes, bool &p
 }
 
 bool GuestAccess::mayChange(Document &document, const engine::OneChange &change, bool &passwords) {
-    constexpr uint16_t Records = PrivilegeEditRecords | PrivilegeCreateRecords | PrivilegeDeleteRecords;
-    std::string_view key = change.key;
-    switch (const int first = code(take(key)); first) {
-    case SerialCounter:
-        return may(PrivilegeCreateRecords) && !change.removes;
-    case IndexKeys: // built when somebody looks for something; one field's at a time
-        return !key.empty();
-    case RecordData:
-    case RecordLists:
-        return mayChangeRecord(document, change);
-    case FileInformation: {
-        const int second = code(take(key));
-        return (second == 249 && may(Records)) || second == 253 || second == 11 || second == 14 ||
-               second == 15 || second == 25;
-    }
-    case FieldCatalogue:
-        return mayChangeField(document, change);
-    case ImportOrder:
-    case ExportOrder:
-    case CachedValues:
-    case CachedValueKeys:
-    case RelatedLists:
-    case FontTable:
-        return true;
-    case GraphicItems:
-    case FileReferenceItems:
-        return may(Records | PrivilegeDesignLayouts) && !key.empty();
-    case LayoutKeys:
-    case LayoutDrawing:
-    case LayoutExtraData:
-    case DefaultFormats:
-        return may(PrivilegeDesignLayouts);
-    case ScriptKeys:
-        return may(PrivilegeScripts);
-    case ValueListItems:
-        return may(PrivilegeDefineValueLists);
-    case AccessPrivileges: { // his own password
-        if (code(take(key)) != 5) return false;
-        const int place = code(take(key));
+    const auto lies = [&](const Bytes &place) { return change.key.starts_with(place); };
+    if (lies(at::LastKey)) return may(PrivilegeCreateRecords) && !change.removes;
+    if (lies(at::Records) || lies(at::AllRecords)) return mayChangeRecord(document, change);
+    if (lies(at::FieldTree)) return mayChangeField(document, change);
+    if (lies(at::Rights)) {
         passwords = true;
-        if (change.removes || place != 5 || take(key) != m_rights.passwordKey)
-            return !change.removes && place == 2;
-        // Its rights lie beside it, and stay.
-        FileSlot file = document.read();
-        Datum now;
-        const int part = code(take(key));
-        return part == 2 || (part == 1 && DBGetAt(file, change.key, now) && now.bytes == change.datum);
+        return mayChangePassword(document, change);
     }
-    default:
-        return false;
-    }
+    for (const OpenPlace &open : openPlaces())
+        if (lies(open.place))
+            return (open.needs == 0 || may(open.needs)) && (open.asWhole || change.key != open.place);
+    return false;
+}
+
+// His own one: its rights lie beside it, and stay.
+bool GuestAccess::mayChangePassword(Document &document, const engine::OneChange &change) const {
+    if (change.removes) return false;
+    if (change.key == at::PasswordCheck) return true;
+    const Bytes own = at::Passwords + m_rights.passwordKey;
+    if (m_rights.passwordKey.empty()) return false;
+    if (change.key == own + at::password::Hash) return true;
+    FileSlot file = document.read();
+    Datum now;
+    return change.key == own + at::password::Entry && DBGetAt(file, change.key, now) &&
+           now.bytes == change.datum;
 }
 
 bool GuestAccess::mayChangeRecord(Document &document, const engine::OneChange &change) {
     std::string_view key = change.key;
-    const bool isList = code(take(key)) == RecordLists;
+    const bool isList = follow(key, at::AllRecords) || !follow(key, at::Records);
     const Bytes record = take(key);
     if (record.empty()) return false; // all of them
     FileSlot file = document.read();
@@ -162,8 +176,7 @@ bool GuestAccess::mayChangeRecord(Document &document, const engine::OneChange &c
         return true;
     }
     if (isList || (change.removes && key.empty())) return may(PrivilegeDeleteRecords);
-    Bytes field = take(key);
-    ShortenKey(field);
+    const Bytes field = takeField(key);
     if (may(PrivilegeEditRecords)) return !m_fixed.contains(field);
     return change.removes && may(PrivilegeDeleteRecords);
 }
@@ -171,15 +184,11 @@ bool GuestAccess::mayChangeRecord(Document &document, const engine::OneChange &c
 // The next serial number; whether a field has an index.
 bool GuestAccess::mayChangeField(Document &document, const engine::OneChange &change) const {
     std::string_view key = change.key;
-    take(key);
-    if (change.removes || code(take(key)) != 5) return false;
-    const Bytes field = take(key);
-    const int element = code(take(key));
-    if (!key.empty() || field.empty()) return false;
-    if (element == 12) return may(PrivilegeCreateRecords | PrivilegeEditRecords);
+    if (change.removes || !follow(key, at::Fields) || take(key).empty()) return false;
+    if (key == at::field::NextSerial) return may(PrivilegeCreateRecords | PrivilegeEditRecords);
     FileSlot file = document.read();
     FieldDefinition now, then;
-    if (element != 2 || !DBGetRecord(file, change.key, now) || !fromStored(change.datum, then)) return false;
+    if (key != at::field::Definition || !DBGetRecord(file, change.key, now) || !fromStored(change.datum, then)) return false;
     then.indexFlags = now.indexFlags;
     return now == then;
 }

@@ -26,6 +26,7 @@ private:
     bool may(uint16_t privileges) const { return m_rights.privileges & privileges; }
     bool mayChange(Document &document, const engine::OneChange &change, bool &passwords);
     bool mayChangeRecord(Document &document, const engine::OneChange &change);
+    bool mayChangePassword(Document &document, const engine::OneChange &change) const;
     bool mayChangeField(Document &document, const engine::OneChange &change) const;
 
     GuestRights m_rights;

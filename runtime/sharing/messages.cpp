@@ -70,26 +70,22 @@ Text nameOf(const Document &document) {
 }
 
 bool isOwn(std::string_view key) {
-    static const Bytes own[] = {Key({FindRequests}), Key({FoundSet}), Key({SortedList}),
-                                Key({SortSpecification}), Key({FieldCatalogue, 8}), Key({FileInformation, 1}),
-                                Key({FileInformation, 4}), Key({FileInformation, 6}),
-                                Key({FileInformation, 25, 20}),
+    static const Bytes own[] = {at::RequestTree, at::Found, at::Sorted, at::SortFields, at::GlobalValues,
+                                at::LastLayout, at::RecordCount, at::WindowState, at::LastRecord,
                                 // Made by the host, who alone knows all passwords.
-                                Key({SecondPasswords}), Key({AccessPrivileges, 5, 2})};
+                                at::PasswordsAgain, at::PasswordCheck};
     return std::ranges::any_of(own, [&](const Bytes &one) { return key.starts_with(one); });
 }
 
 Bytes withoutOwn(const Bytes &changes, bool *onlyRecords) {
-    static const Bytes counter = Key({SerialCounter}), records = Key({RecordData}),
-                       lists = Key({RecordLists}), indexes = Key({IndexKeys});
     Bytes kept;
     engine::chooseChanges(
         changes,
         [&](const engine::OneChange &change) {
             if (isOwn(change.key)) return false;
-            const bool ofRecords =
-                std::ranges::any_of(std::initializer_list<std::string_view>{counter, records, lists, indexes},
-                                    [&](std::string_view one) { return change.key.starts_with(one); });
+            const bool ofRecords = std::ranges::any_of(
+                std::initializer_list<std::string_view>{at::LastKey, at::Records, at::AllRecords, at::Indexes},
+                [&](std::string_view one) { return change.key.starts_with(one); });
             if (onlyRecords && !ofRecords) *onlyRecords = false;
             return true;
         },

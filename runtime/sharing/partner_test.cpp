@@ -62,7 +62,7 @@ Text follow(User &user, const Answers &answers, const QStringList &words) {
     }
     static std::optional<KeyLock> lock;
     if (what == "lock") {
-        Answer<KeyLock> made = lockKey(user.document(), Key({LayoutKeys, 5, 1}), Fail::LayoutInUse);
+        Answer<KeyLock> made = lockKey(user.document(), at::Layouts + Key({1}), Fail::LayoutInUse);
         if (made) lock = std::move(*made);
         return told(made.failure());
     }

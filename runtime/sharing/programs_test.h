@@ -187,7 +187,7 @@ public:
 
 private:
     Bytes placeOf(int number, const Text &field) {
-        return Key({RecordData}) + at(number).record() + key(field).field;
+        return at::Records + at(number).record() + key(field).field;
     }
     CatalogKey key(const Text &field) { return {{}, fieldKeyByName(m_document, field)}; }
     FieldValue value(const Text &text) {

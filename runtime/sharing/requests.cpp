@@ -61,7 +61,7 @@ std::vector<Change> Host::movesIn(Document &document, std::string_view changes) 
     std::map<Bytes, bool> there;
     FileSlot file = document.read();
     engine::chooseChanges(changes, [&](const engine::OneChange &change) {
-        const Bytes list = Key({RecordLists});
+        const Bytes &list = at::AllRecords;
         const std::string_view record =
             std::string_view(change.key).substr(std::min(list.size(), change.key.size()));
         if (change.key.starts_with(list) && IsValidKey(record)) there[Bytes(record)] = !change.removes;
@@ -69,7 +69,7 @@ std::vector<Change> Host::movesIn(Document &document, std::string_view changes) 
     });
     std::vector<Change> moves;
     for (const auto &[record, stays] : there) {
-        const bool was = DBKeyExists(file, Key({RecordLists}) + record);
+        const bool was = DBKeyExists(file, at::AllRecords + record);
         if (was != stays)
             moves.push_back({stays ? Change::Added : Change::Deleted, document.id(), record, {}});
     }

@@ -89,10 +89,10 @@ TEST(Sharing, ARecordInEditIsLockedForOthersUntilItsUserLeavesOrDies) {
     EXPECT_EQ(other("set 1 Nome Neri").substr(0, 3), "301");
     EXPECT_FALSE(shared.user.leave());
     EXPECT_EQ(other("set 1 Nome Neri"), "0");
-    const Bytes layout = Key({LayoutKeys, 5, 1});
+    const Bytes layout = at::Layouts + Key({1});
     EXPECT_EQ(other("lock"), "0");
     EXPECT_EQ(lockKey(*shared, layout, Fail::LayoutInUse).failure().about, "Anna");
-    EXPECT_TRUE(lockKey(*shared, Key({LayoutKeys, 5, 2}), Fail::LayoutInUse));
+    EXPECT_TRUE(lockKey(*shared, at::Layouts + Key({2}), Fail::LayoutInUse));
     EXPECT_EQ(other("unlock"), "0");
     {
         const Answer<KeyLock> lock = lockKey(*shared, layout, Fail::LayoutInUse);
@@ -313,7 +313,7 @@ TEST(Sharing, DamagedRequestsHarmNeitherTheFileNorOthers) {
     const auto any = [&](size_t below) { return random() % below; };
     const auto send = [&](network::Connection &connection) {
         using namespace sharing;
-        const Bytes place = Key({RecordData, 1, 1});
+        const Bytes place = at::Records + Key({1, 1});
         Message open(Say::Open), read(Say::ReadOn), commit(Say::Commit);
         open.pstr("Prova.TB3").u8(0).u16(1).u32(0);
         read.u32(uint32_t(any(300))).u32(uint32_t(place.size())).raw(place);

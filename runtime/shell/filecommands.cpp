@@ -15,7 +15,7 @@ bool mayChangePassword(const CommandCall &call) {
 Failure changePasswordCommand(CommandCall &call) {
     enum { OK = 1, Old = 3, New = 4, Again = 5 };
     const int id = call.window->document().id();
-    const Answer<KeyLock> lock = lockKey(call.window->document(), Key({AccessPrivileges}), Fail::PasswordsInUse);
+    const Answer<KeyLock> lock = lockKey(call.window->document(), at::Rights, Fail::PasswordsInUse);
     if (!lock) return lock.failure();
     dialogs::Dialog dialog(526);
     for (const int item : {Old, New, Again}) dialog.setMaxLength(item, 31);

@@ -99,7 +99,7 @@ Answer<Document *> openOrRecover(const std::string &given, const OpenOptions &op
 
 // With Shift it asks for another password than the file's default one.
 Failure openFile(const std::string &path) {
-    constexpr int ReadOnlyNotice = 16;
+    constexpr int ReadOnlyNotice = 16, ReadElsewhereNotice = 18;
     OpenOptions options;
     options.askPassword = heldModifiers() & ShiftKey;
     const Answer<Document *> document = openOrRecover(path, options);
@@ -110,8 +110,8 @@ Failure openFile(const std::string &path) {
     if (!windowOf(**document)) askFormats(**document);
     const bool isNew = !windowOf(**document);
     scripts::present(**document);
-    if (isNew && documentById(id) && documentById(id)->readOnly())
-        questions().choose(ReadOnlyNotice, {documentById(id)->title()});
+    if (const Document *open = documentById(id); isNew && open && open->readOnly())
+        questions().choose(open->isReadElsewhere() ? ReadElsewhereNotice : ReadOnlyNotice, {open->title()});
     return {};
 }
 

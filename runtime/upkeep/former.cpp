@@ -95,7 +95,6 @@ struct FormerPassword {
     Text password;
 };
 
-// Those with all rights first: no file may be without.
 Answer<std::vector<FormerPassword>> readPasswords(Former &former) {
     std::vector<FormerPassword> all;
     for (const Bytes &key : former.serialsBelow(at::Passwords)) {
@@ -109,8 +108,6 @@ Answer<std::vector<FormerPassword>> readPasswords(Former &former) {
         if (one.privileges & PrivilegeDesignLayouts) one.privileges |= PrivilegeDefineValueLists;
         all.push_back(std::move(one));
     }
-    std::ranges::stable_partition(
-        all, [](const FormerPassword &one) { return one.privileges & PrivilegeFullAccess; });
     return all;
 }
 
@@ -120,7 +117,7 @@ Failure convertPasswords(Former &former) {
     const Bytes usual = former.read(at::DefaultPassword);
     for (const FormerPassword &one : *all) {
         const std::vector<Bytes> groups = former.serialsBelow(at::Passwords + one.key + at::password::Groups);
-        const Answer<Bytes> added = addPassword(former.document, one.password, one.privileges, groups);
+        const Answer<Bytes> added = keepPassword(former.document, one.password, one.privileges, groups);
         const bool isSecond = added.failure().code == Fail::PasswordsDiffer; // the first one counted
         if (!added && !isSecond) return added.failure();
         if (added && one.key == usual)

@@ -63,6 +63,16 @@ const char *const Clients = R"(
       2 | Bruno
 )";
 
+// As the former generation scrambled them.
+void putFormerPassword(FileSlot &file, int entry, std::string_view password, uint16_t privileges) {
+    Text scrambled;
+    uint8_t running = 0x5A;
+    for (size_t i = 1; i <= password.size(); ++i)
+        scrambled += char(running ^= uint8_t(password[i - 1]) ^ uint8_t(0x52756432u >> i));
+    DBPut(file, at::Passwords + Key({entry}) + at::password::Entry,
+          ByteWriter().u8(0).u16(privileges).pstr(scrambled).bytes());
+}
+
 struct FormerFiles : testing::Test {
     FormerFiles() {
         documentSettings().passwordRounds = 10;
@@ -142,13 +152,7 @@ TEST_F(FormerFiles, KeepTheirPasswordsAndTheirLooks) {
     {
         FileSlot file;
         ASSERT_TRUE(DBOpenFile(file, at("Fatture.TB"), false));
-        Text scrambled; // "capo"
-        uint8_t running = 0x5A;
-        for (size_t i = 1; i <= 4; ++i)
-            scrambled += char(running ^= uint8_t("capo"[i - 1]) ^ uint8_t(0x52756432u >> i));
-        const uint16_t rights = PrivilegeFullAccess | PrivilegePrint;
-        DBPut(file, Key({AccessPrivileges, 5, 5, 1, 1}),
-              ByteWriter().u8(0).u16(rights).pstr(scrambled).bytes());
+        putFormerPassword(file, 1, "capo", PrivilegeFullAccess | PrivilegePrint);
     }
     EXPECT_TRUE(openDocument(at("Fatture.TB"), {.password = "wrong"}).failed());
     Document *document = openDocument(at("Fatture.TB"), {.password = "capo"}).valueOr(nullptr);
@@ -172,6 +176,27 @@ TEST_F(FormerFiles, KeepTheirPasswordsAndTheirLooks) {
     ASSERT_TRUE(opening);
     EXPECT_EQ(opening->name, "Apertura");
     EXPECT_EQ(opening->steps.at(0).code, Step::ShowStatusArea);
+}
+
+// Nobody gets more rights than he had, and nobody loses the file.
+TEST_F(FormerFiles, NeedNoPasswordWithFullAccess) {
+    ASSERT_EQ(mistake, "");
+    {
+        FileSlot file;
+        ASSERT_TRUE(DBOpenFile(file, at("Clienti.TB"), false));
+        putFormerPassword(file, 1, "legge", PrivilegeOpen);
+        putFormerPassword(file, 2, "scrive", PrivilegeOpen | PrivilegeEditRecords);
+        putFormerPassword(file, 3, "legge", PrivilegeFullAccess); // never reached behind the first
+    }
+    const std::pair<Text, uint16_t> people[] = {{"legge", PrivilegeOpen},
+                                                {"scrive", PrivilegeOpen | PrivilegeEditRecords}};
+    for (const auto &[password, privileges] : people) {
+        Document *document = openDocument(at("Clienti.TB"), {.password = password}).valueOr(nullptr);
+        ASSERT_TRUE(document) << password;
+        EXPECT_EQ(document->privileges(), privileges);
+        closeDocument(*document);
+    }
+    EXPECT_TRUE(openDocument(at("Clienti.TB"), {.password = "capo"}).failed());
 }
 
 TEST_F(FormerFiles, LoopedByPerformingThemselves) {
