@@ -20,11 +20,19 @@ bool canUndo(const CommandCall &) {
     return ActiveEdit::canUndo();
 }
 
+// Steps may find nothing to do; people see it before.
+bool hasSelection(const CommandCall &call) {
+    if (call.step != 0 || !ActiveEdit::isInField(call.window)) return true;
+    if (const EditRecord *text = ActiveEdit::text()) return text->QTEIsSelected();
+    const Answer<FieldValue> value = getValue(*ActiveEdit::record(), ActiveEdit::field());
+    return value && !value->isEmpty();
+}
+
 Failure cut(CommandCall &) {
     return told(ActiveEdit::cut());
 }
-bool canChange(const CommandCall &) {
-    return ActiveEdit::isWritable();
+bool canCut(const CommandCall &call) {
+    return ActiveEdit::isWritable() && hasSelection(call);
 }
 
 Failure copyRecords(CommandCall &call, bool all) {
@@ -110,12 +118,12 @@ void addEditCommands() {
     constexpr uint32_t Shown = Needs::Window, InField = Shown | Field, Both = Shown | Needs::Browse | Needs::Find;
     static const CommandRow rows[] = {
         {Do::Undo, InField, {}, canUndo, undo, nullptr},
-        {Do::Cut, InField | Selection, {}, canChange, cut, nullptr},
-        {Do::Copy, Needs::Window | Record, {}, nullptr, copy, nullptr},
+        {Do::Cut, InField, {}, canCut, cut, nullptr},
+        {Do::Copy, Needs::Window | Record, {}, hasSelection, copy, nullptr},
         {Do::CopyAllRecords, Both | Record, Leave::Field, nullptr, copyAll, nullptr},
         {Do::Paste, InField, {}, canPaste, paste, nullptr},
         {Do::PastePlain, InField, {}, canPaste, pastePlain, nullptr},
-        {Do::Clear, InField | Selection, {}, canChange, clear, nullptr},
+        {Do::Clear, InField, {}, canCut, clear, nullptr},
         {Do::SelectAll, InField | Needs::Text, {}, nullptr, selectAll, nullptr},
         {Do::SelectWholeText, InField | Needs::Text, {}, nullptr, selectAll, nullptr},
         {Do::InsertDate, InField, {}, canType, insertNow<DateType>, nullptr},

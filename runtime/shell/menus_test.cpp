@@ -43,6 +43,9 @@ TEST(Menus, FollowTheModeAndTheField) {
     expect(true, {Do::SaveCopy, Do::ImportRecords, Do::ExportRecords, Exchange, Do::FindMode}, "browse");
     expect(false, {Insert, TextColour, Do::Replace}, "without a field");
     program.click("Nome");
+    expect(false, {Do::Copy, Do::Cut, Do::Clear}, "nothing selected");
+    program.choose(Do::EditMenu, Do::SelectAll.item);
+    expect(true, {Do::Copy, Do::Cut, Do::Clear}, "a selection");
     expect(true, {Insert, Do::InsertDate, Do::InsertFromIndex, Do::Replace, TextColour}, "a text");
     program.click("Totale");
     expect(true, {Do::InsertDate}, "a global field");
@@ -51,6 +54,7 @@ TEST(Menus, FollowTheModeAndTheField) {
     expect(false, {Do::InsertDate, Do::Replace}, "a calculation");
     program.click("Foto");
     expect(true, {Do::InsertPicture, Exchange}, "a container");
+    expect(false, {Do::Copy, Do::Cut, Do::Clear}, "an empty container");
     expect(false, {Do::InsertDate, Do::InsertTime, Do::InsertUser, Do::InsertFromIndex}, "a container");
     program.window().setMode(Preview);
     expect(true, {Do::SaveCopy, Do::ImportRecords, Do::ExportRecords}, "preview");
@@ -82,7 +86,7 @@ TEST(Menus, PasswordsCutThemDown) {
     {
         Program program(with("few menus").c_str());
         program.click("Foto");
-        expect(true, {Exchange, Do::InsertPicture, Do::Copy, Do::Close, FirstScript}, "few");
+        expect(true, {Exchange, Do::InsertPicture, Do::Close, FirstScript}, "few");
         expect(false, {Do::ImportRecords, Do::ExportRecords, Do::Print, Do::SaveCopy, Do::ChangePassword, Do::NewRecord, Do::FindAll}, "few");
     }
     Program program(with("no menus").c_str());
