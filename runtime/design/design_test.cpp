@@ -85,6 +85,32 @@ TEST(Design, LayoutsAreDrawnByMouseAndKeyboard) {
     EXPECT_EQ(designer.window().layout().objects.size(), 1u) << "the window shows what was drawn";
 }
 
+TEST(Design, ListsOfFieldsStandInColumnsThatHoldTheirNames) {
+    Designer designer("field \"Cognome e nome di chi ha ordinato la merce\" text\nfield Foto container\nfield Nota text\nfield Prezzo number\n"
+                      "field Luogo text\nfield Data date\nlayout Scheda\n  body 300\n");
+    using dialogs::click;
+    for (const int type : {7, 8}) {
+        std::vector<std::function<void()>> doings = {[type] { click(type); }, [] { click(1); }, [] { dialogs::item(3)->setFocus(); QTest::keyClick(QApplication::focusWidget(), Qt::Key_Home); }};
+        for (int i = 0; i < 6; ++i) doings.push_back([] { click(4); });
+        doings.push_back([] { click(1); });
+        dialogs::User user(doings);
+        designer.choose(Do::NewLayout.menu, Do::NewLayout.item);
+        const Layout &layout = designer.window().layout();
+        ASSERT_EQ(layout.objects.size(), 12u);
+        int rows = 0;
+        for (size_t i = 0; i < layout.objects.size(); ++i) {
+            const Rect16 &rect = layout.objects[i].rect;
+            rows += rect.left == 10;
+            EXPECT_LE(rect.right, type == 8 ? 540 : 8000);
+            EXPECT_EQ(partAt(layout, rect.top), i % 2);
+            EXPECT_EQ(partAt(layout, rect.bottom - 1), i % 2);
+            for (size_t j = 0; j < i; ++j) EXPECT_TRUE(sectRect(rect, layout.objects[j].rect).isEmpty()) << i << ' ' << j;
+        }
+        EXPECT_EQ(rows, type == 8 ? 4 : 2) << "names and values";
+        EXPECT_GT(layout.objects[0].rect.width(), 200);
+    }
+}
+
 // Who may only work with the records is offered nothing that changes the solution.
 TEST(Design, WithoutTheRightNothingCanBeDefined) {
     Designer designer("field Nome text\nlayout Scheda\n  body 300\n    field Nome 10 10 100 18\npassword capo full access\n"

@@ -1,4 +1,5 @@
 // Making layouts, copying and deleting them, their set-up and their order in the menu.
+#include "platform/toolbox/fonts.h"
 #include "runtime/commands/fieldrows.h"
 #include "runtime/design/design.h"
 #include "runtime/design/layoutmode.h"
@@ -90,36 +91,43 @@ std::optional<Text> askMerged(Document &document) {
 
 // ---- The kinds of layouts
 
+// Names above, values below them in the same columns. `inRows`: as wide as a page, else as wide as a layout may be.
 void addList(Document &document, Layout &layout, const std::vector<CatalogKey> &fields, bool inRows) {
-    constexpr int Left = 10, Widest = 540, Gap = 8;
+    constexpr int Left = 10, Gap = 8, Edge = 3, PictureHeight = 61, FooterHeight = 30;
+    const int widest = inRows ? 540 : WidestLayout - Left;
     const documents::TextFormat text = defaultFormats(document).text;
+    const documents::TextFormat bold = textFormat(document, {document.localFont(text.font), text.size, Face::Bold});
     const int height = text.lineHeight + 4;
-    int left = Left, row = 0;
-    struct Place {
+    struct Column {
         CatalogKey field;
-        int left, width, row;
+        Rect16 name, value; // from the tops of their parts
     };
-    std::vector<Place> places;
+    std::vector<Column> columns;
+    int left = Left, name = Edge, value = Edge, deepest = height;
     for (const CatalogKey &field : fields) {
         const Answer<FieldRef> found = resolveField(document, field);
-        const int width = found && found->definition.dataType == TextType ? 120 : 80;
-        if (inRows && left > Left && left + width > Widest) left = Left, ++row;
-        places.push_back({field, left, width, row});
+        const int type = found ? found->definition.dataType : int(TextType), deep = type == ContainerType ? PictureHeight : height;
+        const TextStyle style{document.localFont(bold.font), bold.size, bold.face};
+        const int title = int(std::ceil(textWidth(style, fieldName(document, field)))) + 4;
+        const int width = std::min(std::max(type == TextType ? 120 : 80, title), widest - Left);
+        if (left > Left && left + width > widest) {
+            left = Left, name += height, value += deepest;
+            deepest = height;
+        }
+        deepest = std::max(deepest, deep);
+        if (name + height + value + deepest + 2 * Edge + FooterHeight > HighestLayout) break; // there is no more room
+        const auto box = [&](int top, int tall) { return Rect16{int16_t(left), int16_t(top), int16_t(left + width), int16_t(top + tall - 2)}; };
+        columns.push_back({field, box(name, height), box(value, deep)});
         left += width + Gap;
     }
-    const int band = (row + 1) * height + 6;
-    addPart(layout, Header, band);
-    addPart(layout, Body, band);
-    addPart(layout, Footer, 30);
-    for (const Place &place : places) {
-        const int top = 3 + place.row * height;
-        const auto rect = [&](int above) {
-            return Rect16{int16_t(place.left), int16_t(above + top), int16_t(place.left + place.width), int16_t(above + top + height - 2)};
-        };
-        documents::TextFormat bold = textFormat(document, {document.localFont(text.font), text.size, Face::Bold});
-        const int name = addText(document, layout, fieldName(document, place.field), rect(0), bold);
-        layout.objects[size_t(name)].textFlags &= uint16_t(~Merges); // a name is a name
-        addField(document, layout, place.field, rect(band));
+    const int header = name + height + Edge;
+    addPart(layout, Header, header);
+    addPart(layout, Body, value + deepest + Edge);
+    addPart(layout, Footer, FooterHeight);
+    for (const Column &column : columns) {
+        const int title = addText(document, layout, fieldName(document, column.field), column.name, bold);
+        layout.objects[size_t(title)].textFlags &= uint16_t(~Merges); // a name is a name
+        addField(document, layout, column.field, offsetRect(column.value, 0, header));
     }
     layout.header.flags |= ListView;
 }
