@@ -4,6 +4,8 @@
 #include "runtime/design/sharedcommand.h"
 #include "runtime/spelling/spelling.h"
 
+#include <algorithm>
+
 namespace design {
 namespace {
 
