@@ -106,7 +106,9 @@ protected:
                                              Qt::Key_Alt,   Qt::Key_AltGr,   Qt::Key_CapsLock};
         if (modifierKeys.contains(event->key())) return;
         KeyPress key{event->key(), 0, modifiers(event), bool(event->modifiers() & Qt::KeypadModifier)};
-        if (const Text text = toText(event->text()); text.size() == 1) key.character = text[0];
+        // With the Super key it is a command, if a missing one, and no character.
+        const Text text = event->modifiers() & Qt::MetaModifier ? Text() : toText(event->text());
+        if (text.size() == 1) key.character = text[0];
         if (!state->window.keyDown || !state->window.keyDown(key)) event->ignore();
     }
 

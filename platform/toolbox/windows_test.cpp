@@ -95,7 +95,9 @@ TEST_F(Windows, KeysAndClicksArriveWithTheirModifiers) {
     QInputMethodEvent composed;
     composed.setCommitString(QString::fromUtf8("ê"));
     QCoreApplication::sendEvent(window.widget(), &composed);
-    ASSERT_EQ(keys.size(), 3u);
+    QTest::keyClick(window.widget(), Qt::Key_K, Qt::MetaModifier);
+    ASSERT_EQ(keys.size(), 4u);
+    EXPECT_EQ(keys[3].character, 0);
     EXPECT_EQ(toQString(Text(1, keys[2].character)), QString::fromUtf8("ê"));
     EXPECT_EQ(keys[0].modifiers, ShiftKey);
     EXPECT_EQ(toQString(Text(1, keys[1].character)), QString::fromUtf8("è"));
