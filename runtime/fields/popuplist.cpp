@@ -11,7 +11,7 @@
 namespace fields {
 namespace {
 
-constexpr int FewestRows = 5, Margin = 2, Gap = 3;
+constexpr int FewestRows = 5, Margin = 2, Gap = 3, Inside = 1;
 
 struct DropDown {
     QFrame frame;
@@ -53,10 +53,11 @@ void place() {
     for (size_t i = 0; i < measured; ++i)
         width = std::max(width, font.horizontalAdvance(toQString(e.choices[i].shown)) + 40);
     width = std::min(width, area.width());
-    const int line = static_cast<QTableView *>(dropDown->list.widget())->rowHeight(0);
+    const auto *table = static_cast<QTableView *>(dropDown->list.widget());
+    const int line = table->rowHeight(0), edges = 2 * (dropDown->frame.frameWidth() + Inside + table->frameWidth());
     const int above = field.top() - area.top(), below = area.bottom() - field.bottom();
     const int rows = std::clamp(int(e.choices.size()), FewestRows, 14);
-    const int height = std::min(rows * line + 4, std::max({above, below, line}) - Gap);
+    const int height = std::min(rows * line + edges, std::max({above, below, line}) - Gap);
     const bool isBelow = height + Gap <= below || below >= above;
     const int left = std::clamp(field.left(), area.left(), std::max(area.left(), area.right() - width));
     dropDown->frame.setGeometry(left, isBelow ? field.bottom() + Gap : field.top() - Gap - height, width,
@@ -149,7 +150,7 @@ void openList(bool selectAll) {
     dropDown->frame.setFrameShape(QFrame::StyledPanel);
     dropDown->frame.setAutoFillBackground(true);
     auto *inside = new QVBoxLayout(&dropDown->frame);
-    inside->setContentsMargins(1, 1, 1, 1);
+    inside->setContentsMargins(Inside, Inside, Inside, Inside);
     inside->addWidget(dropDown->list.widget());
     fill();
     if (e.choices.empty()) return closeList();
