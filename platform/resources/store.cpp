@@ -233,7 +233,7 @@ private:
         DialogTemplate &dialog = add(store.dialogs, integer());
         addItem(dialog, DialogItem::Static, 0, quoted());
         addItem(dialog, DialogItem::Progress, 2, {});
-        addItem(dialog, DialogItem::Static, 3, {}); // how much is done
+        addItem(dialog, DialogItem::Static, option("percent") ? 4 : 3, {}); // how much is done
         addItem(dialog, DialogItem::Button, 1, "Annulla");
     }
     static void addItem(DialogTemplate &dialog, DialogItem::Kind kind, int number, const QString &text) {

@@ -233,14 +233,16 @@ Failure lookUp(CommandCall &call) {
     const FieldPlace place = ActiveEdit::place();
     const Text name = fieldName(document, field);
     if (!isLookedUpBy(document, field.field)) return {Fail::NoKeyField, field, name};
-    const int count = RecordCursor(window.document(), shownList(window.document())).count();
-    if (call.ask && !questions().confirm(AskLookup, {name, {}, std::to_string(count)})) return Fail::Stopped;
     if (!ActiveEdit::leave()) return Fail::Stopped;
     const Answer<FieldRun> run = runOver(window.document(), shown);
     if (!run) return run.failure();
-    const std::unique_ptr<Progress> progress = questions().progress(LookupProgress, count, true);
-    const Failure failure = lookUpAgain(*run->document, run->list, field.field, *progress);
-    window.refresh();
+    const int count = RecordCursor(*run->document, run->list).count();
+    Failure failure = Fail::Stopped;
+    if (!call.ask || questions().confirm(AskLookup, {name, {}, std::to_string(count)})) {
+        const std::unique_ptr<Progress> progress = questions().progress(LookupProgress, count, true);
+        failure = lookUpAgain(*run->document, run->list, field.field, *progress);
+        window.refresh();
+    }
     ActiveEdit::enter(window, place);
     ActiveEdit::keepListClosed();
     return failure;

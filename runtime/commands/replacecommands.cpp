@@ -58,11 +58,12 @@ Text shownContents(const FieldValue &value) {
     return text.size() < LongestShown ? text : text.substr(0, LongestShown - 1) + Ellipsis;
 }
 
-bool askReplacement(DocumentWindow &window, const Target &target, const FieldValue &contents, Replacement &replacement) {
+bool askReplacement(DocumentWindow &window, const Target &target, int records, const FieldValue &contents,
+                    Replacement &replacement) {
     const bool isContainer = target.field.definition.dataType == ContainerType;
     const Text shown = isContainer ? GetIndString(10, contents.isEmpty() ? 1 : 2) : shownContents(contents);
-    const Text count = std::to_string(RecordCursor(window.document(), shownList(window.document())).count()) + ' ';
-    dialogs::Dialog dialog(ReplaceTemplate, {fieldName(window.document(), target.field.key), shown, count});
+    dialogs::Dialog dialog(ReplaceTemplate, {fieldName(window.document(), target.field.key), shown,
+                                             std::to_string(records) + ' '});
     dialog.setRange(Step, 1, 32767);
     dialog.setMaxLength(FirstNumber, 255);
     dialog.setText(FirstNumber, replacement.first);
@@ -142,12 +143,15 @@ Failure replaceIn(CommandCall &call, const Target &target, const RecordCursor &r
     DocumentWindow &window = *call.window;
     const Answer<FieldValue> contents = getValue(record, target.field.key);
     if (contents.failed()) return contents.failure();
+    const Answer<FieldRun> run = runOver(window.document(), target.field.key);
+    if (!run) return run.failure();
     Replacement replacement;
     takeSerials(target, replacement);
     const bool stored = !call.settings.empty() && fromStored(call.settings, replacement);
     if (showsDialog(call)) {
         if (replacement.asField) takeSerials(target, replacement);
-        if (!askReplacement(window, target, contents.valueOr({}), replacement)) return Fail::Stopped;
+        const int records = RecordCursor(*run->document, run->list).count();
+        if (!askReplacement(window, target, records, contents.valueOr({}), replacement)) return Fail::Stopped;
     } else if (!stored) {
         return {WrongReplacement, {}, {}};
     }
@@ -158,8 +162,6 @@ Failure replaceIn(CommandCall &call, const Target &target, const RecordCursor &r
         (replacement.kind == Replacement::Formula && replacement.formula.code.empty()))
         return {WrongReplacement, {}, {}};
 
-    const Answer<FieldRun> run = runOver(window.document(), target.field.key);
-    if (!run) return run.failure();
     const Failure failure = replaceAll(*run, replacement, contents.valueOr({}));
     window.recordsChanged();
     return failure;

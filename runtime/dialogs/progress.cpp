@@ -8,12 +8,14 @@
 #include <QMouseEvent>
 #include <QPushButton>
 #include <QWindow>
+#include <algorithm>
 
 namespace dialogs {
 namespace {
 
 constexpr uint32_t BetweenSteps = 6, BetweenDrawings = 45, BeforeDialog = 240; // ticks
 uint32_t lastStep = 0;                                                         // of any progress
+constexpr int Percentage = 4;                                                  // an item, in place of a count
 
 // Its dialog is only looked at: steps let windows be painted and hold all other input. A click on its button
 // is therefore caught on the way.
@@ -70,13 +72,20 @@ private:
         box->show();
     }
 
+    QString count(int64_t done) const {
+        const QLocale italian(QLocale::Italian);
+        const QString all = total > 0 ? " di " + italian.toString(qlonglong(total)) : QString();
+        return italian.toString(qlonglong(done)) + all;
+    }
+    QString percentage(int64_t done) const {
+        return QString::number(std::clamp<int64_t>(done * 100 / total, 0, 100)) + "%";
+    }
+
     void draw(int64_t done, uint32_t now) {
         for (auto &[item, each] : box->items) {
             if (each.kind == DialogItem::Progress) showProgress(each, done, total);
             if (each.kind == DialogItem::Static && item > 0) {
-                const QLocale italian(QLocale::Italian);
-                each.text = italian.toString(qlonglong(done));
-                if (total > 0) each.text += " di " + italian.toString(qlonglong(total));
+                each.text = item == Percentage && total > 0 ? percentage(done) : count(done);
                 box->showText(each);
             }
         }

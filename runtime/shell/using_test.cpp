@@ -4,6 +4,7 @@
 #include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
 
+#include <QLabel>
 #include <QMdiSubWindow>
 #include <QPushButton>
 #include <QWheelEvent>
@@ -327,6 +328,23 @@ TEST(Using, CommandsFollowRightsAndRequests) {
         EXPECT_FALSE(isEnabled(Do::DeleteRecord, frontCall())) << "there is always a request";
         EXPECT_TRUE(isEnabled(Do::NewRecord, frontCall()));
     }
+}
+
+TEST(Using, ReplacingInARowTellsHowManyRecordsChange) {
+    Program program(Orders);
+    program.click("Righe::Articolo", 3);
+    QString told;
+    {
+        User user({[&] {
+            for (const QLabel *label : dialogs::front()->findChildren<QLabel *>()) told += label->text();
+            dialogs::click(1);
+        }});
+        program.choose(Do::Replace.menu, Do::Replace.item);
+    }
+    EXPECT_TRUE(told.contains("in 5 record")) << told.toStdString() << ": all rows of the three orders";
+    EXPECT_EQ(program.value("Righe::Articolo", 1), "Sale");
+    program.window().goToRecord(2);
+    EXPECT_EQ(program.value("Righe::Articolo", 1), "Sale");
 }
 
 TEST(Using, WithoutRecordsThereIsNothingToWriteIn) {
