@@ -109,7 +109,8 @@ enum Number : int16_t {
     NotSortable = 4051,
     SortedByAlready = 4052,
     OnlySummary = 4053,
-    NeedsActiveField = 4100
+    NeedsActiveField = 4100,
+    StaysInSession = 20001 // the person cannot log out yet
 };
 
 // A value was refused that the user can correct, and mostly insist on.

@@ -111,6 +111,22 @@ TEST(Readers, MergeFilesNameTheirColumns) {
     EXPECT_EQ((*reader)->count(), 2);
 }
 
+TEST(Readers, TablesMayBeginWithNames) {
+    const QTemporaryDir folder;
+    for (const char *bytes : {"Nome,Prezzo\n\"Tazza, blu\",12.5\n", "Nome;Prezzo\nTazza, blu;12,5\n"}) {
+        ReaderOptions options;
+        options.path = put(folder, "a.csv", bytes);
+        const auto reader = openRows("MRGE", options);
+        ASSERT_TRUE(reader);
+        ASSERT_EQ((*reader)->columns().size(), 2u);
+        EXPECT_EQ((*reader)->columns()[1].name, "Prezzo");
+        const Answer<Row> row = (*reader)->next();
+        ASSERT_TRUE(row);
+        EXPECT_EQ((*row)[0][0].shown, "Tazza, blu");
+        EXPECT_EQ((*row)[1][0].value.text.text, "12,5");
+    }
+}
+
 #define DIF_START "TABLE\n0,1\n\"x\"\nVECTORS\n0,2\n\"\"\nTUPLES\n0,2\n\"\"\n"
 #define DIF_DATA "DATA\n0,0\n\"\"\n"
 

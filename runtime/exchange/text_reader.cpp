@@ -1,6 +1,8 @@
 // Text with tabs or commas, BASIC and merge files: a line for each row.
 #include "runtime/exchange/infile.h"
 
+#include <QFileInfo>
+
 namespace exchange {
 namespace {
 
@@ -13,7 +15,8 @@ struct Look {
 };
 constexpr Look Tabs = {BetweenTabbed}, Commas = {BetweenValues, true, false, false, true},
                Semicolons = {';', true},
-               Merge = {BetweenValues, true, true, true, false}, MergeWithSemicolons = {';', true, true, true, false};
+               Merge = {BetweenValues, true, true, true, false}, MergeWithSemicolons = {';', true, true, true, false},
+               NamedCommas = {BetweenValues, true, false, true, true};
 
 class TextReader : public RowReader {
 public:
@@ -152,7 +155,10 @@ Answer<std::unique_ptr<RowReader>> openCommas(const ReaderOptions &options) {
     return openText(options, separatorOfValues(options.path) == ';' ? Semicolons : Commas);
 }
 Answer<std::unique_ptr<RowReader>> openMerge(const ReaderOptions &options) {
-    return openText(options, separatorOfValues(options.path) == ';' ? MergeWithSemicolons : Merge);
+    if (separatorOfValues(options.path) == ';') return openText(options, MergeWithSemicolons);
+    // Other programs' tables: their numbers are as in those without names.
+    const bool isTable = QFileInfo(QString::fromStdString(options.path)).suffix().toLower() == "csv";
+    return openText(options, isTable ? NamedCommas : Merge);
 }
 
 } // namespace exchange

@@ -346,8 +346,10 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     e.writable = !isProtected && !mayChange(e.record(), e.field);
     e.kind = kindOf(object, e.definition);
     if (object.portal >= 0) host.showRow(object.portal, place.row);
-    host.scrollTo(host.placeOf(place));
+    // What is clicked stays below the mouse until that is up.
+    if (!press) host.scrollTo(host.placeOf(place));
     startEditing(press);
+    if (press && e.host == &host && e.place == place) host.scrollTo(host.placeOf(place));
     host.redraw(host.area());
     return true;
 }

@@ -42,6 +42,13 @@ Ink inkOf(int pattern, Colour colour) {
     return {Patterns::Black, mix(colour, White, set / 64.0)};
 }
 
+void fillGround(Canvas &canvas, const LayoutPart &part, const Rect16 &rect) {
+    if (part.fillPattern <= 1 || part.fillColour == White) return;
+    const Ink ink = inkOf(part.fillPattern, part.fillColour);
+    SetDrawColor(canvas, ink.colour, part.fillPattern);
+    canvas.fillRect(rect, ink.pattern);
+}
+
 int Painter::penWidth(int points) const {
     return points == 0 ? 0 : std::max(1, toUnits(std::abs(points), m_settings.zoom));
 }
@@ -64,11 +71,7 @@ void Painter::part(int index, Source &source) {
     m_top = m_settings.at.v;
     if (slice) m_canvas.addClip(QRect(-WidestPart, m_top + slice->top, 3 * WidestPart, slice->height()));
     m_seen = seen();
-    if (part.fillPattern > 1 && part.fillColour != White) {
-        const Ink ink = inkOf(part.fillPattern, part.fillColour);
-        SetDrawColor(m_canvas, ink.colour, part.fillPattern);
-        m_canvas.fillRect(units({0, 0, WidestPart, int16_t(closed ? closed->height : part.height)}), ink.pattern);
-    }
+    fillGround(m_canvas, part, units({0, 0, WidestPart, int16_t(closed ? closed->height : part.height)}));
     if (!part.breakField.empty()) m_break = SplitCatalogKey(part.breakField);
     m_settings.at.v -= toUnits(part.top, m_settings.zoom);
     for (const int object : m_layout.derived.ofPart[size_t(index)])

@@ -300,6 +300,7 @@ void drawRecord(Canvas &canvas, const Layout &layout, const RecordCursor &cursor
 void drawPart(Canvas &canvas, const Layout &layout, int part, const RecordCursor &cursor,
               const DrawSettings &settings);
 void drawRecord(Canvas &canvas, const Layout &layout, Source &source, const DrawSettings &settings);
+void fillGround(Canvas &canvas, const LayoutPart &part, const Rect16 &rect); // as the part has it; maybe not at all
 void drawPart(Canvas &canvas, const Layout &layout, int part, Source &source, const DrawSettings &settings);
 
 int toUnits(int points, double zoom);

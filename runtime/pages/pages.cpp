@@ -63,6 +63,7 @@ struct Pages::State {
     const Options options;
     Rect16 printable; // of odd pages, in points of the layout
     int width, height, mirrored = 0, columnWidth = 0;
+    int aside(int page) const { return page % 2 == 0 ? mirrored : 0; }
     int64_t clock = GetDateTime();
     std::optional<Walk> walk;
     mutable std::optional<Walk> drawn; // where drawing is
@@ -303,10 +304,14 @@ QSize Pages::size() const {
     return {d->width, d->height};
 }
 
+Rect16 Pages::printable(int page) const {
+    return offsetRect(d->printable, d->aside(page), 0);
+}
+
 void Pages::draw(Canvas &canvas, int page) const {
     const Page &drawn = d->pages.at(size_t(page) - 1);
     DrawSettings settings = d->settings(drawn.number);
-    const int aside = page % 2 == 0 ? d->mirrored : 0;
+    const int aside = d->aside(page);
     for (const Placed &placed : drawn.parts) {
         const std::unique_ptr<Source> source = d->source(placed.piece, d->drawn ? &*d->drawn : nullptr);
         PartShape shape{d->layout.parts[size_t(placed.piece.part)].height, {}};

@@ -46,6 +46,7 @@ public:
     // The canvas's corner is the paper's, its units are points of the layout: size() of them.
     void draw(Canvas &canvas, int page) const;
     QSize size() const;
+    Rect16 printable(int page) const; // within its margins
 
 private:
     struct State;

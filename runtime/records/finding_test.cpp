@@ -339,6 +339,12 @@ TEST_F(Sorting, StaysWithTheFile) {
     EXPECT_EQ(sortState(*document), SortState::Sorted);
     EXPECT_EQ(set(first, number, "3"), 0);
     EXPECT_EQ(sortState(*document), SortState::Changed);
+    must(sortRecords(*document, {{twice, SortField::Up, {}, false, {}}}));
+    EXPECT_EQ(set(first, text, "un altro"), 0);
+    EXPECT_EQ(sortState(*document), SortState::Sorted);
+    EXPECT_EQ(set(first, number, "4"), 0);
+    EXPECT_EQ(sortState(*document), SortState::Changed) << "what it is sorted by follows from it";
+    EXPECT_EQ(set(first, number, "3"), 0);
     must(sortRecords(*document, order));
     record({{name, "e"}});
     EXPECT_EQ(letters(recordsOf(*document, AllRecords)), "cdabe");

@@ -59,8 +59,15 @@ void setChanged(Document &document) {
 
 void noteSortedValues(Document &document, const std::function<bool(const Bytes &field)> &isChanged) {
     if (sortState(document) != SortState::Sorted) return;
+    // Calculations that are not stored are nowhere among what was written.
+    const auto follows = [&](const Bytes &field) {
+        return std::ranges::any_of(stateOf(document).definitions().fields, [&](const auto &each) {
+            return std::ranges::count(each.second.dependents, field, &Dependent::field) > 0 && isChanged(each.first);
+        });
+    };
     for (const SortField &field : sortOrder(document)) {
-        if (!field.field.relationship.empty() || !isChanged(field.field.field)) continue;
+        const Bytes &key = field.field.field;
+        if (!field.field.relationship.empty() || !(isChanged(key) || follows(key))) continue;
         setChanged(document);
         note(document, Change::List, shownList(document));
         return;

@@ -21,6 +21,7 @@
 #include <QLocalSocket>
 #include <QLockFile>
 #include <QScreen>
+#include <QSessionManager>
 #include <QSocketNotifier>
 #include <QStandardPaths>
 #include <QStyle>
@@ -236,6 +237,7 @@ Shell::Shell(bool kiosk) {
     };
     dialogs::quitAfterFailure = [this] { quit(true); };
     listen();
+    watchSession();
     watchSignals();
     restorePlace();
     adjustMenus();
@@ -305,13 +307,17 @@ void Shell::listen() {
                 const QString sent = QString::fromUtf8(socket->readAll());
                 m_waiting += sent.split('\n', Qt::SkipEmptyParts);
                 socket->deleteLater();
-                m_frame->setWindowState(m_frame->windowState() & ~Qt::WindowMinimized);
-                m_frame->raise();
-                m_frame->activateWindow();
+                bringToFront();
                 openWaiting();
             });
         }
     });
+}
+
+void Shell::bringToFront() {
+    m_frame->setWindowState(m_frame->windowState() & ~Qt::WindowMinimized);
+    m_frame->raise();
+    m_frame->activateWindow();
 }
 
 void Shell::openWaiting() {
@@ -354,6 +360,23 @@ void Shell::savePlace() {
 }
 
 // ---- Being told to end: at logout, by a signal
+
+// A desktop that lets nobody answer ends the program by a signal.
+void Shell::watchSession() {
+    QObject::connect(qApp, &QGuiApplication::commitDataRequest, m_frame.get(), [this](QSessionManager &session) {
+        if (!session.allowsInteraction()) return;
+        if (!endWithSession()) session.cancel();
+        session.release();
+    });
+}
+
+bool Shell::endWithSession() {
+    bringToFront();
+    const bool busy = dialogs::isDialogUp() || Action::current() || isPolling() || scripts::state() != scripts::State::Idle;
+    if (!busy && m_frame->close()) return true;
+    questions().report(Fail::StaysInSession);
+    return false;
+}
 
 void Shell::watchSignals() {
     if (socketpair(AF_UNIX, SOCK_STREAM, 0, signalPipe) != 0) return;

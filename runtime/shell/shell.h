@@ -31,14 +31,18 @@ public:
     // Stores or takes back what is being edited and closes all files. False: the user stays. `must`: nobody is
     // asked, and what is refused is given up.
     bool quit(bool must = false);
+    // The person logs out. False, and told why: something has to be finished first.
+    bool endWithSession();
     bool isToEnd() const { return m_isToEnd; } // a signal says so: the event loop need not begin
     Frame &frame() { return *m_frame; }
 
 private:
     void listen();
     void openWaiting();
+    void bringToFront();
     void restorePlace();
     void savePlace();
+    void watchSession();
     void watchSignals();
 
     dialogs::People m_people;

@@ -241,6 +241,32 @@ TEST(Shell, ToldToEndItStoresWhatIsTypedOrTakesItBack) {
     }
 }
 
+TEST(Shell, EndsWithTheSessionUnlessSomethingIsToBeFinished) {
+    Program program(People);
+    const auto endsSession = [&] { return program.shell().endWithSession(); };
+    const auto close = [] { QTest::keyClick(dialogs::front(), Qt::Key_Escape); };
+    bool ended = true;
+    {
+        User user({[&] { QTimer::singleShot(0, qApp, [&] { ended = endsSession(); }); }, close, close});
+        program.choose(Do::Sort.menu, Do::Sort.item);
+    }
+    EXPECT_FALSE(ended) << "in a dialog";
+    program.click("Nome");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.key(Qt::Key_Delete);
+    {
+        User user({close, close}); // the question about the missing name, and why the session goes on
+        EXPECT_FALSE(endsSession());
+    }
+    EXPECT_EQ(program.inField(), "Nome");
+    program.settle();
+    program.type("Dora");
+    EXPECT_TRUE(endsSession());
+    EXPECT_TRUE(openDocuments().empty());
+    program.restart();
+    EXPECT_EQ(program.value("Nome"), "Dora");
+}
+
 TEST(Shell, PreferencesHoldAtOnceAndAtTheNextStart) {
     Program program(People);
     {

@@ -349,10 +349,10 @@ TEST(Using, ReplacingInARowTellsHowManyRecordsChange) {
 
 TEST(Using, WithoutRecordsThereIsNothingToWriteIn) {
     Program program("field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\n");
-    program.click("Nome");
-    EXPECT_EQ(program.inField(), "");
     {
-        User user({[] { dialogs::click(1); }}); // it says so
+        const auto read = [] { dialogs::click(1); }; // it says so
+        User user({read, read});
+        program.click("Nome");
         program.key(Qt::Key_Tab);
     }
     EXPECT_EQ(program.inField(), "");

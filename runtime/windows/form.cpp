@@ -17,10 +17,13 @@ public:
 
     void draw(Canvas &canvas) override {
         const std::vector<LayoutPart> &parts = m_window.layout().parts;
+        const Rect16 seen = canvas.bounds();
+        canvas.eraseRect(seen);
         // The last part goes on to the window's end.
-        canvas.backColor(!parts.empty() && parts.back().fillPattern > 1 ? parts.back().fillColour : White);
-        canvas.eraseRect(canvas.bounds());
-        canvas.backColor(White);
+        if (!parts.empty()) {
+            const int top = settings().at.v + units(parts.back().top);
+            fillGround(canvas, parts.back(), {seen.left, int16_t(std::max<int>(seen.top, top)), seen.right, seen.bottom});
+        }
         // Without records too its buttons can make one, or lead elsewhere.
         if (m_window.cursor().number() > 0 || hasButtons())
             drawRecord(canvas, m_window.layout(), m_window.cursor(), settings());
@@ -40,7 +43,7 @@ public:
 protected:
     Located locate(Point16 point) override {
         RecordCursor &cursor = m_window.cursor();
-        Located found{{}, cursor.number(), -1};
+        Located found{{}, cursor.number()};
         found.hit = hit(m_window.layout(), cursor, point, settings());
         if (found.number == 0 && found.hit.kind != Hit::Button) found.hit = {};
         return found;

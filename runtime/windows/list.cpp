@@ -5,6 +5,12 @@ namespace {
 
 constexpr int RecordBar = 6; // left of the rows: marks the current record
 
+void drawEdge(Canvas &canvas, int v) { // between the rows and what stays
+    canvas.penNormal();
+    canvas.foreColor(Black);
+    canvas.paintRect({canvas.bounds().left, int16_t(v), canvas.bounds().right, int16_t(v + 1)});
+}
+
 // One row for each record, between header and footer.
 class List : public RecordContent {
 public:
@@ -72,8 +78,9 @@ private:
         each.at.h += RecordBar;
         return each;
     }
+    void drawGround(Canvas &canvas, const Rows &all);
     void drawRows(Canvas &canvas, const Rows &all);
-    Located inSummary(Point16 point, const Rows &all);
+    Located besideRows(Point16 point, PartKind kind, int top, int number);
 
     ListMetrics m_metrics;
 };
@@ -90,10 +97,11 @@ void List::draw(Canvas &canvas) {
         drawPart(canvas, m_window.layout(), part, m_window.cursor(), settings);
     };
     const int count = m_window.cursor().count();
-    if (count == 0) drawEmpty(canvas);
     {
         Saver saver(canvas);
         canvas.addClip(toQRect({seen.left, int16_t(all.top), seen.right, int16_t(all.bottom)}));
+        drawGround(canvas, all);
+        if (count == 0) drawEmpty(canvas);
         if (all.first > all.top) fixed(LeadingGrandSummary, all.first - units(m_metrics.leading));
         drawRows(canvas, all);
         if (const int end = all.of(count + 1); end < all.bottom) fixed(TrailingGrandSummary, end);
@@ -104,10 +112,27 @@ void List::draw(Canvas &canvas) {
         Saver saver(canvas);
         canvas.addClip(toQRect({seen.left, 0, seen.right, int16_t(all.top)}));
         fixed(Header, 0);
+        if (m_metrics.header > 0) drawEdge(canvas, all.top - 1);
     }
     Saver saver(canvas);
     canvas.addClip(toQRect({seen.left, int16_t(all.bottom), seen.right, seen.bottom}));
     fixed(Footer, all.bottom);
+    if (m_metrics.footer > 0) drawEdge(canvas, all.bottom);
+}
+
+// Rows may be higher than their part, and what follows them goes on to the end.
+void List::drawGround(Canvas &canvas, const Rows &all) {
+    const Layout &layout = m_window.layout();
+    Rect16 rest = canvas.bounds();
+    rest.left = int16_t(each().at.h);
+    const auto fill = [&](int part, int top, int bottom) {
+        rest.top = int16_t(std::clamp(top, all.top, all.bottom));
+        rest.bottom = int16_t(std::clamp(bottom, all.top, all.bottom));
+        fillGround(canvas, layout.parts[size_t(part)], rest);
+    };
+    const int end = all.of(m_window.cursor().count() + 1), trailing = partOfKind(layout, TrailingGrandSummary);
+    fill(m_metrics.body, all.first, trailing < 0 ? all.bottom : end);
+    if (trailing >= 0) fill(trailing, end, all.bottom);
 }
 
 void List::drawRows(Canvas &canvas, const Rows &all) {
@@ -127,37 +152,29 @@ void List::drawRows(Canvas &canvas, const Rows &all) {
 }
 
 RecordContent::Located List::locate(Point16 point) {
-    Located found{{}, m_window.cursor().number(), -1};
-    DrawSettings settings = each();
     const Rows all = rows();
     RecordCursor at = m_window.cursor();
-    if (point.v < all.top || point.v >= all.bottom) {
-        const bool above = point.v < all.top;
-        found.part = partOfKind(m_window.layout(), above ? Header : Footer);
-        settings.at.v = above ? 0 : all.bottom;
-    } else {
-        const int number = (point.v - all.first) / all.height + 1;
-        if (point.v < all.first || number > at.count()) return inSummary(point, all);
-        if (!at.goTo(number)) return found;
-        found.number = number;
-        found.part = m_metrics.body;
-        settings.at.v = all.of(number);
-    }
-    if (found.part >= 0) found.hit = hit(m_window.layout(), at, point, settings, found.part);
-    return found;
+    const int count = at.count(), end = all.of(count + 1);
+    if (point.v < all.top) return besideRows(point, Header, 0, at.number());
+    if (point.v >= all.bottom) return besideRows(point, Footer, all.bottom, at.number());
+    if (point.v < all.first) return besideRows(point, LeadingGrandSummary, all.first - units(m_metrics.leading), std::min(1, count));
+    if (point.v >= end) return besideRows(point, TrailingGrandSummary, end, count);
+    const int number = (point.v - all.first) / all.height + 1;
+    if (!at.goTo(number)) return {{}, m_window.cursor().number()};
+    DrawSettings settings = each();
+    settings.at.v = all.of(number);
+    return {hit(m_window.layout(), at, point, settings, m_metrics.body), number};
 }
 
-// The grand summaries scroll with the rows. Only their buttons can be used.
-RecordContent::Located List::inSummary(Point16 point, const Rows &all) {
-    Located found{{}, m_window.cursor().number(), -1};
-    const bool leading = point.v < all.first;
-    const int part = partOfKind(m_window.layout(), leading ? LeadingGrandSummary : TrailingGrandSummary);
-    if (part < 0) return found;
+// Only buttons can be used there, and they work on the current record. `number`: the record that is nearest otherwise.
+RecordContent::Located List::besideRows(Point16 point, PartKind kind, int top, int number) {
+    const int part = partOfKind(m_window.layout(), kind);
+    if (part < 0) return {{}, number};
     DrawSettings settings = each();
-    settings.at.v = leading ? all.first - units(m_metrics.leading) : all.of(m_window.cursor().count() + 1);
-    const Hit at = hit(m_window.layout(), m_window.cursor(), point, settings, part);
-    if (at.kind == Hit::Button) found.hit = at;
-    return found;
+    settings.at.v = top;
+    const Hit found = hit(m_window.layout(), m_window.cursor(), point, settings, part);
+    if (found.kind != Hit::Button) return {{}, number};
+    return {found, m_window.cursor().number()};
 }
 
 } // namespace

@@ -12,7 +12,7 @@ namespace {
 using pages::Pages;
 
 constexpr int Around = 12; // of the paper, in points
-constexpr Colour Desk = 0xCFCBC8, Shadow = 0xA8A29E;
+constexpr Colour Desk = 0xCFCBC8, Shadow = 0xA8A29E, MarginTint = 0xEEEEEE, MarginLine = 0xB8B8B8;
 constexpr double MostDots = 24e6; // of a page's picture: beyond, it is enlarged
 constexpr int IdleTime = 150;     // milliseconds
 constexpr int LastPage = 1 << 30, PagesProgress = 294;
@@ -60,7 +60,7 @@ private:
     void prepareSoon();
     void prepare();
     std::shared_ptr<Pages> layOutTo(int page);
-    QImage drawn(const Pages &pages, QSizeF dots) const;
+    QImage drawn(const Pages &pages, QSizeF dots, bool withMargins) const;
     bool turnBy(int pages, bool toEnd);
 
     pages::Setup m_setup;
@@ -114,7 +114,7 @@ void PageContent::prepare() {
     if (pages != m_pages) return; // outdated already: it comes again
     if (!pages->failure()) {
         // Dot by dot as it comes on the screen.
-        const QImage picture = drawn(*pages, QSizeF(size()) * m_window.widget()->devicePixelRatioF());
+        const QImage picture = drawn(*pages, QSizeF(size()) * m_window.widget()->devicePixelRatioF(), true);
         if (pages != m_pages) return;
         m_picture = picture;
         m_pictured = m_page;
@@ -138,11 +138,24 @@ std::shared_ptr<Pages> PageContent::layOutTo(int page) {
     return pages;
 }
 
-QImage PageContent::drawn(const Pages &pages, QSizeF dots) const {
+// Nothing is printed on margins; a copy of the page does not show them.
+void drawMargins(Canvas &canvas, const Rect16 &printable) {
+    canvas.backColor(MarginTint);
+    canvas.eraseRect(canvas.bounds());
+    canvas.backColor(White);
+    canvas.eraseRect(printable);
+    canvas.penNormal();
+    canvas.foreColor(MarginLine);
+    canvas.frameRect(insetRect(printable, -1, -1));
+    canvas.foreColor(Black);
+}
+
+QImage PageContent::drawn(const Pages &pages, QSizeF dots, bool withMargins) const {
     dots *= std::min(1.0, std::sqrt(MostDots / std::max(1.0, dots.width() * dots.height())));
     QImage picture(dots.toSize().expandedTo({1, 1}), QImage::Format_RGB32);
     picture.fill(Qt::white);
     Canvas canvas(picture, double(picture.width()) / pages.size().width());
+    if (withMargins) drawMargins(canvas, pages.printable(m_page));
     pages.draw(canvas, m_page);
     return picture;
 }
@@ -152,7 +165,7 @@ QImage PageContent::picture() {
     if (pages->failure()) return {};
     constexpr double Dots = 200 / 72.0; // for each point: other programs may enlarge it a little
     const pages::Sheet sheet = m_setup.sheet();
-    return drawn(*pages, QSizeF(sheet.width, sheet.height) * Dots);
+    return drawn(*pages, QSizeF(sheet.width, sheet.height) * Dots, false);
 }
 
 bool PageContent::turnTo(int page) {

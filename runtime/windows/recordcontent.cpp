@@ -55,11 +55,13 @@ void RecordContent::press(const MousePress &press) {
         return;
     }
     const Located found = locate(press.at);
+    const Place before = m_window.scrolled();
     // Another record is entered where it was clicked, not where the person was before.
     if (found.number != m_window.cursor().number() && !(leave() && m_window.goToRecord(found.number))) return;
     Frame &frame = *Frame::current();
     switch (found.hit.kind) {
     case Hit::Field:
+        m_window.scrollBy(before.h - m_window.scrolled().h, before.v - m_window.scrolled().v); // entering shows it whole
         ActiveEdit::enter(m_window, {found.hit.object, found.hit.row, found.hit.repetition}, &press);
         break;
     case Hit::Button:
@@ -74,7 +76,13 @@ void RecordContent::press(const MousePress &press) {
         break;
     default:
         leave();
+        tellWhenEmpty();
     }
+}
+
+// To whoever wants to type something.
+void RecordContent::tellWhenEmpty() {
+    if (m_window.cursor().count() == 0 && !m_window.document().readOnly()) questions().report(Fail::NoRecordToWrite);
 }
 
 // In another field than the one in use, that one is entered first.
@@ -171,10 +179,7 @@ bool RecordContent::key(const KeyPress &key) {
     const bool open = ActiveEdit::host() == &m_window, editing = open && ActiveEdit::takesKeys();
     const bool plain = !(key.modifiers & (CommandKey | OptionKey));
     if (plain && (key.key == Qt::Key_Tab || key.key == Qt::Key_Backtab)) {
-        if (m_window.cursor().record().empty())
-            questions().report(Fail::NoRecordToWrite);
-        else
-            ActiveEdit::enterNext(m_window, key.key == Qt::Key_Tab && !(key.modifiers & ShiftKey));
+        if (!ActiveEdit::enterNext(m_window, key.key == Qt::Key_Tab && !(key.modifiers & ShiftKey))) tellWhenEmpty();
         return true;
     }
     if (editing && ActiveEdit::isChoosing() && ActiveEdit::key(key)) return true;
@@ -183,8 +188,8 @@ bool RecordContent::key(const KeyPress &key) {
             frame.command(Do::PerformFind);
         else if (open)
             ActiveEdit::leave(Leave::Record);
-        else if (m_window.cursor().record().empty())
-            questions().report(Fail::NoRecordToWrite);
+        else
+            tellWhenEmpty();
         return true;
     }
     if (editing && ActiveEdit::isRow() && (key.key == Qt::Key_Delete || key.key == Qt::Key_Backspace)) {

@@ -26,7 +26,6 @@ protected:
     struct Located {
         Hit hit;
         int number = 0; // of the record
-        int part = -1;
     };
     virtual Located locate(Point16 point) = 0;
     virtual bool recordKey(const KeyPress &key) = 0; // while nothing is edited
@@ -36,6 +35,7 @@ protected:
 
 private:
     bool leave(Leave how = Leave::Record); // what is edited in this window
+    void tellWhenEmpty();
     void showContextMenu(const MousePress &press);
     bool takesDrop(const Located &found, const Parts &parts);
     void pressInPortal(const Hit &hit); // its scroll bar
