@@ -40,7 +40,10 @@ std::vector<Change> readNotes(ByteReader &in, int document) {
     for (uint32_t count = in.u32(); count > 0 && in.ok(); --count) {
         Change note;
         const unsigned kind = in.u8();
-        if (kind > Change::Elsewhere) in.fail();
+        if (kind > Change::Elsewhere) {
+            in.fail();
+            break;
+        }
         note.kind = Change::Kind(kind);
         note.document = document;
         note.key = in.pstr();
