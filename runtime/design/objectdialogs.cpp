@@ -72,11 +72,13 @@ bool askPortal(Document &document, LaidObject &portal) {
         if (item == CancelButton) return false;
         if (item != OkButton) continue;
         portal.relationship = all[size_t(dialog.choice(Through) - 1)].key;
-        const int rows = dialog.number(Rows), before = std::max<int>(1, portal.portalRows);
+        const int rows = dialog.number(Rows);
         Layout alone;
         alone.objects.push_back(portal);
-        const int step = portalRows(alone, 0).step; // rows stay as high as they are
-        portal.rect.bottom = int16_t(std::min(portal.rect.bottom + (rows - before) * step, HighestLayout));
+        // Rows stay as high as they are, and the portal ends with the last one.
+        const PortalRows now = portalRows(alone, 0);
+        const int pen = now.first.top - portal.rect.top;
+        portal.rect.bottom = int16_t(std::min(portal.rect.top + pen + rows * now.step, HighestLayout));
         portal.portalRows = uint16_t(rows);
         portal.portalFlags = uint16_t((dialog.checked(ScrollsBox) ? Scrolls : 0) | (dialog.checked(AlternatesBox) ? Alternates : 0) |
                                       (dialog.checked(DeletesBox) ? MayDelete : 0));
