@@ -278,6 +278,7 @@ QWidget *Box::make(const DialogItem &item, QWidget *parent) {
     case DialogItem::Static: {
         auto *label = new QLabel(parent);
         label->setTextFormat(Qt::PlainText);
+        label->setText(item.text);
         if (item.picture != 0)
             label->setPixmap(QPixmap::fromImage(GetPicture(item.picture, devicePixelRatioF())));
         widget = label;
@@ -332,7 +333,7 @@ QWidget *Box::make(const DialogItem &item, QWidget *parent) {
         break;
     }
     }
-    if (label && item.beside) label->setBuddy(widget);
+    if (label && (item.beside || label->text().contains('&'))) label->setBuddy(widget); // a key of its own leads on
     labelFor = item.kind == DialogItem::Static ? qobject_cast<QLabel *>(widget) : nullptr;
     keep(item, widget);
     return widget;

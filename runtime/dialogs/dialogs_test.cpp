@@ -58,6 +58,8 @@ TEST(Dialogs, PeopleAnswerQuestions) {
 TEST(Dialogs, ReturnBeginsALineAndWithCtrlAcceptsTheLines) {
     People people;
     User user({[] {
+        for (const QLabel *label : front()->findChildren<QLabel *>())
+            EXPECT_TRUE(label->buddy() || !label->text().contains('&')) << "it shows " << label->text().toStdString();
         QTest::keyClick(item(3), Qt::Key_End, Qt::ControlModifier);
         QTest::keyClick(item(3), Qt::Key_Return);
         QTest::keyClicks(item(3), "due");
