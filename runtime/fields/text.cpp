@@ -329,7 +329,10 @@ std::optional<TextKey> textKey(const KeyPress &key) {
 
 bool ActiveEdit::key(const KeyPress &key) {
     Edit &e = edit();
-    if (e.kind == Edit::Container && key.character == ' ' && !(key.modifiers & (CommandKey | OptionKey))) {
+    const int held = key.modifiers & (CommandKey | OptionKey | ShiftKey);
+    const bool isReturn = key.key == Qt::Key_Return || key.key == Qt::Key_Enter;
+    const bool opens = isReturn ? held == OptionKey : key.character == ' ' && !(held & (CommandKey | OptionKey));
+    if (e.kind == Edit::Container && opens) {
         openContents();
         return true;
     }

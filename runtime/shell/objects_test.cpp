@@ -117,7 +117,9 @@ TEST_F(ObjectsTest, CopiesOfARecordHaveObjectsOfTheirOwn) {
     EXPECT_EQ(program->window().cursor().count(), 3);
     EXPECT_EQ(text("Foto"), "Prima");
     desktop->run("printf Copia > \"$1\"");
-    doubleClick("Foto");
+    program->shell().frame().activateWindow();
+    program->click("Foto");
+    program->key(Qt::Key_Return, Qt::AltModifier); // as a double click does
     EXPECT_TRUE(becomes("Foto", "Copia"));
     program->window().goToRecord(1);
     EXPECT_EQ(text("Foto"), "Prima");
