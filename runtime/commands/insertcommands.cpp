@@ -88,7 +88,9 @@ template <bool goesOn> Failure insertFromLast(CommandCall &call) {
     const CatalogKey key = ActiveEdit::shownField();
     const Answer<FieldRef> field = resolveField(window.document(), key);
     if (!field) return field.failure();
-    const Bytes before = lastEntered(*field->document, !window.findMode());
+    // A request, or a portal's empty row, is no record yet: the last one is the one before it.
+    const bool isRecord = !window.findMode() && !ActiveEdit::record()->record().empty();
+    const Bytes before = lastEntered(*field->document, isRecord);
     if (before.empty()) return {};
     RecordCursor source(*field->document, AllRecords);
     source.place(before);

@@ -300,6 +300,7 @@ bool storeTyped(bool endsUndo) {
     if (code > Stopped) return false;
     if (code == 0 && begins) {
         e.records.back() = {record, true};
+        setLastEntered(*record.document(), record.record());
         if (e.object().portal >= 0) e.place.row = std::max(1, record.number());
     }
     e.modified = false;

@@ -149,6 +149,20 @@ TEST(Using, RevertingARowLeavesTheRecordAroundIt) {
     EXPECT_EQ(program.value("Righe::Articolo", 2), "Vino");
 }
 
+TEST(Using, NewRowsTakeValuesFromTheRowBefore) {
+    Program program(Orders);
+    program.window().goToRecord(3);
+    program.click("Righe::Articolo");
+    program.type("Uno");
+    ASSERT_TRUE(ActiveEdit::leave(Leave::Stay)); // there is an empty row below it now
+    program.click("Righe::Articolo", 2);
+    ASSERT_EQ(program.edited(), "");
+    program.choose(Do::InsertFromLast.menu, Do::InsertFromLast.item);
+    EXPECT_EQ(program.edited(), "Uno");
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.value("Righe::Articolo", 2), "Uno");
+}
+
 TEST(Using, PortalsScrollByTheirBarAndTheWheel) {
     Program program(Orders);
     const int field = program.object("Righe::Articolo");
