@@ -610,6 +610,36 @@ TEST(Choices, AreDrawnOnceTheirIndexIsMade) {
     closeDocument(document);
 }
 
+// An empty row alone would tell people that there are no others.
+TEST(Portals, OfferAnEmptyRowOnceTheOthersAreKnown) {
+    QTemporaryDir folder;
+    const std::string path = folder.filePath("Cose.TB3").toStdString();
+    ASSERT_EQ(maker::make(R"(
+field Codice text
+field Gruppo text
+relationship Stesse
+  match Codice = Gruppo
+  create related
+table Codice | Gruppo
+  a | a
+  b | a
+)",
+                          path),
+              "");
+    Document &document = **openDocument(path);
+    RecordCursor cursor(document, AllRecords);
+    cursor.goTo(1);
+    const Bytes same = relationships(document)[0].key;
+    const auto painted = recordSource(cursor, true);
+    EXPECT_EQ(painted->rows(same), 0) << "without an index";
+    EXPECT_FALSE(painted->makesRows(same));
+    EXPECT_TRUE(RecordCursor::related(cursor, same));
+    const auto again = recordSource(cursor, true);
+    EXPECT_EQ(again->rows(same), 2);
+    EXPECT_TRUE(again->makesRows(same));
+    closeDocument(document);
+}
+
 TEST(Defaults, ShowEveryFieldWithinTheLayout) {
     TestDocument file;
     Document &document = *file;

@@ -1,6 +1,8 @@
 // Records as layouts show them.
 #include "runtime/layouts/layouts.h"
 
+#include <set>
+
 namespace layouts {
 namespace {
 
@@ -97,8 +99,9 @@ public:
         return first ? first->count() : 0;
     }
     bool makesRows(const Bytes &key) override {
+        related(key);
         const Painting painting(m_quiet);
-        return m_document && takesNewRows(*m_document, key);
+        return m_document && !m_leftOut.contains(key) && takesNewRows(*m_document, key);
     }
     std::unique_ptr<Source> row(const Bytes &relationship, int row) override {
         const RecordCursor *first = related(relationship);
@@ -114,7 +117,9 @@ private:
         const auto [known, isNew] = m_related.try_emplace(relationship);
         if (isNew) {
             const Painting painting(m_quiet);
+            const int misses = Quiet::misses();
             known->second = RecordCursor::related(m_cursor, relationship);
+            if (misses != Quiet::misses()) m_leftOut.insert(relationship);
         }
         return known->second ? &*known->second : nullptr;
     }
@@ -123,6 +128,7 @@ private:
     Document *m_document;
     bool m_quiet;
     std::map<Bytes, Answer<RecordCursor>> m_related;
+    std::set<Bytes> m_leftOut; // relationships whose rows are not known yet: an empty one would look like the only one
 };
 
 } // namespace
