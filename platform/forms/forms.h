@@ -369,7 +369,8 @@ private:
 
 // ---- Dialogs ---------------------------------------------------------------------------------------
 
-// For style sheets: a colour of texts as it is on a light desktop; on a dark one it is as light as it is dark here.
+// For style sheets: a colour of texts as it is on a light desktop; on a dark one it is as light as it is dark
+// here.
 QString ink(QColor colour);
 
 // Around a page that may get less room than it needs; the field in use is always in sight.
@@ -397,8 +398,9 @@ private:
 
 void centreOnScreen(QWidget *window);
 QSize roomOnScreen(const QWidget *window); // for the inside of a window with the usual frame
-// The window in front, to own a dialog that opens now; none when it goes by itself, as the start picture
-// does, and would take the dialog with it.
+// The window in front, to own a dialog that opens now. Just after another one has closed none is active yet,
+// and it is the one that waits: closing a dialog without an owner may leave the program without an active
+// window. One that goes by itself, as the start picture does, owns none: it would take the dialog with it.
 QWidget *activeOwner();
 void beep();
 

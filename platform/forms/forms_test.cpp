@@ -463,6 +463,22 @@ TEST(Dialog, EnterPressesTheDefaultButtonOnlyAndEscapeMayBeRefused) {
     EXPECT_FALSE(dialog.isVisible());
 }
 
+TEST(Dialog, HasAnOwnerAlsoWhileNoWindowIsActive) {
+    QWidget main, start;
+    start.setAttribute(Qt::WA_DeleteOnClose);
+    start.show();
+    QApplication::setActiveWindow(nullptr);
+    EXPECT_EQ(activeOwner(), nullptr);
+    main.show();
+    QApplication::setActiveWindow(nullptr);
+    EXPECT_EQ(activeOwner(), &main);
+    Dialog asking("frmProva", "Prova", &main);
+    asking.setModal(true);
+    asking.show();
+    QApplication::setActiveWindow(nullptr);
+    EXPECT_EQ(activeOwner(), &asking);
+}
+
 TEST(Dialog, ScrollsToTheFieldInUseWhereTheScreenIsTooSmall) {
     Dialog dialog("frmProva", "Prova"), small("frmPiccola", "Piccola");
     auto *column = new QVBoxLayout(&dialog);

@@ -131,8 +131,12 @@ void Dialog::keyPressEvent(QKeyEvent *event) {
 }
 
 QWidget *activeOwner() {
-    QWidget *window = QApplication::activeWindow();
-    return window && window->testAttribute(Qt::WA_DeleteOnClose) ? nullptr : window;
+    QWidgetList windows{QApplication::activeWindow(), QApplication::activeModalWidget()};
+    for (QWidget *window : QApplication::topLevelWidgets())
+        if (window->windowType() == Qt::Window && !window->parentWidget()) windows += window;
+    for (QWidget *window : std::as_const(windows))
+        if (window && window->isVisible() && !window->testAttribute(Qt::WA_DeleteOnClose)) return window;
+    return nullptr;
 }
 
 QSize roomOnScreen(const QWidget *window) {

@@ -9,6 +9,7 @@
 namespace reports {
 
 static constexpr double margin = 425, gap = 75; // 15 mm, and the space between two columns
+static constexpr double narrowest = 0.5;        // share of its usual width that a word may shrink to
 
 static QFont reportFont(double points, bool bold) {
     QFont font("Liberation Sans");
@@ -72,7 +73,10 @@ QString Layout::format(const Column &column, const QVariant &value) const {
 }
 
 QString Layout::textOf(const Column &column, int record) {
-    return format(column, rows_->fieldAt(record, column.field));
+    QString text = format(column, rows_->fieldAt(record, column.field));
+    while (!text.isEmpty() && text.back().isSpace())
+        text.chop(1);
+    return text.replace('\t', "    "); // measured and drawn, tabs would differ in width
 }
 
 QString Layout::groupText(int level, int record) {
@@ -115,7 +119,10 @@ void Layout::addRow(Lines &lines, const QList<Text> &cells, Line::Ground ground)
     QList<QStringList> wrapped;
     qsizetype height = 1;
     for (const Text &cell : cells) {
-        wrapped.append(wrap(cell.text, cell.width, cell.style));
+        // Numbers and codes become narrower: broken in two, "1.234.567" would read as something else.
+        const bool whole = !cell.text.contains(' ') && !cell.text.contains('\n') &&
+                           metrics(cell.style).horizontalAdvance(cell.text) * narrowest <= cell.width;
+        wrapped.append(whole ? QStringList{cell.text} : wrap(cell.text, cell.width, cell.style));
         height = qMax(height, wrapped.last().size());
     }
     for (int i = 0; i < height; ++i) {
@@ -181,7 +188,8 @@ void Layout::addTotals(Lines &lines, const QString &label, const Mark::Sums &sum
             line.texts.prepend({columnX_[c], columnWidth_[c], format(column, sums.values[c]), Text::Bold,
                                 alignedRight(column.format)});
         }
-    const QStringList wrapped = wrap(text, qMax(room, width_ / 4), Text::Bold);
+    room = qMax(room, width_ / 4);
+    const QStringList wrapped = wrap(text, room, Text::Bold);
     for (int i = 0; i < wrapped.size(); ++i) {
         Line part{
             lineHeight_ * 1.2, {{left_, room, wrapped[i], Text::Bold}}, i + 1 < wrapped.size(), Line::Plain};
@@ -247,7 +255,7 @@ Layout::Lines Layout::pageHead() const {
     return lines;
 }
 
-// The headings of the groups that the page before did not finish.
+// The headings of the groups, and of the card, that the page before did not finish.
 Layout::Lines Layout::continuedGroups(const Mark &start) {
     if (start.record == 0 && start.line == 0) return {};
     const int levels = start.line > 0 ? int(report_.groups.size()) : firstChangedGroup(start.record);
@@ -258,6 +266,9 @@ Layout::Lines Layout::continuedGroups(const Mark &start) {
                {{left_ + level * 2 * gap, width_ - level * 2 * gap,
                  groupText(level, start.record) + " (segue)", Text::Bold}},
                level == 0 ? Line::Shaded : Line::Plain);
+    if (report_.card && start.line > 0)
+        addRow(lines, {{left_, width_, textOf(report_.columns[0], start.record) + " (segue)", Text::Bold}},
+               Line::Shaded);
     return lines;
 }
 
@@ -290,6 +301,8 @@ Mark Layout::page(const Mark &start, int number, QPainter *painter) {
             // What is longer than a page is cut between two of its lines.
             while (mark.line <= end && (y + lines[mark.line].height <= bottom || y == top))
                 put(lines[mark.line++]);
+            // The space below a card may be cut off: on the next page it would be all that goes on.
+            if (report_.card && mark.line + 1 == lines.size()) ++mark.line;
             if (mark.line <= end) return mark;
         }
         mark.sums = sums;
@@ -308,8 +321,18 @@ void Layout::drawLine(QPainter &painter, const Line &line, double y) const {
         painter.setPen(text.style == Text::Label ? label : Qt::black);
         painter.setFont(font(text.style));
         const QFontMetricsF &size = metrics(text.style);
-        const double x = text.right ? text.x + text.width - size.horizontalAdvance(text.text) : text.x;
-        painter.drawText(QPointF(x, y + (line.height + size.ascent() - size.descent()) / 2), text.text);
+        const double width = size.horizontalAdvance(text.text), narrowed = qMin(width, text.width);
+        const QPointF place(text.right ? text.x + text.width - narrowed : text.x,
+                            y + (line.height + size.ascent() - size.descent()) / 2);
+        if (narrowed == width) {
+            painter.drawText(place, text.text);
+            continue;
+        }
+        painter.save();
+        painter.translate(place);
+        painter.scale(narrowed / width, 1);
+        painter.drawText(QPointF(), text.text);
+        painter.restore();
     }
 }
 

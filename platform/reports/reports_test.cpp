@@ -126,15 +126,36 @@ TEST_F(Reports, ACardLongerThanAPageGoesOnWithoutLosingALine) {
     for (int i = 0; i < 3000; ++i)
         words += QString("parola%1 ").arg(i);
     sql("UPDATE COSE SET Note = '" + words + "' WHERE ID = 2");
-    const QString text =
-        pdfPages(QString(listHead) +
-                 "[scheda]\nTitolo|Titolo|80\nCod|Codice|20\nValore|Valore|50|0\nNote|Note|100\n")
-            .join('\n');
+    const QStringList pages = pdfPages(
+        QString(listHead) + "[scheda]\nTitolo|Titolo|80\nCod|Codice|20\nValore|Valore|50|0\nNote|Note|100\n");
+    for (const QString &page : pages)
+        EXPECT_TRUE(page.contains(QRegularExpression("Titolo \\d( \\(segue\\))?\n| C0000\\d")))
+            << page.toStdString();
+    const QString text = pages.join('\n');
     const QStringList found = all(text, "parola(\\d+)");
     ASSERT_EQ(found.size(), 3000);
     for (int i = 0; i < 3000; ++i)
         ASSERT_EQ(found[i].toInt(), i);
     EXPECT_EQ(all(text, "(C\\d{5})"), codesInOrder());
+}
+
+TEST_F(Reports, ACardThatFillsItsPageDoesNotGoOn) {
+    addRows(1);
+    for (int lines = 40; lines < 70; ++lines) {
+        sql(QString("UPDATE COSE SET Note = '%1.'").arg(QString("riga\n").repeated(lines)));
+        for (const QString &page :
+             pdfPages("titolo = A\ndati = Elenco\n[scheda]\nTitolo|Titolo|100\nNote|Note|100\n"))
+            EXPECT_TRUE(page.contains("riga") || page.contains(QRegularExpression("(?m)^ *\\.$"))) << lines;
+    }
+}
+
+TEST_F(Reports, NumbersStayWholeInNarrowColumns) {
+    addRows(2);
+    sql("UPDATE COSE SET Valore = 1234567890");
+    const QString text = pdfPages("titolo = A\ndati = Elenco\n[colonne]\nTitolo|Titolo|91\n"
+                                  "Valore|Valore|9|#,##0|somma\n")
+                             .join('\n');
+    EXPECT_EQ(all(text, "([\\d.]{5,})"), (QStringList{"1.234.567.890", "1.234.567.890", "2.469.135.780"}));
 }
 
 TEST_F(Reports, SharesAddUpAndAnEmptyTotalHasNone) {

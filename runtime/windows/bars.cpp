@@ -14,6 +14,8 @@
 #include <QSlider>
 #include <QSpinBox>
 #include <QStyle>
+#include <QStyleOption>
+#include <QStylePainter>
 
 namespace windows {
 namespace {
@@ -37,6 +39,24 @@ QToolButton *arrow(QWidget *parent, const QString &name, Qt::ArrowType type, int
     return button;
 }
 
+// Long names keep their ends, as in lists.
+class LayoutMenu : public QComboBox {
+public:
+    using QComboBox::QComboBox;
+
+protected:
+    void paintEvent(QPaintEvent *) override {
+        QStylePainter painter(this);
+        QStyleOptionComboBox option;
+        initStyleOption(&option);
+        painter.drawComplexControl(QStyle::CC_ComboBox, option);
+        const QRect room =
+            style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, this);
+        option.currentText = fontMetrics().elidedText(option.currentText, Qt::ElideMiddle, room.width() - 2);
+        painter.drawControl(QStyle::CE_ComboBoxLabel, option);
+    }
+};
+
 } // namespace
 
 StatusArea::StatusArea(QWidget *parent) : QWidget(parent) {
@@ -45,7 +65,7 @@ StatusArea::StatusArea(QWidget *parent) : QWidget(parent) {
     column->setContentsMargins(8, 8, 8, 8);
     column->setSpacing(6);
 
-    m_layouts = quiet(new QComboBox(this), "item0");
+    m_layouts = quiet(new LayoutMenu(this), "item0");
     m_layouts->setToolTip(text(3001, 1));
     m_layouts->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     column->addWidget(m_layouts);
@@ -127,7 +147,8 @@ QLabel *StatusArea::label(const QString &name) {
     return label;
 }
 
-QPushButton *StatusArea::button(const QString &name, int list, int item, const std::function<void()> &pressed) {
+QPushButton *StatusArea::button(const QString &name, int list, int item,
+                                const std::function<void()> &pressed) {
     auto *button = quiet(new QPushButton(text(list, item), this), name);
     layout()->addWidget(button);
     connect(button, &QPushButton::clicked, this, [pressed] { pressed(); });
@@ -183,7 +204,8 @@ void StatusArea::setTools(QWidget *tools) {
     if (m_tools) m_tools->hide(); // what is being typed there is taken while all of it lives
     delete m_tools;
     m_tools = tools;
-    if (tools) static_cast<QVBoxLayout *>(layout())->insertWidget(layout()->count() - 1, tools); // above the stretch
+    if (tools)
+        static_cast<QVBoxLayout *>(layout())->insertWidget(layout()->count() - 1, tools); // above the stretch
 }
 
 void StatusArea::openSymbols() {
@@ -270,7 +292,8 @@ void FrameRow::show(int zoom, int largest, bool statusShown, WindowMode mode) {
 void FrameRow::lock(bool zoom, bool status) {
     m_zoom->setEnabled(!zoom);
     if (zoom)
-        for (QToolButton *step : {m_out, m_in}) step->setEnabled(false);
+        for (QToolButton *step : {m_out, m_in})
+            step->setEnabled(false);
     m_status->setEnabled(!status);
 }
 
