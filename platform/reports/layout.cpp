@@ -9,7 +9,6 @@
 namespace reports {
 
 static constexpr double margin = 425, gap = 75; // 15 mm, and the space between two columns
-static constexpr double narrowest = 0.5;        // share of its usual width that a word may shrink to
 
 static QFont reportFont(double points, bool bold) {
     QFont font("Liberation Sans");
@@ -120,6 +119,7 @@ void Layout::addRow(Lines &lines, const QList<Text> &cells, Line::Ground ground)
     qsizetype height = 1;
     for (const Text &cell : cells) {
         // Numbers and codes become narrower: broken in two, "1.234.567" would read as something else.
+        const double narrowest = cell.right ? 0.5 : 0.75;
         const bool whole = !cell.text.contains(' ') && !cell.text.contains('\n') &&
                            metrics(cell.style).horizontalAdvance(cell.text) * narrowest <= cell.width;
         wrapped.append(whole ? QStringList{cell.text} : wrap(cell.text, cell.width, cell.style));
