@@ -12,7 +12,10 @@ static bool differInPicturesOnly(const Layout &one, const Layout &other) {
 }
 
 bool Editor::open(const Layout &shown) {
-    if (!m_outdated && (shown.key == m_layout.key || (shown.key.empty() && m_isNew))) return true;
+    if (!m_outdated && (shown.key == m_layout.key || (shown.key.empty() && m_isNew))) {
+        followRelated(m_document, m_layout);
+        return true;
+    }
     m_isNew = shown.key.empty();
     if (shown.key != m_layout.key) release();
     const Layout before = std::move(m_layout);

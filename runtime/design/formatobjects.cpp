@@ -104,7 +104,9 @@ bool askDisplay(Editor &editor, Document &document) {
     nameFor(editor, dialog);
     std::vector<Dialog::Choice> styles, names;
     for (int style = PlainBox; style <= ScrollingBox; ++style) styles.emplace_back(GetIndString(8306, style + 1));
-    dialog.setChoices(Style, styles, std::min<int>(first.displayStyle, ScrollingBox) + 1);
+    // New fields are not offered it; one that has it keeps it, with its values.
+    if (first.displayStyle == SelectList) styles.emplace_back(GetIndString(8306, 9));
+    dialog.setChoices(Style, styles, std::min<int>(first.displayStyle, SelectList) + 1);
     int chosen = 1;
     for (const ValueList &list : lists) {
         names.emplace_back(list.name);
@@ -122,9 +124,9 @@ bool askDisplay(Editor &editor, Document &document) {
     dialog.setChoices(Direction, {GetIndString(8306, 7), GetIndString(8306, 8)}, first.repetitions < 0 ? 2 : 1);
     dialog.enable(Shown, most > 1);
     dialog.enable(Direction, most > 1);
+    const auto offersValues = [](int style) { return style != PlainBox && style != ScrollingBox; };
     if (!confirmed(dialog, [&](int) {
-            const int style = dialog.choice(Style) - 1;
-            const bool offers = style >= PopupList && style <= RadioButtons;
+            const bool offers = offersValues(dialog.choice(Style) - 1);
             dialog.enable(Values, offers && !lists.empty());
             dialog.enable(Other, offers);
             dialog.enable(EditList, offers);
@@ -134,12 +136,9 @@ bool askDisplay(Editor &editor, Document &document) {
     const int style = dialog.choice(Style) - 1, list = dialog.choice(Values), shown = dialog.number(Shown);
     const bool across = dialog.choice(Direction) == 2;
     const bool repeatsAnew = shown != shownRepetitions(first) || across != (first.repetitions < 0);
-    const bool keeps = first.displayStyle > ScrollingBox && style == ScrollingBox; // older files have a style that is not offered
     changeFormats(editor, document, isField, [&](LaidObject &object) {
-        if (!keeps) {
-            object.displayStyle = uint8_t(object.dataType == ContainerType ? int(PlainBox) : style);
-            object.data.field.valueList = style >= PopupList && style <= RadioButtons && list > 0 ? lists[size_t(list - 1)].key : Bytes();
-        }
+        object.displayStyle = uint8_t(object.dataType == ContainerType ? int(PlainBox) : style);
+        object.data.field.valueList = offersValues(style) && list > 0 ? lists[size_t(list - 1)].key : Bytes();
         setFlag(object.fieldOptions, NoEntry, !dialog.checked(Entry));
         setFlag(object.fieldOptions, SelectOnEntry, dialog.checked(SelectsAll));
         setFlag(object.fieldOptions, OfferOther, dialog.checked(Other));

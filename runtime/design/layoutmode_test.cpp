@@ -12,7 +12,7 @@
 namespace design {
 namespace {
 
-constexpr char Card[] = "field Nome text\nfield Città text\nfield Tel text\n  repeats 4\nlayout Scheda\n  header 40\n  body 300\n    field Nome 10 60 110 78\n    field Città 10 90 110 108\n"
+constexpr char Card[] = "value list Colori\n  Rosso\nfield Nome text\nfield Città text\nfield Tel text\n  repeats 4\nlayout Scheda\n  header 40\n  body 300\n    field Nome 10 60 110 78\n    field Città 10 90 110 108\n"
                         "layout Altro\n  body 100\nrecord\n  Nome: Rossi\n";
 
 struct LayoutMode : testing::Test {
@@ -259,6 +259,17 @@ TEST_F(LayoutMode, EachFieldShowsAsManyRepetitionsAsItHas) {
     EXPECT_EQ(layout().objects[3].repetitions, 3);
     EXPECT_EQ(rect(2).height(), 20);
     EXPECT_EQ(rect(3).height(), 60);
+}
+
+TEST_F(LayoutMode, AListOfChoicesStaysOne) {
+    editor().change([&](Layout &layout, Selection &) {
+        layout.objects[size_t(addField(designer.document(), layout, designer.field("Nome"), {10, 120, 110, 140}))].displayStyle = SelectList;
+    });
+    editor().select({id(2)});
+    dialogs::User user({[] { dialogs::click(8); }, [] { dialogs::click(1); }});
+    designer.choose(Do::FieldDisplay.menu, Do::FieldDisplay.item);
+    EXPECT_TRUE(layout().objects[2].fieldOptions & NoEntry);
+    EXPECT_EQ(layout().objects[2].displayStyle, SelectList);
 }
 
 // Another layout may be chosen while one is drawn.

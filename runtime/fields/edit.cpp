@@ -297,7 +297,15 @@ bool storeTyped(bool endsUndo) {
         if (const Failure failure = setValue(record, e.field, typed, check)) return failure;
         return isNewRecord(record) ? saveEdit(record) : Failure();
     });
-    if (code > Stopped) return false;
+    if (code > Stopped) {
+        // No correction helps here, and the person must get to the field that does.
+        if (begins && mayBegin(e.record())) {
+            load();
+            e.modified = false;
+            e.host->redraw(e.host->area());
+        }
+        return false;
+    }
     if (code == 0 && begins) {
         e.records.back() = {record, true};
         setLastEntered(*record.document(), record.record());

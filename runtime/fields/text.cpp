@@ -360,6 +360,11 @@ bool ActiveEdit::key(const KeyPress &key) {
         SysBeep();
         return true;
     }
+    // Said before something is typed in vain.
+    if (const Failure failure = e.modified ? Failure() : mayBegin(e.record())) {
+        questions().report(failure);
+        return true;
+    }
     noteUndo(character == 8 || character == 0x7F ? Undo::Deleting : Undo::Typing);
     changeText([&] { e.text->QTEKey(character, modifiers); });
     e.modified = true;

@@ -169,6 +169,9 @@ struct LayoutName {
 std::vector<LayoutName> layoutNames(Document &document); // all, in the order of the menu
 
 Answer<Layout> loadLayout(Document &document, const Bytes &key);
+// What fields of related files are by now, as far as those are open: nobody tells this file of changes there. True:
+// the layout has changed. Loading does it too.
+bool followRelated(Document &document, Layout &layout);
 Failure saveLayout(Document &document, Layout &layout); // in an Action; gives a new one its key
 // Keeps a graphic's picture with the object: it can then come back after the layout was saved without it.
 Failure holdPicture(Document &document, LaidObject &object);

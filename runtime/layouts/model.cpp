@@ -68,14 +68,15 @@ ObjectData readData(Document &document, FileSlot &formats, FileSlot &values, con
     return data;
 }
 
-// What a field of another file is now: nobody tells this one of changes there.
-void followDefinition(Document &document, LayoutObject &object) {
-    if (object.kind != LayoutObject::Field || object.relationship.empty()) return;
+// True when the object has changed.
+bool followDefinition(Document &document, LayoutObject &object) {
+    if (object.kind != LayoutObject::Field || object.relationship.empty()) return false;
     const Answer<FieldRef> field = resolveField(document, {object.relationship, object.field}, false);
-    if (!field) return;
+    if (!field || (object.storageKind == field->definition.storageKind && object.dataType == field->definition.dataType)) return false;
     object.storageKind = field->definition.storageKind;
     object.dataType = field->definition.dataType;
     if (object.dataType == ContainerType) object.displayStyle = PlainBox;
+    return true;
 }
 
 // One that lost its name can still be chosen.
@@ -362,9 +363,15 @@ Answer<Layout> loadLayout(Document &document, const Bytes &key) {
     }
     // What the disk did not give must not be taken for missing, and be saved so.
     if (engine::failures() != failures) return engineFailure(document.title());
-    for (LaidObject &object : layout.objects) followDefinition(document, object);
-    arrange(layout);
+    if (!followRelated(document, layout)) arrange(layout);
     return layout;
+}
+
+bool followRelated(Document &document, Layout &layout) {
+    bool changed = false;
+    for (LaidObject &object : layout.objects) changed |= followDefinition(document, object);
+    if (changed) arrange(layout);
+    return changed;
 }
 
 Failure saveLayout(Document &document, Layout &layout) {

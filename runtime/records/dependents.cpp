@@ -232,22 +232,13 @@ Failure workOutAgain(RecordCursor &cursor, const std::vector<Dependent> &depende
 
 // ---- Serial numbers
 
-Answer<Text> advanceSerial(const Text &text, int64_t by) {
-    const auto digit = [](char c) { return c >= '0' && c <= '9'; };
-    size_t end = text.size();
-    while (end > 0 && !digit(text[end - 1]))
-        --end;
-    size_t start = end;
-    while (start > 0 && digit(text[start - 1]))
-        --start;
-    if (start == end) return text;
+namespace {
 
-    // Counted digit by digit: serial numbers may be longer than any number.
-    Text digits = text.substr(start, end - start);
+// Digit by digit: serial numbers may be longer than any number. As wide as before, or wider. Not below zero.
+Text counted(Text digits, int64_t by) {
     const size_t length = digits.size();
     for (size_t at = digits.size(); by != 0;) {
         if (at == 0) {
-            if (by < 0) return Failure(Fail::NoNumber, {}, text); // below zero
             digits.insert(digits.begin(), '0');
             at = 1;
         }
@@ -260,16 +251,48 @@ Answer<Text> advanceSerial(const Text &text, int64_t by) {
     }
     const size_t zeros = std::min(digits.find_first_not_of('0'), digits.size() - 1);
     if (digits.size() > length) digits.erase(0, std::min(zeros, digits.size() - length));
-    Text advanced = text.substr(0, start) + digits + text.substr(end);
-    if (advanced.size() > 255) return Failure(Fail::NoNumber, {}, text);
+    return digits;
+}
+
+// How far a step leads below zero; 0 when it does not.
+int64_t belowZero(const Text &digits, int64_t by) {
+    constexpr size_t Longest = 18; // of what surely fits; longer ones are larger than any step
+    const size_t first = std::min(digits.find_first_not_of('0'), digits.size() - 1);
+    return digits.size() - first > Longest ? 0 : std::max<int64_t>(0, -by - std::stoll(digits.substr(first)));
+}
+
+} // namespace
+
+Answer<Text> advanceSerial(const Text &text, int64_t by) {
+    const auto digit = [](char c) { return c >= '0' && c <= '9'; };
+    size_t end = text.size();
+    while (end > 0 && !digit(text[end - 1]))
+        --end;
+    size_t start = end;
+    while (start > 0 && digit(text[start - 1]))
+        --start;
+    if (start == end) return text;
+
+    Text before = text.substr(0, start), digits = text.substr(start, end - start);
+    const bool isNumber = end == text.size() && (before.empty() || before == "-");
+    if (isNumber && !before.empty()) by = -by;
+    if (const int64_t below = belowZero(digits, by)) {
+        if (!isNumber) return Failure(Fail::WrongReplacement, {}, text);
+        before = before.empty() ? "-" : "";
+        digits = counted(Text(digits.size(), '0'), below);
+    } else {
+        digits = counted(digits, by);
+    }
+    if (isNumber && digits.find_first_not_of('0') == Text::npos) before.clear();
+    Text advanced = before + digits + text.substr(end);
+    if (advanced.size() > 255) return Failure(Fail::WrongReplacement, {}, text);
     return advanced;
 }
 
 Answer<Text> nextSerial(Document &document, const Bytes &field) {
     const AutoEnter options = autoEnterOf(document, field);
-    const Answer<Text> next = advanceSerial(options.nextSerial, options.increment);
-    if (!next) return Failure{next.failure().code, {{}, field}, options.nextSerial};
-    if (Failure failure = setNextSerial(document, field, *next)) return failure;
+    const Text next = advanceSerial(options.nextSerial, options.increment).valueOr(options.nextSerial);
+    if (Failure failure = setNextSerial(document, field, next)) return failure;
     return options.nextSerial;
 }
 

@@ -168,38 +168,52 @@ Failure newRecord(RecordCursor &cursor, const RecordCursor *source) {
 
 // ---- New related records
 
-// The record that a value in an empty row of related records begins. The match field joins it to its master.
-Failure makeRelated(RecordCursor &cursor) {
+// What joins a new related record to its master.
+struct Joint {
+    Relationship relationship;
+    FieldValue match;
+    bool fromRelated = false; // a serial number of the new record becomes the master's value
+};
+
+Answer<Joint> jointOf(const RecordCursor &cursor) {
     const RecordCursor &master = *cursor.master();
     Document &home = *master.document(), &document = *cursor.document();
     const Relationship relationship = stateOf(home).definitions().relationships.at(cursor.relationship());
     const FieldInfo *related = stateOf(document).definitions().field(relationship.relatedField);
     if (!related || !related->is(FieldDefinition::Data))
-        return {Fail::WrongRelationship, {relationship.key, relationship.relatedField}, relationship.name};
+        return Failure(Fail::WrongRelationship, {relationship.key, relationship.relatedField}, relationship.name);
 
     const Answer<Held> held = holderOf(master, {{}, relationship.masterField});
     if (!held) return held.failed() ? held.failure() : Failure(Fail::WrongRelationship, {{}, relationship.masterField}, relationship.name);
     const Answer<FieldValue> value = valueOf(*held);
     const Failure unmatched = fieldFailure(Fail::MasterFieldEmpty, home, {{}, relationship.masterField});
     if (!value) return unmatched;
-    const bool fromRelated =
-        value->isEmpty(); // a serial number of the new record then becomes the master's value
-    const FieldValue match = inFile(*value, document);
-    if (fromRelated ? !held->info->is(FieldDefinition::Data) || !(related->definition.options & EntersSerial)
-                    : indexEntry(match, DataType(related->definition.dataType)).empty()) {
+    Joint joint{relationship, inFile(*value, document), value->isEmpty()};
+    if (joint.fromRelated ? !held->info->is(FieldDefinition::Data) || !(related->definition.options & EntersSerial)
+                          : indexEntry(joint.match, DataType(related->definition.dataType)).empty()) {
         return unmatched;
     }
+    return joint;
+}
+
+// The record that a value in an empty row of related records begins. The match field joins it to its master.
+Failure makeRelated(RecordCursor &cursor) {
+    const Answer<Joint> joint = jointOf(cursor);
+    if (!joint) return joint.failure();
+    const RecordCursor &master = *cursor.master();
+    Document &document = *cursor.document();
+    const Relationship &relationship = joint->relationship;
     RecordCursor made = cursor;
     if (Failure failure = newRecord(made, nullptr)) return failure;
     const CatalogKey matchField{{}, relationship.relatedField};
     const Check unchecked{false, {}};
-    if (fromRelated) {
+    if (joint->fromRelated) {
         const Answer<FieldValue> serial = getValue(made, matchField);
-        if (!serial) return serial.failed() ? serial.failure() : unmatched;
+        if (!serial) return serial.failed() ? serial.failure() : fieldFailure(Fail::MasterFieldEmpty, *master.document(), {{}, relationship.masterField});
         RecordCursor changed = master;
         if (Failure failure = setValue(changed, {{}, relationship.masterField}, *serial, unchecked))
             return failure;
-    } else if (Failure failure = setValue(made, matchField, match, unchecked)) {
+    } else if (Failure failure = setValue(made, matchField, joint->match, unchecked)) {
         return failure;
     }
     cursor.place(made.record());
@@ -327,6 +341,12 @@ Failure revertEdit(RecordCursor &cursor) {
     dropEdit(*document, place);
     note(*document, Change::Record, cursor.record());
     return {};
+}
+
+Failure mayBegin(const RecordCursor &row) {
+    if (!makesRelated(row)) return {};
+    const Answer<Joint> joint = jointOf(row);
+    return joint ? Failure() : joint.failure();
 }
 
 bool takesNewRows(Document &document, const Bytes &relationship) {

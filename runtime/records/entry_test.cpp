@@ -21,6 +21,11 @@ TEST(Serials, CountTheLastDigits) {
         {"100", -1, "099"},
         {"99999999999999999999999", 1, "100000000000000000000000"},
         {"5", 1234, "1239"},
+        {"0", -1, "-1"},
+        {"-9", -1, "-10"},
+        {"-1", 1, "0"},
+        {"-003", 5, "002"},
+        {"A-1", -1, "A-0"},
     };
     for (const auto &check : cases) {
         const Answer<Text> next = advanceSerial(check.text, check.by);
@@ -29,6 +34,16 @@ TEST(Serials, CountTheLastDigits) {
     }
     EXPECT_TRUE(advanceSerial("A0", -1).failed());
     EXPECT_TRUE(advanceSerial(Text(255, '9'), 1).failed());
+}
+
+// Whoever uses the file cannot change how it counts.
+TEST(Entered, ACountThatHasEndedKeepsNoRecordBack) {
+    Solution file;
+    FieldEntry serial = Solution::entry("Posto", FieldDefinition::Data, TextType, EntersSerial);
+    serial.autoEnter.nextSerial = "A1";
+    serial.autoEnter.increment = -1;
+    const CatalogKey place = file.add(serial);
+    for (const char *expected : {"A1", "A0", "A0"}) EXPECT_EQ(file.get(file.record(), place), expected);
 }
 
 TEST(Entered, NewRecordsBeginWithTheirValues) {

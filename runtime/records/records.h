@@ -93,6 +93,8 @@ bool isNewRecord(const RecordCursor &cursor); // made by the edit that is going 
 
 // Whether the empty row below related records takes new ones, by the relationship and by the user's rights there.
 bool takesNewRows(Document &document, const Bytes &relationship);
+// Whether a value written in that row can begin a record: not while the master's match field is empty.
+Failure mayBegin(const RecordCursor &row);
 
 // The cursor comes to stand on the new record, which is in edit.
 Failure addRecord(RecordCursor &cursor);

@@ -187,6 +187,29 @@ TEST(Typing, ARecordIsNotLeftWithoutWhatItNeeds) {
     EXPECT_EQ(program.value("Data"), "01/02/2024");
 }
 
+TEST(Typing, ARowThatCannotBeginSaysSoBeforeAnythingIsTyped) {
+    Program program("field Codice text\nrelationship Righe\n  file Righe.TB3\n  match Codice = Codice\n  create related\n"
+                    "layout Scheda\n  body 300\n    field Codice 10 10 200 18\n    portal Righe 10 50 300 100 rows 4\n      field Righe::Voce 1 1 200 18\n"
+                    "record\nfile Righe.TB3\nfield Codice text\nfield Voce text\nfile Prova.TB3\n");
+    documents::Answers answers;
+    program.click("Righe::Voce");
+    program.type("V");
+    ASSERT_EQ(answers.reports.size(), 1u);
+    EXPECT_EQ(answers.reports[0].code, Fail::MasterFieldEmpty);
+    EXPECT_EQ(program.edited(), "");
+    // What comes otherwise is refused when it is to be stored, and lets the person go then.
+    EXPECT_EQ(ActiveEdit::insert({TextType, {"Vaso", {}, {}}}), 0);
+    program.click("Codice");
+    EXPECT_EQ(answers.reports.size(), 2u);
+    EXPECT_EQ(program.edited(), "");
+    program.click("Codice");
+    program.type("A1");
+    program.click("Righe::Voce");
+    program.type("Vaso\t");
+    EXPECT_EQ(program.value("Righe::Voce"), "Vaso");
+    EXPECT_EQ(answers.reports.size(), 2u);
+}
+
 TEST(Typing, ThePortalsEmptyRowMakesARecordAndTabGoesFromRowToRow) {
     Program program(Invoices);
     program.click("Righe::Articolo");

@@ -69,6 +69,22 @@ TEST(Windows, StandBesideEachOtherAndComeBackThere) {
     EXPECT_TRUE(frameOf(program.window())->isMaximized());
 }
 
+TEST(Windows, LayoutsLearnOfRelatedFieldsWhenTheirFileOpens) {
+    Program program(Rentals);
+    const size_t rental = size_t(program.object("Noleggi::Bici"));
+    {
+        Action action;
+        Layout former = program.window().layout();
+        former.objects[rental].dataType = NumberType;
+        ASSERT_FALSE(saveLayout(program.document(), former));
+        ASSERT_FALSE(action.commit());
+    }
+    program.restart();
+    program.shell().frame().idleNow();
+    program.shell().frame().idleNow();
+    EXPECT_EQ(program.window().layout().objects[rental].dataType, TextType);
+}
+
 TEST(Windows, ARefusedValueIsAskedAboutInItsOwnWindow) {
     Program program(Rentals);
     DocumentWindow &rentals = showDocument(**relatedDocument(program.document(), relationships(program.document())[0].key), false);

@@ -59,6 +59,9 @@ struct Frame::State : Observer {
         QApplication::sendEvent(area->viewport(), &measure); // it gives the tabs their room then
     }
 
+    void opened(Document &) override {
+        for (const auto &[id, view] : views) view->fileOpened();
+    }
     void closing(Document &document) override {
         if (View *view = this->view(document)) view->rememberPlace();
         forget(document.id());

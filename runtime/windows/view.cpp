@@ -256,6 +256,7 @@ void View::recordsChanged() {
 void View::changed(const std::vector<Change> &changes) {
     bool counts = false, requests = false;
     for (const Change &change : changes) {
+        m_relatedChanged = m_relatedChanged || change.kind == Change::Items || change.kind == Change::TakenBack;
         if (change.document != m_document.id()) continue;
         if (change.kind == Change::Layout)
             m_layoutChanged = m_layoutChanged || change.key == m_layout.key || change.key.empty();
@@ -315,6 +316,10 @@ void View::idle() {
         m_layoutChanged = false;
         Answer<Layout> layout = loadLayout(m_document, m_layout.key);
         if (layout) adoptLayout(std::move(*layout));
+    }
+    if (m_relatedChanged && ActiveEdit::host() != this) {
+        m_relatedChanged = false;
+        if (followRelated(m_document, m_layout)) refresh();
     }
     content()->idle();
     if (!m_missed || m_triedMissed) return;

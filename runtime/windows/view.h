@@ -22,6 +22,7 @@ public:
 
     QMdiSubWindow *subWindow() const { return m_sub; }
     void changed(const std::vector<Change> &changes); // of any file
+    void fileOpened() { m_relatedChanged = true; }
     void toFront();
     void idle();
     void rememberPlace(); // in the file, for the next time
@@ -127,7 +128,7 @@ private:
     bool m_missed = false, m_triedMissed = false; // while drawing something was left out
     void keepViewOptions();
 
-    bool m_layoutChanged = false;
+    bool m_layoutChanged = false, m_relatedChanged = false; // related files, perhaps
     bool m_statusOutdated = false;
     int m_number = 1; // of the record shown last
 };
