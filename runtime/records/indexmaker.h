@@ -50,6 +50,7 @@ private:
     size_t m_read = 0;              // of them
     Entries m_entries;
     std::unordered_map<Text, std::vector<std::pair<Entries::value_type *, uint8_t>>> m_known;
+    size_t m_again = 0; // so often a text was known
     Text m_text;
     std::vector<std::pair<size_t, IndexEntry>> m_late; // records that came out of their order
     std::vector<Next> m_next;                          // a heap: the first entry that is not written yet on top

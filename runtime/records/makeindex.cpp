@@ -6,9 +6,13 @@
 
 namespace records {
 
+constexpr size_t MostKnown = 50'000; // of texts that come again and again
+
 IndexMaker::IndexMaker(Document &document, const Bytes &field)
     : m_document(document), m_field(field), m_info(*stateOf(document).definitions().field(field)),
-      m_type(DataType(m_info.definition.dataType)), m_all(recordsByKey(document)) {}
+      m_type(DataType(m_info.definition.dataType)), m_all(recordsByKey(document)) {
+    m_entries.reserve(std::min(m_all.size(), MostKnown));
+}
 
 bool IndexMaker::isLater(const Next &a, const Next &b) {
     return a.first != b.first ? a.first > b.first : a.second->first > b.second->first;
@@ -60,9 +64,9 @@ Failure IndexMaker::read(size_t most, Progress *progress) {
 }
 
 void IndexMaker::add(size_t place, std::string_view text) {
-    constexpr size_t MostKnown = 50'000; // of texts that come again and again
     const auto at = m_known.find(m_text.assign(text));
     if (at != m_known.end()) {
+        ++m_again;
         for (const auto &[entry, kind] : at->second)
             add(place, *entry, kind);
         return;
@@ -72,7 +76,8 @@ void IndexMaker::add(size_t place, std::string_view text) {
         found.emplace_back(&*m_entries.try_emplace(entry.text).first, entry.kind);
         add(place, *found.back().first, entry.kind);
     }
-    if (m_known.size() < MostKnown) m_known.emplace(m_text, std::move(found));
+    const size_t known = m_known.size();
+    if (known < 1000 || (known < MostKnown && m_again > known / 4)) m_known.emplace(m_text, std::move(found));
 }
 
 void IndexMaker::add(size_t place, Entries::value_type &entry, uint8_t kind) {
