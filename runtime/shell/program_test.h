@@ -53,7 +53,11 @@ public:
 
     DocumentWindow &window() { return *frontWindow(); }
     Document &document() { return window().document(); }
-    QWidget *keys() { return QApplication::focusWidget(); } // who gets them
+    QWidget *keys() { // who gets them
+        // Without a window manager nobody does after a menu has closed quickly.
+        if (!QApplication::focusWidget()) QApplication::setActiveWindow(window().window().widget()->window());
+        return QApplication::focusWidget();
+    }
 
     // ---- What a person does
     // "\t" is the tab key, "\n" the return key.
