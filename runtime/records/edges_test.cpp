@@ -52,13 +52,19 @@ TEST(Edges, AGlobalValueMayLeadToALookup) {
     EXPECT_EQ(file.get(record, filled), "a!");
 }
 
-TEST(Edges, ARecordCanBeWrittenWhereItsLookupsMayNotReadOrHaveNoFile) {
+// A name is copied from another file by a code.
+struct LookingUp {
     Solution file;
-    const CatalogKey code = file.data("Codice");
-    Solution other("Altro.TB3");
-    const CatalogKey key = other.data("Chiave"), name = other.data("Nome");
-    const Bytes relationship = file.relate("Altri", code, key, 0, other.document);
-    const CatalogKey copied = file.add(lookupField("Copiato", relationship, name));
+    CatalogKey code = file.data("Codice");
+    Solution other{"Altro.TB3"};
+    CatalogKey key = other.data("Chiave"), name = other.data("Nome");
+    Bytes relationship = file.relate("Altri", code, key, 0, other.document);
+    CatalogKey copied = file.add(lookupField("Copiato", relationship, name));
+};
+
+TEST(Edges, ARecordCanBeWrittenWhereItsLookupsMayNotReadOrHaveNoFile) {
+    LookingUp files;
+    auto &[file, code, other, key, name, relationship, copied] = files;
     FieldEntry entered = Solution::entry("Calcolato", FieldDefinition::Data, TextType, EntersFormula);
     entered.formula = file.compiled("Altri::Nome & \"!\"");
     file.add(entered);
@@ -103,12 +109,8 @@ TEST(Edges, ARecordCanBeWrittenWhereItsLookupsMayNotReadOrHaveNoFile) {
 
 // Another program's file is not gone: it counts again as soon as it is free.
 TEST(Edges, ARelatedFileThatAnotherProgramHasIsUsedOnceItIsFree) {
-    Solution file;
-    const CatalogKey code = file.data("Codice");
-    Solution other("Altro.TB3");
-    const CatalogKey key = other.data("Chiave"), name = other.data("Nome");
-    const Bytes relationship = file.relate("Altri", code, key, 0, other.document);
-    const CatalogKey copied = file.add(lookupField("Copiato", relationship, name));
+    LookingUp files;
+    auto &[file, code, other, key, name, relationship, copied] = files;
     other.record({{key, "a"}, {name, "Anna"}});
     other.record({{key, "b"}, {name, "Bice"}});
     RecordCursor record = file.record({{code, "a"}});

@@ -66,7 +66,7 @@ private:
         const FieldInfo *info;
         size_t place; // among what is read
         Way way;
-        Bytes match; // the field that a lookup goes by
+        size_t match; // the same of what a lookup goes by
     };
     struct Row {
         std::vector<Text> texts; // in the order of m_reads
@@ -184,14 +184,14 @@ void ManyRecords::follow(const std::vector<Dependent> &dependents) {
         const bool isStamp = event && info->is(FieldDefinition::Data) && options & EntersMoment && !(options & OtherWays);
         const bool looksUp = !event && info->is(FieldDefinition::Data) && options & LooksUp;
         const std::optional<Bytes> match = looksUp ? quickMatch(field) : std::nullopt;
-        if (match) read(*match);
+        const size_t by = match ? read(*match) : 0;
         m_counts = m_counts || match;
         m_isPlain = m_isPlain && (isStamp || match || (info->is(FieldDefinition::StoredCalculation) && !info->readsOthers));
         const Reads reads = readsOf(isStamp || match ? std::string_view() : std::string_view(info->code));
         for (const auto *all : {&reads.values, &reads.aggregates})
             for (const CatalogKey &key : *all) read(key.field);
         write(field);
-        m_steps.push_back({field, info, read(field), isStamp ? Way::Stamp : match ? Way::Lookup : Way::Calculation, match.value_or(Bytes())});
+        m_steps.push_back({field, info, read(field), isStamp ? Way::Stamp : match ? Way::Lookup : Way::Calculation, by});
     }
 }
 
@@ -259,12 +259,13 @@ Answer<FieldValue> ManyRecords::workedOut(const Step &step, const Row &row) {
     if (step.way == Way::Stamp) return stampOf(held);
     const ReadAhead ahead{m_reads, row.texts};
     if (step.way == Way::Calculation) return calculate(m_cursor, held.field, *step.info, step.info->code, &ahead);
-    const Text &match = row.texts[read(step.match)];
+    const Bytes &field = m_reads[step.match];
+    const Text &match = row.texts[step.match];
     const auto [at, isNew] = m_lookedUp.try_emplace({step.field, match});
     if (isNew) {
         const OwnRights rights(m_document);
-        const DataType type = DataType(m_definitions.field(step.match)->definition.dataType);
-        const NewMatch by(m_cursor, step.match, {type, {match, {}, {}}, 0, &m_document});
+        const DataType type = DataType(m_definitions.field(field)->definition.dataType);
+        const NewMatch by(m_cursor, field, {type, {match, {}, {}}, 0, &m_document});
         at->second = lookedUpFor(held);
     }
     return at->second;
@@ -389,20 +390,22 @@ Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &f
     return forEachRecord(document, list, progress, replace).failure();
 }
 
+static Failure workOutAgain(Document &document, const Bytes &list, const std::vector<Dependent> &dependents, Progress &progress) {
+    ManyRecords many(document, list, {}, nullptr, dependents);
+    if (many.isPlain()) return many.run(progress);
+    const auto again = [&](RecordCursor &cursor) { return workOutAgain(cursor, dependents); };
+    return forEachRecord(document, list, progress, again).failure();
+}
+
 Failure lookUpAgain(Document &document, const Bytes &list, const Bytes &field, Progress &progress) {
     const FieldInfo *info = stateOf(document).definitions().field(field);
     if (!info) return {Fail::NoField, {{}, field}};
     const std::vector<Dependent> lookups = info->dependents; // definitions may be read anew meanwhile
-    ManyRecords many(document, list, {}, nullptr, lookups);
-    if (many.isPlain()) return many.run(progress);
-    return forEachRecord(document, list, progress, [&](RecordCursor &cursor) { return workOutAgain(cursor, lookups); }).failure();
+    return workOutAgain(document, list, lookups, progress);
 }
 
 Failure workOutAgain(Document &document, const std::vector<Dependent> &dependents, Progress &progress) {
-    ManyRecords many(document, AllRecords, {}, nullptr, dependents);
-    if (many.isPlain()) return many.run(progress);
-    const auto again = [&](RecordCursor &cursor) { return workOutAgain(cursor, dependents); };
-    return forEachRecord(document, AllRecords, progress, again).failure();
+    return workOutAgain(document, AllRecords, dependents, progress);
 }
 
 } // namespace records
