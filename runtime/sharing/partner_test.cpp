@@ -6,6 +6,10 @@ using namespace sharing;
 
 namespace {
 
+// What the host wanted; it may come before the line that asks for it.
+Text heard;
+int toClose = 0;
+
 // What the other program does with a line.
 Text follow(User &user, const Answers &answers, const QStringList &words) {
     const QString what = words.value(0);
@@ -31,18 +35,12 @@ Text follow(User &user, const Answers &answers, const QStringList &words) {
     }
     if (what == "works") return user.works(words.value(1).toStdString());
     if (what == "hear") {
-        static Text heard;
-        sharing::visits().told = [](const Text &, const Text &message) { heard = message; };
         soon([] { return !heard.empty(); });
         return heard;
     }
     if (what == "wait") {
-        static bool closed;
-        sharing::visits().closeWanted = [](int id, const Text &) {
-            closed = !closeDocument(*documentById(id));
-        };
-        soon([] { return closed; });
-        return closed ? "closed" : "open";
+        soon([] { return toClose != 0; });
+        return toClose && !closeDocument(*documentById(toClose)) ? "closed" : "open";
     }
     if (what == "hold") {
         const Action action;
@@ -119,6 +117,8 @@ TEST(Partner, DISABLED_DoesWhatItIsTold) {
     documentSettings().passwordRounds = 1000;
     manyRecords = 1000;
     recordsAtOnce = 700;
+    sharing::visits().told = [](const Text &, const Text &message) { heard = message; };
+    sharing::visits().closeWanted = [](int id, const Text &) { toClose = id; };
     must(sharing::start({.password = Secret}));
     Answers answers;
     const Answer<Document *> document =
