@@ -172,19 +172,21 @@ Failure replaceCommand(CommandCall &call) {
     const Answer<Target> target = targetOf(*call.window);
     if (!target) return target.failure();
     if (!ActiveEdit::leave(Leave::Stay)) return Fail::Stopped;
-    const RecordCursor record = inUse(*call.window).record;
+    const InUse used = inUse(*call.window);
+    if (used.target().record().empty()) return Fail::NoRecord;
     if (!ActiveEdit::leave()) return Fail::Stopped;
-    const Failure failure = replaceIn(call, *target, record);
+    const Failure failure = replaceIn(call, *target, used.record);
     ActiveEdit::enter(*call.window, place);
     ActiveEdit::keepListClosed();
     return failure;
 }
 
-// Steps hear from the command itself why it cannot be.
+// The empty row has nothing to put into the others: it would clear them all. Steps hear from the command itself why it
+// cannot be.
 bool canReplace(const CommandCall &call) {
     if (call.step != 0) return true;
     const Answer<Target> target = ActiveEdit::isWritable() ? targetOf(*call.window) : Answer<Target>();
-    return target && target->isStandard();
+    return target && target->isStandard() && !inUse(*call.window).target().record().empty();
 }
 
 } // namespace

@@ -346,7 +346,13 @@ TEST(Using, CommandsFollowRightsAndRequests) {
 
 TEST(Using, ReplacingInARowTellsHowManyRecordsChange) {
     Program program(Orders);
+    program.window().goToRecord(2);
+    program.click("Righe::Articolo", 2);
+    EXPECT_EQ(program.inField(), "Righe::Articolo");
+    EXPECT_FALSE(isEnabled(Do::Replace, frontCall())) << "the empty row would clear all others";
+    program.window().goToRecord(1);
     program.click("Righe::Articolo", 3);
+    EXPECT_TRUE(isEnabled(Do::Replace, frontCall()));
     QString told;
     {
         User user({[&] {
