@@ -1,5 +1,4 @@
 // Making layouts, copying and deleting them, their set-up and their order in the menu.
-#include "platform/toolbox/fonts.h"
 #include "runtime/commands/fieldrows.h"
 #include "runtime/design/design.h"
 #include "runtime/design/layoutmode.h"
@@ -107,8 +106,7 @@ void addList(Document &document, Layout &layout, const std::vector<CatalogKey> &
     for (const CatalogKey &field : fields) {
         const Answer<FieldRef> found = resolveField(document, field);
         const int type = found ? found->definition.dataType : int(TextType), deep = type == ContainerType ? PictureHeight : height;
-        const TextStyle style{document.localFont(bold.font), bold.size, bold.face};
-        const int title = int(std::ceil(textWidth(style, fieldName(document, field)))) + 4;
+        const int title = widthFor(document, fieldName(document, field), bold);
         const int width = std::min(std::max(type == TextType ? 120 : 80, title), widest - Left);
         if (left > Left && left + width > widest) {
             left = Left, name += height, value += deepest;

@@ -88,6 +88,10 @@ TextFormat textFormat(Document &document, const TextStyle &style, Colour colour,
     return format;
 }
 
+int widthFor(Document &document, const Text &text, const TextFormat &format) {
+    return int(std::ceil(textWidth({document.localFont(format.font), format.size, format.face}, text))) + 4;
+}
+
 int addPart(Layout &layout, PartKind kind, int height, Colour fill) {
     LayoutPart part;
     part.kind = kind;
@@ -293,15 +297,12 @@ public:
     }
 
     TextFormat nameFormat(int alignment) { return text(std::max(9, m_text.size - 1), Face::Plain, Ink2, alignment); }
-    int widthOf(const Text &name, const TextFormat &format) {
-        return int(std::ceil(textWidth({m_document.localFont(format.font), format.size, format.face}, name))) + 4;
-    }
     // The fields stand behind the longest of their names, within reason.
     void makeRoomForNames(const std::vector<Column> &columns) {
         constexpr int most = 280;
         const TextFormat format = nameFormat(JustRight);
         for (const Column &column : columns)
-            m_left = int16_t(std::clamp<int>(Margin + widthOf(column.name, format) + 10, m_left, most));
+            m_left = int16_t(std::clamp<int>(Margin + widthFor(m_document, column.name, format) + 10, m_left, most));
     }
 
     // With its name in front; answers where the next one goes.
@@ -314,7 +315,7 @@ public:
                                                                    : 121;
         const int width = std::min(one * repetitions, Widest - left);
         TextFormat format = nameFormat(JustRight);
-        if (widthOf(column.name, format) > left - 10 - Margin) setAlignment(format, JustLeft); // its beginning tells most
+        if (widthFor(m_document, column.name, format) > left - 10 - Margin) setAlignment(format, JustLeft); // its beginning tells most
         const int label = addText(m_document, m_layout, column.name,
                                   {Margin, int16_t(top), int16_t(left - 10), int16_t(top + m_height)}, format);
         m_layout.objects[size_t(label)].textFlags &= uint16_t(~Merges);
@@ -389,7 +390,7 @@ public:
         for (const Column &column : columns) {
             TextFormat format = label;
             if (column.definition.dataType == NumberType) setAlignment(format, JustRight);
-            const int width = (std::max(widthOf(column.name, format) + 11, column.isLong() ? 141 : 91) + 10) / 6 * 6;
+            const int width = (std::max(widthFor(m_document, column.name, format) + 11, column.isLong() ? 141 : 91) + 10) / 6 * 6;
             if (left + width > Widest - 10) break;
             const int name =
                 addText(m_document, m_layout, column.name,

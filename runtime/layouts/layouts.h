@@ -197,6 +197,7 @@ TextFormat textFormat(Document &document, const TextStyle &style, Colour colour 
                       int alignment = JustLeft);
 void setAlignment(TextFormat &format, int alignment); // Justification
 int alignmentOf(const TextFormat &format);
+int widthFor(Document &document, const Text &text, const TextFormat &format); // of an object that shows it on one line
 
 int addPart(Layout &layout, PartKind kind, int height, Colour fill = White); // in its place; its index
 int addField(Document &document, Layout &layout, const CatalogKey &field, const Rect16 &rect);
