@@ -2,6 +2,9 @@
 # the runtime's libraries once more, for GCC's link-time optimizer, which compares their types. Some ten CPU minutes
 # the first time; seconds with ccache.
 function(add_odr_test)
+  if(NOT DEFINED ENV{CI}) # it compiles the runtime a second time
+    return()
+  endif()
   if(SANITIZE OR FUZZ OR NOT CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
     return()
   endif()
