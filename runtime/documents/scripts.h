@@ -10,10 +10,12 @@ struct Step {
         InField = 0x1,       // `name` is a field: gone to first, or read
         HasFile = 0x8,
         HasName = 0x10,
+        PastesLink = 0x10, // to what was copied, where the clipboard offers one
         WithoutDialog = 0x20,
         RestoresSettings = 0x40, // that are stored with the script
         Refreshes = 0x40,        // the window, when it has gone elsewhere
         BringsToFront = 0x40,
+        OpensHidden = 0x40, // the file that Step::OpenFile names, or lets choose
         OnlyRelated = 0x40, // the other file shows those records alone
         FirstChoice = 0x80,
         SecondChoice = 0x400,
