@@ -1,10 +1,13 @@
+#include "platform/printers/printers.h"
 #include "platform/reports/layout.h"
 #include "platform/reports/reports.h"
 
 #include <QPainter>
 #include <QPdfWriter>
+#include <QPrintEngine>
 #include <QPrinter>
 #include <QSaveFile>
+#include <QTemporaryFile>
 
 namespace reports {
 
@@ -96,22 +99,61 @@ static bool drawPages(Document &document, int from, int to, QPainter &painter, c
     return true;
 }
 
-bool print(Document &document, QPrinter &printer, const Progress &progress) {
-    printer.setFullPage(true);
-    printer.setDocName(document.title());
+// Pages as high and wide as the device's paper: a user's other choice of paper shrinks or widens them.
+static bool paint(Document &document, QPagedPaintDevice &device, const QPrinter &printer,
+                  const Progress &progress) {
     QPainter painter;
-    if (!painter.begin(&printer)) throw Error(Error::NoPrinter, "Nessuna stampante disponibile");
-    // A user's other choice of paper shrinks or widens the page.
+    if (!painter.begin(&device)) throw Error(Error::NoPrinter, "Nessuna stampante disponibile");
     const QSizeF page = document.pageLayout().fullRect(QPageLayout::Point).size();
-    const QSizeF paper = printer.pageLayout().fullRectPixels(printer.resolution()).size();
+    const QSizeF paper = device.pageLayout().fullRectPixels(device.logicalDpiX()).size();
     const double scale = qMin(paper.width() / page.width(), paper.height() / page.height());
     painter.scale(scale, scale);
     const int from = qMax(1, printer.fromPage()), to = printer.toPage() > 0 ? printer.toPage() : INT_MAX;
-    if (drawPages(
-            document, from, to, painter, [&] { return printer.newPage(); }, progress))
-        return true;
-    printer.abort();
-    return false;
+    return drawPages(
+        document, from, to, painter, [&] { return device.newPage(); }, progress);
+}
+
+// What the user has chosen in the dialog, as the queue knows it.
+static printers::Options optionsOf(const QPrinter &printer) {
+    constexpr auto QueueOptions = QPrintEngine::PrintEnginePropertyKey(0xfe00); // names and values by turns
+    printers::Options options;
+    const QStringList chosen = printer.printEngine()->property(QueueOptions).toStringList();
+    for (qsizetype i = 0; i + 1 < chosen.size(); i += 2)
+        options.emplace_back(chosen[i].toUtf8(), chosen[i + 1].toUtf8());
+    options.emplace_back("copies", QByteArray::number(printer.copyCount()));
+    options.emplace_back("Collate", printer.collateCopies() ? "True" : "False");
+    const bool across = printer.pageLayout().orientation() == QPageLayout::Landscape;
+    const bool shortSide =
+        printer.duplex() == QPrinter::DuplexShortSide || (printer.duplex() == QPrinter::DuplexAuto && across);
+    options.emplace_back("sides", printer.duplex() == QPrinter::DuplexNone ? "one-sided"
+                                  : shortSide                              ? "two-sided-short-edge"
+                                                                           : "two-sided-long-edge");
+    if (printer.colorMode() == QPrinter::GrayScale) options.emplace_back("print-color-mode", "monochrome");
+    return options;
+}
+
+bool print(Document &document, QPrinter &printer, const Progress &progress) {
+    printer.setFullPage(true);
+    printer.setDocName(document.title());
+    if (printer.outputFormat() == QPrinter::PdfFormat) {
+        if (paint(document, printer, printer, progress)) return true;
+        printer.abort();
+        return false;
+    }
+    if (!printer.isValid()) throw Error(Error::NoPrinter, "Nessuna stampante disponibile");
+    QTemporaryFile file;
+    if (!file.open()) throw Error(Error::CannotWrite, file.errorString());
+    const QPageSize paper = printer.pageLayout().pageSize();
+    {
+        QPdfWriter writer(&file);
+        writer.setPageLayout({paper, printer.pageLayout().orientation(), {}});
+        writer.setTitle(document.title());
+        if (!paint(document, writer, printer, progress)) return false;
+    }
+    if (!file.flush()) throw Error(Error::CannotWrite, file.errorString());
+    if (!printers::send(printer.printerName(), document.title(), file.fileName(), paper, optionsOf(printer)))
+        throw Error(Error::CannotWrite, "Stampa interrotta dal dispositivo");
+    return true;
 }
 
 bool writePdf(Document &document, const QString &path, const Progress &progress) {

@@ -1,3 +1,4 @@
+#include "platform/printers/queue_test.h"
 #include "platform/reports/reports.h"
 
 #include "platform/forms/answers.h"
@@ -224,6 +225,20 @@ struct FilePrinter : forms::Answers {
         return true;
     }
 };
+
+TEST_F(Reports, AQueueGetsOnlyWholeReportsOnTheirPaper) {
+    addRows(300);
+    const printers::TestQueue queue;
+    reports::Document document(report(QString(listHead) + "foglio = orizzontale\n" + listColumns), archive);
+    QPrinter printer(QPrinter::HighResolution);
+    printer.setPrinterName(queue.Name);
+    printer.setPageOrientation(QPageLayout::Landscape);
+    EXPECT_FALSE(reports::print(document, printer, [&](int) { return document.pages() < 3; }));
+    EXPECT_EQ(queue.jobs(), 0);
+    EXPECT_TRUE(reports::print(document, printer));
+    EXPECT_EQ(queue.jobs(), 1);
+    EXPECT_TRUE(queue.last().contains("/MediaBox [0 0 842.0"));
+}
 
 TEST_F(Reports, PrintsOnTheChosenPrinterOrSaysWhyNot) {
     addRows(300);

@@ -29,7 +29,8 @@ bool withProgress(QWidget *owner, const QString &text, const std::function<bool(
 
 bool printChoosing(Document &document, QWidget *owner) {
     QPrinter printer(QPrinter::HighResolution);
-    printer.setPageLayout(document.pageLayout());
+    printer.setPageSize(document.pageLayout().pageSize()); // a whole layout without margins would be refused
+    printer.setPageOrientation(document.pageLayout().orientation());
     if (!forms::questions().choosePrinter(owner, printer)) return false;
     forms::letEventsThrough();
     return withProgress(owner, "Stampa in corso...",

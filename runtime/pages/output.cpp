@@ -1,10 +1,11 @@
 #include "runtime/pages/output.h"
 
-#include <QFile>
+#include "platform/printers/printers.h"
+
 #include <QPageLayout>
 #include <QPdfWriter>
-#include <QPrinter>
 #include <QPrinterInfo>
+#include <QTemporaryFile>
 
 namespace pages {
 namespace {
@@ -16,28 +17,58 @@ QPageLayout layoutOf(const Sheet &sheet) {
     return {known, upright ? QPageLayout::Portrait : QPageLayout::Landscape, {}, QPageLayout::Point};
 }
 
-// What both are to Qt.
+// A printer too gets a PDF file, when it is whole: it keeps to the paper, and who stops prints nothing.
 class Paged : public Output {
 public:
+    ~Paged() override { m_canvas.reset(); } // before what it paints on
+
+    Failure begin(const Text &title, const Sheet &sheet, int scale) override {
+        if (m_failure = open(); m_failure) return m_failure;
+        m_title = toQString(title);
+        m_layout = layoutOf(sheet);
+        m_scale = scale / 100.0;
+        m_writer.emplace(m_file.get());
+        m_writer->setTitle(m_title);
+        m_writer->setPageLayout(m_layout);
+        return {};
+    }
     Canvas *page() override {
         if (m_failure) return nullptr;
         bool done = true;
         if (m_canvas) {
             done = m_canvas->newPage();
         } else {
-            m_canvas = std::make_unique<Canvas>(device(), m_scale);
+            m_canvas = std::make_unique<Canvas>(*m_writer, m_scale);
             m_canvas->painter(); // opens the device
         }
         check();
         if (!done && !m_failure) m_failure = Fail::PrintFailed;
         return m_failure ? nullptr : m_canvas.get();
     }
+    Failure end() override {
+        m_canvas.reset();
+        m_writer.reset();
+        m_file->flush();
+        check();
+        m_file->close();
+        return m_failure ? m_failure : m_failure = handOver();
+    }
     Failure failure() const override { return m_failure; }
 
 protected:
-    virtual QPaintDevice &device() = 0;
-    virtual void check() = 0;
+    virtual Failure open() = 0; // m_file
+    virtual Failure handOver() = 0;
 
+    std::unique_ptr<QFile> m_file;
+    QString m_title;
+    QPageLayout m_layout;
+
+private:
+    void check() {
+        if (m_file->error() != QFileDevice::NoError && !m_failure) m_failure = Fail::DiskFull;
+    }
+
+    std::optional<QPdfWriter> m_writer;
     std::unique_ptr<Canvas> m_canvas;
     double m_scale = 1;
     Failure m_failure;
@@ -46,71 +77,37 @@ protected:
 class Pdf : public Paged {
 public:
     explicit Pdf(const std::string &path) : m_target(path) {}
-    ~Pdf() override { m_canvas.reset(); } // before what it paints on
-
-    Failure begin(const Text &title, const Sheet &sheet, int scale) override {
-        if (m_failure = m_target.begin(); m_failure) return m_failure;
-        m_file.setFileName(QString::fromStdString(m_target.path()));
-        if (!m_file.open(QIODevice::WriteOnly)) return m_failure = Fail::CannotCreateFile;
-        m_writer.emplace(&m_file);
-        m_writer->setTitle(toQString(title));
-        m_writer->setPageLayout(layoutOf(sheet));
-        m_scale = scale / 100.0;
-        return {};
-    }
-    Failure end() override {
-        m_canvas.reset();
-        m_writer.reset();
-        m_file.flush();
-        check();
-        m_file.close();
-        return m_failure ? m_failure : m_target.commit();
-    }
 
 private:
-    QPaintDevice &device() override { return *m_writer; }
-    void check() override {
-        if (m_file.error() != QFileDevice::NoError && !m_failure) m_failure = Fail::DiskFull;
+    Failure open() override {
+        if (const Failure failure = m_target.begin()) return failure;
+        m_file = std::make_unique<QFile>(QString::fromStdString(m_target.path()));
+        return m_file->open(QIODevice::WriteOnly) ? Failure() : Failure(Fail::CannotCreateFile);
     }
+    Failure handOver() override { return m_target.commit(); }
 
     ReplacingFile m_target;
-    QFile m_file;
-    std::optional<QPdfWriter> m_writer;
 };
 
 class Printer : public Paged {
 public:
     explicit Printer(const Text &name) : m_name(name) {}
-    ~Printer() override {
-        if (!m_canvas) return;
-        m_printer->abort();
-        m_canvas.reset();
-    }
-
-    Failure begin(const Text &title, const Sheet &sheet, int scale) override {
-        if (!hasPrinter(m_name)) return m_failure = Fail::PrinterMissing;
-        m_printer.emplace(QPrinter::HighResolution);
-        if (!m_name.empty()) m_printer->setPrinterName(toQString(m_name));
-        m_printer->setPageLayout(layoutOf(sheet));
-        m_printer->setFullPage(true);
-        m_printer->setDocName(toQString(title));
-        m_scale = scale / 100.0;
-        return {};
-    }
-    Failure end() override {
-        m_canvas.reset();
-        check();
-        return m_failure;
-    }
 
 private:
-    QPaintDevice &device() override { return *m_printer; }
-    void check() override {
-        if (m_printer->printerState() == QPrinter::Error && !m_failure) m_failure = Fail::PrintFailed;
+    Failure open() override {
+        if (!hasPrinter(m_name)) return Fail::PrinterMissing;
+        auto file = std::make_unique<QTemporaryFile>();
+        const bool opened = file->open();
+        m_file = std::move(file);
+        return opened ? Failure() : Failure(Fail::NoTemporaryFile);
+    }
+    Failure handOver() override {
+        return printers::send(toQString(m_name), m_title, m_file->fileName(), m_layout.pageSize())
+                   ? Failure()
+                   : Failure(Fail::PrintFailed);
     }
 
     Text m_name;
-    std::optional<QPrinter> m_printer;
 };
 
 } // namespace

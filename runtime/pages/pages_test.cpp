@@ -1,3 +1,4 @@
+#include "platform/printers/queue_test.h"
 #include "runtime/pages/output.h"
 #include "runtime/pages/words_test.h"
 #include "tools/tbmake/maker.h"
@@ -438,6 +439,24 @@ TEST(Paper, AFullDiskAndEscapeLeaveTheFormerFile) {
     EXPECT_EQ(failure.code, 809);
     EXPECT_EQ(QFile(path).size(), size);
     EXPECT_EQ(QDir(solution.folder.path()).entryList({"*.pdf*"}, QDir::Files | QDir::Hidden).size(), 1);
+}
+
+TEST(Paper, APrinterKeepsToThePaperAndGetsNothingWhenStopped) {
+    const printers::TestQueue queue;
+    Solution solution(std::string(Sales) + "layout L\n  body 100\n    field Nome 0 0 60 14\n");
+    const auto send = [&](Progress *progress) {
+        Pages pages = solution.pages();
+        return print(pages, *toPrinter(queue.Name), "Prova", {.sheet = solution.sheet}, {}, progress);
+    };
+    solution.answers.stopAt = 2;
+    EXPECT_EQ(send(questions().progress(0, 0, true).get()).code, Fail::Stopped);
+    EXPECT_EQ(queue.jobs(), 0);
+    EXPECT_FALSE(send(nullptr));
+    EXPECT_EQ(queue.jobs(), 1);
+    const QByteArray paper = queue.last();
+    EXPECT_TRUE(paper.contains("/MediaBox [0 0 200.0"))
+        << paper.mid(paper.indexOf("MediaBox"), 60).toStdString();
+    EXPECT_TRUE(paper.contains("/Count 4"));
 }
 
 } // namespace
