@@ -22,6 +22,7 @@ struct Step {
         PastesPlain = 0x100,
         PerformsOthers = 0x200, // the scripts that the one it performs calls
         SelectsAll = 0x1000,    // of the field
+        AsReference = 0x800,    // the file stays where it is: the field keeps its place
         ExitsLoop = 0x2000,     // at the end of the records
         HasParameters = 0x4000,
         ParametersBehindName = 0x10000,

@@ -16,7 +16,6 @@ namespace media {
 namespace {
 
 constexpr int16_t NoPreview = 706, UnknownPicture = 707, DamagedPicture = 708, DamagedFilm = 709;
-constexpr uint32_t AsReference = 0x800; // of the step
 constexpr int PicturePrompt = 4210, PictureTypes = 4211, FilmPrompt = 4212, FilmTypes = 4213, ReferenceText = 4214;
 constexpr int ReferenceBox = 1053;
 constexpr auto PicturePatterns = "*.png *.jpg *.jpeg *.gif *.bmp *.tif *.tiff *.webp *.svg *.eps *.wmf *.emf *.pct *.pict";
@@ -93,7 +92,7 @@ Failure store(const Answer<Contents> &contents) {
 
 Failure insertPicture(CommandCall &call) {
     std::string path = call.file;
-    bool asReference = call.options & AsReference;
+    bool asReference = call.options & Step::AsReference;
     if (path.empty()) {
         const std::optional<FileRequest> chosen = askFile(PicturePrompt, PictureTypes, PicturePatterns, true);
         if (!chosen) return Fail::Stopped;

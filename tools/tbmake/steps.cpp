@@ -8,9 +8,6 @@
 namespace maker {
 namespace {
 
-enum Code : uint8_t { If = 68, Else = 69, EndIf = 70, Loop = 71, ExitLoopIf = 72, EndLoop = 73 };
-constexpr uint32_t ParametersBehindName = 0x10000;
-
 // Blocks become the steps that lead over them, each with the key of its partner.
 class ScriptBuilder {
 public:
@@ -29,7 +26,7 @@ public:
             } else if (words.take("loop")) {
                 addLoop(words, lines[i].below);
             } else if (words.take("exit loop if")) {
-                addTest(ExitLoopIf, words);
+                addTest(Step::ExitLoopIf, words);
             } else {
                 steps.push_back(readStep(m_place, lines[i], settings));
             }
@@ -49,28 +46,28 @@ private:
     }
     void setPartner(size_t step, size_t partner) {
         steps[step].name = stepKey(partner);
-        steps[step].options |= Step::HasName | (steps[step].parameters.empty() ? 0 : ParametersBehindName);
+        steps[step].options |= Step::HasName | (steps[step].parameters.empty() ? 0 : uint32_t(Step::ParametersBehindName));
     }
     void addCondition(Words &words, const std::vector<Line> &then, const std::vector<Line> *otherwise) {
-        const size_t test = addTest(If, words);
+        const size_t test = addTest(Step::If, words);
         addAll(then);
         size_t end = 0;
         if (otherwise) {
-            const size_t middle = add(Else);
+            const size_t middle = add(Step::Else);
             addAll(*otherwise);
-            end = add(EndIf);
+            end = add(Step::EndIf);
             setPartner(test, middle);
             setPartner(middle, end);
         } else {
-            end = add(EndIf);
+            end = add(Step::EndIf);
             setPartner(test, end);
         }
     }
     void addLoop(Words &words, const std::vector<Line> &body) {
         words.end();
-        const size_t begin = add(Loop);
+        const size_t begin = add(Step::Loop);
         addAll(body);
-        const size_t end = add(EndLoop);
+        const size_t end = add(Step::EndLoop);
         setPartner(begin, end);
         setPartner(end, begin);
     }

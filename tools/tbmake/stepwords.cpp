@@ -36,7 +36,7 @@ void field(Reader &it) {
 // "paste in Note": goes there first. Without it the step works where the person is.
 void inField(Reader &it) {
     if (it.words.take("in")) field(it);
-    if (it.words.take("all")) it.step.options |= 0x1000;
+    if (it.words.take("all")) it.step.options |= Step::SelectsAll;
 }
 
 struct Choice {
@@ -58,7 +58,7 @@ void choose(Reader &it, std::initializer_list<Choice> choices) {
 }
 
 void refreshed(Reader &it) {
-    if (it.words.take("and refresh")) it.step.options |= 0x40;
+    if (it.words.take("and refresh")) it.step.options |= Step::Refreshes;
 }
 
 void goToLayout(Reader &it) {
@@ -93,7 +93,7 @@ void performScript(Reader &it) {
     const Bytes key = scriptByName(*home, toText(name));
     if (key.empty()) it.words.mistake("there is no script \"" + name + "\".");
     setName(it, key);
-    if (!it.words.take("alone")) it.step.options |= 0x200; // with the scripts that it performs
+    if (!it.words.take("alone")) it.step.options |= Step::PerformsOthers; // with the scripts that it performs
 }
 
 void record(Reader &it) {
@@ -101,7 +101,7 @@ void record(Reader &it) {
     const auto known = std::ranges::find_if(choices, [&](const char *words) { return it.words.take(words); });
     if (known != std::end(choices)) {
         setName(it, Bytes(1, char(known - choices + 1)));
-        if (it.words.take("or exit loop")) it.step.options |= 0x2000;
+        if (it.words.take("or exit loop")) it.step.options |= Step::ExitsLoop;
     } else if (it.words.take("by")) {
         field(it);
     } else if (it.words.take("ask")) {
@@ -117,12 +117,12 @@ void record(Reader &it) {
 
 void goToField(Reader &it) {
     field(it);
-    if (it.words.take("all")) it.step.options |= 0x1000;
+    if (it.words.take("all")) it.step.options |= Step::SelectsAll;
 }
 
 void related(Reader &it) {
     setName(it, relationshipNamed(it.place, it.words));
-    if (it.words.take("only")) it.step.options |= 0x40;
+    if (it.words.take("only")) it.step.options |= Step::OnlyRelated;
 }
 
 void omitSeveral(Reader &it) {
@@ -219,33 +219,33 @@ void paper(Reader &it) {
 }
 
 void onOff(Reader &it) {
-    choose(it, {{"on", 0x80000}, {"off"}});
+    choose(it, {{"on", Step::SwitchedOn}, {"off"}});
 }
 
 void locked(Reader &it) {
-    if (it.words.take("locked")) it.step.options |= 0x01000000;
+    if (it.words.take("locked")) it.step.options |= Step::LocksControls;
 }
 
 void statusArea(Reader &it) {
     locked(it);
-    if (!it.words.atEnd()) choose(it, {{"on", 0x80 | 0x400}, {"off", 0x80}});
+    if (!it.words.atEnd()) choose(it, {{"on", Step::FirstChoice | Step::SecondChoice}, {"off", Step::FirstChoice}});
 }
 
 // The display options are switched over when nothing is said.
 void shown(Reader &it) {
-    if (!it.words.atEnd()) choose(it, {{"on", 0x80 | 0x400}, {"off", 0x80}});
+    if (!it.words.atEnd()) choose(it, {{"on", Step::FirstChoice | Step::SecondChoice}, {"off", Step::FirstChoice}});
 }
 
 void formats(Reader &it) {
-    if (!it.words.atEnd()) choose(it, {{"on", 0x20000 | 0x80000}, {"off", 0x20000}});
+    if (!it.words.atEnd()) choose(it, {{"on", Step::SaysWhichFormats | Step::SwitchedOn}, {"off", Step::SaysWhichFormats}});
 }
 
 void view(Reader &it) {
-    choose(it, {{"list", 0x80}, {"form", 0x400}});
+    choose(it, {{"list", Step::FirstChoice}, {"form", Step::SecondChoice}});
 }
 
 void window(Reader &it) {
-    choose(it, {{"fit", 0x80 | 0x400}, {"restore", 0x80}, {"enlarge", 0x400}, {"minimise"}});
+    choose(it, {{"fit", Step::FirstChoice | Step::SecondChoice}, {"restore", Step::FirstChoice}, {"enlarge", Step::SecondChoice}, {"minimise"}});
 }
 
 void scroll(Reader &it) {
@@ -268,11 +268,11 @@ void zoom(Reader &it) {
 }
 
 void toFront(Reader &it) {
-    if (it.words.take("in front")) it.step.options |= 0x40;
+    if (it.words.take("in front")) it.step.options |= Step::BringsToFront;
 }
 
 void paste(Reader &it) {
-    if (it.words.take("plain")) it.step.options |= 0x100;
+    if (it.words.take("plain")) it.step.options |= Step::PastesPlain;
     inField(it);
 }
 
@@ -349,103 +349,103 @@ void sendCommand(Reader &it) {
 
 struct Known {
     const char *words;
-    uint8_t code;
+    Step::Code code;
     Read read;
 };
 // Longer ones first where one begins another.
 const Known Steps[] = {
     // Scripts
-    {"perform find", 28, find},
-    {"perform", 1, performScript},
-    {"pause", 62, pause},
-    {"exit script", 103, plain},
-    {"halt", 90, plain},
-    {"allow stop", 85, onOff},
-    {"capture errors", 86, onOff},
-    {"remark", 89, remark},
+    {"perform find", Step::PerformFind, find},
+    {"perform", Step::PerformScript, performScript},
+    {"pause", Step::Pause, pause},
+    {"exit script", Step::ExitScript, plain},
+    {"halt", Step::HaltScript, plain},
+    {"allow stop", Step::AllowStop, onOff},
+    {"capture errors", Step::CaptureErrors, onOff},
+    {"remark", Step::Remark, remark},
     // Layouts, records, fields
-    {"go to layout", 6, goToLayout},
-    {"go to record", 16, record},
-    {"go to field", 17, goToField},
-    {"go to related", 74, related},
-    {"go to row", 99, record},
-    {"new record", 7, plain},
-    {"duplicate record", 8, plain},
-    {"delete all records", 10, plain},
-    {"delete record", 9, plain},
-    {"revert record", 11, plain},
+    {"go to layout", Step::GoToLayout, goToLayout},
+    {"go to record", Step::GoToRecord, record},
+    {"go to field", Step::GoToField, goToField},
+    {"go to related", Step::GoToRelated, related},
+    {"go to row", Step::GoToRow, record},
+    {"new record", Step::NewRecord, plain},
+    {"duplicate record", Step::DuplicateRecord, plain},
+    {"delete all records", Step::DeleteAllRecords, plain},
+    {"delete record", Step::DeleteRecord, plain},
+    {"revert record", Step::RevertRecord, plain},
     // Finding and sorting
-    {"browse", 5, plain},
-    {"find mode", 22, plain},
-    {"modify last find", 23, plain},
-    {"find all", 24, plain},
-    {"find omitted", 27, plain},
-    {"omit several", 26, omitSeveral},
-    {"omit", 25, plain},
-    {"sort", 39, sort},
-    {"unsort", 21, plain},
+    {"browse", Step::BrowseMode, plain},
+    {"find mode", Step::FindMode, plain},
+    {"modify last find", Step::ModifyLastFind, plain},
+    {"find all", Step::FindAll, plain},
+    {"find omitted", Step::FindOmitted, plain},
+    {"omit several", Step::OmitSeveral, omitSeveral},
+    {"omit", Step::Omit, plain},
+    {"sort", Step::Sort, sort},
+    {"unsort", Step::Unsort, plain},
     // Contents
-    {"set", 76, setField},
-    {"insert text", 61, insertText},
-    {"insert result", 77, setField},
-    {"insert from index", 55, inField},
-    {"insert from last record", 56, inField},
-    {"insert date", 59, inField},
-    {"insert time", 60, inField},
-    {"insert user name", 78, inField},
-    {"insert picture", 42, inField},
-    {"insert film", 43, inField},
-    {"insert object", 44, inField},
-    {"update link", 96, inField},
-    {"undo", 4, plain},
-    {"cut", 46, inField},
-    {"copy all records", 98, plain},
-    {"copy record", 101, plain},
-    {"copy", 47, inField},
-    {"paste special", 45, inField},
-    {"paste", 48, paste},
-    {"clear", 49, inField},
-    {"select all", 50, plain},
-    {"look up again", 18, inField},
-    {"replace", 91, replace},
-    {"check selection", 105, inField},
-    {"check record", 83, plain},
-    {"check all records", 84, plain},
-    {"correct word", 92, inField},
-    {"choose dictionaries", 94, plain},
-    {"edit dictionary", 95, plain},
+    {"set", Step::SetField, setField},
+    {"insert text", Step::InsertText, insertText},
+    {"insert result", Step::InsertResult, setField},
+    {"insert from index", Step::InsertFromIndex, inField},
+    {"insert from last record", Step::InsertFromLast, inField},
+    {"insert date", Step::InsertDate, inField},
+    {"insert time", Step::InsertTime, inField},
+    {"insert user name", Step::InsertUser, inField},
+    {"insert picture", Step::InsertPicture, inField},
+    {"insert film", Step::InsertFilm, inField},
+    {"insert object", Step::InsertObject, inField},
+    {"update link", Step::UpdateLink, inField},
+    {"undo", Step::Undo, plain},
+    {"cut", Step::Cut, inField},
+    {"copy all records", Step::CopyAllRecords, plain},
+    {"copy record", Step::CopyRecord, plain},
+    {"copy", Step::Copy, inField},
+    {"paste special", Step::PasteSpecial, inField},
+    {"paste", Step::Paste, paste},
+    {"clear", Step::Clear, inField},
+    {"select all", Step::SelectAll, plain},
+    {"look up again", Step::LookUpAgain, inField},
+    {"replace", Step::Replace, replace},
+    {"check selection", Step::CheckSelection, inField},
+    {"check record", Step::CheckRecord, plain},
+    {"check all records", Step::CheckAllRecords, plain},
+    {"correct word", Step::CorrectWord, inField},
+    {"choose dictionaries", Step::ChooseDictionaries, plain},
+    {"edit dictionary", Step::EditUserDictionary, plain},
     // Windows
-    {"status area", 29, statusArea},
-    {"text ruler", 40, shown},
-    {"system formats", 41, formats},
-    {"view as", 30, view},
-    {"window", 31, window},
-    {"freeze", 79, plain},
-    {"refresh", 80, toFront},
-    {"scroll to", 81, scroll},
-    {"zoom", 97, zoom},
-    {"message", 87, message},
-    {"beep", 93, plain},
-    {"help", 100, plain},
+    {"status area", Step::ShowStatusArea, statusArea},
+    {"text ruler", Step::ShowTextRuler, shown},
+    {"system formats", Step::UseSystemFormats, formats},
+    {"view as", Step::ViewAsList, view},
+    {"window", Step::AdjustWindow, window},
+    {"freeze", Step::FreezeWindow, plain},
+    {"refresh", Step::RefreshWindow, toFront},
+    {"scroll to", Step::ScrollWindow, scroll},
+    {"zoom", Step::SetZoom, zoom},
+    {"message", Step::ShowMessage, message},
+    {"beep", Step::Beep, plain},
+    {"help", Step::Help, plain},
     // Files, paper, other programs
-    {"open from host", 82, plain},
-    {"open address", 111, address},
-    {"open", 33, anyFile},
-    {"close", 34, anyFile},
-    {"save copy", 37, anyFile},
-    {"recover", 20, anyFile},
-    {"write to disk", 102, plain},
-    {"change password", 19, plain},
-    {"quit", 38, plain},
-    {"preview", 12, plain},
-    {"printer", 13, paper},
-    {"print", 14, paper},
-    {"import", 35, anyFile},
-    {"export", 36, anyFile},
-    {"send message", 57, sendMessage},
-    {"send mail", 63, sendMail},
-    {"send command", 64, sendCommand},
-    {"dial", 65, dial},
+    {"open from host", Step::OpenFromHost, plain},
+    {"open address", Step::OpenAddress, address},
+    {"open", Step::OpenFile, anyFile},
+    {"close", Step::CloseFile, anyFile},
+    {"save copy", Step::SaveCopy, anyFile},
+    {"recover", Step::Recover, anyFile},
+    {"write to disk", Step::WriteToDisk, plain},
+    {"change password", Step::ChangePassword, plain},
+    {"quit", Step::Quit, plain},
+    {"preview", Step::PreviewMode, plain},
+    {"printer", Step::PageSetup, paper},
+    {"print", Step::Print, paper},
+    {"import", Step::ImportRecords, anyFile},
+    {"export", Step::ExportRecords, anyFile},
+    {"send message", Step::SendMessage, sendMessage},
+    {"send mail", Step::SendMail, sendMail},
+    {"send command", Step::ExchangeData, sendCommand},
+    {"dial", Step::DialPhone, dial},
 };
 
 } // namespace
