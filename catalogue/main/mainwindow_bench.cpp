@@ -87,6 +87,17 @@ int main(int argc, char **argv) {
         repaint();
     };
     print("jump to the last row", milliseconds(last, [&] { window.list()->moveFirst(); }), theirs);
+    // No text begins with it: all are looked at.
+    for (int column = 0; column < grid->columnCount(); ++column) {
+        const QString text = QString("SELECT \"MAIN.ID\" FROM Q_LIB WHERE %1 LIKE '~%'").arg(grid->dataField(column));
+        const auto type = [&] {
+            grid->setCurrentIndex(grid->model()->index(5, column));
+            grid->keyboardSearch({});
+            QTest::keyClick(grid, '~');
+            repaint();
+        };
+        print("type in " + grid->title(column), milliseconds(type), milliseconds([&] { plain(file, text); }));
+    }
     for (int column = 0; column < grid->columnCount(); ++column) {
         const QString order = keys + " ORDER BY " + grid->dataField(column);
         const auto click = [&] {

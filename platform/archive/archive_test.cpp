@@ -184,6 +184,18 @@ TEST_F(ArchiveTest, FindCrossesALongList) {
     EXPECT_TRUE(set->find(Recordset::Previous, "Titolo = 'Titolo 1100'"));
     EXPECT_EQ(set->field("RacID"), 1100);
     EXPECT_FALSE(set->find(Recordset::Previous, "Titolo = 'Titolo 2500'"));
+
+    for (const RecordsetPtr &rows : {set, db->snapshot("SELECT * FROM MAIN")}) {
+        const auto rowWith = [&](int from, const QString &title) {
+            const int row = rows->rowWith(from, "Titolo", [&](const QVariant &value) { return value.toString().startsWith(title); });
+            return row < 0 ? QString() : rows->fieldAt(row, "Titolo").toString();
+        };
+        EXPECT_EQ(rowWith(0, "Titolo 10"), "Titolo 1000") << "near";
+        EXPECT_EQ(rowWith(0, "Titolo 25"), "Titolo 2500");
+        EXPECT_EQ(rowWith(1800, "Titolo 25"), "Titolo 2500") << "from the beginning again";
+        EXPECT_EQ(rowWith(1800, "nessuno"), "");
+        EXPECT_EQ(rowWith(-1, "T"), "");
+    }
 }
 
 TEST_F(ArchiveTest, TablesAreSoughtAndWalkedByTheirIndexes) {

@@ -331,6 +331,25 @@ int Rows::find(int from, int step, const QString &criterion) {
     return -1;
 }
 
+int Rows::rowWith(int from, int column, const std::function<bool(const QVariant &)> &isWanted) {
+    const int near = keyed() ? std::min(nearRows, count()) : count();
+    for (int tried = 0; tried < near; ++tried) {
+        const int row = (from + tried) % count();
+        if (isWanted(values(key(row)).value(column))) return row;
+    }
+    if (near == count()) return -1;
+    std::unordered_set<qint64> matches;
+    Statement all(connection(), "SELECT " + keyColumn_ + ", " + identifier(columns[column].name) + " FROM " +
+                                    identifier(statement_.source));
+    while (all.step())
+        if (isWanted(all.value(1))) matches.insert(all.integer(0));
+    for (int tried = near; tried < count() && !matches.empty(); ++tried) {
+        const int row = (from + tried) % count();
+        if (matches.contains(keys_[row])) return row;
+    }
+    return -1;
+}
+
 int Rows::findInValues(int from, int step, const QString &condition) {
     QStringList row;
     for (const Column &column : columns)
@@ -540,6 +559,11 @@ QVariant Cursor::field(const QString &column) const {
 QVariant Cursor::fieldAt(int row, const QString &column) const {
     if (row < 0 || row >= count()) return {};
     return rows().values(rows().key(row)).value(rows().columnIndex(column));
+}
+
+int Cursor::rowWith(int from, const QString &column, const std::function<bool(const QVariant &)> &isWanted) const {
+    if (from < 0 || from >= count()) return -1;
+    return rows().rowWith(from, rows().columnIndex(column), isWanted);
 }
 
 void Cursor::edit() {

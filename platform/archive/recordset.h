@@ -50,6 +50,7 @@ public:
     void setIndex(const QString &name);
     std::optional<qint64> seek(const QString &comparison, const QVariantList &key);
     int find(int from, int step, const QString &criterion);
+    int rowWith(int from, int column, const std::function<bool(const QVariant &)> &isWanted);
 
     qint64 insert(const QHash<int, QVariant> &changes);
     void update(qint64 key, const QHash<int, QVariant> &changes);
@@ -109,6 +110,7 @@ public:
     QString columnType(const QString &column) const override;
     QVariant field(const QString &column) const override;
     QVariant fieldAt(int row, const QString &column) const override;
+    int rowWith(int from, const QString &column, const std::function<bool(const QVariant &)> &isWanted) const override;
     void edit() override;
     void addNew() override;
     bool editing() const override { return mode_ != Reading; }

@@ -25,6 +25,7 @@ static QString formatTime(qlonglong seconds) {
 
 QString formatValue(const QVariant &value, const QString &format) {
     if (!value.isValid() || value.isNull()) return {};
+    if (format.isEmpty() && value.typeId() == QMetaType::QString) return value.toString();
     bool isNumber = false;
     const double number = value.toDouble(&isNumber);
     if (!isNumber) return value.toString();

@@ -52,6 +52,11 @@ public:
         fetched.insert(row);
         return rows.at(row).value(names.indexOf(column));
     }
+    int rowWith(int from, const QString &column, const std::function<bool(const QVariant &)> &isWanted) const override {
+        for (int tried = 0; tried < count(); ++tried)
+            if (const int row = (from + tried) % count(); isWanted(rows.at(row).value(names.indexOf(column)))) return row;
+        return -1;
+    }
     void edit() override { begin(false, rows.at(at_)); }
     void addNew() override { begin(true, QVariantList(names.size())); }
     bool editing() const override { return editing_; }
@@ -144,6 +149,20 @@ TEST_F(Bound, FormShowsTheRowChosenInTheList) {
     EXPECT_EQ(grid.currentRow(), 1);
     EXPECT_EQ(title.text(), "Viola");
     EXPECT_FALSE(form.dirty());
+}
+
+TEST_F(Bound, TypingGoesToTheRowThatBeginsSoAndReadsNoOther) {
+    for (int i = 0; i < 500; ++i) rows->rows.insert(1, {"Erica", 1900, 0, 100 + i, 0, 0});
+    emit rows->rowsReset();
+    grid.setCurrentRow(0);
+    rows->fetched.clear();
+    QTest::keyClicks(&grid, "zi");
+    EXPECT_EQ(title.text(), "Zinnia");
+    EXPECT_LT(rows->fetched.size(), 100);
+    grid.keyboardSearch({}); // as after a while
+    grid.setCurrentIndex(grid.model()->index(grid.currentRow(), 2));
+    QTest::keyClicks(&grid, "01-01-1980");
+    EXPECT_EQ(title.text(), "Rosa") << "dates as they are shown, from the beginning again";
 }
 
 TEST_F(Bound, LeavingARowWritesWhatChangedAndNothingElse) {

@@ -65,6 +65,8 @@ public:
     QVariant data(const QModelIndex &index, int role) const override;
     bool setData(const QModelIndex &index, const QVariant &value, int role) override;
 
+    QModelIndexList match(const QModelIndex &start, int role, const QVariant &value, int hits, Qt::MatchFlags flags) const override;
+
     void reset(const std::function<void()> &change = [] {});
     void append(const QStringList &row) {
         beginInsertRows({}, count_, count_);
@@ -76,6 +78,7 @@ public:
 private:
     QString typeOf(const QString &field) const;
     int alignment(const Column &column) const;
+    static QString textOf(const Column &column, const QVariant &value);
     QVariant shown(const QModelIndex &index) const;
     void write(const QModelIndex &index, const QString &text);
     bool refuse(const QModelIndex &index, const QString &text);
@@ -137,15 +140,33 @@ QString Grid::Model::typeOf(const QString &field) const {
     return known ? rows->columnType(field) : QString();
 }
 
+QString Grid::Model::textOf(const Column &column, const QVariant &value) {
+    return formatValue(value, column.format.isEmpty() ? formatOfType(column.type) : column.format).replace('\n', ' ');
+}
+
+// The view asks so for the row that goes on as the person types: to read all rows one by one would take seconds.
+QModelIndexList Grid::Model::match(const QModelIndex &start, int role, const QVariant &value, int hits,
+                                   Qt::MatchFlags flags) const {
+    const bool isTyped = role == Qt::DisplayRole && hits == 1 && flags == (Qt::MatchStartsWith | Qt::MatchWrap);
+    if (!isTyped || !bound || !rows || !start.isValid()) return QAbstractTableModel::match(start, role, value, hits, flags);
+    const Column &column = columns.at(start.column());
+    const QString typed = value.toString();
+    const auto goesOn = [&](const QVariant &value) { return textOf(column, value).startsWith(typed, Qt::CaseInsensitive); };
+    try {
+        const int row = rows->rowWith(start.row(), column.field, goesOn);
+        return row < 0 ? QModelIndexList() : QModelIndexList{index(row, start.column())};
+    } catch (const archive::Error &) {
+        return {};
+    }
+}
+
 // Rows are read here, as they are painted; an error must not leave a paint event.
 QVariant Grid::Model::shown(const QModelIndex &index) const {
     const Column &column = columns.at(index.column());
     if (!bound) return cells.at(index.row()).value(index.column());
     if (!rows) return {};
     try {
-        const QVariant value = rows->fieldAt(index.row(), column.field);
-        return formatValue(value, column.format.isEmpty() ? formatOfType(column.type) : column.format)
-            .replace('\n', ' ');
+        return textOf(column, rows->fieldAt(index.row(), column.field));
     } catch (const archive::Error &) {
         return QStringLiteral("?");
     }

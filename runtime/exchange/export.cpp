@@ -4,7 +4,7 @@
 #include "runtime/documents/replacingfile.h"
 #include "runtime/exchange/writers.h"
 #include "runtime/layouts/layouts.h"
-#include "runtime/records/walk.h"
+#include "runtime/records/walkvalues.h"
 
 #include <algorithm>
 
@@ -109,12 +109,16 @@ private:
 
     template <class Use> Failure eachRow(int title, const Use &use) {
         Walk walk(m_document);
+        std::vector<CatalogKey> fields;
+        for (const Source &source : m_sources)
+            fields.push_back(source.field);
+        WalkValues values(m_document, std::move(fields), m_request.settings.type == Solution);
         const auto progress = questions().progress(title, walk.count(), true);
         Row row(m_sources.size());
         while (walk.next()) {
             if (!progress->step(walk.position())) return Fail::Stopped;
             if (Failure failure =
-                    m_groupLevel > 0 ? groupRow(walk, row, use) : recordRows(walk.cursor(), row, use))
+                    m_groupLevel > 0 ? groupRow(walk, row, use) : recordRows(walk, values, row, use))
                 return failure;
         }
         return {};
@@ -139,7 +143,8 @@ private:
     }
 
     // One for the record, and further ones until all related records of all relationships have been there.
-    template <class Use> Failure recordRows(const RecordCursor &record, Row &row, const Use &use) {
+    template <class Use> Failure recordRows(const Walk &walk, WalkValues &values, Row &row, const Use &use) {
+        const RecordCursor &record = walk.cursor();
         std::vector<Answer<RecordCursor>> related;
         int rows = 1;
         for (const Bytes &relationship : m_relationships) {
@@ -154,9 +159,11 @@ private:
                 row[i].clear();
                 const size_t through = m_sources[i].related;
                 if (through == 0 ? number > 1 : !related[through - 1]) continue;
-                if (Failure failure =
-                        read(row[i], m_sources[i], through == 0 ? record : *related[through - 1]))
+                const bool isOne = through == 0 && m_sources[i].repetitions == 1;
+                if (Failure failure = isOne ? add(row[i], m_sources[i], values.get(walk, i))
+                                            : read(row[i], m_sources[i], through == 0 ? record : *related[through - 1]))
                     return failure;
+                trim(row[i]);
             }
             if (Failure failure = use(row)) return failure;
         }
@@ -167,9 +174,13 @@ private:
         CatalogKey field = source.field;
         for (field.repetition = 1; field.repetition <= source.repetitions; ++field.repetition)
             if (Failure failure = add(cells, source, getValue(cursor, field))) return failure;
+        trim(cells);
+        return {};
+    }
+
+    static void trim(std::vector<Cell> &cells) {
         while (!cells.empty() && cells.back().isEmpty())
             cells.pop_back();
-        return {};
     }
 
     Failure add(std::vector<Cell> &cells, const Source &source, Answer<FieldValue> value) {

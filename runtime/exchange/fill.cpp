@@ -1,4 +1,5 @@
 #include "runtime/exchange/infile.h"
+#include "runtime/records/matches.h"
 
 #include <algorithm>
 #include <cmath>
@@ -6,7 +7,7 @@
 namespace exchange {
 namespace {
 
-constexpr int AtOnce = 1000; // records in one action
+constexpr int AtOnce = 1000, First = 100; // records in one action
 constexpr size_t Samples = 20;
 
 // The file cannot go on, whatever the values are.
@@ -85,6 +86,7 @@ public:
             if (Failure failure = batch(more)) return failure;
             if (Failure failure = action.commit()) return failure;
             join(m_filled, m_batch);
+            if (Failure failure = more ? makeWay() : Failure()) return failure;
             // What a full disk does not take waits in memory: no more of it.
             if (!DBFlushBuffers()) return Fail::DiskFull;
         }
@@ -98,8 +100,32 @@ private:
         int repetitions; // 0: goes nowhere
     };
 
+    // Once it can be told how many records there will be.
+    ManyAtOnce expected() const {
+        ManyAtOnce many{m_records.size(), size_t(m_document.recordCount()), m_check.options};
+        if (m_replaces) {
+            for (const Column &column : m_columns)
+                if (column.repetitions > 0) many.fields.push_back(column.field.field);
+        } else {
+            const size_t done = size_t(m_filled.added);
+            many.changed = m_rows.done() > 0 ? size_t(double(done) / m_rows.done()) : done;
+            many.all += many.changed - done;
+        }
+        return many;
+    }
+
+    Failure makeWay() {
+        const ManyAtOnce many = expected();
+        if (m_hasWay || !outgrowsIndexes(many)) return {};
+        m_hasWay = true;
+        Action action;
+        const Failure failure = dropIndexesFor(m_document, many);
+        return failure ? failure : action.commit();
+    }
+
     Failure batch(bool &more) {
-        for (int done = 0; done < AtOnce && more; ++done) {
+        const int most = m_filled.added + m_filled.changed > 0 ? AtOnce : First;
+        for (int done = 0; done < most && more; ++done) {
             const auto progress = int64_t(m_rows.done() * ProgressSteps);
             m_batch.stopped = m_options.progress && !m_options.progress->step(progress);
             if (m_batch.stopped) more = false;
@@ -202,7 +228,7 @@ private:
     Filled &m_filled, m_batch, m_record; // of all, of the action, of the record that is being stored
     std::optional<int32_t> m_dayZero;
     std::vector<Column> m_columns;
-    bool m_replaces = false;
+    bool m_replaces = false, m_hasWay = false;
     std::vector<Bytes> m_records; // to replace
     size_t m_next = 0;
 };

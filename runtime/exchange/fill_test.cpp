@@ -1,4 +1,5 @@
 #include "runtime/exchange/newsolution.h"
+#include "runtime/records/matches.h"
 #include "runtime/records/test_solution.h"
 
 #include <QFile>
@@ -115,6 +116,33 @@ TEST(Filling, ReplacesRowByRow) {
     replace("1\n2\n3\n4\n");
     EXPECT_EQ(filled.changed, 3);
     EXPECT_TRUE(filled.moreRows);
+}
+
+// Once their number is known the indexes that would hold them up go, but not those that each record needs.
+TEST(Filling, ManyRowsFindEachOtherAsFewDo) {
+    People people;
+    FieldEntry code = Solution::entry("Codice", FieldDefinition::Data, NumberType);
+    code.definition.validation = ValidUnique;
+    people.fields = {people.fields[0], people.Solution::add(code)};
+    FieldEntry first = Solution::entry("Primo", FieldDefinition::Data, NumberType, LooksUp);
+    first.lookup.relationship = people.relate("Stesso nome", people.fields[0], people.fields[0]);
+    first.lookup.field = people.fields[1].field;
+    people.fields.push_back(people.Solution::add(first));
+    for (const CatalogKey &field : people.fields) must(makeIndex(*people.document, field.field));
+    std::string lines, expected;
+    for (int at = 0; at < 400; ++at) {
+        lines += "N" + std::to_string(at % 7) + "\t" + std::to_string(at) + "\n";
+        expected += "N" + std::to_string(at % 7) + "|" + std::to_string(at) + "|" + (at < 7 ? "" : std::to_string(at % 7)) + "\n";
+    }
+    manyRecords = 200;
+    const std::string path = people.put("a.tab", lines);
+    people.fill(path);
+    EXPECT_EQ(people.all(), expected);
+    Filled filled;
+    const Failure failure = addRecords(*people.document, *people.open(path), people.targets(), {.strict = true}, filled);
+    EXPECT_EQ(failure.code, 504);
+    EXPECT_EQ(people.all(), expected);
+    manyRecords = 20'000;
 }
 
 struct Stopping : Progress {

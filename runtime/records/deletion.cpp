@@ -39,12 +39,6 @@ Failure removeOne(Document &document, const Bytes &record) {
     return {};
 }
 
-// To take each out of the indexes takes longer then than making these anew.
-bool isMost(Document &document, size_t count) {
-    constexpr size_t Many = 1000;
-    return count > Many && count > size_t(document.recordCount()) / 4;
-}
-
 // Adds the records that go with those of one file; `added` are those that were not doomed yet.
 Failure addRelated(Doomed &doomed, Document &document, const std::set<Bytes> &masters,
                    std::vector<std::pair<Document *, std::set<Bytes>>> &added) {
@@ -109,9 +103,7 @@ Failure deleteWithRelated(Document &document, const std::vector<Bytes> &records,
             dropFromOrders(*file, keys);
             stateOf(*file).forgetSummaries();
         }
-        if (isMost(*file, keys.size())) {
-            if (Failure failure = dropIndexes(*file)) return failure;
-        }
+        if (Failure failure = dropIndexesFor(*file, {keys.size(), size_t(file->recordCount()), false, true})) return failure;
         for (const Bytes &record : keys) {
             if (progress && !progress->step(++done)) return Fail::Stopped;
             if (Failure failure = removeOne(*file, record)) return failure;
@@ -204,7 +196,7 @@ Failure deleteRecords(Document &document, const Bytes &list, Progress &progress,
     if (total > recordsAtOnce) {
         Action action; // to take some out of a sorted order means to go through it
         if (Failure failure = setSortState(document, SortState::Unsorted)) return failure;
-        if (Failure failure = isMost(document, total) ? dropIndexes(document) : Failure()) return failure;
+        if (Failure failure = dropIndexesFor(document, {total, size_t(document.recordCount()), false, true})) return failure;
         if (Failure failure = action.commit()) return failure;
         sortByKey(left);
     }

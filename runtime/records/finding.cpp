@@ -41,7 +41,7 @@ private:
     Answer<Found> related(const CatalogKey &field, const Criterion &criterion);
     Answer<Found> joined(const Relationship &relationship, Document &other, const Found &there);
     Answer<Found> joinedAtOnce(const Relationship &relationship, Document &other, const Found &there);
-    Answer<Found> sift(Document &document, const Bytes &field, DataType type, const Criterion &criterion);
+    Answer<Found> sift(Document &document, const Bytes &field, DataType type, const Criterion &criterion, const Found &among);
     Answer<Found> scan(Document &document, const Bytes &field, DataType type, const Criterion &criterion);
     bool goesOn() { return !m_progress || m_progress->step(++m_done); }
 
@@ -118,12 +118,13 @@ Answer<Found> Search::own(Document &document, const Bytes &field, const Criterio
     const DataType type = DataType(info->definition.dataType);
     const bool mayBuild = !(info->definition.indexFlags & 2);
     if (!isIndexable(*info)) return scan(document, field, type, criterion);
+    const bool isColumn = Column::suits(*info);
     if (!isIndexed(document, field)) {
-        const bool canSift = Column::suits(*info) && !hasDuplicate(criterion);
-        if (!mayBuild) return canSift ? sift(document, field, type, criterion) : scan(document, field, type, criterion);
+        const bool canSift = isColumn && !hasDuplicate(criterion);
+        if (!mayBuild) return canSift ? sift(document, field, type, criterion, recordsByKey(document)) : scan(document, field, type, criterion);
         if (canSift && document.recordCount() >= manyRecords) {
             wishIndex(document, field);
-            return sift(document, field, type, criterion);
+            return sift(document, field, type, criterion, recordsByKey(document));
         }
         if (Failure failure = makeIndex(document, field)) return failure;
     }
@@ -143,6 +144,10 @@ Answer<Found> Search::own(Document &document, const Bytes &field, const Criterio
             const Answer<Found> empty = findInIndex(document, field, {Piece::Empty});
             if (!empty) return empty;
             found = without(*found, *empty);
+        } else if (!isExact(piece) && isColumn) {
+            Answer<Found> some = sift(document, field, type, {piece}, *found);
+            if (!some) return some;
+            found = std::move(*some);
         } else if (!isExact(piece)) {
             bool stopped = false;
             std::erase_if(*found, [&](const Bytes &record) {
@@ -155,16 +160,15 @@ Answer<Found> Search::own(Document &document, const Bytes &field, const Criterio
     return std::move(*found);
 }
 
-// The stored values of every record.
-Answer<Found> Search::sift(Document &document, const Bytes &field, DataType type, const Criterion &criterion) {
-    const std::vector<Bytes> all = recordsByKey(document);
+// By the stored values of these records.
+Answer<Found> Search::sift(Document &document, const Bytes &field, DataType type, const Criterion &criterion, const Found &among) {
     Sieve sieve(document, type, criterion);
-    std::vector<bool> holds(all.size(), sieve.holds({})); // those without a value are not told
+    std::vector<bool> holds(among.size(), sieve.holds({})); // those without a value are not told
     const auto use = [&](size_t place, size_t, std::string_view text) { holds[place] = sieve.holds(text); };
-    if (Failure failure = readColumns(document, {field}, all, use, {m_progress.get(), true, false})) return failure;
+    if (Failure failure = readColumns(document, {field}, among, use, {m_progress.get(), true, false})) return failure;
     Found found;
-    for (size_t place = 0; place < all.size(); ++place)
-        if (holds[place]) found.push_back(all[place]);
+    for (size_t place = 0; place < among.size(); ++place)
+        if (holds[place]) found.push_back(among[place]);
     return found;
 }
 

@@ -44,7 +44,6 @@ Failure indexRecord(Document &document, const Bytes &record);
 Failure unindexRecord(Document &document, const Bytes &record);
 // They are made anew when they are needed, or when there is time.
 Failure dropIndexLater(Document &document, const Bytes &field);
-Failure dropIndexes(Document &document); // of all fields
 // Brings the indexes after a record's values are written: made before, finished afterwards.
 class IndexUpdate {
 public:

@@ -138,10 +138,9 @@ ManyRecords::ManyRecords(Document &document, const Bytes &list, const Bytes &fie
         m_reads.push_back(at::record::Changes);
     }
     m_reads.push_back({}); // the record itself
-    // To keep up an index in so many records takes longer than to make it anew.
-    const bool isMost = document.recordCount() >= manyRecords && m_all.size() > size_t(document.recordCount()) / 20;
+    const bool outgrows = outgrowsIndexes({m_all.size(), size_t(document.recordCount())});
     for (const Bytes &written : m_writes)
-        m_isPlain = m_isPlain && (isMost || !isIndexed(document, written));
+        m_isPlain = m_isPlain && (outgrows || !isIndexed(document, written));
 }
 
 size_t ManyRecords::read(const Bytes &field) {

@@ -86,7 +86,7 @@ TEST(IndexMaker, FollowsWhatChangesMeanwhile) {
         ASSERT_TRUE(isIndexed(*file, field.field));
         ASSERT_TRUE(storedIndex(*file, field.field) == wantedIndex(*file, field.field)) << round;
         Action action;
-        must(dropIndexes(*file));
+        must(dropIndexesFor(*file, {size_t(manyRecords), size_t(manyRecords)}));
         must(action.commit());
     }
 }
@@ -125,6 +125,40 @@ TEST(ManyRecords, AreFoundWithoutWaitingForAnIndex) {
     EXPECT_TRUE(isIndexed(*file, file.name.field));
     EXPECT_EQ(find(), read);
     manyRecords = 20'000;
+}
+
+TEST(ManyRecords, LetTheIndexesGoThatWouldHoldThemUp) {
+    People file;
+    FieldEntry entry = Solution::entry("Codice", FieldDefinition::Data, NumberType);
+    entry.definition.validation = ValidUnique;
+    const CatalogKey code = file.Solution::add(entry), twice = file.calculation("Doppio", "Importo * 2");
+    file.relate("Stesso nome", file.name, file.name);
+    file.relate("Con lui", file.many, file.many, Relationship::DeletesRelated);
+    const std::vector<CatalogKey> fields{file.name, file.many, file.amount, code, twice};
+    const struct {
+        ManyAtOnce many;
+        const char *left; // of the five
+    } cases[] = {
+        {{1000, 20'000}, "11111"}, // a twentieth
+        {{1001, 20'000}, "11000"},
+        {{5000, 19'999}, "11111"}, // a small file
+        {{1001, 20'000, true}, "11010"},
+        {{1001, 20'000, false, true}, "01000"},
+        {{1001, 20'000, false, false, {file.amount.field}}, "11010"},
+    };
+    for (const auto &[many, left] : cases) {
+        for (const CatalogKey &field : fields) must(makeIndex(*file, field.field));
+        Action action;
+        must(dropIndexesFor(*file, many));
+        must(action.commit());
+        std::string found;
+        for (const CatalogKey &field : fields) found += isIndexed(*file, field.field) ? '1' : '0';
+        EXPECT_EQ(found, left) << &many - &cases[0].many;
+    }
+    Action action;
+    must(dropIndexesFor(*file, cases[1].many));
+    must(action.commit());
+    EXPECT_EQ(stateOf(*file).wished.back(), code.field) << "the next entry asks for it";
 }
 
 // Each record after each run against what it must hold, whichever way it went.

@@ -121,20 +121,60 @@ Failure unindexRecord(Document &document, const Bytes &record) {
     return changeIndexes(document, record, removeEntries);
 }
 
+static bool hasValueCheck(Document &document, const Bytes &field) {
+    const FieldInfo *info = stateOf(document).definitions().field(field);
+    return info && info->definition.validation & (ValidUnique | ValidExisting);
+}
+
+// Fields that open files find records of this one by.
+static std::vector<Bytes> matchedFields(Document &document, bool deletes) {
+    std::vector<Bytes> fields;
+    for (Document *from : openDocuments())
+        for (const auto &[key, through] : stateOf(*from).definitions().relationships) {
+            if (deletes && !(through.options & Relationship::DeletesRelated)) continue;
+            if (relatedDocument(*from, through, false).valueOr(nullptr) == &document) fields.push_back(through.relatedField);
+        }
+    return fields;
+}
+
+// All that runs write who change these fields.
+static std::set<Bytes> writtenFields(Document &document, const std::vector<Bytes> &fields) {
+    const Definitions &definitions = stateOf(document).definitions();
+    std::set<Bytes> written(fields.begin(), fields.end());
+    const auto add = [&](const std::vector<Dependent> &dependents) {
+        for (const Dependent &dependent : dependents) written.insert(dependent.field);
+    };
+    for (const Bytes &field : fields)
+        if (const FieldInfo *info = definitions.field(field)) add(info->dependents);
+    add(definitions.modified);
+    return written;
+}
+
 Failure dropIndexLater(Document &document, const Bytes &field) {
     if (Failure failure = dropIndex(document, field)) return failure;
-    wishIndex(document, field);
+    std::vector<Bytes> &wished = stateOf(document).wished; // the last one comes true first
+    if (!std::ranges::count(wished, field)) wished.insert(hasValueCheck(document, field) ? wished.end() : wished.begin(), field);
     const auto forget = [](State &state) { state.indexed.reset(); };
     forget(stateOf(document));
     undo(document, forget);
     return {};
 }
 
-Failure dropIndexes(Document &document) {
+bool outgrowsIndexes(const ManyAtOnce &many) {
+    return many.all >= size_t(manyRecords) && many.changed > many.all / 20;
+}
+
+Failure dropIndexesFor(Document &document, const ManyAtOnce &many) {
+    if (!outgrowsIndexes(many)) return {};
     State &state = stateOf(document);
     stopMaker(state);
-    for (const Bytes &field : std::vector<Bytes>(indexedFields(state)))
+    const std::vector<Bytes> matched = matchedFields(document, many.deletes);
+    const std::set<Bytes> written = writtenFields(document, many.fields);
+    for (const Bytes &field : std::vector<Bytes>(indexedFields(state))) {
+        if (!many.fields.empty() && !written.contains(field)) continue;
+        if ((many.checks && hasValueCheck(document, field)) || std::ranges::count(matched, field)) continue;
         if (Failure failure = dropIndexLater(document, field)) return failure;
+    }
     return {};
 }
 

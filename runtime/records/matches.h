@@ -23,6 +23,16 @@ Answer<Bytes> matchFor(Document &document, const Bytes &field, const FieldValue 
 // 3153: the field has no stored values. 1: the user stopped it. Makes an action of its own.
 Failure makeIndex(Document &document, const Bytes &field);
 
+// Whoever changes, adds or deletes many records at once first lets the indexes go: from a twentieth of all on they are made
+// anew sooner than kept up. They come back when they are needed, or when there is time, those of unique checks first.
+struct ManyAtOnce {
+    size_t changed = 0, all = 0;
+    bool checks = false, deletes = false; // what the run itself finds records by keeps its index
+    std::vector<Bytes> fields = {};       // what changes, where records stay; what follows from it is known
+};
+bool outgrowsIndexes(const ManyAtOnce &many);
+Failure dropIndexesFor(Document &document, const ManyAtOnce &many); // in an action
+
 // Whoever can do without an index, as finds in many records can, wishes for it; a file forgets such wishes when it closes.
 // They come true a while at a time, when nothing else goes on. True: there is more to do.
 void wishIndex(Document &document, const Bytes &field);

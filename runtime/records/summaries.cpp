@@ -57,6 +57,11 @@ RecordCursor on(Document &document, const Bytes &record) {
 
 } // namespace
 
+bool isSameForAll(const SummaryOptions &summary) {
+    const bool runs = (summary.kind == Total || summary.kind == Count) && summary.option;
+    return summary.kind != Fraction && !runs;
+}
+
 // What a summary field sums up, and what it makes of that.
 class Summaries::Field {
 public:
@@ -79,7 +84,7 @@ public:
         return !counted || kind() == Count;
     }
     Kind kind() const { return Kind(options.kind); }
-    bool isRunning() const { return (kind() == Total || kind() == Count) && options.option; }
+    bool isRunning() const { return kind() != Fraction && !isSameForAll(options); }
     bool needsExtremes() const { return kind() == Minimum || kind() == Maximum; }
     // Summaries of the same values share their sums.
     Bytes name() const {

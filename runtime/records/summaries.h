@@ -9,6 +9,8 @@
 
 namespace records {
 
+bool isSameForAll(const SummaryOptions &summary); // without a break field
+
 class Summaries {
 public:
     explicit Summaries(Document &document);

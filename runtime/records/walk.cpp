@@ -101,6 +101,10 @@ int Walk::count() const {
     return int(m_order->records->records.size());
 }
 
+const Bytes &Walk::recordAt(int position) const {
+    return m_order->records->records[size_t(position - 1)];
+}
+
 int Walk::levels() const {
     return m_order->levels;
 }

@@ -31,6 +31,7 @@ public:
     const RecordCursor &cursor() const { return m_cursor; }
     int position() const { return m_position; } // from 1, among the walk's records; 0 before the first
     int count() const;                          // with those that were deleted since
+    const Bytes &recordAt(int position) const;  // from 1 to count()
     // The outermost sort field whose value differs from the record before, from 1 as summary fields do not
     // count; 1 on the first record; 0 when all agree or nothing is sorted.
     int group() const;

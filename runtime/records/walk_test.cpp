@@ -1,5 +1,5 @@
 #include "runtime/records/test_solution.h"
-#include "runtime/records/walk.h"
+#include "runtime/records/walkvalues.h"
 
 #include <gtest/gtest.h>
 
@@ -173,4 +173,34 @@ TEST(Summaries, FollowSingleRecords) {
         must(action.commit());
         ASSERT_EQ(followed, shown()) << "in round " << round;
     }
+}
+
+TEST(Walk, ValuesReadManyAtATimeAreThoseOfEachRecord) {
+    Sales file;
+    std::mt19937 random{5};
+    const CatalogKey twice = file.calculation("Doppio", "Importo * 2"),
+                     shown = file.calculation("Triplo", "Importo * 3", NumberType, FieldDefinition::Calculation),
+                     lines = file.data("Righe", TextType, 0, 2);
+    for (int at = 0; at < 60; ++at)
+        file.record({{file.region, std::to_string(random() % 5)},
+                     {file.town, Text(random() % 3 * 150, 'x')}, // the long ones are stored in another way
+                     {file.amount, at % 4 ? std::to_string(random() % 99) : ""},
+                     {lines, "a"}});
+    const std::vector<CatalogKey> fields{file.region, file.town, file.amount, twice,      shown,      lines,
+                                         file.total,  file.most, file.share,  file.running, {{}, lines.field, 2}};
+    manyRecords = 7;
+    RecordCursor edited(*file, AllRecords);
+    edited.goTo(20);
+    Action action;
+    must(beginEdit(edited));
+    must(setValue(edited, file.amount, file.value("1000")));
+    must(action.commit());
+    for (const bool sorted : {false, true}) {
+        if (sorted) file.sort();
+        WalkValues values(*file, fields);
+        for (Walk walk(*file); walk.next();)
+            for (size_t at = 0; at < fields.size(); ++at)
+                ASSERT_EQ(must(values.get(walk, at)).text.text, file.get(walk.cursor(), fields[at])) << at << " " << walk.position();
+    }
+    manyRecords = 20'000;
 }

@@ -2,6 +2,8 @@
 // the ratios count, as machines differ.
 //
 //     million_bench [RECORDS [PART OF A NAME]]      100000 records, all lines
+#include "runtime/exchange/export.h"
+#include "runtime/exchange/readers.h"
 #include "runtime/records/finding.h"
 #include "runtime/records/indexlist.h"
 #include "runtime/records/matches.h"
@@ -10,14 +12,16 @@
 #include "runtime/records/test_solution.h"
 #include "runtime/records/walk.h"
 
+#include <QApplication>
 #include <sqlite3.h>
 
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
+#include <fstream>
 
-using namespace records;
+using namespace exchange;
 
 namespace {
 
@@ -35,6 +39,7 @@ struct Invoices : Solution {
     CatalogKey name, price, pieces, customer, amount, total, running, several;
     Bytes relationship;
     sqlite3 *plain = nullptr;
+    std::ofstream rows; // where it writes what it finds, when open
     std::string plainPath = folder.filePath("plain.db").toStdString();
 
     explicit Invoices(int many) : many(many) {
@@ -125,13 +130,26 @@ struct Invoices : Solution {
         must(action.commit());
     }
     void run(const char *sql) {
+        const auto use = [](void *to, int count, char **values, char **) {
+            std::ofstream &rows = *static_cast<std::ofstream *>(to);
+            for (int at = 0; rows.is_open() && at < count; ++at)
+                rows << '"' << (values[at] ? values[at] : "") << (at + 1 < count ? "\"," : "\"\r\n");
+            return 0;
+        };
         char *message = nullptr;
-        if (sqlite3_exec(
-                plain, sql, [](void *, int, char **, char **) { return 0; }, nullptr, &message))
-            throw std::runtime_error(message);
+        if (sqlite3_exec(plain, sql, use, &rows, &message)) throw std::runtime_error(message);
+    }
+    std::string path(const char *name) const { return folder.filePath(name).toStdString(); }
+    // The first nine fields, here and there.
+    void index() {
+        for (size_t at = 0; at < 9; ++at)
+            must(makeIndex(*document, fields[at].field));
+        for (const char *column : {"number", "customer", "name", "price", "pieces", "day", "town", "notes", "discount"})
+            run(("CREATE INDEX IF NOT EXISTS i" + Text(column) + " ON p(" + column + ")").c_str());
     }
     // Both as after a start of the program.
     void begin() {
+        rows.close();
         reopen();
         sqlite3_close(plain);
         sqlite3_open(plainPath.c_str(), &plain);
@@ -322,6 +340,59 @@ const Line lines[] = {
          must(workOutAgain(*file, {{file.amount.field, true}}, progress));
      },
      "UPDATE p SET amount = price * pieces", "5"},
+    {"find within texts, indexed",
+     [](Invoices &file) {
+         must(makeIndex(*file, file.name.field));
+         file.run("CREATE INDEX IF NOT EXISTS iname ON p(name)");
+     },
+     [](Invoices &file) {
+         must(findRecords(*file, {{{{file.name, "*721*"}}}}));
+     },
+     "SELECT id FROM p WHERE name LIKE '%721%'", ""},
+    {"export to CSV", [](Invoices &file) { file.rows.open(file.path("theirs.csv")); },
+     [](Invoices &file) {
+         ExportRequest request{.path = file.path("ours.csv"), .settings = {.type = "COMS"}};
+         for (const CatalogKey &field : file.fields)
+             request.order.fields.push_back({field});
+         request.order.fields.push_back({file.total});
+         std::vector<Failure> remarks;
+         must(exportRecords(*file, request, remarks));
+     },
+     "SELECT number, customer, name, price, pieces, day, town, notes, discount, state, agent, amount, (SELECT sum(amount) "
+     "FROM p) FROM p", "2.2"},
+    {"import a fifth, nine indexes", [](Invoices &file) {
+         file.index();
+         file.rows.open(file.path("more.csv"));
+         file.run(("SELECT number, customer, name, price, pieces, day, town, notes, discount FROM p LIMIT " +
+                   std::to_string(file.many / 5)).c_str());
+         file.rows.close();
+     },
+     [](Invoices &file) {
+         const auto rows = must(openRows("COMS", {.path = file.path("more.csv")}));
+         std::vector<Target> targets;
+         for (size_t at = 0; at < 9; ++at)
+             targets.push_back({file.fields[at]});
+         Filled filled;
+         must(addRecords(*file, *rows, targets, {.automatic = false}, filled));
+     },
+     "INSERT INTO p(number, customer, name, price, pieces, day, town, notes, discount) SELECT number, customer, name, price, "
+     "pieces, day, town, notes, discount FROM p LIMIT (SELECT count(*) / 5 FROM p)", "3.3"},
+    {"delete 9 in 100, nine indexes", [](Invoices &file) {
+         file.index();
+         Action action;
+         const std::vector<Bytes> all = recordsOf(*file, AllRecords);
+         std::vector<Bytes> some;
+         for (size_t at = 0; at < all.size(); at += 11)
+             some.push_back(all[at]);
+         must(showFoundSet(*file, some));
+         must(action.commit());
+     },
+     [](Invoices &file) {
+         Nothing progress;
+         Deleted deleted;
+         must(deleteRecords(*file, FoundSetList, progress, deleted));
+     },
+     "DELETE FROM p WHERE id % 11 = 1", "2"},
     {"delete half", [](Invoices &file) {
          Action action;
          std::vector<Bytes> all = recordsOf(*file, AllRecords), half;
@@ -342,6 +413,7 @@ const Line lines[] = {
 } // namespace
 
 int main(int count, char **arguments) {
+    const QApplication application(count, arguments); // layouts have fonts
     Answers answers;
     Invoices file(count > 1 ? std::atoi(arguments[1]) : 100000);
     std::printf("%-32s %10s %10s %8s %8s\n", "", "ms", "SQLite", "ratio", "wanted");
