@@ -77,10 +77,34 @@ Failure checkClosing(DocumentData &data) {
     return {};
 }
 
+// A damaged list would show some of the records as if they were all.
+Failure checkLists(DocumentData &data) {
+    const Failure damaged(Fail::FileDamaged, {}, titleOf(data.path));
+    for (const Bytes &list : {at::AllRecords, at::Found, at::Sorted}) {
+        int count = 0;
+        bool inOrder = true; // else one of the keys has become that of another record
+        Bytes last;
+        FileSlot entries;
+        Found read = DBFindPtr(data.file, list, entries);
+        if (read)
+            read = DBWalk(entries, {}, [&](std::string_view key, std::string_view) {
+                if (engine::firstElement(key).size() != key.size() || key == at::LastKey) return true;
+                inOrder = inOrder && std::string_view(last).substr(std::min<size_t>(1, last.size())) < key.substr(1);
+                last.assign(key);
+                ++count;
+                return true;
+            });
+        if (read.failed()) return read.error() == engine::kDamaged ? damaged : engineFailure(titleOf(data.path));
+        if (!inOrder || (list == at::AllRecords && read && count != data.recordCount)) return damaged;
+    }
+    return {};
+}
+
 Failure check(DocumentData &data) {
     if (Failure failure = checkVersion(data)) return failure;
     if (Failure failure = checkFlags(data)) return failure;
     if (Failure failure = checkClosing(data)) return failure;
+    if (Failure failure = checkLists(data)) return failure;
     return passwordsAreIntact(data.file) ? Failure() : Failure(Fail::RightsDamaged, {}, titleOf(data.path));
 }
 
@@ -94,14 +118,22 @@ Failure openFile(DocumentData &data, const OpenOptions &options) {
     return !readOnly && DBOpenFile(data.file, data.path, true) ? Failure() : failure;
 }
 
-Failure readFormats(DocumentData &data) {
+void readFormats(DocumentData &data) {
     if (!DBGetRecord(data.file, at::Formats, data.formats)) {
-        if (data.readOnly) return {Fail::NotReadOnly, {}, titleOf(data.path)};
         data.formats = SystemFormats();
         data.formats.fileCopy = true;
     }
     if (!DBGetRecord(data.file, at::Names, data.names)) data.names = SystemNames();
-    return {};
+}
+
+// For a file from a program that kept no list of its records.
+Failure listRecords(FileSlot &file, int &count) {
+    std::vector<engine::KeyedDatum> records;
+    for (Bytes &record : DBKeysBelow(file, at::Records)) records.push_back({std::move(record), {}});
+    FileSlot list;
+    count = int(records.size());
+    if (records.empty()) return {};
+    return failureUnless(DBPutPtr(file, at::AllRecords, list) && DBPutMany(list, std::move(records)));
 }
 
 // What an open file has that can be written: it shows that it is open, and is complete.
@@ -115,6 +147,9 @@ Failure beginWriting(Document &document) {
                       (newer || DBPut(file, at::Version, ProgramVersion)) &&
                       DBPutRecord(file, at::Formats, data.formats) && DBPutRecord(file, at::Names, data.names);
     if (!good) return engineFailure(document.title());
+    const Found list = DBKeyExists(file, at::AllRecords);
+    if (list.failed()) return engineFailure(document.title());
+    if (Failure failure = list ? Failure() : listRecords(file, data.recordCount)) return failure;
     if (Failure failure = completeFieldCatalogue(document)) return failure;
     if (!DBKeyExists(file, at::Dependencies))
         if (Failure failure = rebuildDependencies(document)) return failure;
@@ -233,7 +268,7 @@ static Answer<Document *> openOnHost(std::unique_ptr<DocumentData> data, const O
     data->privileges = file->privileges;
     data->password = file->password;
     data->passwordKey = file->passwordKey;
-    if (Failure failure = readFormats(*data)) return failure;
+    readFormats(*data);
     if (Failure failure = createTemporary(*data)) return failure;
     return announce(std::move(data));
 }
@@ -256,7 +291,7 @@ Answer<Document *> openDocument(const std::string &path, const OpenOptions &opti
         return hosted.empty() ? Answer<Document *>(failure) : openDocument(hosted, options);
     }
     if (Failure failure = check(*data)) return failure;
-    if (Failure failure = readFormats(*data)) return failure;
+    readFormats(*data);
     if (Failure failure = enterPassword(*data, options)) return failure;
     if (Failure failure = createTemporary(*data)) return failure;
     return announce(std::move(data));
@@ -266,7 +301,7 @@ Answer<Document *> openUnasked(const std::string &path) {
     auto data = std::make_unique<DocumentData>();
     data->path = uniquePath(path);
     if (Failure failure = openFile(*data, {})) return failure;
-    if (Failure failure = readFormats(*data)) return failure;
+    readFormats(*data);
     data->recordCount = countRecords(data->file);
     if (Failure failure = createTemporary(*data)) return failure;
     return announce(std::move(data), false);

@@ -12,6 +12,7 @@ bool isShownSorted(Document &document, const Bytes &list) {
     return sortState(document) != SortState::Unsorted && list == shownList(document);
 }
 
+// Null when it cannot be read: the records are there without it.
 std::shared_ptr<Order> readSorted(Document &document) {
     if (const auto &unwritten = stateOf(document).unwritten) return unwritten->order;
     auto order = std::make_shared<Order>();
@@ -19,44 +20,38 @@ std::shared_ptr<Order> readSorted(Document &document) {
     KeyList walk;
     Bytes record;
     FileSlot slot = document.lists();
-    if (!KeyListOpenFirst(slot, at::Sorted, walk, record)) return order;
     int breakLevel = 0; // level of the pages at which two neighbours part: the first differing sort field
-    do {
+    Found found = KeyListOpenFirst(slot, at::Sorted, walk, record);
+    for (; found; found = KeyListNext(walk, 0, breakLevel, record)) {
         order->records.push_back(record);
         order->shared.push_back(uint8_t(std::clamp(breakLevel - 1, 0, 255)));
-    } while (KeyListNext(walk, 0, breakLevel, record));
-    return order;
+    }
+    return found.failed() ? nullptr : order;
 }
 
 std::shared_ptr<Order> readByKey(Document &document, const Bytes &list) {
     constexpr int Many = 20000;
     FileSlot slot = listSlot(document, list, false), records;
-    if (!DBFindPtr(slot, list, records)) return nullptr;
-    if (document.recordCount() > Many) settleOnDisk(slot);
+    Found read = DBFindPtr(slot, list, records);
+    if (!read && !read.failed() && list != AllRecords) return nullptr;
     auto order = std::make_shared<Order>();
-    if (list == AllRecords) order->records.reserve(size_t(std::max(0, document.recordCount())) + 10000); // and some new ones
-    const Bytes counter = at::LastKey;
-    DBWalk(records, {}, [&](std::string_view key, std::string_view) {
-        // Requests have their criteria below them.
-        if (engine::firstElement(key).size() == key.size() && key != counter) order->records.emplace_back(key);
-        return true;
-    });
-    return order;
-}
-
-// A file from a program that kept no list of its records gets one.
-Failure makeAllRecords(Document &document) {
-    Action action; // first: another machine may make it too
-    std::vector<Bytes> all;
-    FileSlot slot = document.read(), records;
-    if (DBKeyExists(slot, AllRecords)) return action.commit();
-    if (DBFindPtr(slot, at::Records, records)) {
-        DBSeekFirst(records);
-        for (Bytes record; DBNextKey(records, record);)
-            all.push_back(record);
+    if (read) {
+        if (document.recordCount() > Many) settleOnDisk(slot);
+        if (list == AllRecords) order->records.reserve(size_t(std::max(0, document.recordCount())) + 10000); // and some new ones
+        const Bytes counter = at::LastKey;
+        read = DBWalk(records, {}, [&](std::string_view key, std::string_view) {
+            // Requests have their criteria below them.
+            if (engine::firstElement(key).size() == key.size() && key != counter) order->records.emplace_back(key);
+            return true;
+        });
+    } else if (!read.failed()) {
+        order->records = DBKeysBelow(slot, at::Records); // the file keeps no list, and cannot be written
     }
-    if (Failure failure = writeList(document, AllRecords, all)) return failure;
-    return action.commit();
+    if (read.failed()) {
+        if (const auto &report = databaseServices().reportFileFailure) report(document.path(), read.error());
+        order->records.clear(); // a part of them would pass for all
+    }
+    return order;
 }
 
 } // namespace
@@ -76,12 +71,8 @@ FileSlot listSlot(Document &document, const Bytes &list, bool write) {
 
 Records State::order(const Bytes &list) {
     if (const auto known = orders.find(list); known != orders.end()) return known->second;
-    std::shared_ptr<Order> order =
-        isShownSorted(document, list) ? readSorted(document) : readByKey(document, list);
-    if (!order && list == AllRecords && !document.readOnly()) {
-        if (makeAllRecords(document)) return nullptr;
-        order = readByKey(document, list);
-    }
+    std::shared_ptr<Order> order = isShownSorted(document, list) ? readSorted(document) : nullptr;
+    if (!order) order = readByKey(document, list);
     if (order) {
         orders[list] = order;
         undo(document, [list](State &state) { state.orders.erase(list); }); // as the action has left it

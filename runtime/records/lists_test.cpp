@@ -3,6 +3,7 @@
 #include "runtime/records/sorting.h"
 #include "runtime/records/test_solution.h"
 
+#include <QFile>
 #include <gtest/gtest.h>
 
 #include <numeric>
@@ -77,6 +78,100 @@ TEST(Lists, FoundSetsOutlastTheirFile) {
     EXPECT_EQ(cursor.number(), 2) << "a new record is shown";
     EXPECT_EQ(act([&] { return showAllRecords(*file); }), 0);
     EXPECT_EQ(file.shown(), "123456");
+}
+
+// The list of the file's records, changed while the file is closed.
+TEST(Lists, OneThatIsDamagedIsNotShownAsIfItWereWhole) {
+    constexpr int Many = 1500;
+    TestDocument file;
+    const std::string path = file.path();
+    {
+        Action action;
+        FileSlot slot = file->write();
+        for (int at = 0; at < Many; ++at) {
+            Bytes record;
+            ASSERT_TRUE(DBNewSerialKey(slot, record));
+            ASSERT_TRUE(DBPutKey(slot, at::Records + record));
+            ASSERT_TRUE(DBPutKey(slot, AllRecords + record));
+            action.note({Change::Added, file->id(), record, {}});
+        }
+        must(action.commit());
+    }
+    const Bytes last = recordsOf(*file, AllRecords).back();
+    must(closeDocument(*file));
+    QFile whole(QString::fromStdString(path));
+    ASSERT_TRUE(whole.open(QFile::ReadOnly));
+    const QByteArray good = whole.readAll();
+    whole.close();
+    const auto write = [&](const QByteArray &bytes) {
+        ASSERT_TRUE(whole.open(QFile::WriteOnly | QFile::Truncate));
+        whole.write(bytes);
+        whole.close();
+    };
+    const auto change = [&](const std::function<void(FileSlot &)> &how) {
+        FileSlot slot;
+        write(good);
+        ASSERT_TRUE(DBOpenFile(slot, path, false));
+        how(slot);
+    };
+
+    // As the file has the last entry: each element ends with two zeros.
+    const QByteArray zeros(2, '\0'), entry = QByteArray::fromStdString(AllRecords.substr(1)) + zeros +
+                                             QByteArray::fromStdString(last.substr(1)) + zeros;
+    const auto place = good.lastIndexOf(entry);
+    ASSERT_GT(place, 0);
+    constexpr int Page = 4096;
+    QByteArray withoutPage = good, withOtherKey = good;
+    withoutPage.replace(place / Page * Page, Page, QByteArray(Page, '\0'));
+    withOtherKey[place + entry.size() - 3] ^= 4;
+
+    const auto refused = [&](const char *what) {
+        for (const bool readOnly : {true, false}) {
+            const int16_t code = openDocument(path, {readOnly}).failure().code;
+            EXPECT_TRUE(code == Fail::FileDamaged || code == Fail::NoSolution) << what << code;
+        }
+    };
+    write(withOtherKey);
+    refused("a key ");
+    change([&](FileSlot &slot) { DBDelete(slot, AllRecords + last); });
+    refused("the count ");
+    write(withoutPage);
+    refused("a page ");
+
+    // Damaged while it is open: whoever asks again each time something is taken back comes to an end.
+    struct Asks : Observer {
+        explicit Asks(Document &document) : document(document) {}
+        void changed(const std::vector<Change> &) override { counts.push_back(RecordCursor(document, AllRecords).count()); }
+        Document &document;
+        std::vector<int> counts;
+    };
+    write(good);
+    Document *open = openDocument(path, {true}).valueOr(nullptr);
+    ASSERT_TRUE(open);
+    ASSERT_TRUE(whole.open(QFile::ReadWrite));
+    whole.write(withoutPage);
+    whole.close();
+    listChanged(*open, AllRecords);
+    {
+        Asks window(*open);
+        {
+            Action action;
+            open->temporary();
+        }
+        EXPECT_EQ(window.counts, std::vector<int>{0});
+    }
+    closeDocument(*open, true);
+
+    // None at all: some programs keep none.
+    for (const bool readOnly : {true, false, true}) {
+        if (readOnly) change([&](FileSlot &slot) { DBDelete(slot, AllRecords); });
+        open = openDocument(path, {readOnly}).valueOr(nullptr);
+        ASSERT_TRUE(open);
+        EXPECT_EQ(RecordCursor(*open, AllRecords).count(), Many);
+        must(closeDocument(*open));
+    }
+    EXPECT_TRUE(openDocument(path));
+    closeDocument(*openDocuments().back());
 }
 
 TEST(Lists, ASortedWindowIsWalkedInItsOrder) {
