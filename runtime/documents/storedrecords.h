@@ -78,7 +78,8 @@ struct FieldFormat {
     TimeFormat time;
     uint16_t pictureFormat = 0;
     GraphicAttributes box;
-    uint8_t baselinePattern = 1, baselineWidth = 1;
+    uint8_t baselinePattern = 1;
+    int8_t baselineWidth = 1; // below 0 a hairline
     Colour baselineColour = Black;
     uint8_t borders = 0, unused = 0;
     Bytes valueList; // key
@@ -99,7 +100,8 @@ struct DefaultTextFormat {
     TimeFormat time;
     uint16_t pictureFormat = 5;
     GraphicAttributes objects;
-    uint8_t borderPattern = 7, borderWidth = 1;
+    uint8_t borderPattern = 7;
+    int8_t borderWidth = 1;
     Colour borderColour = Black;
     uint8_t rowsPattern = 1, rowsUnused = 0;
     Colour rowsColour = White;

@@ -41,6 +41,13 @@ std::vector<Text> linesOf(const Text &value) {
     return lines;
 }
 
+// As thin as the pen is on paper, and no longer than from one end to the other.
+void straight(Canvas &canvas, Point16 from, Point16 to) {
+    const Point16 pen = canvas.pen().size;
+    canvas.moveTo(from.h, from.v);
+    canvas.lineTo(std::max<int>(from.h, to.h - pen.h), std::max<int>(from.v, to.v - pen.v));
+}
+
 } // namespace
 
 bool isComparable(const FieldDefinition &definition) {
@@ -146,13 +153,12 @@ void Painter::betweenRepetitions(const Object &o, bool enterable) {
         m_canvas.foreColor(OutlineColour);
     }
     const Rect16 rect = units(o.object.rect);
-    const int16_t w = m_canvas.pen().size.h;
     for (int r = 2; r <= count; ++r) {
         const Rect16 box = units(repetitionBox(o.object, format, r, true));
         if (o.object.repetitions < 0)
-            m_canvas.paintRect({box.left, rect.top, int16_t(box.left + w), rect.bottom});
+            straight(m_canvas, {box.left, rect.top}, {box.left, rect.bottom});
         else
-            m_canvas.paintRect({rect.left, box.top, rect.right, int16_t(box.top + w)});
+            straight(m_canvas, {rect.left, box.top}, {rect.right, box.top});
     }
 }
 
@@ -181,8 +187,9 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
         setPen(format.baselinePattern, format.baselineWidth, format.baselineColour)) {
         const FontInfo info = fontInfo(look.style.text);
         const int step = std::max(1, info.ascent + info.descent + info.leading);
-        for (int v = box.top + info.ascent + 1; v < box.bottom; v += step)
-            m_canvas.paintRect({box.left, int16_t(v), box.right, int16_t(v + m_canvas.pen().size.v)});
+        const int first = std::min<int>(box.top + info.ascent + 1, box.bottom); // low fields too have one
+        for (int v = first; v <= box.bottom; v += step)
+            straight(m_canvas, {box.left, int16_t(v)}, {box.right, int16_t(v)});
     }
     if (!value || value->isEmpty()) return;
     FieldFormat used = format;

@@ -45,6 +45,8 @@ struct Pages::State {
 
     std::unique_ptr<Source> source(const Piece &piece, Walk *at) const;
     DrawSettings settings(int32_t number) const;
+    bool isInColumns(const LayoutPart &part) const;
+    bool losesObjects(int column) const;
     int column() const { return has(InColumns) ? std::max(0, columnNow - 1) * columnWidth : 0; }
 
     // Laying out
@@ -62,7 +64,7 @@ struct Pages::State {
     Layout layout;
     const Options options;
     Rect16 printable; // of odd pages, in points of the layout
-    int width, height, mirrored = 0, columnWidth = 0;
+    int width, height, mirrored = 0, columnWidth = 0, columns = 1;
     int aside(int page) const { return page % 2 == 0 ? mirrored : 0; }
     int64_t clock = GetDateTime();
     std::optional<Walk> walk;
@@ -91,8 +93,10 @@ Pages::State::State(Document &document, const Layout &shown, const Options &opti
     printable = {scaled(margins.left), scaled(margins.top), scaled(sheet.width - margins.right),
                  scaled(sheet.height - margins.bottom)};
     if (has(FixedMargins) && has(FacingPages)) mirrored = scaled(margins.right) - scaled(margins.left);
-    const int columns = std::max<int>(1, layout.header.columns);
+    columns = std::max<int>(1, layout.header.columns);
     columnWidth = layout.header.columnWidth > 0 ? layout.header.columnWidth : printable.width() / columns;
+    while (columns > 1 && losesObjects(columns))
+        --columns;
 
     if (options.kind == EmptyForm) prepareForm(layout, options.emptyFields);
     if (options.kind == FoundRecords) {
@@ -105,6 +109,28 @@ Pages::State::State(Document &document, const Layout &shown, const Options &opti
     }
     failure = check();
     if (!failure) flow = std::make_unique<Flow>(document, layout, walk ? &*walk : nullptr);
+}
+
+bool Pages::State::isInColumns(const LayoutPart &part) const {
+    const bool everyPage = part.kind <= Header || part.kind >= Footer;
+    return has(InColumns) && (part.kind == Body || (has(ColumnsDown) && !everyPage));
+}
+
+// Whether something that the first column shows would lie wholly beyond the paper.
+bool Pages::State::losesObjects(int column) const {
+    const int room = printable.width() - (column - 1) * columnWidth;
+    const auto isLost = [&](int index) {
+        const LaidObject &object = layout.objects[size_t(index)];
+        const bool draws = object.kind != LayoutObject::GroupBegin && object.kind != LayoutObject::GroupEnd &&
+                           !(object.options & NotPrinted);
+        return draws && object.rect.left >= room &&
+               object.rect.left < std::min<int>(columnWidth, printable.width());
+    };
+    if (room <= 0) return true;
+    for (size_t i = 0; i < layout.parts.size(); ++i)
+        if (isInColumns(layout.parts[i]) && std::ranges::any_of(layout.derived.ofPart[i], isLost))
+            return true;
+    return false;
 }
 
 Failure Pages::State::check() const {
@@ -196,7 +222,7 @@ void Pages::State::fillBody() {
 
 // Full columns go on with the next one.
 bool Pages::State::nextColumn() {
-    if (!has(InColumns) || !has(ColumnsDown) || columnNow >= layout.header.columns) return false;
+    if (!has(InColumns) || !has(ColumnsDown) || columnNow >= columns) return false;
     ++columnNow;
     position = body.top;
     return true;
@@ -206,18 +232,18 @@ bool Pages::State::nextColumn() {
 bool Pages::State::startsHere(const Piece &piece) {
     const LayoutPart &part = layout.parts[size_t(piece.part)];
     const bool drops = part.flags & DropsRest, keeps = !(part.flags & MaySplit), isBody = part.kind == Body;
-    const bool columns = has(InColumns), down = columns && has(ColumnsDown);
-    if (columns && !down && !isBody) {
+    const bool inColumns = has(InColumns), down = inColumns && has(ColumnsDown);
+    if (inColumns && !down && !isBody) {
         position = std::max(position, rowBottom);
         rowBottom = columnNow = 0;
     }
-    if (part.flags & BreaksBefore && position != body.top) {
-        restarts = restarts || part.flags & RestartsNumbers;
-        return false;
+    if (part.flags & BreaksBefore) {
+        if (position != body.top) return false;
+        if (part.flags & RestartsNumbers) pages.back().number = options.firstNumber;
     }
     const int high = measure(piece, shape), room = body.bottom - position;
     if (position != body.top) {
-        bool waits = columns && drops && room < 0;
+        bool waits = inColumns && drops && room < 0;
         if (high > room) waits = waits || keeps || (down && !drops) || room < LeastRoom;
         if (!waits && piece.opensBody && flow->peek(1)) {
             PartShape after;
@@ -228,7 +254,7 @@ bool Pages::State::startsHere(const Piece &piece) {
     // What fits the pages behind the first is not cut for a high title.
     const bool later = pages.size() == 1 && body.height() < LeastRoom;
     if (high > room && later) return false;
-    if (high > room && !(columns && drops)) {
+    if (high > room && !(inColumns && drops)) {
         rest = PartSlice{};
         rest->room = bodyArea(false).height();
     }
@@ -245,7 +271,7 @@ void Pages::State::placeWhole(const Piece &piece) {
         return;
     }
     rowBottom = std::max(rowBottom, position + shape.height);
-    if (columnNow < layout.header.columns) return;
+    if (columnNow < columns) return;
     position = rowBottom;
     rowBottom = columnNow = 0;
 }
@@ -264,7 +290,8 @@ bool Pages::State::placeRest(const Piece &piece) {
 
 bool Pages::State::breaksAfter(int index) {
     const LayoutPart &part = layout.parts[size_t(index)];
-    if (part.flags & RestartsNumbers) restarts = true;
+    if (part.flags & RestartsNumbers && !(part.flags & BreaksBefore))
+        restarts = true; // else its own page did
     if (!(part.flags & BreaksAfter) || part.flags & BreaksBefore || ++since[index] < part.everyCount)
         return false;
     since.clear(); // all count anew

@@ -166,6 +166,34 @@ layout L
 )",
          {"Mese"},
          {"feb\nc", "gen\na\nb", "mar\nd"}},
+        {"groups that begin their own pages, each numbered from 1",
+         R"(
+layout L
+  leading summary by Mese 10 new page before restart page numbers
+  body 20
+    field Nome 0 0 60 14
+  footer 60
+    text "##" 0 0 60 14
+)",
+         {"Mese"},
+         {"c\n1", "a\n1", "b\n2", "d\n1"}},
+        {"a column whose field would lie beyond the paper is left out",
+         R"(
+layout L columns 4 column width 60
+  body 50
+    text "x" 0 0 12 14
+    field Nome 30 0 20 14
+)",
+         {},
+         {"x|a|x|b|x|c\nx|d"}},
+        {"one that shows a part of each object stays",
+         R"(
+layout L columns 4 column width 60
+  body 50
+    field Nome 10 0 40 14
+)",
+         {},
+         {"a|b|c|d"}},
         {"columns, row by row",
          R"(
 layout L columns 2
@@ -290,6 +318,14 @@ record
         }
         EXPECT_EQ(words.text(), style == AsShown ? "sotto" : "sotto\nriga\nriga");
         EXPECT_GT(words.all[0].y, 30) << "an empty field has gone";
+        Canvas paper(QSize(90, 30)); // the first field's place
+        paper.eraseRect({0, 0, 90, 30});
+        pages.draw(paper, 1);
+        int inked = 0;
+        for (int i = 0; i < 90 * 30; ++i)
+            inked += paper.image().pixelColor(i % 90, i / 90).lightness() < 128;
+        EXPECT_EQ(inked > 0, style != AsShown);
+        EXPECT_LT(inked, 200) << "lines, not blocks";
     }
 }
 

@@ -210,7 +210,7 @@ private:
         field.borders = format.u8();
         const uint16_t line = format.u16();
         field.baselinePattern = uint8_t(line >> 8);
-        field.baselineWidth = uint8_t(line);
+        field.baselineWidth = int8_t(line);
         field.baselineColour = colourOf(format.u8());
         field.text = textFormat(format, object.data.paragraph);
         switch (definition.dataType) {

@@ -180,7 +180,7 @@ private:
         writeLook(out, format.box);
         out.u8(format.borders)
             .u8(format.baselinePattern)
-            .u8(format.baselineWidth)
+            .u8(uint8_t(format.baselineWidth))
             .u8(indexOf(format.baselineColour));
         writeText(out, format.text);
         const NumberFormat &number = format.number;
