@@ -111,6 +111,36 @@ TEST(Design, ListsOfFieldsStandInColumnsThatHoldTheirNames) {
     }
 }
 
+TEST(Design, LabelsFitThePaper) {
+    Designer designer("field Nome text\nlayout Scheda\n  body 300\n");
+    using dialogs::click;
+    using dialogs::item;
+    const auto type = [](int number, const char *text) {
+        item(number)->setFocus();
+        QTest::keySequence(QApplication::focusWidget(), QKeySequence::SelectAll);
+        QTest::keyClicks(QApplication::focusWidget(), text);
+    };
+    const auto insert = [] { item(3)->setFocus(); QTest::keyClick(QApplication::focusWidget(), Qt::Key_Home); };
+    const auto refused = [] { click(1); }; // the alert's button
+    const auto make = [&](std::vector<std::function<void()>> size) {
+        std::vector<std::function<void()>> doings = {[] { click(9); }, [] { click(1); }};
+        doings.insert(doings.end(), size.begin(), size.end());
+        for (const auto &doing : std::vector<std::function<void()>>{insert, [] { click(4); }, [] { click(1); }}) doings.push_back(doing);
+        dialogs::User user(doings);
+        designer.choose(Do::NewLayout.menu, Do::NewLayout.item);
+        return designer.window().layout();
+    };
+    const Layout sheet = make({[] { click(1); }});
+    EXPECT_EQ(sheet.header.columns, 3);
+    EXPECT_TRUE(sheet.header.flags & FixedMargins);
+    EXPECT_EQ(842 - sheet.header.margins.top - sheet.header.margins.bottom, 7 * sheet.height());
+    const Layout own = make({[] { click(11); }, [] { click(1); }});
+    EXPECT_LE(own.header.columns * own.header.columnWidth, 523) << "the size that is proposed";
+    make({[] { click(11); }, [&] { type(4, "10"); }, [] { click(1); }, refused, [&] { type(4, "6"); }, [&] { type(5, "30"); },
+          [] { click(1); }, refused, [&] { type(5, "5"); }, [] { click(1); }, refused /* a strip stays: go on */});
+    EXPECT_EQ(designer.window().layout().height(), 142);
+}
+
 // Who may only work with the records is offered nothing that changes the solution.
 TEST(Design, WithoutTheRightNothingCanBeDefined) {
     Designer designer("field Nome text\nlayout Scheda\n  body 300\n    field Nome 10 10 100 18\npassword capo full access\n"

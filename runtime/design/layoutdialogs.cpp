@@ -1,6 +1,7 @@
 // Making layouts, copying and deleting them, their set-up and their order in the menu.
 #include "runtime/commands/fieldrows.h"
 #include "runtime/design/design.h"
+#include "runtime/design/labels.h"
 #include "runtime/design/layoutmode.h"
 #include "runtime/dialogs/names.h"
 #include "runtime/layouts/newfields.h"
@@ -11,7 +12,6 @@ namespace design {
 namespace {
 
 constexpr int Ok = 1, Cancel = 2, LongestName = 63, Texts = 8310;
-constexpr double PointsPerCentimetre = 72 / 2.54;
 
 enum Type { Form = 1, SinglePage, ListOfFields, ListInRows, Labels, Letter, Blank };
 
@@ -131,23 +131,11 @@ void addList(Document &document, Layout &layout, const std::vector<CatalogKey> &
 }
 
 bool addLabels(Document &document, Layout &layout) {
-    enum Item { Across = 3, Width = 4, Height = 5 };
-    dialogs::Dialog dialog(529);
-    dialog.setRange(Across, 1, 99);
-    dialog.setNumber(Across, 3);
-    dialog.setRealRange(Width, 0.5, 100, 2);
-    dialog.setReal(Width, 6.35);
-    dialog.setRealRange(Height, 0.5, 100, 2);
-    dialog.setReal(Height, 3.81);
-    if (!confirmed(dialog)) return false;
-    const std::optional<Text> text = askMerged(document);
+    constexpr int Edge = 8;
+    const std::optional<Rect16> label = askLabels(document, layout);
+    const std::optional<Text> text = label ? askMerged(document) : std::nullopt;
     if (!text) return false;
-    const int width = int(std::lround(dialog.real(Width) * PointsPerCentimetre)), height = int(std::lround(dialog.real(Height) * PointsPerCentimetre));
-    addPart(layout, Body, height);
-    layout.header.columns = int16_t(dialog.number(Across));
-    layout.header.columnWidth = int16_t(width);
-    layout.header.flags |= InColumns;
-    const int object = addText(document, layout, *text, {8, 8, int16_t(std::max(20, width - 8)), int16_t(std::max(20, height - 8))}, defaultFormats(document).text);
+    const int object = addText(document, layout, *text, insetRect(*label, Edge, Edge), defaultFormats(document).text);
     layout.objects[size_t(object)].textFlags |= Wraps;
     return true;
 }
@@ -265,6 +253,13 @@ bool hasOther(const CommandCall &call) {
     return hasLayout(call) && layoutNames(call.window->document()).size() > 1;
 }
 
+// Only labels have a height that has to suit the page's.
+bool columnsFit(Document &document, const Layout &layout) {
+    if (!(layout.header.flags & InColumns)) return true;
+    const bool onlyLabels = layout.parts.size() == 1 && layout.parts[0].kind == Body;
+    return fitsPaper(document, layout, layout.header.columns * layout.header.columnWidth, onlyLabels ? layout.parts[0].height : 0);
+}
+
 Failure setUpLayout(CommandCall &call) {
     enum Item { Name = 4, InMenu = 5, Columns = 10, ColumnCount = 11, RowByRow = 8, ColumnByColumn = 9, Margins = 13, FirstMargin = 18, Facing = 26, Width = 12 };
     Document &document = call.window->document();
@@ -280,7 +275,8 @@ Failure setUpLayout(CommandCall &call) {
     dialog.setRange(ColumnCount, 1, 99);
     dialog.setNumber(ColumnCount, header.columns);
     dialog.setRealRange(Width, 0.1, 280, 2);
-    dialog.setReal(Width, std::max<int>(header.columnWidth, 100) / PointsPerCentimetre);
+    const int share = printableArea(document, *layout).width() / std::max<int>(1, header.columns);
+    dialog.setReal(Width, (header.columnWidth > 0 ? header.columnWidth : share) / PointsPerCentimetre);
     dialog.setChecked(header.flags & ColumnsDown ? ColumnByColumn : RowByRow);
     dialog.setChecked(Margins, header.flags & FixedMargins);
     dialog.setChecked(Facing, header.flags & FacingPages);
@@ -289,20 +285,27 @@ Failure setUpLayout(CommandCall &call) {
         dialog.setRealRange(FirstMargin + i, 0, 50, 2);
         dialog.setReal(FirstMargin + i, *sides[i] / PointsPerCentimetre);
     }
-    for (int item = 0; item != Ok; item = dialog.next()) {
-        if (item == Cancel) return Fail::Stopped;
+    const auto update = [&](int) {
         for (const int each : {int(ColumnCount), int(Width), int(RowByRow), int(ColumnByColumn)}) dialog.enable(each, dialog.checked(Columns));
         for (int i = 0; i < 4; ++i) dialog.enable(FirstMargin + i, dialog.checked(Margins));
-    }
-    const std::pair<unsigned, bool> flags[] = {{NotInMenu, !dialog.checked(InMenu)},
-                                               {InColumns, dialog.checked(Columns)},
-                                               {ColumnsDown, dialog.checked(ColumnByColumn)},
-                                               {FixedMargins, dialog.checked(Margins)},
-                                               {FacingPages, dialog.checked(Facing)}};
-    for (const auto &[flag, on] : flags) header.flags = uint16_t(on ? header.flags | flag : header.flags & ~flag);
-    header.columns = int16_t(dialog.number(ColumnCount));
-    header.columnWidth = int16_t(std::lround(dialog.real(Width) * PointsPerCentimetre));
-    for (int i = 0; i < 4; ++i) *sides[i] = int16_t(std::lround(dialog.real(FirstMargin + i) * PointsPerCentimetre));
+    };
+    const auto read = [&] {
+        const std::pair<unsigned, bool> flags[] = {{NotInMenu, !dialog.checked(InMenu)},
+                                                   {InColumns, dialog.checked(Columns)},
+                                                   {ColumnsDown, dialog.checked(ColumnByColumn)},
+                                                   {FixedMargins, dialog.checked(Margins)},
+                                                   {FacingPages, dialog.checked(Facing)}};
+        for (const auto &[flag, on] : flags) header.flags = uint16_t(on ? header.flags | flag : header.flags & ~flag);
+        header.columns = int16_t(dialog.number(ColumnCount));
+        header.columnWidth = int16_t(std::lround(dialog.real(Width) * PointsPerCentimetre));
+        for (int i = 0; i < 4; ++i) *sides[i] = int16_t(std::lround(dialog.real(FirstMargin + i) * PointsPerCentimetre));
+    };
+    const auto columns = [&] { return std::tuple(dialog.checked(Columns), dialog.number(ColumnCount), dialog.real(Width)); };
+    const auto before = columns();
+    do {
+        if (!confirmed(dialog, update)) return Fail::Stopped;
+        read();
+    } while (columns() != before && !columnsFit(document, *layout));
     layout->name = dialog.text(Name).empty() ? Text(" ") : dialog.text(Name);
     return store(*call.window, *layout);
 }
