@@ -106,7 +106,10 @@ Failure performFind(CommandCall &call) {
     Document &document = window.document();
     const FieldPlace place = placeIn(window);
     if (!ActiveEdit::leave()) return Fail::Stopped;
-    if (document.recordCount() == 0) return window.setMode(windows::Browse) ? Failure() : Fail::Stopped;
+    if (document.recordCount() == 0) {
+        dialogs::noteError(Fail::NothingFound); // people see it
+        return window.setMode(windows::Browse) ? Failure() : Fail::Stopped;
+    }
     const Answer<std::vector<Bytes>> found = findRecords(document, requestsOf(document));
     if (!found) {
         const int16_t code = found.failure().code;

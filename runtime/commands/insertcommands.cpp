@@ -99,10 +99,7 @@ template <bool goesOn> Failure insertFromLast(CommandCall &call) {
     if (ActiveEdit::text()) {
         if (const int16_t failed = ActiveEdit::insert(*value)) return {failed, {}, {}};
     } else {
-        Action action;
-        RecordCursor record = inUse(window).record;
-        if (Failure failure = setValue(record, key, *value)) return failure;
-        if (Failure failure = action.commit()) return failure;
+        if (Failure failure = setInUse(window, key, *value)) return failure;
         window.refresh();
     }
     if (goesOn) ActiveEdit::enterNext(window, true);

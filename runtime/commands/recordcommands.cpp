@@ -121,10 +121,12 @@ Failure deleteRow(CommandCall &call, const InUse &used) {
     return failure;
 }
 
-// In a portal's row that may be deleted it is the row's record, or the window's if the person says so.
+// In a portal's row that may be deleted it is the row's record, or the window's if the person says so. A step that asks
+// nobody always means the row.
 Failure deleteOne(CommandCall &call) {
     const InUse used = inUse(*call.window);
-    if (used.isWhole || (allowsDeleting(*call.window, used) && !call.ask)) return deleteRow(call, used);
+    const bool meansRow = call.step != 0 ? used.portal >= 0 : allowsDeleting(*call.window, used);
+    if (used.isWhole || (meansRow && !call.ask)) return deleteRow(call, used);
     if (!allowsDeleting(*call.window, used) || !mayDelete(*used.row->document())) return deleteShown(call);
     const int chosen = questions().choose(WhichRecord);
     if (chosen != 1 && chosen != 3) return Fail::Stopped;

@@ -13,7 +13,6 @@ namespace {
 
 using dialogs::Dialog;
 constexpr int Ok = 1;
-constexpr uint16_t SelectOnEntry = 0x0002; // of a field's options
 
 GraphicAttributes &boxOf(LaidObject &object) {
     if (isField(object)) return object.data.field.box;

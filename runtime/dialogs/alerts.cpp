@@ -86,7 +86,8 @@ int show(const DialogTemplate *source, const std::vector<Text> &texts) {
     return dialog.next();
 }
 
-bool isSilent(int code) {
+bool isSilent(int code, const Text &about) {
+    if (code == Fail::NotAvailable || code == Fail::NoParameter) return about.empty();
     if (code == Fail::WrongSortOrder && scriptErrors().running) return true;
     if (code < FirstNotTurned || code > LastNotTurned) return false;
     return std::exchange(lastRepeated, int16_t(code)) == code; // each drawing would tell it again
@@ -223,7 +224,7 @@ void People::report(const Failure &failure) {
             outsideActions([number = countAlert, count = std::to_string(std::exchange(countShown, 0))] {
                 alert(number, {count});
             });
-        } else if (code != Fail::Stopped && !isSilent(code)) {
+        } else if (code != Fail::Stopped && !isSilent(code, failure.about)) {
             outsideActions([code, about = failure.about] { show(GetError(code), {about}); });
         }
     }

@@ -83,14 +83,12 @@ Answer<Contents> contentsInEdit() {
 int16_t store(const Contents &contents) {
     Edit &e = edit();
     Action action;
-    Failure failure;
     RecordCursor record = e.record();
-    const bool begins = record.record().empty() && record.master();
-    if (begins) failure = beginEdit(record);
-    if (!failure) failure = setValue(record, e.field, contentsValue(contents));
+    const bool begins = isNewRow(record);
+    Failure failure = storeInEdit(record, e.field, contentsValue(contents));
     if (!failure) failure = action.commit();
     if (failure) return failure.code;
-    if (begins) e.records.back() = {record, true};
+    if (begins) keepBegun(record);
     e.host->redraw(e.host->area());
     return 0;
 }

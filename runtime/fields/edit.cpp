@@ -270,6 +270,24 @@ void Edit::stored() {
     host->redraw(host->area());
 }
 
+bool isNewRow(const RecordCursor &record) {
+    return record.record().empty() && record.master();
+}
+
+Failure storeInEdit(RecordCursor &record, const CatalogKey &field, const FieldValue &value, const Check &check) {
+    if (isNewRow(record))
+        if (const Failure failure = beginEdit(record)) return failure;
+    if (const Failure failure = setValue(record, field, value, check)) return failure;
+    return isNewRecord(record) ? saveEdit(record) : Failure();
+}
+
+void keepBegun(const RecordCursor &record) {
+    Edit &e = edit();
+    e.records.back() = {record, true};
+    setLastEntered(*record.document(), record.record());
+    if (ActiveEdit::isInField(e.host) && e.object().portal >= 0) e.place.row = std::max(1, record.number());
+}
+
 bool storeTyped(bool endsUndo) {
     Edit &e = edit();
     if (e.kind == Edit::Container) {
@@ -289,13 +307,10 @@ bool storeTyped(bool endsUndo) {
     if (e.definition.dataType == DateType && !e.host->findMode()) normalizeDate(typed, *e.home);
     const Unhooked unhooked;
     RecordCursor record = e.record();
-    const bool begins = record.record().empty() && record.master();
+    const bool begins = isNewRow(record);
     const int16_t code = storeAsking(e.record(), [&](const Check &check) {
         record = e.record();
-        if (begins)
-            if (const Failure failure = beginEdit(record)) return failure;
-        if (const Failure failure = setValue(record, e.field, typed, check)) return failure;
-        return isNewRecord(record) ? saveEdit(record) : Failure();
+        return storeInEdit(record, e.field, typed, check);
     });
     if (code > Stopped) {
         // No correction helps here, and the person must get to the field that does.
@@ -306,11 +321,7 @@ bool storeTyped(bool endsUndo) {
         }
         return false;
     }
-    if (code == 0 && begins) {
-        e.records.back() = {record, true};
-        setLastEntered(*record.document(), record.record());
-        if (e.object().portal >= 0) e.place.row = std::max(1, record.number());
-    }
+    if (code == 0 && begins) keepBegun(record);
     e.modified = false;
     if (endsUndo) e.undo.last = Undo::Nothing;
     if (code == Stopped || typed.text.text != e.text->QTEGetText()) load();

@@ -51,4 +51,27 @@ InUse inUse(FieldHost &host) {
     return used;
 }
 
+bool beginTypedRow() {
+    const bool begins = ActiveEdit::isModified() && isNewRow(edit().record());
+    return !begins || ActiveEdit::leave(Leave::Stay);
+}
+
+Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &value) {
+    if (!beginTypedRow()) return Failure(Fail::Stopped);
+    Edit &e = edit();
+    const InUse used = inUse(host);
+    const Answer<FieldRef> known = resolveField(*host.cursor().document(), field);
+    const bool isGlobal = known && known->definition.storageKind == FieldDefinition::Global;
+    const bool begins = !isGlobal && used.isRowOf(field.relationship) && isNewRow(*used.row);
+    RecordCursor record = begins ? *used.row : used.record;
+    Action action;
+    Failure failure = begins ? storeInEdit(record, {{}, field.field, field.repetition}, value) : setValue(record, field, value);
+    if (!failure) failure = action.commit();
+    if (failure || !begins) return failure;
+    keepBegun(record);
+    if (e.text) e.stored();
+    e.host->redraw(e.host->area());
+    return {};
+}
+
 } // namespace fields

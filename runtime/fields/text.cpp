@@ -11,7 +11,6 @@
 namespace fields {
 namespace {
 
-constexpr uint16_t SelectOnEntry = 0x0002; // of a field's options
 constexpr int SpacingBits = 0x18, MiddleBit = 0x80, BottomBit = 0x100;
 constexpr Colour FrameColour = 0xB06A2C;
 

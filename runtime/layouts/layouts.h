@@ -68,7 +68,7 @@ enum DisplayStyle : uint8_t {
     ScrollingBox,
     SelectList
 };
-enum EntryOption : uint16_t { OfferOther = 0x0001, NoEntry = 0x0004, OfferEdit = 0x0008 };
+enum EntryOption : uint16_t { OfferOther = 0x0001, SelectOnEntry = 0x0002, NoEntry = 0x0004, OfferEdit = 0x0008 };
 enum Border : uint8_t {
     TopLine = 1,
     LeftLine = 2,

@@ -57,6 +57,11 @@ bool fits(const PasteForm &form) {
     return form.forText ? ActiveEdit::text() != nullptr : ActiveEdit::isContainer();
 }
 
+const PasteForm *offeredLink() { // null: the clipboard has nothing that can be linked to
+    const auto found = std::ranges::find_if(forms(), [](const PasteForm &form) { return form.link && fits(form) && !offeredAs(form).empty(); });
+    return found == forms().end() ? nullptr : &*found;
+}
+
 Failure pasteSpecial(CommandCall &) {
     std::vector<PasteForm> offered;
     std::ranges::copy_if(forms(), std::back_inserter(offered), fits);
@@ -99,6 +104,9 @@ void addPasteCommand() {
                     });
          },
          pasteSpecial, nullptr},
+        {Do::PasteLink, Needs::Window | Needs::Browse | Needs::Field, Leave::Stay,
+         [](const CommandCall &) { return ActiveEdit::isWritable() && offeredLink(); },
+         [](CommandCall &) { return Failure(pasteAs(*offeredLink(), false)); }, nullptr},
     };
     addCommands(rows);
     describeCopies(describe);

@@ -261,20 +261,43 @@ int64_t belowZero(const Text &digits, int64_t by) {
     return digits.size() - first > Longest ? 0 : std::max<int64_t>(0, -by - std::stoll(digits.substr(first)));
 }
 
+struct Serial {
+    Text before, digits, after;
+
+    explicit Serial(const Text &text) {
+        const auto digit = [](char c) { return c >= '0' && c <= '9'; };
+        size_t end = text.size();
+        while (end > 0 && !digit(text[end - 1])) --end;
+        size_t start = end;
+        while (start > 0 && digit(text[start - 1])) --start;
+        before = text.substr(0, start);
+        digits = text.substr(start, end - start);
+        after = text.substr(end);
+    }
+    bool isNumber() const { return after.empty() && (before.empty() || before == "-"); }
+};
+
+// Whether one that counts by such steps comes to the other, or past it.
+bool leadsTo(const Text &from, const Text &number, int64_t by) {
+    const Serial one(from), other(number);
+    const bool numbers = one.isNumber() && other.isNumber();
+    if (one.digits.empty() || other.digits.empty()) return from == number;
+    if (!numbers && (one.before != other.before || one.after != other.after)) return false;
+    const bool upwards = by >= 0;
+    if (one.before != other.before) return other.before.empty() == upwards; // one of them is below 0
+    const size_t width = std::max(one.digits.size(), other.digits.size());
+    const auto filled = [&](const Text &digits) { return Text(width - digits.size(), '0') + digits; };
+    const int order = filled(other.digits).compare(filled(one.digits));
+    const bool isHigher = numbers && !one.before.empty() ? order < 0 : order > 0;
+    return order == 0 || isHigher == upwards;
+}
+
 } // namespace
 
 Answer<Text> advanceSerial(const Text &text, int64_t by) {
-    const auto digit = [](char c) { return c >= '0' && c <= '9'; };
-    size_t end = text.size();
-    while (end > 0 && !digit(text[end - 1]))
-        --end;
-    size_t start = end;
-    while (start > 0 && digit(text[start - 1]))
-        --start;
-    if (start == end) return text;
-
-    Text before = text.substr(0, start), digits = text.substr(start, end - start);
-    const bool isNumber = end == text.size() && (before.empty() || before == "-");
+    auto [before, digits, after] = Serial(text);
+    if (digits.empty()) return text;
+    const bool isNumber = Serial(text).isNumber();
     if (isNumber && !before.empty()) by = -by;
     if (const int64_t below = belowZero(digits, by)) {
         if (!isNumber) return Failure(Fail::WrongReplacement, {}, text);
@@ -284,7 +307,7 @@ Answer<Text> advanceSerial(const Text &text, int64_t by) {
         digits = counted(digits, by);
     }
     if (isNumber && digits.find_first_not_of('0') == Text::npos) before.clear();
-    Text advanced = before + digits + text.substr(end);
+    Text advanced = before + digits + after;
     if (advanced.size() > 255) return Failure(Fail::WrongReplacement, {}, text);
     return advanced;
 }
@@ -294,6 +317,23 @@ Answer<Text> nextSerial(Document &document, const Bytes &field) {
     const Text next = advanceSerial(options.nextSerial, options.increment).valueOr(options.nextSerial);
     if (Failure failure = setNextSerial(document, field, next)) return failure;
     return options.nextSerial;
+}
+
+BroughtSerials::BroughtSerials(Document &document, const Bytes &field) : m_document(document), m_field(field) {
+    const AutoEnter options = autoEnterOf(document, field);
+    m_by = options.increment;
+    m_furthest = options.nextSerial;
+}
+
+void BroughtSerials::add(const Text &number) {
+    if (!leadsTo(m_furthest, number, m_by)) return;
+    m_furthest = number;
+    m_any = true;
+}
+
+Failure BroughtSerials::pass() const {
+    if (!m_any || !leadsTo(autoEnterOf(m_document, m_field).nextSerial, m_furthest, m_by)) return {};
+    return setNextSerial(m_document, m_field, advanceSerial(m_furthest, m_by).valueOr(m_furthest));
 }
 
 // ---- Values that depend on today's date

@@ -36,6 +36,36 @@ TEST(Serials, CountTheLastDigits) {
     EXPECT_TRUE(advanceSerial(Text(255, '9'), 1).failed());
 }
 
+TEST(Serials, GoOnBeyondThoseThatRecordsBring) {
+    const struct {
+        const char *next;
+        int by;
+        std::vector<const char *> brought;
+        const char *after;
+    } cases[] = {
+        {"1", 1, {"3", "5", "4"}, "6"},
+        {"1", 10, {"25"}, "35"},
+        {"9", 1, {"3", "5"}, "9"},
+        {"9", 1, {"10", "0009"}, "11"},
+        {"F001", 1, {"F010", "G099", "", "x"}, "F011"},
+        {"5", -1, {"4", "-2", "7"}, "-3"},
+        {"-5", 1, {"-3", "-7"}, "-2"},
+    };
+    for (const auto &check : cases) {
+        Solution file;
+        FieldEntry serial = Solution::entry("Codice", FieldDefinition::Data, TextType, EntersSerial);
+        serial.autoEnter.nextSerial = check.next;
+        serial.autoEnter.increment = int16_t(check.by);
+        const CatalogKey code = file.add(serial);
+        BroughtSerials serials(*file, code.field);
+        for (const char *number : check.brought) serials.add(number);
+        Action action;
+        EXPECT_FALSE(serials.pass());
+        EXPECT_FALSE(action.commit());
+        EXPECT_EQ(file.get(file.record(), code), check.after) << check.next;
+    }
+}
+
 // Whoever uses the file cannot change how it counts.
 TEST(Entered, ACountThatHasEndedKeepsNoRecordBack) {
     Solution file;

@@ -88,8 +88,9 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
     if (DocumentWindow *window = windowOf(document)) call.startLayout = window->layout().key;
     call.mayCall = how.mayCall;
     call.closesFile = how.closesFile;
+    call.staysBehind = how.staysBehind;
     m_calls.push_back(std::move(call));
-    shown = document.id();
+    if (!how.staysBehind) shown = document.id();
     setState(State::Running);
     return {};
 }
@@ -126,6 +127,10 @@ void Engine::setState(State state) {
 
 void Engine::pause(int seconds) {
     if (m_state != State::Running) return;
+    if (m_inStep) { // its errors are still the script's
+        m_wantedPause = seconds;
+        return;
+    }
     if (current()) shown = current()->document;
     setState(State::Paused);
     if (seconds > 0) m_pause.start(std::min(seconds, 86400) * 1000);
@@ -258,17 +263,20 @@ void Engine::run(const Step &step) {
     DocumentWindow *window = windowOf(*document);
     if (!window && Frame::current()) window = &showDocument(*document, false);
     constexpr uint8_t control[] = {Step::Else, Step::EndIf, Step::EndLoop, Step::Remark};
-    if (!std::ranges::count(control, step.code)) shown = document->id();
+    if (!std::ranges::count(control, step.code) && !m_calls.back().staysBehind) shown = document->id();
     StepCall call{*document, window, step, *this};
+    m_wantedPause.reset();
+    m_inStep = true;
     const Failure failure = performStep(call);
     // The person corrects the requests and goes on: then the step finds again.
     if (errors.last == Fail::FindAgain) pause();
-    if (!failure) return;
     // The end of the records is what scripts look for.
     if (failure.code == Fail::NoRecord)
         dialogs::noteError(Fail::NoRecord);
-    else
+    else if (failure)
         questions().report(failure);
+    m_inStep = false;
+    if (m_wantedPause) pause(*m_wantedPause);
 }
 
 // ---- Going elsewhere

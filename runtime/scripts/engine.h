@@ -17,6 +17,7 @@ struct ScriptCall {   // a script that has not ended yet
     Bytes startLayout = {};
     bool mayCall = true;            // other scripts
     bool closesFile = false;        // at its end
+    bool staysBehind = false;       // its file: it was opened without being shown
     bool wasPaused = false;         // and waits again when it goes on
     std::vector<size_t> loops = {}; // where the open ones end
 };
@@ -27,7 +28,7 @@ public:
 
     struct Start {
         uint32_t options = 0; // Step::HaltsPaused and the like
-        bool mayCall = true, closesFile = false;
+        bool mayCall = true, closesFile = false, staysBehind = false;
     };
     Failure start(Document &document, const Bytes &key, const Start &how);
 
@@ -80,6 +81,8 @@ private:
     std::vector<ScriptCall> m_calls; // the last one runs
     QTimer m_soon, m_pause;
     std::vector<int> m_held; // windows, by the ids of their files
+    std::optional<int> m_wantedPause; // begins when the step is over
+    bool m_inStep = false;
     bool m_inSlice = false, m_frozen = false, m_capturesErrors = false, m_mayStop = true;
 };
 

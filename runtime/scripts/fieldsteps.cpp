@@ -29,6 +29,7 @@ Failure inserted(int16_t code) {
 Answer<FieldValue> workOutStep(StepCall &call, DataType type) {
     StepFormula formula;
     if (!fromParameters(call.step.parameters, formula) || formula.code.empty()) return Fail::NoParameter;
+    if (!beginTypedRow()) return Fail::Stopped;
     if (call.window) return workOut(inUse(*call.window).record, formula.code, type);
     return workOut(RecordCursor(call.document, shownList(call.document)), formula.code, type);
 }
@@ -44,6 +45,7 @@ Answer<FieldValue> valueOfField(StepCall &call, const Bytes &key) {
     if (!known) return known.failed() ? known.failure() : Failure(Fail::NoField, field);
     if (known->definition.dataType == ContainerType)
         return Failure(Fail::WrongType, field, fieldName(call.document, field));
+    if (!beginTypedRow()) return Fail::Stopped;
     const RecordCursor record = inUse(*call.window).record;
     const Answer<FieldValue> value = getValue(record, field);
     if (!value && !value.failed())
@@ -86,10 +88,7 @@ Failure setFieldStep(StepCall &call) {
     if (value.failed()) return value.failure();
     FieldValue result = value.valueOr({});
     result.type = DataType(known->definition.dataType);
-    RecordCursor target = inUse(*call.window).record;
-    Action action;
-    if (Failure failure = setValue(target, field, result)) return failure;
-    return action.commit();
+    return setInUse(*call.window, field, result);
 }
 
 Failure copyAllStep(StepCall &call) {

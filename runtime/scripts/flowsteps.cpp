@@ -14,10 +14,9 @@ Answer<bool> isConditionTrue(StepCall &call) {
 
 // "1:30" in the formats of the field's file, or seconds.
 Answer<int> secondsInField(StepCall &call, const Bytes &key) {
-    const CatalogKey field = SplitCatalogKey(key);
-    if (!call.window || field.field.empty()) return Failure(Fail::NoField, field);
-    const Answer<FieldValue> value = getValue(inUse(*call.window).record, field);
-    if (!value) return value.failed() ? value.failure() : Failure(Fail::NoField, field);
+    if (!call.window) return Failure(Fail::NotAvailable);
+    const Answer<FieldValue> value = valueOfField(call, key);
+    if (!value) return value.failure();
     const IntlFormats &formats = value->home ? value->home->formats() : call.document.formats();
     int32_t seconds = 0;
     Intl_StrToInt(TimeType, value->text.text, formats, seconds);

@@ -73,6 +73,23 @@ FieldPlace placeOf(StepCall &call, const CatalogKey &field) {
     return {};
 }
 
+// What these put into a text comes behind what is there. Dates and numbers are one value, which they replace.
+bool addsText(int code) {
+    constexpr Step::Code adding[] = {Step::Paste,      Step::PasteSpecial, Step::InsertFromIndex, Step::InsertFromLast, Step::InsertDate,
+                                     Step::InsertTime, Step::InsertText,   Step::InsertResult,    Step::InsertUser};
+    return std::ranges::count(adding, code) > 0;
+}
+
+void selectFor(StepCall &call) {
+    EditRecord *text = ActiveEdit::text();
+    if (!text) return;
+    if (call.has(Step::SelectsAll)) return ActiveEdit::selectAll();
+    const LayoutObject &object = call.window->layout().objects[size_t(ActiveEdit::place().object)];
+    const Answer<FieldRef> field = resolveField(call.document, ActiveEdit::shownField());
+    const bool isText = field && (field->definition.dataType == TextType || call.window->findMode());
+    if (addsText(call.step.code) && isText && !(object.fieldOptions & SelectOnEntry)) text->QTESetSelect(EndOfText, EndOfText);
+}
+
 } // namespace
 
 Failure goToLayoutStep(StepCall &call) {
@@ -122,7 +139,7 @@ Failure goToFieldStep(StepCall &call) {
     }
     if (!ActiveEdit::enter(*call.window, place))
         return call.window->cursor().record().empty() ? Fail::NoRecord : Fail::Stopped;
-    if (call.has(Step::SelectsAll) && ActiveEdit::text()) ActiveEdit::text()->QTESetSelect(0, EndOfText);
+    selectFor(call);
     if (call.has(Step::SelectsAll) && call.step.code == Step::GoToField) ActiveEdit::openContents(); // plays a film to its end
     return shownAgain(call);
 }
@@ -186,16 +203,15 @@ Failure goToRowStep(StepCall &call) {
     if (portal < 0 && place.object >= 0) portal = layout.objects[size_t(place.object)].portal;
     if (portal < 0) return place.object < 0 ? Failure(Fail::NotAvailable) : goToRecordStep(call);
     int count = portalRowCount(window, portal);
+    const Answer<RecordCursor> related = RecordCursor::related(window.cursor(), layout.objects[size_t(portal)].relationship);
+    const int records = related ? related->count() : 0;
     // A loop over the records ends with the last of them: the empty row behind would become one more each time.
-    if (call.has(Step::ExitsLoop)) {
-        const Bytes &relationship = layout.objects[size_t(portal)].relationship;
-        const Answer<RecordCursor> related = RecordCursor::related(window.cursor(), relationship);
-        count = std::min(count, related ? related->count() : 0);
-    }
+    if (call.has(Step::ExitsLoop)) count = std::min(count, records);
     const Answer<int> target = targetOf(call, std::max(1, used.number), count);
     if (!target) return target.failure();
     place.row = *target;
-    const bool whole = call.has(Step::SelectsAll) || place.object < 0;
+    // The empty row is no record that could be selected: a field in it takes what comes.
+    const bool whole = place.object < 0 || (call.has(Step::SelectsAll) && *target <= records);
     if (!(whole ? ActiveEdit::enterRow(window, portal, *target) : ActiveEdit::enter(window, place))) return Fail::Stopped;
     return shownAgain(call);
 }

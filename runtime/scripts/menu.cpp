@@ -126,7 +126,7 @@ Failure pressButton(DocumentWindow &window, int object, int row) {
     const Failure failure = performStep(call);
     if (state() != State::Running) forgetRow(); // else the script goes on with it
     engine.errors.step = 0;
-    if (failure.code == Fail::NotAvailable) {
+    if (failure.code == Fail::NotAvailable && failure.about.empty()) {
         constexpr int NotNow = 1518;
         dialogs::alert(NotNow, {stepName(step.code)});
         return {};
@@ -134,14 +134,15 @@ Failure pressButton(DocumentWindow &window, int object, int row) {
     return failure.code == Fail::NoRecord ? Failure() : failure;
 }
 
-DocumentWindow &present(Document &document) {
+DocumentWindow &present(Document &document, bool front) {
     const bool isNew = !windowOf(document);
-    DocumentWindow &window = showDocument(document);
+    DocumentWindow &window = showDocument(document, front);
     if (!isNew) return window;
     const DocumentPrefs prefs = prefsOf(document);
     if (!prefs.firstLayout.empty()) window.goToLayout(prefs.firstLayout);
     if (!prefs.openScript.empty())
-        if (const Failure failure = startScript(document, prefs.openScript)) questions().report(failure);
+        if (const Failure failure = Engine::one().start(document, prefs.openScript, {.staysBehind = !front}))
+            questions().report(failure);
     return window;
 }
 
@@ -155,7 +156,8 @@ Failure closeFile(Document &document) {
 
 bool mayQuit() {
     Engine &engine = Engine::one();
-    if (engine.state() != State::Idle && !engine.mayStop()) return false;
+    const bool asksItself = engine.errors.step == Step::Quit; // a script, or a solution's own button
+    if (engine.state() != State::Idle && !engine.mayStop() && !asksItself) return false;
     engine.quitsAfterwards = false;
     for (Document *document : openDocuments()) {
         if (prefsOf(*document).closeScript.empty() || !windowOf(*document)) continue;

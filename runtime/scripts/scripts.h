@@ -21,12 +21,13 @@ Failure startScript(Document &document, const Bytes &key);
 // The step of a layout's button; `object` is the end of its group, `row` that of its portal.
 Failure pressButton(DocumentWindow &window, int object, int row = 1);
 
-// Shows a file that a person opens: with the layout and the script that it begins with.
-DocumentWindow &present(Document &document);
+// Shows a file that is opened: with the layout and the script that it begins with. Without `front` it stays behind the
+// others.
+DocumentWindow &present(Document &document, bool front = true);
 // Closes a file; one with a closing script as soon as that has ended.
 Failure closeFile(Document &document);
 // Whether the program may end now. False: a closing script has to end first, or a script that nobody may stop
-// runs; in the first case the frame is closed again afterwards.
+// runs and does not end the program itself; in the first case the frame is closed again afterwards.
 bool mayQuit();
 
 enum class State { Idle, Running, Paused };

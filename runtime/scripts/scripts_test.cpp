@@ -91,6 +91,23 @@ script Altro
     EXPECT_EQ(solution.value("Esito"), "prima");
 }
 
+// The step's failure is still the script's, although it waits for the person then.
+TEST(Scripts, CaptureTheErrorOfAPause) {
+    Solution solution(std::string(People) + R"(
+script Attesa
+  capture errors on
+  delete all records without dialog
+  pause by Nome
+  set Esito = Stato (UltimoErrore)
+)");
+    const dialogs::People people; // a question would never be answered
+    solution.run("Attesa");
+    EXPECT_EQ(state(), State::Paused);
+    resume();
+    runToEnd();
+    EXPECT_EQ(solution.value("Esito"), "101");
+}
+
 TEST(Scripts, EscapeStopsAnEndlessLoop) {
     Solution solution(std::string(People) + R"(
 script "Senza fine"

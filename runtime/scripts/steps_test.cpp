@@ -57,6 +57,10 @@ const StepCase Cases[] = {
      "Pane3"},
     {"go to field Righe::Articolo\ngo to row first\nloop\n  set Righe::Articolo = \"x\"\n  go to row next or exit loop\nset Esito = Conteggio (Righe::Articolo)",
      "2"},
+    {"capture errors on\ndelete all records without dialog\nperform find Nome Zoe\nset Esito = Stato (UltimoErrore)", "401"},
+    {"set Nome = \"a\"\ninsert text \"b\" in Nome\ngo to field Nome\ninsert text \"c\" in Nome\nset Esito = Nome", "abc"},
+    {"insert text \"b\" in Nome all\nset Esito = Nome", "b"},
+    {"insert text \"5\" in Età\nset Esito = Età", "5"}, // a number is one value
     {"go to record last\npreview\nset Esito = Stato (NumeroPagina)", "1"},
 };
 

@@ -40,10 +40,10 @@ Answer<Outside> outsideOf(const QString &command, bool fromRecord) {
     return Outside{path, words};
 }
 
-Failure open(const Outside &outside, bool prints) {
-    if (prints) return printFile(outside.path);
-    if (isProgram(outside.path)) return startProgram(outside.path, outside.arguments);
-    return openWithDesktop(outside.path);
+Failure open(const Outside &outside, const MessageParameters &step) {
+    if (step.prints) return printFile(outside.path);
+    if (isProgram(outside.path)) return startProgram(outside.path, outside.arguments, step.toFront);
+    return openWithDesktop(outside.path, step.toFront);
 }
 
 } // namespace
@@ -54,19 +54,19 @@ Failure sendMessageStep(StepCall &call) {
     if (!step.isKnown) return Fail::NotAvailable;
     if (step.source == MessageParameters::File) {
         const Answer<QString> file = fileOfStep(call);
-        return file ? open({*file}, step.prints) : file.failure();
+        return file ? open({*file}, step) : file.failure();
     }
     const bool fromRecord = step.source == MessageParameters::Field;
     const Answer<Text> text = textOfStep(call, {fromRecord, step.field, step.command});
     if (!text) return text.failure();
     if (text->empty() || text->size() > LongestCommand) return Fail::NoParameter;
     const QString command = toQString(*text).trimmed();
-    if (hasKnownScheme(command) && !step.prints) return openAddress(command, fromRecord);
+    if (hasKnownScheme(command) && !step.prints) return openAddress(command, fromRecord, step.toFront);
     const Answer<Outside> outside = outsideOf(command, fromRecord);
     if (!outside) return outside.failure();
     // Whoever wrote the record may not be the person at the screen.
     if (fromRecord && !questions().confirm(AskCommand, {*text})) return Fail::Stopped;
-    return open(*outside, step.prints);
+    return open(*outside, step);
 }
 
 Failure openAddressStep(StepCall &call) {

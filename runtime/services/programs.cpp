@@ -5,12 +5,22 @@
 #include <QRegularExpression>
 #include <QStandardPaths>
 #include <QUrl>
+#include <QUuid>
 #include <unistd.h>
 
 namespace services {
 namespace {
 
 constexpr int PrintProgress = 8119, AskAddress = 8121;
+
+// Window managers read from it when a program was wanted: one of moment 0 stays behind what people work in.
+QProcessEnvironment surroundings(bool toFront) {
+    QProcessEnvironment made = QProcessEnvironment::systemEnvironment();
+    if (toFront) return made;
+    made.insert("DESKTOP_STARTUP_ID", QUuid::createUuid().toString(QUuid::WithoutBraces) + "_TIME0");
+    made.remove("XDG_ACTIVATION_TOKEN");
+    return made;
+}
 
 // It may outlive this program, so it has no owner and no terminal of ours.
 QProcess *makeProcess() {
@@ -54,21 +64,23 @@ Answer<int> runProgram(const QString &program, const QStringList &arguments, con
     return process->exitCode();
 }
 
-Failure openWithDesktop(const QString &pathOrAddress) {
+Failure openWithDesktop(const QString &pathOrAddress, bool toFront) {
     // Some desktops answer only when the program that shows it is closed.
     constexpr int Patience = 2000;
     QProcess *process = makeProcess();
     process->setStandardInputFile(QProcess::nullDevice());
+    process->setProcessEnvironment(surroundings(toFront));
     if (!start(*process, "xdg-open", {pathOrAddress})) return Fail::NotAvailable;
     if (!process->waitForFinished(Patience) && !isDone(*process)) return {};
     const bool opened = process->exitStatus() == QProcess::NormalExit && process->exitCode() == 0;
     return opened ? Failure() : Fail::NotAvailable;
 }
 
-Failure startProgram(const QString &path, const QStringList &arguments) {
+Failure startProgram(const QString &path, const QStringList &arguments, bool toFront) {
     QProcess process;
     process.setProgram(path);
     process.setArguments(arguments);
+    process.setProcessEnvironment(surroundings(toFront));
     process.setWorkingDirectory(QFileInfo(path).absolutePath());
     return process.startDetached() ? Failure() : Fail::NotAvailable;
 }
@@ -85,7 +97,7 @@ bool hasKnownScheme(const QString &address) {
     return known.match(address).hasMatch();
 }
 
-Failure openAddress(const QString &address, bool fromRecord) {
+Failure openAddress(const QString &address, bool fromRecord, bool toFront) {
     static const QRegularExpression anyScheme("^[A-Za-z][A-Za-z0-9+.-]*:(?![0-9]+(/|$))"); // no port
     QString whole = address.trimmed();
     if (whole.isEmpty()) return Fail::NoParameter;
@@ -95,7 +107,7 @@ Failure openAddress(const QString &address, bool fromRecord) {
         return Fail::Stopped;
     const QUrl url(whole);
     const QString encoded = url.isValid() ? QString::fromLatin1(url.toEncoded()) : whole;
-    return openWithDesktop(encoded) ? Fail::NoParameter : Fail::None;
+    return openWithDesktop(encoded, toFront) ? Fail::NoParameter : Fail::None;
 }
 
 } // namespace services

@@ -13,14 +13,15 @@ using namespace scripts;
 Answer<int> runProgram(const QString &program, const QStringList &arguments, const QByteArray &input,
                        int progress);
 
-// With the program that the desktop has for it, an address too. Fail::NotAvailable: there is none.
-Failure openWithDesktop(const QString &pathOrAddress);
+// With the program that the desktop has for it, an address too. Fail::NotAvailable: there is none. Without `toFront`
+// the program is asked to leave the keyboard where it is.
+Failure openWithDesktop(const QString &pathOrAddress, bool toFront = true);
 // Starts a program, in its own folder; it goes on when this one ends.
-Failure startProgram(const QString &path, const QStringList &arguments);
+Failure startProgram(const QString &path, const QStringList &arguments, bool toFront = true);
 Failure printFile(const QString &path);
 
 // Addresses need no scheme ("www.esempio.it", "anna@esempio.it").
 bool hasKnownScheme(const QString &address); // one that browsers, mail and telephone programs take
-Failure openAddress(const QString &address, bool fromRecord);
+Failure openAddress(const QString &address, bool fromRecord, bool toFront = true);
 
 } // namespace services

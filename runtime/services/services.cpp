@@ -19,13 +19,21 @@ Answer<QString> fileOfStep(StepCall &call) {
                          : Failure(Fail::NoFile, {}, fileReferenceName(call.document, reference));
 }
 
+// Elsewhere these two are a command that is off just now, which nobody is told: here something is missing outside.
+template <Failure (*run)(StepCall &)> static Failure named(StepCall &call) {
+    Failure failure = run(call);
+    const bool isSilent = failure.code == Fail::NotAvailable || failure.code == Fail::NoParameter;
+    if (isSilent && failure.about.empty()) failure.about = stepName(call.step.code);
+    return failure;
+}
+
 void addServiceSteps() {
     static const StepRow rows[] = {
-        {.code = Step::SendMessage, .run = sendMessageStep},
-        {.code = Step::OpenAddress, .run = openAddressStep},
-        {.code = Step::SendMail, .run = sendMailStep},
-        {.code = Step::DialPhone, .run = dialPhoneStep},
-        {.code = Step::ExchangeData, .run = exchangeDataStep},
+        {.code = Step::SendMessage, .run = named<sendMessageStep>},
+        {.code = Step::OpenAddress, .run = named<openAddressStep>},
+        {.code = Step::SendMail, .run = named<sendMailStep>},
+        {.code = Step::DialPhone, .run = named<dialPhoneStep>},
+        {.code = Step::ExchangeData, .run = named<exchangeDataStep>},
     };
     addSteps(rows);
     onScriptEnd(endExchange);

@@ -1,10 +1,12 @@
 #include "runtime/dialogs/user_test.h"
 #include "runtime/scripts/otherprograms_test.h"
 #include "runtime/scripts/test_solution.h"
+#include "runtime/documents/stepparameters.h"
 #include "runtime/services/mail.h"
 #include "runtime/services/phone.h"
 #include "runtime/services/services.h"
 
+#include <QLabel>
 #include <QLocalServer>
 #include <QLocalSocket>
 #include <QProcess>
@@ -100,6 +102,69 @@ record
     others.make("xdg-open", "exit 3");
     give(solution, "Comando", document);
     EXPECT_EQ(failureOf(solution, "Apri"), Fail::NotAvailable);
+}
+
+TEST_F(Services, TellWhatNobodyAnsweredUnlessTheScriptHearsIt) {
+    Solution solution(R"(
+field Esito global text
+layout Scheda
+  body 100
+script Sito
+  open address "www.esempio.it" without dialog
+script Ascolta
+  capture errors on
+  send command "x" to nessuno about niente
+  set Esito = Stato (UltimoErrore)
+  open address "www.esempio.it" without dialog
+  set Esito = Esito & Stato (UltimoErrore)
+record
+)");
+    addServiceSteps();
+    others.make("xdg-open", "exit 3");
+    const dialogs::People people;
+    {
+        std::string told;
+        const dialogs::User user({[&] {
+            for (const QLabel *label : dialogs::front()->findChildren<QLabel *>()) told += label->text().toStdString();
+            dialogs::click(1);
+        }});
+        solution.run("Sito");
+        EXPECT_NE(told.find("Apri indirizzo"), std::string::npos) << told;
+    }
+    solution.run("Ascolta");
+    EXPECT_EQ(solution.value("Esito"), "35");
+}
+
+TEST_F(Services, StartProgramsBehindWhenTheyShould) {
+    Solution solution(R"(
+layout Scheda
+  body 100
+script Davanti
+  send message "nota"
+)");
+    addServiceSteps();
+    others.make("nota", "echo \"$DESKTOP_STARTUP_ID\" > \"$0.started\"");
+    Step step;
+    step.code = Step::SendMessage;
+    for (const bool toFront : {true, false}) {
+        step.parameters = toParameters(MessageParameters{.toFront = toFront, .source = MessageParameters::Own, .command = toText(others.file("nota") + " x")});
+        Script script{{}, "Prova", true, {step}};
+        {
+            Action action;
+            ASSERT_FALSE(saveScript(solution.document(), script));
+            ASSERT_FALSE(action.commit());
+        }
+        QFile::remove(others.file("nota.started"));
+        solution.run("Prova");
+        EXPECT_NE(others.got("nota"), "nothing");
+        QFile started(others.file("nota.started"));
+        QTRY_VERIFY_WITH_TIMEOUT(started.size() > 0, 5000);
+        ASSERT_TRUE(started.open(QFile::ReadOnly));
+        EXPECT_EQ(started.readAll().trimmed().endsWith("_TIME0"), !toFront);
+        Action action;
+        ASSERT_FALSE(deleteScript(solution.document(), script.key));
+        ASSERT_FALSE(action.commit());
+    }
 }
 
 // As another program reads it: what stands in each part, one a line.

@@ -99,7 +99,7 @@ Answer<Document *> openOrRecover(const std::string &given, const OpenOptions &op
 }
 
 // With Shift it asks for another password than the file's default one.
-Failure openFile(const std::string &path) {
+Failure openFile(const std::string &path, bool front = true) {
     constexpr int ReadOnlyNotice = 16, ReadElsewhereNotice = 18;
     OpenOptions options;
     options.askPassword = heldModifiers() & ShiftKey;
@@ -110,7 +110,7 @@ Failure openFile(const std::string &path) {
     if (!documentById(id)) return Fail::Stopped;
     if (!windowOf(**document)) askFormats(**document);
     const bool isNew = !windowOf(**document);
-    scripts::present(**document);
+    scripts::present(**document, front);
     if (const Document *open = documentById(id); isNew && open && open->readOnly())
         questions().choose(open->isReadElsewhere() ? ReadElsewhereNotice : ReadOnlyNotice, {open->title()});
     return {};
@@ -142,7 +142,8 @@ std::string askSolution(DocumentWindow *window) {
 Failure openCommand(CommandCall &call) {
     std::string path = call.file;
     if (path.empty()) path = askSolution(call.window);
-    return path.empty() ? Failure(Fail::Stopped) : openFile(path);
+    const bool hidden = call.step == Step::OpenFile && call.options & Step::OpensHidden;
+    return path.empty() ? Failure(Fail::Stopped) : openFile(path, !hidden);
 }
 
 Failure openHostedCommand(CommandCall &call) {

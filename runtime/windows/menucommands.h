@@ -53,7 +53,7 @@ inline constexpr Command ImportRecords{ExchangeMenu, 1}, InsertPicture{ExchangeM
 // ---- Edit
 inline constexpr Command Undo{EditMenu, 1}, Cut{EditMenu, 3}, Copy{EditMenu, 4}, Paste{EditMenu, 5},
     PasteSpecial{EditMenu, 6}, Clear{EditMenu, 7}, SelectAll{EditMenu, 9}, SelectWholeText{EditMenu, 16},
-    Preferences{EditMenu, 15}, CopyAllRecords{EditMenu, 17}, PastePlain{EditMenu, 18};
+    Preferences{EditMenu, 15}, CopyAllRecords{EditMenu, 17}, PastePlain{EditMenu, 18}, PasteLink{EditMenu, 19};
 inline constexpr Command InsertFromIndex{InsertMenu, 1}, InsertFromLast{InsertMenu, 2}, InsertDate{InsertMenu, 4},
     InsertTime{InsertMenu, 5}, InsertUser{InsertMenu, 6}, InsertFromLastAndGoOn{InsertMenu, 7};
 inline constexpr Command CheckSelection{SpellingMenu, 1}, CheckRecord{SpellingMenu, 2},

@@ -383,3 +383,20 @@ TEST(Maker, MakesTheExampleSolution) {
     while (!openDocuments().empty())
         closeDocument(*openDocuments().back());
 }
+
+TEST(Maker, CountsOnBehindTheNumbersThatRecordsBring) {
+    Made file(R"(
+        field Codice number
+          enter serial 1 by 1
+          unique
+        field Nome text
+        table Codice | Nome
+          3 | Anna
+          5 | Carla
+          4 | Bruno
+        record
+          Nome: Dario
+    )");
+    ASSERT_EQ(file.mistake, "");
+    EXPECT_EQ(file.field("Codice").autoEnter.nextSerial, "7") << "Dario has 6";
+}

@@ -1,4 +1,5 @@
 #include "runtime/exchange/rows.h"
+#include "runtime/records/serials.h"
 #include "tools/tbmake/rule.h"
 #include "tools/tbmake/statements.h"
 
@@ -47,7 +48,12 @@ class Source : public exchange::RowReader {
 public:
     using Fill = std::function<bool(std::vector<Entry> &entries)>;
     Source(Place &place, const Line &line, std::vector<Entry> entries, Fill fill)
-        : m_place(place), m_line(line), m_entries(std::move(entries)), m_fill(std::move(fill)) {}
+        : m_place(place), m_line(line), m_entries(std::move(entries)), m_fill(std::move(fill)) {
+        for (const Entry &entry : m_entries) {
+            const bool counts = entry.field.definition.options & EntersSerial;
+            m_serials.push_back(counts ? std::optional<BroughtSerials>(std::in_place, place.document, entry.field.key.field) : std::nullopt);
+        }
+    }
 
     const std::vector<exchange::Column> &columns() const override { return m_columns; }
     Failure rewind() override { return Fail::NotAvailable; }
@@ -55,8 +61,11 @@ public:
     Answer<exchange::Row> next() override {
         if (!m_fill(m_entries)) return {};
         exchange::Row row;
-        for (const Entry &entry : m_entries)
-            row.push_back({{valueOf(m_place, entry), toText(entry.value)}});
+        for (size_t i = 0; i < m_entries.size(); ++i) {
+            const Text text = toText(m_entries[i].value);
+            if (m_serials[i] && !text.empty()) m_serials[i]->add(text);
+            row.push_back({{valueOf(m_place, m_entries[i]), text}});
+        }
         return row;
     }
 
@@ -72,6 +81,10 @@ public:
             return entry.line && entry.field.key.field == failure.field.field;
         });
         demand(failure, refused == m_entries.end() ? m_line : *refused->line);
+        Action action;
+        for (const std::optional<BroughtSerials> &serials : m_serials)
+            if (serials) demand(serials->pass(), m_line);
+        demand(action.commit(), m_line);
     }
 
 private:
@@ -79,6 +92,7 @@ private:
     const Line &m_line;
     std::vector<Entry> m_entries;
     Fill m_fill;
+    std::vector<std::optional<BroughtSerials>> m_serials; // of the fields that have them
     std::vector<exchange::Column> m_columns;
 };
 
