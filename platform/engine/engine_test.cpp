@@ -305,8 +305,23 @@ TEST(Engine, CompressGivesUnusedSpaceBack) {
     file.put(codes({2}), "stays");
     EXPECT_EQ(flush(file), kOk);
     EXPECT_GT(std::filesystem::file_size(folder / "a"), 3000000u);
+    for (int i = 0; i < 60000; ++i)
+        file.put(codes({3, i / 250, i % 250}), "x");
     file.remove(codes({1}));
+    EXPECT_EQ(flush(file), kOk);
+    EXPECT_TRUE(isWorthCompressing(file));
+    std::vector<int64_t> told;
+    const auto stop = [&](int64_t done, int64_t total) {
+        told.push_back(done * 100 / total);
+        return told.back() < 50;
+    };
+    EXPECT_EQ(compress(file, stop), kCancelled);
+    EXPECT_TRUE(std::is_sorted(told.begin(), told.end()));
+    EXPECT_LT(told.back(), 100);
+    EXPECT_TRUE(isWorthCompressing(file)) << "it is as it was";
+    EXPECT_TRUE(file.remove(codes({3})));
     EXPECT_EQ(compress(file), kOk) << lastMessage();
+    EXPECT_FALSE(isWorthCompressing(file));
     EXPECT_LT(std::filesystem::file_size(folder / "a"), 50000u);
     EXPECT_TRUE(file.exists(codes({2})));
     EXPECT_TRUE(file.put(codes({3})));

@@ -73,7 +73,8 @@ public:
     bool isOnDisk() const;
 
     Error flush();
-    Error compress();
+    Error compress(const Progress &progress);
+    bool isWorthCompressing();
     Error verify(const Progress &progress);
     Error run(const char *sql);
 

@@ -47,9 +47,13 @@ int64_t cacheSize() {
     return size;
 }
 
-Error compress(const Cursor &cursor) {
+Error compress(const Cursor &cursor, const Progress &progress) {
     if (!cursor.isOpen() || cursor.readOnly()) return fail(kWriteProtected, cursor.path());
-    return cursor.file()->compress();
+    return cursor.file()->compress(progress);
+}
+
+bool isWorthCompressing(const Cursor &cursor) {
+    return cursor.isOpen() && cursor.file()->isWorthCompressing();
 }
 
 Error verify(const Cursor &cursor, const Progress &progress) {
@@ -65,13 +69,25 @@ int64_t File::number(const char *pragma) {
 }
 
 // Rewriting the file is worth its time only when a fair part of it is free.
-Error File::compress() {
+bool File::isWorthCompressing() {
+    return number("PRAGMA freelist_count") * 20 >= number("PRAGMA page_count");
+}
+
+Error File::compress(const Progress &progress) {
     fail(kOk);
     if (Error error = flush()) return error;
-    if (depth_ > 0 || number("PRAGMA freelist_count") * 20 < number("PRAGMA page_count")) return kOk;
+    if (depth_ > 0 || !isWorthCompressing()) return kOk;
     resetScans();
-    run("COMMIT; PRAGMA cache_spill = ON");
-    Error error = run("VACUUM");
+    const int64_t pages = number("PRAGMA page_count") - number("PRAGMA freelist_count");
+    run("COMMIT; PRAGMA cache_spill = ON; PRAGMA shrink_memory"); // each page is then read once, which tells how far it is
+    const auto pagesRead = [this] {
+        int read = 0, most = 0;
+        sqlite3_db_status(db_, SQLITE_DBSTATUS_CACHE_MISS, &read, &most, 0);
+        return int64_t(read);
+    };
+    const int64_t before = pagesRead();
+    const Progress tell = [&](int64_t, int64_t) { return progress(std::min(pagesRead() - before, pages), pages); };
+    Error error = withProgress(db_, progress ? tell : Progress(), [this] { return run("VACUUM"); });
     std::string message = lastMessage();
     run("PRAGMA cache_spill = OFF; BEGIN");
     return error ? fail(error, message) : kOk;

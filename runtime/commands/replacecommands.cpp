@@ -122,9 +122,10 @@ Failure replaceAll(const FieldRun &run, const Replacement &replacement, const Fi
     } else {
         value.same = contents;
     }
-    const auto progress = questions().progress(ReplaceTitle, total, true);
+    auto progress = questions().progress(ReplaceTitle, total, true);
     int changed = 0;
     const Failure done = replaceValues(*run.document, run.list, run.field, value, *progress, changed);
+    progress.reset(); // before anything is said
     if (replacement.keepsNext && changed > 0) {
         Action action;
         Failure failure = setNextSerial(*run.document, run.field.field, serial.text.text);

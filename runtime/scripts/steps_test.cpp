@@ -77,6 +77,39 @@ TEST(Steps, LeaveWhatTheyShould) {
     }
 }
 
+// Else the message would come up behind what shows the work, and the keyboard with it.
+struct Careful : Answers {
+    struct Counted : Progress {
+        Counted(int &open, std::unique_ptr<Progress> shown) : open(open), shown(std::move(shown)) { ++open; }
+        ~Counted() override { --open; }
+        bool step(int64_t done) override { return shown->step(done); }
+        int &open;
+        std::unique_ptr<Progress> shown;
+    };
+    int open = 0;
+    std::vector<int> openThen;
+
+    std::unique_ptr<Progress> progress(int title, int64_t total, bool mayStop) override {
+        return std::make_unique<Counted>(open, Answers::progress(title, total, mayStop));
+    }
+    int choose(int alert, const std::vector<Text> &texts) override {
+        openThen.push_back(open);
+        return Answers::choose(alert, texts);
+    }
+};
+
+TEST(Steps, EndTheirProgressBeforeTheyTellThatTheyWereStopped) {
+    for (const char *step : {"replace Età = 7", "delete all records without dialog"}) {
+        Solution solution(Source + std::string("  ") + step + "\n");
+        Careful person;
+        person.stopAt = 2;
+        recordsAtOnce = 1;
+        solution.run("Prova");
+        recordsAtOnce = 20'000;
+        EXPECT_EQ(person.openThen, std::vector{0}) << step;
+    }
+}
+
 TEST(Steps, WaitForAnOpenDialog) {
     Solution solution(Source + std::string("  beep\n"));
     const dialogs::Dialog dialog(499);

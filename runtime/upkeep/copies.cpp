@@ -55,12 +55,14 @@ Failure createEmpty(const std::string &path, FileSlot &file) {
 }
 
 Failure copyAsItIs(Document &document, const std::string &path) {
-    const auto progress =
-        questions().progress(CopyTitle, sizeOf(document.path()) / BlockSize + StepsAtTheEnd, true);
+    const int64_t blocks = sizeOf(document.path()) / BlockSize;
+    const bool compresses = engine::isWorthCompressing(document.read().cursor);
+    const auto progress = questions().progress(CopyTitle, (compresses ? 2 : 1) * blocks + StepsAtTheEnd, true);
     if (Failure failure = copyBlocks(document.path(), path, *progress)) return failure;
     FileSlot copy;
     if (!DBOpenFile(copy, path, false)) return engineFailure();
-    return finish(copy, countRecords(document, copy) && DBCompress(copy));
+    const auto step = [&](int64_t done, int64_t total) { return progress->step(blocks + blocks * done / total); };
+    return finish(copy, countRecords(document, copy) && DBCompress(copy, step));
 }
 
 Failure copyCompacted(Document &document, const std::string &path) {
