@@ -18,8 +18,10 @@ namespace exchange {
 struct ExportSettings {
     bool formatted = false; // as the layout shows the values
     Text type = "TABS";
-    CharacterSet characterSet = Utf8Set;
+    CharacterSet characterSet = Utf8Set; // of files of this type
+    CharacterSet ofTexts = Utf8Set;      // kept for others, where the type has one of its own
 
+    void setType(const Text &type); // with the character set for it
     bool operator==(const ExportSettings &) const = default;
 };
 ExportSettings exportSettings(Document &document);

@@ -1,5 +1,6 @@
 // What a file remembers of its exports, byte by byte as files have it.
 #include "runtime/exchange/export.h"
+#include "runtime/exchange/filetypes.h"
 
 namespace exchange {
 namespace {
@@ -42,6 +43,18 @@ bool findStored(Document &document, const Bytes &key, FileSlot &found) {
 
 } // namespace
 
+static std::optional<CharacterSet> ownSet(const Text &type) {
+    const FileType *known = fileType(type);
+    return known ? known->ownSet : std::nullopt;
+}
+
+void ExportSettings::setType(const Text &wanted) {
+    if (wanted == type) return;
+    if (!ownSet(type)) ofTexts = characterSet;
+    type = wanted;
+    characterSet = ownSet(type).value_or(ofTexts);
+}
+
 ExportSettings exportSettings(Document &document) {
     ExportSettings settings;
     FileSlot own = document.lists(), file = document.read();
@@ -51,15 +64,17 @@ ExportSettings exportSettings(Document &document) {
     const bool formatted = in.u8();
     const Text type(in.raw(4));
     const uint8_t characterSet = in.u8();
-    return in.ok() && characterSet <= Utf8Set ? ExportSettings{formatted, type, CharacterSet(characterSet)}
-                                              : settings;
+    if (!in.ok() || characterSet > Utf8Set) return settings;
+    const uint8_t ofTexts = in.atEnd() ? uint8_t(Utf8Set) : in.u8();
+    return {formatted, type, CharacterSet(characterSet), CharacterSet(std::min<uint8_t>(ofTexts, Utf8Set))};
 }
 
 Failure writeExportSettings(Document &document, const ExportSettings &settings) {
     FileSlot slot = document.lists();
-    const Bytes stored =
-        ByteWriter().u8(settings.formatted).raw(settings.type).u8(settings.characterSet).bytes();
-    return failureUnless(DBPut(slot, at::ExportSettings, stored));
+    ByteWriter out;
+    out.u8(settings.formatted).raw(settings.type).u8(settings.characterSet);
+    if (ownSet(settings.type) && settings.ofTexts != Utf8Set) out.u8(settings.ofTexts);
+    return failureUnless(DBPut(slot, at::ExportSettings, out.bytes()));
 }
 
 ExportPlan exportOrder(Document &document) {

@@ -13,9 +13,9 @@ constexpr FileType Types[] = {
     {"TABS", "tab txt"},
     {"COMS", "csv"},
     {"SYLK", "slk"},
-    {"DBF ", "dbf", false}, // a translator reads it
-    {"DIF ", "dif"},
-    {"WKS ", "wk1 wks"},
+    {"DBF ", "dbf", false, true, DosSet}, // a translator reads it
+    {"DIF ", "dif", true, true, WindowsSet},
+    {"WKS ", "wk1 wks", true, true, WorksheetSet},
     {"BASC", "bas"},
     {"MRGE", "mer csv"},
     {"HTML", "htm html", false},

@@ -2,8 +2,9 @@
 #pragma once
 
 #include "platform/toolbox/filedialogs.h"
-#include "platform/toolbox/texts.h"
+#include "runtime/exchange/characters.h"
 
+#include <optional>
 #include <span>
 
 namespace exchange {
@@ -13,6 +14,7 @@ struct FileType {
     std::string_view code;    // four characters, as settings and script steps store it
     std::string_view endings; // of file names, lower case, with blanks between; new files get the first one
     bool canRead = true, canWrite = true;
+    std::optional<CharacterSet> ownSet = {}; // that suits those who read it, whatever is usual for texts
 };
 std::span<const FileType> fileTypes(); // the program's own, in the order in which people choose
 const FileType *fileType(std::string_view code);

@@ -77,6 +77,20 @@ Text typeOfText(const std::string &path) {
     return firstQuotes == 0 || firstQuotes < firstCommas ? "MRGE" : "BASC";
 }
 
+// Sheets, pictures and archives of today, under whatever name. Old texts may be filled up with zeros at their end.
+bool isBinary(const std::string &path) {
+    constexpr size_t Judged = 4096;
+    InFile file(path);
+    std::string start = file.bytes(Judged);
+    start.erase(start.find_last_not_of(std::string_view("\0\x1A", 2)) + 1);
+    return start.starts_with("%PDF-") || start.find('\0') != start.npos;
+}
+
+bool isText(std::string_view type) {
+    constexpr std::string_view Texts[] = {"TABS", "COMS", "BASC", "MRGE"};
+    return std::ranges::count(Texts, type) > 0;
+}
+
 } // namespace
 
 Answer<std::unique_ptr<RowReader>> openRows(std::string_view type, const ReaderOptions &options) {
@@ -84,7 +98,9 @@ Answer<std::unique_ptr<RowReader>> openRows(std::string_view type, const ReaderO
     Answer<std::unique_ptr<RowReader>> reader = Failure(Fail::NoTranslator);
     const auto *format = std::ranges::find(Formats, type, &Format::type);
     const auto translator = std::ranges::find(translators(), type, &Translator::code);
-    if (format != std::end(Formats))
+    if (isText(type) && isBinary(options.path))
+        reader = Failure(Fail::NoTranslator);
+    else if (format != std::end(Formats))
         reader = format->open(options);
     else if (translator != translators().end())
         reader = openTranslated(*translator, options);

@@ -138,13 +138,13 @@ Text showDate(int32_t day, std::string_view picture) {
 }
 
 Text showTime(int32_t seconds, std::string_view picture) {
-    const bool twelve = picture.find_first_of("aA") != picture.npos;
+    const size_t marker = picture.find_first_of("aA"); // "AM/PM" or "A/P", whose M are no minutes
+    const bool twelve = marker != picture.npos;
     const int hours = seconds / 3600, shownHours = twelve ? (hours + 11) % 12 + 1 : hours;
     Text shown;
     eachElement(
-        picture.substr(0, picture.find_first_of(";")), "hmsa",
+        picture.substr(0, std::min(marker, picture.find(';'))), "hms",
         [&](char letter, size_t times) {
-            if (letter == 'a') return;
             shown += padded(letter == 'h'   ? shownHours
                             : letter == 'm' ? seconds / 60 % 60
                                             : seconds % 60,

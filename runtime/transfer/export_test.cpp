@@ -126,6 +126,22 @@ TEST(Export, TheOrderIsChosenAndRemembered) {
     EXPECT_NE(solution.content("a.txt"), "");
 }
 
+TEST(Export, EachTypeHasItsCharacters) {
+    Exporting solution;
+    solution.store({{{solution.field("Zona")}}, {}}, {.characterSet = exchange::WindowsSet});
+    const auto settings = [&] { return exchange::exportSettings(solution.document()); };
+    const struct {
+        const char *name;
+        exchange::CharacterSet characters;
+    } cases[] = {{"a.dif", exchange::WindowsSet}, {"a.dbf", exchange::DosSet},    {"a.wk1", exchange::WorksheetSet},
+                 {"b.wk1", exchange::WorksheetSet}, {"a.csv", exchange::WindowsSet}, {"a.tab", exchange::WindowsSet}};
+    for (const auto &[name, characters] : cases) {
+        User user({[] { click(1); }});
+        EXPECT_EQ(solution.exportTo(name), 0) << name;
+        EXPECT_EQ(settings().characterSet, characters) << name;
+    }
+}
+
 TEST(Export, GroupsComeFromTheSortOrder) {
     Exporting solution;
     SortField byArea;
@@ -136,7 +152,7 @@ TEST(Export, GroupsComeFromTheSortOrder) {
     User user({[] { click(8); },
                [] {
                    shoot("groups");
-                   choose(3, 0);
+                   QTest::keyClick(QApplication::focusWidget(), Qt::Key_Space);
                    click(1);
                },
                [] {

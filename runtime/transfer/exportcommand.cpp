@@ -33,7 +33,7 @@ bool chooseFile(const Document &document, const CommandCall &call, ExportRequest
     exchange::ExportSettings &settings = request.settings;
     if (!call.file.empty()) {
         request.path = call.file;
-        if (!call.name.empty()) settings.type = call.name == "EDTN" ? "TABS" : call.name;
+        if (!call.name.empty()) settings.setType(call.name == "EDTN" ? "TABS" : call.name);
         return true;
     }
     FileRequest asked;
@@ -49,7 +49,7 @@ bool chooseFile(const Document &document, const CommandCall &call, ExportRequest
     }
     if (!questions().file(asked)) return false;
     request.path = asked.path.toStdString();
-    settings.type = typeOfName(request.path, types[size_t(asked.type)]);
+    settings.setType(typeOfName(request.path, types[size_t(asked.type)]));
     return true;
 }
 

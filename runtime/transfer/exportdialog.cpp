@@ -34,12 +34,10 @@ constexpr int GroupsGone = 3352;
 
 struct TypeTraits {
     std::string_view type;
-    int characterSet = -1; // that suits those who read it; -1: the user's
     bool asksCharacters = true, asksFormats = true;
 };
 const TypeTraits Traits[] = {
-    {"DBF ", 1, false, false}, {"WKS ", 3},         {"DIF ", 0, true, false},
-    {"SYLK", -1, true, false}, {"HTML", -1, false}, {"TBPR", -1, false, false},
+    {"DBF ", false, false}, {"DIF ", true, false}, {"SYLK", true, false}, {"HTML", false}, {"TBPR", false, false},
 };
 TypeTraits traitsOf(std::string_view type) {
     const auto *known = std::ranges::find(Traits, type, &TypeTraits::type);
@@ -99,6 +97,7 @@ void askGroups(Document &document, ExportPlan &plan) {
         dialog.list(Fields)->setCheckMarks();
     }
     dialog.list(Fields)->setRows(std::move(rows));
+    if (!sorted.empty()) dialog.list(Fields)->select(0); // for the space bar
     dialog.focus(Fields);
     for (int hit = 0; hit != OK;)
         if ((hit = dialog.next()) == Cancel) return;
@@ -118,8 +117,7 @@ public:
         std::vector<dialogs::Dialog::Choice> sets;
         for (int i = 1; i <= CountIndStrings(CharacterSets); ++i)
             sets.emplace_back(GetIndString(CharacterSets, i));
-        const int set = m_traits.characterSet >= 0 ? m_traits.characterSet : settings.characterSet;
-        m_dialog.setChoices(CharacterMenu, sets, set + 1);
+        m_dialog.setChoices(CharacterMenu, sets, settings.characterSet + 1);
         for (const int item : {CharacterMenu, CharacterLabel})
             m_dialog.enable(item, m_traits.asksCharacters);
         m_dialog.setChecked(settings.formatted && m_traits.asksFormats ? FormattedRadio : StoredRadio);

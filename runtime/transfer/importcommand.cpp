@@ -75,6 +75,8 @@ bool chooseFile(ImportSource &source) {
 void recognize(ImportSource &source, exchange::CharacterSet usual) {
     exchange::ReaderOptions &options = source.options;
     if (source.type == exchange::AnyType) source.type = exchange::recognizedType(options.path);
+    const exchange::FileType *type = exchange::fileType(source.type);
+    if (type && type->ownSet) usual = *type->ownSet;
     const bool worksheet = source.type == "WKS ";
     options.characters = worksheet ? exchange::WorksheetSet : exchange::recognizedCharacters(options.path, usual);
 }

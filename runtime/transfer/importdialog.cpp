@@ -128,6 +128,7 @@ private:
 
     void readAnew() {
         m_source.options.characters = exchange::CharacterSet(m_dialog.choice(CharacterMenu) - 1);
+        m_choseCharacters = true;
         if (const Failure failure = m_source.open()) {
             questions().report(failure);
             return;
@@ -217,7 +218,8 @@ private:
             return false;
         }
         m_settings.replaces = m_dialog.checked(ReplaceRadio);
-        m_settings.characterSet = m_source.options.characters;
+        const exchange::FileType *type = exchange::fileType(m_source.type);
+        if (m_choseCharacters && type && !type->ownSet) m_settings.characterSet = m_source.options.characters;
         return true;
     }
 
@@ -228,7 +230,7 @@ private:
     Dialog m_dialog;
     std::vector<std::vector<Text>> m_pages;
     int m_shown = 0;
-    bool m_atEnd = false;
+    bool m_atEnd = false, m_choseCharacters = false;
 };
 
 } // namespace
