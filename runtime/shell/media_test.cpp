@@ -1,6 +1,7 @@
 // Pictures, sounds, the clipboard and drags as a person uses them.
 #include "runtime/layouts/painter.h"
 #include "runtime/media/media.h"
+#include "runtime/scripts/scripts.h"
 #include "runtime/shell/containers_test.h"
 #include "runtime/windows/menucommands.h"
 
@@ -75,6 +76,20 @@ TEST_F(MediaTest, PicturesPassTheClipboardUnchanged) {
     EXPECT_TRUE(contents("Altra").isEmpty());
     program->choose(3, 1);
     EXPECT_EQ(part("Altra", "PICT"), png.toStdString());
+}
+
+TEST_F(MediaTest, APictureBeginsARowThatTheNextStepsGoOnIn) {
+    for (const std::string step : {"paste in Righe::Pianta", "set Righe::Pianta = Foto"}) {
+        use(std::string(Solution) + "script Riga\n  paste in Foto\n  go to field Righe::Nota\n  go to row last\n  " + step +
+            "\n  set Righe::Nota = \"c\"\n");
+        copied("image/png", fileOf(image, "PNG"));
+        program->choose(Do::ScriptsMenu, 1);
+        scripts::runToEnd();
+        EXPECT_TRUE(ActiveEdit::leave());
+        EXPECT_NE(program->value("Righe::Pianta", 3), "") << step;
+        EXPECT_EQ(program->value("Righe::Nota", 3), "c") << step;
+        EXPECT_EQ(program->value("Righe::Nota", 4), "no row") << step;
+    }
 }
 
 // Each in several forms: the first one that is known here comes in.

@@ -1,8 +1,10 @@
 // Embedded objects as a person uses them. The desktop's program is a line of shell.
 #include "embedding/foreign_test.h"
+#include "runtime/documents/scripts.h"
 #include "runtime/fields/edit.h"
 #include "runtime/objects/otherprograms_test.h"
 #include "runtime/pages/setup.h"
+#include "runtime/scripts/scripts.h"
 #include "runtime/shell/containers_test.h"
 #include "runtime/windows/menucommands.h"
 
@@ -259,6 +261,30 @@ TEST_F(ObjectsTest, ObjectsArePasted) {
     program->click("Altra");
     program->choose(3, 5);
     EXPECT_EQ(text("Altra"), "Prima");
+}
+
+// A step may want the link without asking; where the clipboard has none it pastes what there is.
+TEST_F(ObjectsTest, StepsPasteLinks) {
+    Script script{{}, "Incolla", true, {{Step::Paste, Step::PastesLink, {}, {}, {}}}};
+    {
+        Action action;
+        ASSERT_FALSE(saveScript(program->document(), script));
+        ASSERT_FALSE(action.commit());
+    }
+    const auto paste = [&](const char *field) {
+        program->click(field);
+        ASSERT_FALSE(scripts::startScript(program->document(), script.key));
+        scripts::runToEnd();
+    };
+    auto *files = new QMimeData;
+    files->setUrls({QUrl::fromLocalFile(path("lettera.txt"))});
+    QApplication::clipboard()->setMimeData(files);
+    paste("Foto");
+    EXPECT_EQ(objects::findAt({program->document().id(), program->window().cursor().record(), program->field("Foto").field, 1}),
+              objects::Found::Link);
+    QApplication::clipboard()->setText("Rossi");
+    paste("Nome");
+    EXPECT_NE(program->value("Nome").find("Rossi"), std::string::npos);
 }
 
 // In the empty row below the last one: the related record begins with the object.

@@ -218,6 +218,18 @@ TEST(Using, AnotherModeEndsAScriptThatWaits) {
     EXPECT_EQ(program.value("Nome"), "");
 }
 
+TEST(Using, AScriptThatNobodyMayStopEndsTheProgramItself) {
+    Program program("field Nome text\nscript Attende\n  allow stop off\n  pause\n  quit\n  set Nome = \"dopo\"\nrecord\n");
+    program.choose(Do::ScriptsMenu, 1);
+    scripts::runToEnd();
+    program.shell().frame().close();
+    ASSERT_FALSE(openDocuments().empty()) << "a person cannot";
+    scripts::resume();
+    scripts::runToEnd();
+    EXPECT_TRUE(openDocuments().empty());
+    EXPECT_FALSE(program.shell().frame().isVisible());
+}
+
 TEST(Using, APersonCancelsAScriptThatWaitsForRequests) {
     Program program("field Nome text\nscript Chiede\n  find mode\n  pause\n  set Nome = \"dopo\"\nrecord\n");
     program.choose(Do::ScriptsMenu, 1);

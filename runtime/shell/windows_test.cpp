@@ -1,4 +1,6 @@
 // Windows beside each other and what they remember; keys and dialogs of texts and menus.
+#include "runtime/documents/scripts.h"
+#include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
 
 #include <QLineEdit>
@@ -155,5 +157,40 @@ TEST(Windows, LettersFindTheValuesOfAMenu) {
         program.key(Qt::Key_Tab);
         QTest::qWait(300);
         EXPECT_EQ(program.value("Bici"), chosen);
+    }
+}
+
+// With its own opening script, which comes after the last step of the one that opened it.
+TEST(Windows, AFileOpenedBehindTheOthersStaysThere) {
+    for (const uint32_t option : {0u, uint32_t(Step::OpensHidden)}) {
+        Program program(R"(
+field Nome text
+script Apre
+  open Altro.TB3
+record
+file Altro.TB3
+field Nome text
+open with script Inizio
+script Inizio
+  set Nome = "aperto"
+record
+file Prova.TB3
+)");
+        Document &main = program.document();
+        Script script = *loadScript(main, scriptByName(main, "Apre"));
+        script.steps[0].options |= option;
+        {
+            Action action;
+            ASSERT_FALSE(saveScript(main, script));
+            ASSERT_FALSE(action.commit());
+        }
+        program.choose(Do::ScriptsMenu, 1);
+        scripts::runToEnd();
+        program.settle();
+        ASSERT_EQ(openDocuments().size(), 2u);
+        EXPECT_EQ(&program.document() == &main, option != 0);
+        Document &other = *openDocuments().back();
+        showDocument(other);
+        EXPECT_EQ(program.value("Nome"), "aperto");
     }
 }
