@@ -22,7 +22,9 @@ public:
         setWindowTitle(request.caption ? QString::fromUtf8(request.caption) : textOf(Texts::ConvertTitle));
         const ServerRow *now = serverRow(object.type());
         auto *rows = new QVBoxLayout(this);
-        rows->addWidget(new QLabel(textOf(Texts::ConvertKind).arg(object.kind())));
+        auto *kind = new QLabel(textOf(Texts::ConvertKind).arg(object.kind()));
+        kind->setTextFormat(Qt::PlainText);
+        rows->addWidget(kind);
         auto *label = new QLabel(textOf(Texts::ConvertTo));
         label->setBuddy(m_kinds);
         rows->addWidget(label);

@@ -1,5 +1,7 @@
+#include "embedding/server.h"
 #include "embedding/test_host.h"
 
+#include <QBuffer>
 #include <QDir>
 #include <QFileInfo>
 #include <QImage>
@@ -137,15 +139,44 @@ TEST_F(EmbeddingTest, TellsWhenNoProgramOpensTheFile) {
     TbOleDeleteObject(object);
 }
 
+TEST_F(EmbeddingTest, NotesShowOnlyTheirOwnPictures) {
+    const auto picture = [](Qt::GlobalColor colour) {
+        QImage image(40, 40, QImage::Format_RGB32);
+        image.fill(colour);
+        QByteArray bytes;
+        QBuffer buffer(&bytes);
+        image.save(&buffer, "PNG");
+        return bytes;
+    };
+    write(path("rosso.png"), picture(Qt::red));
+    const QByteArray file = QFile::encodeName(path("rosso.png"));
+    const QByteArray html = "<body background=\"" + file + "\"><img src=\"file://" + file + "\"><img src=\"" +
+                            file + "\"><img src=\"data:image/png;base64," + picture(Qt::blue).toBase64() +
+                            "\"></body>";
+    const QByteArray note = embedding::toCompoundFile({embedding::NoteType, {{"Note", html}}});
+    QImage shown;
+    ASSERT_TRUE(shown.loadFromData(contentOf(note, "image/png")));
+    int red = 0, blue = 0;
+    for (int i = 0; i < shown.width() * shown.height(); ++i) {
+        const QColor colour = shown.pixelColor(i % shown.width(), i / shown.width());
+        red += colour.red() > 200 && colour.green() < 50 && colour.alpha() > 200;
+        blue += colour.blue() > 200 && colour.green() < 50 && colour.alpha() > 200;
+    }
+    EXPECT_EQ(red, 0);
+    EXPECT_GT(blue, 1000);
+}
+
 // Names and contents come from elsewhere.
 TEST_F(EmbeddingTest, AsksBeforeItOpensWhatCouldRun) {
     desktopRuns("touch \"$0.ran\"");
-    for (const char *name : {"gioco.desktop", "prova.sh", "finto.txt"}) {
+    for (const char *name : {"gioco.desktop", "prova.sh", "finto.txt", "Fattura 12.pdf<style>.desktop"}) {
         write(path(name), "#!/bin/sh\n");
         TbOleObject *object = make(TbOleInsertFile, path(name));
         bool asked = false;
         answer([&](QDialog &dialog) {
             asked = true;
+            EXPECT_EQ(static_cast<QMessageBox &>(dialog).textFormat(), Qt::PlainText)
+                << "a name could hide the text";
             dialog.reject();
         });
         EXPECT_FALSE(TbOleDoVerb(object, TbOlePrimary, nullptr, nullptr, 1, 1)) << name;

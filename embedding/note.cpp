@@ -27,13 +27,26 @@ constexpr double UnitsPerDot = 2540.0 / 96;
 constexpr QSize NewExtent(9000, 5000);
 constexpr int Sharpness = 2;
 
-// Notes come from elsewhere: nothing that they name is read from the disk.
+// Notes come from elsewhere: they show the pictures that are written out in them, and nothing that they only
+// name.
 class Document : public QTextDocument {
 public:
     using QTextDocument::QTextDocument;
 
 protected:
-    QVariant loadResource(int, const QUrl &) override { return {}; }
+    QVariant loadResource(int type, const QUrl &url) override {
+        if (type != ImageResource) return {};
+        if (url.scheme() == "data") {
+            const QVariant own = QTextDocument::loadResource(type, url);
+            if (own.typeId() == QMetaType::QPixmap || own.typeId() == QMetaType::QImage) return own;
+        }
+        static const QImage blank = [] {
+            QImage image(16, 16, QImage::Format_ARGB32_Premultiplied);
+            image.fill(Qt::transparent);
+            return image;
+        }();
+        return blank; // without an answer Qt would take the name for a file's
+    }
 };
 
 // Its own keys go before those of the host's commands.
@@ -180,7 +193,8 @@ public:
 
     void draw(QPainter &painter, const QRectF &place) override {
         const QSizeF size = QSizeF(m_extent) / UnitsPerDot;
-        const std::unique_ptr<QTextDocument> text(m_text.clone()); // the editor has a width of its own
+        const std::unique_ptr<QTextDocument> text(m_text.clone(
+            &m_text)); // the editor has a width of its own; the copy asks its parent for pictures
         text->setTextWidth(size.width());
         painter.save();
         painter.translate(place.topLeft());

@@ -85,6 +85,7 @@ QString textOf(Texts text) {
 
 bool offer(QWidget *owner, const QString &text, const QString &button) {
     QMessageBox box(QMessageBox::Warning, application().name, text, QMessageBox::Ok, owner);
+    box.setTextFormat(Qt::PlainText); // names may be anybody's
     QPushButton *more = button.isEmpty() ? nullptr : box.addButton(button, QMessageBox::ActionRole);
     box.exec();
     return more && box.clickedButton() == more;
@@ -92,6 +93,7 @@ bool offer(QWidget *owner, const QString &text, const QString &button) {
 
 bool confirm(QWidget *owner, const QString &text, const QString &button) {
     QMessageBox box(QMessageBox::Warning, application().name, text, QMessageBox::NoButton, owner);
+    box.setTextFormat(Qt::PlainText);
     QPushButton *agree = box.addButton(button, QMessageBox::AcceptRole);
     box.setDefaultButton(box.addButton(textOf(Texts::Cancel), QMessageBox::RejectRole));
     box.exec();

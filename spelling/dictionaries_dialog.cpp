@@ -97,6 +97,7 @@ private:
         none_ = button("1024", "Ne&ssuno");
         new_ = button("1025", "Nuo&vo");
         installed_ = new QLabel;
+        installed_->setTextFormat(Qt::PlainText);
         installed_->setObjectName("1092");
         auto *row = new QHBoxLayout;
         row->addWidget(installed_, 1);

@@ -167,6 +167,7 @@ QMessageBox::StandardButton showMessage(QWidget *owner, const QString &text, con
     }
     useItalianTexts();
     QMessageBox box(icon, caption, text, buttons, owner ? owner : QApplication::activeWindow());
+    box.setTextFormat(Qt::PlainText);
     if (buttons & QMessageBox::No) box.setDefaultButton(QMessageBox::No);
     return QMessageBox::StandardButton(box.exec());
 }

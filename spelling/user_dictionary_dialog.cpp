@@ -76,6 +76,7 @@ private:
 
     void build() {
         auto *path = new QLabel;
+        path->setTextFormat(Qt::PlainText);
         path->setObjectName("201");
         path->setText(fontMetrics().elidedText(speller()->userPath, Qt::ElideMiddle,
                                                fontMetrics().averageCharWidth() * 55));

@@ -98,6 +98,7 @@ public:
 private:
     void build() {
         status_ = new QLabel;
+        status_->setTextFormat(Qt::PlainText);
         status_->setObjectName("106");
         find_ = new QLineEdit;
         find_->setObjectName("103");

@@ -44,6 +44,7 @@ QGroupBox *frame(const QString &title, const QList<Value> &values) {
     auto *column = new QVBoxLayout(frame);
     for (const Value &value : values) {
         auto *box = new QLabel(value.text);
+        box->setTextFormat(Qt::PlainText);
         box->setObjectName("lbl" + value.caption.section(' ', 0, 0));
         box->setTextInteractionFlags(Qt::TextSelectableByMouse);
         box->setWordWrap(true);

@@ -88,7 +88,11 @@ public:
             return int(columns[size_t(column)].right ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignVCenter;
         if (size_t(column) >= shown.cells.size() || isLine(shown)) return {};
         const Cell &cell = shown.cells[size_t(column)];
-        if (role == Qt::DisplayRole || role == Qt::ToolTipRole) return toQString(cell.text).replace('\n', ' ');
+        if (role == Qt::DisplayRole || role == Qt::ToolTipRole) {
+            const QString text = toQString(cell.text).replace('\n', ' ');
+            const bool looksRich = role == Qt::ToolTipRole && Qt::mightBeRichText(text); // tips would obey it
+            return looksRich ? "<p>" + text.toHtmlEscaped() + "</p>" : text;
+        }
         if (role == Qt::DecorationRole && !cell.picture.isNull()) return QPixmap::fromImage(cell.picture);
         return {};
     }
