@@ -26,6 +26,22 @@ struct ArchivioAperto {
 // archive manager, else if askCode says so.
 ArchivioAperto bManArc(Apertura mode, QString path, bool askCode);
 
+// While it lives Escape ends what the archive is asked: it may never end by itself. No window may show its
+// records.
+class ConEsc {
+public:
+    explicit ConEsc(const archive::DatabasePtr &db);
+    ~ConEsc();
+    ConEsc(const ConEsc &) = delete;
+    ConEsc &operator=(const ConEsc &) = delete;
+
+private:
+    archive::DatabasePtr db_;
+};
+
+// Notes the archive as the one used last.
+void RicordaArchivio(const QString &path);
+
 // ---- The open archive's own settings (table CFG)
 
 void ConfWrite(archive::Database &db, const QString &key, const QString &text, double number);

@@ -172,7 +172,7 @@ TEST_F(ArchivesTest, ManagerKeepsTheFilesOfAFolder) {
     const ArchivioAperto opened = bManArc(Apertura::DaGestione, {}, false);
     ASSERT_TRUE(opened.db);
     EXPECT_EQ(opened.path, path("archivi/Doppio.mdb"));
-    EXPECT_EQ(get("db_LastNameOpen"), opened.path);
+    EXPECT_NE(get("db_LastNameOpen"), opened.path) << "not before its records have been seen";
     EXPECT_NE(opened.db->value("SELECT count(*) FROM MAIN"), 0);
     EXPECT_EQ(sql(path("archivi/vuoto.mdb"), "SELECT count(*) FROM MAIN"), "0");
 }

@@ -6,6 +6,7 @@
 #include "catalogue/core/ini.h"
 #include "catalogue/core/util.h"
 
+#include <QElapsedTimer>
 #include <QFileInfo>
 
 #include <cmath>
@@ -52,6 +53,20 @@ bool isCompatible(archive::Database &db, const IniSezione &ini, int *version) {
 
 } // namespace
 
+ConEsc::ConEsc(const archive::DatabasePtr &db) : db_(db) {
+    constexpr int Patience = 1000; // milliseconds: most archives need less, and nothing comes in between
+    QElapsedTimer since;
+    since.start();
+    db_->setStop([since] { return since.elapsed() > Patience && forms::escapePressed(); });
+}
+ConEsc::~ConEsc() {
+    if (db_->isOpen()) db_->setStop({});
+}
+
+void RicordaArchivio(const QString &path) {
+    bScriviStr(scfIni("ManArc"), "db_LastNameOpen", path);
+}
+
 ArchivioAperto bManArc(Apertura mode, QString path, bool askCode) {
     const IniSezione ini = scfIni("ManArc");
     if (mode == Apertura::DaImpostazioni) path = startPath(ini);
@@ -77,6 +92,7 @@ ArchivioAperto bManArc(Apertura mode, QString path, bool askCode) {
         }
         bool accepted = false;
         try {
+            const ConEsc stoppable(opened.db);
             accepted =
                 isCompatible(*opened.db, ini, &opened.version) && (!askCode || bRichiediPWD(*opened.db));
             // Damage that shows later would meet the user in the midst of the work.
@@ -95,10 +111,7 @@ ArchivioAperto bManArc(Apertura mode, QString path, bool askCode) {
             ChiediAlProssimoAvvio();
             continue;
         }
-        if (accepted) {
-            bScriviStr(ini, "db_LastNameOpen", path);
-            return opened;
-        }
+        if (accepted) return opened;
         ChiudiDB(opened.db);
     }
 }

@@ -63,10 +63,10 @@ int main(int argc, char *argv[]) {
     forms::prepareApplication();
 
     const QString folder = programFolder();
-    QLockFile only(QStandardPaths::writableLocation(QStandardPaths::TempLocation) + "/scf98-" +
-                   qEnvironmentVariable("USER", "user") + ".lock");
+    // In the user's own runtime folder, which no other user can enter.
+    QLockFile only(QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation) + "/scf98.lock");
     only.setStaleLockTime(0);
-    if (!only.tryLock()) {
+    if (!only.tryLock() && only.error() == QLockFile::LockFailedError) {
         forms::questions().message("Zelvani Scaffaro 98", "Attenzione: programma gia' in esecuzione!",
                                    forms::Icon::None, false);
         return 0;

@@ -278,6 +278,15 @@ void frmMain::Avvia() {
     if (!form_) PermettiElenco(false); // the settings name no collection: the user chooses one first
     show();
     forms::letEventsThrough();
+    ricordaArchivio();
+}
+
+// The next start may open it again: only what could be shown is remembered.
+void frmMain::ricordaArchivio() {
+    if (!isVisible() || !list() || ricordato_) return;
+    forms::letEventsThrough(); // the rows are drawn now
+    ricordato_ = true;
+    RicordaArchivio(session().sArchivioCorrente);
 }
 
 void frmMain::placeWindow() {
@@ -320,6 +329,7 @@ bool frmMain::bApriDB(Apertura mode, const QString &path, bool askCode) {
     state.dbArchivio = opened.db;
     state.sArchivioCorrente = opened.path;
     state.iVersioneArchivio = opened.version;
+    ricordato_ = false;
     list_->dbCurr()->setDatabase(opened.db);
     setWindowTitle("Zelvani Scaffaro 98 Rev. 02 - Archivio in uso: " + sNomeFile(opened.path));
     return true;
@@ -376,6 +386,8 @@ void frmMain::InizializzaTab() {
     PermettiInput(false);
     Esegui("frmMain!InizializzaTab", [&] {
         const forms::Hourglass waiting;
+        std::optional<ConEsc> stoppable;
+        if (!ricordato_) stoppable.emplace(session().dbArchivio);
         panTitolo_->setText("Caricamento raccolta " + aRaccolte[collection].caption + " in corso...");
         list_->panGrd()->hide();
         list_->dbCurr()->setRecordset(nullptr); // whatever fails, commands must not meet the old list
@@ -387,6 +399,7 @@ void frmMain::InizializzaTab() {
         CaricaFinestra();
         list_->grd()->removeColumns();
         DBRefresh();
+        stoppable.reset();
         if (!list()) return;
         ConfiguraGriglia(collection, list_->grd());
         mostraOrdine();
@@ -407,6 +420,7 @@ void frmMain::InizializzaTab() {
     AggiornaStatoElenco();
     AbilitazionePannello();
     AggiornaTrova();
+    ricordaArchivio();
 }
 
 void frmMain::PermettiElenco(bool loaded) {

@@ -82,6 +82,7 @@ private:
     QString CancellaRecord(const QVariant &item); // what was missing of it
     void nonSalvato(const std::exception &error, bool later = false);
     void afterDeletion(int row);
+    void ricordaArchivio();
     void seguiAltri(); // shows what other users have changed
 
     QHash<QString, QAction *> actions_;
@@ -95,6 +96,7 @@ private:
     std::unique_ptr<RecordForm> form_;
     std::array<int, 8> aPaginaRecord{}; // the page each record form showed last
     bool closing_ = false;
+    bool ricordato_ = false; // the open archive, as the one used last
 };
 
 } // namespace catalogue

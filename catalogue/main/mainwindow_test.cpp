@@ -559,7 +559,7 @@ TEST_F(Program, ALogoutEndsTheProgramThoughADialogIsOpen) {
         ASSERT_TRUE(QFile::copy(PROGRAMS + QString(file), folder.path() + file));
     bScriviStr({folder.filePath("scf.ini"), "Application"}, "SuggAvvio", "1"); // the tip is that dialog
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert("TMPDIR", folder.path()); // a lock of its own
+    environment.insert("XDG_RUNTIME_DIR", folder.path()); // a lock of its own
     QProcess program;
     program.setProcessEnvironment(environment);
     program.start(folder.filePath("scf98"), {path});
@@ -570,6 +570,35 @@ TEST_F(Program, ALogoutEndsTheProgramThoughADialogIsOpen) {
     EXPECT_EQ(program.exitStatus(), QProcess::NormalExit);
     program.kill();
     program.waitForFinished();
+}
+
+// An archive from elsewhere, whose list never ends.
+TEST_F(Program, EscapeEndsALongFirstQueryAndTheNextStartDoesNotRepeatIt) {
+    const auto noted = [] {
+        QString last;
+        bLeggiStr(scfIni("ManArc"), "db_LastNameOpen", &last);
+        return last;
+    };
+    EXPECT_EQ(noted(), path);
+    bScriviStr(scfIni("ManArc"), "db_LastNameOpen", "prima");
+    window->close();
+    sql("PRAGMA legacy_alter_table = ON; ALTER TABLE MAIN RENAME TO VERA; CREATE VIEW MAIN AS SELECT VERA.* "
+        "FROM VERA, VERA b, VERA c, VERA d, VERA e, "
+        "VERA f, VERA g, VERA h, VERA i, VERA j WHERE b.ID + c.ID + d.ID + e.ID + f.ID + g.ID + h.ID + i.ID "
+        "+ j.ID < 0");
+    QTimer escape;
+    int pressed = 0;
+    QObject::connect(&escape, &QTimer::timeout, [&] {
+        ++pressed;
+        QTest::keyClick(qApp->topLevelWidgets().first(), Qt::Key_Escape);
+    });
+    escape.start(50);
+    start();
+    escape.stop();
+    EXPECT_GT(pressed, 0);
+    EXPECT_FALSE(window->list());
+    EXPECT_TRUE(user.messages.join(' ').contains("interrotta")) << user.messages.join('\n').toStdString();
+    EXPECT_EQ(noted(), "prima");
 }
 
 // Killed at any moment, the program leaves whole items only.

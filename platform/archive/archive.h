@@ -5,6 +5,9 @@
 // Values are QVariants: invalid = Null, qlonglong, double, QString. Dates are day numbers (day 0 is
 // 30 December 1899), truth values -1 and 0. Column names are matched without regard to case.
 //
+// An archive may come from anybody: recursive queries that are stored in it, which need never end, are
+// refused.
+//
 // Statements are written in the dialect of the stored clauses and translated here:
 //   SELECT * FROM Q_LIB WHERE MAIN.Titolo LIKE '*rosa*' ORDER BY LIB.SottoTitolo
 // "table.column" over a stored query names its output column; LIKE takes a text in which * and ? are
@@ -24,7 +27,19 @@ namespace archive {
 
 class Error : public std::runtime_error {
 public:
-    enum Kind { General, Missing, NotAnArchive, Damaged, InUse, ReadOnly, Full, Constraint, Closed, Invalid };
+    enum Kind {
+        General,
+        Missing,
+        NotAnArchive,
+        Damaged,
+        InUse,
+        ReadOnly,
+        Full,
+        Constraint,
+        Closed,
+        Invalid,
+        Stopped
+    };
     Error(Kind kind, int number, const QString &description);
     Kind kind;
     int number; // shown to the user as "Codice errore"
@@ -152,6 +167,10 @@ public:
     // Runs a stored action query: a view of the changes to make, with a trigger INSTEAD OF INSERT that makes
     // them.
     virtual void runQuery(const QString &name) = 0;
+
+    // Asked now and then while a statement runs, true ends it with Error::Stopped; nobody may use the archive
+    // meanwhile. Empty: not asked.
+    virtual void setStop(const std::function<bool()> &isWanted) = 0;
 
     // Runs work as one transaction; nested calls join the outer one. What work throws undoes all of it.
     virtual void transaction(const std::function<void()> &work) = 0;

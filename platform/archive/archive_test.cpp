@@ -175,10 +175,31 @@ TEST_F(ArchiveTest, FindMovesOnlyToAMatch) {
               Error::General);
 }
 
+// They lie in files from anybody.
+TEST_F(ArchiveTest, QueriesWithoutAnEndAreRefusedOrCanBeStopped) {
+    db->close();
+    plain("CREATE VIEW Q_MAI AS WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT i "
+          "FROM n;"
+          "CREATE VIEW Q_POI AS SELECT * FROM Q_MAI;"
+          "CREATE VIEW Q_A AS SELECT a.ID FROM MAIN a, MAIN b, MAIN c, MAIN d, MAIN e, MAIN f;"
+          "CREATE VIEW Q_B AS SELECT a.ID FROM Q_A a, Q_A b, Q_A c, Q_A d WHERE a.ID + b.ID + c.ID + d.ID < "
+          "0;");
+    db = Database::open(path);
+    for (const char *view : {"Q_MAI", "Q_POI"})
+        EXPECT_EQ(errorOf([&] { db->snapshot(QString("SELECT * FROM ") + view); }), Error::Invalid);
+    int asked = 0;
+    db->setStop([&] {
+        EXPECT_EQ(errorOf([&] { db->value("SELECT 1"); }), Error::InUse) << "not meanwhile";
+        return ++asked == 3;
+    });
+    EXPECT_EQ(errorOf([&] { db->snapshot("SELECT * FROM Q_B"); }), Error::Stopped);
+    db->setStop({});
+    EXPECT_EQ(db->value("SELECT count(*) FROM MAIN"), 5);
+}
+
 TEST_F(ArchiveTest, FindCrossesALongList) {
-    db->execute(
-        "INSERT INTO MAIN (RacID, Titolo) WITH RECURSIVE n(i) AS (SELECT 1000 UNION ALL SELECT i + 1 FROM n "
-        "WHERE i < 3000) SELECT i, 'Titolo ' || i FROM n");
+    db->execute("WITH RECURSIVE n(i) AS (SELECT 1000 UNION ALL SELECT i + 1 FROM n WHERE i < 3000) "
+                "INSERT INTO MAIN (RacID, Titolo) SELECT i, 'Titolo ' || i FROM n");
     const RecordsetPtr set = db->dynaset("SELECT * FROM MAIN");
     EXPECT_TRUE(set->find(Recordset::First, "Titolo = 'Titolo 2500'"));
     EXPECT_TRUE(set->find(Recordset::Previous, "Titolo = 'Titolo 1100'"));

@@ -4,6 +4,7 @@
 #include "platform/archive/text.h"
 
 #include <QFileInfo>
+#include <QScopedValueRollback>
 
 namespace archive {
 namespace {
@@ -25,6 +26,8 @@ const Meaning meanings[] = {
     {SQLITE_CANTOPEN, Error::ReadOnly, "Impossibile aprire il file o scrivere nella sua cartella"},
     {SQLITE_FULL, Error::Full, "Spazio su disco esaurito"},
     {SQLITE_CONSTRAINT, Error::Constraint, nullptr},
+    {SQLITE_INTERRUPT, Error::Stopped, "La ricerca dei dati e' stata interrotta"},
+    {SQLITE_AUTH, Error::Invalid, "L'archivio contiene una query ricorsiva, che potrebbe non finire mai"},
 };
 
 std::string_view textOf(sqlite3_value *value) {
@@ -93,6 +96,13 @@ Connection::Connection(const QString &path, bool readOnly) {
         sqlite3_db_config(db_, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
         sqlite3_busy_timeout(db_, 3000);
         addFunctions(db_);
+        sqlite3_set_authorizer(
+            db_,
+            [](void *self, int action, auto...) {
+                const bool refused = action == SQLITE_RECURSIVE && !static_cast<Connection *>(self)->mayRecur;
+                return refused ? SQLITE_DENY : SQLITE_OK;
+            },
+            this);
         run("PRAGMA cell_size_check = ON");
         run("SELECT count(*) FROM sqlite_schema");
         if (readOnly) return;
@@ -117,6 +127,7 @@ void Connection::close() {
 
 sqlite3 *Connection::handle() const {
     if (!db_) fail(Error::Closed, "L'archivio e' chiuso");
+    if (asking_) throw sqliteError(SQLITE_BUSY, {}); // a statement is running
     return db_;
 }
 
@@ -146,6 +157,17 @@ void Connection::transaction(const std::function<void()> &work) {
         throw;
     }
     --depth_;
+}
+
+void Connection::setStop(const std::function<bool()> &isWanted) {
+    constexpr int Steps = 100'000; // of the database engine: some milliseconds
+    stop_ = isWanted;
+    const auto ask = [](void *self) {
+        auto &connection = *static_cast<Connection *>(self);
+        const QScopedValueRollback asking(connection.asking_, true);
+        return int(connection.stop_());
+    };
+    sqlite3_progress_handler(handle(), stop_ ? Steps : 0, stop_ ? +ask : nullptr, this);
 }
 
 void Connection::undo(bool outermost) {
@@ -186,6 +208,7 @@ Statement::Statement(Connection &connection, const QString &sql, const QVariantL
     : connection_(connection) {
     const QByteArray text = sql.toUtf8();
     const char *rest = nullptr;
+    connection.mayRecur = sql.startsWith("WITH ", Qt::CaseInsensitive);
     if (sqlite3_prepare_v2(connection.handle(), text, text.size() + 1, &statement_, &rest) != SQLITE_OK)
         connection.failed();
     if (!statement_ || !QByteArray(rest).trimmed().isEmpty()) {

@@ -34,12 +34,14 @@ public:
     qint64 changes() const { return sqlite3_total_changes64(handle()) + undone_; }
     qint64 changesElsewhere(); // another number whenever another program has written
     void transaction(const std::function<void()> &work);
+    void setStop(const std::function<bool()> &isWanted);
 
     QStringList columnsOf(const QString &object);
     bool isView(const QString &object);
     QString statementOf(const QString &view);
 
     std::vector<Rows *> rows; // open recordsets
+    bool mayRecur = false; // the statement being prepared: the program's own, not one that the archive brings
 
 private:
     void undo(bool outermost);
@@ -48,6 +50,8 @@ private:
     sqlite3 *db_ = nullptr;
     int depth_ = 0;
     qint64 undone_ = 0;
+    std::function<bool()> stop_;
+    bool asking_ = false;
 };
 
 class Statement {

@@ -63,6 +63,7 @@ public:
         });
     }
 
+    void setStop(const std::function<bool()> &isWanted) override { connection_->setStop(isWanted); }
     void transaction(const std::function<void()> &work) override { connection_->transaction(work); }
 
 private:

@@ -235,6 +235,17 @@ TEST(Engine, TransactionsOfSeveralFilesNest) {
     ASSERT_EQ(create(folder / "b", "", b), kOk);
     ASSERT_EQ(createTemporary(folder / ".", temporary), kOk);
     EXPECT_FALSE(std::filesystem::exists(temporary.path()));
+    int kept = 0;
+    for (const auto &entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+        struct stat open;
+        std::error_code gone;
+        const std::string name = std::filesystem::path(temporary.path()).filename();
+        if (std::filesystem::read_symlink(entry, gone).string().find(name) == name.npos) continue;
+        ASSERT_EQ(stat(entry.path().c_str(), &open), 0);
+        EXPECT_EQ(open.st_mode & 0777, 0600u);
+        ++kept;
+    }
+    EXPECT_GT(kept, 0);
     {
         Transaction outer(a);
         outer.join(b);

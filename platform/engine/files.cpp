@@ -101,11 +101,15 @@ Error open(const std::string &path, bool readOnly, Cursor &root) {
 
 Error createTemporary(const std::string &folder, Cursor &root) {
     std::string path = folder + "/solution-XXXXXX";
-    const int fd = mkostemp(path.data(), O_CLOEXEC); // readable by this user only
-    if (fd < 0) return fileError(errno, path);
-    close(fd);
-    Error error = create(path, {}, root);
-    return error ? error : root.file()->makeTemporary();
+    const Descriptor fresh{
+        mkostemp(path.data(), O_CLOEXEC)}; // never there for others, also not while it is made
+    if (fresh.fd < 0) return fileError(errno, path);
+    Error error = Head(std::string()).write(fresh.fd);
+    if (!error) error = File().open(path, false, true);
+    if (!error) error = open(path, false, root);
+    if (!error) return root.file()->makeTemporary();
+    removeFile(path);
+    return error;
 }
 
 Error check(const std::string &path, std::string *version) {

@@ -65,6 +65,9 @@ public:
 };
 // Lets windows draw themselves in the midst of a work; keys and clicks wait until it is over.
 void letEventsThrough();
+// The same, and whether Escape has been pressed meanwhile; other keys and clicks are lost. It looks ten times
+// a second at most, so that long work may ask often.
+bool escapePressed();
 
 // ---- Fields ----------------------------------------------------------------------------------------
 

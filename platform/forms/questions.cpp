@@ -2,7 +2,9 @@
 
 #include <QApplication>
 #include <QDir>
+#include <QElapsedTimer>
 #include <QFileDialog>
+#include <QKeyEvent>
 #include <QMessageBox>
 #include <QPrintDialog>
 #include <QPushButton>
@@ -85,6 +87,51 @@ Hourglass::~Hourglass() {
 
 void letEventsThrough() {
     QApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+}
+
+namespace {
+
+// Keeps every key and click from its window, and the windows from being closed.
+class EscapeWatcher : public QObject {
+public:
+    bool pressed = false;
+
+protected:
+    bool eventFilter(QObject *, QEvent *event) override {
+        switch (event->type()) {
+        case QEvent::KeyPress:
+        case QEvent::ShortcutOverride:
+            pressed = pressed || static_cast<QKeyEvent *>(event)->key() == Qt::Key_Escape;
+            return true;
+        case QEvent::KeyRelease:
+        case QEvent::Shortcut:
+        case QEvent::MouseButtonPress:
+        case QEvent::MouseButtonRelease:
+        case QEvent::MouseButtonDblClick:
+        case QEvent::Wheel:
+        case QEvent::ContextMenu:
+        case QEvent::Drop:
+            return true;
+        case QEvent::Close:
+            event->ignore();
+            return true;
+        default:
+            return false;
+        }
+    }
+};
+
+} // namespace
+
+bool escapePressed() {
+    constexpr int Pause = 100; // milliseconds
+    static QElapsedTimer last;
+    if (last.isValid() && last.elapsed() < Pause) return false;
+    EscapeWatcher watcher;
+    qApp->installEventFilter(&watcher);
+    QApplication::processEvents(QEventLoop::ExcludeSocketNotifiers); // who ends the program waits
+    last.start();
+    return watcher.pressed;
 }
 
 void beep() {

@@ -68,6 +68,10 @@ QString programFolder(const QString &executableFolder, const QString &program, c
 // anything fails, a full disk included, and error says what.
 bool replaceFile(const QString &path, const QByteArray &bytes, QString *error = nullptr);
 
+// Whether only this user and root can change a library or put another one in its place: file and folders are
+// theirs, and closed to others. Asked before a library is loaded that does not come with the programs.
+bool isSafeToLoad(const QString &library);
+
 // Windows text, one byte a character (code page 1252). Characters that it lacks become '?', and `whole`
 // tells.
 QString fromWindowsText(const QByteArray &bytes);

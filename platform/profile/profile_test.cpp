@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -158,6 +159,32 @@ TEST(ProgramFolder, IsFilledOnceWhenTheProgramsOwnCannotBeWritten) {
     int status = 0;
     waitpid(child, &status, 0);
     EXPECT_EQ(status, 0);
+}
+
+TEST_F(ProfileTest, LibrariesThatOthersCouldExchangeAreNotSafe) {
+    const QString library = folder.path() + "/new/folder/Utili.TBX", link = folder.path() + "/Utili.TBX";
+    put("");
+    ASSERT_TRUE(QFile::copy(profile.path(), library) && QFile::link(library, link));
+    const struct {
+        const char *what, *path;
+        mode_t mode;
+        bool safe;
+    } cases[] = {{"the file", "/new/folder/Utili.TBX", 0666, false},
+                 {"its folder", "/new/folder", 0777, false},
+                 {"its folder, where nobody can remove others' files", "/new/folder", 01777, false},
+                 {"a folder above", "/new", 0777, false},
+                 {"a folder above, of that kind", "/new", 01777, true}};
+    EXPECT_TRUE(isSafeToLoad(library) && isSafeToLoad(link));
+    for (const auto &each : cases) {
+        const QByteArray path = QFile::encodeName(folder.path() + each.path);
+        struct stat before;
+        ASSERT_EQ(stat(path, &before), 0);
+        ASSERT_EQ(chmod(path, each.mode), 0);
+        EXPECT_EQ(isSafeToLoad(library), each.safe) << each.what;
+        EXPECT_EQ(isSafeToLoad(link), each.safe) << each.what;
+        chmod(path, before.st_mode);
+    }
+    EXPECT_FALSE(isSafeToLoad(folder.path() + "/missing"));
 }
 
 } // namespace

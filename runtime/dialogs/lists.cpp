@@ -12,6 +12,7 @@
 #include <QPointer>
 #include <QStyledItemDelegate>
 #include <QTableView>
+#include <QTextDocument>
 #include <map>
 
 namespace dialogs {

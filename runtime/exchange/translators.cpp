@@ -1,5 +1,6 @@
 #include "runtime/exchange/translators.h"
 
+#include "platform/profile/profile.h"
 #include "runtime/exchange/infile.h"
 #include "runtime/exchange/translator.h"
 
@@ -34,6 +35,7 @@ std::vector<Translator> findTranslators() {
     const QDir folder(QString::fromStdString(program.parent_path() / "SYSTEM"));
     for (const QString &name : folder.entryList({"*.IMP", "*.imp"}, QDir::Files, QDir::Name)) {
         const std::string path = folder.absoluteFilePath(name).toStdString();
+        if (!isSafeToLoad(folder.absoluteFilePath(name))) continue;
         const Library library(path);
         const char *description = library.find<const char>("TranslatorDescription");
         if (!description || !library.find<TranslatorEntryPoint>("TranslatorEntry")) continue;

@@ -90,11 +90,6 @@ int64_t call(const Library &library, TBCallBlock block) {
 
 // ---- Libraries
 
-// Nobody else may have put another one in its place.
-bool isSafe(const QFileInfo &file) {
-    return file.isFile() && !(file.permissions() & QFile::WriteOther);
-}
-
 void close(Library &library) {
     if (library.module) dlclose(library.module);
     library.module = nullptr;
@@ -150,7 +145,7 @@ void add(Plugin plugin, Library library) {
 
 void find(const QFileInfo &file) {
     const auto isKnown = [&](const Plugin &plugin) { return plugin.file == file.fileName(); };
-    if (!isSafe(file) || std::ranges::any_of(known, isKnown)) return;
+    if (!isSafeToLoad(file.absoluteFilePath()) || std::ranges::any_of(known, isKnown)) return;
     Plugin plugin{file.fileName(), toText(file.completeBaseName()), {}, {}};
     Library library{file.absoluteFilePath()};
     if (!setting(Ended).split('|').contains(plugin.file)) {
