@@ -130,6 +130,17 @@ TEST_F(Analysis, AnOpenPreviewHoldsTheReportsWindow) {
                            "Finestra di anteprima ancora attiva!", "Finestra di anteprima ancora attiva!"}));
 }
 
+// As on a full disk.
+TEST_F(Analysis, AQueryThatCannotBeWrittenIsToldOf) {
+    session().dbArchivio->execute("PRAGMA query_only = ON");
+    menu("mnuStampe");
+    EXPECT_EQ(user.messages.size(), 1);
+    inDialog([](QWidget *dialog) { press(dialog, "cmdEsci"); });
+    menu("mnuRaggruppamenti");
+    EXPECT_EQ(user.messages.size(), 2);
+    session().dbArchivio->execute("PRAGMA query_only = OFF");
+}
+
 TEST_F(Analysis, WhatCannotBePrintedHasItsMessage) {
     const auto messages = [&] {
         user.messages.clear();

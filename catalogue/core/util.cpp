@@ -104,12 +104,7 @@ bool ChiudiDB(const archive::DatabasePtr &database) {
 }
 
 bool bCreaQueryDef(const QString &name, const QString &sql, const archive::DatabasePtr &database) {
-    try {
-        database->setQuery(name, sql);
-        return true;
-    } catch (const archive::Error &) {
-        return false;
-    }
+    return Esegui("modUtil!bCreaQueryDef", [&] { database->setQuery(name, sql); });
 }
 
 bool bRecordCorrente(const archive::RecordsetPtr &rows) {

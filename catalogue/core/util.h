@@ -32,7 +32,7 @@ QString sChiedi(const QString &prompt, const QString &initial, int maxLength);
 
 // False: it could not be closed, and the user has been told.
 bool ChiudiDB(const archive::DatabasePtr &database);
-// Replaces a stored query; false when the statement is wrong.
+// Replaces a stored query. False: it could not be written, and the user has been told.
 bool bCreaQueryDef(const QString &name, const QString &sql, const archive::DatabasePtr &database);
 bool bRecordCorrente(const archive::RecordsetPtr &rows);
 

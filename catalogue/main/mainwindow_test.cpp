@@ -218,6 +218,51 @@ TEST_F(Program, AVoiceThatIsNotInTheListPicksNoOther) {
     EXPECT_EQ(sql(publisher), before);
 }
 
+// Commands reach the window past an open list; what was typed in the list counts.
+TEST_F(Program, CommandsCloseAnOpenList) {
+    const QString author = "SELECT coalesce(TABAutoreID, 0) FROM MAIN WHERE Cod = 'L002'";
+    const QString before = sql(author);
+    struct {
+        const char *typed;
+        Qt::Key key;
+        Qt::KeyboardModifiers modifiers;
+        int added;
+    } const cases[] = {{"", Qt::Key_F12, {}, 1}, {"", Qt::Key_N, Qt::AltModifier, 1}, {"dan", Qt::Key_F12, {}, 1}, {"", Qt::Key_F4, {}, 0}};
+    for (const auto &[typed, pressed, modifiers, added] : cases) {
+        const auto row = window->list();
+        ASSERT_TRUE(row->find(archive::Recordset::First, "Cod = 'L002'"));
+        auto *combo = find<forms::DataCombo>("cboAutore");
+        combo->setFocus();
+        combo->showPopup();
+        ASSERT_TRUE(combo->droppedDown());
+        const int records = count();
+        for (const char *letter = typed; *letter; ++letter)
+            QTest::keyClick(combo->view(), *letter);
+        QTest::keyClick(combo->view(), pressed, modifiers);
+        EXPECT_FALSE(combo->droppedDown());
+        EXPECT_EQ(count(), records + added) << pressed;
+        if (!*typed) {
+            EXPECT_EQ(sql(author), before);
+        } else {
+            EXPECT_NE(sql(author), before);
+            sql("UPDATE MAIN SET TABAutoreID = " + before + " WHERE Cod = 'L002'");
+        }
+    }
+}
+
+TEST_F(Program, ARecordDeletedByAnotherProgramIsNotReplacedUnderTheCursor) {
+    window->list()->moveFirst();
+    find<QWidget>("txtTitolo")->setFocus();
+    sql("DELETE FROM MAIN WHERE Cod = '" + find<QLineEdit>("txtCod")->text() + "'");
+    const QString others = sql("SELECT group_concat(Titolo) FROM MAIN");
+    find<QTimer>("timOra")->setInterval(0);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !user.messages.isEmpty(); }));
+    find<QTimer>("timOra")->setInterval(5000);
+    EXPECT_EQ(user.messages, QStringList("Il record e' stato cancellato da un altro programma"));
+    EXPECT_TRUE(window->grid()->hasFocus());
+    EXPECT_EQ(sql("SELECT group_concat(Titolo) FROM MAIN"), others);
+}
+
 TEST_F(Program, AListThatFailsLeavesNothingToDeleteByMistake) {
     session().dbArchivio->execute("DROP VIEW Q_AUD");
     press("tabSelez(2)");

@@ -144,6 +144,23 @@ static bool isCommand(const QKeyEvent &event) {
     return event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
 }
 
+// Function keys and commands are the window's, but for those that open and close lists.
+static bool leavesList(const QKeyEvent &event) {
+    const int key = event.key();
+    if (key == Qt::Key_F4 || (event.modifiers() == Qt::AltModifier && (key == Qt::Key_Up || key == Qt::Key_Down)))
+        return false;
+    const bool modifier = (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock) || key == Qt::Key_AltGr;
+    return (key >= Qt::Key_F1 && key <= Qt::Key_F35) || (isCommand(event) && !modifier);
+}
+
+// With the voice that was typed or chosen. A list that was only opened marks a first row of its own accord where the
+// field's voice is not in it.
+void DataCombo::leaveList() {
+    const int row = view()->currentIndex().row();
+    if (row >= 0 && row != qMax(0, currentIndex())) setCurrentIndex(row);
+    hidePopup();
+}
+
 // A closed list never changes its choice unseen.
 bool DataCombo::opensList(const QKeyEvent &event) const {
     static const QList<int> moves{Qt::Key_Up,       Qt::Key_Down, Qt::Key_PageUp,
@@ -191,6 +208,9 @@ void DataCombo::wheelEvent(QWheelEvent *event) {
 }
 
 bool DataCombo::event(QEvent *event) {
+    // Asked before the key is looked for among the window's: with the list closed they are found.
+    if (event->type() == QEvent::ShortcutOverride && droppedDown() && leavesList(*static_cast<QKeyEvent *>(event)))
+        leaveList();
     if (event->type() != QEvent::ToolTip || !toolTip().isEmpty()) return QComboBox::event(event);
     QStyleOptionComboBox option;
     initStyleOption(&option);
@@ -207,6 +227,12 @@ bool DataCombo::eventFilter(QObject *object, QEvent *event) {
         showCutCell(*view(), *static_cast<QHelpEvent *>(event));
         return true;
     }
+    if (event->type() == QEvent::ShortcutOverride && object == view() && droppedDown() &&
+        leavesList(*static_cast<QKeyEvent *>(event))) {
+        leaveList();
+        event->ignore();
+        return true;
+    }
     if (event->type() != QEvent::KeyPress || !watched_ || object != view())
         return QComboBox::eventFilter(object, event);
     auto *key = static_cast<QKeyEvent *>(event);
@@ -216,8 +242,8 @@ bool DataCombo::eventFilter(QObject *object, QEvent *event) {
     key->accept(); // else the popup gets it too, and moves the focus once more
     if (!enter && !tab) return findTyped(key) || QComboBox::eventFilter(object, event);
 
-    if (view()->currentIndex().isValid()) setCurrentIndex(view()->currentIndex().row());
-    hidePopup();
+    if (enter && view()->currentIndex().isValid()) setCurrentIndex(view()->currentIndex().row());
+    leaveList();
     if (tab || !dataField().isEmpty()) // on to the next field
         QCoreApplication::postEvent(
             this, new QKeyEvent(QEvent::KeyPress, key->key(), key->modifiers(), key->text()));

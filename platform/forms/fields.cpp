@@ -17,11 +17,36 @@ static QVariant textOrNull(const QString &text) {
     return text.isEmpty() ? QVariant() : QVariant(text);
 }
 
+namespace {
+
+class OneLine : public QValidator {
+public:
+    using QValidator::QValidator;
+    State validate(QString &text, int &position) const override {
+        for (qsizetype i = text.size(); i-- > 0;) {
+            if (text[i] == '\n' && i > 0 && text[i - 1] == '\r') {
+                text.remove(i, 1);
+                if (position > i) --position;
+            } else if (text[i] == '\n' || text[i] == '\r' || text[i] == '\t') {
+                text[i] = ' ';
+            }
+        }
+        return Acceptable;
+    }
+};
+
+} // namespace
+
+void keepOneLine(QLineEdit *edit) {
+    edit->setValidator(new OneLine(edit));
+}
+
 // ---- TextBox
 
 TextBox::TextBox(int maxLength, QWidget *parent)
     : QLineEdit(parent), limit_(maxLength > 0 ? maxLength : 32767) {
     setMaxLength(limit_);
+    keepOneLine(this);
     connect(this, &QLineEdit::textChanged, this, [this] { markChanged(); });
 }
 
@@ -121,6 +146,7 @@ MaskedEdit::MaskedEdit(int digits, int maxLength, bool grouped, QWidget *parent)
         setPrompt(' ');
     } else {
         setMaxLength(limit_);
+        keepOneLine(this);
     }
     connect(this, &QLineEdit::textChanged, this, [this] {
         exact_ = {};

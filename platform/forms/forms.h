@@ -152,6 +152,8 @@ private:
     bool writing_ = false;
 };
 
+void keepOneLine(QLineEdit *edit); // line breaks and tabs that are pasted become spaces
+
 class TextBox : public QLineEdit, public Field {
     Q_OBJECT
 public:
@@ -276,7 +278,7 @@ public:
 // value() is the number of the chosen voice, text() what is shown. Letters and arrows open the list; typing
 // finds the first voice that begins so, and where none does, or after Escape, the choice is what it was when
 // the list opened. Delete chooses the first row. Enter takes the voice; in a bound combo it then goes on to
-// the window.
+// the window. Function keys and commands close the list, as Tab does, and reach the window.
 class DataCombo : public QComboBox, public Field {
     Q_OBJECT
 public:
@@ -308,6 +310,7 @@ private:
     bool findTyped(QKeyEvent *event);
     void selectRow(int row);
     void takeBack();
+    void leaveList();
 
     Rows *rows_;
     qlonglong number_ = 0;

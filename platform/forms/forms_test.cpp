@@ -434,6 +434,19 @@ TEST(DataCombo, TypingFindsTheVoiceInAnOpenOrClosedList) {
     EXPECT_EQ(combo.value(), 0);
 }
 
+TEST(TextBox, PastedTextStaysInOneLine) {
+    TextBox title(100);
+    MaskedEdit code(0, 30);
+    for (QLineEdit *edit : {static_cast<QLineEdit *>(&title), static_cast<QLineEdit *>(&code)}) {
+        QApplication::clipboard()->setText("La\r\nnotte\te\nil");
+        edit->setText("xy");
+        edit->setCursorPosition(1);
+        edit->paste();
+        EXPECT_EQ(edit->text(), "xLa notte e ily");
+        EXPECT_EQ(edit->cursorPosition(), 14);
+    }
+}
+
 TEST(Formats, AreItalianEverywhere) {
     struct {
         QVariant value;

@@ -24,6 +24,7 @@ public:
     QWidget *createEditor(QWidget *parent, const QStyleOptionViewItem &, const QModelIndex &) const override {
         auto *line = new QLineEdit(parent);
         line->setFrame(false);
+        keepOneLine(line);
         editor = line;
         return line;
     }
