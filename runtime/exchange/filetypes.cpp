@@ -2,6 +2,7 @@
 
 #include "platform/resources/resources.h"
 
+#include <QFileInfo>
 #include <algorithm>
 
 namespace exchange {
@@ -31,6 +32,17 @@ std::span<const FileType> fileTypes() {
 const FileType *fileType(std::string_view code) {
     const auto *type = std::ranges::find(Types, code, &FileType::code);
     return type == std::end(Types) ? nullptr : type;
+}
+
+std::string_view typeOfName(const std::string &path, std::string_view chosen) {
+    const QString ending = QFileInfo(QString::fromStdString(path)).suffix().toLower();
+    const auto has = [&](const FileType &type) {
+        return QString::fromUtf8(type.endings.data(), qsizetype(type.endings.size())).split(' ').contains(ending);
+    };
+    const FileType *known = fileType(chosen);
+    if (ending.isEmpty() || (ending == "txt" && !chosen.empty()) || (known && has(*known))) return chosen;
+    const auto *meant = std::ranges::find_if(Types, [&](const FileType &type) { return type.canWrite && has(type); });
+    return meant == std::end(Types) ? chosen : meant->code;
 }
 
 Text fileTypeName(const FileType &type) {

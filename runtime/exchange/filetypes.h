@@ -18,6 +18,9 @@ struct FileType {
 };
 std::span<const FileType> fileTypes(); // the program's own, in the order in which people choose
 const FileType *fileType(std::string_view code);
+// The type that a file is written as, by its name's ending. Any text may be called .txt: that, and what is no ending of
+// ours, says nothing against the one that was chosen.
+std::string_view typeOfName(const std::string &path, std::string_view chosen);
 Text fileTypeName(const FileType &type);            // for people
 FileRequest::Type forDialog(const FileType &type); // that asks for a file
 

@@ -5,7 +5,7 @@
 namespace exchange {
 namespace {
 
-enum Option : uint8_t { Splits = 1, EntersValues = 2 };
+enum Option : uint8_t { Splits = 1, EntersValues = 2, PairsNames = 4 };
 
 ImportOrder everyField(Document &document, std::vector<Bytes> fields, bool fromSolution) {
     ImportOrder order;
@@ -96,11 +96,13 @@ ImportSettings importSettings(Document &document) {
     settings.splits = options & Splits;
     settings.automatic = options & EntersValues;
     settings.characterSet = CharacterSet(characterSet);
+    settings.byNames = options & PairsNames;
     return in.ok() && characterSet <= Utf8Set ? settings : ImportSettings();
 }
 
 Failure writeImportSettings(Document &document, const ImportSettings &settings) {
-    const int options = (settings.splits ? Splits : 0) | (settings.automatic ? EntersValues : 0);
+    const int options = (settings.splits ? Splits : 0) | (settings.automatic ? EntersValues : 0) |
+                        (settings.byNames ? PairsNames : 0);
     ByteWriter out;
     out.u8(settings.replaces).raw(settings.type).u8(unsigned(options)).u8(settings.characterSet);
     FileSlot slot = document.lists();
@@ -127,6 +129,12 @@ Failure writeImportOrder(Document &document, ImportOrder order) {
         if (!DBPut(list, key, char(row.imports) + row.field)) return engineFailure();
     }
     return {};
+}
+
+Arrangement usualArrangement(Document &document, const ImportSettings &settings, const std::vector<Column> &columns) {
+    const bool named = std::ranges::any_of(columns, [](const Column &column) { return !column.name.empty(); });
+    if (named && (settings.byNames || !hasImportOrder(document))) return Arrangement::MatchingNames;
+    return settings.byNames ? Arrangement::Names : Arrangement::LastOrder;
 }
 
 bool isImportable(Document &document, const Bytes &field, bool fromSolution) {

@@ -16,9 +16,13 @@ struct Request {
     struct Wish {
         CatalogKey field; // also of a related file; a repetition does not matter
         Text criterion;   // in the formats of the file that asks
+
+        bool operator==(const Wish &) const = default;
     };
     std::vector<Wish> wishes; // all of them must hold
     bool omits = false;       // takes what it finds out of what those before it have found
+
+    bool operator==(const Request &) const = default;
 };
 
 // By key. Requests are worked off in turn; when the first one omits, it takes from all records. Failed: 1 the

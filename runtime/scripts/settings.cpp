@@ -8,8 +8,7 @@ namespace scripts {
 namespace {
 
 struct Kept {
-    Bytes key;    // the same below the script and in the file
-    bool inLists; // where the file has its own: among its lists, else at its root
+    Bytes key; // the same below the script and among the file's lists
     bool unlessEmpty = false;
 };
 
@@ -24,15 +23,15 @@ std::vector<Kept> keptFor(Setting setting) {
     case Setting::None:
         return {};
     case Setting::SortOrder:
-        return {{at::SortFields, true}};
+        return {{at::SortFields}};
     case Setting::Requests:
-        return {{at::RequestTree, true}};
+        return {{at::RequestTree}};
     case Setting::PageSetup:
-        return {{at::PageSetup, true}};
+        return {{at::PageSetup}};
     case Setting::ImportOrder: // and the type of file last chosen
-        return {{at::ImportFields, false, true}, {at::ImportSettings, false}};
+        return {{at::ImportFields, true}, {at::ImportSettings}};
     case Setting::ExportOrder:
-        return {{at::ExportTree, true, true}, {at::ExportSettings, false}};
+        return {{at::ExportTree, true}, {at::ExportSettings}};
     }
     return {};
 }
@@ -48,13 +47,13 @@ Failure restoreSetting(StepCall &call, Setting setting) {
     Action action;
     for (const Kept &kept : keptFor(setting)) {
         FileSlot source = document.read();
-        if (!DBKeyExists(source, home + kept.key) || (!kept.inLists && document.readOnly())) continue;
+        if (!DBKeyExists(source, home + kept.key)) continue;
         if (kept.unlessEmpty && isEmpty(source, home + kept.key)) continue;
         if (setting == Setting::SortOrder) {
             if (Failure failure = setSortOrder(document, readSortOrder(source, home + kept.key))) return failure;
             continue;
         }
-        FileSlot target = kept.inLists ? document.lists() : document.write();
+        FileSlot target = document.lists();
         if (!DBMakeCopy(source, home + kept.key, target, kept.key, true)) return engineFailure();
     }
     if (setting == Setting::Requests) listChanged(document, RequestList);

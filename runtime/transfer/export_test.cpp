@@ -31,6 +31,11 @@ table Zona | Importo
   nord | 4
 script Esporta
   go to record first
+script Tutto
+  export tutto.csv without dialog
+script Gruppi
+  sort by Zona
+  export gruppi.csv fields Zona Totale per Zona without dialog
 )";
 
 Step stepOf(Step::Code code, uint32_t options, const Text &name = {}, const Bytes &file = {}) {
@@ -171,6 +176,9 @@ TEST(Export, ScriptsNameFileAndType) {
     EXPECT_EQ(solution.runStep(exports), 0);
     EXPECT_EQ(solution.content("a.csv"), "\"sud\"\n\"nord\"\n\"nord\"\n");
 
+    EXPECT_EQ(solution.runStep(stepOf(Step::ExportRecords, silently, {}, solution.fileNamed("b.csv"))), 0);
+    EXPECT_EQ(solution.content("b.csv"), "\"sud\"\n\"nord\"\n\"nord\"\n") << "its name tells the type";
+
     const Step copies = stepOf(Step::SaveCopy, silently, Text(1, '\2'), solution.fileNamed("Clone.TB3"));
     EXPECT_EQ(solution.runStep(copies), 0);
     const Answer<Document *> clone = openDocument(solution.path("Clone.TB3"));
@@ -188,6 +196,34 @@ TEST(Export, ScriptsNameFileAndType) {
     solution.window().recordsChanged();
     EXPECT_EQ(solution.runStep(exports), Fail::NothingFound);
     EXPECT_EQ(solution.content("a.csv"), "\"sud\"\n\"nord\"\n\"nord\"\n");
+}
+
+// In a new solution, after an export by hand, and in a file that cannot be written.
+TEST(Export, ScriptsBringTheirOwnOrder) {
+    Exporting solution;
+    const QString beside = QString::fromStdString(solution.document().path()).section('/', 0, -2);
+    const auto content = [&](const char *name) {
+        QFile file(beside + '/' + name);
+        return file.open(QFile::ReadOnly) ? file.readAll().replace("\r\n", "\n").toStdString() : "no file";
+    };
+    const std::string all = "\"sud\",\"1\",\"7.5\"\n\"nord\",\"2.5\",\"7.5\"\n\"nord\",\"4\",\"7.5\"\n";
+    solution.run("Tutto");
+    EXPECT_EQ(content("tutto.csv"), all);
+    solution.store({{{solution.field("Zona")}}, {}}, {.formatted = true, .type = "SYLK"});
+    solution.run("Tutto");
+    EXPECT_EQ(content("tutto.csv"), all);
+    solution.run("Gruppi");
+    EXPECT_EQ(content("gruppi.csv"), "\"nord\",\"6.5\"\n\"sud\",\"1\"\n");
+
+    solution.store({{{solution.field("Zona")}}, {}}, {.formatted = true, .type = "SYLK"});
+    const std::string path = solution.document().path();
+    ASSERT_FALSE(closeDocument(solution.document()));
+    Document &document = **openDocument(path, {.readOnly = true});
+    scripts::present(document);
+    QFile::remove(beside + "/tutto.csv");
+    ASSERT_FALSE(scripts::startScript(document, scriptByName(document, "Tutto")));
+    scripts::runToEnd();
+    EXPECT_EQ(content("tutto.csv"), "\"nord\",\"2.5\",\"7.5\"\n\"nord\",\"4\",\"7.5\"\n\"sud\",\"1\",\"7.5\"\n");
 }
 
 } // namespace

@@ -16,24 +16,14 @@ namespace {
 
 constexpr int AskTitle = 3998, OneRepetition = 3901;
 
-// A name that was typed with the ending of another type means that one; any text may be called .txt.
-Text typeOfName(const std::string &path, std::string_view chosen) {
-    const QString ending = QFileInfo(QString::fromStdString(path)).suffix().toLower();
-    const auto has = [&](const exchange::FileType &type) {
-        return QString::fromUtf8(type.endings.data(), qsizetype(type.endings.size())).split(' ').contains(ending);
-    };
-    if (ending.isEmpty() || ending == "txt" || has(*exchange::fileType(chosen))) return Text(chosen);
-    const auto types = exchange::fileTypes();
-    const auto meant = std::ranges::find_if(types, [&](const auto &type) { return type.canWrite && has(type); });
-    return Text(meant == types.end() ? chosen : meant->code);
-}
-
 // What the step names, else what the user chooses.
 bool chooseFile(const Document &document, const CommandCall &call, ExportRequest &request) {
     exchange::ExportSettings &settings = request.settings;
     if (!call.file.empty()) {
         request.path = call.file;
-        if (!call.name.empty()) settings.setType(call.name == "EDTN" ? "TABS" : call.name);
+        settings.setType(call.name.empty()     ? Text(exchange::typeOfName(request.path, settings.type))
+                         : call.name == "EDTN" ? "TABS"
+                                               : call.name);
         return true;
     }
     FileRequest asked;
@@ -49,7 +39,7 @@ bool chooseFile(const Document &document, const CommandCall &call, ExportRequest
     }
     if (!questions().file(asked)) return false;
     request.path = asked.path.toStdString();
-    settings.setType(typeOfName(request.path, types[size_t(asked.type)]));
+    settings.setType(Text(exchange::typeOfName(request.path, types[size_t(asked.type)])));
     return true;
 }
 

@@ -175,5 +175,33 @@ script Manca
     EXPECT_EQ(solution.document().recordCount(), 3);
 }
 
+// Whatever a person has chosen before.
+TEST(Import, ScriptsAddByTheNamesOfColumns) {
+    Importing solution(std::string(People) + R"(
+script Importa
+  import dati.mer without dialog
+script Scelti
+  import dati.csv fields Anni - Nome without dialog
+)");
+    const QString beside = QString::fromStdString(solution.document().path()).section('/', 0, -2);
+    for (const auto &[name, bytes] : {std::pair("/dati.mer", "ANNI,Nome\n41,Verdi\n"), std::pair("/dati.csv", "7,x,Neri\n")}) {
+        QFile file(beside + name);
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        file.write(bytes);
+    }
+    {
+        using namespace exchange;
+        Action action;
+        ASSERT_FALSE(writeImportSettings(solution.document(), {.replaces = true}));
+        ASSERT_FALSE(writeImportOrder(solution.document(), {{findFieldByName(solution.document(), "Nome")->field, true}}));
+        ASSERT_FALSE(action.commit());
+    }
+    solution.run("Importa");
+    EXPECT_EQ(solution.shown(), "Verdi 41/");
+    solution.run("Scelti");
+    EXPECT_EQ(solution.shown(), "Neri 7/");
+    EXPECT_EQ(solution.document().recordCount(), 4);
+}
+
 } // namespace
 } // namespace transfer

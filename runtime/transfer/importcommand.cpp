@@ -121,7 +121,9 @@ class Import {
 public:
     Import(Document &document, CommandCall &call)
         : m_document(document), m_call(call), m_asks(showsDialog(call)),
-          m_settings(exchange::importSettings(document)) {}
+          m_settings(exchange::importSettings(document)) {
+        m_settings.byNames &= (call.options & Step::RestoresSettings) != 0; // else a script left it there
+    }
 
     Failure run() {
         if (Failure failure = findFile()) return failure;
@@ -161,7 +163,10 @@ private:
         if (m_document.recordCount() == 0) m_settings.replaces = false;
         if (!m_document.may(PrivilegeCreateRecords) && m_asks && !m_settings.replaces)
             questions().report(Fail::MayNotCreate);
-        m_order = exchange::importOrder(m_document);
+        m_order = m_settings.byNames
+                      ? exchange::arranged(m_document, columns(), exchange::usualArrangement(m_document, m_settings, columns()),
+                                           m_source.isSolution())
+                      : exchange::importOrder(m_document);
         if (m_asks && !askImportOrder(m_document, m_source, m_settings, m_order)) return Fail::Stopped;
         if (!documentById(id)) return Fail::Stopped;
         const Privilege needed = m_settings.replaces ? PrivilegeEditRecords : PrivilegeCreateRecords;
@@ -216,6 +221,7 @@ private:
 
     Failure remember() {
         if (!m_asks) return {};
+        m_settings.byNames = false; // the person has paired them
         Action action;
         if (Failure failure = exchange::writeImportSettings(m_document, m_settings)) return failure;
         if (Failure failure = exchange::writeImportOrder(m_document, m_order)) return failure;

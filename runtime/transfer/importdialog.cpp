@@ -60,8 +60,7 @@ public:
         m_dialog.enable(AddRadio, mayAdd);
         m_dialog.enable(ReplaceRadio, mayReplace);
         begin();
-        arrange(hasNames() && !exchange::hasImportOrder(document) ? Arrangement::MatchingNames
-                                                                  : Arrangement::LastOrder);
+        arrange(exchange::usualArrangement(document, settings, columns()));
     }
 
     bool run() {

@@ -21,8 +21,10 @@ void makeValueList(Place &place, const Line &line) {
     list.name = words.text("the value list's name");
     if (words.take("from")) return; // fields may not be there yet
     words.end();
-    for (const Line &value : line.below)
+    for (const Line &value : line.below) {
+        value.isRead = true;
         list.values += (list.values.empty() ? "" : "\r") + toText(value.text);
+    }
     demand(addValueList(place.document, list), line, "");
 }
 

@@ -48,8 +48,24 @@ Bytes relationshipNamed(Place &place, Words &words) {
         .key;
 }
 
+// "Somma giro" + Resta would take the name for a text, and a text for no number at all.
+static void checkQuotes(Place &place, const Words &words, const Text &typed) {
+    constexpr std::string_view Arithmetic = "+-*/^";
+    for (size_t begin = 0; (begin = typed.find('"', begin)) != typed.npos;) {
+        const size_t end = typed.find('"', begin + 1);
+        if (end == typed.npos) return;
+        const size_t before = typed.find_last_not_of(' ', begin - (begin > 0)), behind = typed.find_first_not_of(' ', end + 1);
+        const auto calculates = [&](size_t at) { return at != typed.npos && at != begin && Arithmetic.find(typed[at]) != Arithmetic.npos; };
+        const Text name = typed.substr(begin + 1, end - begin - 1);
+        if ((calculates(before) || calculates(behind)) && findFieldByName(place.document, name))
+            words.mistake("in formulas the names of fields stand without quotes: " + toQString(name).toStdString() + '.');
+        begin = end + 1;
+    }
+}
+
 formulas::Formula compiled(Place &place, Words &words) {
     const Text typed = toText(words.rest());
+    checkQuotes(place, words, typed);
     formulas::Formula formula;
     if (const auto error = formulas::compile(place.document, typed, formula)) {
         const std::string wrong = toQString(typed).mid(error.start).toStdString();
@@ -160,6 +176,8 @@ public:
         }
         for (int step = 1; step <= LastStep; ++step)
             makeStep(step);
+        for (const auto &[file, line] : m_lines)
+            checkAllRead(*line);
         for (const auto &file : m_files) {
             Document &document = *std::exchange(file->document, nullptr);
             demand(closeDocument(document), Line());

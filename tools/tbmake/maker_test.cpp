@@ -188,6 +188,15 @@ TEST(Maker, TellsWhereTheMistakeIsAndLeavesNoFile) {
         {"field A number\ntable A | B", "line 2: there is no field \"B\""},
         {"field A number\ntable A\n  1 | 2", "line 3: this row has 2 values"},
         {"field A number\nrecords 5\n  A: {x}", "line 3: {x} is no rule"},
+        {"field A text\n  required\n    unique", "line 3: \"unique\" belongs to nothing"},
+        {"value list L\n  a\n    b", "line 3: \"b\" belongs to nothing"},
+        {"script A\nscript a", "line 2: there is another script of this name"},
+        {"layout A\n  body 10\nlayout A\n  body 10", "line 3: there is another layout of this name"},
+        {"field A B number", "line 1: here follows the field's type"},
+        {"field \"A B\" number\nfield C number = \"A B\" + 1", "line 2: in formulas the names of fields stand without quotes: A B."},
+        {"field A text\n  required\n  message \"Chi?\"\nfield B text\ntable B\n  x", "line 5: the file did not take \"A\": the field is required, and empty"},
+        {"field A text\nglobal values\n  A: x", "line 3: this field has a value for each record"},
+        {"field A number\nlayout L\n  body 99\n    button X 0 0 9 9\n      open A.TB3", "line 5: a button cannot keep all that"},
     };
     for (const auto &[source, mistake] : cases) {
         Made file(source);
@@ -249,6 +258,13 @@ table Nome | Anni | Anni-2 | (Doppio)
     Made file(source);
     ASSERT_EQ(file.mistake, "");
     EXPECT_EQ(maker::describe(*file.document), source);
+}
+
+// The first value of a row may be empty, and the others stand below each other all the same.
+TEST(Maker, RowsMayBeAligned) {
+    Made file("field A text\nfield B text\ntable A | B\n  Rossi | 1\n        | 2\n        | 3\n  Verdi | 4\n");
+    ASSERT_EQ(file.mistake, "");
+    EXPECT_EQ(maker::describe(*file.document), "field A text\nfield B text\ntable A | B\n  Rossi | 1\n   | 2\n   | 3\n  Verdi | 4\n");
 }
 
 TEST(Maker, LaysOutForPaper) {

@@ -35,6 +35,16 @@ bool readPaper(Words &words, pages::Setup &setup) {
     }
     if (words.take("landscape"))
         print.portrait = false;
+    else if (words.take("on"))
+        setup.printer = words.text("the printer's name");
+    else if (words.take("to file"))
+        print.toFile = true;
+    else if (words.take("collated"))
+        print.collate = true;
+    else if (words.take("not collated"))
+        print.collate = false;
+    else if (words.take("update links"))
+        setup.updatesLinks = true;
     else if (words.take("scale"))
         print.scale = int16_t(words.number("the scale in percent"));
     else if (words.take("margins"))
@@ -62,7 +72,8 @@ void makePaper(Place &place, const Line &line) {
         words.mistake(
             "\"" + words.rest() +
             "\" says nothing of paper. There are: A3, A4, A5, letter, legal, landscape, "
-            "scale, margins, first number, copies, pages, found records, current record, empty form.");
+            "scale, margins, first number, copies, pages, found records, current record, empty form, "
+            "on PRINTER, to file, collated, not collated, update links.");
     demand(pages::setSetup(place.document, setup), line);
 }
 

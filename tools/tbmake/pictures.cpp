@@ -1,6 +1,7 @@
 #include "tools/tbmake/statements.h"
 
 #include <QBuffer>
+#include <QDir>
 #include <QFile>
 #include <QPainter>
 #include <QSvgRenderer>
@@ -27,7 +28,7 @@ QByteArray drawn(const QByteArray &drawing) {
 } // namespace
 
 Bytes readPicture(Place &place, const Line &line, const std::string &name) {
-    QFile file(QString::fromStdString(place.folder + '/' + name));
+    QFile file(QDir(QString::fromStdString(place.folder)).filePath(QString::fromStdString(name)));
     if (!file.open(QFile::ReadOnly))
         throw Mistake(line,
                       "the picture \"" + name + "\" cannot be read. It is looked for beside the source.");

@@ -27,6 +27,7 @@ FieldRef fieldOf(Place &place, const Line &line, std::string_view name) {
 
 // "Nome: Rossi"
 Entry readEntry(Place &place, const Line &line) {
+    line.isRead = true;
     size_t colon = line.text.find(':');
     while (colon != line.text.npos && line.text.substr(colon).starts_with("::"))
         colon = line.text.find(':', colon + 2);
@@ -75,11 +76,12 @@ public:
         for (const Entry &entry : m_entries)
             targets.push_back({entry.field.key});
         exchange::Filled filled;
-        const Failure failure =
+        Failure failure =
             exchange::addRecords(m_place.document, *this, targets, {.strict = true}, filled);
         const auto refused = std::ranges::find_if(m_entries, [&](const Entry &entry) {
             return entry.line && entry.field.key.field == failure.field.field;
         });
+        if (failure.code == Fail::MustNotBeEmpty) failure.about = fieldName(m_place.document, failure.field);
         demand(failure, refused == m_entries.end() ? m_line : *refused->line);
         Action action;
         for (const std::optional<BroughtSerials> &serials : m_serials)
@@ -110,6 +112,8 @@ void makeGlobals(Place &place, const Line &line) {
     RecordCursor cursor(place.document, AllRecords);
     for (const Line &below : line.below) {
         const Entry entry = readEntry(place, below);
+        if (entry.field.definition.storageKind != FieldDefinition::Global)
+            throw Mistake(below, "this field has a value for each record: it belongs below \"record\" or into a table.");
         if (!entry.value.empty()) demand(setValue(cursor, entry.field.key, valueOf(place, entry)), below);
     }
     demand(action.commit(), line);
@@ -136,6 +140,15 @@ void makeRecords(Place &place, const Line &line) {
     }).add();
 }
 
+// Rows whose first value is empty may stand further in, so that the lines below each other are aligned.
+static void addRows(const Line &line, std::vector<const Line *> &rows) {
+    for (const Line &row : line.below) {
+        row.isRead = true;
+        rows.push_back(&row);
+        addRows(row, rows);
+    }
+}
+
 void makeTable(Place &place, const Line &line) {
     std::vector<Entry> entries;
     std::vector<bool> given; // not for what follows from the others, "(Totale)"
@@ -145,10 +158,12 @@ void makeTable(Place &place, const Line &line) {
             given.back() || name.size() < 2 ? name : name.substr(1, name.size() - 2);
         entries.push_back({fieldOf(place, line, field), {}, nullptr});
     }
+    std::vector<const Line *> rows;
+    addRows(line, rows);
     size_t next = 0;
     Source(place, line, entries, [&](std::vector<Entry> &values) {
-        if (next == line.below.size()) return false;
-        const Line &row = line.below[next++];
+        if (next == rows.size()) return false;
+        const Line &row = *rows[next++];
         const std::vector<std::string_view> cells = columns(row.text);
         if (cells.size() != values.size())
             throw Mistake(row, "this row has " + std::to_string(cells.size()) + " values, its table " +

@@ -49,6 +49,14 @@ Line readLines(std::string_view source) {
     return all;
 }
 
+void checkAllRead(const Line &line) {
+    for (const Line &below : line.below) {
+        if (!below.isRead)
+            throw Mistake(below, "\"" + below.text + "\" belongs to nothing: it stands too far in, or the line above it takes none below.");
+        checkAllRead(below);
+    }
+}
+
 toolbox::Text toText(std::string_view utf8) {
     std::string plain;
     for (size_t i = 0; i < utf8.size(); ++i) {

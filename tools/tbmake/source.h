@@ -14,6 +14,7 @@ struct Line {
     int number = 0;
     std::string text; // without its indent
     std::vector<Line> below;
+    mutable bool isRead = false; // by a statement
 };
 
 // What the author has to put right. Only make() catches it.
@@ -23,6 +24,7 @@ struct Mistake : std::runtime_error {
 };
 
 Line readLines(std::string_view source); // all of it, below a line 0
+void checkAllRead(const Line &line);      // a mistake for the first line below it that no statement has read
 
 // In texts "\n" starts a new line; a backslash stands before any character that would end them, and before
 // itself.
@@ -34,11 +36,15 @@ std::vector<std::string_view> columns(std::string_view row);     // "1 | Rossi"
 // Reads a line word by word. A name of several words stands in quotes.
 class Words {
 public:
-    explicit Words(const Line &line) : m_line(line), m_left(line.text) { skipBlanks(); }
+    explicit Words(const Line &line) : m_line(line), m_left(line.text) {
+        line.isRead = true;
+        skipBlanks();
+    }
 
     const Line &line() const { return m_line; }
     bool atEnd() const { return m_left.empty(); }
     bool take(std::string_view words);  // "enter serial": whole words; false when something else stands here
+    bool follows(std::string_view words) const { return Words(*this).take(words); }
     std::string name(const char *what); // `what` tells in the message which name is missing
     toolbox::Text text(const char *what) { return toText(name(what)); }
     int number(const char *what);

@@ -1,7 +1,6 @@
 // Scripts: their blocks, and what a file begins and ends with.
-#include "runtime/documents/stepparameters.h"
 #include "runtime/layouts/layouts.h"
-#include "tools/tbmake/steps.h"
+#include "tools/tbmake/stepreader.h"
 
 #include <functional>
 
@@ -21,6 +20,7 @@ public:
             Words words(lines[i]);
             if (words.take("if")) {
                 const bool otherwise = i + 1 < lines.size() && lines[i + 1].text == "else";
+                if (otherwise) lines[i + 1].isRead = true;
                 addCondition(words, lines[i].below, otherwise ? &lines[i + 1].below : nullptr);
                 i += otherwise;
             } else if (words.take("loop")) {
@@ -93,6 +93,9 @@ Head readHead(const Line &line) {
 // Scripts may perform each other, and layouts have buttons for them: they get their keys first.
 void makeScript(Place &place, const Line &line) {
     const Head head = readHead(line);
+    constexpr std::string_view MenuLine = "-";
+    if (head.name != MenuLine && !scriptByName(place.document, head.name).empty())
+        throw Mistake(line, "there is another script of this name.");
     Script script{{}, head.name, head.inMenu, {}};
     demand(saveScript(place.document, script), line);
 }
@@ -166,24 +169,73 @@ Bytes readScript(Document &document, Words &words) {
 Step readStep(Place &place, const Line &line) {
     KeptSettings settings;
     Step step = readStep(place, line, settings);
-    const bool stores = !step.name.empty() + !step.parameters.empty() + !step.file.empty() > 1 ||
-                        !settings.sortOrder.empty() || !settings.requests.empty() || settings.paper;
+    const bool stores = (!step.name.empty() && !step.parameters.empty()) || !step.file.empty() || !settings.isEmpty();
     if (stores || step.name.size() > 5)
         throw Mistake(line, "a button cannot keep all that: let it perform a script.");
     return step;
 }
 
+namespace {
+
+template <class Setting>
+void shareOne(std::optional<Setting> &all, const std::optional<Setting> &own, const char *what, const Line &line) {
+    if (all && own && *all != *own)
+        throw Mistake(line, std::string("a script keeps one ") + what +
+                                ", and this one has another already: let it perform a hidden script with this step.");
+    if (own) all.emplace(*own);
+}
+
+// "printer" may say something of the paper, and the first "print" behind it the rest.
+void sharePaper(std::optional<KeptSettings::Paper> &all, const std::optional<KeptSettings::Paper> &own, bool prints, const Line &line) {
+    if (all && own) {
+        const auto joined = [](pages::Setup setup, const KeptSettings::Paper &with) {
+            for (Words words : with.said)
+                while (readPaper(words, setup)) {
+                }
+            return setup;
+        };
+        const pages::Setup both = joined(all->setup, *own);
+        const bool agree = prints && !all->isPrinted && both == joined(own->setup, *all);
+        std::optional<pages::Setup> before = all->setup;
+        shareOne(before, std::optional(agree ? all->setup : both), "page setup", line);
+        all->setup = both;
+    } else if (own) {
+        all.emplace(*own);
+    }
+    if (all) all->isPrinted |= prints;
+}
+
+} // namespace
+
+void share(KeptSettings &all, const KeptSettings &own, const Step &step, const Line &line) {
+    shareOne(all.sortOrder, own.sortOrder, "order to sort by", line);
+    shareOne(all.requests, own.requests, "set of requests to find with", line);
+    shareOne(all.import, own.import, "way to import", line);
+    shareOne(all.exports, own.exports, "way to export", line);
+    sharePaper(all.paper, own.paper, step.code == Step::Print, line);
+}
+
 void keepSettings(Place &place, const Bytes &script, const KeptSettings &settings, const Line &line) {
     const Bytes own = at::Scripts + script;
     FileSlot slot = place.document.write();
-    if (!settings.sortOrder.empty())
-        demand(writeSortOrder(slot, own + at::SortFields, settings.sortOrder), line);
-    if (settings.paper) demand(pages::writeSetup(slot, own + at::PageSetup, *settings.paper), line);
-    if (settings.requests.empty()) return;
-    demand(writeRequests(place.document, settings.requests), line);
+    if (settings.sortOrder) demand(writeSortOrder(slot, own + at::SortFields, *settings.sortOrder), line);
+    if (settings.paper) demand(pages::writeSetup(slot, own + at::PageSetup, settings.paper->setup), line);
+    // The others are written to the file's own places, and move from there.
     FileSlot lists = place.document.lists();
-    const bool copied = bool(DBMakeCopy(lists, at::RequestTree, slot, own + at::RequestTree, true));
-    demand(copied ? Failure() : Failure{EngineError(), {}, {}}, line);
+    const auto keep = [&](const Bytes &key, const Failure &written) {
+        demand(written, line);
+        const bool moved = DBMakeCopy(lists, key, slot, own + key, true) && DBDelete(lists, key);
+        demand(moved ? Failure() : engineFailure(), line);
+    };
+    if (settings.import) keep(at::ImportSettings, exchange::writeImportSettings(place.document, settings.import->settings));
+    if (settings.import && !settings.import->order.empty())
+        keep(at::ImportFields, exchange::writeImportOrder(place.document, settings.import->order));
+    if (settings.exports) {
+        keep(at::ExportSettings, exchange::writeExportSettings(place.document, settings.exports->settings));
+        keep(at::ExportTree, exchange::writeExportOrder(place.document, settings.exports->plan));
+    }
+    if (!settings.requests) return;
+    keep(at::RequestTree, writeRequests(place.document, *settings.requests));
     demand(resetRequests(place.document), line);
 }
 

@@ -2,6 +2,8 @@
 #pragma once
 
 #include "runtime/documents/scripts.h"
+#include "runtime/exchange/export.h"
+#include "runtime/exchange/import.h"
 #include "runtime/pages/setup.h"
 #include "runtime/records/finding.h"
 #include "runtime/records/sorting.h"
@@ -9,10 +11,30 @@
 
 namespace maker {
 
-struct KeptSettings { // with a script, for its steps that sort and find; one of each
-    SortOrder sortOrder;
-    std::vector<Request> requests;
-    std::optional<pages::Setup> paper;
+// With a script, for its steps: one of each. Steps may share it, but none takes another's away.
+struct KeptSettings {
+    struct Paper {
+        pages::Setup setup;
+        std::vector<Words> said = {}; // from which it came
+        bool isPrinted = false;
+    };
+    struct Import {
+        exchange::ImportSettings settings;
+        exchange::ImportOrder order;
+        bool operator==(const Import &) const = default;
+    };
+    struct Export {
+        exchange::ExportSettings settings;
+        exchange::ExportPlan plan;
+        bool operator==(const Export &) const = default;
+    };
+    std::optional<SortOrder> sortOrder;
+    std::optional<std::vector<Request>> requests;
+    std::optional<Paper> paper;
+    std::optional<Import> import;
+    std::optional<Export> exports;
+
+    bool isEmpty() const { return !sortOrder && !requests && !paper && !import && !exports; }
 };
 Step readStep(Place &place, const Line &line, KeptSettings &settings);
 Step readStep(Place &place, const Line &line); // a single one, as buttons have it
