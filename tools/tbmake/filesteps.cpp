@@ -37,15 +37,10 @@ KeptSettings::Export &exports(Reader &it) {
 }
 
 // A type belongs to the step where that names the file: further steps may share the other settings.
-template <class Settings> void setType(Reader &it, Settings &settings, std::string_view type) {
-    if (it.step.file.empty())
-        settings.type = type;
-    else
-        it.setName(Bytes(type));
-}
-
 void importType(Reader &it) {
-    setType(it, import(it).settings, typeEndingIn(it.words));
+    Text &type = import(it).settings.type;
+    const Text said(typeEndingIn(it.words));
+    it.step.file.empty() ? void(type = said) : it.setName(said);
 }
 void importReplacing(Reader &it) {
     import(it).settings.replaces = true;
@@ -71,7 +66,9 @@ void importCharacters(Reader &it) {
 }
 
 void exportType(Reader &it) {
-    setType(it, exports(it).settings, typeEndingIn(it.words));
+    exchange::ExportSettings &settings = exports(it).settings;
+    const Text said(typeEndingIn(it.words));
+    it.step.file.empty() ? settings.setType(said) : it.setName(said);
 }
 void addGroup(exchange::ExportPlan &plan, const CatalogKey &field) {
     if (!std::ranges::count(plan.groupsBy, field)) plan.groupsBy.push_back(field);
@@ -136,8 +133,15 @@ void readExport(Reader &it) {
 }
 
 void completeExport(Reader &it) {
-    if (!it.kept.exports || !it.kept.exports->plan.fields.empty()) return;
-    const Text &type = it.step.file.empty() ? it.kept.exports->settings.type : it.step.name;
+    if (!it.kept.exports) return;
+    exchange::ExportSettings &settings = it.kept.exports->settings;
+    const Text type = it.step.file.empty() ? settings.type : it.step.name;
+    const exchange::FileType *known = exchange::fileType(type);
+    if (const CharacterSet said = settings.characterSet; said != exchange::Utf8Set && known && known->ownSet) {
+        settings.setType(type); // else it would take its own characters
+        settings.characterSet = said;
+    }
+    if (!it.kept.exports->plan.fields.empty()) return;
     for (const Bytes &key : fieldsInOrder(it.place.document)) {
         FieldDefinition field;
         const bool known = GetFieldDefinition(it.place.document, key, field);

@@ -40,7 +40,7 @@ void readRecord(Reader &), readField(Reader &), readOmitted(Reader &), readOrder
     readValue(Reader &), readReplacement(Reader &), readText(Reader &), readContents(Reader &), readObject(Reader &);
 // Files and paper
 void readFile(Reader &), readImport(Reader &), readExport(Reader &), readStepPaper(Reader &);
-void completeExport(Reader &); // with all fields, where none are named
+void completeExport(Reader &); // all has been said: with all fields, where none are named
 extern const std::vector<Further> ImportWords, ExportWords, CopyWords;
 // Other programs
 void readAddress(Reader &), readNumber(Reader &), readMessage(Reader &), readMail(Reader &), readCommand(Reader &);
