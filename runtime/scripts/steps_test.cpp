@@ -15,6 +15,10 @@ field Nome text
 field Età number
 field Somma summary total Età
 field Esito global text
+value list Nomi
+  Carla
+  Anna
+  Bruno
 relationship Righe
   file Righe.TB3
   match Codice = Cliente
@@ -49,6 +53,12 @@ struct StepCase {
 const StepCase Cases[] = {
     {"capture errors on\nperform find Nome Zoe\nset Esito = Stato (ConteggioTrovati) & \" \" & Nome", "0 "},
     {"replace Età = Età + 1\ngo to record last\nset Esito = Età", "53"},
+    {"replace Età with serials 10 by 5\ngo to record last\nset Esito = Età", "20"},
+    {"go to record 2\nreplace Età with contents\ngo to record last\nset Esito = Età", "41"},
+    {"omit several 2\nset Esito = Nome", "Carla"},
+    {"find mode Nome Bruno\nperform find\nset Esito = Nome", "Bruno"},
+    {"sort by Nome in Nomi\nset Esito = Nome", "Carla"},
+    {"sort by Nome Somma down\nset Esito = Nome", "Anna"},
     {"pause 0\nset Esito = \"subito\"", "subito"},
     {"set Nome = \"n. 2\"\ngo to record by Nome\nset Esito = Nome", "Bruno"},
     {"capture errors on\ngo to field Nome all\nclear\ngo to record next\nset Esito = Stato (UltimoErrore)", "509"},

@@ -239,6 +239,22 @@ TEST_F(ObjectsTest, ScriptsInsertWhatTheyName) {
     EXPECT_EQ(text("Foto"), "Prima");
 }
 
+// What a source says of objects and pictures is what comes in.
+TEST_F(ObjectsTest, SourcesNameWhatScriptsInsert) {
+    QImage image(20, 10, QImage::Format_RGB32);
+    ASSERT_TRUE(image.save(path("foto.png")));
+    const std::string file = path("lettera.txt").toStdString(), picture = path("foto.png").toStdString();
+    use(std::string(Solution) + "script Lettera\n  go to field Foto\n  insert object " + file + "\n  go to field\n  insert picture " +
+        picture + " in Altra\n  go to field\nscript Nota\n  insert object note in Foto\n");
+    program->choose(Do::ScriptsMenu, 1);
+    scripts::runToEnd();
+    EXPECT_EQ(text("Foto"), "Prima");
+    EXPECT_TRUE(contents("Altra").part("PICT"));
+    program->choose(Do::ScriptsMenu, 2);
+    scripts::runToEnd();
+    EXPECT_TRUE(program->shell().frame().findChild<QTextEdit *>("note"));
+}
+
 // Of a file copied in the file manager, and of an object copied here.
 TEST_F(ObjectsTest, ObjectsArePasted) {
     auto *files = new QMimeData;

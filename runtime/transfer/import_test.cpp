@@ -201,6 +201,13 @@ script Scelti
     solution.run("Scelti");
     EXPECT_EQ(solution.shown(), "Neri 7/");
     EXPECT_EQ(solution.document().recordCount(), 4);
+
+    QFile strange(beside + "/dati.mer");
+    ASSERT_TRUE(strange.open(QFile::WriteOnly));
+    strange.write("Age,Name\n41,Verdi\n");
+    strange.close();
+    solution.run("Importa");
+    EXPECT_EQ(solution.document().recordCount(), 4) << "no name is known here";
 }
 
 } // namespace

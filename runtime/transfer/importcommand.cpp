@@ -169,6 +169,8 @@ private:
                       : exchange::importOrder(m_document);
         if (m_asks && !askImportOrder(m_document, m_source, m_settings, m_order)) return Fail::Stopped;
         if (!documentById(id)) return Fail::Stopped;
+        // Names that all differ would bring empty records.
+        if (m_settings.byNames && std::ranges::none_of(m_order, &exchange::ImportRow::imports)) return Fail::NothingToImport;
         const Privilege needed = m_settings.replaces ? PrivilegeEditRecords : PrivilegeCreateRecords;
         if (!m_document.may(needed)) return Fail::NoAccess;
         if (m_asks && !(agreesToLosses() && askOptions())) return Fail::Stopped;

@@ -51,7 +51,8 @@ void importFields(Reader &it) {
     while (!it.atEnd()) {
         const std::string name = it.words.name("the field for the next column, or -");
         const CatalogKey field = name == "-" ? CatalogKey() : fieldNamed(it.place, it.words.line(), name);
-        if (!field.relationship.empty()) it.words.mistake("records are imported into fields of their own file.");
+        if (!field.relationship.empty())
+            it.words.mistake("records are imported into fields of their own file.");
         kept.order.push_back({field.field, !field.field.empty()});
     }
 }
@@ -96,7 +97,9 @@ void exportCharacters(Reader &it) {
 }
 
 template <char kind> void copyAs(Reader &it) {
-    if (it.step.file.empty()) it.words.mistake("the copy's file stands first; without one it is asked for, and what becomes of it.");
+    if (it.step.file.empty())
+        it.words.mistake(
+            "the copy's file stands first; without one it is asked for, and what becomes of it.");
     it.setName(Bytes(1, kind));
 }
 
@@ -137,7 +140,8 @@ void completeExport(Reader &it) {
     exchange::ExportSettings &settings = it.kept.exports->settings;
     const Text type = it.step.file.empty() ? settings.type : it.step.name;
     const exchange::FileType *known = exchange::fileType(type);
-    if (const CharacterSet said = settings.characterSet; said != exchange::Utf8Set && known && known->ownSet) {
+    if (const CharacterSet said = settings.characterSet;
+        said != exchange::Utf8Set && known && known->ownSet) {
         settings.setType(type); // else it would take its own characters
         settings.characterSet = said;
     }
@@ -154,7 +158,8 @@ void readStepPaper(Reader &it) {
     const Words said = it.words;
     pages::Setup setup;
     bool says = false;
-    while (readPaper(it.words, setup)) says = true;
+    while (readPaper(it.words, setup))
+        says = true;
     if (!says) return;
     it.kept.paper.emplace(setup, std::vector<Words>{said});
     it.step.options |= Step::RestoresSettings;

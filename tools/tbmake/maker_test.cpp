@@ -254,6 +254,8 @@ global values
 table Nome | Anni | Anni-2 | (Doppio)
   Rossi \| C. | 30 | 3 | 60
   Due\nrighe | 1 |  | 2
+   | 4 |  | 8
+  \#1 | 1 |  | 2
 )";
     Made file(source);
     ASSERT_EQ(file.mistake, "");

@@ -47,9 +47,9 @@ void readMail(Reader &it) {
     const auto recipients = [&](const char *word, MailParameters::Recipients &who) {
         if (!it.words.take(word)) return;
         who.ofAllRecords = it.words.take("all");
-        static_cast<StepText &>(who) =
-            who.ofAllRecords ? StepText{true, it.fieldKey("the field with the addresses")}
-                             : given(it, "an address, or: by FIELD, all FIELD");
+        static_cast<StepText &>(who) = who.ofAllRecords
+                                           ? StepText{true, it.fieldKey("the field with the addresses")}
+                                           : given(it, "an address, or: by FIELD, all FIELD");
     };
     recipients("to", step.to);
     recipients("cc", step.cc);

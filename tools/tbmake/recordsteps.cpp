@@ -16,12 +16,14 @@ Bytes numberedName(int kind, int number) {
 } // namespace
 
 void readRecord(Reader &it) {
-    constexpr std::pair<const char *, Target> Targets[] = {{"first", First}, {"last", Last}, {"previous", Previous}, {"next", Next}};
+    constexpr std::pair<const char *, Target> Targets[] = {
+        {"first", First}, {"last", Last}, {"previous", Previous}, {"next", Next}};
     for (const auto &[words, target] : Targets)
         if (it.words.take(words)) return it.setName(Bytes(1, target));
     if (it.words.take("by")) return it.takeField();
     const bool asks = it.words.take("ask");
-    const int number = asks ? 1 : it.words.number("first, last, previous, next, ask, by FIELD or the record's number");
+    const int number =
+        asks ? 1 : it.words.number("first, last, previous, next, ask, by FIELD or the record's number");
     it.setName(numberedName(ByNumber, number));
     if (!asks) it.step.options |= Step::WithoutDialog;
 }
@@ -54,7 +56,8 @@ void readOrder(Reader &it) {
             by.order = SortField::ByList;
             by.valueList = valueListNamed(it.place, it.words);
         }
-        const auto behind = by.isSummary ? order.end() : std::ranges::find(order, true, &SortField::isSummary);
+        const auto behind =
+            by.isSummary ? order.end() : std::ranges::find(order, true, &SortField::isSummary);
         order.insert(behind, by);
     } while (!it.atEnd());
 }
@@ -123,14 +126,18 @@ void readContents(Reader &it) {
 // "insert object note", "insert object Listino.pdf as reference as icon"
 void readObject(Reader &it) {
     // Notes are the only objects that begin empty.
-    constexpr TbOleClass Note{{0x42, 0x90, 0x2B, 0xE5, 0x2E, 0x66, 0x9F, 0x46, 0x93, 0x1A, 0xA7, 0x5E, 0x88, 0xC3, 0xC8, 0x92}};
+    constexpr TbOleClass Note{
+        {0x42, 0x90, 0x2B, 0xE5, 0x2E, 0x66, 0x9F, 0x46, 0x93, 0x1A, 0xA7, 0x5E, 0x88, 0xC3, 0xC8, 0x92}};
     if (it.atEnd()) return;
     const bool isNew = it.words.take("note");
     if (!isNew) it.takeFile();
     int flags = isNew ? TbOleInsertNew : it.words.take("as reference") ? TbOleInsertLink : TbOleInsertFile;
     if (it.words.take("as icon")) flags |= TbOleInsertAsIcon;
     const TbOleClass kind = isNew ? Note : TbOleClass{};
-    it.step.parameters = ByteWriter().u32(uint32_t(flags)).raw({reinterpret_cast<const char *>(kind.bytes), sizeof kind.bytes}).bytes();
+    it.step.parameters = ByteWriter()
+                             .u32(uint32_t(flags))
+                             .raw({reinterpret_cast<const char *>(kind.bytes), sizeof kind.bytes})
+                             .bytes();
     it.step.options |= Step::WithoutDialog;
 }
 

@@ -70,7 +70,8 @@ toolbox::Text toText(std::string_view utf8) {
 std::string fromText(const toolbox::Text &text, char end) {
     std::string escaped;
     for (char c : toolbox::toQString(text).toStdString()) {
-        if (c == end || c == '\\') escaped += '\\';
+        const bool beginsRemark = c == '#' && escaped.empty();
+        if (c == end || c == '\\' || beginsRemark) escaped += '\\';
         escaped += c == '\n' ? std::string("\\n") : std::string(1, c);
     }
     return escaped;

@@ -36,13 +36,15 @@ void share(KeptSettings &all, const KeptSettings &own, const Step &step, const L
 // ---- What steps need. `Read` functions, so that the table can name them.
 
 // Records, fields and their contents
-void readRecord(Reader &), readField(Reader &), readOmitted(Reader &), readOrder(Reader &), readRequests(Reader &),
-    readValue(Reader &), readReplacement(Reader &), readText(Reader &), readContents(Reader &), readObject(Reader &);
+void readRecord(Reader &), readField(Reader &), readOmitted(Reader &), readOrder(Reader &),
+    readRequests(Reader &), readValue(Reader &), readReplacement(Reader &), readText(Reader &),
+    readContents(Reader &), readObject(Reader &);
 // Files and paper
 void readFile(Reader &), readImport(Reader &), readExport(Reader &), readStepPaper(Reader &);
 void completeExport(Reader &); // all has been said: with all fields, where none are named
 extern const std::vector<Further> ImportWords, ExportWords, CopyWords;
 // Other programs
-void readAddress(Reader &), readNumber(Reader &), readMessage(Reader &), readMail(Reader &), readCommand(Reader &);
+void readAddress(Reader &), readNumber(Reader &), readMessage(Reader &), readMail(Reader &),
+    readCommand(Reader &);
 
 } // namespace maker

@@ -20,13 +20,14 @@ struct Form {
     const char *words;
     Step::Code code;
     uint32_t options = 0;
-    Text name = {}; // with Step::InField a field's name, else as it is stored
+    Text name = {};        // with Step::InField a field's name, else as it is stored
     Bytes parameters = {}; // empty: not compared
 };
 
-constexpr uint32_t InField = Step::InField, Named = Step::HasName, File = Step::HasFile, Kept = Step::RestoresSettings,
-                   Quiet = Step::WithoutDialog, All = Step::SelectsAll, Refresh = Step::Refreshes, Exits = Step::ExitsLoop,
-                   Others = Step::PerformsOthers, Both = Step::FirstChoice | Step::SecondChoice;
+constexpr uint32_t InField = Step::InField, Named = Step::HasName, File = Step::HasFile,
+                   Kept = Step::RestoresSettings, Quiet = Step::WithoutDialog, All = Step::SelectsAll,
+                   Refresh = Step::Refreshes, Exits = Step::ExitsLoop, Others = Step::PerformsOthers,
+                   Both = Step::FirstChoice | Step::SecondChoice;
 
 Text number(char kind, char value) {
     return {kind, 0, 0, 0, value};
@@ -110,10 +111,15 @@ const std::vector<Form> &forms() {
         {"insert user name", Step::InsertUser},
         {"insert from index", Step::InsertFromIndex},
         {"insert from last record", Step::InsertFromLast},
-        {"insert picture foto.png as reference in Foto", Step::InsertPicture, InField | File | Step::AsReference, "Foto"},
+        {"insert picture foto.png as reference in Foto", Step::InsertPicture,
+         InField | File | Step::AsReference, "Foto"},
         {"insert film in Foto", Step::InsertFilm, InField, "Foto"},
         {"insert object note in Foto", Step::InsertObject, InField | Quiet, "Foto"},
-        {"insert object listino.pdf as reference as icon", Step::InsertObject, File | Quiet, {}, Bytes{0, 0, 0, 24} + Bytes(16, 0)},
+        {"insert object listino.pdf as reference as icon",
+         Step::InsertObject,
+         File | Quiet,
+         {},
+         Bytes{0, 0, 0, 24} + Bytes(16, 0)},
         {"update link", Step::UpdateLink},
         {"undo", Step::Undo},
         {"cut in Nota", Step::Cut, InField | All, "Nota"},
@@ -130,8 +136,10 @@ const std::vector<Form> &forms() {
         {"replace Prezzo", Step::Replace, InField, "Prezzo"},
         {"replace Prezzo = Prezzo * 2", Step::Replace, InField | Quiet, "Prezzo"},
         {"replace Prezzo with dialog = Prezzo * 2", Step::Replace, InField, "Prezzo"},
-        {"replace Prezzo with contents", Step::Replace, InField | Quiet, "Prezzo", replaced(Replacement::Contents)},
-        {"replace Prezzo with serials", Step::Replace, InField | Quiet, "Prezzo", replaced(Replacement::Serials)},
+        {"replace Prezzo with contents", Step::Replace, InField | Quiet, "Prezzo",
+         replaced(Replacement::Contents)},
+        {"replace Prezzo with serials", Step::Replace, InField | Quiet, "Prezzo",
+         replaced(Replacement::Serials)},
         {"replace Prezzo with serials 100 by 10 keep next", Step::Replace, InField | Quiet, "Prezzo",
          replaced(Replacement::Serials, "100", 10, true)},
         {"check selection", Step::CheckSelection},
@@ -173,25 +181,38 @@ const std::vector<Form> &forms() {
         {"quit", Step::Quit},
         {"import", Step::ImportRecords},
         {"import dati.csv without dialog", Step::ImportRecords, File | Kept | Quiet},
-        {"import dati.txt type csv replace fields Nome - Prezzo automatic values characters windows", Step::ImportRecords,
-         File | Kept | Named, "COMS"},
+        {"import dati.txt type csv replace fields Nome - Prezzo automatic values characters windows",
+         Step::ImportRecords, File | Kept | Named, "COMS"},
         {"import Altri.TB3 split repetitions", Step::ImportRecords, File | Kept},
         {"export", Step::ExportRecords},
         {"export dati.csv without dialog", Step::ExportRecords, File | Kept | Quiet | Named, "COMS"},
-        {"export dati.txt type mer fields Nome Righe::Articolo formatted characters dos", Step::ExportRecords, File | Kept | Named, "MRGE"},
-        {"export gruppi.csv fields Nome Somma Somma per Nome groups Nome", Step::ExportRecords, File | Kept | Named, "COMS"},
+        {"export dati.txt type mer fields Nome Righe::Articolo formatted characters dos", Step::ExportRecords,
+         File | Kept | Named, "MRGE"},
+        {"export gruppi.csv fields Nome Somma Somma per Nome groups Nome", Step::ExportRecords,
+         File | Kept | Named, "COMS"},
         {"printer A4 landscape", Step::PageSetup, Kept},
         {"print found records copies 2 without dialog", Step::Print, Kept | Quiet},
         {"print on Ufficio to file not collated update links", Step::Print, Kept},
-        {"open address \"www.esempio.it\"", Step::OpenAddress, 0, {}, toParameters(AddressParameters{{false, {}, "www.esempio.it"}})},
+        {"open address \"www.esempio.it\"",
+         Step::OpenAddress,
+         0,
+         {},
+         toParameters(AddressParameters{{false, {}, "www.esempio.it"}})},
         {"open address by Nome", Step::OpenAddress},
         {"dial by Nome with prefixes", Step::DialPhone},
-        {"send message \"PROGRAM ARGUMENTS\"", Step::SendMessage, 0, {},
+        {"send message \"PROGRAM ARGUMENTS\"",
+         Step::SendMessage,
+         0,
+         {},
          toParameters(MessageParameters{.source = MessageParameters::Own, .command = "PROGRAM ARGUMENTS"})},
         {"send message by Nome", Step::SendMessage},
-        {"send message file listino.pdf print in background", Step::SendMessage, File, {},
+        {"send message file listino.pdf print in background",
+         Step::SendMessage,
+         File,
+         {},
          toParameters(MessageParameters{.prints = true, .toFront = false})},
-        {"send mail to by Nome cc \"capo@esempio.it\" subject \"Fattura\" text by Nota file listino.pdf", Step::SendMail, File},
+        {"send mail to by Nome cc \"capo@esempio.it\" subject \"Fattura\" text by Nota file listino.pdf",
+         Step::SendMail, File},
         {"send command \"apri\" to \"Servizio\" about \"Tema\"", Step::ExchangeData},
     };
     return all;
@@ -272,9 +293,9 @@ TEST(StepWords, StoreWhatTheReadmeSays) {
         EXPECT_EQ(step.code, form.code) << form.words;
         EXPECT_EQ(step.options & ~uint32_t(Step::HasParameters), form.options) << form.words;
         EXPECT_EQ(step.file.empty(), !(form.options & File)) << form.words;
-        const Bytes name = form.options & InField            ? MakeCatalogKey(*findFieldByName(document, form.name))
-                           : form.code == Step::PerformScript ? script
-                           : form.code == Step::GoToRelated   ? righe
+        const Bytes name = form.options & InField ? MakeCatalogKey(*findFieldByName(document, form.name))
+                           : form.code == Step::PerformScript                      ? script
+                           : form.code == Step::GoToRelated                        ? righe
                            : form.code == Step::GoToLayout && form.options & Named ? layout
                                                                                    : form.name;
         EXPECT_EQ(step.name, name) << form.words;
@@ -288,7 +309,8 @@ TEST(StepWords, SettingsAreKeptOnceForEachScript) {
     } cases[] = {
         {"perform find Nome A\n  perform find Nome A", ""},
         {"find mode Nome A\n  perform find", ""},
-        {"perform find Nome A\n  if 1\n    perform find Nome B", "line 25: a script keeps one set of requests"},
+        {"perform find Nome A\n  if 1\n    perform find Nome B",
+         "line 25: a script keeps one set of requests"},
         {"sort by Nome\n  sort by Nome down", "line 24: a script keeps one order"},
         {"export a.csv\n  export b.slk", ""},
         {"export a.csv\n  export b.csv fields Nome", "line 24: a script keeps one way to export"},
@@ -300,7 +322,8 @@ TEST(StepWords, SettingsAreKeptOnceForEachScript) {
     };
     for (const auto &[steps, mistake] : cases) {
         const Opened file(std::string(Solution) + "script Prova\n  " + steps + '\n', "Prova.TB3");
-        EXPECT_TRUE(*mistake ? file.mistake.starts_with(mistake) : file.mistake.empty()) << steps << ": " << file.mistake;
+        EXPECT_TRUE(*mistake ? file.mistake.starts_with(mistake) : file.mistake.empty())
+            << steps << ": " << file.mistake;
     }
 }
 

@@ -14,14 +14,16 @@ bool Reader::atEnd() const {
 }
 
 void Reader::readFurther() {
-    const auto known = std::ranges::find_if(further, [&](const Further &each) { return words.take(each.words); });
+    const auto known =
+        std::ranges::find_if(further, [&](const Further &each) { return words.take(each.words); });
     if (known != further.end()) {
         step.options |= known->option;
         if (known->read) known->read(*this);
         return readFurther();
     }
     if (words.take("without dialog")) step.options |= Step::WithoutDialog;
-    if (step.options & Step::WithoutDialog && words.take("with dialog")) step.options &= ~uint32_t(Step::WithoutDialog);
+    if (step.options & Step::WithoutDialog && words.take("with dialog"))
+        step.options &= ~uint32_t(Step::WithoutDialog);
 }
 
 void Reader::setName(const Bytes &name) {
@@ -41,7 +43,8 @@ void Reader::takeField() {
 void Reader::takeFile() {
     const std::string name = words.name("the file's name, as in Righe.TB3");
     step.options |= Step::HasFile;
-    step.file = demand(addFileReference(place.document, besideFile(place, name)), words.line(), "no such file.");
+    step.file =
+        demand(addFileReference(place.document, besideFile(place, name)), words.line(), "no such file.");
 }
 
 namespace {
@@ -126,8 +129,7 @@ void message(Reader &it) {
     const Text text = it.words.text("the message");
     ByteWriter out;
     for (int button = 0; button < 3; ++button)
-        out.pstr(it.atEnd() ? (button == 0 ? "OK" : "") : it.words.text("a button's title"),
-                 TitleWidth);
+        out.pstr(it.atEnd() ? (button == 0 ? "OK" : "") : it.words.text("a button's title"), TitleWidth);
     it.step.parameters = out.raw(text).bytes();
 }
 
@@ -154,7 +156,8 @@ void shown(Reader &it) {
 }
 
 void formats(Reader &it) {
-    if (!it.atEnd()) choose(it, {{"on", Step::SaysWhichFormats | Step::SwitchedOn}, {"off", Step::SaysWhichFormats}});
+    if (!it.atEnd())
+        choose(it, {{"on", Step::SaysWhichFormats | Step::SwitchedOn}, {"off", Step::SaysWhichFormats}});
 }
 
 void view(Reader &it) {
@@ -162,7 +165,10 @@ void view(Reader &it) {
 }
 
 void window(Reader &it) {
-    choose(it, {{"fit", Step::FirstChoice | Step::SecondChoice}, {"restore", Step::FirstChoice}, {"enlarge", Step::SecondChoice}, {"minimise"}});
+    choose(it, {{"fit", Step::FirstChoice | Step::SecondChoice},
+                {"restore", Step::FirstChoice},
+                {"enlarge", Step::SecondChoice},
+                {"minimise"}});
 }
 
 void scroll(Reader &it) {
@@ -195,8 +201,9 @@ void takeField(Reader &it) {
     it.takeField();
 }
 // Without a field the step works where the person is.
-const Further All{"all", Step::SelectsAll}, In{"in", 0, takeField}, InWhole{"in", Step::SelectsAll, takeField},
-    Refresh{"and refresh", Step::Refreshes}, ExitLoop{"or exit loop", Step::ExitsLoop};
+const Further All{"all", Step::SelectsAll}, In{"in", 0, takeField},
+    InWhole{"in", Step::SelectsAll, takeField}, Refresh{"and refresh", Step::Refreshes},
+    ExitLoop{"or exit loop", Step::ExitsLoop};
 
 // Longer ones first where one begins another.
 const std::vector<Known> &steps() {
@@ -317,7 +324,8 @@ Step readStep(Place &place, const Line &line, KeptSettings &settings) {
         reader.readFurther();
         words.end();
         completeExport(reader);
-        if (!isKeptWhole(step)) words.mistake("a step cannot keep all that: go to the field in a step before it.");
+        if (!isKeptWhole(step))
+            words.mistake("a step cannot keep all that: go to the field in a step before it.");
         share(settings, own, step, line);
         return step;
     }
