@@ -194,7 +194,8 @@ void makeLayout(Place &place, const Line &line) {
     Words words(line);
     words.take("layout");
     const Text name = words.text("the layout's name");
-    if (std::ranges::count(layoutNames(place.document), name, &LayoutName::name)) throw Mistake(line, "there is another layout of this name.");
+    if (std::ranges::count(layoutNames(place.document), name, &LayoutName::name))
+        throw Mistake(line, "there is another layout of this name.");
     Builder(place, line).build({line.number, line.text, {}});
 }
 

@@ -54,11 +54,15 @@ static void checkQuotes(Place &place, const Words &words, const Text &typed) {
     for (size_t begin = 0; (begin = typed.find('"', begin)) != typed.npos;) {
         const size_t end = typed.find('"', begin + 1);
         if (end == typed.npos) return;
-        const size_t before = typed.find_last_not_of(' ', begin - (begin > 0)), behind = typed.find_first_not_of(' ', end + 1);
-        const auto calculates = [&](size_t at) { return at != typed.npos && at != begin && Arithmetic.find(typed[at]) != Arithmetic.npos; };
+        const size_t before = typed.find_last_not_of(' ', begin - (begin > 0)),
+                     behind = typed.find_first_not_of(' ', end + 1);
+        const auto calculates = [&](size_t at) {
+            return at != typed.npos && at != begin && Arithmetic.find(typed[at]) != Arithmetic.npos;
+        };
         const Text name = typed.substr(begin + 1, end - begin - 1);
         if ((calculates(before) || calculates(behind)) && findFieldByName(place.document, name))
-            words.mistake("in formulas the names of fields stand without quotes: " + toQString(name).toStdString() + '.');
+            words.mistake("in formulas the names of fields stand without quotes: " +
+                          toQString(name).toStdString() + '.');
         begin = end + 1;
     }
 }

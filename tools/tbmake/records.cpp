@@ -52,7 +52,9 @@ public:
         : m_place(place), m_line(line), m_entries(std::move(entries)), m_fill(std::move(fill)) {
         for (const Entry &entry : m_entries) {
             const bool counts = entry.field.definition.options & EntersSerial;
-            m_serials.push_back(counts ? std::optional<BroughtSerials>(std::in_place, place.document, entry.field.key.field) : std::nullopt);
+            m_serials.push_back(
+                counts ? std::optional<BroughtSerials>(std::in_place, place.document, entry.field.key.field)
+                       : std::nullopt);
         }
     }
 
@@ -76,8 +78,7 @@ public:
         for (const Entry &entry : m_entries)
             targets.push_back({entry.field.key});
         exchange::Filled filled;
-        Failure failure =
-            exchange::addRecords(m_place.document, *this, targets, {.strict = true}, filled);
+        Failure failure = exchange::addRecords(m_place.document, *this, targets, {.strict = true}, filled);
         const auto refused = std::ranges::find_if(m_entries, [&](const Entry &entry) {
             return entry.line && entry.field.key.field == failure.field.field;
         });
@@ -113,7 +114,9 @@ void makeGlobals(Place &place, const Line &line) {
     for (const Line &below : line.below) {
         const Entry entry = readEntry(place, below);
         if (entry.field.definition.storageKind != FieldDefinition::Global)
-            throw Mistake(below, "this field has a value for each record: it belongs below \"record\" or into a table.");
+            throw Mistake(
+                below,
+                "this field has a value for each record: it belongs below \"record\" or into a table.");
         if (!entry.value.empty()) demand(setValue(cursor, entry.field.key, valueOf(place, entry)), below);
     }
     demand(action.commit(), line);

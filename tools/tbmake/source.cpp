@@ -52,7 +52,10 @@ Line readLines(std::string_view source) {
 void checkAllRead(const Line &line) {
     for (const Line &below : line.below) {
         if (!below.isRead)
-            throw Mistake(below, "\"" + below.text + "\" belongs to nothing: it stands too far in, or the line above it takes none below.");
+            throw Mistake(
+                below,
+                "\"" + below.text +
+                    "\" belongs to nothing: it stands too far in, or the line above it takes none below.");
         checkAllRead(below);
     }
 }

@@ -24,7 +24,7 @@ struct Mistake : std::runtime_error {
 };
 
 Line readLines(std::string_view source); // all of it, below a line 0
-void checkAllRead(const Line &line);      // a mistake for the first line below it that no statement has read
+void checkAllRead(const Line &line);     // a mistake for the first line below it that no statement has read
 
 // In texts "\n" starts a new line; a backslash stands before any character that would end them, and before
 // itself.

@@ -169,7 +169,8 @@ Bytes readScript(Document &document, Words &words) {
 Step readStep(Place &place, const Line &line) {
     KeptSettings settings;
     Step step = readStep(place, line, settings);
-    const bool stores = (!step.name.empty() && !step.parameters.empty()) || !step.file.empty() || !settings.isEmpty();
+    const bool stores =
+        (!step.name.empty() && !step.parameters.empty()) || !step.file.empty() || !settings.isEmpty();
     if (stores || step.name.size() > 5)
         throw Mistake(line, "a button cannot keep all that: let it perform a script.");
     return step;
@@ -178,15 +179,18 @@ Step readStep(Place &place, const Line &line) {
 namespace {
 
 template <class Setting>
-void shareOne(std::optional<Setting> &all, const std::optional<Setting> &own, const char *what, const Line &line) {
+void shareOne(std::optional<Setting> &all, const std::optional<Setting> &own, const char *what,
+              const Line &line) {
     if (all && own && *all != *own)
-        throw Mistake(line, std::string("a script keeps one ") + what +
-                                ", and this one has another already: let it perform a hidden script with this step.");
+        throw Mistake(
+            line, std::string("a script keeps one ") + what +
+                      ", and this one has another already: let it perform a hidden script with this step.");
     if (own) all.emplace(*own);
 }
 
 // "printer" may say something of the paper, and the first "print" behind it the rest.
-void sharePaper(std::optional<KeptSettings::Paper> &all, const std::optional<KeptSettings::Paper> &own, bool prints, const Line &line) {
+void sharePaper(std::optional<KeptSettings::Paper> &all, const std::optional<KeptSettings::Paper> &own,
+                bool prints, const Line &line) {
     if (all && own) {
         const auto joined = [](pages::Setup setup, const KeptSettings::Paper &with) {
             for (Words words : with.said)
@@ -227,7 +231,8 @@ void keepSettings(Place &place, const Bytes &script, const KeptSettings &setting
         const bool moved = DBMakeCopy(lists, key, slot, own + key, true) && DBDelete(lists, key);
         demand(moved ? Failure() : engineFailure(), line);
     };
-    if (settings.import) keep(at::ImportSettings, exchange::writeImportSettings(place.document, settings.import->settings));
+    if (settings.import)
+        keep(at::ImportSettings, exchange::writeImportSettings(place.document, settings.import->settings));
     if (settings.import && !settings.import->order.empty())
         keep(at::ImportFields, exchange::writeImportOrder(place.document, settings.import->order));
     if (settings.exports) {
