@@ -170,7 +170,7 @@ public:
 
     std::string warnings;
 
-    void make() {
+    void make(const Line &source) {
         for (const auto &file : m_files)
             demand(file->replacing.begin(), Line());
         makeFolder();
@@ -180,8 +180,7 @@ public:
         }
         for (int step = 1; step <= LastStep; ++step)
             makeStep(step);
-        for (const auto &[file, line] : m_lines)
-            checkAllRead(*line);
+        checkAllRead(source);
         for (const auto &file : m_files) {
             Document &document = *std::exchange(file->document, nullptr);
             demand(closeDocument(document), Line());
@@ -265,7 +264,7 @@ std::string make(std::string_view source, const std::string &path, const std::st
         const Line lines = readLines(source);
         Solution solution(path, folder);
         solution.read(lines);
-        solution.make();
+        solution.make(lines);
         if (warnings) *warnings = solution.warnings;
         return {};
     } catch (const std::exception &mistake) {

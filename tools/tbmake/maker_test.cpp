@@ -190,6 +190,7 @@ TEST(Maker, TellsWhereTheMistakeIsAndLeavesNoFile) {
         {"field A number\nrecords 5\n  A: {x}", "line 3: {x} is no rule"},
         {"field A text\n  required\n    unique", "line 3: \"unique\" belongs to nothing"},
         {"value list L\n  a\n    b", "line 3: \"b\" belongs to nothing"},
+        {"words L Rossi\n  Bianchi", "line 2: \"Bianchi\" belongs to nothing"},
         {"script A\nscript a", "line 2: there is another script of this name"},
         {"layout A\n  body 10\nlayout A\n  body 10", "line 3: there is another layout of this name"},
         {"field A B number", "line 1: here follows the field's type"},
