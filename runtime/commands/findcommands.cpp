@@ -8,13 +8,6 @@ namespace {
 
 constexpr int OmitDialog = 515;
 
-
-Failure inAction(const std::function<Failure()> &change) {
-    Action action;
-    if (Failure failure = change()) return failure;
-    return action.commit();
-}
-
 // Shows what a change of the list has left.
 Failure showing(CommandCall &call, const std::function<Failure()> &change) {
     const Failure failure = inAction(change);

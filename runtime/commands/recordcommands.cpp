@@ -10,16 +10,6 @@ constexpr int AskFound = 3300, AskAll = 3301, AskRecord = 3302, AskRelated = 330
 constexpr int StoppedAlert = 9011, InUseAlert = 1562;
 constexpr int WhichRecord = 1601, LookupProgress = 287, DeleteProgress = 282;
 
-Failure inAction(const std::function<Failure()> &change) {
-    Failure failure;
-    do {
-        Action action;
-        failure = change();
-        if (!failure) failure = action.commit();
-    } while (failure && askForMissing());
-    return failure;
-}
-
 // ---- New ones
 
 // The new record stands in the window, its first field takes the keys.

@@ -107,7 +107,7 @@ bool askReplacement(DocumentWindow &window, const Target &target, int records, c
 
 Failure replaceAll(const FieldRun &run, const Replacement &replacement, const FieldValue &contents) {
     const int total = RecordCursor(*run.document, run.list).count();
-    FieldValue serial{TextType, {replacement.first, {}, {}}, 0, run.document};
+    FieldValue serial{TextType, {}, 0, run.document};
     NewValue value;
     if (replacement.kind == Replacement::Formula) {
         value.formula = replacement.formula.code;
@@ -122,10 +122,13 @@ Failure replaceAll(const FieldRun &run, const Replacement &replacement, const Fi
     } else {
         value.same = contents;
     }
-    auto progress = questions().progress(ReplaceTitle, total, true);
     int changed = 0;
-    const Failure done = replaceValues(*run.document, run.list, run.field, value, *progress, changed);
-    progress.reset(); // before anything is said
+    Failure done;
+    do {
+        serial.text.text = replacement.first;
+        const auto progress = questions().progress(ReplaceTitle, total, true);
+        done = replaceValues(*run.document, run.list, run.field, value, *progress, changed);
+    } while (done && askForMissing());
     if (replacement.keepsNext && changed > 0) {
         Action action;
         Failure failure = setNextSerial(*run.document, run.field.field, serial.text.text);

@@ -291,6 +291,8 @@ FindFailed askFindFailed(int code) {
 }
 
 void tellUnsaved() {
+    const auto &report = databaseServices().reportFileFailure;
+    if (report && EngineError() == engine::kDamaged) return report({}, engine::kDamaged);
     if (!std::exchange(isFailureTold, true)) tellFileFailure({});
 }
 

@@ -186,6 +186,9 @@ struct InUse {
     bool isRowOf(const Bytes &relationship) const { return row && row->relationship() == relationship; }
 };
 InUse inUse(FieldHost &host);
+// Changes data as an action of its own. Where that needs a file that is missing, or is of the former generation, it is
+// asked for or converted, and the change is made again.
+Failure inAction(const std::function<Failure()> &change);
 // What was typed into an empty row begins its record, so that others can read it. False: it was refused.
 bool beginTypedRow();
 // A value for a field of the layout's file, or a related one, in the records in use. In an empty row it begins the

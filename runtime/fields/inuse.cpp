@@ -56,6 +56,16 @@ bool beginTypedRow() {
     return !begins || ActiveEdit::leave(Leave::Stay);
 }
 
+Failure inAction(const std::function<Failure()> &change) {
+    Failure failure;
+    do {
+        Action action;
+        failure = change();
+        if (!failure) failure = action.commit();
+    } while (failure && askForMissing());
+    return failure;
+}
+
 Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &value) {
     if (!beginTypedRow()) return Failure(Fail::Stopped);
     Edit &e = edit();
@@ -63,10 +73,11 @@ Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &val
     const Answer<FieldRef> known = resolveField(*host.cursor().document(), field);
     const bool isGlobal = known && known->definition.storageKind == FieldDefinition::Global;
     const bool begins = !isGlobal && used.isRowOf(field.relationship) && isNewRow(*used.row);
-    RecordCursor record = begins ? *used.row : used.record;
-    Action action;
-    Failure failure = begins ? storeInEdit(record, {{}, field.field, field.repetition}, value) : setValue(record, field, value);
-    if (!failure) failure = action.commit();
+    RecordCursor record;
+    const Failure failure = inAction([&] {
+        record = begins ? *used.row : used.record;
+        return begins ? storeInEdit(record, {{}, field.field, field.repetition}, value) : setValue(record, field, value);
+    });
     if (failure || !begins) return failure;
     keepBegun(record);
     if (e.text) e.stored();

@@ -74,7 +74,15 @@ DocumentPrefs prefsOf(const Document &document) {
 
 std::vector<int> closingScripts; // files whose closing script has been started
 
+Failure closeNow(Document &document) {
+    const Failure failure = closeDocument(document);
+    return failure ? closeDamaged(document, failure) : failure;
+}
+
 Failure closeCommand(CommandCall &call) {
+    const int id = call.window->document().id();
+    if (Failure failure = leaveToClose()) return failure;
+    if (!documentById(id)) return {}; // it was damaged, and is closed
     if (!(call.options & Step::HasFile)) return closeFile(call.window->document());
     Document *named = call.file.empty() ? nullptr : documentAt(call.file);
     return named ? closeFile(*named) : Failure(); // it is closed already
@@ -86,7 +94,7 @@ void install(Frame &frame) {
     static const CommandRow rows[] = {
         {{Do::ScriptsMenu, 0}, Needs::Window, Leave::Stay, isUserFree, chosen, nullptr},
         {Do::CancelPausedScript, Needs::Nothing, {}, isPaused, cancelPaused, nullptr},
-        {Do::Close, Needs::Window, Leave::Record, nullptr, closeCommand, nullptr},
+        {Do::Close, Needs::Window, {}, nullptr, closeCommand, nullptr},
     };
     addCommands(rows);
     addOwnSteps();
@@ -149,7 +157,7 @@ DocumentWindow &present(Document &document, bool front) {
 Failure closeFile(Document &document) {
     const Bytes script = prefsOf(document).closeScript;
     const bool hasRun = std::erase(closingScripts, document.id()) > 0;
-    if (script.empty() || hasRun || !windowOf(document)) return closeDocument(document);
+    if (script.empty() || hasRun || !windowOf(document)) return closeNow(document);
     closingScripts.push_back(document.id());
     return Engine::one().start(document, script, {.closesFile = true});
 }

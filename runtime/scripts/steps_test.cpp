@@ -3,6 +3,7 @@
 #include "runtime/scripts/ownsteps.h"
 #include "runtime/scripts/test_solution.h"
 
+#include <filesystem>
 #include <gtest/gtest.h>
 
 namespace scripts {
@@ -118,6 +119,39 @@ TEST(Steps, EndTheirProgressBeforeTheyTellThatTheyWereStopped) {
         recordsAtOnce = 20'000;
         EXPECT_EQ(person.openThen, std::vector{0}) << step;
     }
+}
+
+// As typing does.
+TEST(Steps, AskForAMovedFileThatALookUpNeeds) {
+    Solution solution(R"(
+field Codice number
+field Nome text
+  lookup Altri::Nome
+relationship Altri
+  file Altri.TB3
+  match Codice = Codice
+layout Scheda
+  body 60
+    field Codice 10 10 200 18
+record
+script Prova
+  set Codice = 7
+file Altri.TB3
+field Codice number
+field Nome text
+table Codice | Nome
+  7 | Bruno
+)");
+    namespace fs = std::filesystem;
+    ASSERT_EQ(openDocuments().size(), 1u);
+    const fs::path folder = fs::path(solution.document().path()).parent_path(), moved = folder / "altrove" / "Spostato.TB3";
+    fs::create_directory(moved.parent_path());
+    fs::rename(folder / "Altri.TB3", moved);
+    solution.answers.files = {moved};
+    solution.run("Prova");
+    EXPECT_TRUE(solution.answers.reports.empty());
+    EXPECT_TRUE(solution.answers.files.empty());
+    EXPECT_EQ(solution.value("Codice") + solution.value("Nome"), "7Bruno");
 }
 
 TEST(Steps, WaitForAnOpenDialog) {

@@ -223,6 +223,7 @@ Shell::Shell(bool kiosk) {
         DBIdleFlush();
         plugins::idle();
         openWaiting();
+        m_damaged.tell([this](const std::string &path) { open({QString::fromStdString(path)}); });
         followToday();
         answerHosts();
         objects::idle();
@@ -275,16 +276,17 @@ bool Shell::quit(bool must) {
         scripts::halt();
     else if (!scripts::mayQuit())
         return false;
-    if (ActiveEdit::isActive() && !ActiveEdit::leave(Leave::Record)) {
-        if (!must) return false;
-        ActiveEdit::revert();
-    }
+    if (!must && scripts::leaveToClose()) return false;
+    if (ActiveEdit::isActive() && !ActiveEdit::leave(Leave::Record)) ActiveEdit::revert();
     savePlace();
     while (!openDocuments().empty()) {
-        const Failure failure = closeDocument(*openDocuments().back(), must);
+        Document &document = *openDocuments().back();
+        Failure failure = closeDocument(document, must);
+        if (failure && !must) failure = scripts::closeDamaged(document, failure);
         if (!failure || must) continue;
         // What it has not stored would be lost.
-        if (failure.code == Fail::CannotCreateFile)
+        constexpr int16_t NotChangeable = 4003;
+        if (failure.code == Fail::CannotCreateFile || failure.code == Fail::CannotOpenFile || failure.code == NotChangeable)
             dialogs::tellUnsaved();
         else
             questions().report(failure);

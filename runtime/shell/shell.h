@@ -6,6 +6,7 @@
 #pragma once
 
 #include "runtime/commands/commands.h"
+#include "runtime/shell/damagedfiles.h"
 #include "runtime/shell/indexing.h"
 
 #include <QStringList>
@@ -49,6 +50,7 @@ private:
     std::unique_ptr<Frame> m_frame;
     std::unique_ptr<QLocalServer> m_server;
     Indexing m_indexing;
+    DamagedFiles m_damaged;
     QStringList m_waiting; // files that came while a dialog was up
     bool m_hasOpened = false, m_isToEnd = false;
 };

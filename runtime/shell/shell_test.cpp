@@ -73,6 +73,48 @@ TEST(Shell, OffersToRecoverADamagedFile) {
     EXPECT_EQ(program.value("Nome"), "Anna");
 }
 
+TEST(Shell, ADamagedFileKeepsNobodyInTheProgram) {
+    constexpr int Offer = 6932, PartlyDamaged = 6933, Report = 29, Recover = 1, GoOn = 2, Cancel = 3, Many = 400;
+    Program program("field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\nrecords 400\n  Nome: Scheda {n}\n");
+    program.end();
+    QFile file(QString::fromStdString(program.path()));
+    ASSERT_TRUE(file.open(QFile::ReadWrite));
+    constexpr qint64 Page = 4096;
+    const qint64 place = file.readAll().indexOf("Scheda 200");
+    ASSERT_GT(place, 0);
+    file.seek(place / Page * Page);
+    file.write(QByteArray(Page, '\0'));
+    file.close();
+
+    struct Person : Answers {
+        int choose(int alert, const std::vector<Text> &texts) override {
+            if (alert != PartlyDamaged) return Answers::choose(alert, texts);
+            ++told;
+            return GoOn;
+        }
+        int told = 0; // by itself, whenever the program notices
+    } person;
+    person.choices = {Cancel, Recover};
+    program.start();
+    {
+        const QuestionsScope scope(person);
+        ASSERT_TRUE(program.window().cursor().goTo(200));
+        program.window().refresh();
+        program.click("Nome");
+        program.type("Altro");
+        EXPECT_FALSE(program.shell().quit());
+        program.shell().frame().idleNow();
+        program.shell().frame().idleNow();
+        EXPECT_TRUE(program.shell().quit());
+    }
+    EXPECT_EQ(person.asked, (std::vector<int>{Offer, Offer, Report}));
+    EXPECT_LE(person.told, 1);
+    program.restart();
+    EXPECT_EQ(program.value("Nome"), "Scheda 1");
+    EXPECT_GT(program.document().recordCount(), 0);
+    EXPECT_LT(program.document().recordCount(), Many);
+}
+
 TEST(Shell, SavesAFileThatAnotherProgramTookAway) {
     Program program("field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\nrecord\n  Nome: Anna\n");
     program.settle();

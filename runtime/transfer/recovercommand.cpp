@@ -36,7 +36,7 @@ Failure recoverCommand(CommandCall &call) {
         const std::string path = call.file.empty() ? chooseDamaged() : call.file;
         if (path.empty()) return Fail::Stopped;
         const Failure failure = recover(path, call.ask);
-        if (script || call.window || failure.code == Fail::Stopped) return failure;
+        if (script || call.window || !call.file.empty() || failure.code == Fail::Stopped) return failure;
         if (failure) questions().report(failure);
     }
 }

@@ -1,0 +1,45 @@
+#include "runtime/shell/damagedfiles.h"
+
+#include "runtime/scripts/scripts.h"
+#include "runtime/transfer/transfer.h"
+
+namespace shell {
+using namespace scripts;
+
+static Document *damagedDocument(const std::string &path) {
+    if (!path.empty()) return documentAt(path);
+    for (Document *document : openDocuments())
+        if (!document->readOnly() && engine::flush(document->read().cursor) == engine::kDamaged) return document;
+    return nullptr;
+}
+
+DamagedFiles::DamagedFiles() : m_others(databaseServices().reportFileFailure) {
+    databaseServices().reportFileFailure = [this](const std::string &path, int16_t error) {
+        if (error == engine::kDamaged && (path.empty() || documentAt(path)))
+            m_found.push_back(path);
+        else if (m_others)
+            m_others(path, error);
+    };
+}
+
+DamagedFiles::~DamagedFiles() {
+    databaseServices().reportFileFailure = m_others;
+}
+
+void DamagedFiles::tell(const std::function<void(const std::string &path)> &open) {
+    constexpr int Offer = 6933, Recover = 1;
+    while (!m_found.empty() && state() == State::Idle) {
+        Document *document = damagedDocument(m_found.back());
+        m_found.pop_back();
+        if (!document || !m_told.insert(document->id()).second) continue;
+        const int id = document->id();
+        const std::string path = document->path();
+        if (questions().choose(Offer, {document->title()}) != Recover || !documentById(id)) continue;
+        if (ActiveEdit::isActive() && !ActiveEdit::leave(Leave::Record)) ActiveEdit::revert();
+        closeDocument(*document, true);
+        if (const Failure failure = transfer::recoverAndTell(path)) questions().report(failure);
+        return open(path);
+    }
+}
+
+} // namespace shell
