@@ -17,14 +17,18 @@ Failure newSolution(CommandCall &call) {
 
 } // namespace
 
-Failure makeSolution(const std::string &path) {
+Failure makeFile(const std::string &path) {
     // Made whole beside its name first: a file that is there stays until then.
     ReplacingFile file(path);
     if (Failure failure = file.begin()) return failure;
     const Answer<Document *> made = createDocument(file.path());
     if (!made) return made.failure();
     if (Failure failure = closeDocument(**made)) return failure;
-    if (Failure failure = file.commit()) return failure;
+    return file.commit();
+}
+
+Failure makeSolution(const std::string &path) {
+    if (Failure failure = makeFile(path)) return failure;
     const Answer<Document *> document = openDocument(path);
     if (!document) return document.failure();
     scripts::present(**document);

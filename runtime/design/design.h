@@ -26,9 +26,14 @@ void formatObjectTexts();
 
 // How people read a definition.
 Text fieldTypeText(const FieldDefinition &definition);
-Text fieldOptionText(Document &document, const Bytes &field, const FieldDefinition &definition);
+Text fieldOptionText(Document &document, const Bytes &field,
+                     const FieldDefinition &definition);                  // in a few words
+Text fieldRulesText(Document &document, const Bytes &field);              // all of it
+Text stepText(Document &document, const Bytes &script, const Step &step); // what it works on, and with
 
-// Shows a new solution without fields, ready for their definition, in place of a file that is there.
+// A new solution without fields, ready for their definition, in place of a file that is there. The second one
+// shows it.
+Failure makeFile(const std::string &path);
 Failure makeSolution(const std::string &path);
 
 } // namespace design

@@ -1,5 +1,8 @@
 #include "runtime/design/designer_test.h"
+#include "runtime/documents/scripts.h"
+#include "runtime/upkeep/definitions.h"
 
+#include <QLineEdit>
 #include <fstream>
 
 namespace design {
@@ -44,6 +47,47 @@ TEST(Design, FieldsMadeByDialogsEqualThoseOfASource) {
     };
     EXPECT_EQ(fields(designer.document()), fields(*other));
     closeDocument(*other);
+}
+
+// Saves another type for the first field, and answers the question that comes. Refused, the old one is chosen
+// again.
+void changeType(Designer &designer, int radio, int answer) {
+    std::vector<std::function<void()>> doings = {
+        [] { item(7)->setFocus(), QTest::keyClick(QApplication::focusWidget(), Qt::Key_Home); },
+        [radio] { click(radio); }, [] { click(5); }, [answer] { click(answer); }};
+    if (answer != 1) doings.push_back([] { click(10); });
+    doings.push_back([] { click(2); });
+    User user(doings);
+    designer.choose(Do::DefineFields.menu, Do::DefineFields.item);
+}
+
+TEST(Design, ValuesAreLostOnlyWhenThatIsAgreedTo) {
+    Designer designer("field Nome text\nrecord\n  Nome: Rossi\n");
+    const auto type = [&] {
+        return int(
+            readField(designer.document(), fieldKeyByName(designer.document(), "Nome"))->definition.dataType);
+    };
+    constexpr int Container = 14, No = 2, Yes = 1;
+    changeType(designer, Container, No);
+    EXPECT_EQ(type(), TextType);
+    EXPECT_EQ(designer.value("Nome"), "Rossi");
+    changeType(designer, Container, Yes);
+    EXPECT_EQ(type(), ContainerType);
+}
+
+TEST(Design, WhatTheListShowsIsOnTheDisk) {
+    Designer designer("field Nome text\nrecord\n");
+    const QTemporaryDir folder;
+    const QString copy = folder.filePath("Copia.TB3");
+    {
+        User user({[] { type(9, "Prezzo"); }, [] { click(1); },
+                   [&] { QFile::copy(QString::fromStdString(designer.path()), copy); }, [] { click(2); }});
+        designer.choose(Do::DefineFields.menu, Do::DefineFields.item);
+    }
+    Document *kept = openDocument(copy.toStdString()).valueOr(nullptr);
+    ASSERT_TRUE(kept);
+    EXPECT_FALSE(fieldKeyByName(*kept, "Prezzo").empty());
+    closeDocument(*kept);
 }
 
 TEST(Design, AFileOfAnotherKindBecomesASolution) {
@@ -139,6 +183,78 @@ TEST(Design, LabelsFitThePaper) {
     make({[] { click(11); }, [&] { type(4, "10"); }, [] { click(1); }, refused, [&] { type(4, "6"); }, [&] { type(5, "30"); },
           [] { click(1); }, refused, [&] { type(5, "5"); }, [] { click(1); }, refused /* a strip stays: go on */});
     EXPECT_EQ(designer.window().layout().height(), 142);
+}
+
+TEST(Design, ALayoutThatNobodyHasDrawnFollowsTheFields) {
+    Designer designer("field Nome text\nfield Nota text\nrecord\n");
+    ASSERT_TRUE(designer.window().layout().key.empty());
+    const size_t before = designer.window().layout().objects.size();
+    ASSERT_TRUE(
+        upkeep::changeFields(designer.document(), {{fieldKeyByName(designer.document(), "Nota"), {}}}));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return designer.window().layout().objects.size() != before; }));
+    EXPECT_EQ(designer.window().layout().objects.size(), before - 2) << "the field and its name";
+}
+
+TEST(Design, ARelationshipIsNamedAfterItsFile) {
+    Designer designer("relationship Clienti\n  file Clienti.TB3\n  match Codice = Codice\nfield Codice text\n"
+                      "file Clienti.TB3\nfield Codice text\n");
+    dialogs::User user({[] { click(1); }, // a new one
+                        [] { QTest::keyClick(item(5), Qt::Key_Down); },
+                        [] {
+                            EXPECT_EQ(qobject_cast<QLineEdit *>(item(4))->text(), "Clienti 2");
+                            click(2);
+                        },
+                        [] { click(2); }});
+    designer.choose(Do::DefineRelationships.menu, Do::DefineRelationships.item);
+}
+
+TEST(Design, DefinitionsOnPaperTellAll) {
+    Designer designer(R"(
+        value list Stati
+          Nuovo
+        field Numero text
+          enter serial F10 by 5
+          unique
+        field Stato text
+          in Stati
+          message "Scegli."
+        field Anno number
+          from 1900 to 2100
+        field Altro text
+          lookup Stessi::Stato
+        relationship Stessi
+          match Numero = Numero
+        script Lavora
+          set Stato = "Nuovo" & Numero
+          perform find Stato Nuovo or Anno 2024
+          sort by Anno down Stato
+          send mail to "a@b.it" subject "Ciao"
+          open address "www.esempio.it"
+          message "Fatto."
+    )");
+    Document &document = designer.document();
+    for (const auto &[field, parts] :
+         std::initializer_list<std::pair<const char *, std::vector<const char *>>>{
+             {"Numero", {"F10", "5", "unico"}},
+             {"Stato", {"Stati", "Scegli."}},
+             {"Anno", {"1900", "2100"}},
+             {"Altro", {"Stessi::Stato"}}})
+        for (const char *part : parts)
+            EXPECT_NE(fieldRulesText(document, fieldKeyByName(document, field)).find(part), Text::npos)
+                << field << ' ' << part;
+    const Bytes key = scriptNames(document)[0].key;
+    const std::vector<std::vector<const char *>> told = {{"Stato", "\"Nuovo\" & Numero"},
+                                                         {"Stato: Nuovo", "Anno: 2024"},
+                                                         {"Anno", "decrescente"},
+                                                         {"a@b.it", "Ciao"},
+                                                         {"www.esempio.it"},
+                                                         {"Fatto."}};
+    const Answer<Script> script = loadScript(document, key);
+    ASSERT_EQ(script->steps.size(), told.size());
+    for (size_t i = 0; i < told.size(); ++i)
+        for (const char *part : told[i])
+            EXPECT_NE(stepText(document, key, script->steps[i]).find(part), Text::npos)
+                << stepText(document, key, script->steps[i]);
 }
 
 // Who may only work with the records is offered nothing that changes the solution.

@@ -5,6 +5,7 @@
 #include "runtime/dialogs/names.h"
 #include "runtime/layouts/newfields.h"
 #include "runtime/upkeep/definitions.h"
+#include "runtime/upkeep/needs.h"
 
 namespace design {
 namespace {
@@ -25,7 +26,7 @@ enum Item {
     OrderMenu = 29,
     JoinLayout = 30
 };
-constexpr int FieldTemplate = 6000, Texts = 8112, TypeNames = 2;
+constexpr int FieldTemplate = 6000, Texts = 8112;
 constexpr int LongestName = 60, CustomOrder = 3, ConfirmDelete = 3200, Misread = 3201, SaveChanges = 3501;
 
 struct Type {
@@ -50,37 +51,6 @@ int radioOf(const FieldDefinition &definition) {
     if (definition.storageKind == FieldDefinition::Global) return GlobalType;
     return FirstType + definition.dataType - TextType;
 }
-
-} // namespace
-
-Text fieldTypeText(const FieldDefinition &definition) {
-    const Text type = GetIndString(TypeNames, definition.dataType);
-    const int kind = definition.isCalculation() ? 6 : definition.storageKind == FieldDefinition::Summary ? 7 : definition.storageKind == FieldDefinition::Global ? 9 : 0;
-    return kind ? GetIndString(TypeNames, kind) + " (" + type + ')' : type;
-}
-
-Text fieldOptionText(Document &document, const Bytes &field, const FieldDefinition &definition) {
-    Text text;
-    const auto add = [&](const Text &phrase) { text += (text.empty() ? "" : ", ") + phrase; };
-    if (definition.isCalculation()) add("= " + formulas::formulaText(document, formulaOf(document, field).text));
-    if (definition.storageKind == FieldDefinition::Summary) {
-        const SummaryOptions summary = summaryOf(document, field);
-        add(GetIndString(8113, summary.kind) + ' ' + fieldName(document, summary.field));
-    }
-    if (definition.options & (EntersMoment | EntersSerial | EntersData | EntersFormula | EntersLastRecord | LooksUp) && !definition.isCalculation())
-        add(GetIndString(Texts, 9));
-    if (definition.validation) add(GetIndString(Texts, 10));
-    if (definition.indexFlags & 1) add(GetIndString(Texts, 8));
-    if (definition.options & Repeating) {
-        Text phrase = GetIndString(Texts, 11);
-        phrase.replace(phrase.find("^0"), 2, std::to_string(definition.repetitions));
-        add(phrase);
-    }
-    std::ranges::replace(text, '\r', ' ');
-    return text;
-}
-
-namespace {
 
 class FieldDialog {
 public:
@@ -184,13 +154,28 @@ private:
         m_dialog.selectText(Name);
     }
 
-    // All of a change, or nothing. The layouts follow.
+    // Another type may be of no use to others, or cost values that are there.
+    bool isAgreed(const upkeep::DefinitionChange &change) {
+        if (change.field.empty() || !change.entry) return true;
+        if (const Failure failure = upkeep::mayChange(m_document, change)) {
+            questions().report(failure);
+            return false;
+        }
+        const int16_t question = m_document.recordCount() > 0
+                                     ? upkeep::questionFor(m_entry.definition, change.entry->definition)
+                                     : int16_t(0);
+        return question == 0 || questions().confirm(question, {m_entry.name});
+    }
+
+    // All of a change, or nothing. The layouts follow. What the list shows is on the disk.
     bool change(const upkeep::DefinitionChange &change) {
+        if (!isAgreed(change)) return false;
         const Answer<std::vector<Bytes>> done = upkeep::changeFields(m_document, {change});
         if (!done) {
             if (done.failure().code != Fail::Stopped) questions().report(done.failure());
             return false;
         }
+        DBFlushBuffers();
         showFields(change.entry ? done->front() : Bytes());
         return true;
     }
@@ -248,7 +233,10 @@ private:
     }
 
     void remove() {
-        if (m_field.empty() || !questions().confirm(ConfirmDelete, {m_entry.name})) return;
+        if (m_field.empty()) return;
+        if (const Failure failure = upkeep::mayChange(m_document, {m_field, {}}))
+            return questions().report(failure);
+        if (!questions().confirm(ConfirmDelete, {m_entry.name})) return;
         const int row = list().selected();
         if (change({m_field, {}})) showField(list().count() ? list().row(std::min(row, list().count() - 1)).key : Bytes());
     }
@@ -266,7 +254,8 @@ private:
         Action action;
         Failure failure = arrangeFields(m_document, fields);
         if (!failure) failure = action.commit();
-        if (failure) questions().report(failure);
+        if (failure) return questions().report(failure);
+        DBFlushBuffers();
     }
 
     Document &m_document;

@@ -15,14 +15,18 @@ bool followsOthers(const FieldDefinition &definition) { // its value changes wit
            definition.storageKind == FieldDefinition::Calculation;
 }
 
-// Whether a result would not follow what it is worked out from, if it were kept.
-bool mustBeUnstored(Document &document, const formulas::Formula &formula) {
-    const Reads reads = readsOf(formula.code);
-    const auto outside = [&](const CatalogKey &field) {
+// Why a result would not follow what it is worked out from, if it were kept.
+Failure whyUnstored(Document &document, const formulas::Formula &formula) {
+    constexpr int16_t DependsOn = 3118, ReadsOthers = 3119;
+    Reads reads = readsOf(formula.code);
+    std::ranges::move(reads.aggregates, std::back_inserter(reads.values));
+    for (const CatalogKey &field : reads.values) {
         FieldDefinition definition;
-        return !field.relationship.empty() || (GetFieldDefinition(document, field.field, definition) && followsOthers(definition));
-    };
-    return reads.isVolatile || std::ranges::any_of(reads.values, outside) || std::ranges::any_of(reads.aggregates, outside);
+        if (!field.relationship.empty() ||
+            (GetFieldDefinition(document, field.field, definition) && followsOthers(definition)))
+            return {DependsOn, {}, {}, fieldName(document, field)};
+    }
+    return reads.isVolatile ? Failure(ReadsOthers) : Failure();
 }
 
 std::vector<dialogs::Dialog::Choice> typeNames(int last) {
@@ -38,13 +42,13 @@ void setRepetitions(FieldDefinition &definition, bool repeats, int count) {
 
 } // namespace
 
-bool askStorage(FieldEntry &entry, bool mustBeUnstored) {
+bool askStorage(FieldEntry &entry, const Failure &unstored) {
     enum Item { Indexed = 3, NotIndexed = 4, WhenNeeded = 5, Unstored = 6 };
     FieldDefinition &definition = entry.definition;
     dialogs::Dialog dialog(definition.isCalculation() ? 8101 : 8102, {entry.name});
     dialog.setChecked(definition.indexFlags & 1 ? Indexed : NotIndexed);
     dialog.setChecked(WhenNeeded, !(definition.indexFlags & 2));
-    dialog.setChecked(Unstored, mustBeUnstored || definition.storageKind == FieldDefinition::Calculation);
+    dialog.setChecked(Unstored, unstored || definition.storageKind == FieldDefinition::Calculation);
     for (;;) {
         const bool stored = !dialog.checked(Unstored) && definition.dataType != ContainerType;
         for (const Item item : {Indexed, NotIndexed, WhenNeeded}) dialog.enable(item, stored);
@@ -57,8 +61,8 @@ bool askStorage(FieldEntry &entry, bool mustBeUnstored) {
         case CancelButton:
             return false;
         case Unstored:
-            if (!mustBeUnstored || dialog.checked(Unstored)) break;
-            questions().report({3118, {}, {}});
+            if (!unstored || dialog.checked(Unstored)) break;
+            questions().report(unstored);
             dialog.setChecked(Unstored);
             break;
         }
@@ -69,9 +73,11 @@ bool askCalculation(Document &document, const Bytes &field, FieldEntry &entry) {
     FieldEntry changed = entry;
     formulas::Formula formula{entry.formula.text, entry.formula.code};
     FormulaUse use{FormulaUse::Definition, entry.name, field, DataType(entry.definition.dataType), &changed.definition, {}};
-    use.askStorage = [&](const formulas::Formula &compiled) { askStorage(changed, mustBeUnstored(document, compiled)); };
+    use.askStorage = [&](const formulas::Formula &compiled) {
+        askStorage(changed, whyUnstored(document, compiled));
+    };
     if (!askFormula(document, formula, use)) return false;
-    if (mustBeUnstored(document, formula)) {
+    if (whyUnstored(document, formula)) {
         changed.definition.storageKind = FieldDefinition::Calculation;
         changed.definition.indexFlags = 0;
     }

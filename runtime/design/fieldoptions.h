@@ -16,6 +16,7 @@ bool askCalculation(Document &document, const Bytes &field, FieldEntry &entry);
 bool askSummary(Document &document, FieldEntry &entry);
 bool askGlobalOptions(FieldEntry &entry);
 bool askLookup(Document &document, FieldEntry &entry);
-bool askStorage(FieldEntry &entry, bool mustBeUnstored = false); // of a calculation, or of any other field
+// Of a calculation, or of any other field. `unstored`: why its result can't be kept.
+bool askStorage(FieldEntry &entry, const Failure &unstored = {});
 
 } // namespace design

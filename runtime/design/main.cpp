@@ -12,20 +12,25 @@ int main(int argc, char **argv) {
     QTranslator italian; // what the window library says itself, as in file dialogs
     if (italian.load("qtbase_it", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
         QApplication::installTranslator(&italian);
-    const QStringList files = application.arguments().mid(1);
-    if (shell::handToRunning(files)) return 0;
+    QStringList files;
+    const bool any = application.arguments().size() > 1;
+    for (const QString &file : application.arguments().mid(1)) {
+        const documents::Failure failure = QFileInfo::exists(file)
+                                               ? documents::Failure()
+                                               : design::makeFile(QFile::encodeName(file).toStdString());
+        if (!failure) {
+            files.append(file);
+            continue;
+        }
+        dialogs::People people;
+        const documents::QuestionsScope scope(people);
+        people.report(failure);
+    }
+    if ((any && files.isEmpty()) || shell::handToRunning(files)) return 0;
     resources::showDesignItems();
     shell::Shell shell(false);
     design::install(shell.frame());
     shell.frame().show();
-    QStringList there;
-    for (const QString &file : files) {
-        if (QFileInfo::exists(file)) {
-            there.append(file);
-        } else if (const documents::Failure failure = design::makeSolution(QFile::encodeName(file).toStdString())) {
-            documents::questions().report(failure);
-        }
-    }
-    if (!there.isEmpty()) shell.open(there);
+    if (!files.isEmpty()) shell.open(files);
     return application.exec();
 }

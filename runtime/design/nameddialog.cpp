@@ -64,14 +64,18 @@ void defineNamed(Document &document, const NamedThings &things) {
         const int row = list.selected(), item = dialog.next();
         const Bytes key = list.selectedKey();
         if (item == Done) return;
-        if (item == New && things.edit({})) show(list.count());
+        const auto keep = [&](int shown) { // what the list shows is on the disk
+            DBFlushBuffers();
+            show(shown);
+        };
+        if (item == New && things.edit({})) keep(list.count());
         if (key.empty()) continue;
-        if (item == Change && things.edit(key)) show(row);
-        if (item == Duplicate && inAction([&] { return things.duplicate(key); })) show(list.count());
+        if (item == Change && things.edit(key)) keep(row);
+        if (item == Duplicate && inAction([&] { return things.duplicate(key); })) keep(list.count());
         if (item == Delete && questions().confirm(ConfirmDelete, {itemName(document, things.store, key)}) && inAction([&] {
                 return remove(document, things.store, key);
             }))
-            show(row);
+            keep(row);
     }
 }
 

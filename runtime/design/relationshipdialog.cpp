@@ -4,6 +4,7 @@
 #include "runtime/design/nameddialog.h"
 #include "runtime/dialogs/names.h"
 #include "runtime/documents/references.h"
+#include "runtime/upkeep/needs.h"
 
 namespace design {
 namespace {
@@ -13,11 +14,9 @@ constexpr int Template = 8009, Texts = 8005;
 constexpr size_t LongestName = 60;
 constexpr int16_t WrongName = 3150, NameInUse = 3156, TypesDiffer = 3207, AlreadyThere = 3210;
 
-bool canMatch(const FieldDefinition &field) {
-    return field.dataType != ContainerType && field.storageKind != FieldDefinition::Summary;
-}
 bool canBeMatched(const FieldDefinition &field) { // it needs an index
-    return canMatch(field) && (field.storageKind == FieldDefinition::Data || field.storageKind == FieldDefinition::StoredCalculation);
+    return upkeep::canMatch(field) && (field.storageKind == FieldDefinition::Data ||
+                                       field.storageKind == FieldDefinition::StoredCalculation);
 }
 
 class RelationshipDialog {
@@ -31,7 +30,7 @@ public:
         m_dialog.setChecked(DeletesBox, through.options & Relationship::DeletesRelated);
         m_dialog.setChecked(CreatesBox, through.options & Relationship::CreatesRelated);
         m_dialog.setChecked(SortsBox, through.options & Relationship::Sorted);
-        own().setRows(fieldRows(document, canMatch));
+        own().setRows(fieldRows(document, upkeep::canMatch));
         own().select(own().find(through.masterField));
         showRelated(through.relatedField);
     }
@@ -68,7 +67,14 @@ private:
         Document *file = m_files.document();
         related().setRows(file ? fieldRows(*file, canBeMatched) : std::vector<Row>());
         related().select(related().find(chosen));
-        if (m_dialog.text(Name).empty() && file) m_dialog.setText(Name, file->title());
+        // A new one is named after it, until the person says otherwise.
+        if (!file || !m_through.key.empty() ||
+            (!m_dialog.text(Name).empty() && m_dialog.text(Name) != m_proposed))
+            return;
+        m_proposed = file->title();
+        for (int number = 2; !itemByName(m_document, ItemStore::Relationships, m_proposed).empty(); ++number)
+            m_proposed = file->title() + ' ' + std::to_string(number);
+        m_dialog.setText(Name, m_proposed);
     }
 
     void askOrder() {
@@ -137,6 +143,7 @@ private:
     Relationship m_through;
     HomeFiles m_files;
     SortOrder m_order;
+    Text m_proposed;
     dialogs::Dialog m_dialog;
 };
 

@@ -1,9 +1,7 @@
 // Lists of a file's fields and scripts on paper, or in a PDF.
 #include "platform/toolbox/fonts.h"
 #include "runtime/design/design.h"
-#include "runtime/documents/references.h"
 #include "runtime/documents/scripts.h"
-#include "runtime/formulas/formulas.h"
 #include "runtime/pages/output.h"
 #include "runtime/pages/setup.h"
 
@@ -28,29 +26,10 @@ Report fieldReport(Document &document) {
     for (const Bytes &field : fieldsInOrder(document)) {
         FieldDefinition definition;
         if (!GetFieldDefinition(document, field, definition)) continue;
-        report.lines.push_back({fieldName(document, {{}, field}), fieldTypeText(definition), fieldOptionText(document, field, definition)});
+        report.lines.push_back(
+            {fieldName(document, {{}, field}), fieldTypeText(definition), fieldRulesText(document, field)});
     }
     return report;
-}
-
-// What a step works on, as far as it can be named.
-Text objectOf(Document &document, const Step &step) {
-    Text text;
-    const auto add = [&](const Text &part) {
-        if (!part.empty()) text += (text.empty() ? "" : "; ") + part;
-    };
-    if (step.options & Step::InField && !step.name.empty()) add(fieldName(document, SplitCatalogKey(step.name)));
-    if (step.code == Step::PerformScript)
-        for (const ScriptName &script : scriptNames(document))
-            if (script.key == step.name) add(script.name);
-    if (step.code == Step::GoToLayout)
-        for (const LayoutName &layout : layoutNames(document))
-            if (layout.key == step.name) add(layout.name);
-    if (!step.file.empty()) add(fileReferenceName(document, step.file));
-    const bool formula = step.code == Step::If || step.code == Step::ExitLoopIf || step.code == Step::SetField || step.code == Step::InsertResult;
-    if (!step.parameters.empty()) add(formula ? formulas::formulaText(document, step.parameters) : Text());
-    if (step.code == Step::Remark || step.code == Step::ShowMessage || step.code == Step::InsertText) add(step.parameters);
-    return text;
 }
 
 Report scriptReport(Document &document) {
@@ -59,7 +38,9 @@ Report scriptReport(Document &document) {
         const Answer<Script> script = loadScript(document, name.key);
         if (!script) continue;
         Text shown = name.name;
-        for (const Step &step : script->steps) report.lines.push_back({std::exchange(shown, {}), stepName(step.code), objectOf(document, step)});
+        for (const Step &step : script->steps)
+            report.lines.push_back(
+                {std::exchange(shown, {}), stepName(step.code), stepText(document, name.key, step)});
         if (script->steps.empty()) report.lines.push_back({shown, {}, {}});
     }
     return report;
@@ -175,6 +156,8 @@ Failure printReport(CommandCall &call) {
     dialog.setChecked(printer ? Printer : Pdf);
     dialog.enable(Printer, printer);
     if (!confirmed(dialog)) return Fail::Stopped;
+    for (const Relationship &each : relationships(document))
+        relatedDocument(document, each.key); // their fields have names
     const Report report = dialog.checked(Fields) ? fieldReport(document) : scriptReport(document);
     std::unique_ptr<pages::Output> output;
     if (dialog.checked(Pdf)) {

@@ -1,19 +1,13 @@
 // What a summary field sums up, and how.
 #include "runtime/commands/fieldrows.h"
 #include "runtime/design/fieldoptions.h"
+#include "runtime/upkeep/needs.h"
 
 namespace design {
 namespace {
 
 enum Item { Ok = 1, Cancel = 2, FirstKind = 3, LastKind = 9, Option = 10, Fields = 11, Seconds = 12, Files = 22 };
 enum Kind { Total = 1, Average, Count, Minimum, Maximum, Deviation, Fraction };
-
-bool isNumeric(const FieldDefinition &field) {
-    return field.dataType == NumberType || field.dataType == DateType || field.dataType == TimeType;
-}
-bool isOfRecord(const FieldDefinition &field) {
-    return field.storageKind != FieldDefinition::Summary && field.storageKind != FieldDefinition::Global;
-}
 
 class SummaryDialog {
 public:
@@ -53,8 +47,9 @@ private:
     List &seconds() { return *m_dialog.list(Seconds); }
 
     void showFields(const Bytes &chosen) {
-        const bool any = kind() == Count;
-        fields().setRows(fieldRows(m_document, [any](const FieldDefinition &field) { return isOfRecord(field) && (any || isNumeric(field)); }));
+        fields().setRows(fieldRows(m_document, [kind = uint8_t(kind())](const FieldDefinition &field) {
+            return upkeep::canBeSummed(field, kind);
+        }));
         fields().select(fields().find(chosen));
     }
 
@@ -62,10 +57,8 @@ private:
     void showSeconds(const Bytes &chosen) {
         Document *home = m_files.document(m_dialog.choice(Files));
         if (!home || !needsSecond()) return seconds().setRows(std::vector<Row>());
-        const bool weights = kind() == Average;
-        seconds().setRows(fieldRows(*home, [weights](const FieldDefinition &field) {
-            if (weights) return field.storageKind != FieldDefinition::Summary && (field.dataType == NumberType || field.dataType == TimeType);
-            return isOfRecord(field) && field.dataType != ContainerType;
+        seconds().setRows(fieldRows(*home, [kind = uint8_t(kind())](const FieldDefinition &field) {
+            return upkeep::canBeSecond(field, kind);
         }));
         seconds().select(seconds().find(chosen));
     }

@@ -225,7 +225,9 @@ void People::report(const Failure &failure) {
                 alert(number, {count});
             });
         } else if (code != Fail::Stopped && !isSilent(code, failure.about)) {
-            outsideActions([code, about = failure.about] { show(GetError(code), {about}); });
+            outsideActions([code, texts = std::vector<Text>{failure.about, failure.other}] {
+                show(GetError(code), texts);
+            });
         }
     }
     if (isRecorded(code)) noteError(code);

@@ -19,12 +19,13 @@ using namespace toolbox;
 // Why something did not work. The codes are those that alerts have texts for; a script sees them too.
 struct Failure {
     Failure() = default;
-    Failure(int16_t code, CatalogKey field = {}, Text about = {})
-        : code(code), field(std::move(field)), about(std::move(about)) {}
+    Failure(int16_t code, CatalogKey field = {}, Text about = {}, Text other = {})
+        : code(code), field(std::move(field)), about(std::move(about)), other(std::move(other)) {}
 
     int16_t code = 0; // see failures.h; 0: all went well
     CatalogKey field; // that it is about, if any
     Text about;       // a name for the message: of a file, a field, a value
+    Text other;       // a second one, where the message has room for it: who stands against it
 
     explicit operator bool() const { return code != 0; }
 };

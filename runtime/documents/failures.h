@@ -46,6 +46,7 @@ enum Number : int16_t {
     NothingToImport = 409,
     NothingToExport = 410,
     RelatedNotDeleted = 411,
+    NotRecoverable = 412, // a file of another version
 
     // A value against its field's rules
     NoDate = 500,
@@ -78,9 +79,9 @@ enum Number : int16_t {
     DiskFull = 809,
     WriteProtected = 810,
     TooManyFiles = 814,
-    TooManyRelated = 815, // files that need each other
-    OnlyOnHost = 903, // the file is another machine's
-    MailWaits = 905, // in a folder, for nobody took it
+    TooManyRelated = 815,   // files that need each other
+    OnlyOnHost = 903,       // the file is another machine's
+    MailWaits = 905,        // in a folder, for nobody took it
     NoRecordToWrite = 2005, // in: the window has none
     NoFieldsToImport = 2007,
     PrinterMissing = 2010,

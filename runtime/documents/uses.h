@@ -10,5 +10,6 @@ struct FieldUse {
     Text name;
 };
 std::vector<FieldUse> fieldUses(Document &document, const Bytes &field);
+bool readsField(std::string_view code, const Bytes &field); // of the same file: a formula, itself
 
 } // namespace documents

@@ -308,13 +308,19 @@ Answer<std::vector<Bytes>> findRecords(Document &document, const std::vector<Req
 // ---- Requests, as they are stored: [6][5][request][field]
 
 std::vector<Request> requestsOf(Document &document) {
+    return requestsIn(document, document.lists(), RequestList);
+}
+
+std::vector<Request> requestsIn(Document &document, const FileSlot &home, const Bytes &list) {
     std::vector<Request> requests;
-    FileSlot slot = document.lists();
-    for (const Bytes &key : recordsOf(document, RequestList)) {
+    FileSlot slot = home, keys;
+    if (!DBFindPtr(slot, list, keys)) return requests;
+    DBSeekFirst(keys);
+    for (Bytes key; DBNextKey(keys, key);) {
         Request request;
         FileSlot values, at;
         Bytes name;
-        if (DBFindPtr(slot, RequestList + key, values)) at = values;
+        if (DBFindPtr(slot, list + key, values)) at = values;
         while (DBNextKey(values, name)) {
             const Answer<FieldValue> value =
                 name == at::record::Omits ? Answer<FieldValue>() : readValue(document, at, name, TextType);

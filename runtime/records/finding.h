@@ -32,6 +32,8 @@ Answer<std::vector<Bytes>> findRecords(Document &document, const std::vector<Req
 
 // The requests of find mode. Writing is part of an action.
 std::vector<Request> requestsOf(Document &document);
+std::vector<Request> requestsIn(Document &document, const FileSlot &slot,
+                                const Bytes &list); // wherever they are kept
 Failure writeRequests(Document &document, const std::vector<Request> &requests);
 bool omits(const RecordCursor &request);
 Failure setOmits(const RecordCursor &request, bool on);

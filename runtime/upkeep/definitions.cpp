@@ -5,6 +5,7 @@
 #include "runtime/formulas/formulas.h"
 #include "runtime/layouts/layouts.h"
 #include "runtime/records/reshape.h"
+#include "runtime/upkeep/needs.h"
 #include "runtime/upkeep/settings.h"
 
 #include <algorithm>
@@ -23,19 +24,12 @@ struct Changed { // a field before and after
 bool isStoredCalculation(const FieldDefinition &definition) {
     return definition.storageKind == FieldDefinition::StoredCalculation;
 }
-bool storesValues(const FieldDefinition &definition) {
-    return definition.storageKind == FieldDefinition::Data ||
-           definition.storageKind == FieldDefinition::Global || isStoredCalculation(definition);
-}
 
-// Texts, numbers, dates and times keep their values when they turn into one another.
 bool losesValues(const Changed &change) {
-    if (!change.before || !storesValues(change.before->definition)) return false;
-    if (!change.after || !storesValues(change.after->definition)) return true;
-    const FieldDefinition &before = change.before->definition, &after = change.after->definition;
-    if (isStoredCalculation(after) && !isStoredCalculation(before)) return true;
-    const bool container = before.dataType == ContainerType || after.dataType == ContainerType;
-    return container && (before.dataType != after.dataType || before.storageKind != after.storageKind);
+    FieldDefinition none;
+    none.storageKind = 0;
+    return change.before &&
+           upkeep::losesValues(change.before->definition, change.after ? change.after->definition : none);
 }
 
 bool joinsLines(const Changed &change) {
@@ -56,15 +50,21 @@ bool changesStructure(const Changed &change) {
            before.repetitions != after.repetitions;
 }
 
-// After all definitions are written: whether something still needs a deleted field.
-Failure checkDeleted(Document &document, const Changed &change) {
-    if (change.after) return {};
+// Whether something needs the field, or its type, as it was. In a change of several ones: after all are
+// written.
+Failure checkNeeds(Document &document, const Changed &change) {
+    if (change.after)
+        return change.before
+                   ? checkType(document, change.field, change.before->definition, change.after->definition)
+                   : Failure();
     const Text name = change.before ? change.before->name : Text();
     constexpr std::pair<FieldUse::Kind, int16_t> Refusals[] = {
         {FieldUse::Relationship, 3052}, {FieldUse::Field, 3050}, {FieldUse::Script, 3051}};
     const std::vector<FieldUse> uses = fieldUses(document, change.field);
-    for (const auto &[kind, code] : Refusals)
-        if (std::ranges::count(uses, kind, &FieldUse::kind)) return {code, {{}, change.field}, name};
+    for (const auto &[kind, code] : Refusals) {
+        const auto use = std::ranges::find(uses, kind, &FieldUse::kind);
+        if (use != uses.end()) return {code, {{}, change.field}, name, use->name};
+    }
     return {};
 }
 
@@ -183,7 +183,7 @@ Answer<std::vector<Bytes>> changeFields(Document &document, const std::vector<De
     std::vector<Reshape> reshapes;
     for (Changed &change : changes) {
         if (const Answer<FieldEntry> after = readField(document, change.field)) change.after = *after;
-        if (Failure failure = checkDeleted(document, change)) return failure;
+        if (Failure failure = checkNeeds(document, change)) return failure;
         if (Failure failure = follow(document, change)) return failure;
         if (Failure failure = dropIndex(document, change.field)) return failure;
         if (!change.before || !(losesValues(change) || joinsLines(change))) continue;
@@ -198,6 +198,11 @@ Answer<std::vector<Bytes>> changeFields(Document &document, const std::vector<De
     action.note({Change::Items, document.id(), {}, {}});
     if (Failure failure = action.commit()) return failure;
     return keys;
+}
+
+Failure mayChange(Document &document, const DefinitionChange &change) {
+    const Answer<FieldEntry> before = readField(document, change.field);
+    return before ? checkNeeds(document, {change.field, *before, change.entry}) : before.failure();
 }
 
 int16_t checkNewName(Document &document, std::string_view name, const Bytes &own) {

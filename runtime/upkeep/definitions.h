@@ -18,8 +18,11 @@ struct DefinitionChange {
 
 // All of it in one action of its own, or nothing. Answers the keys, new ones too, in the order of the
 // changes. No record may be in edit. A field that others, a script or a relationship need cannot be
-// deleted (3050 to 3052).
+// deleted (3050 to 3052), or get a type that is of no use to them (3056, 3057, 3059).
 Answer<std::vector<Bytes>> changeFields(Document &document, const std::vector<DefinitionChange> &changes);
+
+// The same refusals for one change, before a person is asked about it.
+Failure mayChange(Document &document, const DefinitionChange &change);
 
 // Whether a field may be called so: as checkFieldName(), then 3201 for a name that formulas would take for something
 // else. That one is only a warning.

@@ -155,8 +155,9 @@ TEST(Definitions, StoredImportsFollowTheFields) {
 }
 
 TEST(Definitions, WhatIsNeededStays) {
-    Made file("field A number\nfield B number = A * 2\nfield C text\nfield S text\nrelationship R\n  match C "
-              "= A\ntable A\n  1\n"
+    Made file("field A number\nfield B number = A * 2\nfield C text\nfield D text\nfield S "
+              "text\nrelationship R\n  match C "
+              "= D\ntable A\n  1\n"
               "script Avanti\n  set S = \"x\"");
     const std::string before = file.text();
     EXPECT_EQ(changeFields(*file.document, {{file.field("A"), {}}}).failure().code, 3050);
@@ -166,6 +167,45 @@ TEST(Definitions, WhatIsNeededStays) {
     entry.name = "c";
     EXPECT_EQ(changeFields(*file.document, {{file.field("A"), entry}}).failure().code, 3054);
     EXPECT_EQ(file.text(), before);
+}
+
+// Each field is needed by another one, by a summary, a relationship or a script; who needs it is told.
+TEST(Definitions, WhoNeedsAFieldIsNamed) {
+    Made file("field A text\nfield Prezzo number\nfield C text\nfield Controllato text\n  check = A = \"x\" "
+              "OR Controllato = \"y\"\n"
+              "field Lungo number = Lunghezza (C)\nfield Somma summary total Prezzo\nfield Codice "
+              "text\nfield Altro text\n"
+              "relationship Altri\n  match Codice = Altro\ntable A\n  1\n");
+    const auto changed = [&](const char *name, uint8_t type) {
+        FieldEntry entry = *readField(*file.document, file.field(name));
+        entry.definition.dataType = type;
+        return DefinitionChange{file.field(name), type ? std::optional(entry) : std::nullopt};
+    };
+    const struct {
+        const char *field;
+        uint8_t type; // 0: it is deleted
+        int16_t refusal;
+        const char *by;
+    } cases[] = {{"A", 0, 3050, "Controllato"},
+                 {"A", ContainerType, 3056, "Controllato"},
+                 {"C", ContainerType, 3056, "Lungo"},
+                 {"Prezzo", TextType, 3057, "Somma"},
+                 {"Prezzo", 0, 3050, "Somma"},
+                 {"Codice", ContainerType, 3059, "Altri"},
+                 {"Altro", ContainerType, 3059, "Altri"},
+                 {"Altro", 0, 3052, "Altri"},
+                 {"Prezzo", DateType, 0, ""},
+                 {"C", NumberType, 0, ""},
+                 {"Controllato", 0, 0, ""}};
+    for (const auto &[field, type, refusal, by] : cases) {
+        SCOPED_TRACE(field + std::to_string(type));
+        const DefinitionChange change = changed(field, type);
+        EXPECT_EQ(mayChange(*file.document, change).code, refusal);
+        const Failure failure = changeFields(*file.document, {change}).failure();
+        EXPECT_EQ(failure.code, refusal);
+        EXPECT_EQ(failure.other, by);
+        EXPECT_EQ(failure.about, refusal ? field : "");
+    }
 }
 
 // The program goes away in the middle of its work on the records.

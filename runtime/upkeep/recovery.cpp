@@ -62,6 +62,13 @@ Text versionOf(const std::string &path) {
     return version;
 }
 
+// Later ones hold what nobody knows here. A version that can't be read tells nothing.
+bool isOfOtherGeneration(std::string_view version) {
+    const size_t point = version.find('.');
+    return version.starts_with("Rud ") && point != version.npos && version[point - 1] >= '0' &&
+           version[point - 1] <= '9' && version[point - 1] != '3';
+}
+
 } // namespace
 
 Answer<Recovered> recoverFile(const std::string &given) {
@@ -88,6 +95,8 @@ Answer<Recovered> recoverFile(const std::string &given) {
     if (const Text former = versionOf(file.path()); isFormer(former)) {
         version = former; // its opening converts what there is
         if (!rebuild()) return engineFailure(title);
+    } else if (isOfOtherGeneration(former)) {
+        return Failure(Fail::NotRecoverable, {}, title);
     } else {
         if (Failure failure = mendFile(file.path(), recovered.mended)) return failure;
         if (Failure failure = mendDefinitions(file.path(), recovered.mended)) return failure;

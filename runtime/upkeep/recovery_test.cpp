@@ -158,6 +158,18 @@ TEST_F(Recovery, LeavesWhatItCannotSave) {
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path().toStdString()), {}), 2);
 }
 
+TEST_F(Recovery, LeavesFilesOfLaterVersions) {
+    FileSlot file;
+    ASSERT_TRUE(DBOpenFile(file, path("Prova.TB3"), false));
+    ASSERT_TRUE(DBPut(file, at::Version, "Rud 4.0"));
+    ASSERT_TRUE(DBFlushBuffers());
+    file = {};
+    const Bytes before = read(path("Prova.TB3"));
+    EXPECT_EQ(recoverFile(path("Prova.TB3")).failure().code, Fail::NotRecoverable);
+    EXPECT_EQ(read(path("Prova.TB3")), before);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path().toStdString()), {}), 1);
+}
+
 // Nobody gets more rights by the loss of some.
 TEST_F(Recovery, KeepsPasswordsOrStaysClosed) {
     const Bytes First = at::PasswordTree, Second = at::PasswordsAgain, Entries = Key({5}),

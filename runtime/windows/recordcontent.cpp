@@ -23,8 +23,10 @@ void drawMessage(Canvas &canvas, const QString &text) {
 }
 
 void RecordContent::drawEmpty(Canvas &canvas) {
+    enum { StartOne = 10, None = 11, DefineFields = 20 };
     const bool noneHere = m_window.document().readOnly() || m_window.cursor().list() != AllRecords;
-    drawMessage(canvas, toQString(GetIndString(3001, noneHere ? 11 : 10)));
+    const bool designs = resources::showsDesignItems() && fieldsInOrder(m_window.document()).empty();
+    drawMessage(canvas, toQString(GetIndString(3001, noneHere ? None : designs ? DefineFields : StartOne)));
 }
 
 DrawSettings RecordContent::settings() const {

@@ -258,6 +258,8 @@ void View::changed(const std::vector<Change> &changes) {
     for (const Change &change : changes) {
         m_relatedChanged = m_relatedChanged || change.kind == Change::Items || change.kind == Change::TakenBack;
         if (change.document != m_document.id()) continue;
+        // A layout that nobody has drawn shows the fields that there are.
+        m_layoutChanged = m_layoutChanged || (change.kind == Change::Items && m_layout.key.empty());
         if (change.kind == Change::Layout)
             m_layoutChanged = m_layoutChanged || change.key == m_layout.key || change.key.empty();
         else if (change.kind == Change::Record)
@@ -314,7 +316,10 @@ void View::toFront() {
 void View::idle() {
     if (m_layoutChanged && ActiveEdit::host() != this && m_mode != LayoutMode) { // there it is its editor's
         m_layoutChanged = false;
-        Answer<Layout> layout = loadLayout(m_document, m_layout.key);
+        Answer<Layout> layout =
+            m_layout.key.empty()
+                ? Answer<Layout>(defaultLayout(m_document, m_layout.name, !m_layout.isList()))
+                : loadLayout(m_document, m_layout.key);
         if (layout) adoptLayout(std::move(*layout));
     }
     if (m_relatedChanged && ActiveEdit::host() != this) {
