@@ -27,7 +27,7 @@ void measure(CharStyle &style) {
 
 void EditRecord::QTESetRecord(EditSetup setup) {
     State &s = *d;
-    s.frame = s.view = setup.view;
+    s.frame = s.view = s.home = setup.view;
     s.firstHeight = s.frameHeight();
     s.bottomLimit = setup.bottomLimit;
     s.verticalJustification = setup.verticalJustification;

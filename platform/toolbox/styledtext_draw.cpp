@@ -70,6 +70,16 @@ std::pair<int, int> EditRecord::State::calculate() {
 
 void EditRecord::State::follow() {
     if (expand == Expand::Right) {
+        if (!quarter()) {
+            const int alignment = model.paraAt(0).alignment, room = home.width() - layout.naturalWidth();
+            const int below = std::max(0, home.height() - layout.height());
+            frame.left = toInt16(home.left + (alignment == JustRight    ? room
+                                              : alignment == JustCentre ? room / 2
+                                                                        : 0));
+            frame.top = toInt16(home.top + (verticalJustification == 1   ? below / 2
+                                            : verticalJustification == 2 ? below
+                                                                         : 0));
+        }
         setFrameSize(layout.naturalWidth(), layout.height());
         layout.setWidth(frameWidth(), wrap);
     } else if (expand == Expand::Down) {
@@ -348,6 +358,7 @@ void EditRecord::QTEPinScroll(int amount) {
 
 void EditRecord::QTEOffsetView(int amount) {
     d->frame = offsetRect(d->frame, 0, amount);
+    d->home = offsetRect(d->home, 0, amount);
     d->view = offsetRect(d->view, 0, amount);
     d->shown = offsetRect(d->shown, 0, amount);
 }

@@ -29,6 +29,7 @@ struct EditRecord::State {
     // Geometry, on the page
     Rect16 frame; // lines are laid out in it
     Rect16 view;  // what is seen; the same unless somebody widened it
+    Rect16 home;  // as it was given: a text that takes its own room stays where that was
     int firstHeight = 0, bottomLimit = 32760;
     int followed = -1; // height of the text that the view has last been fitted to
     int scrolled = 0;  // how far the text has been moved up

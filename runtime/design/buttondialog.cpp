@@ -52,15 +52,16 @@ bool askButton(Document &document, ButtonStep &step, bool titled) {
         rows.push_back({{actions.back().text}, std::to_string(rows.size() + 1)});
         chosen = int(rows.size()) - 1;
     }
-    const bool isNew = step.code == 0 && titled;
+    const Text own = chosen < 0 ? Text() : actions[size_t(chosen)].step.title;
     dialog.list(Actions)->setRows(rows);
     dialog.list(Actions)->select(chosen);
     dialog.list(Actions)->setDoubleClickItem(Ok);
     dialog.focus(Actions);
     dialog.setChecked(WithoutDialog, step.options & Step::WithoutDialog);
-    dialog.setVisible(Title, isNew);
-    dialog.setVisible(6, isNew);
-    bool named = false;
+    dialog.setVisible(Title, titled);
+    dialog.setVisible(6, titled);
+    dialog.setText(Title, step.title);
+    bool named = !step.title.empty() && step.title != own; // else it goes with what the button does
     for (;;) {
         const int row = dialog.list(Actions)->selected();
         dialog.enable(Ok, row >= 0);
@@ -72,7 +73,7 @@ bool askButton(Document &document, ButtonStep &step, bool titled) {
         if (item != Ok || now < 0) continue;
         step = actions[size_t(now)].step;
         step.options = dialog.checked(WithoutDialog) ? step.options | Step::WithoutDialog : step.options & ~uint32_t(Step::WithoutDialog);
-        if (isNew) step.title = dialog.text(Title);
+        step.title = titled ? dialog.text(Title) : Text();
         return true;
     }
 }

@@ -9,7 +9,7 @@
 namespace design {
 namespace {
 
-enum Arrange { Duplicate = 1, Group, Ungroup, Lock, Unlock, ToFront, Forward, Backward, ToBack, AlignObjects, SnapGrid, ShowGuides, Parts, ChangePart, TabOrder, Grid, ShowRulers, TurnRight, TurnLeft, TurnOver, Button, ShowPaper };
+enum Arrange { Duplicate = 1, Group, Ungroup, Lock, Unlock, ToFront, Forward, Backward, ToBack, AlignObjects, SnapGrid, ShowGuides, Parts, ChangePart, TabOrder, Grid, ShowRulers, TurnRight, TurnLeft, TurnOver, Button, ShowPaper, ToTools };
 constexpr int ArrangeMenu = 23, AskUngroup = 3416;
 
 Editor &editorOf(const CommandCall &call) {
@@ -126,6 +126,10 @@ Failure changePartCommand(CommandCall &call) {
 }
 Failure tabOrder(CommandCall &call) {
     orderTabs(*call.window);
+    return {};
+}
+Failure toTools(CommandCall &call) {
+    focusTools(*call.window);
     return {};
 }
 // The spacing is shown in the unit chosen beside it.
@@ -275,6 +279,7 @@ void addDrawCommands() {
         {{ArrangeMenu, ShowPaper}, Needs::Window, {}, draws, toggleView<0x20>, isShown<0x20>},
         {{ArrangeMenu, Parts}, Needs::Window, {}, draws, parts},
         {{ArrangeMenu, TabOrder}, Needs::Window, {}, draws, tabOrder},
+        {{ArrangeMenu, ToTools}, Needs::Window, {}, draws, toTools},
         {{ArrangeMenu, Grid}, Needs::Window, {}, draws, setGrid},
         {{ArrangeMenu, ChangePart}, Needs::Window, {}, isPartSelected, changePartCommand},
     };

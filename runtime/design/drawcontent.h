@@ -60,6 +60,7 @@ public:
     void dragTool(Tool tool); // the mouse has left its button, which is down still
     void endText();
     void orderTabs();
+    void focusTools();
     EditRecord *text() { return m_text.get(); }
     void editText(int id, const MousePress *press);
 
@@ -118,6 +119,8 @@ private:
 
     void click(const MousePress &press, const Block &block);
     void open(const Block &block, const MousePress &press);
+    int textIn(const Block &group,
+               const MousePress &press) const; // under the pointer, or the first one; -1 for none
     void selectNext(bool forward);
     bool nudge(const KeyPress &key);
     void placeByKey(); // what the tool draws

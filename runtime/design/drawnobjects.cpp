@@ -84,7 +84,11 @@ Add field(const Drawn &drawn) {
             addText(drawn.document, layout, fieldName(drawn.document, field), {int16_t(left), box.top, int16_t(left + Width), box.bottom},
                     labelFormat(drawn.document, drawn.formats.text));
         }
-        return addField(drawn.document, layout, field, box);
+        const int index = addField(drawn.document, layout, field, box);
+        LaidObject &made = layout.objects[size_t(index)];
+        made.rect.bottom = int16_t(std::max<int>(made.rect.bottom, made.rect.top + leastSize(made).v));
+        growLastPart(layout, made.rect.bottom - layout.height());
+        return index;
     };
 }
 

@@ -75,6 +75,11 @@ bool isLocked(const Layout &layout, const Block &block) {
     return layout.objects[size_t(block.last)].options & Locked;
 }
 
+Block blockWith(const Layout &layout, int index) {
+    const std::vector<Block> blocks = blocksOf(layout);
+    return *std::ranges::find_if(blocks, [&](const Block &block) { return index <= block.last; });
+}
+
 Rect16 boundsOf(const Layout &layout, const Selection &selection, std::optional<bool> locked) {
     Rect16 bounds;
     bool any = false;

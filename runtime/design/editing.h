@@ -22,6 +22,7 @@ std::vector<Block> selectedBlocks(const Layout &layout, const Selection &selecti
 int idOf(const Layout &layout, const Block &block);
 int indexOf(const Layout &layout, int id); // -1 when it is gone
 bool isLocked(const Layout &layout, const Block &block);
+Block blockWith(const Layout &layout, int index); // the one that this object stands in, or is
 // Of all selected ones; `locked`: only those that are, or are not. Empty for none.
 Rect16 boundsOf(const Layout &layout, const Selection &selection, std::optional<bool> locked = {});
 
@@ -81,6 +82,9 @@ struct LineShape {
 bool isLine(const LayoutObject &object);
 LineShape lineBetween(Point16 a, Point16 b, int penWidth);
 Rect16 strokeOf(const LayoutObject &line); // its middle, from end to end
+
+// Each repetition stays as large as it was; as many as a layout has room for.
+void showRepetitions(LaidObject &object, int count, bool across);
 
 Point16 leastSize(const LaidObject &object); // width and height that it can still be seen and used with
 Point16 keptLarge(Point16 anchor, Point16 to, Point16 least);

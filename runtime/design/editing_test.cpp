@@ -248,7 +248,7 @@ TEST(Editing, ALongSessionKeepsMemoryAndFileAlike) {
         const std::string before = contentsOf(drawing.layout(), *drawing.document);
         ASSERT_TRUE(editor.change(actions[size_t(upTo(int(std::size(actions))))]));
         const std::string after = contentsOf(drawing.layout(), *drawing.document);
-        if (step % 10 && steps == Usual) continue;
+        if (after == before || (step % 10 && steps == Usual)) continue; // no step to undo
         if (step % 10 == 0) { ASSERT_TRUE(contentsOf(*loadLayout(*drawing.document, drawing.layout().key), *drawing.document) == after) << "step " << step; }
         ASSERT_TRUE(editor.undo());
         ASSERT_TRUE(contentsOf(drawing.layout(), *drawing.document) == before) << "step " << step;

@@ -11,6 +11,22 @@ static bool differInPicturesOnly(const Layout &one, const Layout &other) {
     });
 }
 
+static bool areSame(const Layout &one, const Layout &other) {
+    const auto parts = [](const LayoutPart &a, const LayoutPart &b) { return toStored(a) == toStored(b); };
+    const auto objects = [](const LaidObject &a, const LaidObject &b) {
+        const ObjectData &left = a.data, &right = b.data;
+        return a.id == b.id && toStored(LayoutObjects{a}) == toStored(LayoutObjects{b}) &&
+               toStored(left.field) == toStored(right.field) &&
+               toStored(left.portal) == toStored(right.portal) && left.text == right.text &&
+               left.ownStyles == right.ownStyles && left.paragraph == right.paragraph &&
+               left.stepParameters == right.stepParameters && left.tabOrder == right.tabOrder &&
+               left.picture == right.picture;
+    };
+    return one.name == other.name && toStored(one.header) == toStored(other.header) &&
+           std::ranges::equal(one.parts, other.parts, parts) &&
+           std::ranges::equal(one.objects, other.objects, objects);
+}
+
 bool Editor::open(const Layout &shown) {
     if (!m_outdated && (shown.key == m_layout.key || (shown.key.empty() && m_isNew))) {
         followRelated(m_document, m_layout);
@@ -56,10 +72,13 @@ bool Editor::takeIds(const Layout &before) {
 void Editor::changed(const std::vector<Change> &changes) {
     for (const Change &change : changes)
         if (change.document == m_document.id() && !m_storing &&
-            (change.kind == Change::TakenBack || (change.kind == Change::Layout && (change.key == m_layout.key || change.key.empty()))))
+            (change.kind == Change::TakenBack || (change.kind == Change::Items && m_layout.key.empty()) ||
+             (change.kind == Change::Layout && (change.key == m_layout.key || change.key.empty()))))
             m_outdated = true;
     if (!m_outdated || !redraw) return;
-    open(Layout(m_layout));
+    // A layout that nobody has drawn yet shows the fields that there are.
+    open(m_layout.key.empty() ? defaultLayout(m_document, m_layout.name, !m_layout.isList())
+                              : Layout(m_layout));
     redraw();
 }
 
@@ -128,6 +147,7 @@ bool Editor::change(const std::function<void(Layout &, Selection &)> &apply) {
             arrange(layout);
         }))
         return false;
+    if (areSame(before.layout, m_layout)) return true;
     before.layout.key = m_layout.key;
     m_before = std::move(before);
     return true;

@@ -21,8 +21,8 @@ public:
     void select(Selection selection);
     void selectPart(int part);
 
-    // One finished action: applied, stored, and undone as a whole. What cannot be stored is told and taken back. Ask
-    // before it: nothing may wait inside.
+    // One finished action: applied, stored, and undone as a whole. What cannot be stored is told and taken
+    // back. Ask before it: nothing may wait inside. What changes nothing is no step to undo.
     bool change(const std::function<void(Layout &, Selection &)> &apply);
     // What is selected. A copy that was moved by hand is copied again to the same distance; by default by a step of the
     // grid.

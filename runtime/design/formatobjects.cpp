@@ -12,7 +12,7 @@ namespace design {
 namespace {
 
 using dialogs::Dialog;
-constexpr int Ok = 1;
+constexpr int Ok = 1, NeedsRoom = 3415;
 
 GraphicAttributes &boxOf(LaidObject &object) {
     if (isField(object)) return object.data.field.box;
@@ -79,22 +79,6 @@ int repetitionsOf(Document &document, const LaidObject &object) { // that the fi
     return repeats ? std::max<int>(1, field->definition.repetitions) : 1;
 }
 
-// Each stays as large as it was; as many as the layout has room for.
-void showRepetitions(LaidObject &object, int count, bool across) {
-    const int before = shownRepetitions(object);
-    Rect16 &rect = object.rect;
-    const bool turned = object.rotation % 1800 != 0; // then they stand the other way
-    const auto isAcross = [turned](bool across) { return across != turned; };
-    int width = rect.width(), height = rect.height();
-    (isAcross(object.repetitions < 0) ? width : height) /= before;
-    int &side = isAcross(across) ? width : height;
-    count = std::clamp(isAcross(across) ? (WidestLayout - rect.left) / std::max(1, side) : (HighestLayout - rect.top) / std::max(1, side), 1, count);
-    side *= count;
-    object.repetitions = int16_t(across ? -count : count);
-    rect.right = int16_t(rect.left + width);
-    rect.bottom = int16_t(rect.top + height);
-}
-
 bool askDisplay(Editor &editor, Document &document) {
     enum Item { Style = 5, Values = 7, Entry = 8, Other = 9, EditList = 10, SelectsAll = 17, Shown = 15, Direction = 16 };
     const LaidObject first = *formatsOf(editor, document, isField);
@@ -135,6 +119,17 @@ bool askDisplay(Editor &editor, Document &document) {
     const int style = dialog.choice(Style) - 1, list = dialog.choice(Values), shown = dialog.number(Shown);
     const bool across = dialog.choice(Direction) == 2;
     const bool repeatsAnew = shown != shownRepetitions(first) || across != (first.repetitions < 0);
+    const auto repeat = [&](LaidObject &object) {
+        if (repeatsAnew) showRepetitions(object, std::min(shown, repetitionsOf(document, object)), across);
+    };
+    int lowest = 0;
+    if (!editor.selection().empty())
+        eachFormat(editor, document, isField, [&](LaidObject object) {
+            const int before = object.rect.bottom;
+            repeat(object);
+            if (object.rect.bottom > before) lowest = std::max<int>(lowest, object.rect.bottom);
+        });
+    if (lowest > editor.layout().height() && !questions().confirm(NeedsRoom)) return false;
     changeFormats(editor, document, isField, [&](LaidObject &object) {
         object.displayStyle = uint8_t(object.dataType == ContainerType ? int(PlainBox) : style);
         object.data.field.valueList = offersValues(style) && list > 0 ? lists[size_t(list - 1)].key : Bytes();
@@ -142,7 +137,7 @@ bool askDisplay(Editor &editor, Document &document) {
         setFlag(object.fieldOptions, SelectOnEntry, dialog.checked(SelectsAll));
         setFlag(object.fieldOptions, OfferOther, dialog.checked(Other));
         setFlag(object.fieldOptions, OfferEdit, dialog.checked(EditList));
-        if (repeatsAnew) showRepetitions(object, std::min(shown, repetitionsOf(document, object)), across);
+        repeat(object);
     });
     return true;
 }

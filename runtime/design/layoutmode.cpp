@@ -138,10 +138,20 @@ void DrawContent::click(const MousePress &press, const Block &block) {
     if (!isLocked(layout(), block)) moveSelection(press);
 }
 
+int DrawContent::textIn(const Block &group, const MousePress &press) const {
+    for (int i = group.last; i >= group.first; --i) {
+        const bool there =
+            press.clicks == 0 || toUnits(layout().objects[size_t(i)].rect, drawing()).contains(press.at);
+        if (layout().objects[size_t(i)].kind == LayoutObject::TextObject && there) return i;
+    }
+    return -1;
+}
+
 void DrawContent::open(const Block &block, const MousePress &press) {
     const LaidObject &object = layout().objects[size_t(block.last)];
-    if (object.kind == LayoutObject::TextObject && !(press.modifiers & (OptionKey | CommandKey)))
-        editText(object.id, press.clicks ? &press : nullptr);
+    const int text = object.stepCode ? -1 : textIn(block, press); // a button asks for its title
+    if (text >= 0 && !(press.modifiers & (OptionKey | CommandKey)))
+        editText(layout().objects[size_t(text)].id, press.clicks ? &press : nullptr);
     else
         openObject(m_editor, m_window, object.id, press.modifiers & (OptionKey | CommandKey));
 }
@@ -231,6 +241,11 @@ bool DrawContent::key(const KeyPress &key) {
     return m_text && textKey(key);
 }
 
+void DrawContent::focusTools() {
+    endText();
+    design::focusTools(m_tools);
+}
+
 // ---- For the commands
 
 std::shared_ptr<ContentHandler> makeLayoutMode(DocumentWindow &window) {
@@ -241,6 +256,10 @@ std::shared_ptr<ContentHandler> makeLayoutMode(DocumentWindow &window) {
 
 void orderTabs(DocumentWindow &window) {
     if (const std::shared_ptr<DrawContent> content = contentOf(window)) content->orderTabs();
+}
+
+void focusTools(DocumentWindow &window) {
+    if (const std::shared_ptr<DrawContent> content = contentOf(window)) content->focusTools();
 }
 
 EditRecord *editedText(DocumentWindow &window) {

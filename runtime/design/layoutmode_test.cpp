@@ -3,6 +3,8 @@
 #include "runtime/documents/rights.h"
 #include "runtime/spelling/spelling.h"
 
+#include "platform/toolbox/fonts.h"
+
 #include <QDoubleSpinBox>
 #include <QLineEdit>
 #include <QListWidget>
@@ -242,6 +244,175 @@ TEST_F(LayoutMode, WorksWithoutAMouse) {
     }
     ASSERT_EQ(layout().objects.size(), 7u) << "the field stands in a button now";
     EXPECT_NE(layout().objects[size_t(indexOf(layout(), *editor().selection().begin()))].stepCode, 0);
+}
+
+// What is aligned to the right or in the middle stays there, typed and stored.
+TEST_F(LayoutMode, TextsStayWhereTheyAreAligned) {
+    const auto edge = [](const Rect16 &box, int alignment) {
+        return alignment == JustRight ? int(box.right) : (box.left + box.right) / 2;
+    };
+    for (const int alignment : {JustRight, JustCentre}) {
+        editor().change([&](Layout &layout, Selection &) {
+            TextFormat format =
+                textFormat(designer.document(), {ApplicationFont, 12, Face::Plain}, Black, alignment);
+            format.flags |= 0x0080; // in the middle of its height, as the names of new fields
+            addText(designer.document(), layout, "Nome", {200, 100, 300, 140}, format);
+        });
+        const int index = int(layout().objects.size()) - 1;
+        const Rect16 before = rect(index), place = toUnits(before, designer.window().drawing());
+        designer.window().refresh();
+        editText(designer.window(), id(index));
+        const auto typed = [&] { return editedText(designer.window())->QTEGetViewRect(); };
+        const int middle = (place.top + place.bottom) / 2;
+        EXPECT_NEAR(edge(typed(), alignment), edge(place, alignment), 2);
+        EXPECT_NEAR((typed().top + typed().bottom) / 2, middle, 2);
+        designer.type(" di chi ha ordinato la merce");
+        EXPECT_NEAR(edge(typed(), alignment), edge(place, alignment), 2);
+        designer.key(Qt::Key_Escape);
+        EXPECT_GT(rect(index).width(), before.width());
+        EXPECT_NEAR(edge(rect(index), alignment), edge(before, alignment), 1);
+    }
+}
+
+// Signs that stand for values take the room of those.
+TEST_F(LayoutMode, TextsHaveRoomForTheirValues) {
+    for (const char *text : {"Bologna, //", "Alle ::", "Record @@"}) {
+        editor().tool = Tool::Text;
+        designer.clickAt(at(200, 60));
+        designer.type(text);
+        designer.key(Qt::Key_Escape);
+        const LaidObject &object = layout().objects.back();
+        const Text value =
+            text[0] == 'B'   ? "Bologna, " + CurrentDateTimeText(DateType, designer.document().formats())
+            : text[0] == 'A' ? "Alle " + CurrentDateTimeText(TimeType, designer.document().formats())
+                             : "Record 1234";
+        EXPECT_GE(object.rect.width(), widthFor(designer.document(), value, object.data.field.text) - 2)
+            << text;
+        EXPECT_LT(object.rect.height(), 2 * object.data.field.text.lineHeight) << text;
+        designer.key(Qt::Key_Delete);
+    }
+}
+
+TEST_F(LayoutMode, WhatChangesNothingIsNoStepToUndo) {
+    const int height = layout().parts[1].height;
+    editor().selectPart(1);
+    QWidget *tools = designer.window().widget()->window()->findChild<QWidget *>("tools");
+    auto *box = tools->findChild<QDoubleSpinBox *>("place5");
+    box->setFocus();
+    box->selectAll();
+    QTest::keyClicks(box, "0,1"); // less than its fields need
+    QTest::keyClick(box, Qt::Key_Return);
+    const int least = layout().parts[1].height;
+    EXPECT_LT(least, height);
+    designer.window().window().widget()->setFocus(); // leaving the box stores nothing more
+    editor().change([](Layout &layout, Selection &) { setPartHeight(layout, 1, layout.parts[1].height); });
+    designer.key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(layout().parts[1].height, height);
+
+    documents::Answers answers;
+    editor().selectPart(0);
+    designer.key(Qt::Key_Delete);
+    designer.key(Qt::Key_Delete);
+    EXPECT_EQ(layout().parts.size(), 1u) << "the next part is not meant";
+    EXPECT_EQ(editor().part(), -1);
+}
+
+TEST_F(LayoutMode, TextsOfButtonsAndGroupsCanBeChanged) {
+    int button = 0, group = 0;
+    editor().change([&](Layout &layout, Selection &) {
+        addButton(designer.document(), layout, "Avanti", {200, 100, 300, 124}, Step::Beep);
+        const int text = addText(designer.document(), layout, "Uno", {200, 150, 230, 170},
+                                 defaultFormats(designer.document()).text);
+        const int shape =
+            addShape(layout, LayoutObject::Rectangle, {240, 150, 260, 170}, {2, 1, Black, 1, 0, White});
+        arrange(layout);
+        button = layout.objects[size_t(text) - 1].id;
+        group = *design::group(layout, {layout.objects[size_t(text)].id, layout.objects[size_t(shape)].id})
+                     .begin();
+    });
+    const auto textOf = [&](size_t index) { return layout().objects[index].data.text.text; };
+    editor().select({button});
+    {
+        dialogs::User user({[] {
+                                auto *title = qobject_cast<QLineEdit *>(dialogs::item(4));
+                                EXPECT_EQ(title->text(), "Avanti");
+                                title->setText("Indietro");
+                            },
+                            [] { dialogs::click(1); }});
+        designer.key(Qt::Key_Return);
+    }
+    EXPECT_EQ(textOf(3), "Indietro");
+    EXPECT_EQ(layout().objects[size_t(indexOf(layout(), button))].stepCode, Step::Beep);
+    editor().select({group});
+    designer.key(Qt::Key_Return);
+    EXPECT_EQ(editor().selection(), Selection{group});
+    designer.type("Uno e due"); // over all of it
+    designer.key(Qt::Key_Escape);
+    EXPECT_EQ(textOf(6), "Uno e due");
+    EXPECT_GE(layout().objects[size_t(indexOf(layout(), group))].rect.right, rect(6).right);
+}
+
+TEST_F(LayoutMode, ToolsAreReachedByKeyboard) {
+    designer.choose(23, 23);
+    EXPECT_EQ(QApplication::focusWidget()->objectName(), "tool0");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Right);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Right);
+    EXPECT_EQ(QApplication::focusWidget()->objectName(), "tool2");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Space);
+    EXPECT_EQ(editor().tool, Tool::Line);
+    EXPECT_EQ(designer.keys(), designer.window().window().widget());
+    designer.choose(23, 23);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
+    EXPECT_EQ(designer.keys(), designer.window().window().widget());
+}
+
+TEST_F(LayoutMode, DrawnFieldsHoldALine) {
+    editor().tool = Tool::Field;
+    dialogs::User user({[] { dialogs::click(1); }});
+    designer.drag(at(200, 200), at(300, 203));
+    ASSERT_EQ(layout().objects.size(), 4u) << "with its name";
+    EXPECT_GE(rect(3).height(), layout().objects[3].data.field.text.lineHeight);
+}
+
+// Some fields have no number when all is done: they get one, are left out, or the person goes on.
+TEST_F(LayoutMode, TheQuestionOnTheTabOrderHasThreeAnswers) {
+    const auto numbers = [&] {
+        std::vector<int> all;
+        for (const LaidObject &object : layout().objects)
+            all.push_back(object.data.tabOrder.empty() ? -1 : object.data.tabOrder[0]);
+        return all;
+    };
+    documents::Answers answers;
+    answers.choices = {3, 2, 1};
+    designer.choose(23, 15);
+    designer.clickAt(at(20, 140)); // the second field
+    designer.key(Qt::Key_Return);
+    EXPECT_NE(numbers(), (std::vector<int>{0, 1})) << "given up";
+    designer.key(Qt::Key_Return);
+    EXPECT_EQ(numbers(), (std::vector<int>{0, 1}));
+    designer.choose(23, 15);
+    designer.key(Qt::Key_Return);
+    EXPECT_EQ(numbers(), (std::vector<int>{2, 1}));
+    EXPECT_EQ(answers.asked, (std::vector<int>{3650, 3650, 3650}));
+}
+
+TEST_F(LayoutMode, MoreRepetitionsAskForRoom) {
+    editor().change([&](Layout &layout, Selection &) {
+        addField(designer.document(), layout, designer.field("Tel"), {10, 300, 110, 320});
+    });
+    const Rect16 before = rect(2);
+    const int height = layout().height();
+    for (const int answer : {2, 1}) {
+        editor().select({id(2)});
+        dialogs::User user({[] {
+                                qobject_cast<QLineEdit *>(dialogs::item(15))->selectAll();
+                                QTest::keyClicks(dialogs::item(15), "4");
+                            },
+                            [] { dialogs::click(1); }, [answer] { dialogs::click(answer); }});
+        designer.choose(Do::FieldDisplay.menu, Do::FieldDisplay.item);
+        EXPECT_EQ(rect(2).height(), answer == 1 ? 80 : before.height());
+        EXPECT_EQ(layout().height(), answer == 1 ? 380 : height);
+    }
 }
 
 TEST_F(LayoutMode, EachFieldShowsAsManyRepetitionsAsItHas) {

@@ -34,10 +34,15 @@ void DrawContent::orderTabs() {
 }
 
 void DrawContent::endTabs(bool stores) {
-    constexpr int NumberRest = 3650;
+    constexpr int AskRest = 3650;
+    enum Answer { Number = 1, LeaveOut = 2 };
     if (!m_tabs) return;
     takeTyped();
-    if (stores && !m_tabs->isWhole() && questions().confirm(NumberRest)) m_tabs->numberRest();
+    if (stores && !m_tabs->isWhole()) {
+        const int answer = questions().choose(AskRest);
+        if (answer != Number && answer != LeaveOut) return; // the person goes on numbering
+        if (answer == Number) m_tabs->numberRest();
+    }
     TabNumbers numbers = *m_tabs;
     m_tabs.reset();
     showTabPanel(m_tools, nullptr, {});

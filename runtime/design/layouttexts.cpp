@@ -60,7 +60,8 @@ void DrawContent::typeNew(Rect16 rect) {
 void DrawContent::editText(LaidObject object, const MousePress *press) {
     endText();
     if (!m_editor.hold()) return;
-    m_editor.select(object.id ? Selection{object.id} : Selection());
+    const int index = object.id ? indexOf(layout(), object.id) : -1;
+    m_editor.select(index < 0 ? Selection() : Selection{idOf(layout(), blockWith(layout(), index))});
     Document &document = m_window.document();
     m_textObject = std::move(object);
     m_text = std::make_unique<EditRecord>(m_textObject.rect);
@@ -122,8 +123,8 @@ void DrawContent::endText() {
     const bool done = m_editor.change([&](Layout &layout, Selection &selection) {
         const int known = indexOf(layout, before.id);
         if (stored.text.empty() && isBare(before.attributes)) {
-            remove(layout, {before.id});
-            selection.erase(before.id);
+            if (known >= 0) layout.objects.erase(layout.objects.begin() + known); // out of its group too
+            std::erase_if(selection, [&](int id) { return indexOf(layout, id) < 0; });
             return;
         }
         if (known < 0) layout.objects.push_back(before);

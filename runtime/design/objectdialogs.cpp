@@ -107,6 +107,26 @@ static void setStep(LaidObject &button, const ButtonStep &step) {
     button.data.stepParameters = step.parameters;
 }
 
+// The only text of a button; -1: it has none, or several.
+static int titleOf(const Layout &layout, int end) {
+    int found = -1;
+    for (int i = end - 1; i >= 0 && layout.objects[size_t(i)].kind != LayoutObject::GroupBegin; --i) {
+        const int kind = layout.objects[size_t(i)].kind;
+        if (kind == LayoutObject::GroupEnd || (kind == LayoutObject::TextObject && found >= 0)) return -1;
+        if (kind == LayoutObject::TextObject) found = i;
+    }
+    return found;
+}
+
+// In the style of its first letter.
+static void setTitle(Document &document, Layout &layout, int text, const Text &title) {
+    StyledText &own = layout.objects[size_t(text)].data.text;
+    own = withMergedKeys(document, {title, own.styles, own.paras});
+    if (own.styles.size() > 1) own.styles.resize(1);
+    if (own.paras.size() > 1) own.paras.resize(1);
+    fitText(document, layout, text);
+}
+
 void makeButton(Editor &editor, Document &document) {
     constexpr int16_t OnlyOne = 3407;
     if (editor.selection().size() != 1) return questions().report({OnlyOne, {}, {}});
@@ -144,9 +164,17 @@ void openObject(Editor &editor, DocumentWindow &window, int id, bool format) {
             growLastPart(layout, object.rect.bottom - layout.height());
         });
     } else if (object.kind == LayoutObject::GroupEnd && object.stepCode) {
-        ButtonStep step{{}, object.stepCode, object.stepOptions, object.data.stepParameters, object.dataKey};
-        if (!askButton(document, step)) return;
-        editor.change([&](Layout &layout, Selection &) { setStep(layout.objects[size_t(index)], step); });
+        const int text = titleOf(editor.layout(), index);
+        const Text title =
+            text < 0 ? Text()
+                     : withMergedNames(document, editor.layout().objects[size_t(text)].data.text).text;
+        ButtonStep step{title, object.stepCode, object.stepOptions, object.data.stepParameters,
+                        object.dataKey};
+        if (!askButton(document, step, text >= 0)) return;
+        editor.change([&](Layout &layout, Selection &) {
+            setStep(layout.objects[size_t(index)], step);
+            if (text >= 0 && step.title != title) setTitle(document, layout, text, step.title);
+        });
     } else if (object.kind == LayoutObject::Graphic) {
         if (objectVerbs().empty())
             openFormat(editor, document);

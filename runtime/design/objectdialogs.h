@@ -42,7 +42,7 @@ struct ButtonStep { // what a button does
     uint32_t options = 0;
     Bytes parameters = {}, name = {}; // one of them at most
 };
-bool askButton(Document &document, ButtonStep &step, bool titled = true); // a new one gets a title
+bool askButton(Document &document, ButtonStep &step, bool titled = true); // its title too, if it has one
 bool askField(Document &document, CatalogKey &field, bool *label = nullptr);
 bool askPortal(Document &document, LaidObject &portal);
 

@@ -213,6 +213,7 @@ void removePartAsked(Editor &editor, int index, bool keepsObjects) {
         removePart(changed, index, !keeps);
         selection.clear();
     });
+    editor.select({}); // the next one is not meant
 }
 
 void setUpParts(Editor &editor, Document &document) {

@@ -28,11 +28,18 @@ protected:
     }
 };
 
-bool setPart(Editor &editor, int height) {
+void setPart(Editor &editor, int height) {
     const int part = editor.part(), before = editor.layout().parts[size_t(part)].height;
     const bool last = part + 1 == int(editor.layout().parts.size());
     const int least = last ? leastPartHeight(editor.layout(), part) : 1;
-    return editor.change([&](Layout &layout, Selection &) { setPartHeight(layout, part, std::max(height, least), height < before && !last); });
+    editor.change([&](Layout &layout, Selection &) {
+        setPartHeight(layout, part, std::max(height, least), height < before && !last);
+    });
+}
+
+Rect16 rectOfPart(const Editor &editor) {
+    const LayoutPart &part = editor.layout().parts[size_t(editor.part())];
+    return {0, part.top, int16_t(editor.layout().width()), int16_t(part.top + part.height)};
 }
 
 } // namespace
@@ -69,10 +76,8 @@ double PlaceBox::perUnit() const {
 }
 
 void PlaceBox::follow(const Editor &editor) {
-    const Layout &layout = editor.layout();
     const int part = editor.part();
-    Rect16 rect = boundsOf(layout, editor.selection());
-    if (part >= 0) rect = {0, layout.parts[size_t(part)].top, int16_t(layout.width()), int16_t(layout.parts[size_t(part)].top + layout.parts[size_t(part)].height)};
+    const Rect16 rect = part >= 0 ? rectOfPart(editor) : boundsOf(editor.layout(), editor.selection());
     const bool any = part >= 0 || !editor.selection().empty();
     for (int side = Left; side < Sides; ++side) {
         m_boxes[side]->setEnabled(part >= 0 ? side == Bottom || side == Height : any);
@@ -117,7 +122,7 @@ void PlaceBox::store(int side) {
         const LayoutPart &part = editor.layout().parts[size_t(editor.part())];
         const int height = side == Bottom ? value - part.top : value;
         if (height != part.height) setPart(editor, height);
-        return follow(editor);
+        return showValues(rectOfPart(editor), true); // it may not be as low as was typed
     }
     const Rect16 from = boundsOf(editor.layout(), editor.selection());
     const int before[] = {from.left, from.top, from.right, from.bottom, from.width(), from.height()};

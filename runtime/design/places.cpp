@@ -42,6 +42,23 @@ LineShape lineBetween(Point16 a, Point16 b, int penWidth) {
 
 // ---- Sizes
 
+void showRepetitions(LaidObject &object, int count, bool across) {
+    const int before = shownRepetitions(object);
+    Rect16 &rect = object.rect;
+    const bool turned = object.rotation % 1800 != 0; // then they stand the other way
+    const auto isAcross = [turned](bool across) { return across != turned; };
+    int width = rect.width(), height = rect.height();
+    (isAcross(object.repetitions < 0) ? width : height) /= before;
+    int &side = isAcross(across) ? width : height;
+    count = std::clamp(isAcross(across) ? (WidestLayout - rect.left) / std::max(1, side)
+                                        : (HighestLayout - rect.top) / std::max(1, side),
+                       1, count);
+    side *= count;
+    object.repetitions = int16_t(across ? -count : count);
+    rect.right = int16_t(rect.left + width);
+    rect.bottom = int16_t(rect.top + height);
+}
+
 Point16 leastSize(const LaidObject &object) {
     if (object.kind == LayoutObject::TextObject) return {4, 4}; // it takes the height that it needs
     if (object.kind != LayoutObject::Field) {

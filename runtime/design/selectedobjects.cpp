@@ -152,16 +152,21 @@ void changeFormats(Editor &editor, Document &document, Fits fits, const std::fun
     const bool fresh = editor.hasMade();
     std::optional<LaidObject> last;
     editor.change([&](Layout &layout, Selection &selection) {
+        int lowest = 0; // of fields that have become higher
         for (const Block &block : selectedBlocks(layout, selection)) {
             locked = locked || isLocked(layout, block);
             for (int i = block.first; i <= block.last && !isLocked(layout, block); ++i) {
                 LaidObject &object = layout.objects[size_t(i)];
                 if (!fits(object)) continue;
+                const int bottom = object.rect.bottom;
                 use(object);
+                if (isField(object) && object.rect.bottom > bottom)
+                    lowest = std::max<int>(lowest, object.rect.bottom);
                 last = object;
                 if (object.kind == LayoutObject::TextObject) fitText(document, layout, i);
             }
         }
+        growLastPart(layout, lowest - layout.height());
     });
     if (fresh && last) {
         passOn(document, *last);

@@ -152,6 +152,7 @@ public:
         m_places->follow(editor);
     }
     PlaceBox &places() { return *m_places; }
+    void focusTools() { m_group->checkedButton()->setFocus(Qt::ShortcutFocusReason); }
 
     void showTabs(const std::function<void(TabButton)> &pressed) {
         delete m_tabs;
@@ -177,6 +178,12 @@ public:
     }
     void followTabs(const TabNumbers &numbers) {
         if (m_tabs) m_next->setText(textOf(TabNames, 1).replace("^0", QString::number(numbers.last() + 1)).replace("^1", QString::number(numbers.places().size())));
+    }
+
+protected:
+    void keyPressEvent(QKeyEvent *event) override {
+        if (event->key() != Qt::Key_Escape) return QWidget::keyPressEvent(event);
+        m_calls.left();
     }
 
 private:
@@ -256,6 +263,9 @@ void followTool(QWidget *bar, const Editor &editor) {
 }
 void followPlace(QWidget *bar, const Rect16 &rect) {
     if (bar) barOf(bar)->places().show(rect);
+}
+void focusTools(QWidget *bar) {
+    if (bar) barOf(bar)->focusTools();
 }
 void focusPlace(QWidget *bar) {
     if (bar) barOf(bar)->places().focusFirst();

@@ -21,6 +21,7 @@ QWidget *makeToolBar(Document &document, ToolBarCalls calls);
 // Shows the tool that the editor has, and the place of what is selected. All of these take no bar too.
 void followTool(QWidget *bar, const Editor &editor);
 void followPlace(QWidget *bar, const Rect16 &rect); // of what follows the mouse
+void focusTools(QWidget *bar);                      // the chosen one; Escape leads back
 void focusPlace(QWidget *bar);                      // the first value that can be typed
 
 // While tabs are ordered, their buttons stand in place of the tools. Null: the tools are back.

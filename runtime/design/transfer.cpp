@@ -362,7 +362,8 @@ void followField(LaidObject &object, const FieldDefinition &definition) {
     object.storageKind = definition.storageKind;
     object.dataType = definition.dataType;
     if (definition.dataType == ContainerType) object.displayStyle = PlainBox;
-    if (shownRepetitions(object) > std::max<int>(1, definition.repetitions)) object.repetitions = 1;
+    if (shownRepetitions(object) > std::max<int>(1, definition.repetitions))
+        showRepetitions(object, std::max<int>(1, definition.repetitions), object.repetitions < 0);
 }
 
 bool hasObjects(const Parts &parts) {

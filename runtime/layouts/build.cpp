@@ -206,15 +206,46 @@ int addButton(Document &document, Layout &layout, const Text &text, const Rect16
 
 // ---- Texts that take the room they need
 
+// With the widest values that its signs may stand for, and the names of its fields.
+static StyledText longest(Document &document, const ObjectData &data, bool merges) {
+    const StyledText text =
+        onScreen({TextType, data.text, data.ownStyles, &document}, data.field.text, &document, 1);
+    if (!merges) return text;
+    return merged(text, [&](const Symbol &symbol) -> StyledText {
+        const auto latest = [&](DataType type) {
+            constexpr DateRec LongNames{
+                .month = 9, .day = 30, .year = 2026, .status = DateRec::Good}; // a Wednesday in September
+            constexpr int LateEvening = 22 * 3600 + 58 * 60 + 58;
+            const int32_t value = type == DateType ? Intl_DRecToDays(LongNames) : LateEvening;
+            return show({type, {Intl_IntToStr(type, value, document.formats()), {}, {}}, 0, &document},
+                        data.field, &document, 1)
+                .text;
+        };
+        constexpr int Page = 100, Record = 10000;
+        switch (symbol.code) {
+        case '/':
+            return latest(DateType);
+        case ':':
+            return latest(TimeType);
+        case '#':
+            return {std::to_string(Page), {}, {}};
+        case '@':
+            return {std::to_string(std::max(Record, document.recordCount())), {}, {}};
+        case '|':
+            return {document.userName(), {}, {}};
+        default:
+            return {"<<" + fieldName(document, symbol.field) + ">>", {}, {}};
+        }
+    });
+}
+
 void fitText(Document &document, Layout &layout, int index, bool mayShrink) {
     LayoutObject &object = layout.objects[size_t(index)];
     const ObjectData &data = layout.objects[size_t(index)].data;
     const bool quarter = object.rotation % 1800 != 0 && object.rotation % 900 == 0;
     Rect16 rect = quarter ? RotateRectQuarter(object.rect, object.rotation) : object.rect;
     const TextLook look = textLook(data.field.text, &document, 1);
-    const StyledText text =
-        onScreen({TextType, withMergedNames(document, data.text), data.ownStyles, &document}, data.field.text,
-                 &document, 1);
+    const StyledText text = longest(document, data, object.textFlags & Merges);
     const TextSize needed = measureText(insetRect(rect, 1, 1), text, look, object.textFlags & Wraps);
     int width = needed.width + 2, height = needed.height + 2;
     // The face of a button, a text that stands in the middle of its box, and one whose values differ in length keep theirs.
@@ -223,8 +254,10 @@ void fitText(Document &document, Layout &layout, int index, bool mayShrink) {
         height = std::max(height, rect.height());
     }
     object.textFlags = uint16_t((object.textFlags & ~ManyLines) | (needed.lines > 1 ? ManyLines : 0));
-    // The edge that the text leans on stays.
+    // The edge, or the middle, that the text leans on stays.
     if (look.alignment == JustRight) rect.left = int16_t(std::max(0, rect.right - width));
+    if (look.alignment == JustCentre)
+        rect.left = int16_t(std::max(0, rect.left + (rect.width() - width) / 2));
     rect.right = int16_t(std::min(rect.left + width, Widest));
     rect.bottom = int16_t(std::min(rect.top + height, Highest));
     if (quarter) {

@@ -197,6 +197,13 @@ TEST_F(FullLayout, NamesFollowTheMenu) {
 }
 
 // What is derived, against a plain look at the objects.
+TEST_F(FullLayout, NeverLosesWhatDoesNotFit) {
+    Action action;
+    Layout many = layout;
+    many.objects.assign(32768, LaidObject());
+    EXPECT_EQ(saveLayout(document, many).code, 3409);
+}
+
 TEST_F(FullLayout, KnowsWhoShowsWhat) {
     EXPECT_EQ(objectsShowing(layout, name), (std::vector<int>{0, 1}));
     EXPECT_EQ(objectsShowing(layout, {"\1\3", name.field, 1}), std::vector<int>{5});

@@ -12,7 +12,7 @@
 namespace layouts {
 namespace {
 
-constexpr size_t ObjectSize = 50;
+constexpr size_t ObjectSize = 50, MostObjects = 32767;
 
 bool hasFormat(const LayoutObject &object) {
     return object.kind == LayoutObject::Field || object.kind == LayoutObject::TextObject ||
@@ -33,7 +33,7 @@ LayoutObjects readObjects(FileSlot &tree) {
     LayoutObjects objects, one;
     Bytes stored;
     readBytes(tree, at::layout::Objects, stored);
-    for (size_t at = 0; at + ObjectSize <= stored.size() && objects.size() < 32767; at += ObjectSize) {
+    for (size_t at = 0; at + ObjectSize <= stored.size() && objects.size() < MostObjects; at += ObjectSize) {
         if (fromStored(std::string_view(stored).substr(at, ObjectSize), one) && one.size() == 1)
             objects.push_back(std::move(one.front()));
     }
@@ -375,6 +375,9 @@ bool followRelated(Document &document, Layout &layout) {
 }
 
 Failure saveLayout(Document &document, Layout &layout) {
+    constexpr int16_t TooManyObjects = 3409;
+    if (layout.objects.size() > MostObjects)
+        return {TooManyObjects, {}, layout.name}; // the rest would be lost
     arrange(layout);
     FileSlot root = document.write(), tree, formats, values;
     const bool isNew = layout.key.empty();
