@@ -111,8 +111,8 @@ Failure deleteRow(CommandCall &call, const InUse &used) {
     return failure;
 }
 
-// In a portal's row that may be deleted it is the row's record, or the window's if the person says so. A step that asks
-// nobody always means the row.
+// In a portal's row that may be deleted it is the row's record, or the window's if the person says so. A step
+// that asks nobody always means the row.
 Failure deleteOne(CommandCall &call) {
     const InUse used = inUse(*call.window);
     const bool meansRow = call.step != 0 ? used.portal >= 0 : allowsDeleting(*call.window, used);

@@ -274,7 +274,8 @@ bool isNewRow(const RecordCursor &record) {
     return record.record().empty() && record.master();
 }
 
-Failure storeInEdit(RecordCursor &record, const CatalogKey &field, const FieldValue &value, const Check &check) {
+Failure storeInEdit(RecordCursor &record, const CatalogKey &field, const FieldValue &value,
+                    const Check &check) {
     if (isNewRow(record))
         if (const Failure failure = beginEdit(record)) return failure;
     if (const Failure failure = setValue(record, field, value, check)) return failure;

@@ -78,10 +78,11 @@ private:
 
 // Stores what was typed. False: it was refused, and the user goes on with it.
 bool storeTyped(bool endsUndo = true);
-// Stores in a record that is in edit; within an Action. An empty row's record begins with it: once that is committed,
-// keepBegun() makes it the one in edit.
+// Stores in a record that is in edit; within an Action. An empty row's record begins with it: once that is
+// committed, keepBegun() makes it the one in edit.
 bool isNewRow(const RecordCursor &record);
-Failure storeInEdit(RecordCursor &record, const CatalogKey &field, const FieldValue &value, const Check &check = {});
+Failure storeInEdit(RecordCursor &record, const CatalogKey &field, const FieldValue &value,
+                    const Check &check = {});
 void keepBegun(const RecordCursor &record);
 void startEditing(const MousePress *press); // once the place is known
 void load(); // the stored value, into the text

@@ -191,8 +191,8 @@ InUse inUse(FieldHost &host);
 Failure inAction(const std::function<Failure()> &change);
 // What was typed into an empty row begins its record, so that others can read it. False: it was refused.
 bool beginTypedRow();
-// A value for a field of the layout's file, or a related one, in the records in use. In an empty row it begins the
-// record, which stays in use. Not in an Action.
+// A value for a field of the layout's file, or a related one, in the records in use. In an empty row it
+// begins the record, which stays in use. Not in an Action.
 Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &value);
 // A button in a row was pressed: the row is in use until something else is entered, or forgetRow(). False: there is
 // no record.

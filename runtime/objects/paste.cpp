@@ -58,7 +58,8 @@ bool fits(const PasteForm &form) {
 }
 
 const PasteForm *offeredLink() { // null: the clipboard has nothing that can be linked to
-    const auto found = std::ranges::find_if(forms(), [](const PasteForm &form) { return form.link && fits(form) && !offeredAs(form).empty(); });
+    const auto found = std::ranges::find_if(
+        forms(), [](const PasteForm &form) { return form.link && fits(form) && !offeredAs(form).empty(); });
     return found == forms().end() ? nullptr : &*found;
 }
 

@@ -267,9 +267,11 @@ struct Serial {
     explicit Serial(const Text &text) {
         const auto digit = [](char c) { return c >= '0' && c <= '9'; };
         size_t end = text.size();
-        while (end > 0 && !digit(text[end - 1])) --end;
+        while (end > 0 && !digit(text[end - 1]))
+            --end;
         size_t start = end;
-        while (start > 0 && digit(text[start - 1])) --start;
+        while (start > 0 && digit(text[start - 1]))
+            --start;
         before = text.substr(0, start);
         digits = text.substr(start, end - start);
         after = text.substr(end);
@@ -319,7 +321,8 @@ Answer<Text> nextSerial(Document &document, const Bytes &field) {
     return options.nextSerial;
 }
 
-BroughtSerials::BroughtSerials(Document &document, const Bytes &field) : m_document(document), m_field(field) {
+BroughtSerials::BroughtSerials(Document &document, const Bytes &field)
+    : m_document(document), m_field(field) {
     const AutoEnter options = autoEnterOf(document, field);
     m_by = options.increment;
     m_furthest = options.nextSerial;

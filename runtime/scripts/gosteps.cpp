@@ -75,8 +75,9 @@ FieldPlace placeOf(StepCall &call, const CatalogKey &field) {
 
 // What these put into a text comes behind what is there. Dates and numbers are one value, which they replace.
 bool addsText(int code) {
-    constexpr Step::Code adding[] = {Step::Paste,      Step::PasteSpecial, Step::InsertFromIndex, Step::InsertFromLast, Step::InsertDate,
-                                     Step::InsertTime, Step::InsertText,   Step::InsertResult,    Step::InsertUser};
+    constexpr Step::Code adding[] = {Step::Paste,          Step::PasteSpecial, Step::InsertFromIndex,
+                                     Step::InsertFromLast, Step::InsertDate,   Step::InsertTime,
+                                     Step::InsertText,     Step::InsertResult, Step::InsertUser};
     return std::ranges::count(adding, code) > 0;
 }
 
@@ -87,7 +88,8 @@ void selectFor(StepCall &call) {
     const LayoutObject &object = call.window->layout().objects[size_t(ActiveEdit::place().object)];
     const Answer<FieldRef> field = resolveField(call.document, ActiveEdit::shownField());
     const bool isText = field && (field->definition.dataType == TextType || call.window->findMode());
-    if (addsText(call.step.code) && isText && !(object.fieldOptions & SelectOnEntry)) text->QTESetSelect(EndOfText, EndOfText);
+    if (addsText(call.step.code) && isText && !(object.fieldOptions & SelectOnEntry))
+        text->QTESetSelect(EndOfText, EndOfText);
 }
 
 } // namespace
@@ -203,7 +205,8 @@ Failure goToRowStep(StepCall &call) {
     if (portal < 0 && place.object >= 0) portal = layout.objects[size_t(place.object)].portal;
     if (portal < 0) return place.object < 0 ? Failure(Fail::NotAvailable) : goToRecordStep(call);
     int count = portalRowCount(window, portal);
-    const Answer<RecordCursor> related = RecordCursor::related(window.cursor(), layout.objects[size_t(portal)].relationship);
+    const Answer<RecordCursor> related =
+        RecordCursor::related(window.cursor(), layout.objects[size_t(portal)].relationship);
     const int records = related ? related->count() : 0;
     // A loop over the records ends with the last of them: the empty row behind would become one more each time.
     if (call.has(Step::ExitsLoop)) count = std::min(count, records);

@@ -10,7 +10,8 @@ namespace {
 
 // Buttons in the order of the table below, one below the other in each row.
 std::string solutionWith(const std::vector<const char *> &steps, std::string script = "beep") {
-    for (size_t at = 0; (at = script.find('\n', at)) != std::string::npos; at += 3) script.replace(at, 1, "\n  ");
+    for (size_t at = 0; (at = script.find('\n', at)) != std::string::npos; at += 3)
+        script.replace(at, 1, "\n  ");
     std::string source = R"(
 field Numero number
 field Esito global text
@@ -38,7 +39,8 @@ script "Se vino"
   if Righe::Articolo = "Vino"
     set Righe::Prezzo = Righe::Prezzo + 1
     set Esito = Righe::Articolo & " " & Righe::Doppio & " di " & Somma (Righe::Prezzo)
-)" + ("script Prova\n  " + script) + R"(
+)" + ("script Prova\n  " + script) +
+                         R"(
 layout Scheda
   body 400
     field Numero 10 10 100 18
@@ -106,9 +108,11 @@ const struct {
     const char *steps, *rows;
 } InPortal[] = {
     {"go to row last\nset Righe::Articolo = \"Olio\"\nset Righe::Prezzo = 7", "Pane 1 Vino 8 Sale 2 Olio 7 "},
-    {"go to row last\nset Righe::Prezzo = 7\nset Righe::Articolo = \"Olio\"\ninsert text \"!\" in Righe::Articolo",
+    {"go to row last\nset Righe::Prezzo = 7\nset Righe::Articolo = \"Olio\"\ninsert text \"!\" in "
+     "Righe::Articolo",
      "Pane 1 Vino 8 Sale 2 Olio! 7 "},
-    {"go to row last\ninsert text \"Olio\"\nset Righe::Prezzo = Lunghezza (Righe::Articolo)", "Pane 1 Vino 8 Sale 2 Olio 4 "},
+    {"go to row last\ninsert text \"Olio\"\nset Righe::Prezzo = Lunghezza (Righe::Articolo)",
+     "Pane 1 Vino 8 Sale 2 Olio 4 "},
     {"go to row last\ninsert from last record\nset Righe::Prezzo = 7\ngo to row first\nset Righe::Prezzo = 0",
      "Pane 0 Vino 8 Sale 2 Sale 7 "},
     {"go to row 2\ndelete record without dialog", "Pane 1 Vino 8 Sale 2 "},
@@ -117,7 +121,8 @@ const struct {
 // The first value makes the empty row a record, and the others come into the same one.
 TEST(Rows, StayInUseWhenAStepBeginsThem) {
     for (const auto &each : InPortal) {
-        std::string source = solutionWith({}, "go to field Righe::Articolo\ngo to row 3\n" + std::string(each.steps));
+        std::string source =
+            solutionWith({}, "go to field Righe::Articolo\ngo to row 3\n" + std::string(each.steps));
         source.erase(source.find(" may delete"), 11);
         Solution solution(source);
         solution.run("Prova");

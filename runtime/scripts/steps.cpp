@@ -74,7 +74,8 @@ Failure runCommand(StepCall &call, Command command) {
     } else if (call.has(Step::SelectsAll) && ActiveEdit::text()) {
         ActiveEdit::text()->QTESetSelect(0, EndOfText);
     }
-    if (code == Step::Paste && call.has(Step::PastesLink) && isEnabled(Do::PasteLink, callFor(call))) command = Do::PasteLink;
+    if (code == Step::Paste && call.has(Step::PastesLink) && isEnabled(Do::PasteLink, callFor(call)))
+        command = Do::PasteLink;
     if (code == Step::ShowStatusArea) call.window->lockStatusArea(call.has(Step::LocksControls));
     if (isAsWanted(call, command)) return {};
     const Failure failure = performCommand(call, command);

@@ -62,14 +62,21 @@ const StepCase Cases[] = {
     {"sort by Nome Somma down\nset Esito = Nome", "Anna"},
     {"pause 0\nset Esito = \"subito\"", "subito"},
     {"set Nome = \"n. 2\"\ngo to record by Nome\nset Esito = Nome", "Bruno"},
-    {"capture errors on\ngo to field Nome all\nclear\ngo to record next\nset Esito = Stato (UltimoErrore)", "509"},
+    {"capture errors on\ngo to field Nome all\nclear\ngo to record next\nset Esito = Stato (UltimoErrore)",
+     "509"},
     {"close Righe.TB3\nclose Righe.TB3\nset Esito = \"aperto\"", "aperto"},
-    {"go to field Righe::Articolo\ngo to row last\nset Righe::Articolo = \"Sale\"\ngo to row first\nset Esito = Righe::Articolo & Conteggio (Righe::Articolo)",
+    {"go to field Righe::Articolo\ngo to row last\nset Righe::Articolo = \"Sale\"\ngo to row first\nset "
+     "Esito = Righe::Articolo & Conteggio (Righe::Articolo)",
      "Pane3"},
-    {"go to field Righe::Articolo\ngo to row first\nloop\n  set Righe::Articolo = \"x\"\n  go to row next or exit loop\nset Esito = Conteggio (Righe::Articolo)",
+    {"go to field Righe::Articolo\ngo to row first\nloop\n  set Righe::Articolo = \"x\"\n  go to row next or "
+     "exit loop\nset Esito = Conteggio (Righe::Articolo)",
      "2"},
-    {"capture errors on\ndelete all records without dialog\nperform find Nome Zoe\nset Esito = Stato (UltimoErrore)", "401"},
-    {"set Nome = \"a\"\ninsert text \"b\" in Nome\ngo to field Nome\ninsert text \"c\" in Nome\nset Esito = Nome", "abc"},
+    {"capture errors on\ndelete all records without dialog\nperform find Nome Zoe\nset Esito = Stato "
+     "(UltimoErrore)",
+     "401"},
+    {"set Nome = \"a\"\ninsert text \"b\" in Nome\ngo to field Nome\ninsert text \"c\" in Nome\nset Esito = "
+     "Nome",
+     "abc"},
     {"insert text \"b\" in Nome all\nset Esito = Nome", "b"},
     {"insert text \"5\" in Età\nset Esito = Età", "5"}, // a number is one value
     {"go to record last\npreview\nset Esito = Stato (NumeroPagina)", "1"},

@@ -13,8 +13,8 @@ using namespace scripts;
 Answer<int> runProgram(const QString &program, const QStringList &arguments, const QByteArray &input,
                        int progress);
 
-// With the program that the desktop has for it, an address too. Fail::NotAvailable: there is none. Without `toFront`
-// the program is asked to leave the keyboard where it is.
+// With the program that the desktop has for it, an address too. Fail::NotAvailable: there is none. Without
+// `toFront` the program is asked to leave the keyboard where it is.
 Failure openWithDesktop(const QString &pathOrAddress, bool toFront = true);
 // Starts a program, in its own folder; it goes on when this one ends.
 Failure startProgram(const QString &path, const QStringList &arguments, bool toFront = true);

@@ -19,7 +19,8 @@ Answer<QString> fileOfStep(StepCall &call) {
                          : Failure(Fail::NoFile, {}, fileReferenceName(call.document, reference));
 }
 
-// Elsewhere these two are a command that is off just now, which nobody is told: here something is missing outside.
+// Elsewhere these two are a command that is off just now, which nobody is told: here something is missing
+// outside.
 template <Failure (*run)(StepCall &)> static Failure named(StepCall &call) {
     Failure failure = run(call);
     const bool isSilent = failure.code == Fail::NotAvailable || failure.code == Fail::NoParameter;

@@ -1,7 +1,7 @@
 #include "runtime/dialogs/user_test.h"
+#include "runtime/documents/stepparameters.h"
 #include "runtime/scripts/otherprograms_test.h"
 #include "runtime/scripts/test_solution.h"
-#include "runtime/documents/stepparameters.h"
 #include "runtime/services/mail.h"
 #include "runtime/services/phone.h"
 #include "runtime/services/services.h"
@@ -125,7 +125,8 @@ record
     {
         std::string told;
         const dialogs::User user({[&] {
-            for (const QLabel *label : dialogs::front()->findChildren<QLabel *>()) told += label->text().toStdString();
+            for (const QLabel *label : dialogs::front()->findChildren<QLabel *>())
+                told += label->text().toStdString();
             dialogs::click(1);
         }});
         solution.run("Sito");
@@ -147,7 +148,9 @@ script Davanti
     Step step;
     step.code = Step::SendMessage;
     for (const bool toFront : {true, false}) {
-        step.parameters = toParameters(MessageParameters{.toFront = toFront, .source = MessageParameters::Own, .command = toText(others.file("nota") + " x")});
+        step.parameters = toParameters(MessageParameters{.toFront = toFront,
+                                                         .source = MessageParameters::Own,
+                                                         .command = toText(others.file("nota") + " x")});
         Script script{{}, "Prova", true, {step}};
         {
             Action action;

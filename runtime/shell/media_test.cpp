@@ -80,7 +80,8 @@ TEST_F(MediaTest, PicturesPassTheClipboardUnchanged) {
 
 TEST_F(MediaTest, APictureBeginsARowThatTheNextStepsGoOnIn) {
     for (const std::string step : {"paste in Righe::Pianta", "set Righe::Pianta = Foto"}) {
-        use(std::string(Solution) + "script Riga\n  paste in Foto\n  go to field Righe::Nota\n  go to row last\n  " + step +
+        use(std::string(Solution) +
+            "script Riga\n  paste in Foto\n  go to field Righe::Nota\n  go to row last\n  " + step +
             "\n  set Righe::Nota = \"c\"\n");
         copied("image/png", fileOf(image, "PNG"));
         program->choose(Do::ScriptsMenu, 1);

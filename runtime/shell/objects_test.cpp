@@ -296,7 +296,8 @@ TEST_F(ObjectsTest, StepsPasteLinks) {
     files->setUrls({QUrl::fromLocalFile(path("lettera.txt"))});
     QApplication::clipboard()->setMimeData(files);
     paste("Foto");
-    EXPECT_EQ(objects::findAt({program->document().id(), program->window().cursor().record(), program->field("Foto").field, 1}),
+    EXPECT_EQ(objects::findAt({program->document().id(), program->window().cursor().record(),
+                               program->field("Foto").field, 1}),
               objects::Found::Link);
     QApplication::clipboard()->setText("Rossi");
     paste("Nome");

@@ -219,7 +219,8 @@ TEST(Using, AnotherModeEndsAScriptThatWaits) {
 }
 
 TEST(Using, AScriptThatNobodyMayStopEndsTheProgramItself) {
-    Program program("field Nome text\nscript Attende\n  allow stop off\n  pause\n  quit\n  set Nome = \"dopo\"\nrecord\n");
+    Program program("field Nome text\nscript Attende\n  allow stop off\n  pause\n  quit\n  set Nome = "
+                    "\"dopo\"\nrecord\n");
     program.choose(Do::ScriptsMenu, 1);
     scripts::runToEnd();
     program.shell().frame().close();
