@@ -108,7 +108,7 @@ const struct {
     const char *steps, *rows;
 } InPortal[] = {
     {"go to row last\nset Righe::Articolo = \"Olio\"\nset Righe::Prezzo = 7", "Pane 1 Vino 8 Sale 2 Olio 7 "},
-    {"go to row last\nset Righe::Prezzo = 7\nset Righe::Articolo = \"Olio\"\ninsert text \"!\" in "
+    {"go to row last all\nset Righe::Prezzo = 7\nset Righe::Articolo = \"Olio\"\ninsert text \"!\" in "
      "Righe::Articolo",
      "Pane 1 Vino 8 Sale 2 Olio! 7 "},
     {"go to row last\ninsert text \"Olio\"\nset Righe::Prezzo = Lunghezza (Righe::Articolo)",
