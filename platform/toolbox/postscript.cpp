@@ -1,8 +1,12 @@
 #include "platform/toolbox/postscript.h"
 
+#include <QCryptographicHash>
+#include <QDeadlineTimer>
 #include <QProcess>
+#include <QSet>
 #include <QStandardPaths>
 #include <cstdint>
+#include <mutex>
 
 namespace toolbox {
 namespace {
@@ -25,6 +29,39 @@ std::string_view programIn(std::string_view eps) {
     const size_t start = lowFirst(eps, 4), length = lowFirst(eps, 8);
     if (start < Head || start > eps.size() || length > eps.size() - start) return {};
     return eps.substr(start, length);
+}
+
+// Programs that did not end in time.
+class Endless {
+public:
+    bool contains(const QByteArray &program) {
+        const std::lock_guard lock(m_mutex);
+        return m_programs.contains(program);
+    }
+    void add(const QByteArray &program) {
+        const std::lock_guard lock(m_mutex);
+        m_programs.insert(program);
+    }
+
+private:
+    std::mutex m_mutex;
+    QSet<QByteArray> m_programs;
+} endless;
+
+enum class End { Done, TooLate, Unwanted };
+
+// Takes up to `most` bytes of what the process answers.
+End listen(QProcess &process, qsizetype most, const std::function<bool()> &isWanted, QByteArray &answer) {
+    constexpr int Pause = 100; // milliseconds
+    const QDeadlineTimer end(LongestDrawing);
+    while (answer.size() < most) {
+        const bool more = process.waitForReadyRead(Pause);
+        answer += process.read(most - answer.size());
+        if (!more && process.state() == QProcess::NotRunning) return End::Done;
+        if (isWanted && !isWanted()) return End::Unwanted;
+        if (end.hasExpired()) return End::TooLate;
+    }
+    return End::Done;
 }
 
 } // namespace
@@ -54,14 +91,18 @@ QRect PostScriptBounds(std::string_view eps) {
     return {};
 }
 
-QImage DrawPostScript(std::string_view eps, QSize dots) {
+QImage DrawPostScript(std::string_view eps, QSize dots, const std::function<bool()> &isWanted) {
     const std::string_view program = programIn(eps);
     const QRect bounds = PostScriptBounds(eps);
     if (!bounds.isValid() || dots.isEmpty()) return {};
     const QString ghostscript = QStandardPaths::findExecutable("gs");
     if (ghostscript.isEmpty()) return {};
+    const QByteArray known =
+        QCryptographicHash::hash({program.data(), qsizetype(program.size())}, QCryptographicHash::Sha256);
+    if (endless.contains(known)) return {};
     const auto perInch = [](int dots, int points) { return QString::number(dots * 72.0 / points, 'f', 4); };
     QProcess process;
+    process.setStandardErrorFile(QProcess::nullDevice());
     process.start(
         ghostscript,
         {"-q", "-dSAFER", "-dBATCH", "-dNOPAUSE", "-sDEVICE=pngalpha", "-dTextAlphaBits=4",
@@ -72,12 +113,14 @@ QImage DrawPostScript(std::string_view eps, QSize dots) {
     process.write(program.data(), qint64(program.size()));
     process.write("\nshowpage\n"); // where the program has none of its own; the first page counts
     process.closeWriteChannel();
-    if (!process.waitForFinished(LongestDrawing)) {
-        process.kill();
-        process.waitForFinished();
-        return {};
-    }
-    return QImage::fromData(process.readAllStandardOutput(), "PNG");
+    // Only the first page is wanted, which is no longer than its dots are when nothing can be packed.
+    const qsizetype page = qsizetype(dots.width()) * dots.height() * 4, most = page + page / 16 + 65'536;
+    QByteArray answer;
+    const End end = listen(process, most, isWanted, answer);
+    if (end == End::TooLate) endless.add(known);
+    process.kill();
+    process.waitForFinished();
+    return end == End::Done ? QImage::fromData(answer, "PNG") : QImage();
 }
 
 } // namespace toolbox

@@ -34,6 +34,13 @@ TEST(PostScript, DamagedAndHostileFilesGiveNothing) {
     for (const std::string &file :
          {wrapped(30, 0xFFFFFFFF), wrapped(0xFFFFFFF0, 40), std::string("\xC5\xD0\xD3\xC6")})
         EXPECT_TRUE(DrawPostScript(file, {200, 100}).isNull());
+    const QImage first =
+        DrawPostScript(Drawing + "{gsave showpage grestore 0 0 1 setrgbcolor} loop", {200, 100});
+    ASSERT_EQ(first.size(), QSize(200, 100)) << "of pages without an end";
+    EXPECT_EQ(first.pixelColor(50, 50), QColor(Qt::red));
+    int asked = 0;
+    EXPECT_TRUE(DrawPostScript(Drawing + "{} loop", {200, 100}, [&] { return ++asked < 3; }).isNull());
+    EXPECT_EQ(asked, 3);
     const std::string reads =
         Drawing + "(/etc/passwd) (r) file closefile 0 0 1 setrgbcolor 100 200 50 50 rectfill";
     const QImage image = DrawPostScript(reads, {200, 100});

@@ -208,22 +208,29 @@ QThreadPool &readers() {
 // False: it is being read, and whoever draws is told when it is there.
 bool isReady(const ItemKey &key, const Visible &shown) {
     Pictures &all = pictures();
-    if (shown.form != Visible::Picture || qint64(shown.size.width()) * shown.size.height() < LargeDots ||
-        !picturesArrived || all.cache.contains(key))
-        return true;
+    const bool isProgram = shown.form == Visible::Program; // which may take any time
+    const bool isLarge =
+        shown.form == Visible::Picture && qint64(shown.size.width()) * shown.size.height() >= LargeDots;
+    if (!(isProgram || isLarge) || !picturesArrived || all.cache.contains(key)) return true;
     if (all.awaited.contains(key) || all.awaited.size() >= MostAwaited) return false;
     all.awaited.insert(key);
-    readers().start([key, bytes = shown.bytes, changes = all.changes.load()] {
-        const QImage image = changes == pictures().changes ? DecodePicture(bytes, key.dots) : QImage();
+    readers().start([key, isProgram, bytes = shown.bytes, changes = all.changes.load()] {
+        const auto isWanted = [&] { return changes == pictures().changes; };
+        const QImage image = !isWanted() ? QImage()
+                             : isProgram ? DrawPostScript(bytes, key.dots, isWanted)
+                                         : DecodePicture(bytes, key.dots);
         if (!qApp) return;
-        QMetaObject::invokeMethod(qApp, [key, image, changes] {
-            Pictures &all = pictures();
-            if (changes == all.changes) {
-                all.awaited.remove(key);
-                kept(key, [&] { return orMessage(image, key.dots); });
-            }
-            if (picturesArrived) picturesArrived();
-        }, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(
+            qApp,
+            [key, isProgram, image, changes] {
+                Pictures &all = pictures();
+                if (changes == all.changes) {
+                    all.awaited.remove(key);
+                    kept(key, [&] { return isProgram ? image : orMessage(image, key.dots); });
+                }
+                if (picturesArrived) picturesArrived();
+            },
+            Qt::QueuedConnection);
     });
     return false;
 }
