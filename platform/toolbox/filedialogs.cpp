@@ -4,10 +4,13 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFileDialog>
+#include <QFileSystemModel>
 #include <QGridLayout>
+#include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QTreeView>
 #include <algorithm>
 #include <functional>
 
@@ -49,6 +52,7 @@ public:
         const QFileInfo file(request.path);
         if (request.path.contains('/')) setDirectory(file.path());
         selectFile(file.fileName());
+        prepareList();
         addExtras(request.extras);
         if (request.chooseElsewhere) addElsewhere(request);
     }
@@ -68,6 +72,17 @@ private:
     static QString firstSuffix(const QString &patterns) { // ".txt" of "*.txt *.tab"
         const QString first = patterns.section(' ', 0, 0).mid(1);
         return first.contains('*') ? QString() : first;
+    }
+
+    void prepareList() {
+        if (auto *files = findChild<QFileSystemModel *>())
+            files->setNameFilterDisables(false);               // others are hidden
+        if (auto *list = findChild<QTreeView *>("treeView")) { // names get what sizes and dates leave
+            list->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
+            list->header()->setStretchLastSection(false);
+            list->header()->setSectionResizeMode(0, QHeaderView::Stretch);
+            list->setColumnHidden(2, true); // the type, which the name tells
+        }
     }
 
     QString typedName() const { return findChild<QLineEdit *>("fileNameEdit")->text(); }

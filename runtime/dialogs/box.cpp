@@ -187,6 +187,10 @@ void Box::showText(Item &item) {
         label->setMinimumWidth(longText ? characters(label, WidestText) : 0);
     } else if (auto *button = qobject_cast<QAbstractButton *>(item.widget)) {
         button->setText(textWithKey(item));
+        constexpr int Beside = 10; // some styles leave none
+        if (qobject_cast<QPushButton *>(button))
+            button->setMinimumWidth(button->fontMetrics().size(Qt::TextShowMnemonic, button->text()).width() +
+                                    2 * Beside);
     } else if (auto *group = qobject_cast<QGroupBox *>(item.widget)) {
         group->setTitle(substitute(item.text, texts, true));
     }
@@ -388,6 +392,10 @@ QWidget *Box::makeGroup(const DialogItem &item, QWidget *parent) {
     auto *grid = new QGridLayout(group);
     if (item.text.isEmpty()) grid->setContentsMargins(0, 0, 0, 0);
     place(group, grid, item.items, false);
+    // A title is as high as a pop-up, so that lists side by side stand level below either.
+    const QLayoutItem *first = grid->itemAtPosition(0, 0);
+    auto *title = first && item.text.isEmpty() ? qobject_cast<QLabel *>(first->widget()) : nullptr;
+    if (title && !grid->itemAtPosition(0, 1)) title->setMinimumHeight(QComboBox().sizeHint().height());
     return group;
 }
 

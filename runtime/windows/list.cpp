@@ -94,6 +94,11 @@ void List::draw(Canvas &canvas) {
         const int part = partOfKind(m_window.layout(), kind);
         if (part < 0) return;
         settings.at.v = v;
+        const LayoutPart &shown = m_window.layout().parts[size_t(part)];
+        const int besideRows =
+            std::max<int>(seen.left, settings.at.h); // its ground begins where the rows' does
+        fillGround(canvas, shown,
+                   {seen.left, int16_t(v), int16_t(besideRows), int16_t(v + units(shown.height))});
         drawPart(canvas, m_window.layout(), part, m_window.cursor(), settings);
     };
     const int count = m_window.cursor().count();
@@ -124,7 +129,6 @@ void List::draw(Canvas &canvas) {
 void List::drawGround(Canvas &canvas, const Rows &all) {
     const Layout &layout = m_window.layout();
     Rect16 rest = canvas.bounds();
-    rest.left = int16_t(each().at.h);
     const auto fill = [&](int part, int top, int bottom) {
         rest.top = int16_t(std::clamp(top, all.top, all.bottom));
         rest.bottom = int16_t(std::clamp(bottom, all.top, all.bottom));

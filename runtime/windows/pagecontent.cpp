@@ -12,7 +12,7 @@ namespace {
 using pages::Pages;
 
 constexpr int Around = 12; // of the paper, in points
-constexpr Colour Desk = 0xCFCBC8, Shadow = 0xA8A29E, MarginTint = 0xEEEEEE, MarginLine = 0xB8B8B8;
+constexpr Colour Desk = 0xCFCBC8, Shadow = 0xA8A29E, MarginLine = 0xDCDCDC;
 constexpr double MostDots = 24e6; // of a page's picture: beyond, it is enlarged
 constexpr int IdleTime = 150;     // milliseconds
 constexpr int LastPage = 1 << 30, PagesProgress = 294;
@@ -140,10 +140,6 @@ std::shared_ptr<Pages> PageContent::layOutTo(int page) {
 
 // Nothing is printed on margins; a copy of the page does not show them.
 void drawMargins(Canvas &canvas, const Rect16 &printable) {
-    canvas.backColor(MarginTint);
-    canvas.eraseRect(canvas.bounds());
-    canvas.backColor(White);
-    canvas.eraseRect(printable);
     canvas.penNormal();
     canvas.foreColor(MarginLine);
     canvas.frameRect(insetRect(printable, -1, -1));

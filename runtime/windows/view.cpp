@@ -36,6 +36,9 @@ protected:
 View::View(Document &document, Frame &frame, QMdiArea &area)
     : m_document(document), m_frame(frame), m_sub(new SubWindow), m_pane(new QWidget) {
     m_sub->setWidget(m_pane);
+    QPixmap nothing(1, 1); // else its tab shows the program's picture
+    nothing.fill(Qt::transparent);
+    m_sub->setWindowIcon(nothing);
     area.addSubWindow(m_sub);
     m_sub->setWindowFlags(Qt::SubWindow | Qt::CustomizeWindowHint | Qt::WindowTitleHint | Qt::WindowMinMaxButtonsHint);
     m_sub->resize(area.size() * 3 / 4); // where windows stand side by side
