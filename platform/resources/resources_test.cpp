@@ -134,3 +134,21 @@ TEST(Resources, SourcesAreCheckedForNumbersThatDoNotExist) {
     EXPECT_EQ(all, "GetIndString(Good, TooFar) has no resource\nGetIndString(NoList, item) has no resource\n"
                    "GetString(9997) has no resource\nGetDialog(Alerts::Missing) has no resource\n");
 }
+
+TEST(Resources, AlertsWithoutAUseAreFound) {
+    QTemporaryDir folder;
+    QFile file(folder.filePath("a.cpp"));
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write("enum { First = 10, Second, Third }; constexpr int Named = 20, Idle = 21;\n"
+               "void f() { report(Second); report(Named); code = 30; } // 31\n");
+    file.close();
+    std::map<int, DialogTemplate> alerts;
+    for (const int code : {10, 11, 12, 20, 21, 30, 31})
+        alerts[code];
+    std::vector<std::string> mistakes;
+    checkAlerts(alerts, folder.path(), mistakes);
+    std::string all;
+    for (const std::string &mistake : mistakes)
+        all += mistake.substr(0, mistake.find(':')) + ' ';
+    EXPECT_EQ(all, "error 10 error 12 error 21 error 31 ");
+}

@@ -5,6 +5,7 @@
 #include <QRegularExpression>
 #include <functional>
 #include <optional>
+#include <set>
 
 namespace resources {
 
@@ -16,13 +17,33 @@ QRegularExpressionMatchIterator all(const char *pattern, const QString &text) {
     return QRegularExpression(pattern).globalMatch(text);
 }
 
-// "constexpr int AlertTexts = 13;" and the numbered names of an enum.
+// "constexpr int AlertTexts = 13;" and the names of an enum; one without a number counts on from a numbered
+// one.
 void readConstants(const QString &source, Constants &constants) {
-    for (auto part = all("\\b(?:constexpr|enum)\\b[^;]*;", source); part.hasNext();)
-        for (auto name = all("(\\w+) = (\\d+)\\s*(?=[,;}])", part.next().captured()); name.hasNext();) {
+    for (auto part = all("\\b(?:constexpr|enum)\\b[^;]*;", source); part.hasNext();) {
+        const QString text = part.next().captured();
+        std::optional<int> last;
+        for (auto name = all("(\\w+)(?: = (\\w+))?\\s*(?=[,;}])", text); name.hasNext();) {
             const auto found = name.next();
-            constants[found.captured(1)] = found.captured(2).toInt();
+            bool plain = found.capturedLength(2) == 0 && last && text.startsWith("enum");
+            const int value = plain ? *last + 1 : found.captured(2).toInt(&plain);
+            last = plain ? std::optional(value) : std::nullopt;
+            if (plain) constants[found.captured(1)] = value;
         }
+    }
+}
+
+std::map<QString, QString> readSources(const QString &folder) { // without tests and comments
+    std::map<QString, QString> sources;
+    const QRegularExpression comment(R"re(("(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\])')|//[^\n]*)re");
+    QDirIterator files(folder, {"*.cpp", "*.h"}, QDir::Files, QDirIterator::Subdirectories);
+    while (files.hasNext()) {
+        QFile file(files.next());
+        const bool isTest = file.fileName().endsWith("_test.cpp") || file.fileName().endsWith("_test.h");
+        if (isTest || !file.open(QFile::ReadOnly)) continue;
+        sources[file.fileName()] = QString::fromUtf8(file.readAll()).replace(comment, "\\1");
+    }
+    return sources;
 }
 
 // Whether there is such a resource. The second number is that of an item, where it is known.
@@ -58,16 +79,10 @@ std::vector<Call> calls() {
 } // namespace
 
 void checkSources(const QString &folder, std::vector<std::string> &mistakes) {
-    std::map<QString, QString> sources;
+    const std::map<QString, QString> sources = readSources(folder);
     Constants shared;
-    QDirIterator files(folder, {"*.cpp", "*.h"}, QDir::Files, QDirIterator::Subdirectories);
-    while (files.hasNext()) {
-        QFile file(files.next());
-        const bool isTest = file.fileName().endsWith("_test.cpp") || file.fileName().endsWith("_test.h");
-        if (isTest || !file.open(QFile::ReadOnly)) continue;
-        const QString &source = sources[file.fileName()] = QString::fromUtf8(file.readAll());
-        if (file.fileName().endsWith(".h")) readConstants(source, shared);
-    }
+    for (const auto &[name, source] : sources)
+        if (name.endsWith(".h")) readConstants(source, shared);
     for (const auto &[name, source] : sources) {
         Constants constants = shared;
         readConstants(source, constants); // its own count first
@@ -91,6 +106,29 @@ void checkSources(const QString &folder, std::vector<std::string> &mistakes) {
                                        ") has no resource");
             }
     }
+}
+
+void checkAlerts(const std::map<int, DialogTemplate> &alerts, const QString &folder,
+                 std::vector<std::string> &mistakes) {
+    const std::map<QString, QString> sources = readSources(folder);
+    std::map<QString, int> words; // how often they stand in all sources
+    std::set<int> asked;
+    std::vector<std::pair<QString, int>> named;
+    for (const auto &[name, source] : sources) {
+        Constants own;
+        readConstants(source, own);
+        named.insert(named.end(), own.begin(), own.end());
+        for (auto word = all("\\w+", source); word.hasNext();)
+            ++words[word.next().captured()];
+        for (auto number = all("(?:(\\w+) = )?(?<![\\w.])(\\d+)\\b", source); number.hasNext();) {
+            const auto found = number.next();
+            if (!own.count(found.captured(1))) asked.insert(found.captured(2).toInt());
+        }
+    }
+    for (const auto &[name, value] : named)
+        if (words[name] > 1) asked.insert(value);
+    for (const auto &[code, alert] : alerts)
+        if (!asked.count(code)) mistakes.push_back("error " + std::to_string(code) + ": nobody asks for it");
 }
 
 } // namespace resources

@@ -44,4 +44,9 @@ struct Store {
 // by name, of the same source or of a header there; those that only a running program knows are passed over.
 void checkSources(const QString &folder, std::vector<std::string> &mistakes);
 
+// Lists the alerts that no source there asks for: their number stands nowhere, nor a constant for it that is
+// used.
+void checkAlerts(const std::map<int, DialogTemplate> &alerts, const QString &folder,
+                 std::vector<std::string> &mistakes);
+
 } // namespace resources

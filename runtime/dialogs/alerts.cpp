@@ -18,30 +18,14 @@ std::function<void()> quitAfterFailure;
 
 namespace {
 
-// Failures that have a name only here: others raise them by what they say, or they are told while drawing.
+// Failures that have a name only here: others raise them by what they say.
 enum : int16_t {
-    TemporaryFileLost = 811,
-    HostSilent = 812,
-    NotConverted = 816,
-    OfOtherSolution = 817,
-    FormatNotConverted = 2000,
     FieldNamesTooLong = 2001,
     SomeRecordsInUse = 2002,
-    NoMemoryForText = 2003,
-    NoMemoryForPicture = 2004,
-    NoMemoryToCopy = 2006,
-    NotNow = 2008,
-    NoPrintDialog = 2009,
-    PageNotPrintable = 2012,
-    IndexLanguageMissing = 2014,
-    NotAllowed = 2017,
-    NotAllowedForScripts = 714, // the same, as scripts see it
-    FirstWarning = 3200,        // about definitions
+    FirstWarning = 3200, // about definitions
     LastWarning = 3250,
     FirstChoice = 3400, // from here on "no" is an answer, not an error
-    NotChangeable = 4003,
-    FirstNotTurned = 4154, // pictures that are drawn upright instead
-    LastNotTurned = 4156
+    NotChangeable = 4003
 };
 constexpr int FirstUnrecorded = 3000; // these are for people, not for scripts
 
@@ -53,7 +37,6 @@ constexpr int NothingFoundAlert = 1585, ChangeFind = 1, CancelFind = 2, Continue
 std::vector<ScriptErrors *> followed; // the last one is
 ScriptErrors withoutScript;
 int countAlert = 0, countShown = 0;
-int16_t lastRepeated = 0;
 
 // Shown unless the step runs without its dialog; then the script sees them instead.
 bool belongsToDialog(int code) {
@@ -63,13 +46,11 @@ bool belongsToDialog(int code) {
 
 // Codes that are shown although a script captures errors.
 bool isShownAlways(int code) {
-    static constexpr int shown[] = {
-        Fail::NoMemory,       Fail::DefinitionsInUse, Fail::CannotCreateFile, Fail::NoTemporaryFile,
-        Fail::CannotOpenFile, Fail::NotReadOnly,      Fail::FileDamaged,      Fail::UnknownVersion,
-        Fail::NoSolution,     Fail::RightsDamaged,    TemporaryFileLost,      HostSilent,
-        Fail::TooManyFiles,   NotConverted,           OfOtherSolution,        Fail::OnlyOnHost,
-        FormatNotConverted,   FieldNamesTooLong,      NoMemoryForText,        NoMemoryForPicture,
-        NoMemoryToCopy,       Fail::TextTooLong,      IndexLanguageMissing,   Fail::FileOfOthers};
+    static constexpr int shown[] = {Fail::NoMemory,        Fail::DefinitionsInUse, Fail::CannotCreateFile,
+                                    Fail::NoTemporaryFile, Fail::CannotOpenFile,   Fail::NotReadOnly,
+                                    Fail::FileDamaged,     Fail::UnknownVersion,   Fail::NoSolution,
+                                    Fail::RightsDamaged,   Fail::TooManyFiles,     Fail::OnlyOnHost,
+                                    FieldNamesTooLong,     Fail::TextTooLong,      Fail::FileOfOthers};
     if (belongsToDialog(code)) return scriptErrors().asks;
     return code >= FirstUnrecorded || std::ranges::count(shown, code) > 0;
 }
@@ -88,29 +69,15 @@ int show(const DialogTemplate *source, const std::vector<Text> &texts) {
 
 bool isSilent(int code, const Text &about) {
     if (code == Fail::NotAvailable || code == Fail::NoParameter) return about.empty();
-    if (code == Fail::WrongSortOrder && scriptErrors().running) return true;
-    if (code < FirstNotTurned || code > LastNotTurned) return false;
-    return std::exchange(lastRepeated, int16_t(code)) == code; // each drawing would tell it again
+    return code == Fail::WrongSortOrder && scriptErrors().running;
 }
 
 int16_t errorForScripts(int code) {
-    static const std::map<int, int16_t> numbers{{FormatNotConverted, NotConverted},
-                                                {FieldNamesTooLong, Fail::UnknownVersion},
-                                                {SomeRecordsInUse, Fail::RecordInUse},
-                                                {NoMemoryForText, Fail::NoMemory},
-                                                {NoMemoryForPicture, Fail::NoMemory},
-                                                {Fail::NoRecordToWrite, Fail::NoRecord},
-                                                {NoMemoryToCopy, Fail::NoMemory},
-                                                {Fail::NoFieldsToImport, Fail::NothingToImport},
-                                                {NotNow, Fail::NoParameter},
-                                                {NoPrintDialog, Fail::PrintFailed},
-                                                {Fail::PrinterMissing, Fail::PrintFailed},
-                                                {Fail::TextTooLong, Fail::NoMemory},
-                                                {PageNotPrintable, Fail::PrintFailed},
-                                                {Fail::NoPrinter, Fail::PrintFailed},
-                                                {IndexLanguageMissing, Fail::UnknownVersion},
-                                                {Fail::FileOfOthers, Fail::UnknownVersion},
-                                                {NotAllowed, NotAllowedForScripts}};
+    static const std::map<int, int16_t> numbers{
+        {FieldNamesTooLong, Fail::UnknownVersion}, {SomeRecordsInUse, Fail::RecordInUse},
+        {Fail::NoRecordToWrite, Fail::NoRecord},   {Fail::NoFieldsToImport, Fail::NothingToImport},
+        {Fail::PrinterMissing, Fail::PrintFailed}, {Fail::TextTooLong, Fail::NoMemory},
+        {Fail::NoPrinter, Fail::PrintFailed},      {Fail::FileOfOthers, Fail::UnknownVersion}};
     const auto at = numbers.find(code);
     return at != numbers.end() ? at->second : int16_t(code);
 }

@@ -11,8 +11,7 @@ using namespace documents;
 
 void addFormerFiles();
 
-// The file that an old one has become: made now, or found. 2001: it has field names that are too long; 816:
-// it cannot be read.
+// The file that an old one has become: made now, or found. 2001: it has field names that are too long.
 Answer<std::string> convertFormer(const std::string &path);
 
 // That file for one of the former generation, the path itself for others.
