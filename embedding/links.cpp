@@ -7,6 +7,7 @@
 #include <QDialog>
 #include <QDialogButtonBox>
 #include <QFileDialog>
+#include <QFileInfo>
 #include <QHeaderView>
 #include <QPushButton>
 #include <QTreeWidget>
@@ -119,9 +120,10 @@ private:
         for (size_t i = 0; i < m_links.size(); ++i) {
             TbOleObject &object = *m_links[i];
             QTreeWidgetItem &item = *m_list->topLevelItem(int(i));
+            const bool isMissing = object.unavailable || !QFileInfo(object.link()->source()).isFile();
             item.setText(Source, object.link()->source());
             item.setText(Way, textOf(object.link()->way() == TbOleManual ? Texts::Manual : Texts::Automatic));
-            item.setText(State, textOf(object.unavailable            ? Texts::Unavailable
+            item.setText(State, textOf(isMissing                     ? Texts::Unavailable
                                        : object.link()->isUpToDate() ? Texts::UpToDate
                                                                      : Texts::OutOfDate));
         }

@@ -158,7 +158,10 @@ private:
         microphones->setEnabled(!start);
         if (!start) source->stop();
         buttons->button(QDialogButtonBox::Ok)->setEnabled(!start && buffer.size() > 0);
-        if (!start) return clock.stop();
+        if (!start) {
+            buttons->button(QDialogButtonBox::Ok)->setFocus(); // Return would record over it
+            return clock.stop();
+        }
         buffer.close();
         buffer.setData({});
         buffer.open(QIODevice::WriteOnly);

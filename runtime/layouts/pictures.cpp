@@ -91,6 +91,9 @@ Visible referred(Document &document, ItemStore store, const Bytes &item) {
     Visible shown{Visible::Picture, readFile(contents.file(&document)), {}, 0, {}, true};
     shown.size = PictureSize(shown.bytes);
     if (!shown.size.isEmpty()) return shown;
+    shown.size = PostScriptBounds(shown.bytes).size();
+    shown.form = Visible::Program;
+    if (!shown.size.isEmpty()) return shown;
     return {Visible::Message, {}, PlaceSize, NoFile, contents.fileName(), true};
 }
 
@@ -137,8 +140,9 @@ QImage message(const Visible &shown, QSize dots) {
     QImage image(dots.expandedTo({1, 1}), QImage::Format_ARGB32_Premultiplied);
     image.fill(Qt::transparent);
     QPainter painter(&image);
-    painter.scale(double(image.width()) / shown.size.width(), double(image.height()) / shown.size.height());
-    const QRect all(QPoint(), shown.size);
+    const double scale = std::min(double(image.width()) / shown.size.width(), double(image.height()) / shown.size.height());
+    painter.scale(scale, scale);
+    const QRect all(QPoint(), (QSizeF(image.size()) / scale).toSize());
     painter.setPen(Qt::gray);
     painter.drawRect(all.adjusted(0, 0, -1, -1));
     QFont font;

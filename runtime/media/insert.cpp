@@ -3,6 +3,7 @@
 
 #include "platform/toolbox/film.h"
 #include "platform/toolbox/pictures.h"
+#include "platform/toolbox/postscript.h"
 #include "platform/toolbox/sound.h"
 #include "runtime/media/play.h"
 #include "runtime/windows/menucommands.h"
@@ -35,7 +36,8 @@ Answer<Contents> picture(const std::string &path, bool asReference) {
         if (contents.naturalSize().width > 0) return contents;
         return Failure(contents.part("EPS ") ? NoPreview : DamagedPicture, {}, nameOf(path));
     }
-    const QSize size = PictureSize(bytes);
+    QSize size = PictureSize(bytes);
+    if (size.isEmpty()) size = PostScriptBounds(bytes).size();
     if (size.isEmpty()) return Failure(DamagedPicture, {}, nameOf(path));
     ByteWriter record; // its frame and kind
     record.u16(0).u16(0).u16(unsigned(std::min(size.height(), 32767))).u16(unsigned(std::min(size.width(), 32767)));

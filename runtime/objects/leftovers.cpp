@@ -3,17 +3,29 @@
 // record.
 #include "runtime/objects/live.h"
 
+#include <QCryptographicHash>
 #include <QDir>
 #include <QFile>
+#include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QSaveFile>
 #include <QStandardPaths>
+#include <set>
 
 namespace objects {
 namespace {
 
 const QString NoteName = ".varelo-oggetto", LockName = ".varelo-in-uso";
-constexpr int OfferAlert = 4202;
+constexpr int SavePrompt = 4205;
+enum class Choice { Store, Discard, Keep, Save, Later };
+struct Offer {
+    int alert;
+    std::vector<Choice> choices; // its buttons
+};
+const Offer OfferUsual{4202, {Choice::Store, Choice::Discard, Choice::Later}},
+    OfferOther{4203, {Choice::Keep, Choice::Save, Choice::Store, Choice::Later}}, // its field holds something else by now
+    OfferGone{4204, {Choice::Save, Choice::Discard, Choice::Later}};              // and so does nothing
 constexpr int DaysKept = 30; // of what has no place any more
 
 QJsonObject readNote(const QString &folder) {
@@ -46,38 +58,108 @@ bool isOpenElsewhere(const QString &folder, const QJsonObject &note) {
     return false;
 }
 
-// True when nothing of it is needed any more.
-bool offer(Document &document, const QString &folder, const QJsonObject &note) {
-    const QString file = editedFile(folder, note);
-    ContentPlace place = placeOf(note, document);
-    const QDateTime opened = QFileInfo(folder + '/' + NoteName).lastModified();
-    if (file.isEmpty() || QFileInfo(file).lastModified() <= opened) return true;
-    const Answer<FieldValue> value = valueAt(place);
-    if (value.failed()) return false;
-    const Answer<Contents> stored = value ? contentsOf(*value) : Answer<Contents>();
+// Its time stays: what is saved after it counts as not stored yet.
+void changeNote(const QString &folder, const std::function<void(QJsonObject &)> &change) {
+    QJsonObject note = readNote(folder);
+    if (note.isEmpty()) return;
+    change(note);
+    QFile file(folder + '/' + NoteName);
+    const QDateTime opened = QFileInfo(file).lastModified();
+    if (file.open(QIODevice::WriteOnly) && file.write(QJsonDocument(note).toJson()) > 0 && file.flush())
+        file.setFileTime(opened, QFileDevice::FileModificationTime);
+}
 
+QString versionOf(const Contents &contents) {
+    const Bytes *object = contents.part("EMBO");
+    if (!object) return {};
+    return QCryptographicHash::hash(QByteArrayView(object->data(), qsizetype(object->size())), QCryptographicHash::Sha256).toHex();
+}
+
+QJsonArray valuesOf(const LiveObject &live) {
+    QJsonArray values;
+    for (const Bytes &value : live.known) values.append(toHex(value));
+    return values;
+}
+
+// What lies in a folder.
+struct Left {
+    QString folder;
+    QJsonObject note;
+    QString file = editedFile(folder, note);
+    QDateTime saved = QFileInfo(file).lastModified();
+
+    bool isNew() const { return !file.isEmpty() && saved > QFileInfo(folder + '/' + NoteName).lastModified(); }
+    QString object() const {
+        QStringList place;
+        for (const char *part : {"record", "field", "layout"}) place.append(note[part].toString());
+        return place.join(' ') + ' ' + QString::number(note["repetition"].toInt(1));
+    }
+};
+
+Contents contentsOfFile(const ContentPlace &place, const QString &file) {
     LiveObject saved(place, Frame::current(), true);
     TbOleInsertRequest request{};
     request.flags = TbOleInsertFile;
     const QByteArray path = file.toUtf8();
-    if (path.size() >= qsizetype(sizeof request.file)) return false;
+    if (path.size() >= qsizetype(sizeof request.file)) return {};
     qstrcpy(request.file, path.constData());
-    if (!TbOleCreateObject(saved.object, &request)) return false;
-    const Contents contents = saved.contents();
-    if (contents.isEmpty()) return false;
-    if (stored && stored->part("EMBO") && *stored->part("EMBO") == *contents.part("EMBO")) return true;
+    return TbOleCreateObject(saved.object, &request) ? saved.contents() : Contents();
+}
+
+bool isGone(const Document &document, const ContentPlace &place) {
+    FileSlot file = document.read();
+    if (!place.layout.empty()) return !valueAt(place);
+    return !place.record.empty() && !DBKeyExists(file, at::Records + place.record);
+}
+
+bool saveElsewhere(const Document &document, const Left &left) {
+    const QString proposed = QFileInfo(QString::fromStdString(document.path())).path() + '/' + QFileInfo(left.file).fileName();
+    const std::string path = questions().saveFile(GetString(SavePrompt), proposed.toStdString(), {});
+    if (path.empty()) return false;
+    QFile source(left.file);
+    QSaveFile target(QString::fromStdString(path));
+    const bool read = source.open(QIODevice::ReadOnly);
+    const QByteArray bytes = source.readAll();
+    if (read && target.open(QIODevice::WriteOnly) && target.write(bytes) == bytes.size() && target.commit()) return true;
+    questions().report({Fail::CannotCreateFile, {}, toText(QFileInfo(target.fileName()).fileName())});
+    return false;
+}
+
+enum class Answered { Nothing, Later, Kept, Done }; // Kept: the field as it is, and the file for some time
+
+Answered offer(Document &document, const Left &left) {
+    ContentPlace place = placeOf(left.note, document);
+    const Answer<FieldValue> value = valueAt(place);
+    if (value.failed() && !isGone(document, place)) return Answered::Later;
+    const Answer<Contents> stored = value ? contentsOf(*value) : Answer<Contents>();
+    const Contents contents = contentsOfFile(place, left.file);
+    const QString version = versionOf(contents);
+    if (version.isEmpty()) return Answered::Later;
+    if ((stored && versionOf(*stored) == version) || left.note["stored"] == version) return Answered::Nothing;
 
     Text where = fieldName(document, {{}, place.field, 1});
     for (const LayoutName &layout : layoutNames(document))
         if (layout.key == place.layout) where = layout.name;
-    const std::vector<Text> names = {toText(QFileInfo(file).fileName()), where};
-    const int answer = questions().choose(OfferAlert, names);
-    if (answer != 1) return answer == 2;
-    const Failure failure = storeAt(place, contents);
-    if (failure) questions().report(failure);
-    if (failure.code == Fail::NoRecord)
-        QFile::remove(folder + '/' + NoteName); // the record is gone: not to be asked again
-    return !failure;
+    const QJsonArray known = left.note["values"].toArray();
+    const bool isOther = !known.isEmpty() && !known.contains(toHex(value ? value->text.text : Bytes()));
+    const Offer &asked = isGone(document, place) ? OfferGone : isOther ? OfferOther : OfferUsual;
+    const int chosen = questions().choose(asked.alert, {toText(QFileInfo(left.file).fileName()), where});
+    const Choice choice = chosen < 1 || chosen > int(asked.choices.size()) ? Choice::Later : asked.choices[size_t(chosen) - 1];
+    if (choice == Choice::Later || (choice == Choice::Save && !saveElsewhere(document, left))) return Answered::Later;
+    if (choice == Choice::Store) {
+        if (const Failure failure = storeAt(place, contents)) {
+            questions().report(failure);
+            return Answered::Later;
+        }
+    }
+    changeNote(left.folder, [&](QJsonObject &note) {
+        const Answer<FieldValue> now = valueAt(place);
+        note["field"] = toHex(place.field);
+        note["stored"] = version;
+        if (now && choice == Choice::Store) note["values"] = QJsonArray{toHex(now->text.text)};
+        if (choice == Choice::Keep) note["kept"] = true;
+    });
+    return choice == Choice::Keep ? Answered::Kept : Answered::Done;
 }
 
 } // namespace
@@ -105,20 +187,20 @@ void noteFolder(LiveObject &live, const std::string &folder) {
                            {"field", toHex(live.place.field)},
                            {"repetition", live.place.repetition},
                            {"layout", toHex(live.place.layout)},
+                           {"values", valuesOf(live)},
                            {"file", files.first()}};
     QFile file(path + '/' + NoteName);
     if (file.open(QIODevice::WriteOnly)) file.write(QJsonDocument(note).toJson());
 }
 
-void keepNote(LiveObject &live) {
-    const QString folder = QString::fromStdString(live.folder);
-    QJsonObject note = live.folder.empty() ? QJsonObject() : readNote(folder);
-    if (note.isEmpty() || note["field"].toString() == toHex(live.place.field)) return;
-    note["field"] = toHex(live.place.field);
-    QFile file(folder + '/' + NoteName);
-    const QDateTime opened = QFileInfo(file).lastModified(); // what is saved after it counts as not stored yet
-    if (file.open(QIODevice::WriteOnly) && file.write(QJsonDocument(note).toJson()) > 0 && file.flush())
-        file.setFileTime(opened, QFileDevice::FileModificationTime);
+void keepNote(LiveObject &live, bool isStored) {
+    if (live.folder.empty()) return;
+    const QString version = isStored ? versionOf(live.contents()) : QString();
+    changeNote(QString::fromStdString(live.folder), [&](QJsonObject &note) {
+        note["field"] = toHex(live.place.field);
+        note["values"] = valuesOf(live);
+        if (isStored) note["stored"] = version;
+    });
 }
 
 void removeFolder(LiveObject &live) {
@@ -130,21 +212,37 @@ void removeFolder(LiveObject &live) {
 void offerLeftovers(Document &document) {
     const QDir all(QString::fromStdString(folderForFiles()));
     const int id = document.id();
+    const auto isOld = [](const QString &folder) {
+        return QFileInfo(folder).lastModified().daysTo(QDateTime::currentDateTime()) > DaysKept;
+    };
+    std::vector<Left> found;
     for (const QFileInfo &entry : all.entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
-        const QString folder = entry.filePath();
-        const QJsonObject note = readNote(folder);
-        QLockFile lock(folder + '/' + LockName);
+        Left left{entry.filePath(), readNote(entry.filePath())};
+        if (left.note.isEmpty() || left.note["solution"].toString().toStdString() == document.path())
+            found.push_back(std::move(left));
+    }
+    std::ranges::stable_sort(found, std::greater(), &Left::saved);
+    std::set<QString> answered; // objects: what was saved of them before is outdated
+    for (const Left &left : found) {
+        QLockFile lock(left.folder + '/' + LockName);
         lock.setStaleLockTime(0);
         if (!lock.tryLock()) continue; // another program has it open
-        const bool old = entry.lastModified().daysTo(QDateTime::currentDateTime()) > DaysKept;
-        bool done = false;
-        if (note.isEmpty())
-            done = old;
-        else if (Document *home = documentById(id);
-                 home && note["solution"].toString().toStdString() == home->path())
-            done = offer(*home, folder, note) && (old || !isOpenElsewhere(folder, note));
+        const bool old = isOld(left.folder);
+        bool done = old;
+        if (Document *home = documentById(id); home && !left.note.isEmpty()) {
+            Answered answer = Answered::Nothing;
+            if (left.isNew() && answered.contains(left.object())) {
+                const QString version = versionOf(contentsOfFile(placeOf(left.note, *home), left.file));
+                changeNote(left.folder, [&](QJsonObject &note) { note["stored"] = version; });
+            } else if (left.isNew()) {
+                answer = offer(*home, left);
+                if (answer != Answered::Nothing) answered.insert(left.object());
+            }
+            const bool isNeeded = answer == Answered::Later || answer == Answered::Kept || left.note["kept"].toBool();
+            done = answer != Answered::Later && (old || (!isNeeded && !isOpenElsewhere(left.folder, left.note)));
+        }
         lock.unlock();
-        if (done) QDir(folder).removeRecursively();
+        if (done) QDir(left.folder).removeRecursively();
     }
 }
 

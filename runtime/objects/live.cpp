@@ -124,6 +124,7 @@ Failure LiveObject::put() {
     const Contents now = contents();
     if (now.isEmpty()) return Fail::NoMemory;
     Failure failure;
+    bool isStored = false;
     if (place.layout.empty() && activeObject() == this && placeInEdit()) {
         // A new row begins with it.
         failure = {ActiveEdit::setContents(now), {}, {}};
@@ -133,12 +134,13 @@ Failure LiveObject::put() {
         if (!value || std::ranges::find(known, value->text.text) == known.end())
             return value.failed() ? value.failure() : Failure(Fail::NoRecord);
         failure = storeAt(place, now);
-        if (!failure) keepNote(*this);
+        isStored = !failure;
     }
     if (failure) return failure;
     DBFlushBuffers(); // its own program has called it saved
     reachable = !TbOleIsLink(object) || TbOleCanUpdateLink(object);
     if (const Answer<FieldValue> value = valueAt(place)) known.push_back(value->text.text);
+    keepNote(*this, isStored);
     return {};
 }
 

@@ -79,7 +79,7 @@ void followLinks(); // those of the record shown, while nothing else goes on
 // ---- Files that other programs edit (leftovers.cpp)
 std::string folderForFiles();
 void noteFolder(LiveObject &live, const std::string &folder);
-void keepNote(LiveObject &live); // its place may be named otherwise since it was stored
+void keepNote(LiveObject &live, bool isStored); // after it was put into its record, or into the edit of it
 void removeFolder(LiveObject &live);
 void offerLeftovers(Document &document);
 

@@ -18,7 +18,11 @@ public:
         std::erase_if(liveObjects(), [&](const std::unique_ptr<LiveObject> &live) {
             if (live->place.document != document.id()) return false;
             if (activeObject() == live.get()) setActiveObject(nullptr);
-            if (!live->isLost && live->writable) live->store();
+            if (!live->isLost && live->writable && live->store()) {
+                // What was put into a record in edit is stored by now, if it was not given up.
+                const Answer<FieldValue> value = valueAt(live->place);
+                if (value && !live->known.empty() && live->known.back() == value->text.text) keepNote(*live, true);
+            }
             return true;
         });
     }
@@ -66,7 +70,7 @@ void idle() {
     });
     followLinks();
     for (Document *document : openDocuments()) {
-        if (!windowOf(*document) || !closing->offered.insert(document->id()).second) continue;
+        if (document->readOnly() || !closing->offered.insert(document->id()).second) continue;
         return offerLeftovers(*document); // the next file in the next round
     }
 }

@@ -12,8 +12,10 @@
 #include <QClipboard>
 #include <QDialog>
 #include <QDir>
+#include <QFileDialog>
 #include <QLineEdit>
 #include <QMimeData>
+#include <QProgressBar>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QTextEdit>
@@ -146,6 +148,118 @@ TEST_F(ObjectsTest, OffersWhatWasLeft) {
     }
     EXPECT_EQ(text("Foto"), "Tardi");
     EXPECT_FALSE(QFile::exists(file));
+}
+
+// The letter stays open in its own program, whatever becomes of the solution.
+// The program may ask as soon as it has started: whoever answers is there before.
+struct Asked {
+    explicit Asked(QList<int> choices, QString file = {}) : choices(std::move(choices)), file(std::move(file)) {
+        QObject::connect(&timer, &QTimer::timeout, [this] { answer(); });
+        timer.start(30);
+    }
+    void answer() {
+        QWidget *dialog = dialogs::front();
+        if (!dialog || !dialog->isVisible() || dialog->findChild<QProgressBar *>()) return;
+        if (auto *chooser = qobject_cast<QFileDialog *>(dialog)) {
+            chooser->findChild<QLineEdit *>("fileNameEdit")->setText(file);
+            return static_cast<QDialog *>(chooser)->accept();
+        }
+        const QList<QPushButton *> buttons = dialog->findChildren<QPushButton *>();
+        if (buttons.isEmpty()) return;
+        labels += QString::number(buttons.size()); // which tell the questions apart
+        (choices.isEmpty() ? buttons.last() : buttons[choices.takeFirst()])->click();
+    }
+    QList<int> choices; // from 0
+    QString file, labels;
+    QTimer timer;
+};
+
+class LeftoversTest : public ObjectsTest {
+protected:
+    QString openElsewhere() {
+        QFile::remove(desktop->file("xdg-open.got"));
+        desktop->run("touch \"$(dirname \"$1\")/.~lock\"");
+        program->settle();
+        EXPECT_TRUE(objects::openActive(TbOlePrimary));
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !desktop->openedFile().isEmpty(); }, Patience));
+        const QString file = desktop->openedFile();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return QFile::exists(QFileInfo(file).path() + "/.~lock"); }, Patience));
+        ActiveEdit::leave();
+        return file;
+    }
+    void saveLater(const QString &file, const char *text) {
+        program->end();
+        QTest::qWait(20); // times of files are no finer
+        writeTo(file, text);
+    }
+    QString start(QList<int> choices = {}, const QString &file = {}) {
+        Asked asked(std::move(choices), file);
+        program->start();
+        for (int round = 0; round < 4; ++round) program->shell().frame().idleNow();
+        return asked.labels;
+    }
+    static inline const QString Nothing, Usual = "3", Other = "4", Gone = "3";
+};
+
+TEST_F(LeftoversTest, AreOfferedOnceAndNeverOverNewerOnes) {
+    insert("Foto", "lettera.txt");
+    const QString first = openElsewhere();
+    saveLater(first, "Sei");
+    EXPECT_EQ(start({0}), Usual);
+    EXPECT_EQ(text("Foto"), "Sei");
+
+    program->click("Foto");
+    const QString second = openElsewhere();
+    ASSERT_NE(first, second);
+    writeTo(second, "Sette");
+    ASSERT_TRUE(becomes("Foto", "Sette"));
+    program->end();
+    EXPECT_EQ(start(), Nothing) << "the first one is older";
+    EXPECT_EQ(text("Foto"), "Sette");
+
+    // Saved again after all: the field has gone on without it.
+    saveLater(first, "Otto");
+    EXPECT_EQ(start({0}), Other);
+    EXPECT_EQ(text("Foto"), "Sette");
+    program->end();
+    EXPECT_EQ(start(), Nothing);
+    EXPECT_TRUE(QFile::exists(first)) << "for some time";
+}
+
+TEST_F(LeftoversTest, CanBeSavedWhenTheirRecordIsGone) {
+    insert("Foto", "lettera.txt");
+    const QString file = openElsewhere();
+    {
+        Action action;
+        RecordCursor cursor = program->window().cursor();
+        ASSERT_FALSE(deleteRecord(cursor));
+        ASSERT_FALSE(action.commit());
+    }
+    saveLater(file, "Salvata");
+    EXPECT_EQ(start({0}, path("salvata.txt")), Gone);
+    QFile saved(path("salvata.txt"));
+    ASSERT_TRUE(saved.open(QFile::ReadOnly));
+    EXPECT_EQ(saved.readAll(), "Salvata");
+    program->end();
+    EXPECT_EQ(start(), Nothing);
+}
+
+// Related files have no window of their own.
+TEST_F(LeftoversTest, OfPortalRowsAreOfferedToo) {
+    program->click("Righe::Pianta", 2);
+    {
+        dialogs::User user({[&] {
+            dialogs::front()->findChild<QLineEdit *>("path")->setText(path("lettera.txt"));
+            dialogs::front()->findChild<QRadioButton *>("file")->click();
+            static_cast<QDialog *>(dialogs::front())->accept();
+        }});
+        program->choose(21, 2);
+    }
+    const QString file = openElsewhere();
+    const std::string before = program->value("Righe::Pianta", 2);
+    saveLater(file, "Pianta nuova");
+    EXPECT_EQ(start({0}), Usual);
+    EXPECT_NE(program->value("Righe::Pianta", 2), before);
 }
 
 // The field holds something else by now: that stays, and the user hears where his file is.
