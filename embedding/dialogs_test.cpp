@@ -116,6 +116,7 @@ TEST_F(ObjectDialogs, LinksAreListedChangedAndBroken) {
     answer([&](QDialog &dialog) {
         auto *list = dialog.findChild<QTreeWidget *>();
         ASSERT_EQ(list->topLevelItemCount(), 2);
+        EXPECT_EQ(list->topLevelItem(1)->text(2), "Non disponibile");
         list->setCurrentItem(list->topLevelItem(1));
         answer([](QDialog &box) { box.accept(); });
         dialog.findChild<QPushButton *>("update")->click();

@@ -11,7 +11,7 @@
 #include <QJsonObject>
 #include <QSaveFile>
 #include <QStandardPaths>
-#include <set>
+#include <map>
 
 namespace objects {
 namespace {
@@ -162,6 +162,32 @@ Answered offer(Document &document, const Left &left) {
     return choice == Choice::Keep ? Answered::Kept : Answered::Done;
 }
 
+// What was saved of an object before is outdated once the newest was answered; `answered`: by object.
+Answered offerNewest(Document &document, const Left &left, std::map<QString, Answered> &answered) {
+    const auto newer = answered.find(left.object());
+    if (newer == answered.end()) {
+        const Answered answer = offer(document, left);
+        if (answer != Answered::Nothing) answered[left.object()] = answer;
+        return answer;
+    }
+    if (newer->second == Answered::Later) return Answered::Later;
+    const QString version = versionOf(contentsOfFile(placeOf(left.note, document), left.file));
+    changeNote(left.folder, [&](QJsonObject &note) { note["stored"] = version; });
+    return Answered::Nothing;
+}
+
+// Of the file, and folders that no file claims; the newest first.
+std::vector<Left> leftOf(const Document &document) {
+    std::vector<Left> found;
+    for (const QFileInfo &entry : QDir(QString::fromStdString(folderForFiles())).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+        Left left{entry.filePath(), readNote(entry.filePath())};
+        if (left.note.isEmpty() || left.note["solution"].toString().toStdString() == document.path())
+            found.push_back(std::move(left));
+    }
+    std::ranges::stable_sort(found, std::greater(), &Left::saved);
+    return found;
+}
+
 } // namespace
 
 std::string folderForFiles() {
@@ -210,36 +236,18 @@ void removeFolder(LiveObject &live) {
 }
 
 void offerLeftovers(Document &document) {
-    const QDir all(QString::fromStdString(folderForFiles()));
     const int id = document.id();
-    const auto isOld = [](const QString &folder) {
-        return QFileInfo(folder).lastModified().daysTo(QDateTime::currentDateTime()) > DaysKept;
-    };
-    std::vector<Left> found;
-    for (const QFileInfo &entry : all.entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
-        Left left{entry.filePath(), readNote(entry.filePath())};
-        if (left.note.isEmpty() || left.note["solution"].toString().toStdString() == document.path())
-            found.push_back(std::move(left));
-    }
-    std::ranges::stable_sort(found, std::greater(), &Left::saved);
-    std::set<QString> answered; // objects: what was saved of them before is outdated
-    for (const Left &left : found) {
+    std::map<QString, Answered> answered;
+    for (const Left &left : leftOf(document)) {
         QLockFile lock(left.folder + '/' + LockName);
         lock.setStaleLockTime(0);
         if (!lock.tryLock()) continue; // another program has it open
-        const bool old = isOld(left.folder);
-        bool done = old;
+        const bool old = QFileInfo(left.folder).lastModified().daysTo(QDateTime::currentDateTime()) > DaysKept;
+        bool done = old && left.note.isEmpty();
         if (Document *home = documentById(id); home && !left.note.isEmpty()) {
-            Answered answer = Answered::Nothing;
-            if (left.isNew() && answered.contains(left.object())) {
-                const QString version = versionOf(contentsOfFile(placeOf(left.note, *home), left.file));
-                changeNote(left.folder, [&](QJsonObject &note) { note["stored"] = version; });
-            } else if (left.isNew()) {
-                answer = offer(*home, left);
-                if (answer != Answered::Nothing) answered.insert(left.object());
-            }
-            const bool isNeeded = answer == Answered::Later || answer == Answered::Kept || left.note["kept"].toBool();
-            done = answer != Answered::Later && (old || (!isNeeded && !isOpenElsewhere(left.folder, left.note)));
+            const Answered answer = left.isNew() ? offerNewest(*home, left, answered) : Answered::Nothing;
+            const bool isKept = answer == Answered::Later || answer == Answered::Kept;
+            done = !isKept && (old || !(left.note["kept"].toBool() || isOpenElsewhere(left.folder, left.note)));
         }
         lock.unlock();
         if (done) QDir(left.folder).removeRecursively();

@@ -204,6 +204,16 @@ TEST_F(MediaTest, PicturesMayStayInTheirFiles) {
     EXPECT_NE(middle("Foto"), QColor(Qt::red));
     QFile::rename(file + ".via", file);
     EXPECT_EQ(middle("Foto"), QColor(Qt::red));
+
+    program->click("Foto");
+    call = frontCall();
+    call.file = write("foto.eps", "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 0 0 90 60\n0 0 1 setrgbcolor 0 0 90 60 rectfill\nshowpage\n")
+                    .toStdString();
+    call.options = 0x800;
+    EXPECT_FALSE(perform(Do::InsertPicture, call));
+    EXPECT_EQ(part("Foto", "PTFR").size(), 16u);
+    ASSERT_TRUE(ActiveEdit::leave());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return middle("Foto") == QColor(Qt::blue); }, 20000));
 }
 
 // The window goes on while they are read.
