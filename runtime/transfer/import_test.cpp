@@ -126,6 +126,32 @@ TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
     EXPECT_TRUE(exchange::importSettings(solution.document()).replaces);
 }
 
+TEST(Import, OnlyCharactersThatWereChosenAreKept) {
+    Importing solution;
+    const char *sheet = "TABLE\n0,1\n\"\"\nVECTORS\n0,1\n\"\"\nTUPLES\n0,1\n\"\"\nDATA\n0,0\n\"\"\n-1,0\nBOT\n1,0\n\"Citt\xE0\"\n-1,0\nEOD\n";
+    const struct {
+        const char *name, *content;
+        bool chooses;
+        int kept;
+    } cases[] = {{"a.csv", "Citt\xE0,1\n", false, exchange::Utf8Set},
+                 {"a.dif", sheet, true, exchange::Utf8Set},
+                 {"b.csv", "Citt\x85,1\n", true, exchange::DosSet},
+                 {"b.dif", sheet, false, exchange::DosSet}};
+    for (const auto &each : cases) {
+        int shown = -1;
+        User user({[&] {
+            auto *menu = qobject_cast<QComboBox *>(item(14));
+            shown = menu->currentIndex();
+            if (each.chooses) QTest::keyClick(menu, Qt::Key_Down);
+            click(1);
+        }});
+        solution.import(solution.put(each.name, each.content));
+        EXPECT_EQ(solution.failure.code, 0) << each.name;
+        EXPECT_EQ(shown, exchange::WindowsSet) << each.name;
+        EXPECT_EQ(exchange::importSettings(solution.document()).characterSet, each.kept) << each.name;
+    }
+}
+
 TEST(Import, CancelledChangesNothing) {
     Importing solution;
     const std::string path = solution.put("a.csv", "x,1\n");
