@@ -220,8 +220,10 @@ Error chooseChanges(std::string_view changes, const std::function<bool(const One
 Error flush(const Cursor &cursor); // after it the file on disk is whole and may be copied byte by byte
 Error flushAll();
 Error idleFlush(); // flushes files that have waited a few seconds; call it whenever there is time
-Error compress(const Cursor &cursor, const Progress &progress = {});
+Error compress(const Cursor &cursor);
 bool isWorthCompressing(const Cursor &cursor); // else compress() leaves the file as it is
+// The file as it is, without unused space, into `path`, which may exist.
+Error compressTo(const Cursor &cursor, const std::string &path, const Progress &progress = {});
 Error verify(const Cursor &cursor, const Progress &progress = {});
 int64_t cacheSize(); // bytes that open files use for their caches now
 // The last failure; kOk again after a file was created, opened, compressed or verified, or a copy made. A

@@ -326,9 +326,19 @@ TEST(Engine, CompressGivesUnusedSpaceBack) {
         told.push_back(done * 100 / total);
         return told.back() < 50;
     };
-    EXPECT_EQ(compress(file, stop), kCancelled);
+    const std::string to = folder / "b";
+    EXPECT_EQ(compressTo(file, to, stop), kCancelled);
     EXPECT_TRUE(std::is_sorted(told.begin(), told.end()));
     EXPECT_LT(told.back(), 100);
+    EXPECT_EQ(compressTo(file, to), kOk) << lastMessage();
+    {
+        Cursor other;
+        ASSERT_EQ(open(to, false, other), kOk) << lastMessage();
+        EXPECT_TRUE(other.exists(codes({3, 239, 249})));
+        EXPECT_TRUE(other.put(codes({4})));
+        EXPECT_EQ(verify(other), kOk) << lastMessage();
+        EXPECT_FALSE(isWorthCompressing(other));
+    }
     EXPECT_TRUE(isWorthCompressing(file)) << "it is as it was";
     EXPECT_TRUE(file.remove(codes({3})));
     EXPECT_EQ(compress(file), kOk) << lastMessage();

@@ -73,8 +73,10 @@ public:
     bool isOnDisk() const;
 
     Error flush();
-    Error compress(const Progress &progress);
+    Error compress();
+    Error compressTo(const std::string &path, const Progress &progress);
     bool isWorthCompressing();
+    Error rewrite(const char *sql, const Progress &progress);
     Error verify(const Progress &progress);
     Error run(const char *sql);
 

@@ -1,6 +1,8 @@
 #include "platform/engine/file.h"
+#include "platform/engine/head.h"
 #include "platform/engine/vfs.h"
 
+#include <fstream>
 #include <optional>
 
 namespace engine {
@@ -10,7 +12,7 @@ namespace {
 // Runs a long SQLite work under a progress routine.
 template <class Work> Error withProgress(sqlite3 *db, const Progress &progress, Work work) {
     auto ask = [](void *routine) { return int(!(*static_cast<const Progress *>(routine))(0, 0)); };
-    if (progress) sqlite3_progress_handler(db, 1 << 16, ask, const_cast<Progress *>(&progress));
+    if (progress) sqlite3_progress_handler(db, 1 << 14, ask, const_cast<Progress *>(&progress));
     Error error = work();
     sqlite3_progress_handler(db, 0, nullptr, nullptr);
     return error;
@@ -47,9 +49,13 @@ int64_t cacheSize() {
     return size;
 }
 
-Error compress(const Cursor &cursor, const Progress &progress) {
+Error compress(const Cursor &cursor) {
     if (!cursor.isOpen() || cursor.readOnly()) return fail(kWriteProtected, cursor.path());
-    return cursor.file()->compress(progress);
+    return cursor.file()->compress();
+}
+
+Error compressTo(const Cursor &cursor, const std::string &path, const Progress &progress) {
+    return cursor.isOpen() ? cursor.file()->compressTo(path, progress) : fail(kMissing, "a cursor without a file");
 }
 
 bool isWorthCompressing(const Cursor &cursor) {
@@ -73,13 +79,34 @@ bool File::isWorthCompressing() {
     return number("PRAGMA freelist_count") * 20 >= number("PRAGMA page_count");
 }
 
-Error File::compress(const Progress &progress) {
+Error File::compress() {
     fail(kOk);
     if (Error error = flush()) return error;
     if (depth_ > 0 || !isWorthCompressing()) return kOk;
+    return rewrite("VACUUM", {});
+}
+
+Error File::compressTo(const std::string &path, const Progress &progress) {
+    fail(kOk);
+    if (Error error = flush()) return error;
+    if (depth_ > 0) return fail(kInputOutput, path_ + ": a transaction is going on");
+    Head head; // the database finds its place behind it
+    if (Error error = head.read(fd_)) return error;
+    std::ofstream target(path, std::ios::binary | std::ios::trunc);
+    target.write(head.bytes.data(), std::streamsize(head.bytes.size()));
+    target.close();
+    if (!target) return fail(kDiskFull, path);
+    char *sql = sqlite3_mprintf("VACUUM INTO %Q", path.c_str());
+    const Error error = rewrite(sql, progress);
+    sqlite3_free(sql);
+    return error;
+}
+
+// Tells how many of the pages in use have been read: each is read once, as none stays in memory before.
+Error File::rewrite(const char *sql, const Progress &progress) {
     resetScans();
     const int64_t pages = number("PRAGMA page_count") - number("PRAGMA freelist_count");
-    run("COMMIT; PRAGMA cache_spill = ON; PRAGMA shrink_memory"); // each page is then read once, which tells how far it is
+    run("COMMIT; PRAGMA cache_spill = ON; PRAGMA shrink_memory");
     const auto pagesRead = [this] {
         int read = 0, most = 0;
         sqlite3_db_status(db_, SQLITE_DBSTATUS_CACHE_MISS, &read, &most, 0);
@@ -87,7 +114,7 @@ Error File::compress(const Progress &progress) {
     };
     const int64_t before = pagesRead();
     const Progress tell = [&](int64_t, int64_t) { return progress(std::min(pagesRead() - before, pages), pages); };
-    Error error = withProgress(db_, progress ? tell : Progress(), [this] { return run("VACUUM"); });
+    Error error = withProgress(db_, progress ? tell : Progress(), [&] { return run(sql); });
     std::string message = lastMessage();
     run("PRAGMA cache_spill = OFF; BEGIN");
     return error ? fail(error, message) : kOk;

@@ -127,8 +127,8 @@ void DBCloseFile(FileSlot &slot) {
     slot = FileSlot();
 }
 
-bool DBCompress(FileSlot &slot, const engine::Progress &progress) {
-    return slot.host || engine::compress(slot.cursor, progress) == engine::kOk;
+bool DBCompress(FileSlot &slot) {
+    return slot.host || engine::compress(slot.cursor) == engine::kOk;
 }
 
 bool DBVerify(FileSlot &slot, const engine::Progress &progress) {

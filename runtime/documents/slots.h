@@ -100,7 +100,7 @@ bool DBCreateFile(FileSlot &slot, const std::string &path, const std::string &ve
 bool DBCreateTemporary(FileSlot &slot, const std::string &folder);
 bool DBOpenFile(FileSlot &slot, const std::string &path, bool readOnly);
 void DBCloseFile(FileSlot &slot); // with its last slot; reports what could not be written
-bool DBCompress(FileSlot &slot, const engine::Progress &progress = {});
+bool DBCompress(FileSlot &slot);
 bool DBVerify(FileSlot &slot, const engine::Progress &progress = {});
 uint32_t
 DBGetFileIdentity(const FileSlot &slot);        // equal for slots on one file; 0 for files of other machines

@@ -86,7 +86,7 @@ TEST(IndexMaker, FollowsWhatChangesMeanwhile) {
         ASSERT_TRUE(isIndexed(*file, field.field));
         ASSERT_TRUE(storedIndex(*file, field.field) == wantedIndex(*file, field.field)) << round;
         Action action;
-        must(dropIndexesFor(*file, {size_t(manyRecords), size_t(manyRecords)}));
+        must(dropIndexesFor(*file, {size_t(manyRecords), 1}));
         must(action.commit());
     }
 }
@@ -141,7 +141,7 @@ TEST(ManyRecords, LetTheIndexesGoThatWouldHoldThemUp) {
     } cases[] = {
         {{1000, 20'000}, "11111"}, // a twentieth
         {{1001, 20'000}, "11000"},
-        {{5000, 19'999}, "11111"}, // a small file
+        {{1000, 1000}, "11111"},   // few records
         {{1001, 20'000, true}, "11010"},
         {{1001, 20'000, false, true}, "01000"},
         {{1001, 20'000, false, false, {file.amount.field}}, "11010"},

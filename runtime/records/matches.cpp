@@ -161,7 +161,7 @@ Failure dropIndexLater(Document &document, const Bytes &field) {
 }
 
 bool outgrowsIndexes(const ManyAtOnce &many) {
-    return many.all >= size_t(manyRecords) && many.changed > many.all / 20;
+    return many.changed > std::max(many.all, size_t(manyRecords)) / 20; // few records are not worth it
 }
 
 Failure dropIndexesFor(Document &document, const ManyAtOnce &many) {

@@ -59,10 +59,15 @@ Failure copyAsItIs(Document &document, const std::string &path) {
     const bool compresses = engine::isWorthCompressing(document.read().cursor);
     const auto progress = questions().progress(CopyTitle, (compresses ? 2 : 1) * blocks + StepsAtTheEnd, true);
     if (Failure failure = copyBlocks(document.path(), path, *progress)) return failure;
+    ReplacingFile smaller(path); // is written beside it: that can be stopped at any time
+    if (Failure failure = compresses ? smaller.begin() : Failure()) return failure;
     FileSlot copy;
     if (!DBOpenFile(copy, path, false)) return engineFailure();
+    if (Failure failure = finish(copy, countRecords(document, copy)); failure || !compresses) return failure;
     const auto step = [&](int64_t done, int64_t total) { return progress->step(blocks + blocks * done / total); };
-    return finish(copy, countRecords(document, copy) && DBCompress(copy, step));
+    if (engine::compressTo(copy.cursor, smaller.path(), step) != engine::kOk) return engineFailure();
+    copy = FileSlot();
+    return smaller.commit();
 }
 
 Failure copyCompacted(Document &document, const std::string &path) {

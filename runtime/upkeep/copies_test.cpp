@@ -90,6 +90,35 @@ TEST_F(Copies, HoldTheFileAsItIsNow) {
     }
 }
 
+TEST_F(Copies, LeaveOutUnusedSpaceUnlessStopped) {
+    {
+        Action action;
+        FileSlot slot = document->write();
+        for (int i = 0; i < 40'000; ++i)
+            ASSERT_TRUE(DBPut(slot, Key({201, i / 250, i % 250}), "x"));
+        ASSERT_TRUE(DBBigPut(slot, Key({200}), Bytes(4'000'000, 'x')));
+        ASSERT_FALSE(action.commit());
+    }
+    ASSERT_TRUE(DBFlushBuffers());
+    {
+        Action action;
+        FileSlot slot = document->write();
+        ASSERT_TRUE(DBDelete(slot, Key({200})));
+        ASSERT_FALSE(action.commit());
+    }
+    ASSERT_TRUE(DBFlushBuffers());
+    const int64_t size = QFileInfo(folder.filePath("Prova.TB3")).size();
+    const QStringList files = QDir(folder.path()).entryList(QDir::Files | QDir::Hidden);
+    answers.stopAt = size / 4096 + 10; // while it is compressed
+    EXPECT_EQ(saveCopy(*document, path("Copia.TB3"), CopyKind::AsItIs).code, 1);
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden), files);
+    answers.stopAt = -1;
+    const std::string text = maker::describe(*document);
+    ASSERT_FALSE(saveCopy(*document, path("Copia.TB3"), CopyKind::AsItIs));
+    EXPECT_LT(QFileInfo(folder.filePath("Copia.TB3")).size(), size / 2);
+    EXPECT_EQ(described("Copia.TB3"), text);
+}
+
 TEST_F(Copies, AClonesRecordsAreItsOwn) {
     ASSERT_FALSE(saveCopy(*document, path("Clone.TB3"), CopyKind::Clone));
     make("Vuoto.TB3", Design);
