@@ -23,9 +23,9 @@ Answer<Bytes> matchFor(Document &document, const Bytes &field, const FieldValue 
 // 3153: the field has no stored values. 1: the user stopped it. Makes an action of its own.
 Failure makeIndex(Document &document, const Bytes &field);
 
-// Whoever changes, adds or deletes many records at once first lets the indexes go: beyond a twentieth of all, or of
-// manyRecords, they are made
-// anew sooner than kept up. They come back when they are needed, or when there is time, those of unique checks first.
+// Whoever changes, adds or deletes more than a twentieth of all records, or of manyRecords, first lets the indexes go that
+// would have to be kept up: to make them anew is quicker. They come back when they are needed, or when there is time, those
+// of unique checks first.
 struct ManyAtOnce {
     size_t changed = 0, all = 0;
     bool checks = false, deletes = false; // what the run itself finds records by keeps its index
