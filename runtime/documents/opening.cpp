@@ -156,6 +156,14 @@ Failure beginWriting(Document &document) {
     return action.commit();
 }
 
+Failure takeOverView(Document &document) {
+    Action action;
+    if (Failure failure = withdrawView(document, document.lists())) return failure;
+    FileSlot file = document.write();
+    if (!DBPut(file, at::ViewLeftBy, OpenFiles::data(document).passwordKey)) return engineFailure(document.title());
+    return action.commit();
+}
+
 // Keeps the number of records.
 class Counter : public Observer {
 public:
@@ -176,11 +184,13 @@ Answer<Document *> announce(std::unique_ptr<DocumentData> data, bool tells = tru
     Document &document = OpenFiles::add(std::move(data));
     document.state<Counter>();
     const bool complete = document.readOnly() || OpenFiles::data(document).onHost;
-    if (Failure failure = complete ? Failure() : beginWriting(document)) {
+    Failure failure = complete ? Failure() : beginWriting(document);
+    if (!failure) applyFieldRules(document);
+    if (!failure && !complete) failure = takeOverView(document);
+    if (failure) {
         OpenFiles::remove(document);
         return failure;
     }
-    applyFieldRules(document);
     if (tells) tellOpened(document);
     return &document;
 }

@@ -53,6 +53,7 @@ Places placesOfFile() {
         {at::LastPdf, "last PDF"},
         {at::ConvertedFrom, "name of the former file"},
         {at::Unfinished, "records that are being made"},
+        {at::ViewLeftBy, "password that left the found set", Passing},
         {at::Use, "use of the file", Design, sound<FileInfoRecord>},
         {at::Today, "today"},
         {at::Rights, "passwords and groups"},

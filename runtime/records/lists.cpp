@@ -88,7 +88,7 @@ void listChanged(Document &document, const Bytes &list) {
 }
 
 Bytes shownList(Document &document) {
-    FileSlot slot = document.lists();
+    FileSlot slot = listsOf(document);
     return DBKeyExists(slot, FoundSetList) ? FoundSetList : AllRecords;
 }
 

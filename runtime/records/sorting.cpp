@@ -266,7 +266,7 @@ Failure writeSortOrder(FileSlot slot, const Bytes &key, const SortOrder &order) 
 }
 
 SortOrder sortOrder(Document &document) {
-    return readSortOrder(document.lists(), at::SortFields);
+    return readSortOrder(listsOf(document), at::SortFields);
 }
 
 // The groups of a sorted window go by the first fields of what is stored: as long as it begins with those, they hold.

@@ -76,6 +76,7 @@ void State::copyLists() {
     for (const Bytes &key : {FoundSetList, at::Sorted, at::SortFields, at::GlobalValues}) {
         DBCopyRange(source, target, key);
     }
+    withdrawView(document, target); // a failure is that of the temporary file: it shows with the next list
     undo(document, [](State &state) { state.copyLists(); });
 }
 

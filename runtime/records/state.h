@@ -117,6 +117,11 @@ inline State &stateOf(Document &document) {
     return document.state<State>();
 }
 
+// What the file was left with is there from the first question on, also where the lists lie beside it.
+inline FileSlot listsOf(Document &document) {
+    return stateOf(document).document.lists();
+}
+
 // Runs when the current action is taken back; the file may be closed by then.
 void undo(Document &document, std::function<void(State &)> back);
 void note(Document &document, Change::Kind kind, const Bytes &key, const CatalogKey &field = {});

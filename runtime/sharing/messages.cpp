@@ -74,7 +74,7 @@ Text nameOf(const Document &document) {
 
 bool isOwn(std::string_view key) {
     static const Bytes own[] = {at::RequestTree, at::Found, at::Sorted, at::SortFields, at::GlobalValues,
-                                at::LastLayout, at::RecordCount, at::WindowState, at::LastRecord,
+                                at::LastLayout, at::RecordCount, at::WindowState, at::LastRecord, at::ViewLeftBy,
                                 // Made by the host, who alone knows all passwords.
                                 at::PasswordsAgain, at::PasswordCheck};
     return std::ranges::any_of(own, [&](const Bytes &one) { return key.starts_with(one); });
