@@ -98,6 +98,22 @@ TEST(Numbers, IntegerPartForgivesNoise) {
     EXPECT_EQ(IntPartTolerantLong(Undefined), 0);
 }
 
+TEST(Numbers, SumsAreRoundedToWhatTheirOperandsTell) {
+    const struct {
+        double sum, largest, rounded;
+    } cases[] = {
+        {97 - 102.99, 102.99, -5.99},
+        {0.1 - 0.1 - 1e-17, 0.1, 0},
+        {1e-9 / 3, 1e-9, 1e-9 / 3},               // ends further behind the point than can be told
+        {123456789012345.7, 123456789012345, 123456789012346}, // whole numbers at least
+        {1e15 + 0.5, 1e15, 1e15 + 0.5},
+        {-1e300, 1e300, -1e300},
+    };
+    for (const auto &[sum, largest, rounded] : cases) EXPECT_EQ(RoundedSum(sum, largest), rounded) << sum;
+    EXPECT_FALSE(std::signbit(RoundedSum(-1e-17, 1)));
+    EXPECT_TRUE(std::isnan(RoundedSum(NAN, NAN)));
+}
+
 TEST(Numbers, Money) {
     EXPECT_NEAR(Compound(0.05, 10), 1.62889462677744, 1e-13);
     EXPECT_NEAR(Annuity(0.05, 10), 7.72173492918481, 1e-13);

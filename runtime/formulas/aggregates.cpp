@@ -79,7 +79,7 @@ struct Sums {
     explicit Sums(Aggregate &values) {
         values.numbers([this](double x) {
             ++count;
-            sum += x;
+            sum = RoundedSum(sum + x, std::max(std::fabs(sum), std::fabs(x)));
         });
     }
 };

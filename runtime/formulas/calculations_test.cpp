@@ -62,6 +62,17 @@ TEST_F(Calculations, NumbersRoundAsOnPaper) {
     }
 }
 
+TEST_F(Calculations, CentsStayCents) {
+    for (int i = 0; i < 1000; ++i) {
+        const int a = number(-2000000, 2000000), b = number(1, 2000), times = number(-500, 500);
+        const Text first = typed(a / 100.0), second = typed(b / 100.0), multiple = typed(b * times / 100.0);
+        EXPECT_EQ(result(first + "-" + second), (a - b) / 100.0) << first << " - " << second;
+        EXPECT_EQ(result("Somma(" + first + ";" + second + ";" + multiple + ")"), (a + b + b * times) / 100.0);
+        EXPECT_EQ(result("Resto(" + multiple + ";" + second + ")"), 0) << multiple << " : " << second;
+        EXPECT_EQ(result("Resto(" + first + ";" + second + ")"), a % b / 100.0) << first << " : " << second;
+    }
+}
+
 TEST_F(Calculations, PowersMultiply) {
     for (int i = 0; i < 200; ++i) {
         const double base = number(-300, 300) / 100.0;

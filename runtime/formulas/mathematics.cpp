@@ -52,8 +52,11 @@ double sign(double x) {
     return isNearlyZero(x) ? 0 : x < 0 ? -1 : 1;
 }
 
+// 4.68 holds 0.78 six times, though both are stored as something near.
 double remainder(double a, double b) {
-    return b == 0 ? Infinity : a - IntPartTolerant(a / b) * b;
+    if (b == 0) return Infinity;
+    const double rest = RoundedSum(std::fmod(a, b), a);
+    return std::fabs(rest) >= std::fabs(b) ? 0 : rest;
 }
 
 double rounded(double x, double decimals) {
@@ -143,8 +146,8 @@ void chooseByIndex(Evaluation &e) {
 
 void isEmpty(Evaluation &e) {
     Entry &x = e.top();
-    const bool nothing = x.isText ? x.text.empty() : x.number == 0;
-    const bool empty = nothing && (x.validity == Empty || x.validity == Invalid);
+    // A text without characters, whatever it was made of; a number only where there was none.
+    const bool empty = x.isText ? x.text.empty() : x.number == 0 && (x.validity == Empty || x.validity == Invalid);
     e.setNumber(x, empty);
     x.validity = Valid;
 }

@@ -1,6 +1,9 @@
 // Arithmetic signs, comparisons and logic.
 #include "runtime/formulas/evaluation.h"
 
+#include "platform/toolbox/numbers.h"
+
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <limits>
@@ -74,6 +77,10 @@ void concatenate(Evaluation &e) {
     e.mergeDown();
 }
 
+double larger(double a, double b) {
+    return std::max(std::fabs(a), std::fabs(b));
+}
+
 double quotient(double a, double b) {
     return b == 0 ? std::numeric_limits<double>::quiet_NaN() : a / b;
 }
@@ -81,8 +88,8 @@ double quotient(double a, double b) {
 } // namespace
 
 void addOperators(Operations &table) {
-    table[Add] = {2, [](Evaluation &e) { combine(e, std::plus()); }};
-    table[Subtract] = {2, [](Evaluation &e) { combine(e, std::minus()); }};
+    table[Add] = {2, [](Evaluation &e) { combine(e, [](double a, double b) { return RoundedSum(a + b, larger(a, b)); }); }};
+    table[Subtract] = {2, [](Evaluation &e) { combine(e, [](double a, double b) { return RoundedSum(a - b, larger(a, b)); }); }};
     table[Multiply] = {2, [](Evaluation &e) { combine(e, std::multiplies()); }};
     table[Divide] = {2, [](Evaluation &e) { combine(e, quotient); }};
     table[Power] = {2, [](Evaluation &e) { combine(e, [](double a, double b) { return std::pow(a, b); }); }};

@@ -161,7 +161,7 @@ private:
     }
 
     double number(const Sums &sums, double total) const {
-        const double n = double(sums.count), sum = sums.sum.value(), mean = sum / n;
+        const double n = double(sums.count), sum = sums.total(), mean = sum / n;
         switch (kind()) {
         case Total:
             return sum;
@@ -174,9 +174,10 @@ private:
         case Maximum:
             return sums.most;
         case Deviation: {
-            const double squares = sums.squares.value();
+            // Of nearly equal values little is left here: nothing may be rounded before.
+            const double squares = sums.squares.value(), exact = sums.sum.value(), middle = exact / n;
             const double variance =
-                options.option ? squares / n - mean * mean : squares / (n - 1) - sum * sum / (n * (n - 1));
+                options.option ? squares / n - middle * middle : squares / (n - 1) - exact * exact / (n * (n - 1));
             const double hours = type() == TimeType ? 3600 : 1;
             return std::sqrt(variance < 0 ? 0 : variance) /
                    hours; // a little below zero when all values are equal
@@ -268,8 +269,7 @@ void Summaries::settle(Document &document, const Order &order) {
             Part &own = running.own[place] = {};
             running.upTo.resize(std::min(running.upTo.size(), size_t(place)));
             return bool(Field(document, running).read(on(document, record), [&](double value, double) {
-                own.sum += value;
-                ++own.count;
+                own.add(value);
             }));
         });
     }
@@ -322,11 +322,11 @@ Answer<Summaries::Part> Summaries::runningAt(Document &document, const Field &fi
     while (int(running.own.size()) <= place && !failure) {
         cursor.place(order.records[running.own.size()]);
         Part &own = running.own.emplace_back();
-        failure = field.read(cursor, [&](double value, double) { own.sum += value, ++own.count; });
+        failure = field.read(cursor, [&](double value, double) { own.add(value); });
     }
     for (size_t next = running.upTo.size(); next <= size_t(place) && !failure; ++next) {
         const Part before = next ? running.upTo.back() : Part(), own = running.own[next];
-        running.upTo.push_back({before.sum + own.sum, before.count + own.count});
+        running.upTo.push_back({before.sum + own.sum, before.size + own.size, before.count + own.count});
     }
     const Answer<Part> result = failure ? Answer<Part>(failure) : running.upTo[place];
     if (failure || misses != Quiet::misses()) m_running.erase(name);
@@ -361,7 +361,7 @@ Answer<FieldValue> Summaries::get(const Held &summary, const CatalogKey &breakFi
         if (!part) return part.failure();
         return field.kind() == Total && part->count == 0
                    ? field.value({}, TextType)
-                   : field.result(field.kind() == Total ? double(part->sum) : double(part->count));
+                   : field.result(field.kind() == Total ? RoundedSum(double(part->sum), double(part->size)) : double(part->count));
     }
     const auto groupAt = [&](int level) {
         const auto [first, last] = order.groupOf(place, level);
@@ -378,7 +378,7 @@ Answer<FieldValue> Summaries::get(const Held &summary, const CatalogKey &breakFi
     if (subtotal && outer == 0) return field.value({}, TextType);
     const Answer<Sums> whole = sumsOf(document, field, order, outer ? groupAt(outer) : all);
     if (!whole) return whole.failure();
-    return field.result(*sums, whole->sum.value());
+    return field.result(*sums, whole->total());
 }
 
 // ---- Of what the window shows

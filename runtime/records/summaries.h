@@ -40,8 +40,9 @@ private:
         Sums sums;
     };
     struct Part {
-        long double sum = 0;
+        long double sum = 0, size = 0; // of the values, and of them without their signs
         int64_t count = 0;
+        void add(double value) { sum += value, size += std::abs(value), ++count; }
     };
     struct Running : Source {
         std::vector<Part> own, upTo; // of each record, and with all before it; as far as they were asked for

@@ -1,6 +1,8 @@
 // Many numbers in one, from which single ones can be taken again. Private to this folder.
 #pragma once
 
+#include "platform/toolbox/numbers.h"
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -25,11 +27,20 @@ public:
         m_parts[kept++] = number;
         m_count = kept;
     }
+    // The double nearest to it, however the parts came about.
     double value() const {
-        double sum = 0;
-        for (size_t at = 0; at < m_count; ++at)
-            sum += m_parts[at];
-        return sum;
+        if (m_count == 0) return 0;
+        size_t at = m_count - 1;
+        double sum = m_parts[at], rest = 0;
+        while (at > 0 && rest == 0) {
+            const double before = sum, part = m_parts[--at];
+            sum = before + part;
+            rest = part - (sum - before);
+        }
+        // Half way between two doubles, what is left decides.
+        const bool further = at > 0 && (rest < 0) == (m_parts[at - 1] < 0);
+        const double twice = 2 * rest, next = sum + twice;
+        return further && twice == next - sum ? next : sum;
     }
 
 private:
@@ -37,8 +48,10 @@ private:
     size_t m_count = 0;
 };
 
+using toolbox::RoundedSum;
+
 struct Sums {
-    ExactSum sum, weighted, squares;
+    ExactSum sum, weighted, squares, negative;
     double least = 0, most = 0;
     int64_t count = 0;
     bool knowsExtremes = true; // no longer when one of them was taken
@@ -52,11 +65,17 @@ struct Sums {
         knowsExtremes = knowsExtremes && value > least && value < most;
         change(value, weight, -1);
     }
+    // The sum as people work it out. How far it is rounded follows from the values alone, not from the way to them.
+    double total() const {
+        const double exact = sum.value();
+        return RoundedSum(exact, exact - 2 * negative.value());
+    }
     bool isFinite() const { return std::isfinite(squares.value()) && std::isfinite(weighted.value()); }
 
 private:
     void change(double value, double weight, int sign) {
         sum.add(sign * value);
+        if (value < 0) negative.add(sign * value);
         squares.add(sign * (value * value));
         if (weight != 0) weighted.add(sign * (value * weight));
         count += sign;
