@@ -109,8 +109,9 @@ void listWindows() {
     for (const int item : menu->items())
         if (item >= FirstFile) menu->removeItem(item);
     int item = FirstFile;
-    for (const Document *document : shownDocuments())
-        menu->append(doubleAmpersands(toQString(document->title())), item++);
+    const std::vector<const Document *> all(shownDocuments().begin(), shownDocuments().end());
+    for (const Document *document : all)
+        menu->append(doubleAmpersands(titleAmong(*document, all)), item++);
 }
 
 } // namespace

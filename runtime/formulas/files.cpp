@@ -149,9 +149,15 @@ Text lineOf(const Call &call, size_t argument) {
 
 Document *fileOf(const Call &call) {
     const Text title = lineOf(call, 0);
-    for (Document *document : openDocuments())
-        if (EqualString(document->title(), title)) return document;
-    return nullptr;
+    const auto folder = [](const Document &document) { return std::filesystem::path(document.path()).parent_path(); };
+    Document *found = nullptr;
+    int nearest = 0;
+    for (Document *document : openDocuments()) {
+        if (!EqualString(document->title(), title)) continue;
+        const int near = document == &call.document ? 3 : folder(*document) == folder(call.document) ? 2 : 1;
+        if (near > nearest) found = document, nearest = near;
+    }
+    return found;
 }
 
 std::map<int, Function> fileFunctions() {

@@ -2,6 +2,7 @@
 
 #include "platform/resources/resources.h"
 #include "runtime/formulas/code.h"
+#include "runtime/formulas/files.h"
 
 #include <gtest/gtest.h>
 #include <set>
@@ -89,6 +90,9 @@ const Case Cases[] = {
     {"Segno(-0,5) & Segno(0) & Segno(7)", "-101"},
     {"Resto(7; 3) & Resto(-7; 3)", "1-1"},
     {"Resto(7; 0)", "?"},
+    {"(97 - 102,99 = -5,99) & (97 - 102,99)", "1-5,99"},
+    {"0,1 + 0,2 - 0,3", "0"},
+    {"1234567890123456 + 1", "1234567890123460"},
     {"Intero(-2,7)", "-2"},
     {"Arrotonda(2,345; 2)", "2,35"},
     {"Arrotonda(1234; -2)", "1200"},
@@ -227,6 +231,26 @@ TEST_F(Formulas, TellOfOpenFiles) {
     EXPECT_EQ(record.result("Stato(Lingua)"), "Italiano");
     EXPECT_EQ(record.result("Stato(DimensioneFile) > 1000"), "1");
     EXPECT_EQ(record.result("Parenti::Nome"), "Maria Rossi");
+}
+
+TEST_F(Formulas, NameTheNearestFileOfATitle) {
+    TestFile far;
+    const auto addColours = [](Document &document, const char *colours) {
+        Action action;
+        ASSERT_TRUE(addValueList(document, {{}, "Colori", colours, {}, {}, {}}));
+        ASSERT_FALSE(action.commit());
+    };
+    addColours(file.document, "rosso");
+    addColours(far.document, "blu");
+    TestRecord there(far);
+    const Text formula = "VociListaValori(\"Prova\"; \"Colori\")";
+    EXPECT_EQ(record.result(formula) + there.result(formula), "rossoblu");
+    const TestDocument neighbour("Vicina.TB3");
+    const Answer<Document *> beside = createDocument(neighbour.path("Prova.TB3"));
+    ASSERT_TRUE(beside);
+    const std::vector<FieldValue> arguments{valueOf(far.document, TextType, "prova")};
+    EXPECT_EQ(fileOf({*neighbour, record, arguments}), *beside);
+    closeDocument(**beside);
 }
 
 TEST_F(Formulas, RefuseToReadThemselves) {

@@ -71,6 +71,21 @@ TEST(Windows, StandBesideEachOtherAndComeBackThere) {
     EXPECT_TRUE(frameOf(program.window())->isMaximized());
 }
 
+TEST(Windows, OfOneTitleShowTheirFolders) {
+    Program program(Rentals);
+    const QString alone = frameOf(program.window())->windowTitle();
+    const QTemporaryDir folder;
+    DocumentWindow &first = program.window();
+    const Answer<Document *> second = createDocument(folder.filePath("Prova.TB3").toStdString());
+    ASSERT_TRUE(second);
+    const QString title = frameOf(showDocument(**second))->windowTitle();
+    EXPECT_EQ(title, alone + " (" + QFileInfo(folder.path()).fileName() + ")");
+    EXPECT_TRUE(program.shell().frame().windowTitle().startsWith(title));
+    EXPECT_NE(frameOf(first)->windowTitle(), alone);
+    ASSERT_FALSE(closeDocument(**second));
+    EXPECT_EQ(frameOf(first)->windowTitle(), alone);
+}
+
 TEST(Windows, LayoutsLearnOfRelatedFieldsWhenTheirFileOpens) {
     Program program(Rentals);
     const size_t rental = size_t(program.object("Noleggi::Bici"));

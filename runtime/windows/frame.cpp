@@ -3,6 +3,7 @@
 
 #include <QApplication>
 #include <QCloseEvent>
+#include <QFileInfo>
 #include <QKeyEvent>
 #include <QMdiArea>
 #include <QMdiSubWindow>
@@ -48,6 +49,20 @@ struct Frame::State : Observer {
     // Nobody finds a window that is going.
     void forget(int document) { const auto gone = views.extract(document); }
 
+    // Files of one name are told apart as soon as there are two.
+    void showTitles() {
+        std::vector<const Document *> shown;
+        for (const auto &[id, view] : views) shown.push_back(&view->document());
+        for (const auto &[id, view] : views) {
+            const QString title = titleAmong(view->document(), shown);
+            view->subWindow()->setWindowTitle(view->document().readOnly() ? title + toQString(GetIndString(3001, 18)) : title);
+        }
+        showFrontTitle();
+    }
+    void showFrontTitle() {
+        View *front = this->front();
+        frame.setWindowTitle(front ? front->subWindow()->windowTitle() + " - " + Program : Program);
+    }
     void showTabs() {
         auto *tabs = area->findChild<QTabBar *>();
         if (!tabs) return;
@@ -65,6 +80,7 @@ struct Frame::State : Observer {
     void closing(Document &document) override {
         if (View *view = this->view(document)) view->rememberPlace();
         forget(document.id());
+        showTitles();
         showTabs();
     }
     void changed(const std::vector<Change> &changes) override {
@@ -120,8 +136,8 @@ Frame::Frame(bool kiosk) : d(std::make_unique<State>(*this, kiosk)) {
         setWindowState(Qt::WindowFullScreen);
     }
     QObject::connect(d->area, &QMdiArea::subWindowActivated, this, [this] {
+        d->showFrontTitle();
         View *front = d->front();
-        setWindowTitle(front ? front->subWindow()->windowTitle() + " - " + Program : Program);
         // What is typed elsewhere has to be accepted first. Asked later: the area is still about to change.
         if (front && ActiveEdit::isActive() && ActiveEdit::host() != front) QTimer::singleShot(0, this, [this] { d->leaveOther(); });
         if (windowChanged) windowChanged();
@@ -198,6 +214,18 @@ void Frame::dropEvent(QDropEvent *event) {
     event->acceptProposedAction();
 }
 
+QString titleAmong(const Document &document, const std::vector<const Document *> &others) {
+    const QString title = toQString(document.title()), folder = QFileInfo(QString::fromStdString(document.path())).path();
+    const auto last = [](const QString &path) { return path.section('/', -1); };
+    bool isAlone = true, tellsLast = !last(folder).isEmpty();
+    for (const Document *other : others) {
+        if (other == &document || !EqualString(other->title(), document.title())) continue;
+        isAlone = false;
+        tellsLast = tellsLast && last(QFileInfo(QString::fromStdString(other->path())).path()) != last(folder);
+    }
+    return isAlone ? title : title + " (" + (tellsLast ? last(folder) : folder) + ")";
+}
+
 DocumentWindow &showDocument(Document &document, bool front) {
     Frame::State &state = *theFrame->d;
     View *view = state.view(document);
@@ -206,6 +234,7 @@ DocumentWindow &showDocument(Document &document, bool front) {
         QMdiSubWindow *before = state.area->currentSubWindow();
         auto made = std::make_unique<View>(document, *theFrame, *state.area);
         view = state.views.emplace(document.id(), std::move(made)).first->second.get();
+        state.showTitles();
         state.showTabs();
         view->showAtPlace(state.views.size() == 1);
         if (!front && before) state.area->setActiveSubWindow(before);

@@ -42,8 +42,6 @@ View::View(Document &document, Frame &frame, QMdiArea &area)
     area.addSubWindow(m_sub);
     m_sub->setWindowFlags(Qt::SubWindow | Qt::CustomizeWindowHint | Qt::WindowTitleHint | Qt::WindowMinMaxButtonsHint);
     m_sub->resize(area.size() * 3 / 4); // where windows stand side by side
-    const QString title = toQString(document.title());
-    m_sub->setWindowTitle(document.readOnly() ? title + toQString(GetIndString(3001, 18)) : title);
     m_window = std::make_unique<Window>(WindowKind::Document, m_pane);
     buildControls();
 
