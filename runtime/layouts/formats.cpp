@@ -159,18 +159,47 @@ Text dateElement(uint8_t element, const DateRec &date, const DateFormat &format,
     }
 }
 
+using DateElements = std::array<DateElement, 3>;
+
+DateElements elementsOf(const IntlFormats &formats) {
+    constexpr DateElements orders[6] = {{MonthNumber, Day, Year}, {Day, MonthNumber, Year},
+                                        {Year, MonthNumber, Day}, {MonthNumber, Year, Day},
+                                        {Day, Year, MonthNumber}, {Year, Day, MonthNumber}};
+    return orders[formats.dateOrder < 6 ? formats.dateOrder : 1];
+}
+
 Text numericDate(const DateRec &date, const DateFormat &format, const IntlFormats &to,
                  const IntlNames &names) {
-    constexpr DateElement orders[6][3] = {{MonthNumber, Day, Year}, {Day, MonthNumber, Year},
-                                          {Year, MonthNumber, Day}, {MonthNumber, Year, Day},
-                                          {Day, Year, MonthNumber}, {Year, Day, MonthNumber}};
     const Text separator(1, characterOr(format.separator, to.dateSeparator));
     Text text;
-    for (const DateElement element : orders[to.dateOrder < 6 ? to.dateOrder : 1]) {
+    for (const DateElement element : elementsOf(to)) {
         if (!text.empty()) text += separator;
         text += dateElement(element == Year && !to.fullYear ? ShortYear : element, date, format, names);
     }
     return text;
+}
+
+// People who chose the computer's formats type in them, and read in them: what a layout says otherwise would be taken for
+// another number or day.
+void adopt(NumberFormat &format) {
+    for (uint16_t *separator : {&format.thousandsSeparator, &format.decimalSeparator})
+        if (*separator == '.' || *separator == ',') *separator = 0;
+}
+
+void adopt(DateFormat &format, const IntlFormats &chosen) {
+    std::vector<uint8_t *> numbers;
+    uint8_t shownYear = 0;
+    for (uint8_t &element : format.elements) {
+        if (element == 0) continue;
+        if (element == ShortYear || element == Year)
+            shownYear = element;
+        else if (element != Day && element != MonthNumber)
+            return; // its words tell which is which
+        numbers.push_back(&element);
+    }
+    if (numbers.size() != 3 || shownYear == 0) return;
+    for (size_t at = 0; const DateElement element : elementsOf(chosen))
+        *numbers[at++] = element == Year ? shownYear : uint8_t(element);
 }
 
 // Form 3 has no weekday and a short month, 4 no weekday, 5 both short, 6 both whole.
@@ -333,10 +362,15 @@ Shown show(const FieldValue &value, const FieldFormat &format, Document *display
     Text &text = shown.text.text;
     text = value.text.text;
     const IntlFormats &from = formatsOf(value.home), &to = shownFormats(display);
+    const bool isChosen = &to != &formatsOf(display);
     if (value.type == NumberType) {
-        shown.negative = formatNumber(text, format.number, from, to);
+        NumberFormat number = format.number;
+        if (isChosen) adopt(number);
+        shown.negative = formatNumber(text, number, from, to);
     } else if (value.type == DateType) {
-        formatDate(text, format.date, from, to, namesOf(display));
+        DateFormat date = format.date;
+        if (isChosen) adopt(date, to);
+        formatDate(text, date, from, to, namesOf(display));
     } else if (format.time.flags & TimeAsEntered) {
         text = Intl_XlatString(TimeType, from, to, text);
     } else {

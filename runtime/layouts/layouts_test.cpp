@@ -416,6 +416,38 @@ TEST(Formats, DatesAndTimes) {
     }
 }
 
+TEST(Formats, WhoChoseTheComputersReadsWhatHeTypes) {
+    TestDocument file;
+    {
+        Action action;
+        IntlFormats american = SystemFormats();
+        american.dateOrder = MonthDayYear;
+        american.decimalSeparator = '.';
+        american.thousandsSeparator = ',';
+        FileSlot slot = file->write();
+        ASSERT_TRUE(DBPutRecord(slot, at::Formats, american));
+        ASSERT_FALSE(action.commit());
+    }
+    file.reopen();
+    FieldFormat format; // as layouts of this file have it
+    format.number.flags = 2 | 8;
+    format.number.decimals = 2;
+    format.number.thousandsSeparator = ',';
+    format.number.decimalSeparator = '.';
+    format.date.form = 1;
+    format.date.elements = {4, 1, 8, 0};
+    format.date.texts = {"", "-", "-", "", ""};
+    const auto shown = [&](DataType type, const char *text) {
+        return show({type, {text, {}, {}}, 0, file.document}, format, file.document, 1).text.text;
+    };
+    EXPECT_EQ(shown(NumberType, "1234567.891") + " " + shown(DateType, "12/31/2026"), "1,234,567.89 12-31-2026");
+    file->useSystemFormats(true);
+    EXPECT_EQ(shown(NumberType, "1234567.891") + " " + shown(DateType, "12/31/2026"), "1.234.567,89 31-12-2026");
+    format.number.thousandsSeparator = '\'';
+    format.date.elements = {1, 6, 8, 0};
+    EXPECT_EQ(shown(NumberType, "1234567.891") + " " + shown(DateType, "12/31/2026"), "1'234'567,89 31-dicembre-2026");
+}
+
 TEST(Merging, SymbolsAndFields) {
     const CatalogKey field{{}, "\1\5", 1};
     struct Case {
