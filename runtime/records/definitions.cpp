@@ -70,6 +70,8 @@ Definitions::Definitions(Document &document) {
     checkedAtCommit = setOf(document, at::CheckedAtCommit);
     for (const Bytes &key : setOf(document, at::SingleResults))
         fields[key].single = true;
+    for (auto &[key, info] : fields)
+        for (Dependent &dependent : info.dependents) dependent.whole = dependent.whole || followsInAll(key, info, dependent.field);
     for (auto &[key, info] : fields) {
         for (const Dependent &dependent : info.dependents) {
             const auto follows = fields.find(dependent.field);
@@ -78,6 +80,18 @@ Definitions::Definitions(Document &document) {
             follows->second.readsOthers |= info.readsOthers || info.is(FieldDefinition::Summary);
         }
     }
+}
+
+// A calculation that repeats reads a field that does not in each of its repetitions: `source`, or what follows from it.
+bool Definitions::followsInAll(const Bytes &source, const FieldInfo &info, const Bytes &dependent) const {
+    const FieldInfo *calculation = field(dependent);
+    if (!calculation || !calculation->is(FieldDefinition::StoredCalculation) || calculation->repetitions() == 1) return false;
+    return std::ranges::any_of(calculation->repeats, [&](const Bytes &read) {
+        const CatalogKey key = SplitCatalogKey(read);
+        const FieldInfo *known = key.relationship.empty() ? field(key.field) : nullptr;
+        return known && known->repetitions() == 1 &&
+               (key.field == source || std::ranges::count(info.dependents, key.field, &Dependent::field) > 0);
+    });
 }
 
 const FieldInfo *Definitions::field(const Bytes &key) const {

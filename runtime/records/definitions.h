@@ -40,6 +40,9 @@ struct Definitions {
     std::unordered_map<Bytes, Relationship> relationships;
     std::vector<Dependent> created, modified, newDay; // what is due then
     std::vector<Bytes> checkedAtCommit, containers;
+
+private:
+    bool followsInAll(const Bytes &source, const FieldInfo &info, const Bytes &dependent) const;
 };
 
 } // namespace records

@@ -188,6 +188,28 @@ TEST(Edges, SummariesFollowOtherFiles) {
     EXPECT_EQ(file.get(first, sum), "14");
 }
 
+TEST(Edges, ATotalThatIsNotKnownYetIsBlank) {
+    Solution file;
+    Solution other("Altro.TB3");
+    const CatalogKey code = file.data("Codice"), key = other.data("Chiave"), price = other.data("Prezzo", NumberType);
+    file.relate("Altri", code, key, 0, other.document);
+    FieldEntry entry = Solution::entry("Tutto", FieldDefinition::Calculation, NumberType, AlwaysEvaluated);
+    entry.formula = file.compiled("Somma(Altri::Prezzo)");
+    const CatalogKey total = file.add(entry);
+    other.record({{key, "a"}, {price, "5"}});
+    file.record({{code, "a"}});
+    closeDocument(*other.document);
+    file.reopen({.readOnly = true});
+    RecordCursor cursor(*file, AllRecords);
+    ASSERT_TRUE(cursor.goTo(1));
+    {
+        const Quiet painting;
+        EXPECT_EQ(file.get(cursor, total), "");
+        EXPECT_TRUE(painting.missed());
+    }
+    EXPECT_EQ(file.get(cursor, total), "5");
+}
+
 TEST(Edges, RelatedRecordsInAFileThatCannotBeWritten) {
     Solution file;
     const CatalogKey code = file.data("Codice"), name = file.data("Nome");

@@ -370,6 +370,8 @@ Failure ManyRecords::run(Progress &progress) {
 
 Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &field, const NewValue &value, Progress &progress,
                       int &changed) {
+    changed = 0;
+    if (Failure failure = maySee(document, value.formula)) return failure;
     const FieldInfo *info = stateOf(document).definitions().field(field.field);
     if (info && field.relationship.empty() && field.repetition == 1) {
         ManyRecords many(document, list, field.field, &value, info->dependents);
@@ -379,7 +381,6 @@ Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &f
             return failure;
         }
     }
-    changed = 0;
     const auto replace = [&](RecordCursor &cursor) -> Failure {
         const Answer<FieldValue> next = valueFor(value, cursor, field.field);
         const Failure failure = next ? setValue(cursor, field, *next, {false, {}}) : next.failure();

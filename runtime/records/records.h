@@ -66,6 +66,10 @@ Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &fiel
 // A formula's value for a record; empty fields count as values in it.
 Answer<FieldValue> workOut(const RecordCursor &cursor, std::string_view code, DataType type = TextType);
 
+// For results that are to be stored: fields that the user may not see count as empty in a formula, and would clear what is
+// there. 202 when it reads one.
+Failure maySee(Document &document, std::string_view code);
+
 // Without a record in edit, it begins and ends one. Failed: nothing has changed, once the action is taken
 // back.
 Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue &value,

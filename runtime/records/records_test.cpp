@@ -195,6 +195,50 @@ TEST(Values, FormulasKnowTheirRecord) {
     EXPECT_EQ(file.get(second, place), "2/2");
 }
 
+TEST(Values, RepetitionsFollowWhatDoesNotRepeat) {
+    Solution file;
+    const CatalogKey price = file.data("Prezzo", NumberType, 0, 3), discount = file.data("Sconto", NumberType);
+    const CatalogKey left = file.calculation("Resta", "100 - Sconto");
+    const CatalogKey net = file.calculation("Netto", "Prezzo * Resta / 100", NumberType, FieldDefinition::StoredCalculation, 3);
+    const CatalogKey total = file.calculation("Totale", "Somma(Netto)");
+    const auto at = [](const CatalogKey &field, int repetition) { return CatalogKey{{}, field.field, repetition}; };
+    RecordCursor record = file.record({{price, "10"}, {at(price, 2), "20"}, {at(price, 3), "30"}, {discount, "0"}});
+    EXPECT_EQ(file.get(record, total), "60");
+    EXPECT_EQ(file.set(record, discount, "50"), 0);
+    EXPECT_EQ(file.get(record, at(net, 1)) + " " + file.get(record, at(net, 2)) + " " + file.get(record, at(net, 3)), "5 10 15");
+    EXPECT_EQ(file.get(record, total), "30");
+    EXPECT_EQ(file.set(record, at(price, 2), "40"), 0);
+    EXPECT_EQ(file.get(record, total), "40");
+    EXPECT_EQ(file.get(record, left), "50");
+}
+
+TEST(Values, BeyondTheLastRepetitionThereIsNone) {
+    Solution file;
+    const CatalogKey size = file.data("Misura", NumberType, 0, 3), unit = file.data("Cambio", NumberType);
+    const CatalogKey longer = file.calculation("Lunga", "Misura * Cambio", NumberType, FieldDefinition::Calculation, 5);
+    RecordCursor record = file.record({{size, "7"}, {{{}, size.field, 3}, "9"}, {unit, "2"}});
+    const std::pair<const char *, const char *> formulas[] = {
+        {"Ripetizione(Misura; 3)", "9"}, {"Ripetizione(Misura; 4)", ""}, {"Ripetizione(Misura; 9)", ""},
+        {"Ripetizione(Cambio; 9)", "2"}, {"Ripetizione(Lunga; 3)", "18"}, {"Ripetizione(Lunga; 4)", ""}};
+    for (const auto &[formula, result] : formulas)
+        EXPECT_EQ(must(workOut(record, file.compiled(formula).code)).text.text, result) << formula;
+    EXPECT_NE(file.set(record, {{}, size.field, 4}, "1"), 0);
+    EXPECT_EQ(file.get(record, size), "7") << "not what was meant";
+}
+
+TEST(Values, TextsWithoutCharactersAreEmptyInScriptsToo) {
+    Solution file;
+    const CatalogKey first = file.data("A"), second = file.data("B");
+    const CatalogKey empty = file.calculation("Vuoti", "Vuoto(A & B)");
+    RecordCursor record = file.record();
+    const Bytes asked = file.compiled("Vuoto(A & B)").code;
+    for (const char *result : {"1", "0"}) {
+        EXPECT_EQ(must(workOut(record, asked, NumberType)).text.text, result);
+        EXPECT_EQ(file.get(record, empty), result);
+        file.set(record, second, "x");
+    }
+}
+
 TEST(Values, GlobalsAreTheSameForAllRecords) {
     Solution file;
     const CatalogKey rate = file.add(Solution::entry("Aliquota", FieldDefinition::Global, NumberType));

@@ -83,6 +83,109 @@ TEST(Rights, TheRowForANewRecordAsksWhetherTheUserMayMakeOne) {
     }
 }
 
+namespace {
+
+// The boss and two clerks, who may not see what is paid.
+struct Staff : Solution {
+    CatalogKey name = data("Nome"), wage = data("Paga", NumberType), note = data("Nota");
+    CatalogKey paid = summary("Pagato", 1, wage);
+    static constexpr const char *Boss = "capo", *Clerk = "banco", *Other = "cassa";
+
+    Staff() {
+        documentSettings().passwordRounds = 1000;
+        record({{name, "Anna"}, {wage, "30"}, {note, "a"}});
+        record({{name, "Bice"}, {wage, "10"}, {note, "b"}});
+        record({{name, "Carlo"}, {wage, "20"}, {note, "c"}});
+        Action action;
+        const Bytes bosses = must(addGroup(*document, "Capi")), clerks = must(addGroup(*document, "Banchi"));
+        must(addPassword(*document, Boss, AllPrivileges, {bosses}));
+        for (const char *each : {Clerk, Other})
+            must(addPassword(*document, each, PrivilegeOpen | PrivilegeEditRecords, {clerks}));
+        must(setFieldRule(*document, wage.field, bosses, FullAccess));
+        must(action.commit());
+    }
+    void leave(const CatalogKey &sortedBy, const CatalogKey &asked) {
+        Action action;
+        must(writeRequests(*document, {{{{asked, ">10"}, {name, "*"}}}}));
+        must(showFoundSet(*document, {recordsOf(*document, AllRecords)[0], recordsOf(*document, AllRecords)[2]}));
+        must(action.commit());
+        must(sortRecords(*document, {{sortedBy, SortField::Down, {}, false, {}}, {name, SortField::Up, {}, false, {}}}));
+    }
+    // What is shown, how many fields it is sorted by, and how many are asked for.
+    std::string view() {
+        RecordCursor cursor(*document, shownList(*document));
+        std::string names;
+        for (bool more = cursor.goTo(1); more; more = cursor.step(1)) names += get(cursor, name)[0];
+        const std::vector<Request> requests = requestsOf(*document);
+        return names + (sortState(*document) == SortState::Unsorted ? " " : " sorted ") + std::to_string(sortOrder(*document).size()) +
+               std::to_string(requests.empty() ? 0 : requests[0].wishes.size());
+    }
+};
+
+} // namespace
+
+TEST(Rights, WhatAnotherPasswordFoundAndSortedTellsNothing) {
+    Staff file;
+    const struct {
+        const char *left, *opens;
+        bool readOnly, names; // it was sorted and found by a field that everyone may see
+        const char *view;
+    } cases[] = {
+        {Staff::Boss, Staff::Boss, false, false, "AC sorted 22"},   {Staff::Boss, Staff::Clerk, false, false, "ABC 11"},
+        {Staff::Boss, Staff::Clerk, true, false, "ABC 10"},         {Staff::Boss, Staff::Boss, true, false, "AC sorted 20"},
+        {Staff::Clerk, Staff::Boss, false, true, "CA sorted 22"},   {Staff::Clerk, Staff::Clerk, false, true, "CA sorted 22"},
+        {Staff::Clerk, Staff::Clerk, true, true, "CA sorted 20"},   {Staff::Clerk, Staff::Other, false, true, "ABC 22"},
+    };
+    for (const auto &each : cases) {
+        file.reopen({.password = each.left});
+        file.leave(each.names ? file.name : file.wage, each.names ? file.note : file.wage);
+        file.reopen({.readOnly = each.readOnly, .password = each.opens});
+        EXPECT_EQ(file.view(), each.view) << each.left << " then " << each.opens << (each.readOnly ? ", read-only" : "");
+    }
+}
+
+TEST(Rights, AReadOnlyFileShowsAndSumsWhatItWasLeftWith) {
+    Staff file;
+    file.reopen({.password = Staff::Boss});
+    file.leave(file.wage, file.wage);
+    file.reopen({.readOnly = true, .password = Staff::Boss});
+    const Bytes shown = shownList(*file); // the first question to it
+    EXPECT_EQ(shown, FoundSetList);
+    RecordCursor cursor(*file, shown);
+    ASSERT_TRUE(cursor.goTo(1));
+    EXPECT_EQ(file.get(cursor, file.paid), "50");
+}
+
+TEST(Rights, NothingIsReplacedByWhatTheUserMayNotSee) {
+    Staff file;
+    file.reopen({.password = Staff::Clerk});
+    const auto progress = questions().progress(283, 3, true);
+    for (const char *formula : {"Paga", "Nome & Somma(Paga)", "Se(Paga > 15; \"molto\"; \"poco\")"}) {
+        int changed = -1;
+        const NewValue value{{}, file.compiled(formula).code};
+        const Failure refused = replaceValues(*file, AllRecords, file.note, value, *progress, changed);
+        EXPECT_EQ(refused.code, Fail::FieldHidden) << formula;
+        EXPECT_EQ(refused.about, "Paga");
+        EXPECT_EQ(changed, 0);
+    }
+    RecordCursor cursor(*file, AllRecords);
+    ASSERT_TRUE(cursor.goTo(2));
+    EXPECT_EQ(file.get(cursor, file.note), "b");
+}
+
+TEST(Summaries, OfMoneyAreMoneyWhateverCameBefore) {
+    Solution file;
+    const CatalogKey amount = file.data("Importo", NumberType), sum = file.summary("Saldo", 1, amount),
+                     running = file.summary("Progressivo", 1, amount, 1);
+    RecordCursor first = file.record({{amount, "97"}}), last = file.record({{amount, "-102,99"}});
+    EXPECT_EQ(file.get(first, sum), "-5,99");
+    EXPECT_EQ(file.get(last, running), "-5,99");
+    for (const char *other : {"123456789,01", "0,1", "97"}) EXPECT_EQ(file.set(first, amount, other), 0);
+    EXPECT_EQ(file.get(first, sum), "-5,99");
+    EXPECT_EQ(file.set(first, amount, "102,99"), 0);
+    EXPECT_EQ(file.get(last, running) + " " + file.get(first, sum), "0 0");
+}
+
 TEST(Summaries, HaveTheirOwnType) {
     Solution file;
     const CatalogKey price = file.data("Prezzo", NumberType), day = file.data("Giorno", DateType);

@@ -167,6 +167,11 @@ Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relation
     return Records(records);
 }
 
+// A field that does not repeat has its one value wherever it is asked for; one that does is empty beyond its last.
+static int repetitionIn(const FieldInfo &info, const CatalogKey &field) {
+    return info.repetitions() == 1 ? 1 : field.repetition;
+}
+
 Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool create) {
     Document *document = cursor.document();
     if (!document) return {};
@@ -177,9 +182,8 @@ Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool 
         const FieldInfo *info = state.definitions().field(field.field);
         if (!info || info->definition.storageKind == 0) return {};
         if (cursor.record().empty() && !create && !info->is(FieldDefinition::Global)) return {};
-        const int repetition = field.repetition <= info->repetitions() ? field.repetition : 1;
         // What the record's own fields work out does not follow the choice.
-        return Held{cursor.withoutChoice(), {{}, field.field, repetition}, info};
+        return Held{cursor.withoutChoice(), {{}, field.field, repetitionIn(*info, field)}, info};
     }
     const auto &relationships = state.definitions().relationships;
     if (!relationships.contains(field.relationship)) return Failure(Fail::NoRelationship, field);
@@ -188,7 +192,7 @@ Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool 
     const FieldInfo *info = stateOf(**other).definitions().field(field.field);
     if (!info) return {};
     if (info->is(FieldDefinition::Global)) {
-        return Held{RecordCursor(**other, AllRecords), {{}, field.field, field.repetition}, info};
+        return Held{RecordCursor(**other, AllRecords), {{}, field.field, repetitionIn(*info, field)}, info};
     }
     if (cursor.isRequest()) return Held{cursor, field, info};
     if (const RecordCursor *chosen = cursor.chosen(field.relationship))
@@ -227,7 +231,11 @@ Answer<FieldValue> evaluateFor(const RecordCursor &cursor, const CatalogKey &fie
     formulas::Wanted wanted;
     wanted.type = DataType(info.definition.dataType);
     wanted.alwaysValid = info.definition.options & AlwaysEvaluated;
-    return formulas::evaluate(code, *cursor.document(), values, wanted);
+    const int misses = Quiet::misses();
+    Answer<FieldValue> value = formulas::evaluate(code, *cursor.document(), values, wanted);
+    // What a formula makes of values that are not known yet would pass for its result.
+    if (misses != Quiet::misses()) return FieldValue{wanted.type, {}, 0, cursor.document()};
+    return value;
 }
 
 } // namespace
@@ -246,14 +254,34 @@ Answer<FieldValue> workOut(const RecordCursor &cursor, std::string_view code, Da
     return evaluateFor(cursor, {}, result, code);
 }
 
+Failure maySee(Document &document, std::string_view code) {
+    const Reads reads = readsOf(code);
+    for (const auto *all : {&reads.values, &reads.aggregates}) {
+        for (const CatalogKey &key : *all) {
+            const Answer<FieldRef> field = resolveField(document, {key.relationship, key.field});
+            if (field && field->definition.state == NoAccess) return fieldFailure(Fail::FieldHidden, document, key);
+        }
+    }
+    return {};
+}
+
+// Whether all repeating fields that a calculation reads have ended before this repetition.
+static bool isBeyondSources(const Held &held) {
+    int last = 1;
+    for (const Bytes &key : held.info->repeats)
+        if (const Answer<Held> read = holderOf(held.cursor, SplitCatalogKey(key))) last = std::max(last, read->info->repetitions());
+    return last > 1 && held.field.repetition > last;
+}
+
 Answer<FieldValue> valueOf(const Held &held) {
     const FieldInfo &info = *held.info;
     if (info.is(FieldDefinition::Summary)) {
         if (held.cursor.isRequest()) return FieldValue{};
         return summaryOf(held, {});
     }
+    if (held.field.repetition > info.repetitions()) return FieldValue{DataType(info.definition.dataType), {}, 0, &held.document()};
     if (info.is(FieldDefinition::Calculation) && !held.cursor.isRequest()) {
-        if (held.field.repetition > 1 && info.single)
+        if (held.field.repetition > 1 && (info.single || isBeyondSources(held)))
             return FieldValue{DataType(info.definition.dataType), {}, 0, &held.document()};
         return calculate(held.cursor, held.field, info, info.code);
     }
@@ -339,6 +367,7 @@ Failure refusal(const Held &held, const RecordCursor &cursor, const CatalogKey &
     const bool container = definition.dataType == ContainerType;
     if (definition.state == 0) return hidden(*cursor.document(), field);
     const Failure unchangeable{Fail::FieldNotWritable, field};
+    if (held.field.repetition > held.info->repetitions()) return {Fail::NoField, field};
     if (held.cursor.isRequest() && !global) {
         const bool searched = !container && !held.info->is(FieldDefinition::Summary) && definition.state != 0;
         return searched ? Failure() : unchangeable;

@@ -26,9 +26,11 @@ Failure inserted(int16_t code) {
 
 } // namespace
 
-Answer<FieldValue> workOutStep(StepCall &call, DataType type) {
+Answer<FieldValue> workOutStep(StepCall &call, DataType type, ResultFor use) {
     StepFormula formula;
     if (!fromParameters(call.step.parameters, formula) || formula.code.empty()) return Fail::NoParameter;
+    if (use == ResultFor::Field)
+        if (Failure failure = maySee(call.document, formula.code)) return failure;
     if (!beginTypedRow()) return Fail::Stopped;
     if (call.window) return workOut(inUse(*call.window).record, formula.code, type);
     return workOut(RecordCursor(call.document, shownList(call.document)), formula.code, type);
@@ -68,7 +70,7 @@ Failure insertTextStep(StepCall &call) {
 Failure insertResultStep(StepCall &call) {
     if (Failure failure = enterField(call)) return failure;
     if (!ActiveEdit::text()) return setFieldStep(call); // containers take it whole
-    const Answer<FieldValue> value = workOutStep(call, TextType);
+    const Answer<FieldValue> value = workOutStep(call, TextType, ResultFor::Field);
     if (!value) return value.failed() ? value.failure() : Failure();
     return inserted(ActiveEdit::insert(*value));
 }
@@ -84,7 +86,7 @@ Failure setFieldStep(StepCall &call) {
     const Answer<FieldRef> known =
         field.field.empty() ? Answer<FieldRef>() : resolveField(call.document, field);
     if (!known) return known.failed() ? known.failure() : Failure(Fail::NoField, field);
-    const Answer<FieldValue> value = workOutStep(call, DataType(known->definition.dataType));
+    const Answer<FieldValue> value = workOutStep(call, DataType(known->definition.dataType), ResultFor::Field);
     if (value.failed()) return value.failure();
     FieldValue result = value.valueOr({});
     result.type = DataType(known->definition.dataType);

@@ -7,7 +7,7 @@ namespace scripts {
 namespace {
 
 Answer<bool> isConditionTrue(StepCall &call) {
-    const Answer<FieldValue> value = workOutStep(call, NumberType);
+    const Answer<FieldValue> value = workOutStep(call, NumberType, ResultFor::Condition);
     if (value.failed()) return value.failure();
     return value && formulas::isTrue(*value);
 }

@@ -49,8 +49,9 @@ void onScriptEnd(std::function<void()> end);
 // ---- For the steps
 
 // The value of the formula that is stored with the step, for the record in use. Failed: Fail::NoParameter when
-// there is none.
-Answer<FieldValue> workOutStep(StepCall &call, DataType type);
+// there is none. Only conditions may read fields that the user may not see: these are empty then, and are not to be stored.
+enum class ResultFor : uint8_t { Condition, Field };
+Answer<FieldValue> workOutStep(StepCall &call, DataType type, ResultFor use);
 Answer<FieldValue> valueOfField(StepCall &call); // that the step names
 // Of any field, by its key; of a portal's the one in the row that is in use.
 Answer<FieldValue> valueOfField(StepCall &call, const Bytes &key);

@@ -161,6 +161,21 @@ table Codice | Nome
     EXPECT_EQ(solution.value("Codice") + solution.value("Nome"), "7Bruno");
 }
 
+// A condition takes what the user may not see as empty; stored, that would clear the field for good.
+TEST(Steps, StoreNothingOfWhatTheUserMayNotSee) {
+    for (const char *step : {"set Nome = Età", "replace Nome = Età", "insert result Nome = Età"}) {
+        Solution solution(Source + std::string("  ") + step + "\n  set Esito = \"vuoto\"\n  if Età > 1\n    set Esito = \"letto\"\n");
+        const Bytes age = findFieldByName(solution.document(), toText(QString::fromUtf8("Età")))->field;
+        setFieldAccess(solution.document(), age, NoAccess);
+        tellChanged({{Change::Items, solution.document().id(), {}, {}}});
+        solution.run("Prova");
+        EXPECT_EQ(solution.value("Nome") + " " + solution.value("Esito"), "Anna vuoto") << step;
+        ASSERT_EQ(solution.answers.reports.size(), 1) << step;
+        EXPECT_EQ(solution.answers.reports[0].code, Fail::FieldHidden) << step;
+        ActiveEdit::revert();
+    }
+}
+
 TEST(Steps, WaitForAnOpenDialog) {
     Solution solution(Source + std::string("  beep\n"));
     const dialogs::Dialog dialog(499);
