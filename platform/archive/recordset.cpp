@@ -561,7 +561,8 @@ QVariant Cursor::fieldAt(int row, const QString &column) const {
     return rows().values(rows().key(row)).value(rows().columnIndex(column));
 }
 
-int Cursor::rowWith(int from, const QString &column, const std::function<bool(const QVariant &)> &isWanted) const {
+int Cursor::rowWith(int from, const QString &column,
+                    const std::function<bool(const QVariant &)> &isWanted) const {
     if (from < 0 || from >= count()) return -1;
     return rows().rowWith(from, rows().columnIndex(column), isWanted);
 }

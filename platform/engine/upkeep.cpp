@@ -55,7 +55,8 @@ Error compress(const Cursor &cursor) {
 }
 
 Error compressTo(const Cursor &cursor, const std::string &path, const Progress &progress) {
-    return cursor.isOpen() ? cursor.file()->compressTo(path, progress) : fail(kMissing, "a cursor without a file");
+    return cursor.isOpen() ? cursor.file()->compressTo(path, progress)
+                           : fail(kMissing, "a cursor without a file");
 }
 
 bool isWorthCompressing(const Cursor &cursor) {
@@ -113,7 +114,9 @@ Error File::rewrite(const char *sql, const Progress &progress) {
         return int64_t(read);
     };
     const int64_t before = pagesRead();
-    const Progress tell = [&](int64_t, int64_t) { return progress(std::min(pagesRead() - before, pages), pages); };
+    const Progress tell = [&](int64_t, int64_t) {
+        return progress(std::min(pagesRead() - before, pages), pages);
+    };
     Error error = withProgress(db_, progress ? tell : Progress(), [&] { return run(sql); });
     std::string message = lastMessage();
     run("PRAGMA cache_spill = OFF; BEGIN");

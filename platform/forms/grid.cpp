@@ -66,7 +66,8 @@ public:
     QVariant data(const QModelIndex &index, int role) const override;
     bool setData(const QModelIndex &index, const QVariant &value, int role) override;
 
-    QModelIndexList match(const QModelIndex &start, int role, const QVariant &value, int hits, Qt::MatchFlags flags) const override;
+    QModelIndexList match(const QModelIndex &start, int role, const QVariant &value, int hits,
+                          Qt::MatchFlags flags) const override;
 
     void reset(const std::function<void()> &change = [] {});
     void append(const QStringList &row) {
@@ -142,17 +143,23 @@ QString Grid::Model::typeOf(const QString &field) const {
 }
 
 QString Grid::Model::textOf(const Column &column, const QVariant &value) {
-    return formatValue(value, column.format.isEmpty() ? formatOfType(column.type) : column.format).replace('\n', ' ');
+    return formatValue(value, column.format.isEmpty() ? formatOfType(column.type) : column.format)
+        .replace('\n', ' ');
 }
 
-// The view asks so for the row that goes on as the person types: to read all rows one by one would take seconds.
+// The view asks so for the row that goes on as the person types: to read all rows one by one would take
+// seconds.
 QModelIndexList Grid::Model::match(const QModelIndex &start, int role, const QVariant &value, int hits,
                                    Qt::MatchFlags flags) const {
-    const bool isTyped = role == Qt::DisplayRole && hits == 1 && flags == (Qt::MatchStartsWith | Qt::MatchWrap);
-    if (!isTyped || !bound || !rows || !start.isValid()) return QAbstractTableModel::match(start, role, value, hits, flags);
+    const bool isTyped =
+        role == Qt::DisplayRole && hits == 1 && flags == (Qt::MatchStartsWith | Qt::MatchWrap);
+    if (!isTyped || !bound || !rows || !start.isValid())
+        return QAbstractTableModel::match(start, role, value, hits, flags);
     const Column &column = columns.at(start.column());
     const QString typed = value.toString();
-    const auto goesOn = [&](const QVariant &value) { return textOf(column, value).startsWith(typed, Qt::CaseInsensitive); };
+    const auto goesOn = [&](const QVariant &value) {
+        return textOf(column, value).startsWith(typed, Qt::CaseInsensitive);
+    };
     try {
         const int row = rows->rowWith(start.row(), column.field, goesOn);
         return row < 0 ? QModelIndexList() : QModelIndexList{index(row, start.column())};

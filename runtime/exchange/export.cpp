@@ -160,8 +160,9 @@ private:
                 const size_t through = m_sources[i].related;
                 if (through == 0 ? number > 1 : !related[through - 1]) continue;
                 const bool isOne = through == 0 && m_sources[i].repetitions == 1;
-                if (Failure failure = isOne ? add(row[i], m_sources[i], values.get(walk, i))
-                                            : read(row[i], m_sources[i], through == 0 ? record : *related[through - 1]))
+                if (Failure failure =
+                        isOne ? add(row[i], m_sources[i], values.get(walk, i))
+                              : read(row[i], m_sources[i], through == 0 ? record : *related[through - 1]))
                     return failure;
                 trim(row[i]);
             }

@@ -77,7 +77,8 @@ Text typeOfText(const std::string &path) {
     return firstQuotes == 0 || firstQuotes < firstCommas ? "MRGE" : "BASC";
 }
 
-// Sheets, pictures and archives of today, under whatever name. Old texts may be filled up with zeros at their end.
+// Sheets, pictures and archives of today, under whatever name. Old texts may be filled up with zeros at their
+// end.
 bool isBinary(const std::string &path) {
     constexpr size_t Judged = 4096;
     InFile file(path);

@@ -41,7 +41,8 @@ private:
     Answer<Found> related(const CatalogKey &field, const Criterion &criterion);
     Answer<Found> joined(const Relationship &relationship, Document &other, const Found &there);
     Answer<Found> joinedAtOnce(const Relationship &relationship, Document &other, const Found &there);
-    Answer<Found> sift(Document &document, const Bytes &field, DataType type, const Criterion &criterion, const Found &among);
+    Answer<Found> sift(Document &document, const Bytes &field, DataType type, const Criterion &criterion,
+                       const Found &among);
     Answer<Found> scan(Document &document, const Bytes &field, DataType type, const Criterion &criterion);
     bool goesOn() { return !m_progress || m_progress->step(++m_done); }
 
@@ -121,7 +122,9 @@ Answer<Found> Search::own(Document &document, const Bytes &field, const Criterio
     const bool isColumn = Column::suits(*info);
     if (!isIndexed(document, field)) {
         const bool canSift = isColumn && !hasDuplicate(criterion);
-        if (!mayBuild) return canSift ? sift(document, field, type, criterion, recordsByKey(document)) : scan(document, field, type, criterion);
+        if (!mayBuild)
+            return canSift ? sift(document, field, type, criterion, recordsByKey(document))
+                           : scan(document, field, type, criterion);
         if (canSift && document.recordCount() >= manyRecords) {
             wishIndex(document, field);
             return sift(document, field, type, criterion, recordsByKey(document));
@@ -161,11 +164,13 @@ Answer<Found> Search::own(Document &document, const Bytes &field, const Criterio
 }
 
 // By the stored values of these records.
-Answer<Found> Search::sift(Document &document, const Bytes &field, DataType type, const Criterion &criterion, const Found &among) {
+Answer<Found> Search::sift(Document &document, const Bytes &field, DataType type, const Criterion &criterion,
+                           const Found &among) {
     Sieve sieve(document, type, criterion);
     std::vector<bool> holds(among.size(), sieve.holds({})); // those without a value are not told
     const auto use = [&](size_t place, size_t, std::string_view text) { holds[place] = sieve.holds(text); };
-    if (Failure failure = readColumns(document, {field}, among, use, {m_progress.get(), true, false})) return failure;
+    if (Failure failure = readColumns(document, {field}, among, use, {m_progress.get(), true, false}))
+        return failure;
     Found found;
     for (size_t place = 0; place < among.size(); ++place)
         if (holds[place]) found.push_back(among[place]);

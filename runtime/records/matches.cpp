@@ -132,7 +132,8 @@ static std::vector<Bytes> matchedFields(Document &document, bool deletes) {
     for (Document *from : openDocuments())
         for (const auto &[key, through] : stateOf(*from).definitions().relationships) {
             if (deletes && !(through.options & Relationship::DeletesRelated)) continue;
-            if (relatedDocument(*from, through, false).valueOr(nullptr) == &document) fields.push_back(through.relatedField);
+            if (relatedDocument(*from, through, false).valueOr(nullptr) == &document)
+                fields.push_back(through.relatedField);
         }
     return fields;
 }
@@ -142,7 +143,8 @@ static std::set<Bytes> writtenFields(Document &document, const std::vector<Bytes
     const Definitions &definitions = stateOf(document).definitions();
     std::set<Bytes> written(fields.begin(), fields.end());
     const auto add = [&](const std::vector<Dependent> &dependents) {
-        for (const Dependent &dependent : dependents) written.insert(dependent.field);
+        for (const Dependent &dependent : dependents)
+            written.insert(dependent.field);
     };
     for (const Bytes &field : fields)
         if (const FieldInfo *info = definitions.field(field)) add(info->dependents);
@@ -153,7 +155,8 @@ static std::set<Bytes> writtenFields(Document &document, const std::vector<Bytes
 Failure dropIndexLater(Document &document, const Bytes &field) {
     if (Failure failure = dropIndex(document, field)) return failure;
     std::vector<Bytes> &wished = stateOf(document).wished; // the last one comes true first
-    if (!std::ranges::count(wished, field)) wished.insert(hasValueCheck(document, field) ? wished.end() : wished.begin(), field);
+    if (!std::ranges::count(wished, field))
+        wished.insert(hasValueCheck(document, field) ? wished.end() : wished.begin(), field);
     const auto forget = [](State &state) { state.indexed.reset(); };
     forget(stateOf(document));
     undo(document, forget);

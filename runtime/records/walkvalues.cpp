@@ -9,15 +9,18 @@ namespace records {
 
 constexpr uint32_t ByItself = UINT32_MAX; // too large to be kept
 
-WalkValues::WalkValues(Document &document, std::vector<CatalogKey> fields, bool styled) : m_document(document) {
+WalkValues::WalkValues(Document &document, std::vector<CatalogKey> fields, bool styled)
+    : m_document(document) {
     for (CatalogKey &key : fields) {
-        const FieldInfo *info = key.relationship.empty() ? stateOf(document).definitions().field(key.field) : nullptr;
+        const FieldInfo *info =
+            key.relationship.empty() ? stateOf(document).definitions().field(key.field) : nullptr;
         Field field{std::move(key)};
         if (info && mayRead(document, *info) && field.key.repetition == 1) {
             field.type = DataType(info->definition.dataType);
             if (info->is(FieldDefinition::Summary) && isSameForAll(info->summary)) {
                 field.way = Way::Same;
-            } else if (Column::suits(*info) && field.type != ContainerType && !(styled && field.type == TextType)) {
+            } else if (Column::suits(*info) && field.type != ContainerType &&
+                       !(styled && field.type == TextType)) {
                 field.way = Way::Column;
                 field.column = m_columns.size();
                 m_columns.push_back(field.key.field);

@@ -1,4 +1,5 @@
-// Values of all records of a walk, much faster than one by one: many records are read at once where the fields allow it.
+// Values of all records of a walk, much faster than one by one: many records are read at once where the
+// fields allow it.
 //
 //     WalkValues values(document, fields);
 //     for (Walk walk(document); walk.next();) use(values.get(walk, 0));

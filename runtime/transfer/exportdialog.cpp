@@ -37,7 +37,8 @@ struct TypeTraits {
     bool asksCharacters = true, asksFormats = true;
 };
 const TypeTraits Traits[] = {
-    {"DBF ", false, false}, {"DIF ", true, false}, {"SYLK", true, false}, {"HTML", false}, {"TBPR", false, false},
+    {"DBF ", false, false}, {"DIF ", true, false},  {"SYLK", true, false},
+    {"HTML", false},        {"TBPR", false, false},
 };
 TypeTraits traitsOf(std::string_view type) {
     const auto *known = std::ranges::find(Traits, type, &TypeTraits::type);

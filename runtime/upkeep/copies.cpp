@@ -57,14 +57,17 @@ Failure createEmpty(const std::string &path, FileSlot &file) {
 Failure copyAsItIs(Document &document, const std::string &path) {
     const int64_t blocks = sizeOf(document.path()) / BlockSize;
     const bool compresses = engine::isWorthCompressing(document.read().cursor);
-    const auto progress = questions().progress(CopyTitle, (compresses ? 2 : 1) * blocks + StepsAtTheEnd, true);
+    const auto progress =
+        questions().progress(CopyTitle, (compresses ? 2 : 1) * blocks + StepsAtTheEnd, true);
     if (Failure failure = copyBlocks(document.path(), path, *progress)) return failure;
     ReplacingFile smaller(path); // is written beside it: that can be stopped at any time
     if (Failure failure = compresses ? smaller.begin() : Failure()) return failure;
     FileSlot copy;
     if (!DBOpenFile(copy, path, false)) return engineFailure();
     if (Failure failure = finish(copy, countRecords(document, copy)); failure || !compresses) return failure;
-    const auto step = [&](int64_t done, int64_t total) { return progress->step(blocks + blocks * done / total); };
+    const auto step = [&](int64_t done, int64_t total) {
+        return progress->step(blocks + blocks * done / total);
+    };
     if (engine::compressTo(copy.cursor, smaller.path(), step) != engine::kOk) return engineFailure();
     copy = FileSlot();
     return smaller.commit();
