@@ -348,7 +348,7 @@ const Line lines[] = {
      [](Invoices &file) {
          must(findRecords(*file, {{{{file.name, "*721*"}}}}));
      },
-     "SELECT id FROM p WHERE name LIKE '%721%'", ""},
+     "SELECT id FROM p WHERE name LIKE '%721%'", "20"},
     {"export to CSV", [](Invoices &file) { file.rows.open(file.path("theirs.csv")); },
      [](Invoices &file) {
          ExportRequest request{.path = file.path("ours.csv"), .settings = {.type = "COMS"}};
