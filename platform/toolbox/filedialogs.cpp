@@ -9,6 +9,7 @@
 #include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
+#include <QPointer>
 #include <QPushButton>
 #include <QTreeView>
 #include <algorithm>
@@ -131,11 +132,17 @@ private:
 } // namespace
 
 bool StdFile(FileRequest &request) {
-    Dialog dialog(request);
-    ++dialogsUp;
-    const bool chosen = dialog.exec() == QDialog::Accepted;
-    --dialogsUp;
-    if (chosen) dialog.answer(request);
+    const QPointer<QWidget> behind = QApplication::activeWindow();
+    bool chosen = false;
+    {
+        Dialog dialog(request);
+        ++dialogsUp;
+        chosen = dialog.exec() == QDialog::Accepted;
+        --dialogsUp;
+        if (chosen) dialog.answer(request);
+    }
+    if (behind)
+        behind->activateWindow(); // behind a question of the dialog's own it would not get the keys back
     return chosen;
 }
 

@@ -13,8 +13,10 @@
 #include <QDropEvent>
 #include <QFileDialog>
 #include <QLineEdit>
+#include <QMessageBox>
 #include <QMimeData>
 #include <QProcess>
+#include <QPushButton>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <QUrl>
@@ -247,6 +249,32 @@ TEST(FileDialog, TakesNameTypeAndExtras) {
     QTimer::singleShot(0, [] { QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape); });
     EXPECT_FALSE(StdFile(request));
     EXPECT_EQ(request.path, before);
+}
+
+TEST(FileDialog, TheWindowHasTheKeysAgainAfterAFileIsReplaced) {
+    const QTemporaryDir folder;
+    ASSERT_TRUE(QFile(folder.filePath("soci.txt")).open(QFile::WriteOnly));
+    QLineEdit window;
+    window.show();
+    window.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    FileRequest request{.save = true,
+                        .prompt = "Salva",
+                        .path = folder.filePath("soci.txt"),
+                        .types = {{"Testo", "*.txt"}},
+                        .extras = {}};
+    QTimer::singleShot(0, [] {
+        QWidget *dialog = QApplication::activeModalWidget();
+        QTimer::singleShot(0, [dialog] {
+            auto *question = qobject_cast<QMessageBox *>(QApplication::activeModalWidget());
+            ASSERT_TRUE(question) << "it asks before it replaces";
+            EXPECT_NE(question, dialog);
+            question->button(QMessageBox::Yes)->click();
+        });
+        QMetaObject::invokeMethod(dialog, "accept");
+    });
+    ASSERT_TRUE(StdFile(request));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return window.hasFocus(); }));
 }
 
 TEST(Sound, RefusesWhatItCannotPlay) {

@@ -1,3 +1,4 @@
+#include "runtime/dialogs/choicebox.h"
 #include "runtime/dialogs/items.h"
 
 #include <QApplication>
@@ -297,7 +298,7 @@ QWidget *Box::make(const DialogItem &item, QWidget *parent) {
         widget = makeEdit(item, parent);
         break;
     case DialogItem::Popup: {
-        auto *popup = new QComboBox(parent);
+        auto *popup = new ChoiceBox(parent);
         popup->setSizeAdjustPolicy(QComboBox::AdjustToContents);
         connect(popup, &QComboBox::activated, this, hits);
         widget = popup;

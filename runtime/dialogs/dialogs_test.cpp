@@ -194,6 +194,18 @@ TEST(Dialogs, ListsGiveWayOnALowScreen) {
     EXPECT_LT(place(4).bottom(), place(1).top());
 }
 
+TEST(Dialogs, LongChoicesLeaveTheButtonsOnTheScreen) {
+    Dialog dialog(makeTemplate(
+        "group\npopup 9\nrows 5 40 13\nend\n+ group\nbutton 7 \"Aggiungi\"\nend\n+ group\npopup 8\n"
+        "rows 6 42 13\nend\nbutton 1 \"OK\"\n"));
+    for (const int popup : {9, 8})
+        dialog.setChoices(popup, {Dialog::Choice(Text(110, 'W'))}, 1);
+    dialog.show();
+    EXPECT_LT(dialog.widget()->width(), 1024);
+    EXPECT_GE(item(9)->width(), item(9)->fontMetrics().averageCharWidth() * 30)
+        << "still wide enough to read";
+}
+
 TEST(Dialogs, LongTextsAndBadNumbersAreRefusedWhereTheyAreTyped) {
     Dialog dialog(makeTemplate(R"(static "Nome:"
 + edit 3 20

@@ -35,6 +35,8 @@ TEST(Names, FilesKeepTheirExtension) {
     EXPECT_EQ(first, path("Vini recuperato.tbp"));
     ASSERT_TRUE(make(first));
     EXPECT_EQ(uniqueFile(path("Vini.tbp"), " recuperato"), path("Vini recuperato 2.tbp"));
+    EXPECT_EQ(uniqueFile(path("Bianchi.tbp"), {}), path("Bianchi.tbp"));
+    EXPECT_EQ(uniqueFile(first, {}), path("Vini recuperato 2.tbp"));
     const std::string longName = uniqueFile(path(QString(200, QChar(0xE8)) + ".tbp"), " recuperato");
     EXPECT_TRUE(longName.ends_with(" recuperato.tbp"));
     EXPECT_TRUE(make(longName));

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -82,6 +83,21 @@ TEST(Document, AFileThatCannotBeWrittenOpensReadOnly) {
         EXPECT_FALSE(action.commit());
     }
     EXPECT_EQ(openDocument(file.path("Manca.TB3")).failure().code, 100);
+}
+
+TEST(Document, AFileThatCannotBeReadIsNotCalledLocked) {
+    TestDocument file;
+    const std::string path = file->path();
+    closeDocument(*file);
+    chmod(path.c_str(), 0);
+    const uid_t user = geteuid(), nobody = 65534;
+    const bool isRoot = user == 0; // who reads everything
+    ASSERT_TRUE(!isRoot || seteuid(nobody) == 0);
+    const Failure failure = openDocument(path).failure(),
+                  asked = openDocument(path, {.readOnly = true}).failure();
+    ASSERT_TRUE(!isRoot || seteuid(user) == 0);
+    EXPECT_EQ(failure.code, Fail::CannotOpenFile);
+    EXPECT_EQ(asked.code, Fail::CannotOpenFile);
 }
 
 TEST(Document, AFileThatAnotherProgramReadsCanBeReadHereToo) {

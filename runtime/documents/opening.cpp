@@ -11,7 +11,11 @@
 
 #include <QFileInfo>
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <cassert>
+#include <cerrno>
 
 namespace documents {
 namespace {
@@ -115,7 +119,9 @@ Failure openFile(DocumentData &data, const OpenOptions &options) {
     const Failure failure = engineFailure(titleOf(data.path));
     data.readOnly = true;
     data.readElsewhere = failure.code == Fail::FileLocked;
-    return !readOnly && DBOpenFile(data.file, data.path, true) ? Failure() : failure;
+    if (!readOnly && DBOpenFile(data.file, data.path, true)) return {};
+    const bool unreadable = faccessat(AT_FDCWD, data.path.c_str(), R_OK, AT_EACCESS) != 0 && errno == EACCES;
+    return unreadable ? Failure(Fail::CannotOpenFile, {}, titleOf(data.path)) : failure;
 }
 
 void readFormats(DocumentData &data) {

@@ -22,7 +22,7 @@ Failure openingFailure(const std::string &path, int error) {
     case ENFILE:
         return {Fail::TooManyFiles, {}, name};
     case EACCES:
-        return {Fail::WriteProtected, {}, name};
+        return {Fail::CannotOpenFile, {}, name};
     default:
         return {Fail::FileInUse, {}, name};
     }

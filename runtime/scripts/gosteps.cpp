@@ -73,6 +73,17 @@ FieldPlace placeOf(StepCall &call, const CatalogKey &field) {
     return {};
 }
 
+// Why a step cannot enter its field. Those that only look there do not mind that it cannot be changed.
+Fail::Number whyClosed(StepCall &call, const CatalogKey &field) {
+    constexpr Step::Code looking[] = {Step::GoToField, Step::GoToFieldToo, Step::Copy, Step::SelectAll,
+                                      Step::CheckSelection};
+    const Answer<FieldRef> known = resolveField(call.document, field);
+    if (known && known->definition.state == 0) return Fail::FieldHidden;
+    const bool isShown = !objectsShowing(call.window->layout(), {field.relationship, field.field, 1}).empty();
+    return known && isShown && !std::ranges::count(looking, call.step.code) ? Fail::FieldNotWritable
+                                                                            : Fail::NoField;
+}
+
 // What these put into a text comes behind what is there. Dates and numbers are one value, which they replace.
 bool addsText(int code) {
     constexpr Step::Code adding[] = {Step::Paste,          Step::PasteSpecial, Step::InsertFromIndex,
@@ -135,9 +146,7 @@ Failure goToFieldStep(StepCall &call) {
     const FieldPlace place = placeOf(call, field);
     if (place.object < 0) {
         ActiveEdit::leave(Leave::Record);
-        const Answer<FieldRef> known = resolveField(call.document, field);
-        const bool isHidden = known && known->definition.state == 0;
-        return {isHidden ? Fail::FieldHidden : Fail::NoField, field, fieldName(call.document, field)};
+        return {whyClosed(call, field), field, fieldName(call.document, field)};
     }
     if (!ActiveEdit::enter(*call.window, place))
         return call.window->cursor().record().empty() ? Fail::NoRecord : Fail::Stopped;

@@ -176,6 +176,22 @@ TEST(Steps, StoreNothingOfWhatTheUserMayNotSee) {
     }
 }
 
+TEST(Steps, TellWhyTheyCannotEnterAField) {
+    const struct {
+        const char *step;
+        int16_t failure;
+    } cases[] = {{"replace Somma with contents", Fail::FieldNotWritable},
+                 {"insert text \"5\" in Somma", Fail::FieldNotWritable},
+                 {"go to field Somma", Fail::NoField},
+                 {"replace Assente with contents", Fail::NoField}};
+    for (const auto &each : cases) {
+        Solution solution(std::string("field Assente text\n") + (Source + 1) + "  " + each.step + '\n');
+        solution.run("Prova");
+        ASSERT_EQ(solution.answers.reports.size(), 1u) << each.step;
+        EXPECT_EQ(solution.answers.reports[0].code, each.failure) << each.step;
+    }
+}
+
 TEST(Steps, WaitForAnOpenDialog) {
     Solution solution(Source + std::string("  beep\n"));
     const dialogs::Dialog dialog(499);

@@ -1,4 +1,5 @@
 // A solution made of a file of another kind: its columns become fields, its rows records.
+#include "runtime/dialogs/names.h"
 #include "runtime/exchange/newsolution.h"
 #include "runtime/transfer/importing.h"
 
@@ -10,7 +11,8 @@ namespace {
 constexpr int ProgressText = 1310, NewFileTexts = 8320, NewFilePrompt = 9, NamesQuestion = 1524;
 
 std::string askName(const std::string &source) {
-    const std::string proposed = std::filesystem::path(source).replace_extension(".TB3");
+    const std::string proposed =
+        dialogs::uniqueFile(std::filesystem::path(source).replace_extension(".TB3"), {});
     return questions().saveFile(GetIndString(NewFileTexts, NewFilePrompt), proposed, "Soluzioni (*.TB3)");
 }
 

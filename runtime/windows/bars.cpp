@@ -1,10 +1,10 @@
 #include "runtime/windows/bars.h"
 
 #include "platform/resources/resources.h"
+#include "runtime/dialogs/choicebox.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
-#include <QComboBox>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
@@ -14,8 +14,6 @@
 #include <QSlider>
 #include <QSpinBox>
 #include <QStyle>
-#include <QStyleOption>
-#include <QStylePainter>
 
 namespace windows {
 namespace {
@@ -39,24 +37,6 @@ QToolButton *arrow(QWidget *parent, const QString &name, Qt::ArrowType type, int
     return button;
 }
 
-// Long names keep their ends, as in lists.
-class LayoutMenu : public QComboBox {
-public:
-    using QComboBox::QComboBox;
-
-protected:
-    void paintEvent(QPaintEvent *) override {
-        QStylePainter painter(this);
-        QStyleOptionComboBox option;
-        initStyleOption(&option);
-        painter.drawComplexControl(QStyle::CC_ComboBox, option);
-        const QRect room =
-            style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, this);
-        option.currentText = fontMetrics().elidedText(option.currentText, Qt::ElideMiddle, room.width() - 2);
-        painter.drawControl(QStyle::CE_ComboBoxLabel, option);
-    }
-};
-
 } // namespace
 
 StatusArea::StatusArea(QWidget *parent) : QWidget(parent) {
@@ -65,7 +45,7 @@ StatusArea::StatusArea(QWidget *parent) : QWidget(parent) {
     column->setContentsMargins(8, 8, 8, 8);
     column->setSpacing(6);
 
-    m_layouts = quiet(new LayoutMenu(this), "item0");
+    m_layouts = quiet(new dialogs::ChoiceBox(this), "item0");
     m_layouts->setToolTip(text(3001, 1));
     m_layouts->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     column->addWidget(m_layouts);
