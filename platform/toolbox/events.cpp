@@ -74,8 +74,8 @@ protected:
         case QEvent::InputMethod:
         case QEvent::ContextMenu:
             return busy && hold(receiver, event);
-        case QEvent::Wheel: // may scroll what the mouse is selecting
-            if (!polling) return false;
+        case QEvent::Wheel: // would take away what the mouse holds
+            if (tracking && !polling) return hold(receiver, event);
             [[fallthrough]];
         case QEvent::KeyRelease:
         case QEvent::ShortcutOverride:
@@ -109,7 +109,7 @@ constexpr int milliseconds(uint32_t ticks) {
 
 class Flag {
 public:
-    explicit Flag(bool &flag) : flag(flag), before(std::exchange(flag, true)) {}
+    explicit Flag(bool &flag, bool value = true) : flag(flag), before(std::exchange(flag, value)) {}
     ~Flag() { flag = before; }
 
 private:
@@ -163,7 +163,7 @@ void pumpEvents(uint32_t waitTicks) {
 }
 
 void pumpUntil(const std::function<bool()> &done) {
-    Watcher::get();
+    const Flag open(Watcher::get().tracking, false); // it needs the input, whenever it came up
     QEventLoop loop; // a quitting program ends it too
     QTimer alarm;    // for what comes true without an event
     alarm.start(500);
@@ -205,6 +205,17 @@ bool UserAbortRequested() {
 
 bool isPolling() {
     return Watcher::get().polling;
+}
+
+bool isOccupied() {
+    return isPolling() || Watcher::get().tracking;
+}
+
+void startSoon(QObject *context, std::function<void()> work) {
+    constexpr int Again = 20; // milliseconds
+    QTimer::singleShot(isOccupied() ? Again : 0, context, [context, work = std::move(work)] {
+        isOccupied() ? startSoon(context, work) : work();
+    });
 }
 
 void SysBeep() {

@@ -27,6 +27,7 @@ void measure(CharStyle &style) {
 
 void EditRecord::QTESetRecord(EditSetup setup) {
     State &s = *d;
+    s.loaded = std::make_shared<char>();
     s.frame = s.view = s.home = setup.view;
     s.firstHeight = s.frameHeight();
     s.bottomLimit = setup.bottomLimit;

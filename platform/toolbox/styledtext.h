@@ -198,7 +198,7 @@ struct EditCallbacks {
     // The scroll bar of a scrolling field, right of its view: operation 2 draw, 3 track a click, 4 show new
     // values. The record draws nothing there.
     std::function<void(int operation, int maximum, int value, Point16 point, bool active)> control;
-    // The view is about to grow to `bottom`. True: it has been dealt with, and `bottom` holds.
+    // The view is about to reach down to `bottom`. True: it has been dealt with, and `bottom` holds.
     std::function<bool(int &bottom)> bottomLimit;
     std::function<void()> updateRuler; // selection or formats have changed
     std::function<void(EditError)> error;
@@ -242,7 +242,7 @@ public:
 
     void QTESetRecord(EditSetup setup);
     void QTESetInfo(const EditInfo &info);
-    void QTESetExpandOpt(Expand expand);
+    void QTESetExpandOpt(Expand expand); // the view is fitted to the text anew
 
     // Off: the text is not laid out again until QTECalText, or until somebody asks for a measure. Both return
     // the setting before.
@@ -276,7 +276,8 @@ public:
     // down. With the modifiers of events.h arrows select (ShiftKey), go by words and paragraphs (OptionKey),
     // to the ends of the line (left, right) and of the text (up, down; CommandKey).
     void QTEKey(uint8_t character, int modifiers = 0);
-    void QTEClick(Point16 point, bool extend = false); // twice: a word, three times: a paragraph
+    // Twice: a word, three times: a paragraph. The callbacks that follow the mouse may end the record.
+    void QTEClick(Point16 point, bool extend = false);
     void QTEIdle();                                    // lets the caret blink
     void QTEActivate();                                // shows caret and selection
     void QTEDeactivate();
@@ -299,7 +300,7 @@ public:
     // Scrolling. Positive amounts move the text down. The callbacks are told. Like all drawing it stays
     // within the port's clip: a scroll bar takes its own off before.
     void QTEPinScroll(int amount); // never leaves a gap that the text could fill
-    void QTEOffsetView(int amount);
+    void QTEOffsetView(int h, int v); // moves all of it, to where the text is now; draws nothing
     void QTESelView(bool fits = true); // fits: the callback gets the line's whole width
 
     // Geometry. The view is what is seen; the destination is the whole text, wherever it has been scrolled

@@ -85,10 +85,11 @@ void EditRecord::State::follow() {
     } else if (expand == Expand::Down) {
         const int height = std::max(firstHeight, layout.height());
         // Once for each height: the callback may ask the user, and let the window draw meanwhile.
-        if (std::exchange(followed, height) == height || height == frameHeight()) return;
+        const int before = std::exchange(followed, height);
+        if (before == height || (before >= 0 && height == frameHeight())) return;
         int bottom = frame.top + height;
-        const bool settled =
-            height > frameHeight() && record.callbacks.bottomLimit && record.callbacks.bottomLimit(bottom);
+        const bool asks = before < 0 || height > frameHeight();
+        const bool settled = asks && record.callbacks.bottomLimit && record.callbacks.bottomLimit(bottom);
         if (!settled) bottom = std::min(bottom, std::max(bottomLimit, frame.top + firstHeight));
         setFrameSize(frameWidth(), std::max(1, bottom - frame.top));
     }
@@ -356,11 +357,8 @@ void EditRecord::QTEPinScroll(int amount) {
     d->change(true, [&] { d->scrollTo(d->scrolled - amount); });
 }
 
-void EditRecord::QTEOffsetView(int amount) {
-    d->frame = offsetRect(d->frame, 0, amount);
-    d->home = offsetRect(d->home, 0, amount);
-    d->view = offsetRect(d->view, 0, amount);
-    d->shown = offsetRect(d->shown, 0, amount);
+void EditRecord::QTEOffsetView(int h, int v) {
+    for (Rect16 *rect : {&d->frame, &d->home, &d->view, &d->shown}) *rect = offsetRect(*rect, h, v);
 }
 
 void EditRecord::State::reveal(bool wholeLine) {

@@ -150,10 +150,15 @@ void EditRecord::QTEClick(Point16 point, bool extend) {
         });
     };
     selectTo(clicked);
-    while (callbacks.stillDown && callbacks.stillDown(point)) {
-        if (callbacks.click && !callbacks.click()) break;
+    // Meanwhile the record may be ended, or get another text.
+    const std::weak_ptr<char> here = s.loaded;
+    const auto [stillDown, click] = std::pair(callbacks.stillDown, callbacks.click);
+    while (stillDown && stillDown(point) && !here.expired()) {
+        if (click && !click()) break;
+        if (here.expired()) return;
         selectTo(s.placeAt(s.uprightPoint(point)));
     }
+    if (here.expired()) return;
     if (callbacks.updateRuler) callbacks.updateRuler();
 }
 

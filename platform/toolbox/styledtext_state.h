@@ -47,6 +47,7 @@ struct EditRecord::State {
     int dropCaret = -1;
 
     bool calcAlways = true, draw = true;
+    std::shared_ptr<char> loaded = std::make_shared<char>(); // another one with each text
     Rect16 shown;       // bounds when they were last drawn
     bool stale = false; // something has changed without being drawn
     QElapsedTimer blink, lastClick;

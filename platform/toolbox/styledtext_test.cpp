@@ -323,6 +323,21 @@ TEST_F(StyledTextTest, EndStaysOnALineThatBreaksWithinAWord) {
     EXPECT_EQ(edit.QTEGetSelStart(), lineEnd);
 }
 
+TEST_F(StyledTextTest, FollowingTheMouseSurvivesTheEndOfItsRecord) {
+    auto ends = std::make_unique<EditRecord>(Rect16{10, 10, 210, 60});
+    int asked = 0;
+    ends->callbacks.stillDown = [&](Point16 &) { return ++asked, ends.reset(), true; };
+    ends->QTEClick({20, 20});
+    EXPECT_EQ(asked, 1);
+
+    set("Un testo lungo");
+    edit.callbacks.stillDown = [&](Point16 &) { return ++asked, set("x"), true; }; // another one comes into it
+    edit.QTEClick({100, 25});
+    EXPECT_EQ(asked, 2);
+    EXPECT_EQ(edit.QTEGetSelRange(), Range(0, 0));
+    edit.callbacks.stillDown = nullptr;
+}
+
 TEST_F(StyledTextTest, MousePlacesTheCaretAndSelects) {
     const Point16 inLibro{int16_t(leftOf(5) + 1), 25};
     edit.QTEClick(inLibro);

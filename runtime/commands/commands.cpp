@@ -3,6 +3,7 @@
 #include "platform/toolbox/colours.h"
 #include "platform/toolbox/fonts.h"
 
+#include <QWidget>
 #include <map>
 
 namespace commands {
@@ -118,13 +119,16 @@ Failure perform(Command command, CommandCall &call) {
 }
 
 void choose(Command command) {
-    if (isBusy || dialogs::isDialogUp() || isPolling()) return;
+    if (isBusy || dialogs::isDialogUp() || isOccupied()) return;
     isBusy = true;
     CommandCall call = frontCall();
     call.item = command.item;
     if (mayChoose(command) && isEnabled(command, call)) {
         for (const auto &chosen : choosers()) chosen(command);
         if (const Failure failure = perform(command, call)) questions().report(failure);
+        // From wherever it was chosen: typing goes on in the field.
+        DocumentWindow *front = frontWindow();
+        if (front && ActiveEdit::isInField(front) && Frame::current()->isActiveWindow()) front->window().widget()->setFocus();
     }
     isBusy = false;
     adjustMenus();

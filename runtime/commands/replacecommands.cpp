@@ -97,7 +97,7 @@ bool askReplacement(DocumentWindow &window, const Target &target, int records, c
         case FormulaRadio:
         case FormulaButton:
             dialog.setChecked(FormulaRadio);
-            askFormula(*target.field.document, formula); // the records that it is worked out for are there
+            askFormula(*target.field.document, formula, {.type = DataType(target.field.definition.dataType)}); // the records that it is worked out for are there
             break;
         }
     }

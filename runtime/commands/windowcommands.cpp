@@ -28,12 +28,10 @@ template <bool list> bool isView(const CommandCall &call) {
     return call.window->isList() == list;
 }
 
+// At the ends nothing happens.
 template <int by> Failure stepRecord(CommandCall &call) {
-    if (const Book pages = call.window->pages(); pages.number > 0)
-        return call.window->goToPage(pages.number + by) ? Failure() : Failure(Fail::NoRecord);
-    const int number = call.window->cursor().number() + by;
-    if (number < 1 || number > call.window->cursor().count()) return Fail::NoRecord;
-    return modeChanged(call.window->goToRecord(number));
+    if (const Book pages = call.window->pages(); pages.number > 0) return modeChanged(call.window->goToPage(pages.number + by));
+    return modeChanged(call.window->goToRecord(call.window->cursor().number() + by));
 }
 
 bool mayShowStatusArea(const CommandCall &call) {
@@ -42,6 +40,10 @@ bool mayShowStatusArea(const CommandCall &call) {
 Failure toggleStatusArea(CommandCall &call) {
     call.window->showStatusArea(!call.window->statusAreaShown());
     return {};
+}
+
+bool hasWindows(const CommandCall &) { // perhaps all are minimised
+    return !openDocuments().empty();
 }
 
 QMdiArea *area() {
@@ -125,10 +127,10 @@ void addWindowCommands() {
         {Do::ViewAsForm, Shown | Needs::Browse | Needs::Find, Leave::Record, nullptr, view<false>, isView<false>},
         {Do::ViewAsList, Shown | Needs::Browse | Needs::Find, Leave::Record, nullptr, view<true>, isView<true>},
         {Do::ShowTextRuler, Shown | Needs::Browse | Needs::Find, {}, nullptr, toggleTextRuler, isTextRulerShown},
-        {Do::TileWindows, Shown, Leave::Record, nullptr, tile, nullptr},
-        {Do::CascadeWindows, Shown, Leave::Record, nullptr, cascade, nullptr},
+        {Do::TileWindows, Needs::Nothing, Leave::Record, hasWindows, tile, nullptr},
+        {Do::CascadeWindows, Needs::Nothing, Leave::Record, hasWindows, cascade, nullptr},
         {Do::OneWindowAtATime, Shown, {}, nullptr, enlargeWindow, isSingle},
-        {{Do::WindowMenu, 0}, Shown, Leave::Record, nullptr, toWindow, isFront},
+        {{Do::WindowMenu, 0}, Needs::Nothing, Leave::Record, hasWindows, toWindow, isFront},
         {Do::EnlargeWindow, Shown, {}, nullptr, enlargeWindow, nullptr},
         {Do::ShowStatusArea, Shown, {}, mayShowStatusArea, toggleStatusArea, nullptr},
         {Do::NextPage, Shown | Record, {}, nullptr, stepRecord<1>, nullptr},

@@ -75,7 +75,7 @@ public:
             update();
             const int item = m_dialog.next();
             if (item == Done) {
-                if (leaveField()) return m_dialog.checked(JoinLayout) ? m_made : std::vector<Bytes>();
+                if (leaveField() || dialogs::nobodyThere) return m_dialog.checked(JoinLayout) ? m_made : std::vector<Bytes>();
                 continue;
             }
             handle(item);

@@ -32,5 +32,5 @@ int main(int argc, char **argv) {
     design::install(shell.frame());
     shell.frame().show();
     if (!files.isEmpty()) shell.open(files);
-    return application.exec();
+    return shell.isToEnd() ? 0 : application.exec();
 }

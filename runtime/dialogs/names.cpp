@@ -32,6 +32,7 @@ Text askShorter(const Text &name, size_t longest) {
     dialog.setText(Name, name.substr(0, longest));
     while (dialog.widget() && dialog.next() != 1) {
     }
+    if (nobodyThere) return name.substr(0, longest / 2); // leaves room for a number
     return dialog.widget() ? dialog.text(Name) : name.substr(0, longest);
 }
 

@@ -344,7 +344,7 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     const LayoutObject &object = layout.objects[size_t(place.object)];
     const CatalogKey shown{object.relationship, object.field, place.repetition};
     Answer<FieldRef> field = resolveField(*host.cursor().document(), shown);
-    if (field.failed()) questions().report(field.failure());
+    if (field.failed() && !host.cursor().record().empty()) questions().report(field.failure());
     if (!field || !mayEnter(host, object, field->definition)) return false;
     const bool isGlobal = field->definition.storageKind == FieldDefinition::Global;
     if (host.cursor().record().empty() && !(isGlobal && isScriptRunning())) return false; // nothing is drawn there either

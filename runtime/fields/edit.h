@@ -34,7 +34,8 @@ struct Edit : LiveField {
     // Check boxes and menus keep their value in it too, undrawn.
     std::unique_ptr<EditRecord> text;
     int scrollMaximum = 0, scrolled = 0; // of a field with a scroll bar
-    Point16 corner; // of the field when the text was placed
+    Point16 corner; // of the field when the text was placed...
+    Rect16 area;    // ...and where records were shown
 
     struct {
         Undo last = Undo::Nothing;
@@ -98,6 +99,7 @@ void changed();
 // A whole step: changes what is selected, or everything where nothing can be.
 void changeSelection(Undo kind, const std::function<void()> &change);
 void drawText();
+void follow(); // keeps the text where its field is on the canvas
 void drawRow();
 
 // ---- Clipboard and drags
@@ -127,6 +129,7 @@ void editChoices(); // the author's values, in a dialog
 
 // ---- The list below a field (popuplist.cpp)
 void openList(bool selectAll);
+void placeList(); // the field has moved
 void closeList();
 bool isListOpen();
 bool listKey(const KeyPress &key); // true: the list has used it

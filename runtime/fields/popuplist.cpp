@@ -42,6 +42,7 @@ void fill() {
 // Below the field, above it when there is no room; within the program's window.
 void place() {
     Edit &e = edit();
+    follow();
     QWidget *canvas = canvasWidget(), *window = canvas->window();
     const Rect16 box = e.text->QTEGetBounds();
     const QRect field(canvas->mapTo(window, QPoint(box.left, box.top)), QSize(box.width(), box.height()));
@@ -165,6 +166,10 @@ void openList(bool selectAll) {
         // Not while the list is still at work.
         QTimer::singleShot(0, &dropDown->frame, chooseAndGoOn);
     };
+}
+
+void placeList() {
+    if (dropDown && dropDown->frame.isVisible()) place();
 }
 
 void closeList() {

@@ -66,11 +66,17 @@ int lowest() {
     return std::min<int>(area, toUnits(e.host->layout().objects[size_t(portal)].rect, e.host->drawing()).bottom);
 }
 
+Expand expansion() {
+    const LayoutObject &object = edit().object();
+    const bool grows = edit().kind == Edit::Typed && object.displayStyle != ScrollingBox && object.rotation % 3600 == 0;
+    return grows ? Expand::Down : Expand::None;
+}
+
 void setCallbacks() {
     Edit &e = edit();
     e.text->callbacks.stillDown = [](Point16 &at) {
         const bool down = StillDown();
-        at = edit().host->window().mouse();
+        if (edit().host) at = edit().host->window().mouse();
         return down;
     };
     e.text->callbacks.bottomLimit = [](int &bottom) {
@@ -88,18 +94,11 @@ void setCallbacks() {
         if (edit().host) edit().host->selectionChanged();
     };
     e.text->callbacks.error = [](EditError error) {
-        if (error != EditError::None) questions().report(Fail::TextTooLong);
+        if (error == EditError::TextTooLong) questions().report(Fail::TextTooLong);
     };
-}
-
-// Keeps the text where its field is on the canvas.
-void follow() {
-    Edit &e = edit();
-    const Rect16 box = e.host->placeOf(e.place);
-    const Point16 moved{int16_t(box.left - e.corner.h), int16_t(box.top - e.corner.v)};
-    if (moved.h == 0 && moved.v == 0) return;
-    e.corner = box.topLeft();
-    e.text->QTESetViewRect(offsetRect(e.text->QTEGetViewRect(), moved.h, moved.v));
+    e.text->callbacks.scroll = [](const Rect16 &caret) {
+        if (!caret.isEmpty()) edit().host->scrollTo(caret);
+    };
 }
 
 void selectOnEntry(bool clicked) {
@@ -155,11 +154,12 @@ void load() {
     e.wasEmpty = value.isEmpty();
     const TextFormat &format = e.format().text;
     Document *document = e.host->cursor().document();
-    const bool typed = e.kind == Edit::Typed, scrolls = e.object().displayStyle == ScrollingBox;
+    const bool typed = e.kind == Edit::Typed;
 
     EditSetup setup;
     setup.view = e.host->placeOf(e.place);
     e.corner = setup.view.topLeft();
+    e.area = e.host->area();
     setup.text = toEdit(value, e.format(), document);
     if (e.host->findMode()) setup.text.text = showCriterion(value, e.format(), document, 1).text.text;
     if (const auto usual = e.paragraph(); usual && setup.text.paras.empty())
@@ -170,16 +170,14 @@ void load() {
     setup.verticalJustification = format.flags & MiddleBit ? 1 : format.flags & BottomBit ? 2 : 0;
     setup.rotation = (e.object().rotation % 3600 + 3600) % 3600; // in its place, as it is shown
     setup.active = typed && e.text->isActive();
-    setup.expand = typed && !scrolls && setup.rotation == 0 ? Expand::Down : Expand::None;
+    setup.expand = expansion();
     setup.zoom = e.zoom();
     e.text->QTESetEditDraw(false);
     e.text->setPort(typed ? &e.host->window().port() : nullptr);
     EditRecord::QTESmartQuotes(!e.host->findMode() && usesTypographicQuotes(*document)); // criteria have signs of their own
+    if (typed) setCallbacks(); // which say how far the text may grow
     e.text->QTESetRecord(std::move(setup));
-    if (typed) {
-        e.text->QTESetInfo(background());
-        setCallbacks();
-    }
+    if (typed) e.text->QTESetInfo(background());
     e.text->QTESetEditDraw(typed);
 }
 
@@ -245,6 +243,7 @@ bool ActiveEdit::isUndone() {
 void changeText(const std::function<void()> &change) {
     Edit &e = edit();
     if (e.kind != Edit::Typed) return change();
+    follow();
     const Clipped clipped;
     const Rect16 before = e.text->QTEGetBounds();
     change();
@@ -375,6 +374,7 @@ bool ActiveEdit::key(const KeyPress &key) {
 bool ActiveEdit::contains(Point16 point) {
     Edit &e = edit();
     if (e.kind == Edit::Nothing || e.kind == Edit::Row || !e.host->area().contains(point)) return false;
+    if (text()) follow();
     return (text() ? e.text->QTEGetBounds() : e.host->placeOf(e.place)).contains(point);
 }
 
@@ -391,6 +391,18 @@ void ActiveEdit::click(const MousePress &press) {
 }
 
 // ---- Drawing
+
+void follow() {
+    Edit &e = edit();
+    const Point16 corner = e.host->placeOf(e.place).topLeft(), moved = corner - e.corner;
+    const Rect16 area = e.host->area();
+    if (moved == Point16() && area == e.area) return;
+    e.corner = corner;
+    e.text->QTEOffsetView(moved.h, moved.v);
+    if (area != e.area) e.text->QTESetExpandOpt(expansion());
+    e.area = area;
+    placeList();
+}
 
 void drawText() {
     follow();

@@ -56,7 +56,7 @@ Found findAt(const ContentPlace &place) {
 }
 
 bool isBusy() {
-    return Action::current() || dialogs::isDialogUp() || isPolling();
+    return Action::current() || dialogs::isDialogUp() || isOccupied();
 }
 
 Answer<FieldValue> valueAt(const ContentPlace &place) {

@@ -50,7 +50,7 @@ Engine::Engine() {
     m_soon.setSingleShot(true);
     m_pause.setSingleShot(true);
     connect(&m_soon, &QTimer::timeout, this, [this] { slice(); });
-    connect(&m_pause, &QTimer::timeout, this, [this] { resume(); });
+    connect(&m_pause, &QTimer::timeout, this, [this] { isHeld() ? m_pause.start(50) : resume(); });
 }
 
 // ---- Starting and ending
@@ -202,7 +202,7 @@ void Engine::slice() {
 }
 
 bool Engine::isHeld() const {
-    return m_inSlice || dialogs::isDialogUp() || isPolling() || Action::current();
+    return m_inSlice || dialogs::isDialogUp() || isOccupied() || Action::current();
 }
 
 bool Engine::runToEnd() {
@@ -224,6 +224,7 @@ bool Engine::heedError() {
     const int alert = alertAfter(lastError);
     if (alert != 0 && m_mayStop && !m_capturesErrors) {
         const int step = errors.step;
+        showWork();
         if (dialogs::alert(alert, {stepName(step)}) > 1) halt();
     }
     return m_state == State::Running;
@@ -264,6 +265,7 @@ void Engine::run(const Step &step) {
     if (!window && Frame::current()) window = &showDocument(*document, false);
     constexpr uint8_t control[] = {Step::Else, Step::EndIf, Step::EndLoop, Step::Remark};
     if (!std::ranges::count(control, step.code) && !m_calls.back().staysBehind) shown = document->id();
+    const int id = document->id();
     StepCall call{*document, window, step, *this};
     m_wantedPause.reset();
     m_inStep = true;
@@ -271,12 +273,23 @@ void Engine::run(const Step &step) {
     // The person corrects the requests and goes on: then the step finds again.
     if (errors.last == Fail::FindAgain) pause();
     // The end of the records is what scripts look for.
-    if (failure.code == Fail::NoRecord)
+    if (failure.code == Fail::NoRecord) {
         dialogs::noteError(Fail::NoRecord);
-    else if (failure)
-        questions().report(failure);
+    } else if (failure) {
+        if (!errors.captured && failure.code != Fail::Stopped) showWork();
+        report(id, failure);
+    }
     m_inStep = false;
     if (m_wantedPause) pause(*m_wantedPause);
+}
+
+// No password would help with a file that cannot be written. Scripts know one number for both.
+void report(int document, const Failure &failure) {
+    constexpr int ReadOnlyNotice = 16;
+    const Document *file = documentById(document);
+    if (failure.code != Fail::NoAccess || !file || !file->readOnly()) return questions().report(failure);
+    if (!Engine::one().errors.captured) questions().choose(ReadOnlyNotice, {file->title()});
+    dialogs::noteError(failure.code);
 }
 
 // ---- Going elsewhere
@@ -354,6 +367,12 @@ void Engine::showNow(DocumentWindow &window) {
     holdWindows(false);
     window.updateNow();
     if (m_state == State::Running) holdWindows(true);
+}
+
+void Engine::showWork() {
+    Document *document = documentById(shown);
+    DocumentWindow *window = document && !m_frozen ? windowOf(*document) : nullptr;
+    if (window) showNow(*window);
 }
 
 void Engine::showFront() {

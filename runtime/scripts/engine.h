@@ -58,6 +58,7 @@ public:
     bool quitsAfterwards = false;
 
     void showNow(DocumentWindow &window); // in spite of the script
+    void showWork(); // the same before the person is asked something, unless a step has frozen the windows
     void freeze() { m_frozen = true; }    // until then, dialogs or not
 
 protected:

@@ -107,11 +107,11 @@ void install(Frame &frame) {
     });
     // After the click that it came by: the step may close the window.
     frame.button = [&frame](DocumentWindow &window, int object, int row) {
-        QTimer::singleShot(0, &frame, [id = window.document().id(), object, row] {
+        startSoon(&frame, [id = window.document().id(), object, row] {
             Document *document = documentById(id);
             if (!document || !windowOf(*document)) return;
             if (const Failure failure = pressButton(*windowOf(*document), object, row))
-                questions().report(failure);
+                report(id, failure);
         });
     };
 }

@@ -162,7 +162,7 @@ Answer<FieldValue> valueListItemsOf(const Call &call) {
     const Answer<ValueList> list =
         file ? valueListByName(*file, lineOf(call, 1)) : Answer<ValueList>();
     const Answer<std::vector<Choice>> choices =
-        list ? choicesOf(*file, list->key) : Answer<std::vector<Choice>>();
+        list ? choicesOf(*file, list->key, 0, MostListed) : Answer<std::vector<Choice>>();
     if (!choices) return textResult(call, {});
     return linesResult(call, *choices, [](const Choice &choice) { return choice.value; });
 }

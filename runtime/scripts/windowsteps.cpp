@@ -53,6 +53,7 @@ Failure adjustWindowStep(StepCall &call) {
         restore ? frame->showNormal() : frame->showMaximized();
     } else {
         frame->showMinimized();
+        if (frame->isMinimized()) call.engine.shown = frontWindow() ? frontWindow()->document().id() : 0; // it stays so
     }
     call.engine.showNow(*call.window);
     return {};
@@ -115,6 +116,7 @@ Failure messageStep(StepCall &call) {
     if (!in.ok()) return Fail::NoParameter;
     const Text message(in.raw(call.step.parameters.size() - titles.size() * TitleWidth));
     if (titles[0].empty() && titles[1].empty() && titles[2].empty()) titles[0] = "OK";
+    call.engine.showWork();
     dialogs::Dialog dialog(MessageDialog, {message});
     int last = 1;
     for (int item = 1; item <= 3; ++item) {

@@ -40,7 +40,7 @@ void Indexing::idle() {
 }
 
 void Indexing::goOn() {
-    const bool busy = documents::Action::current() || dialogs::isDialogUp() || toolbox::isPolling() ||
+    const bool busy = documents::Action::current() || dialogs::isDialogUp() || toolbox::isOccupied() ||
                       scripts::state() != scripts::State::Idle;
     if (busy || toolbox::TickCount() - m_lastInput < AfterInput) return;
     if (records::makeWishedIndexes(Slice)) m_timer.start(Pause);

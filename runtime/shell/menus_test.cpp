@@ -3,7 +3,9 @@
 #include "runtime/shell/program_test.h"
 
 #include <QMenu>
+#include <QMenuBar>
 #include <QToolButton>
+#include <QWindow>
 
 using namespace shell;
 
@@ -36,6 +38,59 @@ bool isOffered(Command command) {
 void expect(bool offered, std::initializer_list<Command> commands, const char *where) {
     for (const Command &each : commands)
         EXPECT_EQ(isOffered(each), offered) << where << ": " << each.menu << ' ' << each.item;
+}
+
+TEST(Menus, GiveTheKeysBackToTheField) {
+    Program program(Solution);
+    QWindow *frame = program.shell().frame().windowHandle();
+    program.click("Nome");
+    const auto press = [&](Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
+        QTest::keyClick(frame, key, modifiers);
+        program.settle();
+    };
+    const QString title = program.shell().frame().menuBar()->actions()[2]->text();
+    const Qt::Key letter = Qt::Key(title[title.indexOf('&') + 1].toUpper().unicode());
+    for (const Qt::Key last : {Qt::Key_Escape, Qt::Key_Return}) {
+        press(letter, Qt::AltModifier);
+        press(Qt::Key_Escape);
+        press(letter, Qt::AltModifier);
+        press(last);
+        press(Qt::Key_Escape);
+        press(Qt::Key_X);
+        EXPECT_TRUE(QString::fromStdString(program.edited()).contains('x', Qt::CaseInsensitive)) << last;
+        program.key(Qt::Key_Backspace);
+    }
+}
+
+// By keys as from the right button.
+TEST(Menus, OfTheFieldOpenByKeys) {
+    Program program(Solution);
+    program.click("Nome");
+    for (const auto &[key, modifiers] : {std::pair(Qt::Key_Menu, Qt::KeyboardModifiers()), {Qt::Key_F10, Qt::ShiftModifier}}) {
+        bool opened = false;
+        QTimer timer;
+        QObject::connect(&timer, &QTimer::timeout, [&] {
+            QWidget *menu = QApplication::activePopupWidget();
+            opened = opened || menu;
+            if (menu) menu->close();
+        });
+        timer.start(20);
+        program.key(key, modifiers);
+        EXPECT_TRUE(opened) << key;
+    }
+}
+
+TEST(Menus, TypingGoesOnInTheFieldOfACommand) {
+    Program program(Solution);
+    program.shell().frame().findChild<QWidget *>("item12")->setFocus();
+    program.choose(Do::NewRecord.menu, Do::NewRecord.item);
+    program.type("Bea");
+    EXPECT_EQ(program.edited(), "Bea");
+    EXPECT_EQ(program.window().cursor().number(), 2);
+    documents::Answers answers;
+    program.choose(Do::NextRecord.menu, Do::NextRecord.item);
+    EXPECT_TRUE(answers.reports.empty()) << "the last one";
+    EXPECT_EQ(program.window().cursor().number(), 2);
 }
 
 TEST(Menus, FollowTheModeAndTheField) {

@@ -218,7 +218,11 @@ Shell::Shell(bool kiosk) {
     spelling::addSpellingCommands();
     plugins::addPluginCommands();
     plugins::load();
-    m_frame->quit = [this] { return quit(); };
+    m_frame->quit = [this] {
+        const bool ends = quit();
+        if (ends) end();
+        return ends;
+    };
     m_frame->idle = [this] {
         DBIdleFlush();
         plugins::idle();
@@ -295,6 +299,12 @@ bool Shell::quit(bool must) {
     return true;
 }
 
+// By itself the window library goes on as long as any window is there, be it a menu that has just opened.
+void Shell::end() {
+    m_isToEnd = true;
+    if (QThread::currentThread()->loopLevel() > 0) QCoreApplication::exit();
+}
+
 // ---- One program for each user
 
 void Shell::listen() {
@@ -324,7 +334,7 @@ void Shell::bringToFront() {
 }
 
 void Shell::openWaiting() {
-    if (m_waiting.isEmpty() || dialogs::isDialogUp() || Action::current() || isPolling()) return;
+    if (m_waiting.isEmpty() || dialogs::isDialogUp() || Action::current() || isOccupied()) return;
     if (scripts::state() != scripts::State::Idle) return;
     open(std::exchange(m_waiting, {}));
 }
@@ -375,7 +385,7 @@ void Shell::watchSession() {
 
 bool Shell::endWithSession() {
     bringToFront();
-    const bool busy = dialogs::isDialogUp() || Action::current() || isPolling() || scripts::state() != scripts::State::Idle;
+    const bool busy = dialogs::isDialogUp() || Action::current() || isOccupied() || scripts::state() != scripts::State::Idle;
     if (!busy && m_frame->close()) return true;
     questions().report(Fail::StaysInSession);
     return false;

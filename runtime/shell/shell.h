@@ -34,12 +34,13 @@ public:
     bool quit(bool must = false);
     // The person logs out. False, and told why: something has to be finished first.
     bool endWithSession();
-    bool isToEnd() const { return m_isToEnd; } // a signal says so: the event loop need not begin
+    bool isToEnd() const { return m_isToEnd; } // the event loop need not begin
     Frame &frame() { return *m_frame; }
 
 private:
     void listen();
     void openWaiting();
+    void end();
     void bringToFront();
     void restorePlace();
     void savePlace();

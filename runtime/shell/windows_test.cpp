@@ -128,6 +128,63 @@ TEST(Windows, ARefusedValueIsAskedAboutInItsOwnWindow) {
     EXPECT_FALSE(ActiveEdit::isActive());
 }
 
+TEST(Windows, APressIntoAnotherOneGoesNowhereWhenAValueIsRefused) {
+    Program program(Rentals);
+    DocumentWindow &rentals = showDocument(**relatedDocument(program.document(), relationships(program.document())[0].key), false);
+    program.choose(Do::TileWindows.menu, Do::TileWindows.item);
+    DocumentWindow &people = *frontWindow();
+    ASSERT_NE(&people, &rentals);
+    const QRect place = frameOf(rentals)->geometry();
+    QMainWindow &frame = program.shell().frame();
+    const auto press = [&](QWidget *at, QPoint point) {
+        QTest::mouseClick(frame.windowHandle(), Qt::LeftButton, {}, at->mapTo(&frame, point));
+        program.settle();
+    };
+    program.click("Nome");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.key(Qt::Key_Delete);
+    for (const auto &[at, point] : {std::pair(rentals.window().widget(), QPoint(60, 20)), {static_cast<QWidget *>(frameOf(rentals)), QPoint(40, 6)}}) {
+        User user({[] { QTest::keyClick(dialogs::front(), Qt::Key_Escape); }});
+        press(at, point);
+        EXPECT_EQ(frontWindow(), &people);
+        EXPECT_EQ(program.inField(), "Nome");
+        EXPECT_EQ(frameOf(rentals)->geometry(), place);
+    }
+    program.type("Bea");
+    press(rentals.window().widget(), {60, 20});
+    EXPECT_EQ(frontWindow(), &rentals);
+    EXPECT_NE(ActiveEdit::host(), &people);
+}
+
+TEST(Windows, MinimisedOnesHaveNoEditAndGetNoCommands) {
+    Program program(Rentals);
+    DocumentWindow &rentals = showDocument(**relatedDocument(program.document(), relationships(program.document())[0].key), false);
+    program.choose(Do::TileWindows.menu, Do::TileWindows.item);
+    DocumentWindow &people = *frontWindow();
+    program.click("Nome");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.key(Qt::Key_Delete);
+    {
+        User user({[] { QTest::keyClick(dialogs::front(), Qt::Key_Escape); }});
+        frameOf(people)->showMinimized();
+    }
+    EXPECT_FALSE(frameOf(people)->isMinimized());
+    EXPECT_EQ(program.inField(), "Nome");
+    program.type("Bea");
+    frameOf(people)->showMinimized();
+    program.settle();
+    EXPECT_TRUE(frameOf(people)->isMinimized());
+    EXPECT_FALSE(ActiveEdit::isActive());
+    EXPECT_EQ(frontWindow(), &rentals);
+    frameOf(rentals)->showMinimized();
+    program.settle();
+    EXPECT_EQ(frontWindow(), nullptr);
+    EXPECT_FALSE(isEnabled(Do::DeleteRecord, frontCall()));
+    program.choose(Do::WindowMenu, 5); // the first file
+    ASSERT_NE(frontWindow(), nullptr);
+    EXPECT_FALSE(frameOf(*frontWindow())->isMinimized());
+}
+
 TEST(Windows, ListsAreDrawnWhereTheyAreOutdatedOnly) {
     Program program(Rentals);
     program.choose(Do::ViewAsList.menu, Do::ViewAsList.item);

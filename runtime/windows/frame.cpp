@@ -11,6 +11,7 @@
 #include <QMimeData>
 #include <QTabBar>
 #include <QTimer>
+#include <QWindow>
 #include <algorithm>
 #include <cmath>
 
@@ -40,7 +41,7 @@ struct Frame::State : Observer {
     View *front() {
         QMdiSubWindow *active = area->activeSubWindow();
         if (!active) active = area->currentSubWindow();
-        if (!active) return nullptr;
+        if (!active || active->isMinimized()) return nullptr; // nobody sees what would happen there
         for (const auto &[id, view] : views)
             if (view->subWindow() == active) return view.get();
         return nullptr;
@@ -87,6 +88,34 @@ struct Frame::State : Observer {
         for (const auto &[id, view] : views) view->changed(changes);
     }
 
+    void frontChanged() {
+        View *front = this->front();
+        showFrontTitle();
+        // What is typed elsewhere has to be accepted first. Asked later: the area is still about to change.
+        if (front && ActiveEdit::isActive() && ActiveEdit::host() != front) startSoon(&frame, [this] { leaveOther(); });
+        if (frame.windowChanged) frame.windowChanged();
+    }
+
+    // A press into another window than the one with the edit. True: it goes nowhere, because the edit refuses to be left,
+    // or because the button is up again after a question.
+    bool keepsPress(QWidget *pressed) {
+        if (!pressed || !ActiveEdit::isActive() || isOccupied() || dialogs::isDialogUp() || isScriptRunning()) return false;
+        const auto isIn = [&](const auto &each) { return each.second->subWindow()->isAncestorOf(pressed) || each.second->subWindow() == pressed; };
+        const auto wanted = std::ranges::find_if(views, isIn);
+        if (wanted == views.end() || wanted->second.get() == ActiveEdit::host() || !wanted->second->subWindow()->isEnabled()) return false;
+        const int id = wanted->first;
+        if (!ActiveEdit::leave()) return true;
+        if (QGuiApplication::mouseButtons()) return false;
+        if (const auto found = views.find(id); found != views.end()) found->second->toFront();
+        return true;
+    }
+
+    void leaveMenuBar() {
+        const auto *bar = qobject_cast<QMenuBar *>(QApplication::focusWidget());
+        if (!bar || bar->activeAction() || QApplication::activePopupWidget()) return;
+        if (View *front = this->front()) front->window().widget()->setFocus();
+    }
+
     // Another file came to the front while a record is edited. What is asked about that record is asked over it; without
     // a question nobody sees it come back.
     void leaveOther() {
@@ -101,7 +130,7 @@ struct Frame::State : Observer {
     }
 
     void idle() {
-        if (Action::current() || dialogs::isDialogUp() || isPolling()) return;
+        if (Action::current() || dialogs::isDialogUp() || isOccupied()) return;
         if (ActiveEdit::isActive()) ActiveEdit::idle();
         std::vector<int> ids; // a password dialog may close one of them
         for (const auto &[id, view] : views) ids.push_back(id);
@@ -114,6 +143,7 @@ struct Frame::State : Observer {
     const bool kiosk;
     QMdiArea *area;
     std::map<int, std::unique_ptr<View>> views;
+    bool keptPress = false;
     QTimer timer;
 };
 
@@ -135,13 +165,7 @@ Frame::Frame(bool kiosk) : d(std::make_unique<State>(*this, kiosk)) {
         d->area->setBackground(Qt::black);
         setWindowState(Qt::WindowFullScreen);
     }
-    QObject::connect(d->area, &QMdiArea::subWindowActivated, this, [this] {
-        d->showFrontTitle();
-        View *front = d->front();
-        // What is typed elsewhere has to be accepted first. Asked later: the area is still about to change.
-        if (front && ActiveEdit::isActive() && ActiveEdit::host() != front) QTimer::singleShot(0, this, [this] { d->leaveOther(); });
-        if (windowChanged) windowChanged();
-    });
+    QObject::connect(d->area, &QMdiArea::subWindowActivated, this, [this] { d->frontChanged(); });
     QObject::connect(&d->timer, &QTimer::timeout, this, [this] { d->idle(); });
     d->timer.start(500);
     picturesArrived = [this] {
@@ -184,6 +208,14 @@ void Frame::holdWindows(bool hold) {
     if (auto *tabs = d->area->findChild<QTabBar *>()) tabs->setEnabled(!hold);
 }
 
+void Frame::minimizedOrBack() {
+    const auto isThere = [](const QMdiSubWindow *each) { return each->isVisible() && !each->isMinimized(); };
+    const QList<QMdiSubWindow *> all = d->area->subWindowList(QMdiArea::ActivationHistoryOrder);
+    const auto last = std::find_if(all.rbegin(), all.rend(), isThere);
+    if (!d->front() && last != all.rend()) d->area->setActiveSubWindow(*last);
+    d->frontChanged();
+}
+
 void Frame::idleNow() {
     d->idle();
 }
@@ -191,6 +223,13 @@ void Frame::idleNow() {
 // Ctrl+Tab goes from window to window, but not away from a script that waits. In a text it is a character: Tab alone
 // leaves the field.
 bool Frame::eventFilter(QObject *object, QEvent *event) {
+    // The frame's own window sees a press before it moves the focus, and with it the front.
+    if (event->type() == QEvent::MouseButtonPress && object == windowHandle())
+        return d->keptPress = d->keepsPress(childAt(static_cast<QMouseEvent *>(event)->position().toPoint()));
+    if (event->type() == QEvent::MouseButtonDblClick && object == windowHandle()) return d->keptPress; // it follows the press
+    // Opened from its own keyboard mode, a menu gives the keys back to the bar.
+    const auto *bar = qobject_cast<QMenuBar *>(QApplication::focusWidget());
+    if (bar && (event->type() == QEvent::KeyRelease || object == bar)) startSoon(this, [this] { d->leaveMenuBar(); });
     if (event->type() != QEvent::KeyPress) return false;
     const auto &key = static_cast<QKeyEvent &>(*event);
     const bool isTab = key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab;

@@ -98,14 +98,35 @@ void RecordContent::showContextMenu(const MousePress &press) {
     if (const Frame &frame = *Frame::current(); frame.contextMenu) frame.contextMenu(m_window, press.at);
 }
 
+// Of the field in edit, below it.
+bool RecordContent::openContextMenu() {
+    const Frame &frame = *Frame::current();
+    if (!ActiveEdit::isInField(&m_window) || !frame.contextMenu) return false;
+    const Rect16 field = m_window.placeOf(ActiveEdit::place()), area = m_window.area();
+    frame.contextMenu(m_window, {std::clamp(field.left, area.left, area.right), std::clamp(field.bottom, area.top, area.bottom)});
+    return true;
+}
+
 int RecordContent::firstRow(int portal) const {
     const auto first = m_firstRows.find(portal);
     return first == m_firstRows.end() ? 1 : first->second;
 }
 
+int RecordContent::lastFirstRow(int portal) const {
+    return std::max(1, portalRowCount(m_window, portal) - portalRows(m_window.layout(), portal).count + 1);
+}
+
+// Where rows have gone, others come down to their place.
+void RecordContent::changed() {
+    const Quiet quiet;
+    for (auto &[portal, first] : m_firstRows) {
+        const int last = first > 1 ? lastFirstRow(portal) : 1;
+        if (!quiet.missed()) first = std::min(first, last);
+    }
+}
+
 int RecordContent::scrollPortal(int portal, int first) {
-    const int rows = portalRowCount(m_window, portal), shown = portalRows(m_window.layout(), portal).count;
-    first = std::clamp(first, 1, std::max(1, rows - shown + 1));
+    first = std::clamp(first, 1, lastFirstRow(portal));
     m_firstRows[portal] = first;
     m_window.refresh();
     return first;
@@ -180,6 +201,7 @@ bool RecordContent::key(const KeyPress &key) {
     // Between its fields a record has no use for most keys.
     const bool open = ActiveEdit::host() == &m_window, editing = open && ActiveEdit::takesKeys();
     const bool plain = !(key.modifiers & (CommandKey | OptionKey));
+    if (key.key == Qt::Key_Menu || (key.key == Qt::Key_F10 && key.modifiers == ShiftKey)) return openContextMenu();
     if (plain && (key.key == Qt::Key_Tab || key.key == Qt::Key_Backtab)) {
         if (!ActiveEdit::enterNext(m_window, key.key == Qt::Key_Tab && !(key.modifiers & ShiftKey))) tellWhenEmpty();
         return true;

@@ -16,6 +16,7 @@ public:
     bool key(const KeyPress &key) override;
     bool wheel(int distance) override;
     void arrived() override { m_firstRows.clear(); }
+    void changed() override;
     DrawSettings drawing() const override { return settings(); }
     void showRow(int portal, int row) override;
     bool drag(const Parts &parts, Point16 at) override;
@@ -37,9 +38,11 @@ private:
     bool leave(Leave how = Leave::Record); // what is edited in this window
     void tellWhenEmpty();
     void showContextMenu(const MousePress &press);
+    bool openContextMenu(); // by a key
     bool takesDrop(const Located &found, const Parts &parts);
     void pressInPortal(const Hit &hit); // its scroll bar
     int firstRow(int portal) const;
+    int lastFirstRow(int portal) const;      // when it is scrolled to its end
     int scrollPortal(int portal, int first); // as far as it goes
 
     std::map<int, int> m_firstRows; // of scrolled portals

@@ -25,16 +25,40 @@ Bytes stored(const Document &document, const Bytes &key) {
 // The program alone closes the windows of its files.
 class SubWindow : public QMdiSubWindow {
 public:
-    using QMdiSubWindow::QMdiSubWindow;
+    std::function<bool()> mayMinimize;     // asked while it still stands there
+    std::function<void()> minimizedOrBack; // it happened
 
 protected:
     void closeEvent(QCloseEvent *event) override { event->ignore(); }
+    void changeEvent(QEvent *event) override {
+        if (event->type() != QEvent::WindowStateChange) return QMdiSubWindow::changeEvent(event);
+        if (m_asks) return;
+        const Qt::WindowStates before = static_cast<QWindowStateChangeEvent *>(event)->oldState(), now = windowState();
+        const bool changes = (before ^ now) & Qt::WindowMinimized;
+        if (changes && isMinimized()) {
+            m_asks = true;
+            setWindowState(before);
+            const bool agreed = mayMinimize();
+            if (agreed) setWindowState(now);
+            m_asks = false;
+            if (!agreed) return;
+        }
+        QMdiSubWindow::changeEvent(event);
+        if (changes) minimizedOrBack();
+    }
+
+private:
+    bool m_asks = false;
 };
 
 } // namespace
 
 View::View(Document &document, Frame &frame, QMdiArea &area)
-    : m_document(document), m_frame(frame), m_sub(new SubWindow), m_pane(new QWidget) {
+    : m_document(document), m_frame(frame), m_pane(new QWidget) {
+    auto *sub = new SubWindow;
+    sub->mayMinimize = [this] { return !dialogs::isScriptPaused() && leave(); };
+    sub->minimizedOrBack = [this] { m_frame.minimizedOrBack(); };
+    m_sub = sub;
     m_sub->setWidget(m_pane);
     QPixmap nothing(1, 1); // else its tab shows the program's picture
     nothing.fill(Qt::transparent);
@@ -310,6 +334,7 @@ void View::openSymbols() {
 
 void View::toFront() {
     if (!m_sub) return;
+    if (m_sub->isMinimized()) m_sub->showNormal();
     m_sub->mdiArea()->setActiveSubWindow(m_sub);
     m_window->select();
 }
@@ -328,8 +353,11 @@ void View::idle() {
         if (followRelated(m_document, m_layout)) refresh();
     }
     content()->idle();
+    fetchMissed();
+}
+
+void View::fetchMissed() {
     if (!m_missed || m_triedMissed) return;
-    // What drawing left out is fetched once: it may open a file, or ask for its password.
     m_triedMissed = true;
     m_missed = false;
     const Layout layout = m_layout; // a dialog may let another one in
@@ -341,7 +369,7 @@ void View::idle() {
             getSummary(m_records, field, {});
     }
     for (const LaidObject &object : layout.objects)
-        if (!object.data.field.valueList.empty()) choicesOf(m_document, object.data.field.valueList);
+        if (!object.data.field.valueList.empty()) choicesOf(m_document, object.data.field.valueList, 0, 1);
     m_triedMissed = true; // whatever this has changed
     refresh();
 }
@@ -366,7 +394,7 @@ void View::rememberPlace() {
     const bool fills = m_sub->mdiArea()->viewMode() == QMdiArea::TabbedView || m_sub->isMaximized();
     state.flags = (state.flags & ~(StatusAreaShown | Maximized)) | (statusAreaShown() ? StatusAreaShown : 0) |
                   (fills ? Maximized : 0);
-    if (!fills) state.window = state.window2 = toRect16(m_sub->geometry());
+    if (!fills && !m_sub->isMinimized()) state.window = state.window2 = toRect16(m_sub->geometry());
     state.units = uint8_t(m_ruler->unit());
     const Bytes layout = m_layout.key.empty() ? stored(m_document, at::LastLayout) : m_layout.key;
     const Bytes record = m_records.record();

@@ -126,6 +126,7 @@ private:
     DrawSettings m_drawing;
     std::function<void()> m_goOn, m_cancel;
     bool m_missed = false, m_triedMissed = false; // while drawing something was left out
+    void fetchMissed(); // once; may open a file, or ask for its password
     void keepViewOptions();
 
     bool m_layoutChanged = false, m_relatedChanged = false; // related files, perhaps

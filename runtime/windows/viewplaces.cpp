@@ -164,6 +164,9 @@ void View::refresh() {
 
 void View::updateNow() {
     m_window->updateNow();
+    if (Action::current() || dialogs::isDialogUp() || isOccupied()) return;
+    fetchMissed();
+    m_window->updateNow();
 }
 
 } // namespace windows

@@ -68,7 +68,7 @@ public:
 
     virtual void contentChanged() = 0; // another extent or count
     virtual void refresh() = 0;        // soon
-    virtual void updateNow() = 0; // during a script
+    virtual void updateNow() = 0; // during a script; with all that idle time would fetch for it
     // What its status area offers while a script waits for the user. Null functions: nothing waits.
     virtual void openSymbols() = 0; // of criteria, in find mode
     virtual void showPaused(std::function<void()> goOn, std::function<void()> cancel) = 0;
@@ -103,6 +103,7 @@ public:
     std::function<void()> idle; // about twice a second while nothing else goes on
     void idleNow();
     void holdWindows(bool hold); // in front only the one there can be used
+    void minimizedOrBack(); // one of them: the next one is in front, if there is any
     void tileWindows(); // beside each other, each as large as there is room for
 
 protected:

@@ -1,0 +1,190 @@
+// Fields in edit while what is around them scrolls, and while the mouse is held in them.
+#include "runtime/scripts/scripts.h"
+#include "runtime/shell/program_test.h"
+
+#include <QScrollBar>
+#include <QWheelEvent>
+
+using namespace shell;
+using dialogs::User;
+
+namespace {
+
+constexpr const char *Notes = R"(
+field Codice number
+field Nota text
+field Coda text
+relationship Righe
+  file Righe.TB3
+  match Codice = Nota
+  create related
+layout Scheda
+  body 900
+    field Nota 10 10 200 18
+    portal Righe 10 100 300 60 rows 3 scrolling
+      field Righe::Voce 1 1 200 18
+    field Coda 10 560 200 18
+layout Elenco list
+  body 40
+    field Nota 10 10 200 18
+    field Coda 1500 10 200 18
+    field Codice 1800 10 100 18
+script "Va altrove"
+  go to layout Elenco
+table Codice | Nota
+  1 | uno
+  1 | due
+  1 | tre
+  1 | quattro
+  1 | cinque
+  1 | sei
+  1 | sette
+  1 | otto
+  1 | nove
+  1 | dieci
+  1 | undici
+  1 | dodici
+  1 | tredici
+  1 | quattordici
+  1 | quindici
+  1 | sedici
+  1 | diciassette
+  1 | diciotto
+file Righe.TB3
+field Nota number
+field Voce text
+table Nota | Voce
+  1 | Pane
+  1 | Vino
+  1 | Sale
+  1 | Olio
+file Prova.TB3
+)";
+
+void turnWheel(QWidget *canvas, QPoint at, int notches) {
+    QWheelEvent turn(at, canvas->mapToGlobal(at), {}, {0, 120 * notches}, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
+    QTest::mouseMove(canvas, at);
+    QApplication::sendEvent(canvas, &turn);
+}
+
+// What the person sees of the field in edit.
+QImage seenField(Program &program) {
+    const QRect box = toQRect(program.window().placeOf(ActiveEdit::place()));
+    return program.window().widget()->grab(box).toImage();
+}
+
+void show(Program &program, const char *layout) {
+    for (const LayoutName &one : layoutNames(program.document()))
+        if (one.name == layout) program.window().goToLayout(one.key);
+    program.settle();
+}
+
+struct SteadyCaret {
+    const int before = QApplication::cursorFlashTime();
+    SteadyCaret() { QApplication::setCursorFlashTime(0); }
+    ~SteadyCaret() { QApplication::setCursorFlashTime(before); }
+};
+
+} // namespace
+
+TEST(Scrolling, TakesTheTextInEditAlong) {
+    const SteadyCaret steady;
+    const struct {
+        const char *layout, *field;
+        int zoom, record, h, v;
+    } cases[] = {{"Scheda", "Nota", 100, 1, 0, 8}, {"Scheda", "Coda", 200, 1, 0, 60}, {"Elenco", "Nota", 100, 3, 0, 40},
+                 {"Elenco", "Nota", 100, 1, 7, 0}, {"Elenco", "Coda", 100, 2, 30, 0}};
+    for (const auto &[layout, field, zoom, record, h, v] : cases) {
+        Program program(Notes);
+        DocumentWindow &window = program.window();
+        show(program, layout);
+        window.setZoom(zoom);
+        window.goToRecord(record);
+        ActiveEdit::enter(window, {program.object(field), 1, 1});
+        program.settle();
+        program.type("appena scritto");
+        const QImage text = seenField(program), whole = window.widget()->grab().toImage();
+        const Place before = window.scrolled();
+        window.scrollBy(h, v);
+        program.settle();
+        EXPECT_NE(std::pair(window.scrolled().h, window.scrolled().v), std::pair(before.h, before.v)) << layout << ' ' << field;
+        EXPECT_EQ(seenField(program), text) << layout << ' ' << field;
+        program.type("!");
+        program.key(Qt::Key_Backspace);
+        EXPECT_EQ(seenField(program), text) << layout << ' ' << field;
+        window.scrollBy(-h, -v);
+        program.settle();
+        EXPECT_EQ(window.widget()->grab().toImage(), whole) << layout << ' ' << field;
+    }
+}
+
+TEST(Scrolling, AClickThatScrollsByItselfKeepsTextAndCaretTogether) {
+    const SteadyCaret steady;
+    Program program(Notes);
+    show(program, "Elenco");
+    const int width = program.window().window().port().bounds().width();
+    program.window().scrollBy(1500 - width + 60, 0); // the field begins at the edge
+    program.settle();
+    program.click("Coda");
+    program.type("in fondo");
+    EXPECT_EQ(ActiveEdit::text()->QTEGetViewRect().topLeft(), program.window().placeOf(ActiveEdit::place()).topLeft());
+}
+
+TEST(Scrolling, TheCaretStaysInSightOfALongText) {
+    Program program(Notes);
+    program.click("Nota");
+    {
+        Text lines;
+        for (int i = 0; i < 120; ++i) lines += "riga\r";
+        ActiveEdit::insert({TextType, {lines, {}, {}}});
+    }
+    program.key(Qt::Key_Enter);
+    program.click("Nota");
+    const auto caret = [] {
+        const EditRecord &text = *ActiveEdit::text();
+        return text.QTEGetLineBand(text.QTEGetSelStart() == 0 ? 0 : text.QTENumLines() - 1);
+    };
+    for (const Qt::Key key : {Qt::Key_End, Qt::Key_Home, Qt::Key_End}) {
+        program.key(key, Qt::ControlModifier);
+        const auto [top, bottom] = caret();
+        EXPECT_GE(top, program.window().area().top);
+        EXPECT_LE(bottom, program.window().area().bottom);
+    }
+    program.shell().frame().resize(700, 350);
+    program.settle();
+    program.key(Qt::Key_End, Qt::ControlModifier);
+    EXPECT_LE(caret().second, program.window().area().bottom);
+}
+
+// The field stays as long as the mouse holds its text: what would take it away comes afterwards.
+TEST(Scrolling, WaitsWhileTheMouseIsHeldInAText) {
+    struct {
+        const char *field;
+        std::function<void(Program &, QPoint)> meanwhile;
+        std::function<bool(Program &)> done;
+    } const cases[] = {
+        {"Righe::Voce", [](Program &program, QPoint at) { turnWheel(program.window().window().widget(), at, -1); },
+         [](Program &program) { return program.window().drawing().firstRow(program.window().layout().objects[size_t(program.object("Righe::Voce"))].portal) == 2; }},
+        {"Nota", [](Program &program, QPoint at) { turnWheel(program.window().window().widget(), at, -1); },
+         [](Program &program) { return program.window().cursor().number() == 2; }},
+        {"Nota",
+         [](Program &program, QPoint) {
+             ASSERT_FALSE(scripts::startScript(program.document(), scriptNames(program.document())[0].key));
+         },
+         [](Program &program) { return program.window().layout().name == "Elenco"; }}};
+    for (const auto &one : cases) {
+        Program program(Notes);
+        const Rect16 box = program.window().placeOf({program.object(one.field), 1, 1});
+        const QPoint at(box.left + 3, box.top + 8);
+        QWidget *canvas = program.window().window().widget();
+        bool held = false;
+        QTimer::singleShot(30, canvas, [&] { one.meanwhile(program, at); });
+        QTimer::singleShot(150, canvas, [&] {
+            held = program.inField() == one.field && !one.done(program);
+            QTest::mouseRelease(canvas, Qt::LeftButton, {}, at);
+        });
+        QTest::mousePress(canvas, Qt::LeftButton, {}, at);
+        EXPECT_TRUE(held) << one.field;
+        EXPECT_TRUE(QTest::qWaitFor([&] { return one.done(program); })) << one.field;
+    }
+}
