@@ -28,7 +28,7 @@ public:
     }
     Answer<FieldValue> summary(const CatalogKey &field, const CatalogKey &) override { return value(field); }
     Answer<std::vector<Choice>> choices(const Bytes &valueList, const LayoutObject &object) override {
-        return choicesOf(m_document, valueList, object.fieldOptions);
+        return choicesOf(m_document, valueList, object.fieldOptions, MostListed);
     }
     int number() override { return 0; }
     int rows(const Bytes &) override { return 1; }

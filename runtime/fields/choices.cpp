@@ -19,10 +19,20 @@ bool isHeld(const Text &value, const Text &line) {
     return FindLine(line, lines).start != Text::npos;
 }
 
-std::vector<ChoicePlace> places() {
+// As if nothing were turned.
+std::vector<ChoicePlace> uprightPlaces() {
     Edit &e = edit();
-    return choicePlaces(e.choices, e.host->placeOf(e.place), e.format(), e.host->cursor().document(),
-                        e.zoom());
+    Rect16 points = repetitionRect(e.host->layout(), e.place.object, e.place.repetition);
+    points = RotateRectQuarter(points, (e.object().rotation % 3600 + 3600) % 3600);
+    return choicePlaces(e.choices, points, e.host->placeOf(e.place).topLeft(), e.format(), e.host->cursor().document(), e.zoom());
+}
+
+std::vector<ChoicePlace> places() {
+    std::vector<ChoicePlace> all = uprightPlaces();
+    const Rect16 field = edit().host->placeOf(edit().place);
+    for (ChoicePlace &one : all)
+        for (Rect16 *rect : {&one.mark, &one.text}) *rect = TurnRect(*rect, edit().object().rotation, field);
+    return all;
 }
 
 void setValue(const Text &value) {
@@ -66,7 +76,10 @@ bool canBeChosen(int index) {
 // Through columns and rows as they are shown, round at their ends.
 void moveTo(int key) {
     Edit &e = edit();
-    const std::vector<ChoicePlace> all = places();
+    constexpr int Round[] = {Qt::Key_Up, Qt::Key_Right, Qt::Key_Down, Qt::Key_Left};
+    const int turns = (e.object().rotation / 900 % 4 + 4) % 4;
+    key = Round[(std::ranges::find(Round, key) - Round + 4 - turns) % 4];
+    const std::vector<ChoicePlace> all = uprightPlaces();
     if (all.empty()) return;
     const int count = all.back().choice + 1;
     int rows = 1; // in the first column
@@ -151,7 +164,8 @@ void loadChoices() {
                         : e.kind == Edit::Buttons ? int(OfferOther)
                                                   : int(OfferEdit);
     Document &document = *e.host->cursor().document();
-    e.choices = choicesOf(document, e.format().valueList, e.object().fieldOptions & offered).valueOr({});
+    const size_t most = e.kind == Edit::Buttons ? MostListed : SIZE_MAX;
+    e.choices = choicesOf(document, e.format().valueList, e.object().fieldOptions & offered, most).valueOr({});
     for (Choice &choice : e.choices)
         if (choice.kind == Choice::Value) choice.value = asTyped({TextType, {choice.value, {}, {}}, 0, &document}).text;
 }
@@ -167,7 +181,7 @@ int firstHeld() {
 
 void openPending() {
     Edit &e = edit();
-    if (!e.pending || dialogs::isDialogUp() || Action::current()) return;
+    if (!e.pending || dialogs::isDialogUp() || Action::current() || isOccupied()) return;
     e.pending = false;
     e.kind == Edit::Menu ? openMenu() : openList(true);
 }

@@ -11,17 +11,16 @@ using namespace resources;
 namespace {
 
 constexpr int FileMissing = 100, FieldMissing = 102, NoIndex = 3153, ListMissing = 3154;
-constexpr size_t MostChoices = 1024;
 constexpr int ListTexts = 11, OtherText = 12, EditText = 26;
 
 Failure failure(int code, const Text &about) {
     return {int16_t(code), {}, about};
 }
 
-std::vector<Choice> typedChoices(const Text &values) {
+std::vector<Choice> typedChoices(const Text &values, size_t most) {
     std::vector<Choice> choices;
     Text line;
-    for (size_t at = 0; choices.size() < MostChoices && GetTextLine(values, 1, at, line);)
+    for (size_t at = 0; choices.size() < most && GetTextLine(values, 1, at, line);)
         choices.push_back({line, line});
     return choices;
 }
@@ -35,8 +34,8 @@ Text inFormatsOf(Document &document, const FieldValue &value) {
 
 // Each different value once, in the order of the index. Absent: there is no index, and painting makes none.
 Answer<std::vector<Choice>> storedChoices(Document &document, Document &source, const ValueList &list,
-                                          const CatalogKey &ordered) {
-    const Answer<std::vector<IndexedText>> texts = indexedTexts(source, ordered.field, false, MostChoices);
+                                          const CatalogKey &ordered, size_t most) {
+    const Answer<std::vector<IndexedText>> texts = indexedTexts(source, ordered.field, false, most);
     if (texts.failed() && texts.failure().code != NoIndex) return texts.failure();
     if (!texts) return {};
     std::vector<Choice> choices;
@@ -63,12 +62,12 @@ Answer<std::vector<Choice>> storedChoices(Document &document, Document &source, 
 
 } // namespace
 
-Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &key, uint16_t options) {
+Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &key, uint16_t options, size_t most) {
     const Answer<ValueList> list = valueList(document, key);
     if (!list) return list.failed() ? list.failure() : failure(ListMissing, {});
     std::vector<Choice> choices;
     if (!list->isFromField()) {
-        choices = typedChoices(list->values);
+        choices = typedChoices(list->values, most);
     } else {
         const Answer<Document *> source = sourceOf(document, *list);
         if (!source) return source.failed() ? source.failure() : failure(FileMissing, list->name);
@@ -77,8 +76,8 @@ Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &key, uint
             return failure(FieldMissing, list->name);
         if (definition.state == NoAccess) return Failure(Fail::FieldHidden, list->field);
         Answer<std::vector<Choice>> stored;
-        if (!list->second.field.empty()) stored = storedChoices(document, **source, *list, list->second);
-        if (!stored) stored = storedChoices(document, **source, *list, list->field);
+        if (!list->second.field.empty()) stored = storedChoices(document, **source, *list, list->second, most);
+        if (!stored) stored = storedChoices(document, **source, *list, list->field, most);
         if (!stored) return stored.failed() ? stored.failure() : failure(NoIndex, list->name);
         choices = std::move(*stored);
     }

@@ -256,8 +256,8 @@ void Painter::portal(const Object &o) {
     m_seen = seen;
 
     if (!rows.scrollBar.isEmpty())
-        scrollBar(units(rows.scrollBar), format.rows, double(first - 1) / std::max(1, records),
-                  double(first - 1 + rows.count) / std::max(1, records));
+        scrollBar(units(rows.scrollBar), format.rows, double(first - 1) / std::max(1, last),
+                  double(first - 1 + rows.count) / std::max(1, last));
     if (setPen(format.rows.penPattern, format.rows.penWidth, format.rows.penColour))
         m_canvas.frameRect(frame);
 }

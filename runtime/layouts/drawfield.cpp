@@ -250,27 +250,33 @@ void Painter::menuBox(const Object &o, Rect16 &box) {
     painter.drawPath(arrow);
 }
 
-// One choice a line, and further columns when the lines are full.
-std::vector<ChoicePlace> choicePlaces(const std::vector<Choice> &choices, const Rect16 &box,
+// One choice a line, and further columns when the lines are full. Fonts do not grow evenly with the zoom: lines and
+// columns are those at 100 percent.
+std::vector<ChoicePlace> choicePlaces(const std::vector<Choice> &choices, const Rect16 &points, Point16 corner,
                                       const FieldFormat &format, Document *display, double zoom) {
-    const TextStyle style = charStyle(format.text, display, zoom).text;
+    constexpr int One = 1, Gap = 4;
+    const TextStyle style = charStyle(format.text, display, 1).text, zoomed = charStyle(format.text, display, zoom).text;
     const FontInfo font = fontInfo(style);
-    const int one = std::max(1, toUnits(1, zoom)), gap = toUnits(4, zoom);
-    const int step = font.ascent + font.descent + font.leading, side = std::max(3, font.ascent - one);
-    int left = box.left + one, top = box.top, widest = 0;
+    const int step = font.ascent + font.descent + font.leading, side = std::max(3, font.ascent - One);
+    DrawSettings settings;
+    settings.zoom = zoom;
+    settings.at = {corner.h, corner.v};
+    int left = One, top = 0, widest = 0;
     std::vector<ChoicePlace> places;
     for (size_t i = 0; i < choices.size(); ++i) {
-        if (top + step > box.bottom + one && top > box.top) {
-            left += side + gap + widest + 3 * gap;
-            top = box.top;
-            widest = 0;
-            if (left + side > box.right) break;
+        if (top + step > points.height() + One && top > 0) {
+            left += side + Gap + widest + 3 * Gap;
+            top = widest = 0;
+            if (left + side > points.width()) break;
         }
         const Text &text = choices[i].shown;
-        const int width = int(std::ceil(textWidth(style, text))), v = top + (step - side) / 2;
-        if (!text.empty() && text != "-")
-            places.push_back({int(i), toRect16({left, v, side, side}),
-                              toRect16({left + side + gap, top, width + one, step})});
+        const int width = int(std::ceil(textWidth(style, text))), v = top + (step - side) / 2, beside = left + side + Gap;
+        if (!text.empty() && text != "-") {
+            ChoicePlace place{int(i), toUnits(toRect16({left, v, side, side}), settings),
+                              toUnits(toRect16({beside, top, width + One, step}), settings)};
+            place.text.right = std::max(place.text.right, int16_t(place.text.left + std::ceil(textWidth(zoomed, text)) + 1));
+            places.push_back(place);
+        }
         widest = std::max(widest, width);
         top += step;
     }
@@ -302,7 +308,8 @@ void Painter::choices(const Object &o, int repetition, const Rect16 &box, const 
     look.alignment = JustLeft;
     look.vertical = 0;
     look.wraps = false;
-    for (const ChoicePlace &place : choicePlaces(choices, box, format, o.base->document(), m_settings.zoom)) {
+    const Rect16 points = repetitionBox(o.object, format, repetition);
+    for (const ChoicePlace &place : choicePlaces(choices, points, box.topLeft(), format, o.base->document(), m_settings.zoom)) {
         drawMark(o, place.mark, on[size_t(place.choice)], toColour(look.style.colour));
         drawText(m_canvas, place.text, {choices[size_t(place.choice)].shown, {}, {}}, look);
     }

@@ -103,18 +103,7 @@ Rect16 repetitionBox(const LayoutObject &object, const FieldFormat &format, int 
     else if (whole)
         box = {upright.left, repetition == 1 ? upright.top : cut(box.top - gap), upright.right,
                repetition == count ? upright.bottom : cut(box.bottom + gap)};
-    const int angle = (object.rotation % 3600 + 3600) % 3600;
-    if (angle == 1800)
-        return {cut(upright.left + upright.right - box.right), cut(upright.top + upright.bottom - box.bottom),
-                cut(upright.left + upright.right - box.left), cut(upright.top + upright.bottom - box.top)};
-    if (!isTurned(object)) return box;
-    const int left = box.left - upright.left, top = box.top - upright.top;
-    const Rect16 &page = object.rect;
-    if (angle == 900)
-        return {cut(page.right - top - box.height()), cut(page.top + left), cut(page.right - top),
-                cut(page.top + left + box.width())};
-    return {cut(page.left + top), cut(page.bottom - left - box.width()), cut(page.left + top + box.height()),
-            cut(page.bottom - left)};
+    return TurnRect(offsetRect(box, object.rect.left - upright.left, object.rect.top - upright.top), object.rotation, object.rect);
 }
 
 Rect16 fieldRect(const Layout &layout, int object, int row, int repetition, const DrawSettings &settings) {

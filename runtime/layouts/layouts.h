@@ -256,7 +256,8 @@ struct Choice {
     Text value, shown; // beside the value that of a second field
     Kind kind = Value;
 };
-Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &valueList, uint16_t fieldOptions = 0);
+Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &valueList, uint16_t fieldOptions = 0, size_t most = SIZE_MAX);
+constexpr size_t MostListed = 1024; // values, where they become a text or buttons
 
 // ---- Drawing
 
@@ -335,12 +336,13 @@ Rect16 repetitionRect(const Layout &layout, int object, int repetition, bool who
 // Where a field's repetition is on the canvas, in a portal's row. Rows are counted from 1, scrolled or not.
 Rect16 fieldRect(const Layout &layout, int object, int row, int repetition, const DrawSettings &settings);
 int shownRepetitions(const LayoutObject &object); // at least 1
-// Check boxes and radio buttons within a repetition's rectangle on the canvas; those that fit.
+// Check boxes and radio buttons within a repetition, upright; those that fit, which are the same at every zoom.
+// `points`: its rectangle on the layout, `corner`: the same corner on the canvas.
 struct ChoicePlace {
     int choice;
     Rect16 mark, text;
 };
-std::vector<ChoicePlace> choicePlaces(const std::vector<Choice> &choices, const Rect16 &box,
+std::vector<ChoicePlace> choicePlaces(const std::vector<Choice> &choices, const Rect16 &points, Point16 corner,
                                       const FieldFormat &format, Document *display, double zoom);
 
 // ---- Hits

@@ -630,6 +630,21 @@ value list Clienti from Codice with Nome
     closeDocument(document);
 }
 
+TEST(Choices, ThatFitAreTheSameAtEveryZoom) {
+    std::vector<Choice> choices;
+    for (const char *name : {"Bozza", "Emessa", "Pagata", "Sollecitata", "Annullata"}) choices.push_back({name, name});
+    const auto fitting = [&](const Rect16 &points, double zoom) {
+        std::string all;
+        for (const ChoicePlace &place : choicePlaces(choices, points, {}, FieldFormat(), nullptr, zoom)) all += std::to_string(place.choice);
+        return all;
+    };
+    for (int height = 10; height < 90; ++height)
+        for (const double zoom : {0.25, 0.5, 0.75, 1.5, 2.0, 4.0}) {
+            const Rect16 points{0, 0, 190, int16_t(height)};
+            ASSERT_EQ(fitting(points, zoom), fitting(points, 1)) << height << " at " << zoom;
+        }
+}
+
 // What painting lacks is there as soon as somebody has fetched it; a related file opens in the midst of a
 // question.
 TEST(Choices, AreDrawnOnceTheirIndexIsMade) {

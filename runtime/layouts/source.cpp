@@ -43,7 +43,7 @@ public:
     Answer<std::vector<Choice>> find(const Bytes &list, int options) {
         const std::pair name(list, options);
         if (const auto known = m_known.find(name); known != m_known.end()) return known->second;
-        Answer<std::vector<Choice>> choices = choicesOf(m_document, list, uint16_t(options));
+        Answer<std::vector<Choice>> choices = choicesOf(m_document, list, uint16_t(options), MostListed);
         if (choices) m_known[name] = choices;
         return choices;
     }

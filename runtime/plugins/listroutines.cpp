@@ -37,10 +37,10 @@ void closeList(TBList list) {
     lists.erase(list);
 }
 
-Answer<std::vector<Choice>> valuesOf(TBDocument number, const char *name) {
+Answer<std::vector<Choice>> valuesOf(TBDocument number, const char *name, size_t most = SIZE_MAX) {
     Document *document = documentById(number);
     const Answer<ValueList> list = document ? valueListByName(*document, take(name)) : Answer<ValueList>();
-    return list ? choicesOf(*document, list->key) : Answer<std::vector<Choice>>();
+    return list ? choicesOf(*document, list->key, 0, most) : Answer<std::vector<Choice>>();
 }
 
 void addNames(TBRoutines &all) {
@@ -58,7 +58,7 @@ void addNames(TBRoutines &all) {
         if (const auto found = lists.find(list); found != lists.end()) found->second.next = 0;
     };
     all.ValueListToText = [](TBDocument document, const char *name, char *lines, int32_t size) {
-        const Answer<std::vector<Choice>> values = valuesOf(document, name);
+        const Answer<std::vector<Choice>> values = valuesOf(document, name, MostListed);
         Text text;
         for (const Choice &choice : values.valueOr({}))
             text += (text.empty() ? "" : "\r") + choice.value;

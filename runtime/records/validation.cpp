@@ -103,7 +103,7 @@ bool hasValue(const RecordCursor &cursor, const Bytes &field, const FieldInfo &i
 } // namespace
 
 bool mayAccept(const RecordCursor &cursor, const Failure &refusal) {
-    const Answer<Held> held = holderOf(cursor, refusal.field);
+    const Answer<Held> held = holderOf(cursor, refusal.field, true); // a new row has no record yet
     return held && refusal.code >= 500 && refusal.code <= Missing && mayInsist(*held, refusal.code);
 }
 

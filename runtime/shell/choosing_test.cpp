@@ -345,3 +345,39 @@ TEST(Choosing, RequestsTakeValuesFromTheRecordBeforeThem) {
     choose(program, FromLast);
     EXPECT_EQ(program.edited(), "Bianchi");
 }
+
+TEST(Choosing, TurnedButtonsStandWhereTheyAreSeen) {
+    const struct {
+        int turned;
+        bool first[2]; // whether the first value lies at the right, at the bottom
+        Qt::Key next;
+    } cases[] = {{0, {false, false}, Qt::Key_Down}, {90, {true, false}, Qt::Key_Left}, {180, {true, true}, Qt::Key_Up}, {270, {false, true}, Qt::Key_Right}};
+    for (const auto &[turned, first, next] : cases)
+        for (const char *style : {"radios", "checks"}) {
+            const bool upright = turned % 180 == 0;
+            const std::string size = upright ? "200 50" : "50 200", turn = turned ? " turned " + std::to_string(turned) : "";
+            Program program(("value list Stati\n  Uno\n  Due\n  Tre\nfield Stato text\nlayout Scheda\n  body 300\n    field Stato 20 20 " + size + ' ' +
+                             style + " Stati" + turn + "\nrecord\n").c_str());
+            const Rect16 box = program.window().placeOf({program.object("Stato"), 1, 1});
+            const auto inside = [](int from, int to, bool end) { return int16_t(end ? to - 6 : from + 6); };
+            program.clickAt({inside(box.left, box.right, first[0]), inside(box.top, box.bottom, first[1])});
+            EXPECT_EQ(program.value("Stato"), "Uno") << style << turn;
+            if (style[0] == 'c') continue;
+            program.key(Qt::Key_Escape);
+            program.key(next);
+            program.key(next);
+            program.key(Qt::Key_Space);
+            EXPECT_EQ(program.value("Stato"), "Due") << style << turn;
+        }
+}
+
+TEST(Choosing, TheListBelowAFieldOffersAllValues) {
+    std::string source = "field Codice text\nvalue list Codici from Codice\nlayout Scheda\n  body 100\n    field Codice 10 10 200 18 popup Codici\ntable Codice\n";
+    for (int i = 1000; i < 3500; ++i) source += "  C" + std::to_string(i) + '\n';
+    Program program(source.c_str());
+    program.click("Codice");
+    program.type("C3499");
+    EXPECT_TRUE(ActiveEdit::isChoosing());
+    const Bytes list = valueLists(program.document())[0].key;
+    EXPECT_EQ(choicesOf(program.document(), list, 0, MostListed)->size(), 1024u) << "as a text";
+}

@@ -188,6 +188,33 @@ TEST(Using, PortalsScrollByTheirBarAndTheWheel) {
     EXPECT_EQ(firstRow(), 1) << "another record begins at its start";
 }
 
+TEST(Using, AScrolledPortalShowsTheRowsThatAreLeft) {
+    Program program(Orders);
+    const int field = program.object("Righe::Articolo");
+    const int portal = program.window().layout().objects[size_t(field)].portal;
+    program.window().showRow(portal, 5);
+    ASSERT_EQ(program.window().drawing().firstRow(portal), 3);
+    for (int rest = 4; rest > 1; --rest) {
+        ASSERT_TRUE(ActiveEdit::enterRow(program.window(), portal, rest));
+        program.choose(Do::DeleteWithoutAsking.menu, Do::DeleteWithoutAsking.item);
+    }
+    EXPECT_EQ(program.value("Righe::Articolo", 1), "Pane");
+    EXPECT_EQ(program.window().drawing().firstRow(portal), 1);
+}
+
+TEST(Using, AValueOutsideItsListCanBeAcceptedInTheEmptyRowToo) {
+    Program program("field Numero number\nrelationship Righe\n  file Righe.TB3\n  match Numero = Ordine\n  create related\n"
+                    "layout Ordine\n  body 300\n    portal Righe 10 50 300 100 rows 4\n      field Righe::Articolo 1 1 200 18\n"
+                    "table Numero\n  1\nfile Righe.TB3\nvalue list Pane\n  Bianco\nfield Ordine number\nfield Articolo text\n  in Pane\nfile Prova.TB3\n");
+    for (const int row : {1, 2}) {
+        program.click("Righe::Articolo", row);
+        program.type("Nero");
+        User user({[] { dialogs::click(1); }});
+        program.key(Qt::Key_Tab);
+        EXPECT_EQ(program.value("Righe::Articolo", row), "Nero");
+    }
+}
+
 TEST(Using, ButtonsWorkInSummariesAndWithoutRecords) {
     const char *const layouts[] = {"layout A\n  body 100\n", "layout A list\n  body 20\n    field Nome 1 1 90 18\n  trailing grand summary 60\n"};
     for (const char *layout : layouts) {
