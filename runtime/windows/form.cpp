@@ -18,6 +18,7 @@ public:
     void draw(Canvas &canvas) override {
         const std::vector<LayoutPart> &parts = m_window.layout().parts;
         const Rect16 seen = canvas.bounds();
+        settleRows();
         canvas.eraseRect(seen);
         // The last part goes on to the window's end.
         if (!parts.empty()) {

@@ -87,6 +87,7 @@ private:
 
 void List::draw(Canvas &canvas) {
     const Rect16 seen = canvas.bounds();
+    settleRows();
     canvas.eraseRect(seen);
     const Rows all = rows();
     DrawSettings settings = each();

@@ -116,8 +116,8 @@ int RecordContent::lastFirstRow(int portal) const {
     return std::max(1, portalRowCount(m_window, portal) - portalRows(m_window.layout(), portal).count + 1);
 }
 
-// Where rows have gone, others come down to their place.
-void RecordContent::changed() {
+void RecordContent::settleRows() {
+    if (!std::exchange(m_rowsChanged, false)) return;
     const Quiet quiet;
     for (auto &[portal, first] : m_firstRows) {
         const int last = first > 1 ? lastFirstRow(portal) : 1;

@@ -16,7 +16,7 @@ public:
     bool key(const KeyPress &key) override;
     bool wheel(int distance) override;
     void arrived() override { m_firstRows.clear(); }
-    void changed() override;
+    void changed() override { m_rowsChanged = true; }
     DrawSettings drawing() const override { return settings(); }
     void showRow(int portal, int row) override;
     bool drag(const Parts &parts, Point16 at) override;
@@ -33,6 +33,7 @@ protected:
 
     DrawSettings settings() const; // of the layout's corner, scrolled
     void drawEmpty(Canvas &canvas);
+    void settleRows(); // before drawing: where rows have gone, others come down to their place
 
 private:
     bool leave(Leave how = Leave::Record); // what is edited in this window
@@ -46,6 +47,7 @@ private:
     int scrollPortal(int portal, int first); // as far as it goes
 
     std::map<int, int> m_firstRows; // of scrolled portals
+    bool m_rowsChanged = false;
     std::unique_ptr<QRubberBand> m_target; // around the field that a drag is over
 };
 
