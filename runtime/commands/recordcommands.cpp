@@ -152,8 +152,6 @@ Failure deleteSilently(CommandCall &call) {
     return deleteOne(call);
 }
 
-constexpr int16_t SomeInUse = 2002; // by other users
-
 Failure deleteAll(CommandCall &call) {
     DocumentWindow &window = *call.window;
     Document &document = window.document();
@@ -175,8 +173,7 @@ Failure deleteAll(CommandCall &call) {
     window.recordsChanged();
     if (failure.code == Fail::Stopped && deleted.count > 0) questions().choose(StoppedAlert, {std::to_string(deleted.count)});
     if (failure || deleted.inUse == 0) return failure;
-    dialogs::countBeforeNextReport(InUseAlert, deleted.inUse);
-    return Failure(SomeInUse);
+    return Failure(Fail::SomeRecordsInUse).told(InUseAlert, std::to_string(deleted.inUse));
 }
 
 // ---- Going back

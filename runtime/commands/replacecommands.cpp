@@ -24,7 +24,6 @@ enum Item {
 };
 constexpr int ReplaceTemplate = 1500, StoppedAlert = 9010, LockedAlert = 1561, ReplaceTitle = 283;
 constexpr size_t StoredSize = 270, LongestShown = 23;
-constexpr int WrongReplacement = 406;
 
 // ---- What the field allows
 
@@ -138,7 +137,7 @@ Failure replaceAll(const FieldRun &run, const Replacement &replacement, const Fi
     if (done.code == Fail::Stopped && changed > 0)
         questions().choose(StoppedAlert, {std::to_string(changed)});
     else if (done.code == Fail::RecordInUse)
-        dialogs::countBeforeNextReport(LockedAlert, total - changed);
+        return done.told(LockedAlert, std::to_string(total - changed));
     return done;
 }
 
@@ -157,14 +156,14 @@ Failure replaceIn(CommandCall &call, const Target &target, const RecordCursor &r
         const int records = RecordCursor(*run->document, run->list).count();
         if (!askReplacement(window, target, records, contents.valueOr({}), replacement)) return Fail::Stopped;
     } else if (!stored) {
-        return {WrongReplacement, {}, {}};
+        return {Fail::WrongReplacement, {}, {}};
     }
     const bool serials = replacement.kind == Replacement::Serials;
     if (serials && replacement.asField) takeSerials(target, replacement);
     replacement.keepsNext = replacement.keepsNext && target.entersSerials();
     if ((serials && !target.takesSerials()) || !target.isStandard() ||
         (replacement.kind == Replacement::Formula && replacement.formula.code.empty()))
-        return {WrongReplacement, {}, {}};
+        return {Fail::WrongReplacement, {}, {}};
 
     const Failure failure = replaceAll(*run, replacement, contents.valueOr({}));
     window.recordsChanged();

@@ -27,7 +27,7 @@ enum Item {
     JoinLayout = 30
 };
 constexpr int FieldTemplate = 6000, Texts = 8112;
-constexpr int LongestName = 60, CustomOrder = 3, ConfirmDelete = 3200, Misread = 3201, SaveChanges = 3501;
+constexpr int LongestName = 60, CustomOrder = 3, ConfirmDelete = 3200, SaveChanges = 3501;
 
 struct Type {
     uint8_t kind, dataType;
@@ -183,8 +183,8 @@ private:
     bool isGoodName(const Text &name, const Bytes &own) {
         const bool isKept = !own.empty() && name == m_entry.name;
         int16_t code = isKept ? int16_t(0) : upkeep::checkNewName(m_document, name, own);
-        if (code == Misread && questions().confirm(Misread)) code = 0;
-        else if (code && code != Misread) questions().report({code, {}, name});
+        if (code == Fail::NameMisread && questions().confirm(Fail::NameMisread)) code = 0;
+        else if (code && code != Fail::NameMisread) questions().report({code, {}, name});
         if (code) m_dialog.selectText(Name);
         return !code;
     }

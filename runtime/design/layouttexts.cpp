@@ -35,12 +35,11 @@ bool showsValues(const Text &text) {
 }
 
 void DrawContent::editText(int id, const MousePress *press) {
-    constexpr int16_t IsLocked = 3406;
     endText(); // it may be this one's
     const int index = indexOf(layout(), id);
     if (index < 0) return;
     const LaidObject object = layout().objects[size_t(index)];
-    if (object.options & Locked) return questions().report({IsLocked, {}, {}});
+    if (object.options & Locked) return questions().report({Fail::ObjectsLocked, {}, {}});
     editText(object, press);
 }
 

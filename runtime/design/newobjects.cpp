@@ -96,7 +96,6 @@ void DrawContent::dragTool(Tool tool) {
 
 // On the lower edge of a part: that one is asked about. Elsewhere it begins where that part began, and ends here.
 void DrawContent::newPart(Point16 from) {
-    constexpr int16_t NoPlace = 3752;
     Point16 at = from;
     track(from, [&](Point16 now) {
         at = now;
@@ -110,7 +109,7 @@ void DrawContent::newPart(Point16 from) {
         return changeSelectedPart(m_editor, m_window.document());
     }
     const int v = points(at).v, inside = partAt(layout(), std::max(0, v)), place = inside < 0 ? int(layout().parts.size()) : inside;
-    if (!mayBegin(layout(), place)) return questions().report({NoPlace, {}, {}});
+    if (!mayBegin(layout(), place)) return questions().report({Fail::NoPlaceForPart, {}, {}});
     LayoutPart part;
     if (!askPart(m_window.document(), layout(), {PartPlace::Before, place}, part)) return;
     const int bottom = inside < 0 ? std::min(v, HighestLayout) : std::max<int>(snapped(at).v, layout().parts[size_t(inside)].top + 1);

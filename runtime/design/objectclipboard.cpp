@@ -10,7 +10,7 @@
 namespace design {
 namespace {
 
-constexpr int16_t TooLarge = 3411, MayGrow = 3415, OneFileOnly = 3431;
+constexpr int16_t TooLarge = 3411, OneFileOnly = 3431;
 constexpr int WidestText = 400, UnknownSize = 64, MostOfPicture = 300;
 
 // What is being dragged out of a window; dropped there again, it moves.
@@ -24,7 +24,7 @@ Dragging *dragging = nullptr;
 Answer<Room> findRoom(const Editor &editor, const Rect16 &rect, std::optional<Place> at) {
     if (rect.width() > WidestLayout || rect.height() > HighestLayout) return Failure(TooLarge);
     const Room room = roomFor(editor.layout(), rect, at);
-    if (room.growth > 0 && !questions().confirm(MayGrow)) return Fail::Stopped;
+    if (room.growth > 0 && !questions().confirm(Fail::LayoutMustGrow)) return Fail::Stopped;
     return room;
 }
 

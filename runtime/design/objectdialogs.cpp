@@ -143,9 +143,8 @@ void makeButton(Editor &editor, Document &document) {
 void openObject(Editor &editor, DocumentWindow &window, int id, bool format) {
     Document &document = window.document();
     const int index = indexOf(editor.layout(), id);
-    constexpr int16_t IsLocked = 3406;
     if (index < 0) return;
-    if (editor.layout().objects[size_t(index)].options & Locked) return questions().report({IsLocked, {}, {}});
+    if (editor.layout().objects[size_t(index)].options & Locked) return questions().report({Fail::ObjectsLocked, {}, {}});
     if (format) return openFormat(editor, document);
     LaidObject object = editor.layout().objects[size_t(index)];
     if (object.kind == LayoutObject::Field) {

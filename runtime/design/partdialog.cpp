@@ -263,9 +263,8 @@ void setUpParts(Editor &editor, Document &document) {
 }
 
 void movePartAsked(Editor &editor, int from, int to) {
-    constexpr int16_t NoPlace = 3752;
     if (from == to) return;
-    if (!mayMovePart(editor.layout(), from, to)) return questions().report({NoPlace, {}, {}});
+    if (!mayMovePart(editor.layout(), from, to)) return questions().report({Fail::NoPlaceForPart, {}, {}});
     Layout moved = editor.layout();
     if (!movePart(moved, from, to)) return questions().report({SameSummary, {}, {}});
     editor.change([&](Layout &layout, Selection &) { layout = moved; });

@@ -13,7 +13,7 @@
 namespace design {
 namespace {
 
-constexpr int Names = 8331, UnitNames = 19, NeedsRoom = 3415;
+constexpr int Names = 8331, UnitNames = 19;
 constexpr double Nothing = -1000; // shown as an empty box
 
 // What people type may have a point or a comma.
@@ -139,7 +139,7 @@ void PlaceBox::store(int side) {
     } else {
         to.bottom = int16_t(std::clamp(from.top + value, from.top + 1, HighestLayout));
     }
-    if (to.bottom > editor.layout().height() && !questions().confirm(NeedsRoom)) return showValues(from, true);
+    if (to.bottom > editor.layout().height() && !questions().confirm(Fail::LayoutMustGrow)) return showValues(from, true);
     editor.change([&](Layout &layout, Selection &selection) {
         growLastPart(layout, to.bottom - layout.height());
         if (resizes)

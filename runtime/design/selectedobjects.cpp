@@ -8,7 +8,7 @@
 namespace design {
 namespace {
 
-constexpr int16_t SomeLocked = 3406, NoBorders = 3412;
+constexpr int16_t NoBorders = 3412;
 
 // What fields have in common with the formats of new ones, in one order on both sides: for either direction.
 template <class Formats> auto formatsOfNew(Formats &formats) {
@@ -172,7 +172,7 @@ void changeFormats(Editor &editor, Document &document, Fits fits, const std::fun
         passOn(document, *last);
         editor.noteMade();
     }
-    if (locked) questions().report({SomeLocked, {}, {}});
+    if (locked) questions().report({Fail::ObjectsLocked, {}, {}});
 }
 
 void passOn(Document &document, const LaidObject &object) {

@@ -21,11 +21,9 @@ namespace {
 // Failures that have a name only here: others raise them by what they say.
 enum : int16_t {
     FieldNamesTooLong = 2001,
-    SomeRecordsInUse = 2002,
     FirstWarning = 3200, // about definitions
     LastWarning = 3250,
-    FirstChoice = 3400, // from here on "no" is an answer, not an error
-    NotChangeable = 4003
+    FirstChoice = 3400 // from here on "no" is an answer, not an error
 };
 constexpr int FirstUnrecorded = 3000; // these are for people, not for scripts
 
@@ -36,7 +34,6 @@ constexpr int NothingFoundAlert = 1585, ChangeFind = 1, CancelFind = 2, Continue
 
 std::vector<ScriptErrors *> followed; // the last one is
 ScriptErrors withoutScript;
-int countAlert = 0, countShown = 0;
 
 // Shown unless the step runs without its dialog; then the script sees them instead.
 bool belongsToDialog(int code) {
@@ -74,7 +71,7 @@ bool isSilent(int code, const Text &about) {
 
 int16_t errorForScripts(int code) {
     static const std::map<int, int16_t> numbers{
-        {FieldNamesTooLong, Fail::UnknownVersion}, {SomeRecordsInUse, Fail::RecordInUse},
+        {FieldNamesTooLong, Fail::UnknownVersion}, {Fail::SomeRecordsInUse, Fail::RecordInUse},
         {Fail::NoRecordToWrite, Fail::NoRecord},   {Fail::NoFieldsToImport, Fail::NothingToImport},
         {Fail::PrinterMissing, Fail::PrintFailed}, {Fail::TextTooLong, Fail::NoMemory},
         {Fail::NoPrinter, Fail::PrintFailed},      {Fail::FileOfOthers, Fail::UnknownVersion}};
@@ -165,32 +162,12 @@ void noteError(int code) {
     script.last = errorForScripts(code);
 }
 
-int16_t errorOfEngine(int code) {
-    static const std::map<int, int16_t> numbers{{engine::kOk, Fail::None},
-                                                {engine::kCancelled, Fail::Stopped},
-                                                {engine::kDamaged, Fail::NoSolution},
-                                                {engine::kDiskFull, Fail::CannotCreateFile},
-                                                {engine::kTooManyFiles, Fail::TooManyFiles},
-                                                {engine::kMissing, Fail::NoFile},
-                                                {engine::kWriteProtected, NotChangeable},
-                                                {engine::kOpenElsewhere, Fail::FileLocked}};
-    const auto at = numbers.find(code);
-    return at != numbers.end() ? at->second : int16_t(Fail::CannotOpenFile);
-}
-
-void countBeforeNextReport(int alert, int count) {
-    countAlert = alert;
-    countShown = count;
-}
-
 void People::report(const Failure &failure) {
     const int code = failure.code < 0 ? errorOfEngine(failure.code) : failure.code;
     if (code == 0) return;
     if (!scriptErrors().captured || isShownAlways(code)) {
-        if (countShown != 0) {
-            outsideActions([number = countAlert, count = std::to_string(std::exchange(countShown, 0))] {
-                alert(number, {count});
-            });
+        if (failure.alert != 0) {
+            outsideActions([failure] { alert(failure.alert, {failure.about}); });
         } else if (code != Fail::Stopped && !isSilent(code, failure.about)) {
             outsideActions([code, texts = std::vector<Text>{failure.about, failure.other}] {
                 show(GetError(code), texts);

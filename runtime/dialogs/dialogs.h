@@ -160,10 +160,7 @@ bool mayStopScript();         // the person, or there is none
 bool doesScriptHearErrors();  // in place of the person
 void hideErrors(bool hidden); // plug-ins may ask for it during a call
 void noteError(int code);        // while a script runs
-int16_t errorOfEngine(int code); // a failure's code for the engine's, see engine::Error
 void tellUnsaved(); // what a person has finished could not be written: said once for each record
-// Alert 1561 or 1562 with a count: in place of the next failure reported.
-void countBeforeNextReport(int alert, int count);
 
 // A value broke its field's rules: what the user wants. `failure` is that of the record layer, 500 to 509.
 struct Refusal {

@@ -82,8 +82,7 @@ TEST(Dialogs, FailuresAreToldInFullSentences) {
         questions().report({1, {}, {}});
         questions().report({0, {}, {}});
         questions().report({-43, {}, "Vini"}); // the engine's own
-        countBeforeNextReport(1561, 3);
-        questions().report({2002, {}, {}});
+        questions().report(Failure(Fail::SomeRecordsInUse).told(1561, "3"));
     }
     ASSERT_EQ(told.size(), 4u);
     EXPECT_TRUE(told[0].startsWith("Il file “Vini & ^0” non")) << told[0].toStdString();

@@ -26,10 +26,18 @@ struct Failure {
     CatalogKey field; // that it is about, if any
     Text about;       // a name for the message: of a file, a field, a value
     Text other;       // a second one, where the message has room for it: who stands against it
+    int16_t alert = 0; // that tells it in place of the code's own, with `about`
 
     explicit operator bool() const { return code != 0; }
+    Failure told(int16_t by, Text with) const { // the same, by another alert
+        Failure same = *this;
+        same.alert = by;
+        same.about = std::move(with);
+        return same;
+    }
 };
 
+int16_t errorOfEngine(int code); // a failure's number for the engine's, see engine::Error
 // The last failure of the slot layer, as alerts number it. `about`: the file, mostly.
 Failure engineFailure(const Text &about = {});
 inline Failure failureUnless(bool done) {

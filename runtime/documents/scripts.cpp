@@ -9,7 +9,6 @@ namespace documents {
 namespace {
 
 constexpr uint16_t InMenu = 1;
-constexpr int16_t Missing = 104;
 constexpr size_t NameWidth = 16, KeyWidth = 6;
 
 // The step's own record is as short as its options allow. What it stores beside itself is named in the place
@@ -192,7 +191,7 @@ Failure deleteScript(Document &document, const Bytes &key) {
             if (DBDelete(slot, gone).failed()) return engineFailure();
     }
     Action::current()->note({Change::Items, document.id(), key, {}});
-    return DBDelete(slot, at::Scripts + key) ? Failure() : Failure{Missing, {}, {}};
+    return DBDelete(slot, at::Scripts + key) ? Failure() : Failure{Fail::NoScript, {}, {}};
 }
 
 Bytes toParameters(const StepFormula &formula) {

@@ -7,7 +7,6 @@ namespace {
 
 constexpr ItemStore Store = ItemStore::ValueLists;
 constexpr size_t DefinitionSize = 40;
-constexpr int16_t ListMissing = 3154, NameInUse = 3152;
 enum Flag { FromField = 1, WithSecond = 2 };
 
 Bytes keyOf(const CatalogKey &field) {
@@ -38,13 +37,13 @@ Answer<ValueList> valueList(Document &document, const Bytes &key) {
     list.field = SplitCatalogKey(in.pstr(16));
     list.second = SplitCatalogKey(in.pstr(16));
     list.file = in.pstr(6);
-    if (!in.ok()) return Failure{ListMissing, {}, list.name};
+    if (!in.ok()) return Failure{Fail::NoValueList, {}, list.name};
     if (!(flags & WithSecond)) list.second = {};
     if (flags & FromField) return list;
     list.field = {};
     const Answer<Bytes> values = readItemPart(document, Store, key, "LIST");
     if (values.failed()) return values.failure();
-    if (!values) return Failure{ListMissing, {}, list.name};
+    if (!values) return Failure{Fail::NoValueList, {}, list.name};
     list.values = *values;
     return list;
 }
@@ -62,7 +61,7 @@ std::vector<ValueList> valueLists(Document &document) {
 }
 
 Answer<Bytes> addValueList(Document &document, const ValueList &list) {
-    if (!itemByName(document, Store, list.name).empty()) return Failure{NameInUse, {}, list.name};
+    if (!itemByName(document, Store, list.name).empty()) return Failure{Fail::ListNameInUse, {}, list.name};
     Answer<Bytes> key = addItem(document, Store, itemOf(list));
     if (!key) return key;
     if (Failure failure = nameItem(document, Store, *key, list.name)) return failure;
@@ -71,7 +70,7 @@ Answer<Bytes> addValueList(Document &document, const ValueList &list) {
 
 Failure writeValueList(Document &document, const ValueList &list) {
     const Bytes known = itemByName(document, Store, list.name);
-    if (!known.empty() && known != list.key) return {NameInUse, {}, list.name};
+    if (!known.empty() && known != list.key) return {Fail::ListNameInUse, {}, list.name};
     if (Failure failure = replaceItem(document, Store, list.key, itemOf(list))) return failure;
     return nameItem(document, Store, list.key, list.name);
 }

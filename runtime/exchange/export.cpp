@@ -12,7 +12,7 @@ namespace exchange {
 namespace {
 
 constexpr int WritingTitle = 1400, MeasuringTitle = 1410;
-constexpr int16_t NoTranslator = 711, NoContainers = 3900, TooManyRows = 3907;
+constexpr int16_t NoContainers = 3900;
 constexpr std::string_view Solution = "TBPR", Worksheet = "WKS ";
 
 struct Source { // of a column
@@ -43,7 +43,7 @@ public:
         const WriterOptions options{path, m_request.settings.characterSet, m_document.title(),
                                     m_request.settings.formatted, m_looks};
         const std::unique_ptr<RowWriter> writer = newWriter(m_request.settings.type, options);
-        if (!writer) return NoTranslator;
+        if (!writer) return Fail::NoTranslator;
         if (writer->measures()) {
             const auto measure = [&](const Row &row) { return writer->measure(row), Failure(); };
             if (Failure failure = eachRow(MeasuringTitle, measure)) return failure;
@@ -52,7 +52,7 @@ public:
         int64_t rows = 0;
         const auto use = [&](const Row &row) { return ++rows, writer->write(row); };
         if (!failure) failure = eachRow(WritingTitle, use);
-        if (failure.code == TooManyRows) remarks.push_back(std::exchange(failure, {}));
+        if (failure.code == Fail::TooManyRows) remarks.push_back(std::exchange(failure, {}));
         if (!failure && rows == 0) failure = Fail::NothingFound;
         if (!failure) failure = writer->finish();
         std::ranges::copy(writer->remarks(), std::back_inserter(remarks));

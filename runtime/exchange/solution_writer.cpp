@@ -9,7 +9,6 @@ namespace {
 
 constexpr size_t AtOnce = 1000; // records
 constexpr size_t LongestName = 60;
-constexpr int Misread = 3201; // by formulas; the name does all the same
 
 class SolutionWriter : public RowWriter {
 public:
@@ -95,7 +94,7 @@ private:
         name.resize(std::min(name.size(), LongestName));
         const auto isFree = [&](const Text &wanted) {
             const int wrong = checkFieldName(document, wanted);
-            return wrong == 0 || wrong == Misread;
+            return wrong == 0 || wrong == Fail::NameMisread;
         };
         Text tried = name;
         for (int number = 1; number <= 1000 && !isFree(tried); ++number) {

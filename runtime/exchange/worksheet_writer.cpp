@@ -10,7 +10,6 @@ namespace {
 
 constexpr int64_t MostRows = 65536;
 constexpr size_t LongestLabel = 240;
-constexpr int TooManyRows = 3907;
 constexpr long EndRowPlace = 16; // in the file
 
 enum Opcode {
@@ -128,7 +127,7 @@ private:
     }
 
     Failure write(const Row &row) override {
-        if (m_rows == MostRows) return {TooManyRows, {}, {}};
+        if (m_rows == MostRows) return {Fail::TooManyRows, {}, {}};
         ++m_rows;
         for (m_column = 0; m_column < row.size(); ++m_column) {
             const Cell &value = firstOf(row[m_column]);

@@ -59,7 +59,7 @@ void choose(int index) {
     const Choice choice = e.choices[size_t(index)];
     e.letters.clear();
     if (choice.kind == Choice::Edit) return editChoices();
-    if (!e.writable) return questions().report({NotWritable, {}, {}});
+    if (!e.writable) return questions().report({Fail::FieldNotWritable, {}, {}});
     const bool several = e.object().displayStyle == CheckBoxes;
     if (choice.kind == Choice::Other) {
         const FieldHost *host = e.host;
@@ -330,11 +330,10 @@ void drawChoice() {
 // ---- The dialog for a list's values
 
 void editChoices() {
-    constexpr int16_t InUse = 305;
     Edit &e = edit();
     Document &document = *e.host->cursor().document();
     Answer<ValueList> list = valueList(document, e.format().valueList);
-    if (!list || list->isFromField()) return questions().report({InUse, {}, {}});
+    if (!list || list->isFromField()) return questions().report({Fail::DefinitionsInUse, {}, {}});
     const Answer<KeyLock> lock = lockKey(document, at::ValueLists, Fail::DefinitionsInUse);
     if (!lock) return questions().report(lock.failure());
     FieldHost *const host = e.host;

@@ -71,7 +71,7 @@ int16_t pasteContents(const Parts &parts, bool dotsFirst) {
     if (parts.has(SeveralFiles)) return OneFileOnly;
     if (parts.has(FilePart)) return ActiveEdit::insertFile(*parts.get(FilePart));
     const Contents contents = contentsIn(parts, dotsFirst);
-    return contents.isEmpty() ? NothingThere : ActiveEdit::setContents(contents);
+    return contents.isEmpty() ? Fail::NothingThere : ActiveEdit::setContents(contents);
 }
 
 Answer<Contents> contentsInEdit() {
@@ -199,14 +199,14 @@ Parts partsInEdit() {
 int16_t putParts(const Parts &parts, bool withStyles) {
     if (edit().kind == Edit::Container) return pasteContents(parts, !withStyles);
     const StyledText text = textOf(parts, withStyles);
-    if (text.text.empty()) return NothingThere;
+    if (text.text.empty()) return Fail::NothingThere;
     changeSelection(Undo::Paste, [&] { edit().text->QTEInsert(text, false); });
     return 0;
 }
 
 int16_t ActiveEdit::setContents(const Contents &contents) {
     Edit &e = edit();
-    if (e.kind != Edit::Container || !e.writable) return NotWritable;
+    if (e.kind != Edit::Container || !e.writable) return Fail::FieldNotWritable;
     const Answer<Contents> before = contentsInEdit();
     if (before.failed()) return before.failure().code;
     if (const int16_t code = store(contents)) return code;
@@ -225,10 +225,10 @@ void undoContents() {
 }
 
 int16_t ActiveEdit::insertFile(const std::string &path) {
-    if (edit().kind != Edit::Container || !edit().writable) return NotWritable;
+    if (edit().kind != Edit::Container || !edit().writable) return Fail::FieldNotWritable;
     for (const ContainerTools &tools : containerTools())
         if (const std::optional<int16_t> done = tools.file ? tools.file(path) : std::nullopt) return *done;
-    return NothingThere;
+    return Fail::NothingThere;
 }
 
 namespace {
@@ -251,14 +251,14 @@ void copyParts(Parts parts) {
 
 int16_t ActiveEdit::copy() {
     const Parts parts = partsInEdit();
-    if (parts.types().empty()) return NothingThere;
+    if (parts.types().empty()) return Fail::NothingThere;
     copyParts(parts);
     return 0;
 }
 
 int16_t ActiveEdit::cut() {
     Edit &e = edit();
-    if (!isWritable()) return NotWritable;
+    if (!isWritable()) return Fail::FieldNotWritable;
     if (const int16_t code = copy()) return code;
     if (e.kind == Edit::Container) return setContents({});
     changeSelection(Undo::Cut, [&] { e.text->QTEDelete(false); });
@@ -266,11 +266,11 @@ int16_t ActiveEdit::cut() {
 }
 
 int16_t ActiveEdit::paste(bool withStyles) {
-    return isWritable() ? putParts(GetScrap(), withStyles) : NotWritable;
+    return isWritable() ? putParts(GetScrap(), withStyles) : Fail::FieldNotWritable;
 }
 
 int16_t ActiveEdit::pasteOnly(const std::vector<std::string> &types) {
-    if (!isWritable()) return NotWritable;
+    if (!isWritable()) return Fail::FieldNotWritable;
     const Parts all = GetScrap();
     Parts parts;
     for (const std::string &type : types)

@@ -44,7 +44,7 @@ QImage pictureToDrag() {
 
 int16_t dropHere(const Parts &parts, Point16 at, bool moves) {
     Edit &e = edit();
-    if (!e.writable) return NotWritable;
+    if (!e.writable) return Fail::FieldNotWritable;
     if (e.kind == Edit::Container) {
         const Answer<FieldValue> value = getValue(e.record(), e.field);
         return value && !value->isEmpty() ? FieldIsFull : putParts(parts, true);
@@ -52,7 +52,7 @@ int16_t dropHere(const Parts &parts, Point16 at, bool moves) {
     if (e.kind != Edit::Typed) return putParts(parts, true);
     if (moves && e.text->QTEIsPtInSelection(at)) return 0;
     const StyledText text = textOf(parts, true);
-    if (text.text.empty()) return NothingThere;
+    if (text.text.empty()) return Fail::NothingThere;
     noteUndo(Undo::Paste);
     changeText([&] {
         e.text->QTEDragEnter();
@@ -105,7 +105,7 @@ void ActiveEdit::drop(FieldHost &host, const FieldPlace &place, Point16 at, cons
     QTimer::singleShot(0, host.window().widget(), [&host, place, at, moves, parts = takenFrom(parts, forContainer)] {
         if (!enter(host, place)) return;
         int16_t code = dropHere(parts, at, moves);
-        if (code == NothingThere) code = DoesNotFit;
+        if (code == Fail::NothingThere) code = DoesNotFit;
         if (code) questions().report({code, {}, {}});
     });
 }

@@ -8,9 +8,6 @@
 namespace fields {
 namespace {
 
-constexpr int16_t Stopped = 1, NoRecord = 101;
-constexpr int16_t FirstRefusal = 500, MustNotBeEmpty = 509, TooLong = 2011;
-
 struct Unhooked { // the record layer reads and writes the record itself
     Unhooked() { setLiveField(nullptr); }
     ~Unhooked() {
@@ -40,7 +37,7 @@ Refused ask(RecordCursor &record, const Failure &failure) {
     refusal.message = failure.about;
     refusal.mayAccept = mayAccept(record, failure);
     refusal.mayRevert = definition.storageKind != FieldDefinition::Global && !isNewRecord(record) &&
-                        (failure.code != MustNotBeEmpty || !refusal.mayAccept);
+                        (failure.code != Fail::MustNotBeEmpty || !refusal.mayAccept);
     return dialogs::askRefused(refusal);
 }
 
@@ -55,7 +52,7 @@ int16_t storeAsking(RecordCursor &record, const std::function<Failure(const Chec
             if (!failure) failure = action.commit();
         }
         if (!failure) return 0;
-        if (isSame(edit().doomed, record)) return Stopped;
+        if (isSame(edit().doomed, record)) return Fail::Stopped;
         if (askForMissing()) continue;
         if (!Fail::isRefusal(failure.code)) {
             questions().report(failure);
@@ -63,7 +60,7 @@ int16_t storeAsking(RecordCursor &record, const std::function<Failure(const Chec
         }
         switch (ask(record, failure)) {
         case Refused::Revert:
-            return Stopped;
+            return Fail::Stopped;
         case Refused::Edit:
             edit().refused = {record.relationship(), failure.field.field, 1};
             return failure.code;
@@ -104,9 +101,9 @@ bool closeRecords(size_t keep) {
         Edit::Open &last = e.records[i - 1];
         if (!last.inEdit) continue;
         const int16_t code = storeAsking(last.cursor, [&](const Check &check) { return endEdit(last.cursor, check); });
-        if (code == Stopped) takeBack(last);
-        last.inEdit = code > Stopped;
-        if (code <= Stopped) continue;
+        if (code == Fail::Stopped) takeBack(last);
+        last.inEdit = code > Fail::Stopped;
+        if (code <= Fail::Stopped) continue;
         for (size_t closed = i; closed < e.records.size(); ++closed) open(e.records[closed]);
         return false;
     }
@@ -144,7 +141,7 @@ Answer<RecordCursor> relatedRecord(const RecordCursor &master, const Bytes &rela
     if (found || found.failed()) return found;
     const Answer<Relationship> through = relationship.empty() ? Answer<Relationship>()
                                                               : documents::relationship(*master.document(), relationship);
-    if (!through || !(through->options & Relationship::CreatesRelated)) return Failure{NoRecord, {}, {}};
+    if (!through || !(through->options & Relationship::CreatesRelated)) return Failure{Fail::NoRecord, {}, {}};
     return RecordCursor::related(master, relationship, 0);
 }
 
@@ -154,7 +151,7 @@ void enterRefused();
 // field, or of the row.
 Failure reach(FieldHost &host, const Bytes &relationship, int row) {
     Edit &e = edit();
-    const Failure refused{Stopped, {}, {}};
+    const Failure refused{Fail::Stopped, {}, {}};
     if (isListOpen()) closeList();
     if (!storeTyped()) return refused;
     const bool sameRecord =
@@ -302,7 +299,7 @@ bool storeTyped(bool endsUndo) {
         return true;
     }
     if (!e.isText() && typed.text.text.size() > 255) {
-        questions().report({TooLong, {}, {}});
+        questions().report({Fail::TextTooLong, {}, {}});
         return false;
     }
     if (e.definition.dataType == DateType && !e.host->findMode()) normalizeDate(typed, *e.home);
@@ -313,7 +310,7 @@ bool storeTyped(bool endsUndo) {
         record = e.record();
         return storeInEdit(record, e.field, typed, check);
     });
-    if (code > Stopped) {
+    if (code > Fail::Stopped) {
         // No correction helps here, and the person must get to the field that does.
         if (begins && mayBegin(e.record())) {
             load();
@@ -325,7 +322,7 @@ bool storeTyped(bool endsUndo) {
     if (code == 0 && begins) keepBegun(record);
     e.modified = false;
     if (endsUndo) e.undo.last = Undo::Nothing;
-    if (code == Stopped || typed.text.text != e.text->QTEGetText()) load();
+    if (code == Fail::Stopped || typed.text.text != e.text->QTEGetText()) load();
     e.wasEmpty = e.text->QTEGetTextLen() == 0;
     return true;
 }
@@ -353,7 +350,7 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
 
     if (const Failure failure = reach(host, isGlobal ? Bytes() : object.relationship, rowOf(layout, object, place))) {
         // A click beyond the rows of a portal is no mistake.
-        if (failure.code > Stopped && !(failure.code == NoRecord && object.portal >= 0)) questions().report(failure);
+        if (failure.code > Fail::Stopped && !(failure.code == Fail::NoRecord && object.portal >= 0)) questions().report(failure);
         return false;
     }
     const bool related = e.records.size() > 1;
@@ -378,7 +375,7 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
 bool ActiveEdit::enterRow(FieldHost &host, int portal, int row) {
     const Bytes relationship = host.layout().objects[size_t(portal)].relationship;
     if (host.findMode() || relationship.empty() || host.access() != FullAccess) return false;
-    if (const Failure failure = reach(host, relationship, row)) return failure.code == NoRecord && leave();
+    if (const Failure failure = reach(host, relationship, row)) return failure.code == Fail::NoRecord && leave();
     Edit &e = edit();
     if (e.record().record().empty()) return leave(); // the empty row below the last one
     forgetRow();

@@ -8,8 +8,6 @@
 
 namespace fields {
 
-constexpr int16_t NotWritable = 201, NothingThere = 3000;
-
 // Last kinds of change, see noteUndo().
 enum class Undo : uint8_t { Nothing = 0, Typing = 1, Deleting = 4, Format = 5, Cut = 6, Paste = 7, Clearing = 8 };
 

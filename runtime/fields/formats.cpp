@@ -8,7 +8,7 @@ namespace {
 
 int16_t change(const std::function<void(EditRecord &)> &format) {
     Edit &e = edit();
-    if (!ActiveEdit::canFormat()) return NotWritable;
+    if (!ActiveEdit::canFormat()) return Fail::FieldNotWritable;
     noteUndo(Undo::Format);
     changeText([&] { format(*e.text); });
     e.modified = true;

@@ -279,7 +279,7 @@ StyledText asTyped(FieldValue value) {
 
 int16_t ActiveEdit::insert(const FieldValue &value) {
     Edit &e = edit();
-    if (!e.text || !e.writable) return NotWritable;
+    if (!e.text || !e.writable) return Fail::FieldNotWritable;
     const StyledText text = asTyped(value);
     changeSelection(Undo::Paste, [&] { e.text->QTEInsert(text, false); });
     return 0;
@@ -287,7 +287,7 @@ int16_t ActiveEdit::insert(const FieldValue &value) {
 
 int16_t ActiveEdit::clearSelection() {
     Edit &e = edit();
-    if (!isWritable()) return NotWritable;
+    if (!isWritable()) return Fail::FieldNotWritable;
     if (e.kind == Edit::Container) return setContents({});
     changeSelection(Undo::Clearing, [&] { e.text->QTEDelete(false); });
     return 0;
@@ -351,7 +351,7 @@ bool ActiveEdit::key(const KeyPress &key) {
         return true;
     }
     if (!e.writable) {
-        questions().report({NotWritable, {}, {}});
+        questions().report({Fail::FieldNotWritable, {}, {}});
         return true;
     }
     if ((character == '\r' || character == '\t') && !e.isText()) {

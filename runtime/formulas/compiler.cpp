@@ -7,19 +7,6 @@
 namespace formulas {
 namespace {
 
-enum Error : int16_t {
-    TooLong = 3100,
-    FieldExpected = 3101,
-    TooFewArguments = 3102,
-    TooManyArguments = 3103,
-    NothingToClose = 3104,
-    NotClosed = 3105,
-    OperandMissing = 3106,
-    OperatorMissing = 3107,
-    Circular = 3111,
-    NestedSummary = 3113
-};
-
 constexpr size_t MostOperators = 255;
 
 // An operator waits on the stack until one arrives that does not bind tighter.

@@ -7,7 +7,6 @@
 namespace formulas {
 namespace {
 
-constexpr int16_t MayNotBeRead = 202;
 constexpr size_t LongestNumberText = 255, LongestItemKey = 5;
 
 } // namespace
@@ -96,7 +95,7 @@ void Evaluation::setText(Entry &entry, Text text, uint8_t type) {
 void Evaluation::setValue(Entry &entry, const Answer<FieldValue> &value) {
     setNumber(entry, 0, 0);
     entry.validity = value.failed() ? Empty : Invalid;
-    if (value.failed() && value.failure().code != MayNotBeRead) {
+    if (value.failed() && value.failure().code != Fail::FieldHidden) {
         failure = value.failure();
         stopped = true;
     }

@@ -7,18 +7,6 @@
 namespace formulas {
 namespace {
 
-enum Error : int16_t {
-    UnknownName = 102,
-    FieldExpected = 3101,
-    UnknownFunction = 3108,
-    BadNumber = 3109,
-    UndefinedField = 3110,
-    UnendedText = 3112,
-    SummaryExpected = 3114,
-    TwoSummaries = 3115,
-    UnknownSelector = 3116
-};
-
 constexpr size_t LongestNumber = 250, LongestConstant = 253, LongestName = 254;
 
 struct Sign {
@@ -76,9 +64,9 @@ int16_t Tokens::next(Token &token) {
         token.stored = c;
         ++m_position;
     } else if (isDigit(c) || c == m_point) {
-        error = inSummary() ? int16_t(UnknownName) : readNumber(token);
+        error = inSummary() ? int16_t(Fail::NoField) : readNumber(token);
     } else if (c == '"') {
-        error = inSummary() ? int16_t(UnknownName) : readConstant(token);
+        error = inSummary() ? int16_t(Fail::NoField) : readConstant(token);
     } else {
         error = readName(token);
     }
@@ -95,7 +83,7 @@ int16_t Tokens::readOperator(Token &token) {
         token.stored = marked(OperatorMark, {"\0", 1});
         return 0;
     }
-    if (inSummary()) return UnknownName;
+    if (inSummary()) return Fail::NoField;
     const char second = at(m_position);
     const char both = c == '>' && second == '='   ? GreaterOrEqualSign
                       : c == '<' && second == '=' ? LessOrEqualSign
@@ -149,11 +137,11 @@ int16_t Tokens::readName(Token &token) {
     const bool whole = m_position == end;
     PStrTrimTrailingBlanks(token.text);
     m_position = token.start + token.text.size();
-    if (token.text.size() > LongestName) return UnknownName;
+    if (token.text.size() > LongestName) return Fail::NoField;
 
     if (call && whole) {
         m_position = end;
-        if (inSummary()) return UnknownName;
+        if (inSummary()) return Fail::NoField;
         token.kind = Token::Function;
         return useFunction(token, m_words.function(token.text, true));
     }
@@ -166,7 +154,7 @@ int16_t Tokens::readName(Token &token) {
         return 0;
     }
     if (const Template *function = m_words.function(token.text, false)) {
-        if (inSummary()) return UnknownName;
+        if (inSummary()) return Fail::NoField;
         token.kind = Token::FunctionWithoutArguments;
         return useFunction(token, function);
     }
@@ -241,7 +229,7 @@ int16_t Tokens::findField(Token &token) {
         std::replace(token.text.begin(), token.text.end(), HardBlank, ' ');
         field = findFieldByName(m_document, token.text);
     }
-    if (!field) return UnknownName;
+    if (!field) return Fail::NoField;
     const Answer<FieldRef> found = resolveField(m_document, *field);
     if (!found) return UndefinedField;
     token.field = *field;

@@ -6,6 +6,27 @@
 
 namespace formulas {
 
+// What is wrong with a formula, as alerts number it.
+enum Error : int16_t {
+    TooLong = 3100,
+    FieldExpected = 3101,
+    TooFewArguments = 3102,
+    TooManyArguments = 3103,
+    NothingToClose = 3104,
+    NotClosed = 3105,
+    OperandMissing = 3106,
+    OperatorMissing = 3107,
+    UnknownFunction = 3108,
+    BadNumber = 3109,
+    UndefinedField = 3110,
+    Circular = 3111,
+    UnendedText = 3112,
+    NestedSummary = 3113,
+    SummaryExpected = 3114,
+    TwoSummaries = 3115,
+    UnknownSelector = 3116
+};
+
 struct Token {
     enum Kind {
         End,

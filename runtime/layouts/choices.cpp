@@ -10,7 +10,6 @@ namespace layouts {
 using namespace resources;
 namespace {
 
-constexpr int FileMissing = 100, FieldMissing = 102, NoIndex = 3153, ListMissing = 3154;
 constexpr int ListTexts = 11, OtherText = 12, EditText = 26;
 
 Failure failure(int code, const Text &about) {
@@ -36,7 +35,7 @@ Text inFormatsOf(Document &document, const FieldValue &value) {
 Answer<std::vector<Choice>> storedChoices(Document &document, Document &source, const ValueList &list,
                                           const CatalogKey &ordered, size_t most) {
     const Answer<std::vector<IndexedText>> texts = indexedTexts(source, ordered.field, false, most);
-    if (texts.failed() && texts.failure().code != NoIndex) return texts.failure();
+    if (texts.failed() && texts.failure().code != Fail::CannotBeIndexed) return texts.failure();
     if (!texts) return {};
     std::vector<Choice> choices;
     RecordCursor cursor(source, AllRecords);
@@ -64,21 +63,21 @@ Answer<std::vector<Choice>> storedChoices(Document &document, Document &source, 
 
 Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &key, uint16_t options, size_t most) {
     const Answer<ValueList> list = valueList(document, key);
-    if (!list) return list.failed() ? list.failure() : failure(ListMissing, {});
+    if (!list) return list.failed() ? list.failure() : failure(Fail::NoValueList, {});
     std::vector<Choice> choices;
     if (!list->isFromField()) {
         choices = typedChoices(list->values, most);
     } else {
         const Answer<Document *> source = sourceOf(document, *list);
-        if (!source) return source.failed() ? source.failure() : failure(FileMissing, list->name);
+        if (!source) return source.failed() ? source.failure() : failure(Fail::NoFile, list->name);
         FieldDefinition definition;
         if (!GetFieldDefinition(**source, list->field.field, definition))
-            return failure(FieldMissing, list->name);
+            return failure(Fail::NoField, list->name);
         if (definition.state == NoAccess) return Failure(Fail::FieldHidden, list->field);
         Answer<std::vector<Choice>> stored;
         if (!list->second.field.empty()) stored = storedChoices(document, **source, *list, list->second, most);
         if (!stored) stored = storedChoices(document, **source, *list, list->field, most);
-        if (!stored) return stored.failed() ? stored.failure() : failure(NoIndex, list->name);
+        if (!stored) return stored.failed() ? stored.failure() : failure(Fail::CannotBeIndexed, list->name);
         choices = std::move(*stored);
     }
     const Text other = GetIndString(ListTexts, OtherText), edit = GetIndString(ListTexts, EditText);

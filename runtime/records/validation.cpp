@@ -7,15 +7,6 @@
 namespace records {
 namespace {
 
-enum Refusal : int16_t {
-    OutOfRange = 503,
-    NotUnique = 504,
-    NotExisting = 505,
-    NotInValueList = 506,
-    NotTrue = 507,
-    Missing = 509
-};
-
 // Neither a strict field nor a date that is none can be had by insisting.
 bool mayInsist(const Held &held, int16_t code) {
     const FieldDefinition &definition = held.info->definition;
@@ -43,7 +34,7 @@ int16_t checkRange(const Held &held, const FieldValue &value) {
     if (low.empty() && high.empty()) return 0;
     const KeyOrder before;
     if (!high.empty() && before(high, low)) std::swap(low, high); // "from 10 to 2"
-    return before(own, low) || (!high.empty() && before(high, own)) ? OutOfRange : 0;
+    return before(own, low) || (!high.empty() && before(high, own)) ? Fail::OutOfRange : 0;
 }
 
 // Whether another record has the value.
@@ -70,8 +61,8 @@ Failure checkOthers(const Held &held, const FieldValue &value, const Check &chec
     const bool unique = held.info->definition.validation & ValidUnique;
     const Answer<bool> elsewhere = isElsewhere(held, value);
     if (elsewhere.failed()) return elsewhere.failure(); // not known is not unique
-    if (unique) return refuse(held, *elsewhere ? NotUnique : 0, check);
-    return refuse(held, *elsewhere ? 0 : NotExisting, check);
+    if (unique) return refuse(held, *elsewhere ? Fail::NotUnique : 0, check);
+    return refuse(held, *elsewhere ? 0 : Fail::NotExisting, check);
 }
 
 Answer<bool> formulaHolds(const Held &held) {
@@ -88,7 +79,7 @@ Answer<bool> formulaHolds(const Held &held) {
 
 Failure checkFormulaNow(const Held &held, const Check &check) {
     const Answer<bool> holds = formulaHolds(held);
-    return holds.failed() ? holds.failure() : refuse(held, *holds ? 0 : NotTrue, check);
+    return holds.failed() ? holds.failure() : refuse(held, *holds ? 0 : Fail::AgainstFormula, check);
 }
 
 bool hasValue(const RecordCursor &cursor, const Bytes &field, const FieldInfo &info) {
@@ -104,7 +95,7 @@ bool hasValue(const RecordCursor &cursor, const Bytes &field, const FieldInfo &i
 
 bool mayAccept(const RecordCursor &cursor, const Failure &refusal) {
     const Answer<Held> held = holderOf(cursor, refusal.field, true); // a new row has no record yet
-    return held && refusal.code >= 500 && refusal.code <= Missing && mayInsist(*held, refusal.code);
+    return held && Fail::isRefusal(refusal.code) && mayInsist(*held, refusal.code);
 }
 
 Failure checkValue(const Held &held, FieldValue &value, const Check &check) {
@@ -135,7 +126,7 @@ Failure checkValue(const Held &held, FieldValue &value, const Check &check) {
         if (Failure failure = checkOthers(held, value, check)) return failure;
     }
     if (definition.validation & ValidInList && !isInValueList(held, value)) {
-        return refuse(held, NotInValueList, check);
+        return refuse(held, Fail::NotInList, check);
     }
     return {};
 }
@@ -155,7 +146,7 @@ Failure checkRecord(const RecordCursor &cursor, const Check &check) {
             if (Failure failure = checkFormulaNow(*held, check)) return failure;
         }
         if (held->info->definition.validation & ValidNotEmpty && !hasValue(cursor, field, *held->info)) {
-            if (Failure failure = refuse(*held, Missing, check)) return failure;
+            if (Failure failure = refuse(*held, Fail::MustNotBeEmpty, check)) return failure;
         }
     }
     return {};

@@ -206,9 +206,8 @@ Failure mayChange(Document &document, const DefinitionChange &change) {
 }
 
 int16_t checkNewName(Document &document, std::string_view name, const Bytes &own) {
-    constexpr int16_t Misread = 3201;
     if (const int16_t wrong = checkFieldName(document, name, own)) return wrong;
-    return formulas::isUsableName(document, name) ? 0 : Misread;
+    return formulas::isUsableName(document, name) ? 0 : Fail::NameMisread;
 }
 
 } // namespace upkeep
