@@ -7,7 +7,7 @@ namespace design {
 namespace {
 
 enum Item { Ok = 1, Cancel = 2, FirstKind = 3, LastKind = 9, Option = 10, Fields = 11, Seconds = 12, Files = 22 };
-enum Kind { Total = 1, Average, Count, Minimum, Maximum, Deviation, Fraction };
+using enum SummaryOptions::Kind;
 
 class SummaryDialog {
 public:

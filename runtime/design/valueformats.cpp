@@ -57,7 +57,7 @@ public:
     NumberDialog(Editor &editor, Document &document)
         : m_document(document), m_format(formatsOf(editor, document, isOfType<NumberType>)->data.field), m_number(m_format.number), m_dialog(5025) {
         nameFor(editor, m_dialog);
-        m_dialog.setChecked(m_number.flags & AsEnteredFlag ? AsEntered : m_number.flags & BooleanFlag ? Boolean : Decimal);
+        m_dialog.setChecked(m_number.flags & NumberFormat::AsEntered ? AsEntered : m_number.flags & NumberFormat::AsBoolean ? Boolean : Decimal);
         for (const auto &[item, flag] : Boxes) m_dialog.setChecked(item, m_number.flags & flag);
         for (const auto &[item, text, most] : {std::tuple<int, Text, int>{TrueText, m_number.nonZeroText, 7}, {FalseText, m_number.zeroText, 7}, {Symbol, m_number.currency, 5}}) {
             m_dialog.setMaxLength(item, most);
@@ -66,7 +66,7 @@ public:
         m_dialog.setRange(Decimals, -99, 99);
         m_dialog.setNumber(Decimals, m_number.decimals);
         m_dialog.setChoices(SymbolPlace, {GetIndString(8303, 1), GetIndString(8303, 2), GetIndString(8303, 3)},
-                            m_number.flags & PercentFlag ? 3 : m_number.flags & InFrontFlag ? 1 : 2);
+                            m_number.flags & NumberFormat::Percent ? 3 : m_number.flags & NumberFormat::SymbolFirst ? 1 : 2);
         m_dialog.setColours(NegativeColour, m_number.negativeColour);
         setSign(m_dialog, ThousandsSign, m_number.thousandsSeparator);
         setSign(m_dialog, DecimalSign, m_number.decimalSeparator);
@@ -87,8 +87,7 @@ public:
 
 private:
     enum Item { AsEntered = 4, Boolean = 5, Decimal = 6, TrueText = 9, FalseText = 10, Fixed = 11, Decimals = 12, HasSymbol = 13, SymbolPlace = 14, Symbol = 15, NoZero = 16, DecimalSign = 18, Thousands = 19, ThousandsSign = 20, NegativeForm = 22, Coloured = 23, NegativeColour = 24, Sample = 27 };
-    enum Flag { AsEnteredFlag = 1, ThousandsFlag = 2, SymbolFlag = 4, FixedFlag = 8, PercentFlag = 16, BooleanFlag = 32, InFrontFlag = 0x0800, ColourFlag = 0x1000, NoZeroFlag = 0x2000 };
-    static constexpr std::pair<int, unsigned> Boxes[] = {{Fixed, FixedFlag}, {HasSymbol, SymbolFlag}, {NoZero, NoZeroFlag}, {Thousands, ThousandsFlag}, {Coloured, ColourFlag}};
+    static constexpr std::pair<int, unsigned> Boxes[] = {{Fixed, NumberFormat::FixedDecimals}, {HasSymbol, NumberFormat::HasSymbol}, {NoZero, NumberFormat::HideZero}, {Thousands, NumberFormat::Thousands}, {Coloured, NumberFormat::ColourNegative}};
 
     void showNegativeForms() {
         constexpr int Forms = 6;
@@ -116,10 +115,10 @@ private:
     void read() {
         const int place = m_dialog.choice(SymbolPlace);
         for (const auto &[item, flag] : Boxes) setFlag(m_number.flags, flag, m_dialog.checked(item));
-        setFlag(m_number.flags, AsEnteredFlag, m_dialog.checked(AsEntered));
-        setFlag(m_number.flags, BooleanFlag, m_dialog.checked(Boolean));
-        setFlag(m_number.flags, PercentFlag, place == 3);
-        setFlag(m_number.flags, InFrontFlag, place == 1);
+        setFlag(m_number.flags, NumberFormat::AsEntered, m_dialog.checked(AsEntered));
+        setFlag(m_number.flags, NumberFormat::AsBoolean, m_dialog.checked(Boolean));
+        setFlag(m_number.flags, NumberFormat::Percent, place == 3);
+        setFlag(m_number.flags, NumberFormat::SymbolFirst, place == 1);
         m_number.nonZeroText = m_dialog.text(TrueText);
         m_number.zeroText = m_dialog.text(FalseText);
         m_number.decimals = int16_t(m_dialog.number(Decimals));
@@ -211,8 +210,8 @@ int askDate(Editor &editor, Document &document) {
 
 int askTime(Editor &editor, Document &document) {
     enum Item { HalfDays = 4, FullDays = 5, Form = 6, Separator = 8, Behind = 9, Before = 10, Suffix = 11, Morning = 15, Afternoon = 16, HourBlank = 20, MinuteBlank = 21, Sample = 22 };
-    constexpr uint16_t Forms[] = {TimeAsEntered, Hours | Minutes | Seconds, Hours | Minutes, Minutes | Seconds, Hours, Minutes, Seconds};
-    constexpr uint16_t Elements = Hours | Minutes | Seconds | TimeAsEntered;
+    constexpr uint16_t Forms[] = {TimeFormat::AsEntered, TimeFormat::Hours | TimeFormat::Minutes | TimeFormat::Seconds, TimeFormat::Hours | TimeFormat::Minutes, TimeFormat::Minutes | TimeFormat::Seconds, TimeFormat::Hours, TimeFormat::Minutes, TimeFormat::Seconds};
+    constexpr uint16_t Elements = TimeFormat::Hours | TimeFormat::Minutes | TimeFormat::Seconds | TimeFormat::AsEntered;
     FieldFormat format = formatsOf(editor, document, isOfType<TimeType>)->data.field;
     TimeFormat &time = format.time;
     Dialog dialog(5006);
@@ -221,11 +220,11 @@ int askTime(Editor &editor, Document &document) {
     int chosen = 1;
     for (int i = 0; i < int(std::size(Forms)); ++i) {
         choices.emplace_back(GetIndString(8304, i + 1));
-        if ((time.flags & TimeAsEntered ? TimeAsEntered : time.flags & Elements) == Forms[i]) chosen = i + 1;
+        if ((time.flags & TimeFormat::AsEntered ? TimeFormat::AsEntered : time.flags & Elements) == Forms[i]) chosen = i + 1;
     }
     dialog.setChoices(Form, choices, chosen);
-    dialog.setChecked(time.flags & Clock24 ? FullDays : HalfDays);
-    dialog.setChecked(time.flags & (time.flags & Clock24 ? Suffix24First : HalfDayFirst) ? Before : Behind);
+    dialog.setChecked(time.flags & TimeFormat::Clock24 ? FullDays : HalfDays);
+    dialog.setChecked(time.flags & (time.flags & TimeFormat::Clock24 ? TimeFormat::Suffix24First : TimeFormat::HalfDayFirst) ? Before : Behind);
     setSign(dialog, Separator, time.separator);
     setPadding(dialog, HourBlank, time.hourPadding);
     setPadding(dialog, MinuteBlank, time.minutePadding);
@@ -235,9 +234,9 @@ int askTime(Editor &editor, Document &document) {
     }
     const auto read = [&] {
         const bool full = dialog.checked(FullDays), before = dialog.checked(Before);
-        time.flags = uint16_t((time.flags & ~(Elements | Clock24 | Suffix24First | HalfDayFirst)) | Forms[std::max(1, dialog.choice(Form)) - 1]);
-        setFlag(time.flags, Clock24, full);
-        setFlag(time.flags, full ? Suffix24First : HalfDayFirst, before);
+        time.flags = uint16_t((time.flags & ~(Elements | TimeFormat::Clock24 | TimeFormat::Suffix24First | TimeFormat::HalfDayFirst)) | Forms[std::max(1, dialog.choice(Form)) - 1]);
+        setFlag(time.flags, TimeFormat::Clock24, full);
+        setFlag(time.flags, full ? TimeFormat::Suffix24First : TimeFormat::HalfDayFirst, before);
         time.separator = signOf(dialog, Separator);
         time.hourPadding = paddingOf(dialog, HourBlank);
         time.minutePadding = paddingOf(dialog, MinuteBlank);

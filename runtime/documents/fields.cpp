@@ -241,9 +241,9 @@ SummaryOptions summaryOf(Document &document, const Bytes &field) {
 }
 
 DataType summaryType(Document &document, const SummaryOptions &summary) {
-    enum Kind { Count = 3, Deviation = 6, Fraction = 7 };
     FieldDefinition summed;
-    if (summary.kind == Count || summary.kind == Deviation || summary.kind == Fraction) return NumberType;
+    if (summary.kind == SummaryOptions::Count || summary.kind == SummaryOptions::Deviation ||
+        summary.kind == SummaryOptions::Fraction) return NumberType;
     return GetFieldDefinition(document, summary.field.field, summed) ? DataType(summed.dataType) : NumberType;
 }
 

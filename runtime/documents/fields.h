@@ -77,7 +77,9 @@ struct Validation {
     Bytes valueList; // key
 };
 struct SummaryOptions {
-    uint8_t kind = 1, option = 0;
+    enum Kind : uint8_t { Total = 1, Average, Count, Minimum, Maximum, Deviation, Fraction };
+    uint8_t kind = Total;
+    uint8_t option = 0; // Average: weighted; Fraction: of a group; Deviation: of all; else running
     CatalogKey field, second;
 };
 struct StoredFormula { // as entered, and compiled

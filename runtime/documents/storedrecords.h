@@ -44,6 +44,19 @@ struct TextFormat { // 18 bytes
 };
 
 struct NumberFormat { // 36 bytes
+    enum Flag : uint16_t {
+        AsEntered = 0x0001,
+        Thousands = 0x0002,
+        HasSymbol = 0x0004,
+        FixedDecimals = 0x0008,
+        Percent = 0x0010, // with HasSymbol
+        AsBoolean = 0x0020,
+        OtherNotation = 0x00C0, // either bit
+        SignBeforeSymbol = 0x0400,
+        SymbolFirst = 0x0800,
+        ColourNegative = 0x1000,
+        HideZero = 0x2000
+    };
     uint16_t flags = 0;
     uint8_t unused = 0, negativeForm = 0;
     Text currency; // at most 5 characters
@@ -61,6 +74,15 @@ struct DateFormat { // 50 bytes
 };
 
 struct TimeFormat { // 34 bytes
+    enum Flag : uint16_t {
+        Hours = 1,
+        Minutes = 2,
+        Seconds = 4,
+        AsEntered = 8,
+        Clock24 = 16,
+        Suffix24First = 32,
+        HalfDayFirst = 64
+    };
     uint16_t flags = 0;
     uint8_t unused = 0, hourPadding = 0, minutePadding = 0, unused5 = 0;
     uint16_t separator = 0;

@@ -41,18 +41,6 @@ enum Code : uint8_t {
     DateFunction = 0x36,
     TimeFunction = 0x40
 };
-enum NumberFlag {
-    AsEntered = 1,
-    Thousands = 2,
-    HasSymbol = 4,
-    FixedDecimals = 8,
-    PercentSign = 16,
-    AsBoolean = 32,
-    HidesZero = 0x2000,
-    SymbolFirst = 0x800,
-    OtherNotation = 0xC0
-};
-enum TimeFlag { ShowsSeconds = 4, TimeAsEntered = 8 };
 
 // What stands between the sizes and the cells: how the sheet would be sorted, printed and shown.
 struct Setting {
@@ -169,15 +157,15 @@ private:
 
     // These answer false when the value has to stand there as a text.
     bool number(const Cell &value) {
-        if (!format() || format()->number.flags & AsEntered) return false;
+        if (!format() || format()->number.flags & NumberFormat::AsEntered) return false;
         const NumberFormat &look = format()->number;
         const Text digits = plainNumber(value);
         if (digits.empty()) return false;
         const double real = std::strtod(digits.c_str(), nullptr);
-        if (look.flags & AsBoolean) {
+        if (look.flags & NumberFormat::AsBoolean) {
             place(Formula, 17, Default).real(real != 0).word(2)
                 << char(real != 0 ? True : False) << char(EndOfFormula);
-        } else if (look.flags & HidesZero && real == 0) {
+        } else if (look.flags & NumberFormat::HideZero && real == 0) {
             label({});
         } else if (digits.find('.') == digits.npos && std::abs(real) <= 32767) {
             place(Integer, 7, formatByte(look)).word(int(real));
@@ -188,13 +176,13 @@ private:
     }
 
     static int formatByte(const NumberFormat &look) {
-        const int decimals = look.flags & FixedDecimals ? std::clamp<int>(look.decimals, 0, 15) : 0;
-        if (look.flags & HasSymbol) {
-            const int kind = look.flags & PercentSign ? Percent : look.flags & SymbolFirst ? Currency : Fixed;
+        const int decimals = look.flags & NumberFormat::FixedDecimals ? std::clamp<int>(look.decimals, 0, 15) : 0;
+        if (look.flags & NumberFormat::HasSymbol) {
+            const int kind = look.flags & NumberFormat::Percent ? Percent : look.flags & NumberFormat::SymbolFirst ? Currency : Fixed;
             return kind + decimals;
         }
-        if (look.flags & FixedDecimals) return Fixed + decimals;
-        return look.flags & Thousands && !(look.flags & OtherNotation) ? Commas + decimals : General;
+        if (look.flags & NumberFormat::FixedDecimals) return Fixed + decimals;
+        return look.flags & NumberFormat::Thousands && !(look.flags & NumberFormat::OtherNotation) ? Commas + decimals : General;
     }
 
     void formula(int format, double result, const std::array<int, 3> &parts, Code function) {
@@ -218,8 +206,8 @@ private:
         constexpr double SecondsOfDay = 86400;
         const TimeRec time = Intl_TimeStrToTRec(value.value.text.text, formatsOf(value));
         if (time.status > TimeRec::HoursMinutesSeconds) return false;
-        const bool plain = !format() || format()->time.flags & TimeAsEntered;
-        const bool seconds = plain || format()->time.flags & ShowsSeconds;
+        const bool plain = !format() || format()->time.flags & TimeFormat::AsEntered;
+        const bool seconds = plain || format()->time.flags & TimeFormat::Seconds;
         formula(seconds ? TimeWithSeconds : TimeWithoutSeconds,
                 std::abs(Intl_TRecToSeconds(time)) / SecondsOfDay,
                 {std::abs(time.hours), std::abs(time.minutes), std::abs(time.seconds)}, TimeFunction);

@@ -47,9 +47,9 @@ bool dependsOnFormat(const LayoutObject &object, const FieldFormat &format) {
     if ((format.borders && hasPen(format.box)) ||
         (format.borders & 0x40 && format.baselinePattern != 1 && format.baselineWidth != 0))
         return true;
-    return (object.dataType == NumberType && !(format.number.flags & 1)) ||
+    return (object.dataType == NumberType && !(format.number.flags & NumberFormat::AsEntered)) ||
            (object.dataType == DateType && format.date.form != 0) ||
-           (object.dataType == TimeType && !(format.time.flags & 8));
+           (object.dataType == TimeType && !(format.time.flags & TimeFormat::AsEntered));
 }
 
 struct Overlap {

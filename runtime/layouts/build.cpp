@@ -55,7 +55,8 @@ DefaultTextFormat programFormats(Document &document) {
     all.date.elements = names.elements;
     for (size_t i = 0; i < all.date.texts.size(); ++i)
         all.date.texts[i] = names.separators[i].substr(0, 7);
-    all.time.flags = uint16_t(15 | (formats.twelveHours ? 0 : 16));
+    all.time.flags = uint16_t(TimeFormat::Hours | TimeFormat::Minutes | TimeFormat::Seconds | TimeFormat::AsEntered |
+                              (formats.twelveHours ? 0 : TimeFormat::Clock24));
     all.time.hourPadding = formats.hourZero;
     all.time.minutePadding = 1;
     all.time.separator = uint8_t(formats.timeSeparator);

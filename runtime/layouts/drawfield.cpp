@@ -205,9 +205,8 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
         const auto fits = [&] { return textWidth(look.style.text, shown.text.text) <= box.width(); };
         if (value->type == NumberType && oneLine && !m_settings.findMode && !fits()) {
             // Digits behind the comma may go where the format asks for none.
-            constexpr uint16_t AsEntered = 1, Fixed = 8;
-            const bool mayRound = !(used.number.flags & Fixed);
-            used.number.flags = uint16_t((used.number.flags & ~AsEntered) | Fixed);
+            const bool mayRound = !(used.number.flags & NumberFormat::FixedDecimals);
+            used.number.flags = uint16_t((used.number.flags & ~NumberFormat::AsEntered) | NumberFormat::FixedDecimals);
             for (int decimals = 15; mayRound && decimals >= 0 && !fits(); --decimals) {
                 used.number.decimals = int16_t(decimals);
                 shown = show(*value, used, document, m_settings.zoom);

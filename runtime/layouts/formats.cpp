@@ -11,18 +11,7 @@ namespace layouts {
 using namespace resources;
 namespace {
 
-enum NumberFlag : uint16_t {
-    AsEntered = 0x0001,
-    Thousands = 0x0002,
-    HasSymbol = 0x0004,
-    FixedDecimals = 0x0008,
-    Percent = 0x0010,
-    AsBoolean = 0x0020,
-    SignBeforeSymbol = 0x0400,
-    SymbolFirst = 0x0800,
-    ColourNegative = 0x1000,
-    HideZero = 0x2000
-};
+using enum NumberFormat::Flag;
 constexpr int NumberTexts = 401; // 2 percent, 3 minus, 4 and 5 brackets, 6 behind a negative number
 
 char characterOr(uint16_t stored, char otherwise) {
@@ -296,29 +285,29 @@ void formatTime(Text &text, const TimeFormat &format, const IntlFormats &from) {
     if (time.status >= TimeRec::None) return;
     constexpr int Day = 24 * 60 * 60;
     int seconds = Intl_TRecToSeconds(time);
-    const bool halfDays = !(format.flags & Clock24);
+    const bool halfDays = !(format.flags & TimeFormat::Clock24);
     if (halfDays) seconds = (seconds % Day + Day) % Day;
     const bool morning = seconds < Day / 2, negative = seconds < 0;
     seconds = std::abs(seconds);
 
     const Text separator(1, characterOr(format.separator, ':'));
     text.clear();
-    if (format.flags & Hours) {
+    if (format.flags & TimeFormat::Hours) {
         int hours = seconds / 3600;
         if (halfDays) hours = hours % 12 ? hours % 12 : 12;
         text += padded(hours, format.hourPadding);
-        if (format.flags & Minutes) text += separator;
+        if (format.flags & TimeFormat::Minutes) text += separator;
         seconds %= 3600;
     }
-    if (format.flags & Minutes) {
+    if (format.flags & TimeFormat::Minutes) {
         text += padded(seconds / 60, format.minutePadding);
-        if (format.flags & Seconds) text += separator;
+        if (format.flags & TimeFormat::Seconds) text += separator;
         seconds %= 60;
     }
-    if (format.flags & Seconds) text += padded(seconds, format.minutePadding);
+    if (format.flags & TimeFormat::Seconds) text += padded(seconds, format.minutePadding);
     if (negative) text = "-" + text;
     const Text &suffix = !halfDays ? format.suffix24 : morning ? format.morning : format.afternoon;
-    text = format.flags & (halfDays ? HalfDayFirst : Suffix24First) ? suffix + text : text + suffix;
+    text = format.flags & (halfDays ? TimeFormat::HalfDayFirst : TimeFormat::Suffix24First) ? suffix + text : text + suffix;
 }
 
 // ---- Texts
@@ -371,7 +360,7 @@ Shown show(const FieldValue &value, const FieldFormat &format, Document *display
         DateFormat date = format.date;
         if (isChosen) adopt(date, to);
         formatDate(text, date, from, to, namesOf(display));
-    } else if (format.time.flags & TimeAsEntered) {
+    } else if (format.time.flags & TimeFormat::AsEntered) {
         text = Intl_XlatString(TimeType, from, to, text);
     } else {
         formatTime(text, format.time, from);

@@ -77,15 +77,6 @@ enum Border : uint8_t {
     Box = 15,
     BetweenRepetitions = 16
 };
-enum TimeFlag : uint16_t {
-    Hours = 1,
-    Minutes = 2,
-    Seconds = 4,
-    TimeAsEntered = 8,
-    Clock24 = 16,
-    Suffix24First = 32,
-    HalfDayFirst = 64
-};
 enum PictureFlag : uint16_t { // how it is fitted into its frame; in the middle where no side is said
     Reduces = 1,
     Enlarges = 2,

@@ -6,7 +6,8 @@
 namespace records {
 namespace {
 
-enum Kind : uint8_t { Total = 1, Average, Count, Minimum, Maximum, Deviation, Fraction };
+using Kind = SummaryOptions::Kind;
+using enum SummaryOptions::Kind;
 
 // A number for each value that a summary can work with.
 std::optional<double> numberOf(std::string_view text, DataType type, const IntlFormats &formats) {

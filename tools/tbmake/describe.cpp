@@ -60,11 +60,11 @@ private:
                                             "minimum", "maximum", "deviation", "fraction"};
         const SummaryOptions &summary = m_entry.summary;
         std::string text =
-            std::string(kinds[summary.kind < 8 ? summary.kind : 0]) + ' ' + nameOf(m_document, summary.field);
+            std::string(kinds[summary.kind <= SummaryOptions::Fraction ? summary.kind : 0]) + ' ' + nameOf(m_document, summary.field);
         if (!summary.option) return text;
-        if (summary.kind == 2) return text + " weighted by " + nameOf(m_document, summary.second);
-        if (summary.kind == 7) return text + " by " + nameOf(m_document, summary.second);
-        return text + (summary.kind == 6 ? " population" : " running");
+        if (summary.kind == SummaryOptions::Average) return text + " weighted by " + nameOf(m_document, summary.second);
+        if (summary.kind == SummaryOptions::Fraction) return text + " by " + nameOf(m_document, summary.second);
+        return text + (summary.kind == SummaryOptions::Deviation ? " population" : " running");
     }
 
     void writeEntered() {

@@ -205,7 +205,7 @@ SummaryOptions summary(Place &place, const Line &line, std::string text) {
     Words words(part);
     SummaryOptions summary;
     summary.kind = 0;
-    for (uint8_t kind = 1; kind <= kinds.size() && !summary.kind; ++kind) {
+    for (uint8_t kind = SummaryOptions::Total; kind <= kinds.size() && !summary.kind; ++kind) {
         if (words.take(kinds[kind - 1])) summary.kind = kind;
     }
     if (!summary.kind)

@@ -52,7 +52,7 @@ template <uint8_t style> void showAs(Styled &it, Words &words) {
     it.field().valueList = valueListNamed(it.place, words);
 }
 template <uint16_t flag> void formatNumber(Styled &it, Words &) {
-    it.field().number.flags = uint16_t((it.field().number.flags & ~1) | flag);
+    it.field().number.flags = uint16_t((it.field().number.flags & ~NumberFormat::AsEntered) | flag);
 }
 template <uint8_t form> void formatDate(Styled &it, Words &) {
     it.field().date.form = form;
@@ -97,11 +97,11 @@ void mayDelete(Styled &it, Words &) {
 }
 void setDecimals(Styled &it, Words &words) {
     it.field().number.decimals = int16_t(words.number("how many decimals"));
-    formatNumber<8>(it, words);
+    formatNumber<NumberFormat::FixedDecimals>(it, words);
 }
 void setCurrency(Styled &it, Words &words) {
     it.field().number.currency = words.text("the currency's sign");
-    formatNumber<4 | 0x0800>(it, words); // in front of the number
+    formatNumber<NumberFormat::HasSymbol | NumberFormat::SymbolFirst>(it, words); // in front of the number
 }
 void setRepetitions(Styled &it, Words &words) {
     it.object().repetitions = int16_t(words.number("how many repetitions are shown"));
@@ -166,19 +166,19 @@ const Option Options[] = {
     {"repetitions", setRepetitions},
     {"side by side", sideBySide},
     {"decimals", setDecimals},
-    {"thousands", formatNumber<2>},
+    {"thousands", formatNumber<NumberFormat::Thousands>},
     {"currency", setCurrency},
-    {"percent", formatNumber<4 | 16>},
-    {"hide zero", formatNumber<0x2000>},
-    {"red when negative", formatNumber<0x1000>},
+    {"percent", formatNumber<NumberFormat::HasSymbol | NumberFormat::Percent>},
+    {"hide zero", formatNumber<NumberFormat::HideZero>},
+    {"red when negative", formatNumber<NumberFormat::ColourNegative>},
     {"long date", formatDate<6>},
     {"short date", formatDate<2>},
     {"month name", formatDate<3>},
     {"alternate", alternate},
     {"may delete", mayDelete},
-    {"hours and minutes", formatTime<Hours | Minutes | Clock24>},
-    {"hours", formatTime<Hours | Clock24>},
-    {"whole time", formatTime<Hours | Minutes | Seconds | Clock24>},
+    {"hours and minutes", formatTime<TimeFormat::Hours | TimeFormat::Minutes | TimeFormat::Clock24>},
+    {"hours", formatTime<TimeFormat::Hours | TimeFormat::Clock24>},
+    {"whole time", formatTime<TimeFormat::Hours | TimeFormat::Minutes | TimeFormat::Seconds | TimeFormat::Clock24>},
     {"turned", turn},
     {"tab", setTabPlace},
     {"fitted", fitPicture<Reduces | Enlarges | KeepsShape, 0>},

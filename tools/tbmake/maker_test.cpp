@@ -291,7 +291,7 @@ layout L margins 10 20 30 40 facing pages columns 3 column width 150 down
     EXPECT_EQ(layout.parts[0].everyCount, 2);
     EXPECT_EQ(layout.parts[1].flags, BreaksBefore | RestartsNumbers);
     const LaidObject &time = layout.objects[0], &picture = layout.objects[1];
-    EXPECT_EQ(time.data.field.time.flags, Hours | Minutes | Clock24);
+    EXPECT_EQ(time.data.field.time.flags, TimeFormat::Hours | TimeFormat::Minutes | TimeFormat::Clock24);
     EXPECT_EQ(time.data.tabOrder, std::vector<uint16_t>{3});
     EXPECT_EQ(time.options & (SlidesUp | ShrinksPart), SlidesUp | ShrinksPart);
     EXPECT_EQ(picture.rotation, 900);
