@@ -13,7 +13,7 @@ namespace {
 
 constexpr int WritingTitle = 1400, MeasuringTitle = 1410;
 constexpr int16_t NoContainers = 3900;
-constexpr std::string_view Solution = "TBPR", Worksheet = "WKS ";
+constexpr std::string_view Worksheet = "WKS ";
 
 struct Source { // of a column
     CatalogKey field, groupBy;
@@ -65,7 +65,7 @@ private:
         const Answer<FieldRef> field = resolveField(m_document, wanted.field);
         if (!field) return field.failed() ? field.failure() : Failure{Fail::NoField, wanted.field, name};
         const FieldDefinition &definition = field->definition;
-        const bool toSolution = m_request.settings.type == Solution;
+        const bool toSolution = m_request.settings.type == SolutionType;
         if (definition.dataType == ContainerType && !toSolution) return {NoContainers, wanted.field, name};
 
         Source source{wanted.field, wanted.groupBy, DataType(definition.dataType)};
@@ -112,7 +112,7 @@ private:
         std::vector<CatalogKey> fields;
         for (const Source &source : m_sources)
             fields.push_back(source.field);
-        WalkValues values(m_document, std::move(fields), m_request.settings.type == Solution);
+        WalkValues values(m_document, std::move(fields), m_request.settings.type == SolutionType);
         const auto progress = questions().progress(title, walk.count(), true);
         Row row(m_sources.size());
         while (walk.next()) {

@@ -95,7 +95,7 @@ int main(int count, char **words) {
         benchmark::RegisterBenchmark(name.c_str(), run)->Unit(benchmark::kMillisecond);
     };
     for (const FileType &type : fileTypes())
-        if (type.canWrite)
+        if (type.write)
             add(std::string(type.code),
                 [code = Text(type.code)](benchmark::State &state) { write(state, code); });
     add("make", make);

@@ -97,7 +97,7 @@ std::string within(const Limit &limit, std::string rows) {
 TEST_F(Exporting, WhatGoesOutComesBack) {
     Document &source = make("Prova.TB3", std::string(Fields) + Rows);
     for (const FileType &type : fileTypes()) {
-        if (!type.canWrite || type.code == "HTML") continue; // which nothing reads
+        if (!type.write || type.code == "HTML") continue; // which nothing reads
         const auto *limit = std::ranges::find(Limits, type.code, &Limit::type);
         ASSERT_NE(limit, std::end(Limits)) << type.code;
         ExportRequest wanted = request(source, path("uscita"), type.code);

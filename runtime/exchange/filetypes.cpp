@@ -1,6 +1,8 @@
 #include "runtime/exchange/filetypes.h"
 
 #include "platform/resources/resources.h"
+#include "runtime/exchange/infile.h"
+#include "runtime/exchange/outfile.h"
 
 #include <QFileInfo>
 #include <algorithm>
@@ -11,16 +13,42 @@ namespace {
 // Their names are the items of a list, in this order.
 constexpr int TypeNames = 3998;
 constexpr FileType Types[] = {
-    {"TABS", "tab txt"},
-    {"COMS", "csv"},
-    {"SYLK", "slk"},
-    {"DBF ", "dbf", false, true, DosSet}, // a translator reads it
-    {"DIF ", "dif", true, true, WindowsSet},
-    {"WKS ", "wk1 wks", true, true, WorksheetSet},
-    {"BASC", "bas"},
-    {"MRGE", "mer csv"},
-    {"HTML", "htm html", false},
-    {"TBPR", "TB3 tb3 tb"},
+    {.code = "TABS", .endings = "tab txt", .read = openTabbed, .write = tabWriter, .isText = true},
+    {.code = "COMS", .endings = "csv", .read = openCommas, .write = commaWriter, .isText = true},
+    {.code = "SYLK",
+     .endings = "slk",
+     .read = openSylk,
+     .write = sylkWriter,
+     .takesRepetitions = false,
+     .asksFormats = false},
+    {.code = "DBF ", // a translator reads it
+     .endings = "dbf",
+     .write = dbfWriter,
+     .ownSet = DosSet,
+     .takesRepetitions = false,
+     .asksCharacters = false,
+     .asksFormats = false},
+    {.code = "DIF ",
+     .endings = "dif",
+     .read = openDif,
+     .write = difWriter,
+     .ownSet = WindowsSet,
+     .asksFormats = false},
+    {.code = "WKS ",
+     .endings = "wk1 wks",
+     .read = openWorksheet,
+     .write = worksheetWriter,
+     .ownSet = WorksheetSet,
+     .takesRepetitions = false},
+    {.code = "BASC", .endings = "bas", .read = openCommas, .write = basicWriter, .isText = true},
+    {.code = "MRGE", .endings = "mer csv", .read = openMerge, .write = mergeWriter, .isText = true},
+    {.code = "HTML", .endings = "htm html", .write = htmlWriter, .asksCharacters = false},
+    {.code = SolutionType,
+     .endings = "TB3 tb3 tb",
+     .read = openSolution,
+     .write = solutionWriter,
+     .asksCharacters = false,
+     .asksFormats = false},
 };
 
 } // namespace

@@ -2,19 +2,35 @@
 #pragma once
 
 #include "platform/toolbox/filedialogs.h"
+#include "runtime/documents/answer.h"
 #include "runtime/exchange/characters.h"
 
+#include <memory>
 #include <optional>
 #include <span>
 
 namespace exchange {
 using namespace toolbox;
+using documents::Answer;
 
+class RowReader;
+class RowWriter;
+struct ReaderOptions;
+struct WriterOptions;
+using MakeReader = Answer<std::unique_ptr<RowReader>>(const ReaderOptions &);
+using MakeWriter = std::unique_ptr<RowWriter>(const WriterOptions &);
+
+// A new type is a row in filetypes.cpp, its name in the resources, and a file with its writer or reader.
 struct FileType {
-    std::string_view code;    // four characters, as settings and script steps store it
-    std::string_view endings; // of file names, lower case, with blanks between; new files get the first one
-    bool canRead = true, canWrite = true;
+    std::string_view code;       // four characters, as settings and script steps store it
+    std::string_view endings;    // of file names, lower case, with blanks between; new files get the first one
+    MakeReader *read = nullptr;  // none: nothing reads it, or a translator
+    MakeWriter *write = nullptr; // none: records are not exported to it
     std::optional<CharacterSet> ownSet = {}; // that suits those who read it, whatever is usual for texts
+    bool isText = false;                     // of any length, its values parted by signs: no binary file can be one
+    bool takesRepetitions = true;            // else the first one of a field
+    bool asksCharacters = true;              // when exporting
+    bool asksFormats = true;                 // whether values look as on the layout
 };
 std::span<const FileType> fileTypes(); // the program's own, in the order in which people choose
 const FileType *fileType(std::string_view code);

@@ -87,7 +87,6 @@ int32_t dayOf(double number, int32_t dayZero); // from 0; without its fraction
 int32_t secondsOf(double number);              // of the day
 
 // What the formats offer. The path in the options is that of a regular file.
-using MakeReader = Answer<std::unique_ptr<RowReader>>(const ReaderOptions &options);
 MakeReader openTabbed, openCommas, openMerge, openSylk, openDif, openWorksheet, openSolution;
 
 } // namespace exchange

@@ -71,7 +71,6 @@ const Cell &firstOf(const std::vector<Cell> &repetitions);
 // Without the empty ones at the end.
 size_t filledRepetitions(const std::vector<Cell> &repetitions);
 
-using MakeWriter = std::unique_ptr<RowWriter>(const WriterOptions &);
 MakeWriter tabWriter, commaWriter, basicWriter, mergeWriter, sylkWriter, difWriter, worksheetWriter,
     dbfWriter, htmlWriter, solutionWriter;
 

@@ -9,14 +9,6 @@
 namespace exchange {
 namespace {
 
-const struct Format {
-    std::string_view type;
-    MakeReader *open;
-} Formats[] = {
-    {"TABS", openTabbed}, {"COMS", openCommas}, {"BASC", openCommas},    {"MRGE", openMerge},
-    {"SYLK", openSylk},   {"DIF ", openDif},    {"WKS ", openWorksheet}, {SolutionType, openSolution},
-};
-
 bool hasEnding(std::string_view endings, const std::string &ending) {
     return (' ' + std::string(endings) + ' ').find(' ' + ending + ' ') != std::string::npos;
 }
@@ -87,22 +79,17 @@ bool isBinary(const std::string &path) {
     return start.starts_with("%PDF-") || start.find('\0') != start.npos;
 }
 
-bool isText(std::string_view type) {
-    constexpr std::string_view Texts[] = {"TABS", "COMS", "BASC", "MRGE"};
-    return std::ranges::count(Texts, type) > 0;
-}
-
 } // namespace
 
 Answer<std::unique_ptr<RowReader>> openRows(std::string_view type, const ReaderOptions &options) {
     const Text name = toText(QString::fromStdString(std::filesystem::path(options.path).filename()));
     Answer<std::unique_ptr<RowReader>> reader = Failure(Fail::NoTranslator);
-    const auto *format = std::ranges::find(Formats, type, &Format::type);
+    const FileType *own = fileType(type);
     const auto translator = std::ranges::find(translators(), type, &Translator::code);
-    if (isText(type) && isBinary(options.path))
+    if (own && own->isText && isBinary(options.path))
         reader = Failure(Fail::NoTranslator);
-    else if (format != std::end(Formats))
-        reader = format->open(options);
+    else if (own && own->read)
+        reader = own->read(options);
     else if (translator != translators().end())
         reader = openTranslated(*translator, options);
     if (!reader.failed() || !reader.failure().about.empty()) return reader;

@@ -32,7 +32,7 @@ bool chooseFile(const Document &document, const CommandCall &call, ExportRequest
     asked.prompt = toQString(GetString(AskTitle));
     std::vector<std::string_view> types;
     for (const exchange::FileType &type : exchange::fileTypes()) {
-        if (!type.canWrite) continue;
+        if (!type.write) continue;
         if (type.code == settings.type) asked.type = int(types.size());
         types.push_back(type.code);
         asked.types.push_back(exchange::forDialog(type));
@@ -82,9 +82,8 @@ Failure exportCommand(CommandCall &call) {
     if (showsDialog(call)) {
         if (!askExportOrder(document, request.order, request.settings)) return Fail::Stopped;
         if (Failure failure = keep(document, request)) return failure;
-        const bool takesOne = request.settings.type == "DBF " || request.settings.type == "WKS " ||
-                              request.settings.type == "SYLK";
-        if (takesOne && hasRepetitions(document, request.order)) questions().report(OneRepetition);
+        const exchange::FileType *type = exchange::fileType(request.settings.type);
+        if (type && !type->takesRepetitions && hasRepetitions(document, request.order)) questions().report(OneRepetition);
     }
     takeFormats(call.window->layout(), request);
     std::vector<Failure> remarks;

@@ -32,19 +32,6 @@ enum Item {
 constexpr int OrderTemplate = 5040, GroupsTemplate = 5043, DialogTexts = 600, CharacterSets = 44;
 constexpr int GroupsGone = 3352;
 
-struct TypeTraits {
-    std::string_view type;
-    bool asksCharacters = true, asksFormats = true;
-};
-const TypeTraits Traits[] = {
-    {"DBF ", false, false}, {"DIF ", true, false},  {"SYLK", true, false},
-    {"HTML", false},        {"TBPR", false, false},
-};
-TypeTraits traitsOf(std::string_view type) {
-    const auto *known = std::ranges::find(Traits, type, &TypeTraits::type);
-    return known == std::end(Traits) ? TypeTraits() : *known;
-}
-
 bool isSummary(Document &document, const ExportField &entry) {
     FieldDefinition field;
     return entry.field.relationship.empty() && GetFieldDefinition(document, entry.field.field, field) &&
@@ -111,7 +98,7 @@ void askGroups(Document &document, ExportPlan &plan) {
 class OrderDialog {
 public:
     OrderDialog(Document &document, ExportPlan &plan, ExportSettings &settings)
-        : m_document(document), m_plan(plan), m_settings(settings), m_traits(traitsOf(settings.type)),
+        : m_document(document), m_plan(plan), m_settings(settings), m_type(exchange::fileType(settings.type)),
           m_files(document) {
         m_dialog.setCancelItem(CancelButton);
         m_dialog.setChoices(FileMenu, m_files.names());
@@ -120,9 +107,9 @@ public:
             sets.emplace_back(GetIndString(CharacterSets, i));
         m_dialog.setChoices(CharacterMenu, sets, settings.characterSet + 1);
         for (const int item : {CharacterMenu, CharacterLabel})
-            m_dialog.enable(item, m_traits.asksCharacters);
-        m_dialog.setChecked(settings.formatted && m_traits.asksFormats ? FormattedRadio : StoredRadio);
-        m_dialog.enable(FormattedRadio, m_traits.asksFormats);
+            m_dialog.enable(item, !m_type || m_type->asksCharacters);
+        m_dialog.setChecked(settings.formatted && (!m_type || m_type->asksFormats) ? FormattedRadio : StoredRadio);
+        m_dialog.enable(FormattedRadio, !m_type || m_type->asksFormats);
         order().setReorder(true);
         order().setDeleteItem(MoveButton);
         for (List *list : {&fields(), &order()})
@@ -209,7 +196,7 @@ private:
 
     void showFields() {
         Document *home = m_files.document(m_dialog.choice(FileMenu));
-        const bool contents = m_settings.type == "TBPR";
+        const bool contents = m_settings.type == exchange::SolutionType;
         const auto isOffered = [&](const FieldDefinition &field) {
             return contents || field.dataType != ContainerType;
         };
@@ -244,7 +231,7 @@ private:
     Document &m_document;
     ExportPlan &m_plan;
     ExportSettings &m_settings;
-    TypeTraits m_traits;
+    const exchange::FileType *m_type;
     FileChoices m_files;
     dialogs::Dialog m_dialog{OrderTemplate};
 };
@@ -281,7 +268,7 @@ bool checkGroups(Document &document, ExportPlan &plan) {
 bool askExportOrder(Document &document, ExportPlan &plan, ExportSettings &settings) {
     ExportPlan wanted = plan;
     if (!checkGroups(document, wanted)) return false;
-    dropWhatIsGone(document, wanted, settings.type == "TBPR");
+    dropWhatIsGone(document, wanted, settings.type == exchange::SolutionType);
     if (!OrderDialog(document, wanted, settings).run()) return false;
     plan = std::move(wanted);
     return true;

@@ -45,7 +45,7 @@ QString patterns(const std::vector<std::string> &endings) {
 std::vector<OfferedType> offeredTypes() {
     std::vector<OfferedType> types;
     for (const exchange::FileType &type : exchange::fileTypes())
-        if (type.canRead) types.push_back({std::string(type.code), exchange::forDialog(type)});
+        if (type.read) types.push_back({std::string(type.code), exchange::forDialog(type)});
     for (const exchange::Translator &translator : exchange::translators())
         types.push_back({translator.code, {toQString(translator.name), patterns(translator.endings)}});
     QStringList all;
