@@ -23,7 +23,7 @@ void readConstants(const QString &source, Constants &constants) {
     for (auto part = all("\\b(?:constexpr|enum)\\b[^;]*;", source); part.hasNext();) {
         const QString text = part.next().captured();
         std::optional<int> last;
-        for (auto name = all("(\\w+)(?: = (\\w+))?\\s*(?=[,;}])", text); name.hasNext();) {
+        for (auto name = all("(\\w+)(?:\\s*=\\s*(\\w+))?\\s*(?=[,;}])", text); name.hasNext();) {
             const auto found = name.next();
             bool plain = found.capturedLength(2) == 0 && last && text.startsWith("enum");
             const int value = plain ? *last + 1 : found.captured(2).toInt(&plain);
@@ -96,7 +96,7 @@ void checkSources(const QString &folder, std::vector<std::string> &mistakes) {
         for (const Call &call : calls())
             for (auto found =
                      all(qPrintable(
-                             QString("\\b%1\\(([\\w:]+)(?=[,)])(?:, ([\\w:]+)(?=[,)]))?").arg(call.pattern)),
+                             QString("\\b%1\\(\\s*([\\w:]+)(?=[,)])(?:,\\s*([\\w:]+)(?=[,)]))?").arg(call.pattern)),
                          source);
                  found.hasNext();) {
                 const auto match = found.next();

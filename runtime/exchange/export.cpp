@@ -2,6 +2,7 @@
 
 #include "platform/resources/resources.h"
 #include "runtime/documents/replacingfile.h"
+#include "runtime/exchange/filetypes.h"
 #include "runtime/exchange/writers.h"
 #include "runtime/layouts/layouts.h"
 #include "runtime/records/walkvalues.h"

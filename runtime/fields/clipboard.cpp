@@ -71,7 +71,7 @@ int16_t pasteContents(const Parts &parts, bool dotsFirst) {
     if (parts.has(SeveralFiles)) return OneFileOnly;
     if (parts.has(FilePart)) return ActiveEdit::insertFile(*parts.get(FilePart));
     const Contents contents = contentsIn(parts, dotsFirst);
-    return contents.isEmpty() ? Fail::NothingThere : ActiveEdit::setContents(contents);
+    return contents.isEmpty() ? int16_t(Fail::NothingThere) : ActiveEdit::setContents(contents);
 }
 
 Answer<Contents> contentsInEdit() {
@@ -266,7 +266,7 @@ int16_t ActiveEdit::cut() {
 }
 
 int16_t ActiveEdit::paste(bool withStyles) {
-    return isWritable() ? putParts(GetScrap(), withStyles) : Fail::FieldNotWritable;
+    return isWritable() ? putParts(GetScrap(), withStyles) : int16_t(Fail::FieldNotWritable);
 }
 
 int16_t ActiveEdit::pasteOnly(const std::vector<std::string> &types) {

@@ -191,9 +191,13 @@ TEST(SharedFile, IsFoundInTheDialogThatOpensFilesAndClosesWhenItsHostAsks) {
     ASSERT_EQ(guest.document().path(), "tb3://" + guest.host.address.toStdString() + "/Comune.TB3");
     EXPECT_EQ(guest.host("users"), "1");
     {
-        User user({[] { dialogs::click(2); }}); // not now
+        bool asked = false;
+        User user({[&] {
+            asked = true;
+            dialogs::click(2); // not now
+        }});
         guest.host("ask");
-        QTest::qWait(1500);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return asked; }, 20'000));
     }
     EXPECT_EQ(guest.host("users"), "1");
     guest.click("Nome");
@@ -217,9 +221,13 @@ TEST(SharedFile, CanStillBeReadWhenItsHostIsGone) {
     guest.click("Nome");
     guest.type("X");
     {
-        User user({[] { dialogs::click(1); }});
+        bool told = false;
+        User user({[&] {
+            told = true;
+            dialogs::click(1);
+        }});
         guest.host.kill();
-        QTest::qWait(500);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return told; }, 20'000));
     }
     EXPECT_EQ(guest.value("Nome"), "XAnna"); // what was typed is still there to be copied
     {

@@ -193,6 +193,7 @@ bool isForKiosk() {
 Shell::Shell(bool kiosk) {
     dialogs::nobodyThere = false;
     loadPreferences();
+    resources::InitCursorTable();
     m_frame = std::make_unique<Frame>(kiosk);
     installMenus(*m_frame);
     addFileCommands();

@@ -127,10 +127,7 @@ TEST(Shell, SavesAFileThatAnotherProgramTookAway) {
     {
         const QuestionsScope scope(person); // the program may notice it at any time
         ASSERT_TRUE(QFile::remove(QString::fromStdString(program.path())));
-        QTest::qWait(1100);
-        program.shell().frame().idle();
-        QTest::qWait(1100);
-        program.shell().frame().idle();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return program.shell().frame().idle(), !person.asked.empty(); }, 20'000));
     }
     EXPECT_EQ(person.asked, std::vector<int>{6929});
     ASSERT_TRUE(QFile::exists(QString::fromStdString(program.path())));
@@ -429,13 +426,13 @@ TEST(Shell, AFullDiskIsToldOnceAndAgainAtTheEnd) {
     {
         User user({goOn});
         program.key(Qt::Key_Enter);
-        QTest::qWait(2500);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return told == 1; }, 20'000));
     }
     EXPECT_EQ(told, 1);
     {
         User user({goOn});
         EXPECT_FALSE(program.shell().quit());
-        QTest::qWait(2500);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return told == 2; }, 20'000));
     }
     EXPECT_EQ(told, 2);
     setrlimit(RLIMIT_FSIZE, &before);
