@@ -69,7 +69,7 @@ std::string_view typeOfName(const std::string &path, std::string_view chosen) {
     };
     const FileType *known = fileType(chosen);
     if (ending.isEmpty() || (ending == "txt" && !chosen.empty()) || (known && has(*known))) return chosen;
-    const auto *meant = std::ranges::find_if(Types, [&](const FileType &type) { return type.canWrite && has(type); });
+    const auto *meant = std::ranges::find_if(Types, [&](const FileType &type) { return type.write && has(type); });
     return meant == std::end(Types) ? chosen : meant->code;
 }
 
