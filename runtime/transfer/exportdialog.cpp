@@ -1,6 +1,7 @@
 #include "runtime/transfer/exporting.h"
 
 #include "runtime/commands/fieldrows.h"
+#include "runtime/exchange/filetypes.h"
 #include "runtime/records/sorting.h"
 #include "runtime/transfer/transfer.h"
 
