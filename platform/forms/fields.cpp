@@ -309,11 +309,6 @@ QString TimeEdit::rawData() const {
     return formatValue(value(), "hh:mm:ss").rightJustified(8, '0').remove(':');
 }
 
-void TimeEdit::setRawData(const QString &hhmmss) {
-    const QString raw = hhmmss.leftJustified(6, '0');
-    setValue(raw.left(2).toLongLong() * 3600 + raw.mid(2, 2).toLongLong() * 60 + raw.mid(4, 2).toLongLong());
-}
-
 void TimeEdit::typeKey(QKeyEvent *event) {
     typeSeparated(event, ':', ".,", [this](QKeyEvent *key) { PlacesEdit::typeKey(key); });
 }

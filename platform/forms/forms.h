@@ -254,7 +254,6 @@ public:
     QVariant value() const override;
     void setValue(const QVariant &value) override;
     QString rawData() const;
-    void setRawData(const QString &hhmmss);
 
 protected:
     void typeKey(QKeyEvent *event) override;
@@ -343,7 +342,6 @@ public:
     QString dataField(int column) const;
     QString title(int column) const;
     double columnTwips(int column) const;
-    void setColumnTwips(int column, double twips);
 
     void removeRows();
     void addRow(const QStringList &cells); // unbound

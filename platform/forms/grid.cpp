@@ -359,10 +359,6 @@ QString Grid::title(int column) const {
 double Grid::columnTwips(int column) const {
     return twips(columnWidth(column));
 }
-void Grid::setColumnTwips(int column, double twips) {
-    setColumnWidth(column, pixels(twips));
-}
-
 void Grid::removeRows() {
     d_->model->reset([this] { d_->model->cells.clear(); });
 }

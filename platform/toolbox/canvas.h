@@ -155,7 +155,6 @@ public:
     void penMode(Mode mode);
     void penPat(const Pattern &pattern);
     void foreColor(Colour colour);
-    void backColor(Colour colour);
     Colour foreColor() const;
     Colour backColor() const;
 
@@ -164,12 +163,10 @@ public:
     void moveTo(int h, int v);
     void move(int dh, int dv);
     void lineTo(int h, int v);
-    void line(int dh, int dv);
     void frameRect(const Rect16 &r);
     void paintRect(const Rect16 &r);
     void fillRect(const Rect16 &r, const Pattern &pattern);
     void eraseRect(const Rect16 &r);
-    void invertRect(const Rect16 &r);
     void frameOval(const Rect16 &r);
     void paintOval(const Rect16 &r);
     void fillOval(const Rect16 &r, const Pattern &pattern);

@@ -319,7 +319,6 @@ public:
     int QTEGetWidth(int end = EndOfText, int start = 0) const;  // of the widest line
     int QTEGetHeight(int end = EndOfText, int start = 0) const; // of all lines that hold the range
     bool wrapsWords() const;                                    // some line ends without a return
-    bool hasCustomMargin() const;                               // some paragraph has an indent
 
     // Formats of the selection; without one, of what will be typed. Faces add up: a face clears only what
     // cannot stand with it, Plain clears all. StyleToggle takes a face away that all of the selection has.

@@ -463,11 +463,4 @@ bool EditRecord::wrapsWords() const {
     return std::any_of(lines.begin(), lines.end(), [](const Line &line) { return !line.startsParagraph; });
 }
 
-bool EditRecord::hasCustomMargin() const {
-    const ParaRuns &paras = d->model.paras();
-    return std::any_of(paras.begin(), paras.end(), [](const ParaRun &run) {
-        return QTEEqualParaStyle(run.style, {}, ParaIndents) != ParaIndents;
-    });
-}
-
 } // namespace toolbox

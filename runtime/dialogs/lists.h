@@ -72,7 +72,6 @@ public:
     int count() const;
     Row row(int number) const;
     std::vector<Row> rows() const; // in their present order
-    void setRow(int number, Row row);
     void insertRow(int number, Row row); // -1: at the end
     void removeRow(int number);
 
@@ -83,7 +82,6 @@ public:
     bool selectText(const Text &typed); // as typing does
 
     // What a user can do besides selecting
-    void setMarks(std::vector<QImage> states); // shown in front; a click or a blank goes to the next one
     void setCheckMarks();                      // the same with two states, unchecked and checked
     void setReorder(bool on,
                     bool swap = false); // by dragging and Ctrl with arrows; swap: only two change places

@@ -72,14 +72,6 @@ uint16_t InFile::word() {
     return high == End ? uint16_t(0) : uint16_t(low | high << 8);
 }
 
-void InFile::skip(size_t count) {
-    while (count > 0 && peek() != End) {
-        const size_t part = std::min(count, m_block.size() - m_at);
-        m_at += part;
-        count -= part;
-    }
-}
-
 void InFile::seek(int64_t position) {
     if (!m_block.empty() && position >= m_start && position <= m_start + int64_t(m_block.size())) {
         m_at = size_t(position - m_start);

@@ -25,7 +25,6 @@ public:
     }
     std::string bytes(size_t count); // fewer at the end
     uint16_t word();                 // least significant byte first; 0 at the end
-    void skip(size_t count);
 
     void seek(int64_t position);
     int64_t position() const { return m_start + int64_t(m_at); }

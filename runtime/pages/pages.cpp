@@ -323,10 +323,6 @@ bool Pages::isWhole() const {
     return d->ended || d->failure;
 }
 
-int Pages::number(int page) const {
-    return d->pages.at(size_t(page) - 1).number;
-}
-
 QSize Pages::size() const {
     return {d->width, d->height};
 }

@@ -42,7 +42,6 @@ public:
     int count() const;    // so far
     bool isWhole() const; // there will be no more
 
-    int number(int page) const; // that is printed on it; pages count from 1
     // The canvas's corner is the paper's, its units are points of the layout: size() of them.
     void draw(Canvas &canvas, int page) const;
     QSize size() const;

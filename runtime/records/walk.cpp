@@ -105,10 +105,6 @@ const Bytes &Walk::recordAt(int position) const {
     return m_order->records->records[size_t(position - 1)];
 }
 
-int Walk::levels() const {
-    return m_order->levels;
-}
-
 bool Walk::isThere(int position) const {
     Document *document = m_cursor.document();
     if (!document || position < 1 || position > count()) return false;

@@ -35,7 +35,6 @@ public:
     // The outermost sort field whose value differs from the record before, from 1 as summary fields do not
     // count; 1 on the first record; 0 when all agree or nothing is sorted.
     int group() const;
-    int levels() const; // sort fields that group() can tell
 
     // The same as getSummary() for the walk's record, without looking for it in the list again. With the
     // summary itself as break field: over all records.
