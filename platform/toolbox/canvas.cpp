@@ -320,8 +320,8 @@ void Canvas::foreColor(Colour colour) {
 Colour Canvas::foreColor() const {
     return d->now.fore;
 }
-Colour Canvas::backColor() const {
-    return d->now.back;
+void Canvas::backColor(Colour colour) {
+    d->now.back = colour;
 }
 
 void Canvas::moveTo(int h, int v) {

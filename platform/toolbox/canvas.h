@@ -155,8 +155,8 @@ public:
     void penMode(Mode mode);
     void penPat(const Pattern &pattern);
     void foreColor(Colour colour);
+    void backColor(Colour colour);
     Colour foreColor() const;
-    Colour backColor() const;
 
     // Lines and shapes. frame: with the pen, inside the edge; paint: the pen's pattern and mode; fill:
     // another pattern; erase: the back colour; invert: every dot.
