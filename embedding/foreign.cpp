@@ -1,5 +1,5 @@
-// An object of another system's program, which nobody here can open. It stays as it came, byte for byte; where the
-// document in it can be told from the rest, it can become a file.
+// An object of another system's program, which nobody here can open. It stays as it came, byte for byte;
+// where the document in it can be told from the rest, it can become a file.
 #include "embedding/look.h"
 #include "embedding/server.h"
 #include "embedding/texts.h"
@@ -18,16 +18,20 @@ const QString DescriptionStream = QString(QChar(1)) + "CompObj";
 constexpr int DescriptionStart = 28; // behind it the kind's name with its length
 
 // Programs that keep their document as the object itself: a file of the former kind, as it is.
-constexpr std::pair<const char *, const char *> wholeDocuments[] = {
-    {"WordDocument", "doc"}, {"Workbook", "xls"}, {"Book", "xls"}, {"PowerPoint Document", "ppt"}, {"VisioDocument", "vsd"}};
+constexpr std::pair<const char *, const char *> wholeDocuments[] = {{"WordDocument", "doc"},
+                                                                    {"Workbook", "xls"},
+                                                                    {"Book", "xls"},
+                                                                    {"PowerPoint Document", "ppt"},
+                                                                    {"VisioDocument", "vsd"}};
 // Others put a file of theirs into one stream.
 const QString PictureStream = QString(QChar(1)) + "Ole10Native";
 const QString documentStreams[] = {"Package", "EmbeddedOdf", "CONTENTS", PictureStream};
 // These archives are told apart by the list of what is in them.
-constexpr std::pair<const char *, const char *> archives[] = {{"wordprocessingml.document.main+xml", "docx"},
-                                                              {"spreadsheetml.sheet.main+xml", "xlsx"},
-                                                              {"ms-excel.sheet.binary.macroEnabled.main", "xlsb"},
-                                                              {"presentationml.presentation.main+xml", "pptx"}};
+constexpr std::pair<const char *, const char *> archives[] = {
+    {"wordprocessingml.document.main+xml", "docx"},
+    {"spreadsheetml.sheet.main+xml", "xlsx"},
+    {"ms-excel.sheet.binary.macroEnabled.main", "xlsb"},
+    {"presentationml.presentation.main+xml", "pptx"}};
 
 QString endingOf(const QByteArray &file) {
     const QByteArray list = zipMember(file, "[Content_Types].xml", 1 << 20);
@@ -57,7 +61,8 @@ public:
             const auto stream = m_storage.streams.find(name);
             if (stream == m_storage.streams.end()) continue;
             const QByteArray document = documentIn(name, stream->second);
-            if (const QString ending = endingOf(document); !ending.isEmpty()) return {title() + '.' + ending, document};
+            if (const QString ending = endingOf(document); !ending.isEmpty())
+                return {title() + '.' + ending, document};
         }
         return {};
     }
@@ -72,7 +77,8 @@ public:
         const QByteArray bytes = stream == m_storage.streams.end() ? QByteArray() : stream->second;
         const qsizetype start = DescriptionStart + 4;
         if (bytes.size() <= start) return textOf(Texts::UnknownKind);
-        const quint32 length = std::min(qFromLittleEndian<quint32>(bytes.constData() + DescriptionStart), quint32(80));
+        const quint32 length =
+            std::min(qFromLittleEndian<quint32>(bytes.constData() + DescriptionStart), quint32(80));
         const QString name = fromWindowsText(bytes.mid(start, length).constData()).simplified();
         return name.isEmpty() ? textOf(Texts::UnknownKind) : name;
     }

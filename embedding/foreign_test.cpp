@@ -37,10 +37,12 @@ TEST_F(ForeignObjects, BecomeFilesThatOtherProgramsOpen) {
     const QByteArray word = foreignObject("WordDocument", QByteArray(600, 'W'));
     EXPECT_EQ(openedAfterConverting(word, message), "Documento Word.doc|" + word);
     EXPECT_TRUE(message.contains("Documento Word")) << message.toStdString();
-    EXPECT_EQ(openedAfterConverting(foreignObject("CONTENTS", "%PDF-1.4\n"), message), "Documento Word.pdf|%PDF-1.4\n");
+    EXPECT_EQ(openedAfterConverting(foreignObject("CONTENTS", "%PDF-1.4\n"), message),
+              "Documento Word.pdf|%PDF-1.4\n");
     const QByteArray picture = "BM\x3A" + QByteArray(60, '\0');
-    EXPECT_EQ(openedAfterConverting(foreignObject("\1Ole10Native", QByteArray("\x3F\0\0\0", 4) + picture), message),
-              "Documento Word.bmp|" + picture);
+    EXPECT_EQ(
+        openedAfterConverting(foreignObject("\1Ole10Native", QByteArray("\x3F\0\0\0", 4) + picture), message),
+        "Documento Word.bmp|" + picture);
 }
 
 TEST_F(ForeignObjects, StayAsTheyAreWhenNobodyKnowsTheirDocument) {

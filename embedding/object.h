@@ -41,7 +41,7 @@ struct TbOleObject final : embedding::Site {
     embedding::Link *link() const { return server ? server->link() : nullptr; }
     embedding::Storage &storage() { return document.storages[storageName]; }
     TbOleClass type() const;
-    QString kind() const; // as people read it
+    QString kind() const;                                // as people read it
     bool begin(std::unique_ptr<embedding::Server> made); // takes the server, with its first contents
     void saveIfDirty();                                  // into its storage
     bool store();                                        // and has the host store it, when that is needed

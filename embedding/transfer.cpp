@@ -103,9 +103,10 @@ bool fill(TbOleDataObj &data, TbOleObject &object) {
         free(block.data);
         return taken;
     };
-    bool whole = data.set(ObjectFormat, take(bytes)) &&
-                 data.set(DescriptorFormat, descriptorOf(object.type(), object.aspect, object.extent,
-                                                         object.kind().toUtf8(), object.document.file.toUtf8()));
+    bool whole =
+        data.set(ObjectFormat, take(bytes)) &&
+        data.set(DescriptorFormat, descriptorOf(object.type(), object.aspect, object.extent,
+                                                object.kind().toUtf8(), object.document.file.toUtf8()));
     if (TbOleCopyData(&object, "image/png", nullptr, &picture)) data.set("image/png", take(picture));
     return whole;
 }

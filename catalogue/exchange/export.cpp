@@ -196,7 +196,7 @@ void frmExport::esporta() {
     const bool written = Esegui("frmExport!cmdEsporta", [&] {
         const forms::Hourglass waiting;
         forms::letEventsThrough(); // the file dialog goes
-        QSaveFile file(path); // the earlier file stays until the new one is whole
+        QSaveFile file(path);      // the earlier file stays until the new one is whole
         if (!file.open(QIODevice::WriteOnly)) nonScritto(file);
         whole = EsportaTesto(collection,
                              {txtSep->text(), txtDel->text(), chkRadDel->isChecked(), chkPriRig->isChecked()},

@@ -529,7 +529,8 @@ void frmMain::nonSalvato(const std::exception &error, bool later) {
     if (form_ && SegnalaCampoNonValido(form_->context(), later)) return;
     MostraErrore(error, "frmMain!Salva");
     if (!form_ || !list()) return;
-    if (!form_->context().data->dirty()) list_->grd()->setFocus(); // the record is gone, another one stands there
+    if (!form_->context().data->dirty())
+        list_->grd()->setFocus(); // the record is gone, another one stands there
     AggiornaStatoElenco();
     AbilitazionePannello();
 }
@@ -658,10 +659,10 @@ void frmMain::seguiAltri() {
         AbilitazionePannello();
         if (!former.isValid() || current() == former) return;
         list_->grd()->setFocus(); // what is typed next would go into the record in its place
-        iMessaggio(edited
-                       ? "Il record e' stato cancellato da un altro programma: la modifica non e' stata salvata"
-                       : "Il record e' stato cancellato da un altro programma",
-                   0);
+        iMessaggio(
+            edited ? "Il record e' stato cancellato da un altro programma: la modifica non e' stata salvata"
+                   : "Il record e' stato cancellato da un altro programma",
+            0);
     } catch (const archive::Error &) {
         // Another program is writing just now; the next time will do.
     }

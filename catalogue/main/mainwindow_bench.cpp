@@ -89,7 +89,8 @@ int main(int argc, char **argv) {
     print("jump to the last row", milliseconds(last, [&] { window.list()->moveFirst(); }), theirs);
     // No text begins with it: all are looked at.
     for (int column = 0; column < grid->columnCount(); ++column) {
-        const QString text = QString("SELECT \"MAIN.ID\" FROM Q_LIB WHERE %1 LIKE '~%'").arg(grid->dataField(column));
+        const QString text =
+            QString("SELECT \"MAIN.ID\" FROM Q_LIB WHERE %1 LIKE '~%'").arg(grid->dataField(column));
         const auto type = [&] {
             grid->setCurrentIndex(grid->model()->index(5, column));
             grid->keyboardSearch({});

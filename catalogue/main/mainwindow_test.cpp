@@ -227,7 +227,10 @@ TEST_F(Program, CommandsCloseAnOpenList) {
         Qt::Key key;
         Qt::KeyboardModifiers modifiers;
         int added;
-    } const cases[] = {{"", Qt::Key_F12, {}, 1}, {"", Qt::Key_N, Qt::AltModifier, 1}, {"dan", Qt::Key_F12, {}, 1}, {"", Qt::Key_F4, {}, 0}};
+    } const cases[] = {{"", Qt::Key_F12, {}, 1},
+                       {"", Qt::Key_N, Qt::AltModifier, 1},
+                       {"dan", Qt::Key_F12, {}, 1},
+                       {"", Qt::Key_F4, {}, 0}};
     for (const auto &[typed, pressed, modifiers, added] : cases) {
         const auto row = window->list();
         ASSERT_TRUE(row->find(archive::Recordset::First, "Cod = 'L002'"));

@@ -100,9 +100,10 @@ public:
     // A value of any row, without moving: for lists that show rows as they scroll by.
     virtual QVariant fieldAt(int row, const QString &column) const = 0;
 
-    // The first row with such a value, from that row on and then from the beginning; -1: none. One query for all that
-    // are not near.
-    virtual int rowWith(int from, const QString &column, const std::function<bool(const QVariant &)> &isWanted) const = 0;
+    // The first row with such a value, from that row on and then from the beginning; -1: none. One query for
+    // all that are not near.
+    virtual int rowWith(int from, const QString &column,
+                        const std::function<bool(const QVariant &)> &isWanted) const = 0;
 
     // edit() or addNew(), setField()..., then update() or cancel(). A row of a query over two tables is
     // written to both in one transaction. After addNew() and update() the new row belongs to the set and can

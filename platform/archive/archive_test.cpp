@@ -208,7 +208,8 @@ TEST_F(ArchiveTest, FindCrossesALongList) {
 
     for (const RecordsetPtr &rows : {set, db->snapshot("SELECT * FROM MAIN")}) {
         const auto rowWith = [&](int from, const QString &title) {
-            const int row = rows->rowWith(from, "Titolo", [&](const QVariant &value) { return value.toString().startsWith(title); });
+            const int row = rows->rowWith(
+                from, "Titolo", [&](const QVariant &value) { return value.toString().startsWith(title); });
             return row < 0 ? QString() : rows->fieldAt(row, "Titolo").toString();
         };
         EXPECT_EQ(rowWith(0, "Titolo 10"), "Titolo 1000") << "near";

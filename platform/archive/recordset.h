@@ -110,7 +110,8 @@ public:
     QString columnType(const QString &column) const override;
     QVariant field(const QString &column) const override;
     QVariant fieldAt(int row, const QString &column) const override;
-    int rowWith(int from, const QString &column, const std::function<bool(const QVariant &)> &isWanted) const override;
+    int rowWith(int from, const QString &column,
+                const std::function<bool(const QVariant &)> &isWanted) const override;
     void edit() override;
     void addNew() override;
     bool editing() const override { return mode_ != Reading; }

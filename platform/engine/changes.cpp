@@ -1,5 +1,5 @@
-// What is written to a file, for another one like it. A change is a byte for what it is, the kind of the record, and
-// its path and its datum with four bytes each before them that tell how long they are.
+// What is written to a file, for another one like it. A change is a byte for what it is, the kind of the
+// record, and its path and its datum with four bytes each before them that tell how long they are.
 #include "platform/engine/file.h"
 #include "platform/engine/pages.h"
 
@@ -93,11 +93,13 @@ Error makeChanges(const Cursor &target, std::string_view changes) {
     if (!target.isOpen() || target.readOnly()) return fail(kWriteProtected, target.path());
     fail(kOk);
     Transaction transaction(target);
-    const Error error = each(changes, [&](const Change &change, std::string_view) { return make(*target.file(), change); });
+    const Error error =
+        each(changes, [&](const Change &change, std::string_view) { return make(*target.file(), change); });
     return error || transaction.commit() ? error : lastError();
 }
 
-Error chooseChanges(std::string_view changes, const std::function<bool(const OneChange &)> &use, Bytes *chosen) {
+Error chooseChanges(std::string_view changes, const std::function<bool(const OneChange &)> &use,
+                    Bytes *chosen) {
     OneChange one;
     return each(changes, [&](const Change &change, std::string_view whole) {
         one.removes = change.what > File::What::kRow;

@@ -25,7 +25,8 @@ struct Writer {
     int some(int most) { return int(random() % uint32_t(most)); }
     Bytes key() {
         Bytes key = codes({some(4)});
-        while (some(3)) key += codes({some(4)});
+        while (some(3))
+            key += codes({some(4)});
         return key;
     }
     void write() {
@@ -45,7 +46,8 @@ struct Writer {
             break;
         case 4: {
             Transaction transaction(file);
-            for (int i = some(4); i > 0; --i) write();
+            for (int i = some(4); i > 0; --i)
+                write();
             if (some(2)) transaction.commit();
             break;
         }
@@ -61,7 +63,8 @@ TEST(Changes, MakeAnotherFileAlikeWhileItIsCopiedAndAfterwards) {
     Cursor other;
     ASSERT_EQ(create(folder / "a", "", writer.file), kOk);
     ASSERT_EQ(createTemporary(folder / "", other), kOk);
-    for (int i = 0; i < 500; ++i) writer.write();
+    for (int i = 0; i < 500; ++i)
+        writer.write();
     keepChanges(writer.file, true);
     Bytes place, part;
     do {
@@ -116,10 +119,14 @@ TEST(Changes, AreChosenByKeyAndDatum) {
     file.remove(codes({1}));
     Bytes chosen;
     std::vector<Bytes> keys;
-    EXPECT_EQ(chooseChanges(takeChanges(file), [&](const OneChange &change) {
-        keys.push_back(change.key + (change.removes ? Bytes("-") : Bytes(change.datum)));
-        return change.removes;
-    }, &chosen), kOk);
+    EXPECT_EQ(chooseChanges(
+                  takeChanges(file),
+                  [&](const OneChange &change) {
+                      keys.push_back(change.key + (change.removes ? Bytes("-") : Bytes(change.datum)));
+                      return change.removes;
+                  },
+                  &chosen),
+              kOk);
     EXPECT_EQ(keys, (std::vector<Bytes>{codes({1, 0}) + "one", codes({2}) + "two", codes({1}) + "-"}));
     file.put(codes({1}), "again");
     EXPECT_EQ(makeChanges(file, chosen), kOk);

@@ -149,7 +149,8 @@ void Cursor::columns(const std::vector<Bytes> &keys, const UseColumn &use, std::
         for (size_t at = 0; at < ends.size(); ++at) {
             if (!isKey(row.path, ends[at])) continue;
             record.clear();
-            if (!appendElement(record, row.path, base_.size())) return fail(kDamaged, "a broken record key") == kOk;
+            if (!appendElement(record, row.path, base_.size()))
+                return fail(kDamaged, "a broken record key") == kOk;
             return use(record, at, row.kind == kLarge ? std::nullopt : std::optional(row.datum));
         }
         return true;

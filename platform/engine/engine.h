@@ -80,8 +80,8 @@ public:
     bool get(std::string_view key, Datum &datum);
     // Stores a datum of at most kMaxDatum bytes; what lies below the key stays. False: see lastError().
     bool put(std::string_view key, std::string_view datum = {});
-    // The same for many at once, much faster where they come by key. Those that they lie below must be there, or stand
-    // before them. All or none. Does not move the cursor.
+    // The same for many at once, much faster where they come by key. Those that they lie below must be there,
+    // or stand before them. All or none. Does not move the cursor.
     bool putMany(std::vector<KeyedDatum> records);
     bool remove(std::string_view key); // with all below it; false when there was no such record
 
@@ -94,14 +94,14 @@ public:
     // stepped to (with its length byte). At the end: false, and cursor and arguments stay as they are.
     bool next(Bytes &key, Datum *datum = nullptr);
     bool prev(Bytes &key, Datum *datum = nullptr);
-    // All records below the cursor's sub-tree, whatever their level, in order and from the key `from` on: much
-    // faster than steps. Their keys count from the sub-tree; of large data the datum is empty. Ends when `use`
-    // answers false, which must not use the file meanwhile. Does not move the cursor.
+    // All records below the cursor's sub-tree, whatever their level, in order and from the key `from` on:
+    // much faster than steps. Their keys count from the sub-tree; of large data the datum is empty. Ends when
+    // `use` answers false, which must not use the file meanwhile. Does not move the cursor.
     using Use = std::function<bool(std::string_view key, std::string_view datum)>;
     void walk(std::string_view from, const Use &use) const;
-    // Of each record below the cursor's sub-tree, in order, what lies under one of the keys, or itself with the empty
-    // one: the fastest way through many records. Without a datum it is a large one. Begins at the record `from`, ends as walk() does, and like it goes
-    // quicker after a flush.
+    // Of each record below the cursor's sub-tree, in order, what lies under one of the keys, or itself with
+    // the empty one: the fastest way through many records. Without a datum it is a large one. Begins at the
+    // record `from`, ends as walk() does, and like it goes quicker after a flush.
     using UseColumn =
         std::function<bool(std::string_view record, size_t key, std::optional<std::string_view> datum)>;
     void columns(const std::vector<Bytes> &keys, const UseColumn &use, std::string_view from = {}) const;
@@ -183,8 +183,8 @@ std::string keyText(std::string_view key); // for people: [2][8], [0xFF00]; [] f
 // Files. `version` is the text by which check() knows the file's generation without opening it.
 Error create(const std::string &path, const std::string &version, Cursor &root);
 Error open(const std::string &path, bool readOnly, Cursor &root);
-// A file for this program alone, without a name in its folder: gone with its last cursor, or a crash. It costs
-// no waiting for the disk, also in transactions with other files.
+// A file for this program alone, without a name in its folder: gone with its last cursor, or a crash. It
+// costs no waiting for the disk, also in transactions with other files.
 Error createTemporary(const std::string &folder, Cursor &root);
 // Reads the file's head, also while the file is in use (then kOpenElsewhere, with the version read).
 Error check(const std::string &path, std::string *version = nullptr);
@@ -201,11 +201,12 @@ Error readHosting(const std::string &path, Bytes &record);
 Error writeHosting(const Cursor &cursor, std::string_view record); // an empty record clears it
 
 // Two files alike, on two machines. From keepChanges() on a file notes what is written to it, but for what a
-// transaction takes back; makeChanges() writes the same to another file that was like it. readOn() gives all records
-// in that form, about `size` bytes at a time; `place` is where it goes on, and is empty again at the end. Changes that
-// are made meanwhile may be made in the other file as they come: with the last part both are alike.
+// transaction takes back; makeChanges() writes the same to another file that was like it. readOn() gives all
+// records in that form, about `size` bytes at a time; `place` is where it goes on, and is empty again at the
+// end. Changes that are made meanwhile may be made in the other file as they come: with the last part both
+// are alike.
 void keepChanges(const Cursor &cursor, bool keep);
-Bytes takeChanges(const Cursor &cursor); // those since it was last called
+Bytes takeChanges(const Cursor &cursor);                           // those since it was last called
 Error makeChanges(const Cursor &target, std::string_view changes); // kDamaged for what are none
 Error readOn(const Cursor &source, Bytes &place, size_t size, Bytes &changes);
 // The same changes one by one, with keys from the file's root; `use` tells whether one is to stay.
@@ -214,7 +215,8 @@ struct OneChange {
     Bytes key;
     std::string_view datum;
 };
-Error chooseChanges(std::string_view changes, const std::function<bool(const OneChange &)> &use, Bytes *chosen = nullptr);
+Error chooseChanges(std::string_view changes, const std::function<bool(const OneChange &)> &use,
+                    Bytes *chosen = nullptr);
 
 // Upkeep
 Error flush(const Cursor &cursor); // after it the file on disk is whole and may be copied byte by byte

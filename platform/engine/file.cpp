@@ -295,7 +295,8 @@ bool File::get(std::string_view path, Datum *datum) {
     }
     bool good = result == SQLITE_ROW || result == SQLITE_DONE || failed();
     sqlite3_reset(get);
-    if (!datum && result == SQLITE_ROW) knownParent_.assign(path); // whoever asks for that goes on to write below it
+    if (!datum && result == SQLITE_ROW)
+        knownParent_.assign(path); // whoever asks for that goes on to write below it
     return good && result == SQLITE_ROW;
 }
 

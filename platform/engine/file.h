@@ -68,7 +68,8 @@ public:
     // All rows from `from` on, until `use` answers false; it must not use the file.
     void walk(std::string_view from, const std::function<bool(const Row &)> &use);
 
-    // The same up to another path, much faster where all that was written is in the file. Large data are empty here.
+    // The same up to another path, much faster where all that was written is in the file. Large data are
+    // empty here.
     void scan(std::string_view from, std::string_view until, const std::function<bool(const Row &)> &use);
     bool isOnDisk() const;
 
@@ -120,7 +121,7 @@ private:
     Error openTree(bool fresh);
     Error recover();
     bool offerRecords(); // those of putMany(), to SQLite
-    Error reopenTree(); // without what was not flushed
+    Error reopenTree();  // without what was not flushed
     void closeTree();
     bool writable();
     bool changed(size_t bytes);
@@ -148,14 +149,14 @@ private:
     std::vector<std::array<sqlite3_stmt *, kSavepointCount>> savepoints_; // of each depth
     int activeScans_ = 0;
     const std::vector<KeyedDatum> *written_ = nullptr; // by putMany()
-    Bytes knownParent_;        // a record that exists, with all above it
-    int depth_ = 0;            // of transactions
+    Bytes knownParent_;                                // a record that exists, with all above it
+    int depth_ = 0;                                    // of transactions
     bool broken_ = false;      // SQLite took back a transaction that is not at its end yet
     bool flushWanted_ = false; // when it is
     bool keepsChanges_ = false;
     Bytes changes_;
     std::vector<size_t> changesBefore_; // each transaction
-    size_t waiting_ = 0;       // bytes written since the last flush
+    size_t waiting_ = 0;                // bytes written since the last flush
     std::chrono::steady_clock::time_point waitingSince_;
 };
 

@@ -1,5 +1,5 @@
-// Writing many records at once: one statement takes them all from memory, which spares each the most of what it
-// would cost by itself.
+// Writing many records at once: one statement takes them all from memory, which spares each the most of what
+// it would cost by itself.
 #include "platform/engine/file.h"
 
 #include <new>
@@ -69,7 +69,9 @@ const sqlite3_module &module() {
             ++of(cursor).at;
             return SQLITE_OK;
         };
-        methods.xEof = [](sqlite3_vtab_cursor *cursor) { return int(of(cursor).at >= of(cursor).records().size()); };
+        methods.xEof = [](sqlite3_vtab_cursor *cursor) {
+            return int(of(cursor).at >= of(cursor).records().size());
+        };
         methods.xColumn = column;
         methods.xRowid = [](sqlite3_vtab_cursor *cursor, sqlite3_int64 *row) {
             *row = sqlite3_int64(of(cursor).at);

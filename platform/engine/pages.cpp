@@ -82,7 +82,8 @@ private:
         if (number < m_first || at >= m_ahead.size()) {
             if (!isNext) return readPage(m_fd, number);
             m_ahead.resize(AtOnce * kPageSize);
-            const ssize_t size = pread(m_fd, m_ahead.data(), m_ahead.size(), kHeadSize + off_t(number - 1) * kPageSize);
+            const ssize_t size =
+                pread(m_fd, m_ahead.data(), m_ahead.size(), kHeadSize + off_t(number - 1) * kPageSize);
             m_ahead.resize(size_t(std::max<ssize_t>(size, 0)));
             if (m_ahead.empty()) throw Broken();
             m_first = number;

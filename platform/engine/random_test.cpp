@@ -244,16 +244,21 @@ void RandomTest::columns(const Cursor &cursor, const ModelCursor &twin) {
     const std::vector<Path> keys{{anyElement() + "\7"}, {any(2) ? "\1" : "\5"}, {}};
     const std::string from = any(2) ? "" : anyElement();
     std::string found, expected;
-    cursor.columns({stored(keys[0]), stored(keys[1]), {}}, [&](std::string_view record, size_t key, std::optional<std::string_view> datum) {
-        found += keyText(record) + std::to_string(key) + std::string(datum.value_or("large")) + ";";
-        return true;
-    }, from.empty() ? Bytes() : element(from));
+    cursor.columns(
+        {stored(keys[0]), stored(keys[1]), {}},
+        [&](std::string_view record, size_t key, std::optional<std::string_view> datum) {
+            found += keyText(record) + std::to_string(key) + std::string(datum.value_or("large")) + ";";
+            return true;
+        },
+        from.empty() ? Bytes() : element(from));
     for (const auto &[path, node] : models[twin.file].nodes) {
         const size_t depth = path.size() - std::min(twin.base.size(), path.size());
-        if (depth < 1 || depth > 2 || !Model::below(path, twin.base) || path[twin.base.size()] < from) continue;
+        if (depth < 1 || depth > 2 || !Model::below(path, twin.base) || path[twin.base.size()] < from)
+            continue;
         const size_t key = depth == 1 ? 2 : path.back() == keys[0][0] ? 0 : 1;
         if (depth == 2 && path.back() != keys[key][0]) continue;
-        expected += keyText(element(path[twin.base.size()])) + std::to_string(key) + (node.large ? "large" : node.datum) + ";";
+        expected += keyText(element(path[twin.base.size()])) + std::to_string(key) +
+                    (node.large ? "large" : node.datum) + ";";
     }
     EXPECT_EQ(found, expected);
 }

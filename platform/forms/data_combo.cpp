@@ -147,14 +147,15 @@ static bool isCommand(const QKeyEvent &event) {
 // Function keys and commands are the window's, but for those that open and close lists.
 static bool leavesList(const QKeyEvent &event) {
     const int key = event.key();
-    if (key == Qt::Key_F4 || (event.modifiers() == Qt::AltModifier && (key == Qt::Key_Up || key == Qt::Key_Down)))
+    if (key == Qt::Key_F4 ||
+        (event.modifiers() == Qt::AltModifier && (key == Qt::Key_Up || key == Qt::Key_Down)))
         return false;
     const bool modifier = (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock) || key == Qt::Key_AltGr;
     return (key >= Qt::Key_F1 && key <= Qt::Key_F35) || (isCommand(event) && !modifier);
 }
 
-// With the voice that was typed or chosen. A list that was only opened marks a first row of its own accord where the
-// field's voice is not in it.
+// With the voice that was typed or chosen. A list that was only opened marks a first row of its own accord
+// where the field's voice is not in it.
 void DataCombo::leaveList() {
     const int row = view()->currentIndex().row();
     if (row >= 0 && row != qMax(0, currentIndex())) setCurrentIndex(row);
@@ -209,7 +210,8 @@ void DataCombo::wheelEvent(QWheelEvent *event) {
 
 bool DataCombo::event(QEvent *event) {
     // Asked before the key is looked for among the window's: with the list closed they are found.
-    if (event->type() == QEvent::ShortcutOverride && droppedDown() && leavesList(*static_cast<QKeyEvent *>(event)))
+    if (event->type() == QEvent::ShortcutOverride && droppedDown() &&
+        leavesList(*static_cast<QKeyEvent *>(event)))
         leaveList();
     if (event->type() != QEvent::ToolTip || !toolTip().isEmpty()) return QComboBox::event(event);
     QStyleOptionComboBox option;

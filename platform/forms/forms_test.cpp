@@ -52,9 +52,11 @@ public:
         fetched.insert(row);
         return rows.at(row).value(names.indexOf(column));
     }
-    int rowWith(int from, const QString &column, const std::function<bool(const QVariant &)> &isWanted) const override {
+    int rowWith(int from, const QString &column,
+                const std::function<bool(const QVariant &)> &isWanted) const override {
         for (int tried = 0; tried < count(); ++tried)
-            if (const int row = (from + tried) % count(); isWanted(rows.at(row).value(names.indexOf(column)))) return row;
+            if (const int row = (from + tried) % count(); isWanted(rows.at(row).value(names.indexOf(column))))
+                return row;
         return -1;
     }
     void edit() override { begin(false, rows.at(at_)); }
@@ -152,7 +154,8 @@ TEST_F(Bound, FormShowsTheRowChosenInTheList) {
 }
 
 TEST_F(Bound, TypingGoesToTheRowThatBeginsSoAndReadsNoOther) {
-    for (int i = 0; i < 500; ++i) rows->rows.insert(1, {"Erica", 1900, 0, 100 + i, 0, 0});
+    for (int i = 0; i < 500; ++i)
+        rows->rows.insert(1, {"Erica", 1900, 0, 100 + i, 0, 0});
     emit rows->rowsReset();
     grid.setCurrentRow(0);
     rows->fetched.clear();

@@ -28,13 +28,28 @@ Pattern GetIndPattern(int list, int item); // white when there is none
 
 // ---- Dialogs. Templates name the items and what stands beside what; the dialog itself finds their places.
 struct DialogItem {
-    enum Kind { User, Button, Check, Radio, Static, Edit, Password, Popup, Palette, List, Progress, Group, Tabs, Page };
+    enum Kind {
+        User,
+        Button,
+        Check,
+        Radio,
+        Static,
+        Edit,
+        Password,
+        Popup,
+        Palette,
+        List,
+        Progress,
+        Group,
+        Tabs,
+        Page
+    };
     Kind kind = User;
-    int number = 0;               // 0: never asked for
-    QString text;                 // "&" marks the access key; ^0 to ^3 stand for what the program fills in
-    int width = 0, height = 0;    // edit and list items: characters and lines; user items: units. 0: as usual
-    int picture = 0;              // 0 none
-    bool beside = false;          // the item before it, else below it
+    int number = 0;            // 0: never asked for
+    QString text;              // "&" marks the access key; ^0 to ^3 stand for what the program fills in
+    int width = 0, height = 0; // edit and list items: characters and lines; user items: units. 0: as usual
+    int picture = 0;           // 0 none
+    bool beside = false;       // the item before it, else below it
     std::vector<DialogItem> items; // of groups and pages; the pages of tabs
 };
 struct DialogTemplate {

@@ -95,8 +95,8 @@ void checkSources(const QString &folder, std::vector<std::string> &mistakes) {
         };
         for (const Call &call : calls())
             for (auto found =
-                     all(qPrintable(
-                             QString("\\b%1\\(\\s*([\\w:]+)(?=[,)])(?:,\\s*([\\w:]+)(?=[,)]))?").arg(call.pattern)),
+                     all(qPrintable(QString("\\b%1\\(\\s*([\\w:]+)(?=[,)])(?:,\\s*([\\w:]+)(?=[,)]))?")
+                                        .arg(call.pattern)),
                          source);
                  found.hasNext();) {
                 const auto match = found.next();

@@ -60,11 +60,12 @@ public:
         if (words.empty()) return;
         const std::string first = words[0].quoted ? "" : words[0].text.toStdString();
         static const std::map<std::string, void (Reader::*)()> blocks{
-            {"list", &Reader::list},     {"string", &Reader::string},
-            {"table", &Reader::table},   {"patterns", &Reader::patterns},
-            {"dialog", &Reader::dialog}, {"menu", &Reader::menu},
-            {"cursor", &Reader::cursor}, {"accelerators", &Reader::accelerators},
-            {"alert", &Reader::alert},   {"error", &Reader::error}, {"progress", &Reader::progress}};
+            {"list", &Reader::list},        {"string", &Reader::string},
+            {"table", &Reader::table},      {"patterns", &Reader::patterns},
+            {"dialog", &Reader::dialog},    {"menu", &Reader::menu},
+            {"cursor", &Reader::cursor},    {"accelerators", &Reader::accelerators},
+            {"alert", &Reader::alert},      {"error", &Reader::error},
+            {"progress", &Reader::progress}};
         if (const auto block = blocks.find(first); block != blocks.end()) {
             ++next;
             entry = nullptr;
@@ -186,10 +187,10 @@ private:
     }
     void dialogItem(DialogTemplate &dialog) {
         static const std::map<std::string, DialogItem::Kind> kinds{
-            {"user", DialogItem::User},         {"button", DialogItem::Button}, {"check", DialogItem::Check},
-            {"radio", DialogItem::Radio},       {"static", DialogItem::Static}, {"edit", DialogItem::Edit},
-            {"password", DialogItem::Password}, {"popup", DialogItem::Popup},   {"rows", DialogItem::List},
-            {"bar", DialogItem::Progress}, {"group", DialogItem::Group},   {"tabs", DialogItem::Tabs},
+            {"user", DialogItem::User},         {"button", DialogItem::Button},  {"check", DialogItem::Check},
+            {"radio", DialogItem::Radio},       {"static", DialogItem::Static},  {"edit", DialogItem::Edit},
+            {"password", DialogItem::Password}, {"popup", DialogItem::Popup},    {"rows", DialogItem::List},
+            {"bar", DialogItem::Progress},      {"group", DialogItem::Group},    {"tabs", DialogItem::Tabs},
             {"page", DialogItem::Page},         {"palette", DialogItem::Palette}};
         DialogItem item;
         item.beside = option("+");
@@ -213,18 +214,20 @@ private:
         }
         if (item.number != 0 && !numbers.insert(item.number).second) wrong("this item number is taken");
         open.back()->push_back(item);
-        const bool holds = item.kind == DialogItem::Group || item.kind == DialogItem::Tabs ||
-                           item.kind == DialogItem::Page;
+        const bool holds =
+            item.kind == DialogItem::Group || item.kind == DialogItem::Tabs || item.kind == DialogItem::Page;
         if (holds) open.push_back(&open.back()->back().items);
     }
     void alert() { alertIn(store.dialogs); }
     void error() { alertIn(store.errors); }
     void alertIn(std::map<int, DialogTemplate> &alerts) {
         DialogTemplate &alert = add(alerts, integer());
-        alert.kind = option("note") ? DialogTemplate::Note : option("caution") ? DialogTemplate::Caution
-                                                                               : DialogTemplate::Dialog;
+        alert.kind = option("note")      ? DialogTemplate::Note
+                     : option("caution") ? DialogTemplate::Caution
+                                         : DialogTemplate::Dialog;
         addItem(alert, DialogItem::Static, 0, quoted(1000));
-        do addItem(alert, DialogItem::Button, int(alert.items.size()), quotedNext() ? quoted() : "OK");
+        do
+            addItem(alert, DialogItem::Button, int(alert.items.size()), quotedNext() ? quoted() : "OK");
         while (quotedNext()); // any other word is told as a mistake
         if (alert.kind == DialogTemplate::Dialog)
             alert.kind = alert.items.size() > 2 ? DialogTemplate::Caution : DialogTemplate::Stop;

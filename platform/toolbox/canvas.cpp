@@ -507,7 +507,8 @@ void Canvas::drawImage(const QImage &image, const Rect16 &to, Mode mode) {
     if (image.isNull() || to.isEmpty()) return;
     QPainter &p = d->ready();
     p.setRenderHint(QPainter::SmoothPixmapTransform);
-    p.setRenderHint(QPainter::LosslessImageRendering, image.hasAlphaChannel()); // drawings; photographs are smaller without
+    p.setRenderHint(QPainter::LosslessImageRendering,
+                    image.hasAlphaChannel()); // drawings; photographs are smaller without
     if (mode == Mode::Invert && !isPaper()) p.setCompositionMode(QPainter::CompositionMode_Difference);
     p.drawImage(QRectF(toQRect(to)), mode == Mode::Or ? withoutWhite(image) : image);
     p.setCompositionMode(QPainter::CompositionMode_SourceOver);

@@ -57,7 +57,9 @@ public:
             list << mimeOf(type);
         if (parts.has("TEXT")) list << "text/plain";
         if (parts.has("styl")) list << "text/html";
-        if (parts.has("BIT ")) list << "application/x-qt-image" << "image/png";
+        if (parts.has("BIT "))
+            list << "application/x-qt-image"
+                 << "image/png";
         if (parts.has("FNAM")) list << DirectSave;
         list.removeDuplicates();
         return list;
@@ -71,11 +73,13 @@ protected:
         if (format == "text/html") return toHtml(textIn(parts));
         for (const std::string &type : parts.types())
             if (mimeOf(type) == format) return QByteArray::fromStdString(parts.get(type).value_or(""));
-        if (format == DirectSave) return QByteArray::fromStdString(saveWhereDropped(parts.get("FILE").value_or("")));
+        if (format == DirectSave)
+            return QByteArray::fromStdString(saveWhereDropped(parts.get("FILE").value_or("")));
         const Bytes picture = parts.get("BIT ").value_or("");
         if (format == "application/x-qt-image") return DecodePicture(picture);
         if (format != "image/png") return {};
-        return QByteArray::fromStdString(picture.starts_with("\x89PNG") ? picture : pngOf(DecodePicture(picture)));
+        return QByteArray::fromStdString(picture.starts_with("\x89PNG") ? picture
+                                                                        : pngOf(DecodePicture(picture)));
     }
 };
 
@@ -91,7 +95,8 @@ Parts partsOf(const std::function<const QMimeData *()> &data) {
     const QString prefix = mimeOf("");
     for (const QString &format : now->formats()) {
         const bool isOwn = format.startsWith(prefix) && format.size() == prefix.size() + 8;
-        promise(isOwn ? QByteArray::fromHex(format.mid(prefix.size()).toLatin1()).toStdString() : format.toStdString(),
+        promise(isOwn ? QByteArray::fromHex(format.mid(prefix.size()).toLatin1()).toStdString()
+                      : format.toStdString(),
                 [format](const QMimeData &m) { return toBytes(m.data(format)); });
     }
     if (now->hasUrls() && now->urls().value(0).isLocalFile()) {
@@ -126,8 +131,8 @@ int fromQt(Qt::DropActions actions) {
     return result;
 }
 
-// Some programs offer to move only, and delete what was taken. A copy may always be answered, but not through Qt unless
-// the event has it among its actions.
+// Some programs offer to move only, and delete what was taken. A copy may always be answered, but not through
+// Qt unless the event has it among its actions.
 class CopiesToo : public QObject {
 public:
     using QObject::QObject;
@@ -135,7 +140,8 @@ public:
 protected:
     bool eventFilter(QObject *object, QEvent *event) override {
         const QEvent::Type type = event->type();
-        if (object->isWindowType() && (type == QEvent::DragEnter || type == QEvent::DragMove || type == QEvent::Drop))
+        if (object->isWindowType() &&
+            (type == QEvent::DragEnter || type == QEvent::DragMove || type == QEvent::Drop))
             (static_cast<QDropEvent *>(event)->*Opened::actions()) |= Qt::CopyAction;
         return false;
     }

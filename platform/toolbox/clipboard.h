@@ -1,10 +1,10 @@
-// Data on the clipboard and in drags: parts named by four characters, each a run of bytes; or by a media type, as all
-// programs know them.
+// Data on the clipboard and in drags: parts named by four characters, each a run of bytes; or by a media
+// type, as all programs know them.
 //
-// Other programs see "TEXT" as text, with "styl" as HTML too, and "BIT ", the bytes of any picture file, as a picture.
-// Their own data arrives in these parts, in "WTXT" (text in the Windows character set), in "OFN " (the path of a file;
-// with "OFNS" there are several), and by its media types. File managers take what is dragged as a file, when there are
-// "FNAM", its name in UTF-8, and "FILE", its bytes.
+// Other programs see "TEXT" as text, with "styl" as HTML too, and "BIT ", the bytes of any picture file, as a
+// picture. Their own data arrives in these parts, in "WTXT" (text in the Windows character set), in "OFN "
+// (the path of a file; with "OFNS" there are several), and by its media types. File managers take what is
+// dragged as a file, when there are "FNAM", its name in UTF-8, and "FILE", its bytes.
 #pragma once
 
 #include "platform/toolbox/bytes.h"
@@ -52,8 +52,8 @@ void StopWinScrap(); // before the program ends: keeps all promises
 
 // As the person wants them. Times are in ticks.
 struct DragSettings {
-    int distance = 2;    // that the mouse moves before a press is a drag...
-    uint32_t delay = 12; // ...or so long the button stays down
+    int distance = 2;     // that the mouse moves before a press is a drag...
+    uint32_t delay = 12;  // ...or so long the button stays down
     int scrollInset = 11; // from a window's edge: there it scrolls, after the delay and then in these steps
     uint32_t scrollDelay = 12, scrollInterval = 3;
     bool texts = false; // selected texts are dragged too

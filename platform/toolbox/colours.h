@@ -12,7 +12,8 @@ constexpr int PaletteColours = 88, PaletteColumns = 11;
 Colour PaletteColourAt(int position);    // a dark gray for no place at all
 int PaletteIndexOfColour(Colour colour); // 2 for a colour that is not in the palette
 std::vector<QImage> PaletteSwatches(int side, bool withOwn = false); // a square of each, for menus
-// Other colours get places behind the palette when they are met, so that showing one there does not change it.
+// Other colours get places behind the palette when they are met, so that showing one there does not change
+// it.
 int PlaceOfColour(Colour colour);
 
 Colour LightenColour(Colour colour, int amount); // each component, by up to 255

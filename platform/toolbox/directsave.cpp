@@ -22,13 +22,17 @@ xcb_connection_t *connection() { // null on other screens
 
 xcb_atom_t atom(const char *name) {
     const Owned<xcb_intern_atom_reply_t> reply(
-        xcb_intern_atom_reply(connection(), xcb_intern_atom(connection(), false, uint16_t(strlen(name)), name), nullptr), &free);
+        xcb_intern_atom_reply(connection(),
+                              xcb_intern_atom(connection(), false, uint16_t(strlen(name)), name), nullptr),
+        &free);
     return reply ? reply->atom : xcb_atom_t(XCB_NONE);
 }
 
 xcb_window_t source() { // of the drag
     const Owned<xcb_get_selection_owner_reply_t> reply(
-        xcb_get_selection_owner_reply(connection(), xcb_get_selection_owner(connection(), atom("XdndSelection")), nullptr), &free);
+        xcb_get_selection_owner_reply(connection(),
+                                      xcb_get_selection_owner(connection(), atom("XdndSelection")), nullptr),
+        &free);
     return reply ? reply->owner : xcb_window_t(XCB_NONE);
 }
 
@@ -47,8 +51,8 @@ QString freeName(const QString &path) {
 void offerFileName(const QString &name) {
     if (!connection()) return;
     const QByteArray bytes = name.toUtf8();
-    xcb_change_property(connection(), XCB_PROP_MODE_REPLACE, source(), atom(DirectSave), atom("text/plain"), 8,
-                        uint32_t(bytes.size()), bytes.constData());
+    xcb_change_property(connection(), XCB_PROP_MODE_REPLACE, source(), atom(DirectSave), atom("text/plain"),
+                        8, uint32_t(bytes.size()), bytes.constData());
     xcb_flush(connection());
 }
 
@@ -58,15 +62,19 @@ Bytes saveWhereDropped(const Bytes &file) {
     if (!connection()) return Failed;
     const Owned<xcb_get_property_reply_t> reply(
         xcb_get_property_reply(connection(),
-                               xcb_get_property(connection(), false, source(), atom(DirectSave), XCB_GET_PROPERTY_TYPE_ANY, 0, LongestPlace),
+                               xcb_get_property(connection(), false, source(), atom(DirectSave),
+                                                XCB_GET_PROPERTY_TYPE_ANY, 0, LongestPlace),
                                nullptr),
         &free);
     if (!reply) return Failed;
-    const QByteArray place(static_cast<const char *>(xcb_get_property_value(reply.get())), xcb_get_property_value_length(reply.get()));
+    const QByteArray place(static_cast<const char *>(xcb_get_property_value(reply.get())),
+                           xcb_get_property_value_length(reply.get()));
     const QUrl url = QUrl::fromEncoded(QByteArray(place.constData())); // some end it with a zero
     if (url.scheme() != "file" || url.path().isEmpty()) return Failed;
     QFile saved(freeName(url.path())); // the host in it is this one
-    const bool written = saved.open(QIODevice::WriteOnly | QIODevice::NewOnly) && saved.write(file.data(), qint64(file.size())) == qint64(file.size()) && saved.flush();
+    const bool written = saved.open(QIODevice::WriteOnly | QIODevice::NewOnly) &&
+                         saved.write(file.data(), qint64(file.size())) == qint64(file.size()) &&
+                         saved.flush();
     if (!written && saved.isOpen()) saved.remove();
     return written ? Done : Failed;
 }

@@ -164,8 +164,8 @@ void pumpEvents(uint32_t waitTicks) {
 
 void pumpUntil(const std::function<bool()> &done) {
     const Flag open(Watcher::get().tracking, false); // it needs the input, whenever it came up
-    QEventLoop loop; // a quitting program ends it too
-    QTimer alarm;    // for what comes true without an event
+    QEventLoop loop;                                 // a quitting program ends it too
+    QTimer alarm;                                    // for what comes true without an event
     alarm.start(500);
     QObject::connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, &loop,
                      [&] {

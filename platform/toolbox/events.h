@@ -28,7 +28,8 @@ void pumpEvents(uint32_t waitTicks = 0);
 void pumpUntil(const std::function<bool()> &done);
 
 // For loops that follow the mouse. StillDown waits for the mouse's next move or release, a short while at
-// most, and keeps it from all windows; false as soon as the button is up. Keys, the wheel and commands wait until then.
+// most, and keeps it from all windows; false as soon as the button is up. Keys, the wheel and commands wait
+// until then.
 bool StillDown();
 void WaitMouseUp();
 QPoint mousePosition(); // on the screen, as the last mouse event said
@@ -38,7 +39,8 @@ QPoint mousePosition(); // on the screen, as the last mouse event said
 // the end of the operation.
 bool UserAbortRequested();
 bool isPolling();  // within UserAbortRequested or Delay
-bool isOccupied(); // or within StillDown: not the time to start anything, or to take away what the mouse holds
+bool isOccupied(); // or within StillDown: not the time to start anything, or to take away what the mouse
+                   // holds
 // After the present event, once nothing of this goes on. Given up when `context` is gone by then.
 void startSoon(QObject *context, std::function<void()> work);
 

@@ -18,7 +18,8 @@ struct FileRequest {
         QString label;
         std::vector<QString> choices; // empty: a check box
         int value = 0;                // 0 or 1, or the choice from 0. Afterwards the user's
-        std::vector<QString> names = {}; // that each choice proposes for the file, until the user types another
+        std::vector<QString> names =
+            {}; // that each choice proposes for the file, until the user types another
     };
 
     bool save = false; // asks before an existing file is replaced

@@ -38,11 +38,13 @@ std::optional<QImage> FilmPoster(const std::string &path) {
         failed = !isSound;
         loop.quit();
     });
-    QObject::connect(&player, &QMediaPlayer::mediaStatusChanged, &loop, [&](QMediaPlayer::MediaStatus status) {
-        if (status == QMediaPlayer::LoadedMedia) isSound = player.hasAudio() && !player.hasVideo();
-        if (status == QMediaPlayer::InvalidMedia) failed = !isSound;
-        if (isSound || status == QMediaPlayer::InvalidMedia || status == QMediaPlayer::EndOfMedia) loop.quit();
-    });
+    QObject::connect(
+        &player, &QMediaPlayer::mediaStatusChanged, &loop, [&](QMediaPlayer::MediaStatus status) {
+            if (status == QMediaPlayer::LoadedMedia) isSound = player.hasAudio() && !player.hasVideo();
+            if (status == QMediaPlayer::InvalidMedia) failed = !isSound;
+            if (isSound || status == QMediaPlayer::InvalidMedia || status == QMediaPlayer::EndOfMedia)
+                loop.quit();
+        });
     QTimer::singleShot(LongestWait, &loop, end);
     player.setSource(QUrl::fromLocalFile(QString::fromStdString(path)));
     player.play();
@@ -61,7 +63,8 @@ struct FilmPlayer::State {
     QSlider *position = nullptr, *volume = nullptr;
 };
 
-FilmPlayer::FilmPlayer(QWidget *parent, const std::string &path) : QWidget(parent), d(std::make_unique<State>()) {
+FilmPlayer::FilmPlayer(QWidget *parent, const std::string &path)
+    : QWidget(parent), d(std::make_unique<State>()) {
     setObjectName("film");
     d->bar = new QWidget(this);
     d->bar->setAutoFillBackground(true);
@@ -94,7 +97,8 @@ FilmPlayer::FilmPlayer(QWidget *parent, const std::string &path) : QWidget(paren
         update();
     });
     connect(&d->player, &QMediaPlayer::playbackStateChanged, this, showState);
-    connect(&d->player, &QMediaPlayer::durationChanged, this, [this](qint64 length) { d->position->setMaximum(int(length)); });
+    connect(&d->player, &QMediaPlayer::durationChanged, this,
+            [this](qint64 length) { d->position->setMaximum(int(length)); });
     connect(&d->player, &QMediaPlayer::positionChanged, this, [this](qint64 at) {
         if (!d->position->isSliderDown()) d->position->setValue(int(at));
     });
@@ -103,7 +107,8 @@ FilmPlayer::FilmPlayer(QWidget *parent, const std::string &path) : QWidget(paren
         volume = float(percent) / 100;
         d->sound.setVolume(volume);
     });
-    connect(d->button, &QToolButton::clicked, this, [this] { plays() ? d->player.pause() : d->player.play(); });
+    connect(d->button, &QToolButton::clicked, this,
+            [this] { plays() ? d->player.pause() : d->player.play(); });
     d->player.setSource(QUrl::fromLocalFile(QString::fromStdString(path)));
 }
 
@@ -115,7 +120,8 @@ FilmPlayer::~FilmPlayer() {
 
 void FilmPlayer::place(const QRect &field) {
     const int below = barHeight();
-    setGeometry(QRect(field.topLeft(), QSize(below ? std::max(field.width(), LeastWidth) : field.width(), field.height() + below)));
+    setGeometry(QRect(field.topLeft(), QSize(below ? std::max(field.width(), LeastWidth) : field.width(),
+                                             field.height() + below)));
     d->bar->setGeometry(0, height() - below, width(), below);
 }
 

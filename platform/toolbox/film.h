@@ -9,7 +9,8 @@
 
 namespace toolbox {
 
-// The first picture, waiting a few seconds at most. Null for a file that has sound only; nothing: it cannot be played.
+// The first picture, waiting a few seconds at most. Null for a file that has sound only; nothing: it cannot
+// be played.
 std::optional<QImage> FilmPoster(const std::string &path);
 
 // Shows a film over its field, with controls below. The volume stays for the next one.

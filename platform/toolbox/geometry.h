@@ -73,15 +73,22 @@ constexpr Rect16 RotateRectQuarter(Rect16 r, int angle, Rect16 frame = {}) {
                       around.top + (r.left - frame.left) - turned.top);
 }
 
-// Where something lies that was drawn upright at area's top-left corner, after a turn that makes the drawing fill area.
+// Where something lies that was drawn upright at area's top-left corner, after a turn that makes the drawing
+// fill area.
 constexpr Rect16 TurnRect(const Rect16 &r, int tenths, const Rect16 &area) {
     const int left = r.left - area.left, top = r.top - area.top, w = r.width(), h = r.height();
-    const auto at = [](int h, int v, int width, int height) { return Rect16{int16_t(h), int16_t(v), int16_t(h + width), int16_t(v + height)}; };
+    const auto at = [](int h, int v, int width, int height) {
+        return Rect16{int16_t(h), int16_t(v), int16_t(h + width), int16_t(v + height)};
+    };
     switch ((tenths % 3600 + 3600) % 3600) {
-    case 900: return at(area.right - top - h, area.top + left, h, w);
-    case 1800: return at(area.right - left - w, area.bottom - top - h, w, h);
-    case 2700: return at(area.left + top, area.bottom - left - w, h, w);
-    default: return r;
+    case 900:
+        return at(area.right - top - h, area.top + left, h, w);
+    case 1800:
+        return at(area.right - left - w, area.bottom - top - h, w, h);
+    case 2700:
+        return at(area.left + top, area.bottom - left - w, h, w);
+    default:
+        return r;
     }
 }
 

@@ -222,7 +222,8 @@ Text NumberToText(const IntlFormats &formats, double x) {
 bool TextToNumber(std::string_view text, double &number, const IntlFormats &formats) {
     constexpr size_t MostDigits = 15; // that a double keeps
     const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
-    if (!text.empty() && text.size() <= MostDigits && std::ranges::all_of(text, isDigit)) { // most are so plain
+    if (!text.empty() && text.size() <= MostDigits &&
+        std::ranges::all_of(text, isDigit)) { // most are so plain
         int64_t whole = 0;
         for (const char digit : text)
             whole = whole * 10 + (digit - '0');

@@ -313,7 +313,8 @@ void Menus::useCommandKey(bool on) {
 
 QList<QKeySequence> Menus::alternatives(const QString &key) {
     QList<QKeySequence> all{QKeySequence(key)};
-    if (bar().commandKey && key.contains("Ctrl+")) all.append(QKeySequence(QString(key).replace("Ctrl+", "Meta+")));
+    if (bar().commandKey && key.contains("Ctrl+"))
+        all.append(QKeySequence(QString(key).replace("Ctrl+", "Meta+")));
     return all;
 }
 
@@ -321,7 +322,8 @@ Command PopUpMenuSelect(Menu &menu, const QPoint &at, int current) {
     Command choice;
     Command *const before = std::exchange(popUpChoice, &choice);
     const QList<QAction *> items = menu.widget()->actions();
-    const auto under = std::ranges::find(items, current, [](const QAction *item) { return item->data().toInt(); });
+    const auto under =
+        std::ranges::find(items, current, [](const QAction *item) { return item->data().toInt(); });
     QAction *action = current > 0 && under != items.end() ? *under : nullptr;
     menu.widget()->setAttribute(Qt::WA_NoMouseReplay); // a click beside the menu only closes it
     menu.widget()->popup(at, action);

@@ -1,7 +1,7 @@
-// Metafiles of the kind WMF: records of a size, a function and its numbers, the last one first. What is not known is
-// skipped by its size.
-#include "platform/toolbox/bytes.h"
+// Metafiles of the kind WMF: records of a size, a function and its numbers, the last one first. What is not
+// known is skipped by its size.
 #include "platform/toolbox/metafile.h"
+#include "platform/toolbox/bytes.h"
 #include "platform/toolbox/pictures.h"
 
 #include <QPainter>
@@ -29,8 +29,8 @@ bool isPlaceable(std::string_view file) {
     return file.size() > PlaceableHead && number(file, 0) == PlaceableMark;
 }
 bool begins(std::string_view file, size_t at = 0) {
-    return file.size() > at + Head && (word(file, at) == 1 || word(file, at) == 2) && word(file, at + 2) == 9 &&
-           (word(file, at + 4) == 0x300 || word(file, at + 4) == 0x100);
+    return file.size() > at + Head && (word(file, at) == 1 || word(file, at) == 2) &&
+           word(file, at + 2) == 9 && (word(file, at + 4) == 0x300 || word(file, at + 4) == 0x100);
 }
 size_t partHead(std::string_view file) {
     const auto found = std::ranges::find_if(PartHeads, [&](size_t at) { return begins(file, at); });
@@ -58,12 +58,39 @@ bool next(std::string_view &records, Record &record) {
 }
 
 enum Function {
-    SaveState = 0x001E, MapMode = 0x0103, FillMode = 0x0106, RestoreState = 0x0127, Select = 0x012D, TextAlign = 0x012E,
-    Delete = 0x01F0, BackColour = 0x0201, TextColour = 0x0209, Origin = 0x020B, Extent = 0x020C, LineTo = 0x0213,
-    MoveTo = 0x0214, MakePen = 0x02FA, MakeFont = 0x02FB, MakeBrush = 0x02FC, Polygon = 0x0324, Polyline = 0x0325,
-    ClipTo = 0x0416, Ellipse = 0x0418, Rectangle = 0x041B, Text = 0x0521, Polygons = 0x0538, RoundRectangle = 0x061C,
-    PutPattern = 0x061D, Arc = 0x0817, Pie = 0x081A, Chord = 0x0830, PutDots = 0x0940, LongText = 0x0A32,
-    StretchDots = 0x0B41, SetDots = 0x0D33, StretchPicture = 0x0F43
+    SaveState = 0x001E,
+    MapMode = 0x0103,
+    FillMode = 0x0106,
+    RestoreState = 0x0127,
+    Select = 0x012D,
+    TextAlign = 0x012E,
+    Delete = 0x01F0,
+    BackColour = 0x0201,
+    TextColour = 0x0209,
+    Origin = 0x020B,
+    Extent = 0x020C,
+    LineTo = 0x0213,
+    MoveTo = 0x0214,
+    MakePen = 0x02FA,
+    MakeFont = 0x02FB,
+    MakeBrush = 0x02FC,
+    Polygon = 0x0324,
+    Polyline = 0x0325,
+    ClipTo = 0x0416,
+    Ellipse = 0x0418,
+    Rectangle = 0x041B,
+    Text = 0x0521,
+    Polygons = 0x0538,
+    RoundRectangle = 0x061C,
+    PutPattern = 0x061D,
+    Arc = 0x0817,
+    Pie = 0x081A,
+    Chord = 0x0830,
+    PutDots = 0x0940,
+    LongText = 0x0A32,
+    StretchDots = 0x0B41,
+    SetDots = 0x0D33,
+    StretchPicture = 0x0F43
 };
 
 using Object = DrawingObject;
@@ -80,18 +107,39 @@ public:
         case RestoreState:
             if (m_saved > 0 && m_saved-- <= 100) m_painter.restore();
             break;
-        case FillMode: m_rule = r.at(0) == 2 ? Qt::WindingFill : Qt::OddEvenFill; break;
-        case TextAlign: m_align = r.at(0); break;
-        case TextColour: m_text = metafileColour(r.data, 0); break;
-        case Select: select(size_t(word(r.data, 0))); break;
+        case FillMode:
+            m_rule = r.at(0) == 2 ? Qt::WindingFill : Qt::OddEvenFill;
+            break;
+        case TextAlign:
+            m_align = r.at(0);
+            break;
+        case TextColour:
+            m_text = metafileColour(r.data, 0);
+            break;
+        case Select:
+            select(size_t(word(r.data, 0)));
+            break;
         case Delete:
             if (const size_t at = word(r.data, 0); at < m_objects.size()) m_objects[at].kind = Object::None;
             break;
-        case MakePen: makePen(r); break;
-        case MakeBrush: makeBrush(r); break;
-        case MakeFont: makeFont(r); break;
-        case 0x00F7: case 0x0142: case 0x01F9: case 0x06FF: add({Object::Other}); break;
-        case MoveTo: m_at = QPointF(r.at(1), r.at(0)); break;
+        case MakePen:
+            makePen(r);
+            break;
+        case MakeBrush:
+            makeBrush(r);
+            break;
+        case MakeFont:
+            makeFont(r);
+            break;
+        case 0x00F7:
+        case 0x0142:
+        case 0x01F9:
+        case 0x06FF:
+            add({Object::Other});
+            break;
+        case MoveTo:
+            m_at = QPointF(r.at(1), r.at(0));
+            break;
         case LineTo: {
             const QPointF to(r.at(1), r.at(0));
             use(false);
@@ -99,25 +147,61 @@ public:
             m_at = to;
             break;
         }
-        case Polyline: case Polygon: polygon(r); break;
-        case Polygons: polygons(r); break;
-        case Rectangle: use(); m_painter.drawRect(rect(r, 0)); break;
-        case Ellipse: use(); m_painter.drawEllipse(rect(r, 0)); break;
-        case RoundRectangle: use(); m_painter.drawRoundedRect(rect(r, 2), r.at(1) / 2.0, r.at(0) / 2.0); break;
-        case Arc: case Pie: case Chord: arc(r); break;
-        case ClipTo: m_painter.setClipRect(rect(r, 0), Qt::IntersectClip); break;
-        case PutPattern: m_painter.fillRect(QRectF(r.at(5), r.at(4), r.at(3), r.at(2)), m_brush); break;
-        case Text: text(r); break;
-        case LongText: longText(r); break;
-        case PutDots: dots(r, 8, {double(r.at(7)), double(r.at(6)), double(r.at(5)), double(r.at(4))}); break;
-        case StretchDots: dots(r, 10, {double(r.at(9)), double(r.at(8)), double(r.at(7)), double(r.at(6))}); break;
-        case SetDots: dots(r, 9, {double(r.at(8)), double(r.at(7)), double(r.at(6)), double(r.at(5))}); break;
-        case StretchPicture: dots(r, 11, {double(r.at(10)), double(r.at(9)), double(r.at(8)), double(r.at(7))}); break;
-        default: break;
+        case Polyline:
+        case Polygon:
+            polygon(r);
+            break;
+        case Polygons:
+            polygons(r);
+            break;
+        case Rectangle:
+            use();
+            m_painter.drawRect(rect(r, 0));
+            break;
+        case Ellipse:
+            use();
+            m_painter.drawEllipse(rect(r, 0));
+            break;
+        case RoundRectangle:
+            use();
+            m_painter.drawRoundedRect(rect(r, 2), r.at(1) / 2.0, r.at(0) / 2.0);
+            break;
+        case Arc:
+        case Pie:
+        case Chord:
+            arc(r);
+            break;
+        case ClipTo:
+            m_painter.setClipRect(rect(r, 0), Qt::IntersectClip);
+            break;
+        case PutPattern:
+            m_painter.fillRect(QRectF(r.at(5), r.at(4), r.at(3), r.at(2)), m_brush);
+            break;
+        case Text:
+            text(r);
+            break;
+        case LongText:
+            longText(r);
+            break;
+        case PutDots:
+            dots(r, 8, {double(r.at(7)), double(r.at(6)), double(r.at(5)), double(r.at(4))});
+            break;
+        case StretchDots:
+            dots(r, 10, {double(r.at(9)), double(r.at(8)), double(r.at(7)), double(r.at(6))});
+            break;
+        case SetDots:
+            dots(r, 9, {double(r.at(8)), double(r.at(7)), double(r.at(6)), double(r.at(5))});
+            break;
+        case StretchPicture:
+            dots(r, 11, {double(r.at(10)), double(r.at(9)), double(r.at(8)), double(r.at(7))});
+            break;
+        default:
+            break;
         }
     }
     void end() {
-        for (m_saved = std::min(m_saved, 100); m_saved > 0; --m_saved) m_painter.restore();
+        for (m_saved = std::min(m_saved, 100); m_saved > 0; --m_saved)
+            m_painter.restore();
     }
 
 private:
@@ -130,8 +214,10 @@ private:
     }
     void add(Object object) {
         const auto free = std::ranges::find(m_objects, Object::None, &Object::kind);
-        if (free != m_objects.end()) *free = std::move(object);
-        else if (m_objects.size() < MostObjects) m_objects.push_back(std::move(object));
+        if (free != m_objects.end())
+            *free = std::move(object);
+        else if (m_objects.size() < MostObjects)
+            m_objects.push_back(std::move(object));
     }
     void select(size_t at) {
         if (at >= m_objects.size()) return;
@@ -149,7 +235,9 @@ private:
     void makeFont(const Record &r) {
         const std::string_view name = r.data.size() > 18 ? r.data.substr(18) : std::string_view();
         const std::string_view family = name.substr(0, name.find('\0'));
-        add({Object::Font, {}, {},
+        add({Object::Font,
+             {},
+             {},
              metafileFont(QString::fromLatin1(family.data(), qsizetype(family.size())), r.at(0), r.at(4),
                           word(r.data, 10) & 0xFF, word(r.data, 10) >> 8)});
     }
@@ -162,8 +250,10 @@ private:
     void polygon(const Record &r) {
         const QPolygonF all = points(r, 1, word(r.data, 0));
         use(r.function == Polygon);
-        if (r.function == Polygon) m_painter.drawPolygon(all, m_rule);
-        else m_painter.drawPolyline(all);
+        if (r.function == Polygon)
+            m_painter.drawPolygon(all, m_rule);
+        else
+            m_painter.drawPolyline(all);
     }
     void polygons(const Record &r) {
         const size_t count = word(r.data, 0);
@@ -188,12 +278,16 @@ private:
         const int from = angle(r.at(3), r.at(2)), to = angle(r.at(1), r.at(0));
         const int length = to > from ? to - from : to - from + 360 * 16;
         use();
-        if (r.function == Arc) m_painter.drawArc(box, from, length);
-        else if (r.function == Pie) m_painter.drawPie(box, from, length);
-        else m_painter.drawChord(box, from, length);
+        if (r.function == Arc)
+            m_painter.drawArc(box, from, length);
+        else if (r.function == Pie)
+            m_painter.drawPie(box, from, length);
+        else
+            m_painter.drawChord(box, from, length);
     }
     void put(std::string_view bytes, QPointF at) {
-        drawMetafileText(m_painter, QString::fromLatin1(bytes.data(), qsizetype(bytes.size())), at, m_align, m_font, m_text);
+        drawMetafileText(m_painter, QString::fromLatin1(bytes.data(), qsizetype(bytes.size())), at, m_align,
+                         m_font, m_text);
     }
     void text(const Record &r) {
         const size_t length = word(r.data, 0), after = 2 + length + length % 2;
@@ -269,7 +363,8 @@ bool DrawMetafile(std::string_view metafile, QPainter &painter) {
     painter.translate(-space.left, -space.top);
     Player player(painter);
     bool any = false;
-    for (Record r; next(records, r); any = true) player.play(r);
+    for (Record r; next(records, r); any = true)
+        player.play(r);
     player.end();
     return any;
 }

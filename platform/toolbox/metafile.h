@@ -37,7 +37,8 @@ QImage metafileDots(std::string_view head, std::string_view dots);
 size_t metafileDotsHead(std::string_view dots); // how long the head with its colours is; 0: damaged
 
 // Text beside `at`, by the alignment that is in force.
-void drawMetafileText(QPainter &painter, const QString &text, QPointF at, int alignment, const QFont &font, QColor colour);
+void drawMetafileText(QPainter &painter, const QString &text, QPointF at, int alignment, const QFont &font,
+                      QColor colour);
 
 // ---- The kind EMF, of today; the readers in pictures.h know both
 QSize EnhancedSize(std::string_view metafile);

@@ -16,7 +16,8 @@ QColor metafileColour(std::string_view bytes, size_t at) {
 QPen metafilePen(uint32_t style, double width, QColor colour) {
     static constexpr Qt::PenStyle styles[] = {Qt::SolidLine,   Qt::DashLine,       Qt::DotLine,
                                               Qt::DashDotLine, Qt::DashDotDotLine, Qt::NoPen};
-    return QPen(colour, std::clamp(width, 0.0, 32767.0), (style & 15) < std::size(styles) ? styles[style & 15] : Qt::SolidLine);
+    return QPen(colour, std::clamp(width, 0.0, 32767.0),
+                (style & 15) < std::size(styles) ? styles[style & 15] : Qt::SolidLine);
 }
 
 QBrush metafileBrush(uint32_t style, QColor colour, uint32_t hatch) {
@@ -52,17 +53,23 @@ size_t metafileDotsHead(std::string_view dots) {
 QImage metafileDots(std::string_view head, std::string_view dots) {
     std::string file = "BM";
     for (const uint64_t value : {14 + head.size() + dots.size(), size_t(0), 14 + head.size()})
-        for (int i = 0; i < 4; ++i) file += char(value >> 8 * i);
+        for (int i = 0; i < 4; ++i)
+            file += char(value >> 8 * i);
     file.append(head).append(dots);
     return QImage::fromData(QByteArrayView(file.data(), qsizetype(file.size())), "BMP");
 }
 
-void drawMetafileText(QPainter &painter, const QString &text, QPointF at, int alignment, const QFont &font, QColor colour) {
+void drawMetafileText(QPainter &painter, const QString &text, QPointF at, int alignment, const QFont &font,
+                      QColor colour) {
     const QFontMetricsF metrics(font);
-    if ((alignment & 6) == 6) at.rx() -= metrics.horizontalAdvance(text) / 2;
-    else if (alignment & 2) at.rx() -= metrics.horizontalAdvance(text);
-    if ((alignment & 24) == 0) at.ry() += metrics.ascent();
-    else if ((alignment & 24) == 8) at.ry() -= metrics.descent();
+    if ((alignment & 6) == 6)
+        at.rx() -= metrics.horizontalAdvance(text) / 2;
+    else if (alignment & 2)
+        at.rx() -= metrics.horizontalAdvance(text);
+    if ((alignment & 24) == 0)
+        at.ry() += metrics.ascent();
+    else if ((alignment & 24) == 8)
+        at.ry() -= metrics.descent();
     QPainterPath outlines; // characters as dots fail in sizes that damaged files ask for
     outlines.addText(at, font, text);
     painter.fillPath(outlines, colour);

@@ -149,17 +149,20 @@ double RInt(double x) {
 
 double RoundedSum(double sum, double largest) {
     // Powers of ten up to here are exact, and so is what they make of 15 digits.
-    static constexpr double Powers[] = {1,    1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
-                                        1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
+    static constexpr double Powers[] = {1,    1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
+                                        1e8,  1e9,  1e10, 1e11, 1e12, 1e13, 1e14, 1e15,
+                                        1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
     constexpr int Digits = 15;
     constexpr double Least = 1e-7; // below, 15 digits end further behind the point than that
     largest = std::fabs(largest);
     if (!(largest >= Least && largest < Powers[Digits])) return sum;
     int decimals = Digits; // below 1
     if (largest >= 1) {
-        while (largest >= Powers[Digits - decimals]) --decimals;
+        while (largest >= Powers[Digits - decimals])
+            --decimals;
     } else {
-        while (largest * Powers[decimals - Digits + 1] < 1) ++decimals;
+        while (largest * Powers[decimals - Digits + 1] < 1)
+            ++decimals;
     }
     return std::round(sum * Powers[decimals]) / Powers[decimals] + 0.0; // never -0
 }

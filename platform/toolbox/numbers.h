@@ -38,13 +38,13 @@ Text Num2StrSignificant(double x, int digits = 15); // shortest form; with an ex
 double PStrToDouble(std::string_view text);         // the number a text begins with; 0 for blanks, else NaN
 int32_t PStrToLong(std::string_view text);          // the digits in order, others skipped, within 32 bits
 double RInt(double x);                              // integral value in the current rounding direction
-// A sum or a difference as people work it out: to 15 digits of its largest operand, but at least to whole numbers. From 1e15
-// on it stays as it is. 97 - 102.99 is the same number as -5.99 then.
+// A sum or a difference as people work it out: to 15 digits of its largest operand, but at least to whole
+// numbers. From 1e15 on it stays as it is. 97 - 102.99 is the same number as -5.99 then.
 double RoundedSum(double sum, double largest);
-double IntPartTolerant(double x);                   // truncated, but 2.99999999999999999 is 3
-int32_t IntPartTolerantLong(double x);              // held within 32 bits
+double IntPartTolerant(double x);      // truncated, but 2.99999999999999999 is 3
+int32_t IntPartTolerantLong(double x); // held within 32 bits
 
-double Ln(double x); // undefined for 0 and less, as Log2
+double Ln(double x);                          // undefined for 0 and less, as Log2
 double Compound(double rate, double periods); // (1 + rate) raised to periods
 double Annuity(double rate, double periods);  // present value of that many payments of 1
 // Next number of a sequence between 1 and 2147483646; also becomes the new seed.

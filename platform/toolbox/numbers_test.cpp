@@ -104,12 +104,13 @@ TEST(Numbers, SumsAreRoundedToWhatTheirOperandsTell) {
     } cases[] = {
         {97 - 102.99, 102.99, -5.99},
         {0.1 - 0.1 - 1e-17, 0.1, 0},
-        {1e-9 / 3, 1e-9, 1e-9 / 3},               // ends further behind the point than can be told
+        {1e-9 / 3, 1e-9, 1e-9 / 3}, // ends further behind the point than can be told
         {123456789012345.7, 123456789012345, 123456789012346}, // whole numbers at least
         {1e15 + 0.5, 1e15, 1e15 + 0.5},
         {-1e300, 1e300, -1e300},
     };
-    for (const auto &[sum, largest, rounded] : cases) EXPECT_EQ(RoundedSum(sum, largest), rounded) << sum;
+    for (const auto &[sum, largest, rounded] : cases)
+        EXPECT_EQ(RoundedSum(sum, largest), rounded) << sum;
     EXPECT_FALSE(std::signbit(RoundedSum(-1e-17, 1)));
     EXPECT_TRUE(std::isnan(RoundedSum(NAN, NAN)));
 }

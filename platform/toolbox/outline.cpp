@@ -29,7 +29,8 @@ public:
 protected:
     void paintEvent(QPaintEvent *) override {
         QPainter painter(this);
-        for (const auto &[colour, style] : {std::pair(Qt::white, Qt::SolidLine), std::pair(Qt::black, Qt::DotLine)}) {
+        for (const auto &[colour, style] :
+             {std::pair(Qt::white, Qt::SolidLine), std::pair(Qt::black, Qt::DotLine)}) {
             painter.setPen(QPen(colour, 1, style));
             painter.drawRect(m_outline.adjusted(0, 0, -1, -1));
             painter.drawLines(m_lines);
@@ -48,8 +49,8 @@ bool within(const Rect16 &rect, Point16 at) { // with its edges
 class Tracker {
 public:
     Tracker(Window &window, Point16 start, const OutlineDrag &drag)
-        : m_window(window), m_drag(drag), m_outline(drag.outline), m_start(snapped(start)), m_last(m_start), m_seen(m_start),
-          m_overlay(new Overlay(window.widget())) {
+        : m_window(window), m_drag(drag), m_outline(drag.outline), m_start(snapped(start)), m_last(m_start),
+          m_seen(m_start), m_overlay(new Overlay(window.widget())) {
         m_edge = m_outline.bottom - m_start.v;
         useLimit(false);
         show();
@@ -58,7 +59,8 @@ public:
 
     OutlineEnd track() {
         bool held = false, moves = false;
-        while (!moves && StillDown()) moves = passes(snapped(m_window.mouse()));
+        while (!moves && StillDown())
+            moves = passes(snapped(m_window.mouse()));
         for (; moves; moves = StillDown()) {
             const Point16 at = snapped(m_window.mouse());
             if (at == m_seen) continue;
@@ -79,7 +81,8 @@ private:
     bool upright() const { return m_drag.axis == OutlineDrag::Vertical; }
     Point16 snapped(Point16 at) const { return m_drag.snap ? m_drag.snap(at) : at; }
     int distance() const {
-        return upright() ? m_outline.bottom - m_drag.outline.bottom - m_moved.v : m_outline.left - m_drag.outline.left - m_moved.h;
+        return upright() ? m_outline.bottom - m_drag.outline.bottom - m_moved.v
+                         : m_outline.left - m_drag.outline.left - m_moved.h;
     }
     bool passes(Point16 at) const {
         return std::abs(upright() ? at.v - m_start.v : at.h - m_start.h) >= Threshold;
@@ -88,8 +91,10 @@ private:
     // For the mouse, which holds the outline somewhere within.
     void useLimit(bool other) {
         Rect16 limit = m_drag.limit;
-        if (other) limit.bottom = int16_t(limit.top + m_drag.other->height);
-        else if (m_drag.other) limit.top = int16_t(limit.top + std::abs(m_drag.other->top));
+        if (other)
+            limit.bottom = int16_t(limit.top + m_drag.other->height);
+        else if (m_drag.other)
+            limit.top = int16_t(limit.top + std::abs(m_drag.other->top));
         if (upright()) {
             limit.top = int16_t(limit.top - m_edge + 1);
             limit.bottom = int16_t(limit.bottom - m_edge);
@@ -104,13 +109,15 @@ private:
     // Everything moves with the content below it; the mouse stays.
     void scroll(Point16 at) {
         const QRect seen = toQRect(m_window.port().bounds());
-        if (!m_drag.scroll || (upright() ? at.v >= seen.top() && at.v <= seen.bottom() : at.h >= seen.left() && at.h <= seen.right()))
+        if (!m_drag.scroll || (upright() ? at.v >= seen.top() && at.v <= seen.bottom()
+                                         : at.h >= seen.left() && at.h <= seen.right()))
             return;
         m_overlay->hide();
         const auto h = int16_t(seen.center().x()), v = int16_t(seen.center().y());
         const Point16 by = m_drag.scroll(upright() ? Point16{h, at.v} : Point16{at.h, v});
         m_moved = {int16_t(m_moved.h + by.h), int16_t(m_moved.v + by.v)};
-        for (Rect16 *rect : {&m_outline, &m_limit, &m_tolerance}) *rect = offsetRect(*rect, by.h, by.v);
+        for (Rect16 *rect : {&m_outline, &m_limit, &m_tolerance})
+            *rect = offsetRect(*rect, by.h, by.v);
         m_last = {int16_t(m_last.h + by.h), int16_t(m_last.v + by.v)};
     }
 
@@ -122,7 +129,8 @@ private:
         }
         at = {std::clamp(at.h, m_limit.left, std::max(m_limit.left, m_limit.right)),
               std::clamp(at.v, m_limit.top, std::max(m_limit.top, m_limit.bottom))};
-        m_outline = upright() ? offsetRect(m_outline, 0, at.v - m_last.v) : offsetRect(m_outline, at.h - m_last.h, 0);
+        m_outline =
+            upright() ? offsetRect(m_outline, 0, at.v - m_last.v) : offsetRect(m_outline, at.h - m_last.h, 0);
         m_last = at;
         if (m_drag.moved) m_drag.moved(distance());
         show();
@@ -133,9 +141,11 @@ private:
         const Rect16 &o = m_outline;
         if (m_drag.guides && upright()) {
             const int top = m_drag.limit.top + m_moved.v;
-            for (const int h : {o.left, int16_t(o.right - 2)}) lines << QLine(h, top, h, o.bottom - 2);
+            for (const int h : {o.left, int16_t(o.right - 2)})
+                lines << QLine(h, top, h, o.bottom - 2);
         } else if (m_drag.guides) {
-            for (const int v : {o.top, int16_t(o.bottom - 1)}) lines << QLine(m_limit.left, v, o.right - 2, v);
+            for (const int v : {o.top, int16_t(o.bottom - 1)})
+                lines << QLine(m_limit.left, v, o.right - 2, v);
         }
         m_overlay->showAt(o, lines);
     }
@@ -144,8 +154,8 @@ private:
     const OutlineDrag &m_drag;
     Rect16 m_outline, m_limit, m_tolerance;
     Point16 m_start, m_last, m_seen;
-    Point16 m_moved;  // the content, while the window scrolled
-    int m_edge = 0;   // from the mouse to the outline's bottom
+    Point16 m_moved; // the content, while the window scrolled
+    int m_edge = 0;  // from the mouse to the outline's bottom
     Overlay *m_overlay;
 };
 

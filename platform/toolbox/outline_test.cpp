@@ -19,9 +19,11 @@ protected:
         window.mouseDown = [&](const MousePress &press) { end = DragRegionOutline(window, press.at, how); };
         int at = 0;
         for (const QPoint &place : places)
-            QTimer::singleShot(at += 25, window.widget(), [this, place] { QTest::mouseMove(window.widget(), place); });
-        QTimer::singleShot(at + 25, window.widget(),
-                           [this, places] { QTest::mouseRelease(window.widget(), Qt::LeftButton, {}, places.back()); });
+            QTimer::singleShot(at += 25, window.widget(),
+                               [this, place] { QTest::mouseMove(window.widget(), place); });
+        QTimer::singleShot(at + 25, window.widget(), [this, places] {
+            QTest::mouseRelease(window.widget(), Qt::LeftButton, {}, places.back());
+        });
         QTest::mousePress(window.widget(), Qt::LeftButton, {}, {start.h, start.v});
         return end;
     }

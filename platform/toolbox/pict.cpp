@@ -1,5 +1,5 @@
-// Drawings of the form 'PICT': a frame, then codes with what belongs to them, one after the other. What is not known
-// is skipped by its size, so that the rest still shows.
+// Drawings of the form 'PICT': a frame, then codes with what belongs to them, one after the other. What is
+// not known is skipped by its size, so that the rest still shows.
 #include "platform/toolbox/bytes.h"
 #include "platform/toolbox/pictures.h"
 #include "platform/toolbox/texts.h"
@@ -87,20 +87,29 @@ private:
     // Of the eight colours that there were at first.
     QColor oldColour() {
         switch (m_in.u32()) {
-        case 30: return Qt::white;
-        case 69: return QColor(0xFF, 0xF2, 0x02);
-        case 137: return QColor(0xF2, 0x08, 0x84);
-        case 205: return QColor(0xDD, 0x08, 0x06);
-        case 273: return QColor(0x02, 0xAB, 0xEA);
-        case 341: return QColor(0x00, 0x80, 0x11);
-        case 409: return QColor(0x00, 0x00, 0xD4);
-        default: return Qt::black;
+        case 30:
+            return Qt::white;
+        case 69:
+            return QColor(0xFF, 0xF2, 0x02);
+        case 137:
+            return QColor(0xF2, 0x08, 0x84);
+        case 205:
+            return QColor(0xDD, 0x08, 0x06);
+        case 273:
+            return QColor(0x02, 0xAB, 0xEA);
+        case 341:
+            return QColor(0x00, 0x80, 0x11);
+        case 409:
+            return QColor(0x00, 0x00, 0xD4);
+        default:
+            return Qt::black;
         }
     }
     // Patterns become tints: their dots are too small to be seen today.
     double tint() {
         int set = 0;
-        for (const char row : m_in.raw(8)) set += std::popcount(uint8_t(row));
+        for (const char row : m_in.raw(8))
+            set += std::popcount(uint8_t(row));
         return set / 64.0;
     }
     QColor mixed(double ink) const {
@@ -111,7 +120,8 @@ private:
     void pixelPattern(double &into) {
         const int kind = m_in.u16();
         into = tint();
-        if (kind == 2) m_in.skip(6); // a colour
+        if (kind == 2)
+            m_in.skip(6); // a colour
         else if (kind == 1) {
             Dots dots = head(m_in.u16());
             colourTable(dots);
@@ -125,10 +135,12 @@ private:
         switch (verb) {
         case Outline:
             if (m_pen.isEmpty()) return true;
-            m_painter.setPen(QPen(mixed(m_penInk), std::max(m_pen.width(), m_pen.height()), Qt::SolidLine, Qt::FlatCap,
-                                  Qt::MiterJoin));
+            m_painter.setPen(QPen(mixed(m_penInk), std::max(m_pen.width(), m_pen.height()), Qt::SolidLine,
+                                  Qt::FlatCap, Qt::MiterJoin));
             break;
-        case Invert: m_painter.setCompositionMode(QPainter::RasterOp_SourceXorDestination); [[fallthrough]];
+        case Invert:
+            m_painter.setCompositionMode(QPainter::RasterOp_SourceXorDestination);
+            [[fallthrough]];
         default:
             m_painter.setBrush(verb == Erase    ? m_back
                                : verb == Invert ? QColor(Qt::white)
@@ -146,7 +158,8 @@ private:
     bool line(QPointF to) {
         if (!m_pen.isEmpty()) {
             const QPointF middle(m_pen.width() / 2.0, m_pen.height() / 2.0);
-            m_painter.setPen(QPen(mixed(m_penInk), std::max(m_pen.width(), m_pen.height()), Qt::SolidLine, Qt::SquareCap));
+            m_painter.setPen(
+                QPen(mixed(m_penInk), std::max(m_pen.width(), m_pen.height()), Qt::SolidLine, Qt::SquareCap));
             m_painter.drawLine(m_at + middle, to + middle);
         }
         m_at = to;
@@ -213,8 +226,10 @@ private:
             from = row;
             for (int side = rows.i16(); rows.ok() && side != End; side = rows.i16()) {
                 const auto place = std::ranges::lower_bound(sides, side);
-                if (place != sides.end() && *place == side) sides.erase(place);
-                else sides.insert(place, side);
+                if (place != sides.end() && *place == side)
+                    sides.erase(place);
+                else
+                    sides.insert(place, side);
             }
         }
         return path;
@@ -261,7 +276,8 @@ private:
                 at += run.size();
             } else if (count != -128) {
                 const std::string_view one = row.substr(std::min(at, row.size()), unit);
-                for (int i = 0; i <= -count; ++i) out += one;
+                for (int i = 0; i <= -count; ++i)
+                    out += one;
                 at += unit;
             }
         }
@@ -302,7 +318,8 @@ private:
         }
         return image;
     }
-    static void setRow(QImage &image, int y, const std::string &row, const Dots &dots, bool direct, int packing) {
+    static void setRow(QImage &image, int y, const std::string &row, const Dots &dots, bool direct,
+                       int packing) {
         auto *line = reinterpret_cast<QRgb *>(image.scanLine(y));
         const size_t width = size_t(image.width());
         const auto at = [&](size_t place) { return place < row.size() ? uint8_t(row[place]) : 0; };
@@ -344,7 +361,8 @@ private:
     }
     bool plainBits(const Dots &dots, const Frame &from, const Frame &to) {
         const int width = dots.bounds.width(), height = dots.bounds.height();
-        if (width <= 0 || height <= 0 || dots.depth > 8 || width > dots.rowBytes * 8 / std::max(1, dots.depth) ||
+        if (width <= 0 || height <= 0 || dots.depth > 8 ||
+            width > dots.rowBytes * 8 / std::max(1, dots.depth) ||
             size_t(height) * size_t(dots.rowBytes) > m_in.remaining()) {
             m_in.fail();
             return false;
@@ -360,7 +378,8 @@ private:
         ByteReader data(m_in.raw(m_in.u32()));
         data.skip(2);
         double matrix[9];
-        for (double &value : matrix) value = data.i32() / 65536.0;
+        for (double &value : matrix)
+            value = data.i32() / 65536.0;
         const size_t matte = data.u32();
         data.skip(22);
         const size_t mask = data.u32();
@@ -381,38 +400,80 @@ private:
     bool one(int code) {
         if (code >= 0x30 && code < 0x90) return figure(code);
         switch (code) {
-        case 0x01: m_painter.setClipPath(region()); return false;
-        case 0x02: m_in.skip(8); return false;
-        case 0x03: m_in.skip(2); return false;
-        case 0x04: m_face = m_in.u8(); return false;
+        case 0x01:
+            m_painter.setClipPath(region());
+            return false;
+        case 0x02:
+            m_in.skip(8);
+            return false;
+        case 0x03:
+            m_in.skip(2);
+            return false;
+        case 0x04:
+            m_face = m_in.u8();
+            return false;
         case 0x07: {
             const int height = m_in.i16(), width = m_in.i16();
             m_pen = QSize(std::clamp(width, 0, 1000), std::clamp(height, 0, 1000));
             return false;
         }
-        case 0x09: m_penInk = tint(); return false;
-        case 0x0A: m_fillInk = tint(); return false;
-        case 0x0B: m_corner = point(); return false;
+        case 0x09:
+            m_penInk = tint();
+            return false;
+        case 0x0A:
+            m_fillInk = tint();
+            return false;
+        case 0x0B:
+            m_corner = point();
+            return false;
         case 0x0C: {
             const int h = m_in.i16(), v = m_in.i16();
             m_painter.translate(-h, -v);
             return false;
         }
-        case 0x0D: m_size = m_in.u16(); return false;
-        case 0x0E: m_fore = oldColour(); return false;
-        case 0x0F: m_back = oldColour(); return false;
-        case 0x12: { double unused; pixelPattern(unused); return false; }
-        case 0x13: pixelPattern(m_penInk); return false;
-        case 0x14: pixelPattern(m_fillInk); return false;
-        case 0x1A: m_fore = colour(); return false;
-        case 0x1B: m_back = colour(); return false;
-        case 0x20: m_at = point(); return line(point());
-        case 0x21: return line(point());
-        case 0x22: m_at = point(); return line(m_at + shortStep());
-        case 0x23: return line(m_at + shortStep());
-        case 0x28: m_textAt = point(); return text({});
-        case 0x29: return text(QPointF(m_in.u8(), 0));
-        case 0x2A: return text(QPointF(0, m_in.u8()));
+        case 0x0D:
+            m_size = m_in.u16();
+            return false;
+        case 0x0E:
+            m_fore = oldColour();
+            return false;
+        case 0x0F:
+            m_back = oldColour();
+            return false;
+        case 0x12: {
+            double unused;
+            pixelPattern(unused);
+            return false;
+        }
+        case 0x13:
+            pixelPattern(m_penInk);
+            return false;
+        case 0x14:
+            pixelPattern(m_fillInk);
+            return false;
+        case 0x1A:
+            m_fore = colour();
+            return false;
+        case 0x1B:
+            m_back = colour();
+            return false;
+        case 0x20:
+            m_at = point();
+            return line(point());
+        case 0x21:
+            return line(point());
+        case 0x22:
+            m_at = point();
+            return line(m_at + shortStep());
+        case 0x23:
+            return line(m_at + shortStep());
+        case 0x28:
+            m_textAt = point();
+            return text({});
+        case 0x29:
+            return text(QPointF(m_in.u8(), 0));
+        case 0x2A:
+            return text(QPointF(0, m_in.u8()));
         case 0x2B: {
             const int h = m_in.u8(), v = m_in.u8();
             return text(QPointF(h, v));
@@ -423,50 +484,82 @@ private:
             m_fontName = toQString(name.pstr());
             return false;
         }
-        case 0x90: case 0x91: case 0x98: case 0x99: case 0x9A: case 0x9B: return bits(code);
-        case 0x8200: return compressed();
-        default: skip(code); return false;
+        case 0x90:
+        case 0x91:
+        case 0x98:
+        case 0x99:
+        case 0x9A:
+        case 0x9B:
+            return bits(code);
+        case 0x8200:
+            return compressed();
+        default:
+            skip(code);
+            return false;
         }
     }
     void skip(int code) {
         static constexpr uint8_t Short[0x30] = {0, 0, 8, 2, 1, 2, 4, 4, 2, 8, 8, 4, 4, 2, 4, 4,
                                                 8, 1, 0, 0, 0, 2, 2, 0, 0, 0, 6, 6, 0, 6, 0, 6};
-        if (code < 0x24) m_in.skip(Short[code]);
-        else if (code < 0x30 || (code >= 0x92 && code < 0xA0) || (code > 0xA1 && code < 0xB0)) m_in.skip(m_in.u16());
-        else if (code == 0xA0) m_in.skip(2);
-        else if (code == 0xA1) m_in.skip(2), m_in.skip(m_in.u16());
-        else if (code < 0xD0) return;
-        else if (code < 0x100) m_in.skip(m_in.u32());
-        else if (code < 0x8000) m_in.skip(size_t(code >> 8) * 2);
-        else if (code >= 0x8100) m_in.skip(m_in.u32());
+        if (code < 0x24)
+            m_in.skip(Short[code]);
+        else if (code < 0x30 || (code >= 0x92 && code < 0xA0) || (code > 0xA1 && code < 0xB0))
+            m_in.skip(m_in.u16());
+        else if (code == 0xA0)
+            m_in.skip(2);
+        else if (code == 0xA1)
+            m_in.skip(2), m_in.skip(m_in.u16());
+        else if (code < 0xD0)
+            return;
+        else if (code < 0x100)
+            m_in.skip(m_in.u32());
+        else if (code < 0x8000)
+            m_in.skip(size_t(code >> 8) * 2);
+        else if (code >= 0x8100)
+            m_in.skip(m_in.u32());
     }
-    // Rectangles, round ones, ovals, arcs, polygons, regions: each in five ways, and once more at the former place.
+    // Rectangles, round ones, ovals, arcs, polygons, regions: each in five ways, and once more at the former
+    // place.
     bool figure(int code) {
         const int kind = code >> 4, verb = code & 7;
         const bool again = code & 8;
         if (verb > Fill) {
             if (!again) {
-                if (kind >= 7) m_in.skip(std::max(2, int(m_in.u16())) - 2);
-                else m_in.skip(kind == 6 ? 12 : 8);
-            } else if (kind == 6) m_in.skip(4);
+                if (kind >= 7)
+                    m_in.skip(std::max(2, int(m_in.u16())) - 2);
+                else
+                    m_in.skip(kind == 6 ? 12 : 8);
+            } else if (kind == 6)
+                m_in.skip(4);
             return false;
         }
         if (!again && kind < 7) m_last = frame();
         QPainterPath path;
         const QRectF rect = outlined(m_last, verb);
         switch (kind) {
-        case 3: path.addRect(rect); break;
-        case 4: path.addRoundedRect(rect, m_corner.x() / 2, m_corner.y() / 2); break;
-        case 5: path.addEllipse(rect); break;
+        case 3:
+            path.addRect(rect);
+            break;
+        case 4:
+            path.addRoundedRect(rect, m_corner.x() / 2, m_corner.y() / 2);
+            break;
+        case 5:
+            path.addEllipse(rect);
+            break;
         case 6: {
             const int start = m_in.i16(), length = m_in.i16();
-            if (verb == Outline) path.arcMoveTo(rect, 90 - start);
-            else path.moveTo(rect.center());
+            if (verb == Outline)
+                path.arcMoveTo(rect, 90 - start);
+            else
+                path.moveTo(rect.center());
             path.arcTo(rect, 90 - start, -length);
             break;
         }
-        case 7: path = again ? m_polygon : m_polygon = polygon(); break;
-        default: path = again ? m_region : m_region = region();
+        case 7:
+            path = again ? m_polygon : m_polygon = polygon();
+            break;
+        default:
+            path = again ? m_region : m_region = region();
         }
         return m_in.ok() && shape(path, verb);
     }

@@ -7,7 +7,7 @@
 namespace toolbox {
 namespace {
 
-constexpr int MostMegabytes = 800;         // of a picture's dots; a photograph of 40 megapixels takes 160
+constexpr int MostMegabytes = 800;           // of a picture's dots; a photograph of 40 megapixels takes 160
 constexpr qint64 MostDrawnDots = 16'000'000; // of a drawing
 
 struct DrawnKind {
@@ -54,8 +54,10 @@ QSize PictureSize(std::string_view picture) {
     if (reading.reader.canRead()) {
         QSize size = reading.reader.size();
         // Some forms tell their size only when they are read.
-        if (!size.isValid()) size = reading.reader.read().size();
-        else if (reading.isTurned()) size.transpose();
+        if (!size.isValid())
+            size = reading.reader.read().size();
+        else if (reading.isTurned())
+            size.transpose();
         if (!size.isEmpty()) return size;
     }
     for (const DrawnKind &kind : Drawings)
@@ -73,7 +75,8 @@ QImage DecodePicture(std::string_view picture, QSize dots) {
     const QSize whole = reading.reader.size();
     if (!dots.isEmpty() && whole.isValid()) {
         const QSize wanted = reading.isTurned() ? dots.transposed() : dots;
-        if (wanted.width() < whole.width() || wanted.height() < whole.height()) reading.reader.setScaledSize(wanted);
+        if (wanted.width() < whole.width() || wanted.height() < whole.height())
+            reading.reader.setScaledSize(wanted);
     }
     return reading.reader.read();
 }

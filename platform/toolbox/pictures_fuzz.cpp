@@ -1,4 +1,5 @@
-// Pictures, sounds and styles as damaged files and other programs may give them. The first byte tells who reads them.
+// Pictures, sounds and styles as damaged files and other programs may give them. The first byte tells who
+// reads them.
 #include "platform/toolbox/offscreen_fuzz.h"
 #include "platform/toolbox/pictures.h"
 #include "platform/toolbox/postscript.h"
@@ -24,7 +25,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
         MetafileSize(bytes);
         DrawMetafile(bytes, painter);
         break;
-    case 2: PostScriptBounds(bytes); break; // its program is Ghostscript's
+    case 2:
+        PostScriptBounds(bytes);
+        break; // its program is Ghostscript's
     default: {
         Bytes sound;
         WaveToSnd(Bytes(bytes), sound);

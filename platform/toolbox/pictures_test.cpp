@@ -14,9 +14,9 @@ namespace {
 Bytes pict() {
     ByteWriter out;
     out.u16(0).u16(10).u16(10).u16(30).u16(50).raw({"\0\x11\x02\xFF\x0C\0", 6}).zeros(24);
-    out.u16(0x1A).u16(0xFFFF).u16(0).u16(0);          // colour
+    out.u16(0x1A).u16(0xFFFF).u16(0).u16(0);           // colour
     out.u16(0xA1).u16(100).u16(3).raw("abc").zeros(1); // a comment of odd length
-    out.u16(0x31).u16(10).u16(10).u16(30).u16(30);    // painted
+    out.u16(0x31).u16(10).u16(10).u16(30).u16(30);     // painted
     out.u16(0x98).u16(0x8000 | 8).u16(0).u16(0).u16(2).u16(8);
     out.u16(0).u16(0).u32(0).u32(72 << 16).u32(72 << 16).u16(0).u16(8).u16(1).u16(8).u32(0).u32(0).u32(0);
     out.u32(0).u16(0).u16(1);
@@ -35,11 +35,13 @@ void record(Bytes &out, int function, std::initializer_list<int> words) {
     word(out, int(words.size()) + 3);
     word(out, 0);
     word(out, function);
-    for (const int one : words) word(out, one);
+    for (const int one : words)
+        word(out, one);
 }
 Bytes metafile() {
     Bytes out;
-    for (const int one : {1, 9, 0x300, 0, 0, 0, 0, 0, 0}) word(out, one);
+    for (const int one : {1, 9, 0x300, 0, 0, 0, 0, 0, 0})
+        word(out, one);
     record(out, 0x020B, {0, 0});
     record(out, 0x020C, {50, 100});
     record(out, 0x02FC, {0, 0x00FF, 0, 0}); // a red brush
@@ -60,12 +62,14 @@ void longs(Bytes &out, std::initializer_list<int> numbers) {
 // 100 by 50 points, on a screen with 10 dots a millimetre: the left half is red, below lies a line on blue.
 Bytes enhanced() {
     Bytes out;
-    longs(out, {1, 88, 0, 0, 353, 176, 0, 0, 3528, 1764, 0x464D4520, 0x10000, 0, 0, 3, 0, 0, 0, 1000, 1000, 100, 100});
-    longs(out, {17, 12, 8, 9, 16, 1000, 500, 11, 16, 353, 176}); // its own units
+    longs(out, {1,       88, 0, 0, 353, 176, 0, 0,    3528, 1764, 0x464D4520,
+                0x10000, 0,  0, 3, 0,   0,   0, 1000, 1000, 100,  100});
+    longs(out, {17, 12, 8, 9, 16, 1000, 500, 11, 16, 353, 176});                 // its own units
     longs(out, {39, 24, 1, 0, 0x0000FF, 0, 37, 12, 1, 37, 12, int(0x80000008)}); // a red brush, no pen
     longs(out, {43, 24, 0, 0, 500, 500});
     longs(out, {33, 8, 39, 24, 2, 0, 0xFF0000, 0, 37, 12, 2}); // for a while a blue one
-    longs(out, {59, 8, 27, 16, 600, 0, 54, 16, 900, 0, 54, 16, 900, 400, 54, 16, 600, 400, 61, 8, 60, 8, 62, 24, 0, 0, 0, 0});
+    longs(out, {59, 8,  27,  16,  600, 0, 54, 16, 900, 0,  54, 16, 900, 400,
+                54, 16, 600, 400, 61,  8, 60, 8,  62,  24, 0,  0,  0,   0});
     longs(out, {34, 12, -1, 999, 12, 7, 14, 20, 0, 16, 20}); // back; nobody knows 999
     return out;
 }
@@ -103,7 +107,9 @@ TEST(Pictures, PhotographsAreReadInTheSizeShown) {
     EXPECT_EQ(PictureSize(bytes), QSize(4000, 2000));
     EXPECT_EQ(DecodePicture(bytes, {200, 100}).size(), QSize(200, 100));
     // Taken with the camera turned.
-    bytes.insert(2, Bytes("\xFF\xE1\0\x22" "Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0\x06\0\0\0\0\0\0", 36));
+    bytes.insert(2, Bytes("\xFF\xE1\0\x22"
+                          "Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0\x06\0\0\0\0\0\0",
+                          36));
     EXPECT_EQ(PictureSize(bytes), QSize(2000, 4000));
     EXPECT_EQ(DecodePicture(bytes, {100, 200}).size(), QSize(100, 200));
 }

@@ -19,7 +19,8 @@ protected:
 int sizeOf(const QTextCharFormat &format) {
     static constexpr int Steps[] = {8, 10, 12, 14, 18, 24, 36};
     if (format.hasProperty(QTextFormat::FontPointSize)) return int(format.fontPointSize() + 0.5);
-    if (format.hasProperty(QTextFormat::FontPixelSize)) return format.intProperty(QTextFormat::FontPixelSize) * 3 / 4;
+    if (format.hasProperty(QTextFormat::FontPixelSize))
+        return format.intProperty(QTextFormat::FontPixelSize) * 3 / 4;
     return Steps[std::clamp(format.intProperty(QTextFormat::FontSizeAdjustment) + 2, 0, 6)];
 }
 
@@ -39,7 +40,8 @@ CharStyle styleOf(const QTextCharFormat &format) {
     face(format.verticalAlignment() == QTextCharFormat::AlignSubScript, Face::Subscript);
     if (format.foreground().style() == Qt::SolidPattern && !format.isAnchor()) {
         const QColor colour = format.foreground().color();
-        style.colour = {uint16_t(colour.red() * 257), uint16_t(colour.green() * 257), uint16_t(colour.blue() * 257)};
+        style.colour = {uint16_t(colour.red() * 257), uint16_t(colour.green() * 257),
+                        uint16_t(colour.blue() * 257)};
     }
     return style;
 }
@@ -75,7 +77,8 @@ QString toHtml(const StyledText &text) {
     if (text.styles.empty()) return html + "<span>" + part(0, text.text.size()) + "</span></p>";
     for (size_t i = 0; i < text.styles.size(); ++i) {
         const size_t from = std::min(size_t(std::max(0, text.styles[i].start)), text.text.size());
-        const size_t to = i + 1 < text.styles.size() ? size_t(std::max(0, text.styles[i + 1].start)) : text.text.size();
+        const size_t to =
+            i + 1 < text.styles.size() ? size_t(std::max(0, text.styles[i + 1].start)) : text.text.size();
         if (from >= to) continue;
         const QString span = "<span style=\"" + cssOf(text.styles[i].style) + "\">";
         html += span + part(from, std::min(to, text.text.size())).replace("<span>", span) + "</span>";

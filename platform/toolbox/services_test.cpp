@@ -139,15 +139,18 @@ TEST(Clipboard, DropsReachTheWindowsTarget) {
     window.widget()->resize(100, 100);
     window.show();
     std::string log;
-    SetDropTarget(window, {.wants = {}, .within = [&](const Parts &parts, Point16 at, int, int) {
-                               log += "within ";
-                               return parts.has("OFN ") && at.h < 50 ? DragCopy : DragNone;
-                           },
+    SetDropTarget(window, {.wants = {},
+                           .within =
+                               [&](const Parts &parts, Point16 at, int, int) {
+                                   log += "within ";
+                                   return parts.has("OFN ") && at.h < 50 ? DragCopy : DragNone;
+                               },
                            .leave = [&] { log += "leave "; },
-                           .drop = [&](const Parts &parts, Point16, int modifiers, int) {
-                               log += *parts.get("OFN ") + (modifiers == ShiftKey ? " shift" : "");
-                               return DragCopy;
-                           }});
+                           .drop =
+                               [&](const Parts &parts, Point16, int modifiers, int) {
+                                   log += *parts.get("OFN ") + (modifiers == ShiftKey ? " shift" : "");
+                                   return DragCopy;
+                               }});
     QMimeData data;
     data.setUrls({QUrl::fromLocalFile("/tmp/foto.png")});
     QDragEnterEvent enter({10, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
@@ -180,10 +183,11 @@ TEST(Clipboard, TheMouseDragsPartsToAnotherWindow) {
     to.widget()->setGeometry(150, 0, 100, 100);
     Text dropped;
     const auto accept = [](const Parts &, Point16, int, int) { return DragMove; };
-    SetDropTarget(to, {.wants = {}, .within = accept, .leave = {}, .drop = [&](const Parts &parts, Point16, int, int) {
-                           dropped = parts.get("TBP3").value_or("");
-                           return DragMove;
-                       }});
+    SetDropTarget(
+        to, {.wants = {}, .within = accept, .leave = {}, .drop = [&](const Parts &parts, Point16, int, int) {
+                 dropped = parts.get("TBP3").value_or("");
+                 return DragMove;
+             }});
     from.show();
     to.show();
     pumpEvents(3);

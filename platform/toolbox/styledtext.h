@@ -278,8 +278,8 @@ public:
     void QTEKey(uint8_t character, int modifiers = 0);
     // Twice: a word, three times: a paragraph. The callbacks that follow the mouse may end the record.
     void QTEClick(Point16 point, bool extend = false);
-    void QTEIdle();                                    // lets the caret blink
-    void QTEActivate();                                // shows caret and selection
+    void QTEIdle();     // lets the caret blink
+    void QTEActivate(); // shows caret and selection
     void QTEDeactivate();
     bool isActive() const;
 
@@ -299,8 +299,8 @@ public:
 
     // Scrolling. Positive amounts move the text down. The callbacks are told. Like all drawing it stays
     // within the port's clip: a scroll bar takes its own off before.
-    void QTEPinScroll(int amount); // never leaves a gap that the text could fill
-    void QTEOffsetView(int h, int v); // moves all of it, to where the text is now; draws nothing
+    void QTEPinScroll(int amount);     // never leaves a gap that the text could fill
+    void QTEOffsetView(int h, int v);  // moves all of it, to where the text is now; draws nothing
     void QTESelView(bool fits = true); // fits: the callback gets the line's whole width
 
     // Geometry. The view is what is seen; the destination is the whole text, wherever it has been scrolled

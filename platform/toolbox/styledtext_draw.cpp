@@ -358,7 +358,8 @@ void EditRecord::QTEPinScroll(int amount) {
 }
 
 void EditRecord::QTEOffsetView(int h, int v) {
-    for (Rect16 *rect : {&d->frame, &d->home, &d->view, &d->shown}) *rect = offsetRect(*rect, h, v);
+    for (Rect16 *rect : {&d->frame, &d->home, &d->view, &d->shown})
+        *rect = offsetRect(*rect, h, v);
 }
 
 void EditRecord::State::reveal(bool wholeLine) {

@@ -56,7 +56,8 @@ int spacingHeight(const ParaStyle &style, int index, int lineHeight) {
 
 double TextLayout::characterWidth(int position) const {
     const Text &text = m_model.text();
-    return fontTable(shape(m_model.styleAt(position).text, size_t(position))).widths[uint8_t(text[size_t(position)])];
+    return fontTable(shape(m_model.styleAt(position).text, size_t(position)))
+        .widths[uint8_t(text[size_t(position)])];
 }
 
 // From x to where the text behind the tab begins. `seen` grows to the end of what has been looked at.

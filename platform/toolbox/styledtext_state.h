@@ -48,8 +48,8 @@ struct EditRecord::State {
 
     bool calcAlways = true, draw = true;
     std::shared_ptr<char> loaded = std::make_shared<char>(); // another one with each text
-    Rect16 shown;       // bounds when they were last drawn
-    bool stale = false; // something has changed without being drawn
+    Rect16 shown;                                            // bounds when they were last drawn
+    bool stale = false;                                      // something has changed without being drawn
     QElapsedTimer blink, lastClick;
     int clicks = 0;
     Point16 clickPoint;

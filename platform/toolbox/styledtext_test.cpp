@@ -331,7 +331,9 @@ TEST_F(StyledTextTest, FollowingTheMouseSurvivesTheEndOfItsRecord) {
     EXPECT_EQ(asked, 1);
 
     set("Un testo lungo");
-    edit.callbacks.stillDown = [&](Point16 &) { return ++asked, set("x"), true; }; // another one comes into it
+    edit.callbacks.stillDown = [&](Point16 &) {
+        return ++asked, set("x"), true;
+    }; // another one comes into it
     edit.QTEClick({100, 25});
     EXPECT_EQ(asked, 2);
     EXPECT_EQ(edit.QTEGetSelRange(), Range(0, 0));

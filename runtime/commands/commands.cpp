@@ -31,24 +31,27 @@ bool isThere(uint32_t needs, const CommandCall &call) {
                                                      : Needs::Nothing;
     const uint32_t modes = needs & (Needs::Browse | Needs::Find | Needs::Paged);
     if (modes && !(modes & mode)) return false;
-    return !(lacks(Needs::Record, window.cursor().number() > 0) ||
-             lacks(Needs::Writable, !document.readOnly() && window.access() == FullAccess) ||
-             lacks(Needs::Field, ActiveEdit::isInField(call.window)) ||
-             lacks(Needs::Text, edited && ActiveEdit::text()) ||
-             lacks(Needs::Selection, edited && (!ActiveEdit::text() || ActiveEdit::text()->QTEIsSelected())) ||
-             lacks(Needs::EditRecords, document.may(PrivilegeEditRecords)) ||
-             lacks(Needs::CreateRecords, document.may(PrivilegeCreateRecords)) ||
-             lacks(Needs::DeleteRecords, document.may(PrivilegeDeleteRecords)) ||
-             lacks(Needs::Print, document.may(PrivilegePrint)) ||
-             lacks(Needs::Export, document.may(PrivilegeExport)) ||
-             lacks(Needs::Layout, document.may(PrivilegeDesignLayouts)));
+    return !(
+        lacks(Needs::Record, window.cursor().number() > 0) ||
+        lacks(Needs::Writable, !document.readOnly() && window.access() == FullAccess) ||
+        lacks(Needs::Field, ActiveEdit::isInField(call.window)) ||
+        lacks(Needs::Text, edited && ActiveEdit::text()) ||
+        lacks(Needs::Selection, edited && (!ActiveEdit::text() || ActiveEdit::text()->QTEIsSelected())) ||
+        lacks(Needs::EditRecords, document.may(PrivilegeEditRecords)) ||
+        lacks(Needs::CreateRecords, document.may(PrivilegeCreateRecords)) ||
+        lacks(Needs::DeleteRecords, document.may(PrivilegeDeleteRecords)) ||
+        lacks(Needs::Print, document.may(PrivilegePrint)) ||
+        lacks(Needs::Export, document.may(PrivilegeExport)) ||
+        lacks(Needs::Layout, document.may(PrivilegeDesignLayouts)));
 }
 
 // A script waits for values: the person stays on its records.
 bool mayChooseWhilePaused(Command command) {
-    constexpr Command Barred[] = {Do::ChangePassword, Do::SaveCopy, Do::NewSolution, Do::NewSolutionFromFile, Do::Open, Do::Recover,
-                                  Do::OpenFromHost, Do::ImportRecords, Do::ExportRecords};
-    constexpr int BarredMenus[] = {Do::SelectMenu, Do::ObjectMenu, Do::PreferencesMenu, Do::DefineMenu, Do::LayoutsMenu};
+    constexpr Command Barred[] = {Do::ChangePassword,      Do::SaveCopy,      Do::NewSolution,
+                                  Do::NewSolutionFromFile, Do::Open,          Do::Recover,
+                                  Do::OpenFromHost,        Do::ImportRecords, Do::ExportRecords};
+    constexpr int BarredMenus[] = {Do::SelectMenu, Do::ObjectMenu, Do::PreferencesMenu, Do::DefineMenu,
+                                   Do::LayoutsMenu};
     const bool isMode = command == Do::BrowseMode || command == Do::FindMode || command == Do::PreviewMode;
     if (isMode || command == Do::Quit || command == Do::Close) return dialogs::mayStopScript();
     return command.menu != Do::ModeMenu && !std::ranges::count(Barred, command) &&
@@ -66,8 +69,8 @@ bool mayChoose(Command command) {
     const uint16_t rights = window ? window->document().privileges() : 0;
     const auto lies = [menu](int first, int last) { return menu >= first && menu <= last; };
     if (!(rights & (PrivilegeMinimalMenus | PrivilegeLimitedMenus))) return true;
-    constexpr Command OnFile[] = {Do::ChangePassword, Do::PageSetup, Do::Print, Do::PrintAtOnce, Do::PrintOnce,
-                                  Do::SaveCopy, Do::ImportRecords, Do::ExportRecords};
+    constexpr Command OnFile[] = {Do::ChangePassword, Do::PageSetup, Do::Print,         Do::PrintAtOnce,
+                                  Do::PrintOnce,      Do::SaveCopy,  Do::ImportRecords, Do::ExportRecords};
     if (std::ranges::count(OnFile, command)) return false;
     if (rights & PrivilegeMinimalMenus) // the solution's own scripts remain
         return command == Do::Preferences ||
@@ -85,7 +88,8 @@ bool isBusy = false;
 } // namespace
 
 void addCommands(std::span<const CommandRow> rows) {
-    for (const CommandRow &row : rows) table()[{row.command.menu, row.command.item}] = row;
+    for (const CommandRow &row : rows)
+        table()[{row.command.menu, row.command.item}] = row;
 }
 
 const CommandRow *findCommand(Command command) {
@@ -124,11 +128,13 @@ void choose(Command command) {
     CommandCall call = frontCall();
     call.item = command.item;
     if (mayChoose(command) && isEnabled(command, call)) {
-        for (const auto &chosen : choosers()) chosen(command);
+        for (const auto &chosen : choosers())
+            chosen(command);
         if (const Failure failure = perform(command, call)) questions().report(failure);
         // From wherever it was chosen: typing goes on in the field.
         DocumentWindow *front = frontWindow();
-        if (front && ActiveEdit::isInField(front) && Frame::current()->isActiveWindow()) front->window().widget()->setFocus();
+        if (front && ActiveEdit::isInField(front) && Frame::current()->isActiveWindow())
+            front->window().widget()->setFocus();
     }
     isBusy = false;
     adjustMenus();
@@ -148,7 +154,8 @@ static bool offersAny(const Menu &menu) {
 
 void adjustMenus() {
     if (!Frame::current()) return;
-    for (const auto &adjust : adjusters()) adjust();
+    for (const auto &adjust : adjusters())
+        adjust();
     CommandCall call = frontCall();
     for (int id = 36; id >= 2; --id) { // submenus before what opens them
         Menu *menu = Menus::GetMHandle(id);
@@ -185,7 +192,8 @@ void installMenus(Frame &frame) {
         std::unique_ptr<Menu> menu = GetMenu(id);
         if (!menu) continue;
         if (id == 11)
-            for (const QString &font : installedFonts()) menu->append(doubleAmpersands(font));
+            for (const QString &font : installedFonts())
+                menu->append(doubleAmpersands(font));
         if (id == 18) {
             menu->setPalette(PaletteSwatches(14), PaletteColumns);
             dialogs::offerOtherColour(*menu);

@@ -3,8 +3,8 @@
 //     const CommandRow rows[] = {{{4, 5}, Needs::Window | Needs::Browse, Leave::Record, nullptr, newRecord}};
 //     addCommands(rows);
 //
-// A command is a menu's number and an item's: the texts and keys stand in the menus' resources. Each folder above
-// this one adds its own rows.
+// A command is a menu's number and an item's: the texts and keys stand in the menus' resources. Each folder
+// above this one adds its own rows.
 #pragma once
 
 #include "runtime/windows/texttarget.h"
@@ -49,8 +49,8 @@ enum : uint32_t {
 struct CommandRow {
     Command command; // item 0: every item of the menu that has no row of its own
     uint32_t needs = Needs::Nothing;
-    std::optional<Leave> leave = Leave::Record;        // done before it runs; refused, it does not run
-    bool (*enabled)(const CommandCall &) = nullptr;    // beyond what it needs
+    std::optional<Leave> leave = Leave::Record;     // done before it runs; refused, it does not run
+    bool (*enabled)(const CommandCall &) = nullptr; // beyond what it needs
     Failure (*run)(CommandCall &) = nullptr;
     bool (*checked)(const CommandCall &) = nullptr;
 };
@@ -71,8 +71,8 @@ bool isEnabled(Command command, const CommandCall &call);
 // 3 when it is not available now. Reports nothing: menus do, scripts keep the code.
 Failure perform(Command command, CommandCall &call);
 
-// Whether to show the dialog that a command takes its settings from. Shift skips confirmations only, a step may skip
-// both.
+// Whether to show the dialog that a command takes its settings from. Shift skips confirmations only, a step
+// may skip both.
 inline bool showsDialog(const CommandCall &call) {
     return call.ask || call.step == 0;
 }
@@ -81,10 +81,11 @@ CommandCall frontCall(); // for the window in front, as menus and keys make it
 
 // Fills the frame's menu bar and connects menus, keys and the windows' controls with the table.
 void installMenus(Frame &frame);
-void setKeys(Frame &frame, const std::vector<std::string> &tables); // of the resources; in place of those before
+void setKeys(Frame &frame,
+             const std::vector<std::string> &tables);     // of the resources; in place of those before
 void showContextMenu(DocumentWindow &window, Point16 at); // of the field in edit
 void choose(Command command); // as a person does, by menu, key or button: failures are told
-void adjustMenus(); // before they show, and when another window comes to the front
+void adjustMenus();           // before they show, and when another window comes to the front
 // Told before a command runs that a person has chosen.
 void onChoose(std::function<void(Command)> chosen);
 // Told after each command; scripts and menus of their own follow the window then.

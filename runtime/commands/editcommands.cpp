@@ -106,7 +106,8 @@ void nameCommands() {
     if (!menu) return;
     const int kind = ActiveEdit::undoKind();
     const Text undone = GetIndString(UndoTexts, kind > 0 && ActiveEdit::isUndone() ? 2 : 1);
-    menu->setItemText(Do::Undo.item, toQString(undone + (kind > 0 ? GetIndString(UndoTexts, 3 + kind) : Text())));
+    menu->setItemText(Do::Undo.item,
+                      toQString(undone + (kind > 0 ? GetIndString(UndoTexts, 3 + kind) : Text())));
     const int pasted = !ActiveEdit::canPaste() ? 1 : ActiveEdit::isContainer() ? 3 : 2;
     menu->setItemText(Do::Paste.item, toQString(GetIndString(PasteTexts, pasted)));
 }
@@ -115,7 +116,8 @@ void nameCommands() {
 
 void addEditCommands() {
     using namespace Needs;
-    constexpr uint32_t Shown = Needs::Window, InField = Shown | Field, Both = Shown | Needs::Browse | Needs::Find;
+    constexpr uint32_t Shown = Needs::Window, InField = Shown | Field,
+                       Both = Shown | Needs::Browse | Needs::Find;
     static const CommandRow rows[] = {
         {Do::Undo, InField, {}, canUndo, undo, nullptr},
         {Do::Cut, InField, {}, canCut, cut, nullptr},

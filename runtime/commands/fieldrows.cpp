@@ -13,13 +13,15 @@ std::vector<Bytes> arranged(Document &document) {
     FileSlot slot = document.read(), order;
     if (!DBFindPtr(slot, at::FieldOrder, order)) return fields;
     Text field;
-    for (Bytes key; DBNext(order, key, field);) fields.push_back(field);
+    for (Bytes key; DBNext(order, key, field);)
+        fields.push_back(field);
     return fields;
 }
 
 } // namespace
 
-std::vector<Row> fieldRows(Document &document, const std::function<bool(const FieldDefinition &)> &isOffered) {
+std::vector<Row> fieldRows(Document &document,
+                           const std::function<bool(const FieldDefinition &)> &isOffered) {
     const int order = windowState(document).fieldOrder; // none: in the order of their creation
     std::vector<Bytes> fields = order == Custom ? arranged(document) : std::vector<Bytes>();
     if (fields.empty()) fields = fieldsInOrder(document);
@@ -38,7 +40,8 @@ std::vector<Row> fieldRows(Document &document, const std::function<bool(const Fi
         });
     if (order == ByType) std::ranges::stable_sort(typed, {}, &std::pair<int, Row>::first);
     std::vector<Row> rows;
-    for (auto &[type, row] : typed) rows.push_back(std::move(row));
+    for (auto &[type, row] : typed)
+        rows.push_back(std::move(row));
     return rows;
 }
 
@@ -57,7 +60,8 @@ FileChoices::FileChoices(Document &document) : m_document(document), m_related(r
 
 std::vector<Dialog::Choice> FileChoices::names() const {
     std::vector<Dialog::Choice> names{m_document.title()};
-    for (const Relationship &relationship : m_related) names.emplace_back(relationship.name);
+    for (const Relationship &relationship : m_related)
+        names.emplace_back(relationship.name);
     return names;
 }
 
@@ -68,7 +72,9 @@ Bytes FileChoices::relationship(int choice) const {
 Document *FileChoices::document(int choice) const {
     if (choice <= 1) return &m_document;
     const Answer<Document *> other = relatedDocument(m_document, relationship(choice));
-    if (!other) questions().report(other.failed() ? other.failure() : Failure(Fail::NoFile, {}, m_related[size_t(choice - 2)].name));
+    if (!other)
+        questions().report(other.failed() ? other.failure()
+                                          : Failure(Fail::NoFile, {}, m_related[size_t(choice - 2)].name));
     return other.valueOr(nullptr);
 }
 

@@ -170,7 +170,8 @@ bool wantsAnotherRequest(DocumentWindow &window) {
     constexpr int AskAnother = 3304;
     constexpr size_t ManyRequests = 10, ManyCriteria = 5;
     bool &isDue = window.document().state<RequestHint>().isDue;
-    if (window.mode() != Find || !isDue || dialogs::isScriptRunning() || dialogs::isScriptPaused()) return true;
+    if (window.mode() != Find || !isDue || dialogs::isScriptRunning() || dialogs::isScriptPaused())
+        return true;
     const std::vector<Request> requests = requestsOf(window.document());
     const size_t current = size_t(window.cursor().number() - 1);
     const bool many = current < requests.size() && requests[current].wishes.size() >= ManyCriteria;

@@ -99,17 +99,20 @@ Failure setColour(CommandCall &call) {
 bool isColour(const CommandCall &call) {
     int same = 0;
     const CharStyle style = current(StyleColour, same);
-    return same & StyleColour && call.item <= PaletteColours && toRgb(PaletteColourAt(call.item)) == style.colour;
+    return same & StyleColour && call.item <= PaletteColours &&
+           toRgb(PaletteColourAt(call.item)) == style.colour;
 }
 
 // ---- Faces
 
 uint16_t faceOf(int item) {
     static const std::map<int, uint16_t> faces{
-        {1, Face::Plain},         {2, Face::Bold},           {3, Face::Italic},     {4, Face::Underline},
-        {5, Face::WordUnderline}, {6, Face::DoubleUnderline}, {7, Face::Condensed}, {8, Face::Extended},
-        {9, Face::StrikeThrough}, {10, Face::SmallCapitals}, {12, Face::UpperCase}, {13, Face::LowerCase},
-        {14, Face::TitleCase},    {16, Face::Superscript},   {17, Face::Subscript}, {18, Face::Superscript}};
+        {1, Face::Plain},          {2, Face::Bold},          {3, Face::Italic},
+        {4, Face::Underline},      {5, Face::WordUnderline}, {6, Face::DoubleUnderline},
+        {7, Face::Condensed},      {8, Face::Extended},      {9, Face::StrikeThrough},
+        {10, Face::SmallCapitals}, {12, Face::UpperCase},    {13, Face::LowerCase},
+        {14, Face::TitleCase},     {16, Face::Superscript},  {17, Face::Subscript},
+        {18, Face::Superscript}};
     const auto found = faces.find(item);
     return found == faces.end() ? uint16_t(Face::Plain) : found->second;
 }
@@ -141,7 +144,8 @@ Failure setAlignment(CommandCall &call) {
 }
 bool isAlignment(const CommandCall &call) {
     ParaStyle style;
-    return target().paragraph(ParaAlignment, style) & ParaAlignment && style.alignment == alignmentOfItem(call.item);
+    return target().paragraph(ParaAlignment, style) & ParaAlignment &&
+           style.alignment == alignmentOfItem(call.item);
 }
 
 template <int lines> Failure setSpacing(CommandCall &) {
@@ -154,7 +158,8 @@ template <SpacingCode code> bool isSpacing(const CommandCall &) {
     ParaStyle style;
     if (!(target().paragraph(OfLines, style) & OfLines)) return false;
     const SpacingInfo lines = QTEGetSpacingInfo(LineSpacing, style);
-    const bool wanted = code == SpacingDouble ? lines.value == toFixed(2) : lines.value == toFixed(1) || lines.value == 0;
+    const bool wanted =
+        code == SpacingDouble ? lines.value == toFixed(2) : lines.value == toFixed(1) || lines.value == 0;
     return lines.unit == UnitLines && wanted;
 }
 

@@ -88,7 +88,8 @@ private:
     }
 
     bool addPlugins() {
-        const std::vector<FunctionGroup> groups = pluginFunctions ? pluginFunctions() : std::vector<FunctionGroup>();
+        const std::vector<FunctionGroup> groups =
+            pluginFunctions ? pluginFunctions() : std::vector<FunctionGroup>();
         const Text function = GetIndString(Templates, uint8_t(GetIndString(Places, 16)[0]));
         const size_t open = function.find('('), comma = function.find(',');
         for (const FunctionGroup &group : groups) {
@@ -106,7 +107,8 @@ private:
 std::vector<Dialog::Choice> choicesOfMenu(int id) {
     std::vector<Dialog::Choice> choices;
     const std::unique_ptr<Menu> menu = GetMenu(id);
-    for (const int item : menu->items()) choices.emplace_back(item ? toText(menu->itemText(item)) : Text("-"));
+    for (const int item : menu->items())
+        choices.emplace_back(item ? toText(menu->itemText(item)) : Text("-"));
     return choices;
 }
 
@@ -123,7 +125,8 @@ public:
         m_dialog.list(Operators)->setDoubleClickItem(AddOperator);
         m_dialog.list(Functions)->setDoubleClickItem(AddFunction);
         std::vector<Row> operators;
-        for (int i = 1; i <= 11; ++i) operators.push_back({{GetIndString(OperatorTexts, i)}, GetIndString(OperatorTexts, i)});
+        for (int i = 1; i <= 11; ++i)
+            operators.push_back({{GetIndString(OperatorTexts, i)}, GetIndString(OperatorTexts, i)});
         m_dialog.list(Operators)->setRows(operators);
         showUse();
         showFields();
@@ -150,21 +153,25 @@ public:
 private:
     void showUse() {
         const FieldDefinition *definition = m_use.definition;
-        const bool defines = m_use.kind == FormulaUse::Definition, validates = m_use.kind == FormulaUse::Validation;
+        const bool defines = m_use.kind == FormulaUse::Definition,
+                   validates = m_use.kind == FormulaUse::Validation;
         m_dialog.setVisible(HeadOfDefinition, !m_use.field.empty() && !validates);
         m_dialog.setVisible(HeadOfValidation, !m_use.field.empty() && validates);
-        for (const int item : {int(Repeats), int(Repetitions), 10, int(ResultType), int(Storage)}) m_dialog.setVisible(item, defines);
+        for (const int item : {int(Repeats), int(Repetitions), 10, int(ResultType), int(Storage)})
+            m_dialog.setVisible(item, defines);
         m_dialog.setVisible(ResultName, !defines);
         m_dialog.setVisible(TrueOrFalse, validates);
         m_dialog.setVisible(SkipsEmpty, defines || m_use.kind == FormulaUse::AutoEnter);
         m_dialog.setVisible(OnlyWhenChanged, validates);
-        m_dialog.setText(ResultName, GetIndString(TypeNames, 10) + GetIndString(TypeNames, validates ? 8 : m_use.type) + '.');
+        m_dialog.setText(ResultName, GetIndString(TypeNames, 10) +
+                                         GetIndString(TypeNames, validates ? 8 : m_use.type) + '.');
         if (!definition) return;
         m_dialog.setChecked(SkipsEmpty, !(definition->options & AlwaysEvaluated));
         m_dialog.setChecked(OnlyWhenChanged, !(definition->validation & ValidFormulaAtCommit));
         if (!defines) return;
         std::vector<Dialog::Choice> types;
-        for (int type = TextType; type <= ContainerType; ++type) types.emplace_back(GetIndString(TypeNames, type));
+        for (int type = TextType; type <= ContainerType; ++type)
+            types.emplace_back(GetIndString(TypeNames, type));
         m_dialog.setChoices(ResultType, types, definition->dataType);
         m_dialog.setRange(Repetitions, 2, 1000);
         m_dialog.setChecked(Repeats, definition->options & Repeating);
@@ -191,7 +198,8 @@ private:
             m_dialog.insertText(Edited, text, int(open) + 1, int(last));
         else
             m_dialog.insertText(Edited, text);
-        for (const int list : {int(Fields), int(Operators), int(Functions)}) m_dialog.list(list)->select(-1);
+        for (const int list : {int(Fields), int(Operators), int(Functions)})
+            m_dialog.list(list)->select(-1);
     }
 
     void handle(int item) {
@@ -201,7 +209,8 @@ private:
         case Group:
             return showFunctions();
         case AddField:
-            return insert(fieldName(m_document, {m_files.relationship(m_dialog.choice(Files)), m_dialog.list(Fields)->selectedKey()}));
+            return insert(fieldName(m_document, {m_files.relationship(m_dialog.choice(Files)),
+                                                 m_dialog.list(Fields)->selectedKey()}));
         case AddOperator:
             return insert(' ' + m_dialog.list(Operators)->selectedKey() + ' ');
         case AddFunction:
@@ -216,7 +225,8 @@ private:
     // Failed: the mistake is told and marked.
     bool compiles() {
         m_compiled = {};
-        const formulas::SyntaxError error = formulas::compile(m_document, m_dialog.text(Edited), m_compiled, m_use.owner);
+        const formulas::SyntaxError error =
+            formulas::compile(m_document, m_dialog.text(Edited), m_compiled, m_use.owner);
         if (!error) return true;
         questions().report({error.code, {}, {}});
         m_dialog.selectText(Edited, error.start, error.end);
@@ -228,7 +238,9 @@ private:
         m_formula = m_compiled;
         FieldDefinition *definition = m_use.definition;
         if (!definition) return true;
-        const auto set = [](uint16_t &options, uint16_t option, bool on) { options = uint16_t(on ? options | option : options & ~option); };
+        const auto set = [](uint16_t &options, uint16_t option, bool on) {
+            options = uint16_t(on ? options | option : options & ~option);
+        };
         if (m_use.kind == FormulaUse::Validation) {
             set(definition->validation, ValidFormulaAtCommit, !m_dialog.checked(OnlyWhenChanged));
             return true;

@@ -9,8 +9,8 @@ namespace commands {
 // What the formula is for, beyond its text.
 struct FormulaUse {
     enum Kind { Value, Definition, Validation, AutoEnter } kind = Value;
-    documents::Text field = {};                  // its name, for the dialog's head
-    documents::Bytes owner = {};                 // the field that the formula works out: it must not read itself
+    documents::Text field = {};  // its name, for the dialog's head
+    documents::Bytes owner = {}; // the field that the formula works out: it must not read itself
     documents::DataType type = documents::TextType; // of the result
     // All but Value: options that are chosen beside the formula. Of a Definition also the result's type, its
     // repetitions and how it is stored.

@@ -6,7 +6,8 @@
 namespace commands {
 namespace {
 
-constexpr int AskFound = 3300, AskAll = 3301, AskRecord = 3302, AskRelated = 3303, AskLookup = 3305, AskRevert = 3309;
+constexpr int AskFound = 3300, AskAll = 3301, AskRecord = 3302, AskRelated = 3303, AskLookup = 3305,
+              AskRevert = 3309;
 constexpr int StoppedAlert = 9011, InUseAlert = 1562;
 constexpr int WhichRecord = 1601, LookupProgress = 287, DeleteProgress = 282;
 
@@ -16,7 +17,8 @@ constexpr int WhichRecord = 1601, LookupProgress = 287, DeleteProgress = 282;
 Failure showNew(DocumentWindow &window, const FieldPlace &place) {
     window.recordsChanged();
     RecordCursor made = window.cursor();
-    const bool entered = place.object >= 0 ? ActiveEdit::enter(window, place) : ActiveEdit::enterNext(window, true);
+    const bool entered =
+        place.object >= 0 ? ActiveEdit::enter(window, place) : ActiveEdit::enterNext(window, true);
     // The edit in which it was made goes on in the field's, or is over.
     return inAction([&] { return endEdit(made, {entered, {}}); });
 }
@@ -83,7 +85,8 @@ Failure deleteShown(CommandCall &call) {
     RecordCursor &cursor = window.cursor();
     Failure failure;
     // One that was new is gone already.
-    if (cursor.record() == record && cursor.number() > 0) failure = inAction([&] { return deleteRecord(cursor); });
+    if (cursor.record() == record && cursor.number() > 0)
+        failure = inAction([&] { return deleteRecord(cursor); });
     if (cursor.number() == 0 && cursor.count() > 0) cursor.goTo(std::min(number, cursor.count()));
     window.recordsChanged();
     return failure;
@@ -144,7 +147,8 @@ bool mayDeleteOne(const CommandCall &call) {
     if (call.window->findMode()) return call.window->cursor().count() > 1; // there is always a request
     const InUse used = inUse(*call.window);
     const bool row = allowsDeleting(*call.window, used) && mayDelete(*used.row->document());
-    return row || (!used.isWhole && mayDelete(call.window->document()) && call.window->access() == FullAccess);
+    return row ||
+           (!used.isWhole && mayDelete(call.window->document()) && call.window->access() == FullAccess);
 }
 
 Failure deleteSilently(CommandCall &call) {
@@ -162,7 +166,8 @@ Failure deleteAll(CommandCall &call) {
     Deleted deleted;
     Failure failure;
     do {
-        const std::unique_ptr<Progress> progress = questions().progress(DeleteProgress, std::stoll(count), true);
+        const std::unique_ptr<Progress> progress =
+            questions().progress(DeleteProgress, std::stoll(count), true);
         deleted.inUse = 0;
         failure = deleteRecords(document, list, *progress, deleted);
     } while (failure && askForMissing());
@@ -171,7 +176,8 @@ Failure deleteAll(CommandCall &call) {
         if (!failure) failure = shown;
     }
     window.recordsChanged();
-    if (failure.code == Fail::Stopped && deleted.count > 0) questions().choose(StoppedAlert, {std::to_string(deleted.count)});
+    if (failure.code == Fail::Stopped && deleted.count > 0)
+        questions().choose(StoppedAlert, {std::to_string(deleted.count)});
     if (failure || deleted.inUse == 0) return failure;
     return Failure(Fail::SomeRecordsInUse).told(InUseAlert, std::to_string(deleted.inUse));
 }
@@ -195,7 +201,8 @@ Failure revert(CommandCall &call) {
 }
 
 bool canRevert(const CommandCall &call) {
-    if (call.step != 0) return isEdited(call.window->cursor()); // scripts need not know whether there is something to do
+    if (call.step != 0)
+        return isEdited(call.window->cursor()); // scripts need not know whether there is something to do
     const bool inField = ActiveEdit::isInField(call.window);
     const RecordCursor &record = inField ? *ActiveEdit::record() : call.window->cursor();
     // A new one was nothing before.
@@ -259,7 +266,8 @@ void addRecordCommands() {
         {Do::DuplicateRecord, Both | Record, {}, mayAdd, duplicate, nullptr},
         {Do::DeleteRecord, Both | Record, {}, mayDeleteOne, deleteOne, nullptr},
         {Do::DeleteWithoutAsking, Both | Record, {}, mayDeleteOne, deleteSilently, nullptr},
-        {Do::DeleteAllRecords, Records | Record | Writable | DeleteRecords, Leave::Record, nullptr, deleteAll, nullptr},
+        {Do::DeleteAllRecords, Records | Record | Writable | DeleteRecords, Leave::Record, nullptr, deleteAll,
+         nullptr},
         {Do::LookUpAgain, Records | Record | Writable | EditRecords | Field, {}, nullptr, lookUp, nullptr},
         {Do::RevertRecord, Both | Record, {}, canRevert, revert, nullptr},
     };

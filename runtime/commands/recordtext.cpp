@@ -12,11 +12,14 @@ constexpr int CopyTitle = 4216;
 std::vector<int> columnsOf(const Layout &layout) {
     std::vector<int> columns;
     const auto add = [&](int object) {
-        if (layout.objects[size_t(object)].kind == LayoutObject::Field && std::ranges::find(columns, object) == columns.end())
+        if (layout.objects[size_t(object)].kind == LayoutObject::Field &&
+            std::ranges::find(columns, object) == columns.end())
             columns.push_back(object);
     };
-    for (const TabPlace &place : layout.derived.tabOrder) add(place.object);
-    for (size_t i = 0; i < layout.objects.size(); ++i) add(int(i));
+    for (const TabPlace &place : layout.derived.tabOrder)
+        add(place.object);
+    for (size_t i = 0; i < layout.objects.size(); ++i)
+        add(int(i));
     return columns;
 }
 
@@ -26,7 +29,8 @@ Answer<Text> cell(const RecordCursor &record, const LaidObject &object, CatalogK
     for (int repetition = 1; repetition <= std::max<int>(1, std::abs(object.repetitions)); ++repetition) {
         field.repetition = repetition;
         const Answer<FieldValue> value = getValue(record, field);
-        if (value.failed() && value.failure().code != Fail::NoRecord && value.failure().code != Fail::FieldHidden)
+        if (value.failed() && value.failure().code != Fail::NoRecord &&
+            value.failure().code != Fail::FieldHidden)
             return value.failure();
         Text text = value ? show(*value, object.data.field, &shownIn, 1).text.text : Text();
         std::ranges::replace(text, BetweenRecords, ReturnInField);
@@ -38,7 +42,8 @@ Answer<Text> cell(const RecordCursor &record, const LaidObject &object, CatalogK
 }
 
 // One line, and more where a portal shows several records.
-Failure addRecord(Text &all, const Layout &layout, const std::vector<int> &columns, const RecordCursor &record) {
+Failure addRecord(Text &all, const Layout &layout, const std::vector<int> &columns,
+                  const RecordCursor &record) {
     Document &document = *record.document();
     const auto isRow = [&](const LaidObject &object) { return object.portal >= 0 && !record.isRequest(); };
     int lines = 1;

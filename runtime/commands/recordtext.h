@@ -6,8 +6,8 @@
 namespace commands {
 using namespace windows;
 
-// The window's record, or all that it shows. Tabs lie between fields; each related record has a line of its own.
-// Failed: without the right to export, or stopped.
+// The window's record, or all that it shows. Tabs lie between fields; each related record has a line of its
+// own. Failed: without the right to export, or stopped.
 Answer<Text> recordsAsText(DocumentWindow &window, bool all);
 
 } // namespace commands

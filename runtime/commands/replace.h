@@ -6,8 +6,8 @@
 namespace commands {
 using namespace documents;
 
-// The records of which a field as seen from a window's file is changed by such a command: those shown, or those that
-// belong to them.
+// The records of which a field as seen from a window's file is changed by such a command: those shown, or
+// those that belong to them.
 struct FieldRun {
     Document *document; // that holds the field
     Bytes list;         // of its records

@@ -73,11 +73,14 @@ bool askReplacement(DocumentWindow &window, const Target &target, int records, c
     formulas::Formula formula{replacement.formula.text, replacement.formula.code};
     for (;;) {
         const bool serials = dialog.checked(SerialsRadio) && target.takesSerials();
-        for (const int item : {ContentsRadio, FormulaRadio, FormulaButton}) dialog.enable(item, target.isStandard());
+        for (const int item : {ContentsRadio, FormulaRadio, FormulaButton})
+            dialog.enable(item, target.isStandard());
         dialog.enable(SerialsRadio, target.takesSerials());
-        for (const int item : {FirstNumber, Step, StepLabel, FirstLabel}) dialog.enable(item, serials);
+        for (const int item : {FirstNumber, Step, StepLabel, FirstLabel})
+            dialog.enable(item, serials);
         dialog.enable(KeepNext, serials && target.entersSerials());
-        dialog.enable(ReplaceButton, target.isStandard() && (!dialog.checked(FormulaRadio) || !formula.code.empty()));
+        dialog.enable(ReplaceButton,
+                      target.isStandard() && (!dialog.checked(FormulaRadio) || !formula.code.empty()));
         switch (dialog.next()) {
         case ReplaceButton:
             replacement.kind = uint8_t(dialog.radio(ContentsRadio, FormulaRadio) - ContentsRadio);
@@ -96,7 +99,10 @@ bool askReplacement(DocumentWindow &window, const Target &target, int records, c
         case FormulaRadio:
         case FormulaButton:
             dialog.setChecked(FormulaRadio);
-            askFormula(*target.field.document, formula, {.type = DataType(target.field.definition.dataType)}); // the records that it is worked out for are there
+            askFormula(
+                *target.field.document, formula,
+                {.type = DataType(
+                     target.field.definition.dataType)}); // the records that it is worked out for are there
             break;
         }
     }
@@ -184,8 +190,8 @@ Failure replaceCommand(CommandCall &call) {
     return failure;
 }
 
-// The empty row has nothing to put into the others: it would clear them all. Steps hear from the command itself why it
-// cannot be.
+// The empty row has nothing to put into the others: it would clear them all. Steps hear from the command
+// itself why it cannot be.
 bool canReplace(const CommandCall &call) {
     if (call.step != 0) return true;
     const Answer<Target> target = ActiveEdit::isWritable() ? targetOf(*call.window) : Answer<Target>();
@@ -204,10 +210,12 @@ Answer<FieldRun> runOver(Document &document, const CatalogKey &field) {
     for (bool more = master.goTo(1); more; more = master.step(1)) {
         Answer<RecordCursor> row = RecordCursor::related(master, field.relationship);
         if (row.failed()) return row.failure();
-        for (bool next = bool(row); next; next = row->step(1)) related.insert(row->record());
+        for (bool next = bool(row); next; next = row->step(1))
+            related.insert(row->record());
     }
     Action action;
-    if (Failure failure = writeList(**home, at::RelatedOfMany, {related.begin(), related.end()})) return failure;
+    if (Failure failure = writeList(**home, at::RelatedOfMany, {related.begin(), related.end()}))
+        return failure;
     if (Failure failure = action.commit()) return failure;
     return FieldRun{*home, at::RelatedOfMany, {{}, field.field, field.repetition}};
 }
@@ -215,8 +223,12 @@ Answer<FieldRun> runOver(Document &document, const CatalogKey &field) {
 void addReplaceCommands() {
     using namespace Needs;
     static const CommandRow rows[] = {
-        {Do::Replace, Needs::Window | Needs::Browse | Record | Writable | Field | EditRecords, {}, canReplace,
-         replaceCommand, nullptr}};
+        {Do::Replace,
+         Needs::Window | Needs::Browse | Record | Writable | Field | EditRecords,
+         {},
+         canReplace,
+         replaceCommand,
+         nullptr}};
     addCommands(rows);
 }
 

@@ -5,8 +5,8 @@
 
 namespace commands {
 
-// Asks once each time that find mode is entered, when somebody adds many requests, or criteria that all must hold: the
-// two are easily confused.
+// Asks once each time that find mode is entered, when somebody adds many requests, or criteria that all must
+// hold: the two are easily confused.
 bool wantsAnotherRequest(DocumentWindow &window);
 
 } // namespace commands

@@ -41,14 +41,16 @@ public:
         m_dialog.setCancelItem(CloseButton);
         m_dialog.setChoices(FileMenu, m_files.names());
         std::vector<dialogs::Dialog::Choice> lists;
-        for (const ValueList &list : m_lists) lists.emplace_back(list.name);
+        for (const ValueList &list : m_lists)
+            lists.emplace_back(list.name);
         m_dialog.setChoices(ValueListMenu, lists);
         m_dialog.setChecked(UpRadio);
         m_dialog.setChecked(SummaryBox, std::ranges::count(m_order, true, &SortField::isSummary) > 0);
         orders().setColumns({{{}, 0}, {{}, 3}});
         orders().setReorder(true);
         orders().setDeleteItem(MoveButton);
-        for (List *list : {&fields(), &orders()}) list->setDoubleClickItem(MoveButton);
+        for (List *list : {&fields(), &orders()})
+            list->setDoubleClickItem(MoveButton);
         showFields();
         showOrder(-1);
         m_dialog.focus(FieldList);
@@ -100,7 +102,8 @@ private:
             showFields();
             break;
         case SummaryBox:
-            if (!m_dialog.checked(SummaryBox)) std::erase_if(m_order, [](const SortField &field) { return field.isSummary; });
+            if (!m_dialog.checked(SummaryBox))
+                std::erase_if(m_order, [](const SortField &field) { return field.isSummary; });
             showFields();
             showOrder(-1);
             break;
@@ -138,7 +141,8 @@ private:
         entry.isSummary = known && known->definition.storageKind == FieldDefinition::Summary;
         setDirection(entry);
         // Summaries stand behind the fields that they follow.
-        const auto behind = entry.isSummary ? m_order.end() : std::ranges::find(m_order, true, &SortField::isSummary);
+        const auto behind =
+            entry.isSummary ? m_order.end() : std::ranges::find(m_order, true, &SortField::isSummary);
         m_order.insert(behind, entry);
         showOrder(-1);
     }
@@ -163,7 +167,8 @@ private:
         const bool summaries = m_dialog.checked(SummaryBox);
         fields().setRows(home ? fieldRows(*home,
                                           [&](const FieldDefinition &field) {
-                                              if (field.storageKind == FieldDefinition::Summary) return summaries;
+                                              if (field.storageKind == FieldDefinition::Summary)
+                                                  return summaries;
                                               return field.dataType != ContainerType &&
                                                      field.storageKind != FieldDefinition::Global;
                                           })
@@ -174,7 +179,8 @@ private:
         std::vector<Row> rows;
         for (const SortField &field : m_order) {
             const int picture = field.order == SortField::Up ? 0 : field.order == SortField::Down ? 1 : 2;
-            Row row{{fieldName(m_document, field.field), GetPicture(FirstOrderPicture + picture, 2)}, MakeCatalogKey(field.field)};
+            Row row{{fieldName(m_document, field.field), GetPicture(FirstOrderPicture + picture, 2)},
+                    MakeCatalogKey(field.field)};
             row.fixed = field.isSummary;
             rows.push_back(std::move(row));
         }
@@ -189,7 +195,8 @@ private:
         const int radio = entry->order == SortField::Up ? 0 : entry->order == SortField::Down ? 1 : 2;
         m_dialog.setChecked(UpRadio + radio);
         const auto list = std::ranges::find(m_lists, entry->valueList, &ValueList::key);
-        if (radio == 2 && list != m_lists.end()) m_dialog.setChoice(ValueListMenu, int(list - m_lists.begin()) + 1);
+        if (radio == 2 && list != m_lists.end())
+            m_dialog.setChoice(ValueListMenu, int(list - m_lists.begin()) + 1);
     }
 
     void update() {
@@ -260,7 +267,8 @@ bool showsRecords(const CommandCall &call) {
 } // namespace
 
 void addSortCommands() {
-    static const CommandRow rows[] = {{Do::Sort, Needs::Window, Leave::Record, showsRecords, sortCommand, nullptr}};
+    static const CommandRow rows[] = {
+        {Do::Sort, Needs::Window, Leave::Record, showsRecords, sortCommand, nullptr}};
     addCommands(rows);
 }
 

@@ -30,7 +30,8 @@ template <bool list> bool isView(const CommandCall &call) {
 
 // At the ends nothing happens.
 template <int by> Failure stepRecord(CommandCall &call) {
-    if (const Book pages = call.window->pages(); pages.number > 0) return modeChanged(call.window->goToPage(pages.number + by));
+    if (const Book pages = call.window->pages(); pages.number > 0)
+        return modeChanged(call.window->goToPage(pages.number + by));
     return modeChanged(call.window->goToRecord(call.window->cursor().number() + by));
 }
 
@@ -124,9 +125,16 @@ void addWindowCommands() {
     static const CommandRow rows[] = {
         {Do::BrowseMode, Shown, Leave::Record, nullptr, setMode<windows::Browse>, isMode<windows::Browse>},
         {Do::PreviewMode, Shown, Leave::Record, nullptr, setMode<Preview>, isMode<Preview>},
-        {Do::ViewAsForm, Shown | Needs::Browse | Needs::Find, Leave::Record, nullptr, view<false>, isView<false>},
-        {Do::ViewAsList, Shown | Needs::Browse | Needs::Find, Leave::Record, nullptr, view<true>, isView<true>},
-        {Do::ShowTextRuler, Shown | Needs::Browse | Needs::Find, {}, nullptr, toggleTextRuler, isTextRulerShown},
+        {Do::ViewAsForm, Shown | Needs::Browse | Needs::Find, Leave::Record, nullptr, view<false>,
+         isView<false>},
+        {Do::ViewAsList, Shown | Needs::Browse | Needs::Find, Leave::Record, nullptr, view<true>,
+         isView<true>},
+        {Do::ShowTextRuler,
+         Shown | Needs::Browse | Needs::Find,
+         {},
+         nullptr,
+         toggleTextRuler,
+         isTextRulerShown},
         {Do::TileWindows, Needs::Nothing, Leave::Record, hasWindows, tile, nullptr},
         {Do::CascadeWindows, Needs::Nothing, Leave::Record, hasWindows, cascade, nullptr},
         {Do::OneWindowAtATime, Shown, {}, nullptr, enlargeWindow, isSingle},

@@ -9,11 +9,30 @@ enum Item { Ok = 1, Cancel = 2, Actions = 3, Title = 4, WithoutDialog = 5 };
 constexpr int Texts = 8302;
 
 // Each works as a button by itself.
-constexpr uint8_t PlainSteps[] = {Step::BrowseMode,  Step::FindMode,    Step::PreviewMode,     Step::NewRecord,  Step::DuplicateRecord,
-                                  Step::DeleteRecord, Step::FindAll,     Step::FindOmitted,     Step::PerformFind, Step::ModifyLastFind,
-                                  Step::Omit,         Step::Print,       Step::PageSetup,       Step::ShowStatusArea, Step::Undo,
-                                  Step::Cut,          Step::Copy,        Step::Paste,           Step::InsertDate, Step::InsertTime,
-                                  Step::InsertUser,   Step::CopyRecord,  Step::Beep,            Step::Help};
+constexpr uint8_t PlainSteps[] = {Step::BrowseMode,
+                                  Step::FindMode,
+                                  Step::PreviewMode,
+                                  Step::NewRecord,
+                                  Step::DuplicateRecord,
+                                  Step::DeleteRecord,
+                                  Step::FindAll,
+                                  Step::FindOmitted,
+                                  Step::PerformFind,
+                                  Step::ModifyLastFind,
+                                  Step::Omit,
+                                  Step::Print,
+                                  Step::PageSetup,
+                                  Step::ShowStatusArea,
+                                  Step::Undo,
+                                  Step::Cut,
+                                  Step::Copy,
+                                  Step::Paste,
+                                  Step::InsertDate,
+                                  Step::InsertTime,
+                                  Step::InsertUser,
+                                  Step::CopyRecord,
+                                  Step::Beep,
+                                  Step::Help};
 
 struct Action {
     ButtonStep step;
@@ -24,13 +43,18 @@ std::vector<Action> actionsOf(Document &document) {
     std::vector<Action> actions;
     for (const ScriptName &script : scriptNames(document))
         if (script.name != "-") // a line in the menu
-            actions.push_back({{script.name, Step::PerformScript, Step::HasName | Step::PerformsOthers, {}, script.key}, GetIndString(Texts, 1) + script.name});
+            actions.push_back(
+                {{script.name, Step::PerformScript, Step::HasName | Step::PerformsOthers, {}, script.key},
+                 GetIndString(Texts, 1) + script.name});
     for (const LayoutName &layout : layoutNames(document))
-        actions.push_back({{layout.name, Step::GoToLayout, Step::HasName, {}, layout.key}, GetIndString(Texts, 2) + layout.name});
+        actions.push_back({{layout.name, Step::GoToLayout, Step::HasName, {}, layout.key},
+                           GetIndString(Texts, 2) + layout.name});
     for (const Relationship &other : relationships(document))
         for (const uint32_t only : {0u, uint32_t(Step::OnlyRelated)})
-            actions.push_back({{other.name, Step::GoToRelated, Step::HasName | only, {}, other.key}, GetIndString(Texts, only ? 4 : 3) + other.name});
-    for (const uint8_t code : PlainSteps) actions.push_back({{stepName(code), code, 0, {}, {}}, stepName(code)});
+            actions.push_back({{other.name, Step::GoToRelated, Step::HasName | only, {}, other.key},
+                               GetIndString(Texts, only ? 4 : 3) + other.name});
+    for (const uint8_t code : PlainSteps)
+        actions.push_back({{stepName(code), code, 0, {}, {}}, stepName(code)});
     return actions;
 }
 
@@ -43,8 +67,10 @@ bool askButton(Document &document, ButtonStep &step, bool titled) {
     int chosen = -1;
     for (const Action &action : actions) {
         rows.push_back({{action.text}, std::to_string(rows.size() + 1)});
-        const bool sameRecords = !((action.step.options ^ step.options) & Step::OnlyRelated) || step.code != Step::GoToRelated;
-        if (action.step.code == step.code && action.step.name == step.name && sameRecords) chosen = int(rows.size()) - 1;
+        const bool sameRecords =
+            !((action.step.options ^ step.options) & Step::OnlyRelated) || step.code != Step::GoToRelated;
+        if (action.step.code == step.code && action.step.name == step.name && sameRecords)
+            chosen = int(rows.size()) - 1;
     }
     // A step with more to it than can be chosen here stays as it is.
     if (step.code && chosen < 0) {
@@ -72,7 +98,8 @@ bool askButton(Document &document, ButtonStep &step, bool titled) {
         if (item == Actions && now >= 0 && !named) dialog.setText(Title, actions[size_t(now)].step.title);
         if (item != Ok || now < 0) continue;
         step = actions[size_t(now)].step;
-        step.options = dialog.checked(WithoutDialog) ? step.options | Step::WithoutDialog : step.options & ~uint32_t(Step::WithoutDialog);
+        step.options = dialog.checked(WithoutDialog) ? step.options | Step::WithoutDialog
+                                                     : step.options & ~uint32_t(Step::WithoutDialog);
         step.title = titled ? dialog.text(Title) : Text();
         return true;
     }

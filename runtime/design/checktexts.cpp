@@ -29,7 +29,11 @@ public:
     bool next() override {
         if (m_next == m_ids.size()) return false;
         const int index = indexOf(layout(), m_ids[m_next++]);
-        m_text = index < 0 ? Text() : withoutFields(withMergedNames(m_window.document(), layout().objects[size_t(index)].data.text).text);
+        m_text =
+            index < 0
+                ? Text()
+                : withoutFields(
+                      withMergedNames(m_window.document(), layout().objects[size_t(index)].data.text).text);
         return true;
     }
     const Text &text() const override { return m_text; }
@@ -60,7 +64,8 @@ template <Scope scope> Failure checkTexts(CommandCall &call) {
     if (scope == Scope::All) endTextEdit(window);
     LayoutTexts texts(window);
     const Failure failure = spelling::check(window, scope, texts);
-    if (const EditRecord *text = editedText(window)) spelling::followTyping(window.document(), *text, Typing::Moved);
+    if (const EditRecord *text = editedText(window))
+        spelling::followTyping(window.document(), *text, Typing::Moved);
     return failure;
 }
 template <Scope scope> bool mayCheck(const CommandCall &call) {
@@ -71,9 +76,11 @@ template <Scope scope> bool mayCheck(const CommandCall &call) {
 
 void addCheckCommands() {
     const CommandRow rows[] = {
-        Shared<Do::CheckSelection.menu, Do::CheckSelection.item>::row(checkTexts<Scope::Selection>, mayCheck<Scope::Selection>),
+        Shared<Do::CheckSelection.menu, Do::CheckSelection.item>::row(checkTexts<Scope::Selection>,
+                                                                      mayCheck<Scope::Selection>),
         Shared<Do::CheckRecord.menu, Do::CheckRecord.item>::row(checkTexts<Scope::All>, mayCheck<Scope::All>),
-        Shared<Do::CorrectWord.menu, Do::CorrectWord.item>::row(checkTexts<Scope::Word>, mayCheck<Scope::Word>),
+        Shared<Do::CorrectWord.menu, Do::CorrectWord.item>::row(checkTexts<Scope::Word>,
+                                                                mayCheck<Scope::Word>),
     };
     addCommands(rows);
 }

@@ -38,7 +38,8 @@ Failure makeSolution(const std::string &path) {
 void install(Frame &frame) {
     static const CommandRow rows[] = {
         {Do::NewSolution, Needs::Nothing, Leave::Record, nullptr, newSolution, nullptr},
-        {Do::NewSolutionFromFile, Needs::Nothing, Leave::Record, nullptr, transfer::newSolutionFromFile, nullptr},
+        {Do::NewSolutionFromFile, Needs::Nothing, Leave::Record, nullptr, transfer::newSolutionFromFile,
+         nullptr},
     };
     addCommands(rows);
     addFieldCommands();

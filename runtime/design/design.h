@@ -2,7 +2,8 @@
 //
 //     design::install(shell.frame());   // after the shell has made its menus
 //
-// The runtime knows nothing of it. Items of menus that only belong here are marked "design" in their resources.
+// The runtime knows nothing of it. Items of menus that only belong here are marked "design" in their
+// resources.
 #pragma once
 
 #include "runtime/shell/shell.h"

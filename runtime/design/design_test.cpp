@@ -22,25 +22,24 @@ TEST(Design, FieldsMadeByDialogsEqualThoseOfASource) {
     Designer designer("field Nome text\nrecord\n");
     {
         User user({[] { type(9, "Prezzo"), click(11); }, [] { click(1); },
-                   [] { type(9, "Doppio"), click(15); }, [] { click(1); },
-                   [] { type(6, "Prezzo * 2"); }, [] { click(1); },
-                   [] { type(9, "Somma"), click(16); }, [] { click(1); },
-                   [] {
-                       QTest::keyClick(item(11), Qt::Key_P);
-                   },
-                   [] { click(1); },
-                   [] { click(2); }});
+                   [] { type(9, "Doppio"), click(15); }, [] { click(1); }, [] { type(6, "Prezzo * 2"); },
+                   [] { click(1); }, [] { type(9, "Somma"), click(16); }, [] { click(1); },
+                   [] { QTest::keyClick(item(11), Qt::Key_P); }, [] { click(1); }, [] { click(2); }});
         designer.choose(Do::DefineFields.menu, Do::DefineFields.item);
     }
     QTemporaryDir folder;
     const std::string wanted = folder.filePath("Prova.TB3").toStdString();
-    ASSERT_EQ(maker::make("field Nome text\nfield Prezzo number\nfield Doppio number = Prezzo * 2\nfield Somma summary total Prezzo\n", wanted), "");
+    ASSERT_EQ(maker::make("field Nome text\nfield Prezzo number\nfield Doppio number = Prezzo * 2\nfield "
+                          "Somma summary total Prezzo\n",
+                          wanted),
+              "");
     Document *other = *openDocument(wanted);
     const auto fields = [](Document &document) {
         std::string all;
         for (const Bytes &field : fieldsInOrder(document)) {
             const FieldEntry entry = *readField(document, field);
-            all += entry.name + ' ' + toStored(entry.definition) + ' ' + formulas::formulaText(document, entry.formula.text) + ' ' +
+            all += entry.name + ' ' + toStored(entry.definition) + ' ' +
+                   formulas::formulaText(document, entry.formula.text) + ' ' +
                    char('0' + entry.summary.kind) + fieldName(document, entry.summary.field) + '\n';
         }
         return all;
@@ -93,7 +92,8 @@ TEST(Design, WhatTheListShowsIsOnTheDisk) {
 TEST(Design, AFileOfAnotherKindBecomesASolution) {
     Designer designer("field Nome text\nrecord\n");
     const QTemporaryDir folder;
-    const std::string source = folder.filePath("clienti.csv").toStdString(), made = folder.filePath("Clienti.TB3").toStdString();
+    const std::string source = folder.filePath("clienti.csv").toStdString(),
+                      made = folder.filePath("Clienti.TB3").toStdString();
     std::ofstream(source) << "Nome;Città\nRossi;Roma\nBianchi;Forlì\n";
     documents::Answers answers;
     answers.files = {source, made};
@@ -107,7 +107,8 @@ TEST(Design, AFileOfAnotherKindBecomesASolution) {
 }
 
 TEST(Design, LayoutsAreDrawnByMouseAndKeyboard) {
-    Designer designer("field Nome text\nlayout Scheda\n  body 300\n    field Nome 10 10 100 18\nrecord\n  Nome: Rossi\n");
+    Designer designer(
+        "field Nome text\nlayout Scheda\n  body 300\n    field Nome 10 10 100 18\nrecord\n  Nome: Rossi\n");
     designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
     ASSERT_EQ(designer.window().mode(), LayoutMode);
     Editor &editor = editorOf(designer.document());
@@ -130,12 +131,19 @@ TEST(Design, LayoutsAreDrawnByMouseAndKeyboard) {
 }
 
 TEST(Design, ListsOfFieldsStandInColumnsThatHoldTheirNames) {
-    Designer designer("field \"Cognome e nome di chi ha ordinato la merce\" text\nfield Foto container\nfield Nota text\nfield Prezzo number\n"
+    Designer designer("field \"Cognome e nome di chi ha ordinato la merce\" text\nfield Foto "
+                      "container\nfield Nota text\nfield Prezzo number\n"
                       "field Luogo text\nfield Data date\nlayout Scheda\n  body 300\n");
     using dialogs::click;
     for (const int type : {7, 8}) {
-        std::vector<std::function<void()>> doings = {[type] { click(type); }, [] { click(1); }, [] { dialogs::item(3)->setFocus(); QTest::keyClick(QApplication::focusWidget(), Qt::Key_Home); }};
-        for (int i = 0; i < 6; ++i) doings.push_back([] { click(4); });
+        std::vector<std::function<void()>> doings = {[type] { click(type); }, [] { click(1); },
+                                                     [] {
+                                                         dialogs::item(3)->setFocus();
+                                                         QTest::keyClick(QApplication::focusWidget(),
+                                                                         Qt::Key_Home);
+                                                     }};
+        for (int i = 0; i < 6; ++i)
+            doings.push_back([] { click(4); });
         doings.push_back([] { click(1); });
         dialogs::User user(doings);
         designer.choose(Do::NewLayout.menu, Do::NewLayout.item);
@@ -148,7 +156,8 @@ TEST(Design, ListsOfFieldsStandInColumnsThatHoldTheirNames) {
             EXPECT_LE(rect.right, type == 8 ? 540 : 8000);
             EXPECT_EQ(partAt(layout, rect.top), i % 2);
             EXPECT_EQ(partAt(layout, rect.bottom - 1), i % 2);
-            for (size_t j = 0; j < i; ++j) EXPECT_TRUE(sectRect(rect, layout.objects[j].rect).isEmpty()) << i << ' ' << j;
+            for (size_t j = 0; j < i; ++j)
+                EXPECT_TRUE(sectRect(rect, layout.objects[j].rect).isEmpty()) << i << ' ' << j;
         }
         EXPECT_EQ(rows, type == 8 ? 4 : 2) << "names and values";
         EXPECT_GT(layout.objects[0].rect.width(), 200);
@@ -164,12 +173,17 @@ TEST(Design, LabelsFitThePaper) {
         QTest::keySequence(QApplication::focusWidget(), QKeySequence::SelectAll);
         QTest::keyClicks(QApplication::focusWidget(), text);
     };
-    const auto insert = [] { item(3)->setFocus(); QTest::keyClick(QApplication::focusWidget(), Qt::Key_Home); };
+    const auto insert = [] {
+        item(3)->setFocus();
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Home);
+    };
     const auto refused = [] { click(1); }; // the alert's button
     const auto make = [&](std::vector<std::function<void()>> size) {
         std::vector<std::function<void()>> doings = {[] { click(9); }, [] { click(1); }};
         doings.insert(doings.end(), size.begin(), size.end());
-        for (const auto &doing : std::vector<std::function<void()>>{insert, [] { click(4); }, [] { click(1); }}) doings.push_back(doing);
+        for (const auto &doing :
+             std::vector<std::function<void()>>{insert, [] { click(4); }, [] { click(1); }})
+            doings.push_back(doing);
         dialogs::User user(doings);
         designer.choose(Do::NewLayout.menu, Do::NewLayout.item);
         return designer.window().layout();
@@ -180,8 +194,9 @@ TEST(Design, LabelsFitThePaper) {
     EXPECT_EQ(842 - sheet.header.margins.top - sheet.header.margins.bottom, 7 * sheet.height());
     const Layout own = make({[] { click(11); }, [] { click(1); }});
     EXPECT_LE(own.header.columns * own.header.columnWidth, 523) << "the size that is proposed";
-    make({[] { click(11); }, [&] { type(4, "10"); }, [] { click(1); }, refused, [&] { type(4, "6"); }, [&] { type(5, "30"); },
-          [] { click(1); }, refused, [&] { type(5, "5"); }, [] { click(1); }, refused /* a strip stays: go on */});
+    make({[] { click(11); }, [&] { type(4, "10"); }, [] { click(1); }, refused, [&] { type(4, "6"); },
+          [&] { type(5, "30"); }, [] { click(1); }, refused, [&] { type(5, "5"); }, [] { click(1); },
+          refused /* a strip stays: go on */});
     EXPECT_EQ(designer.window().layout().height(), 142);
 }
 
@@ -259,12 +274,14 @@ TEST(Design, DefinitionsOnPaperTellAll) {
 
 // Who may only work with the records is offered nothing that changes the solution.
 TEST(Design, WithoutTheRightNothingCanBeDefined) {
-    Designer designer("field Nome text\nlayout Scheda\n  body 300\n    field Nome 10 10 100 18\npassword capo full access\n"
-                      "password banco edit create print default\n");
+    Designer designer(
+        "field Nome text\nlayout Scheda\n  body 300\n    field Nome 10 10 100 18\npassword capo full access\n"
+        "password banco edit create print default\n");
     const CommandCall call = frontCall();
     ASSERT_TRUE(call.window);
-    for (const Command command : {Do::DefineFields, Do::DefineRelationships, Do::DefineValueLists, Do::PrintDefinitions, Do::DrawMode,
-                                  Do::NewLayout, Do::DuplicateLayout, Do::SetUpLayout, Do::OrderLayouts, Do::DeleteLayout})
+    for (const Command command :
+         {Do::DefineFields, Do::DefineRelationships, Do::DefineValueLists, Do::PrintDefinitions, Do::DrawMode,
+          Do::NewLayout, Do::DuplicateLayout, Do::SetUpLayout, Do::OrderLayouts, Do::DeleteLayout})
         EXPECT_FALSE(isEnabled(command, call)) << command.menu << ' ' << command.item;
     EXPECT_TRUE(isEnabled(Do::NewRecord, call));
 }

@@ -9,7 +9,31 @@
 namespace design {
 namespace {
 
-enum Arrange { Duplicate = 1, Group, Ungroup, Lock, Unlock, ToFront, Forward, Backward, ToBack, AlignObjects, SnapGrid, ShowGuides, Parts, ChangePart, TabOrder, Grid, ShowRulers, TurnRight, TurnLeft, TurnOver, Button, ShowPaper, ToTools };
+enum Arrange {
+    Duplicate = 1,
+    Group,
+    Ungroup,
+    Lock,
+    Unlock,
+    ToFront,
+    Forward,
+    Backward,
+    ToBack,
+    AlignObjects,
+    SnapGrid,
+    ShowGuides,
+    Parts,
+    ChangePart,
+    TabOrder,
+    Grid,
+    ShowRulers,
+    TurnRight,
+    TurnLeft,
+    TurnOver,
+    Button,
+    ShowPaper,
+    ToTools
+};
 constexpr int ArrangeMenu = 23, AskUngroup = 3416;
 
 Editor &editorOf(const CommandCall &call) {
@@ -20,10 +44,12 @@ bool isSelected(const CommandCall &call) {
 }
 
 // Whether one of the selected objects is so, and how many there are.
-template <bool (*fits)(const Layout &, const Block &), int least = 1> bool hasSelected(const CommandCall &call) {
+template <bool (*fits)(const Layout &, const Block &), int least = 1>
+bool hasSelected(const CommandCall &call) {
     if (!draws(call) || int(editorOf(call).selection().size()) < least) return false;
     const Layout &layout = editorOf(call).layout();
-    return std::ranges::any_of(selectedBlocks(layout, editorOf(call).selection()), [&](const Block &block) { return fits(layout, block); });
+    return std::ranges::any_of(selectedBlocks(layout, editorOf(call).selection()),
+                               [&](const Block &block) { return fits(layout, block); });
 }
 bool isUnlocked(const Layout &layout, const Block &block) {
     return !isLocked(layout, block);
@@ -48,10 +74,14 @@ Failure groupObjects(CommandCall &call) {
 
 Failure ungroupObjects(CommandCall &call) {
     const Layout &layout = editorOf(call).layout();
-    const bool anyButton = std::ranges::any_of(selectedBlocks(layout, editorOf(call).selection()),
-                                               [&](const Block &block) { return layout.objects[size_t(block.last)].stepCode != 0; });
+    const bool anyButton =
+        std::ranges::any_of(selectedBlocks(layout, editorOf(call).selection()), [&](const Block &block) {
+            return layout.objects[size_t(block.last)].stepCode != 0;
+        });
     const bool buttons = anyButton && questions().confirm(AskUngroup);
-    return change(call, [buttons](Layout &layout, Selection &selection) { selection = ungroup(layout, selection, buttons); });
+    return change(call, [buttons](Layout &layout, Selection &selection) {
+        selection = ungroup(layout, selection, buttons);
+    });
 }
 
 template <bool locked> Failure lockObjects(CommandCall &call) {
@@ -59,7 +89,8 @@ template <bool locked> Failure lockObjects(CommandCall &call) {
 }
 
 template <bool forward, bool oneStep> Failure restackObjects(CommandCall &call) {
-    return change(call, [](Layout &layout, Selection &selection) { restack(layout, selection, forward, oneStep); });
+    return change(call,
+                  [](Layout &layout, Selection &selection) { restack(layout, selection, forward, oneStep); });
 }
 
 // Three boxes, aligned as chosen.
@@ -67,13 +98,15 @@ void drawAligned(Canvas &canvas, const Rect16 &box, Align across, Align down) {
     Layout layout;
     addPart(layout, Body, 1000);
     constexpr Rect16 Boxes[] = {{4, 30, 30, 44}, {26, 4, 40, 24}, {66, 48, 96, 58}};
-    for (const Rect16 &each : Boxes) addShape(layout, LayoutObject::Rectangle, each, {});
+    for (const Rect16 &each : Boxes)
+        addShape(layout, LayoutObject::Rectangle, each, {});
     arrange(layout);
     align(layout, {1, 2, 3}, across, down);
     canvas.backColor(White);
     canvas.eraseRect(box);
     canvas.foreColor(0xD8B090);
-    for (const LaidObject &object : layout.objects) canvas.paintRect(offsetRect(object.rect, box.left + 4, box.top + 4));
+    for (const LaidObject &object : layout.objects)
+        canvas.paintRect(offsetRect(object.rect, box.left + 4, box.top + 4));
     canvas.foreColor(Black);
 }
 
@@ -85,15 +118,18 @@ Failure alignObjects(CommandCall &call) {
     dialog.setChecked(Down + std::min<int>(state.alignment[1], 4));
     Align across{}, down{};
     const auto read = [&](int) {
-        down = Align(dialog.radio(Down, Down + 4) - Down), across = Align(dialog.radio(Across, Across + 4) - Across);
+        down = Align(dialog.radio(Down, Down + 4) - Down),
+        across = Align(dialog.radio(Across, Across + 4) - Across);
         dialog.redraw(Sample);
     };
-    dialog.setDraw(Sample, [&](Canvas &canvas, const Rect16 &box, bool) { drawAligned(canvas, box, across, down); });
+    dialog.setDraw(Sample,
+                   [&](Canvas &canvas, const Rect16 &box, bool) { drawAligned(canvas, box, across, down); });
     if (!confirmed(dialog, read)) return Fail::Stopped;
     read(0);
     state.alignment = {uint8_t(across), uint8_t(down)};
     if (const Failure failure = keepWindowState(call.window->document(), state)) return failure;
-    return change(call, [&](Layout &layout, Selection &selection) { align(layout, selection, across, down); });
+    return change(call,
+                  [&](Layout &layout, Selection &selection) { align(layout, selection, across, down); });
 }
 
 Failure buttonCommand(CommandCall &call) {
@@ -139,7 +175,8 @@ Failure setGrid(CommandCall &call) {
     constexpr int Widest = 216, UnitNames = 19;
     WindowStateRecord state = windowState(call.window->document());
     std::vector<dialogs::Dialog::Choice> units;
-    for (int unit = 0; unit < 3; ++unit) units.emplace_back(GetIndString(UnitNames, 3 + unit));
+    for (int unit = 0; unit < 3; ++unit)
+        units.emplace_back(GetIndString(UnitNames, 3 + unit));
     dialogs::Dialog dialog(5016);
     const int unit = int(call.window->rulerUnit());
     dialog.setChoices(Rulers, units, unit + 1);
@@ -157,7 +194,8 @@ Failure setGrid(CommandCall &call) {
         points = dialog.real(Spacing) * Points[dialog.choice(SpacingUnit) - 1];
     });
     if (!done) return Fail::Stopped;
-    state.gridSpacing = int16_t(std::clamp<long>(std::lround(dialog.real(Spacing) * Points[dialog.choice(SpacingUnit) - 1]), 1, Widest));
+    state.gridSpacing = int16_t(std::clamp<long>(
+        std::lround(dialog.real(Spacing) * Points[dialog.choice(SpacingUnit) - 1]), 1, Widest));
     call.window->setRulerUnit(RulerUnit(dialog.choice(Rulers) - 1));
     const Failure failure = keepWindowState(call.window->document(), state);
     editorOf(call).select(editorOf(call).selection()); // its place in the new unit
@@ -211,7 +249,8 @@ Failure selectAllCommand(CommandCall &call) {
         return {};
     }
     Selection all;
-    for (const Block &block : blocksOf(editorOf(call).layout())) all.insert(idOf(editorOf(call).layout(), block));
+    for (const Block &block : blocksOf(editorOf(call).layout()))
+        all.insert(idOf(editorOf(call).layout(), block));
     editorOf(call).select(all);
     return {};
 }
@@ -225,15 +264,41 @@ bool mayDraw(const CommandCall &call) {
 
 } // namespace
 
-// What can be done with the selected objects now, with the texts of the menu bar; palettes open as they do there.
+// What can be done with the selected objects now, with the texts of the menu bar; palettes open as they do
+// there.
 void showObjectMenu(Editor &editor, DocumentWindow &window, Point16 at) {
     constexpr int PopupMenu = 127;
     const Command line;
-    const Command always[] = {Do::Cut, Do::Copy, Do::Paste, Do::Clear, line,
-                               Do::TextFormat, {Do::ValuesMenu, 1}, {Do::ValuesMenu, 2}, {Do::ValuesMenu, 3}, {Do::ValuesMenu, 4}, Do::FieldDisplay, Do::ObjectPrinting, line,
-                               Do::LineWidth, Do::LineColour, Do::LinePattern, Do::FillColour, Do::FillPattern, Do::ObjectBox, line,
-                               {ArrangeMenu, Duplicate}, {ArrangeMenu, Group}, {ArrangeMenu, Ungroup}, {ArrangeMenu, Lock}, {ArrangeMenu, Unlock}, line,
-                               {ArrangeMenu, ToFront}, {ArrangeMenu, ToBack}, {ArrangeMenu, AlignObjects}, {ArrangeMenu, ChangePart}};
+    const Command always[] = {Do::Cut,
+                              Do::Copy,
+                              Do::Paste,
+                              Do::Clear,
+                              line,
+                              Do::TextFormat,
+                              {Do::ValuesMenu, 1},
+                              {Do::ValuesMenu, 2},
+                              {Do::ValuesMenu, 3},
+                              {Do::ValuesMenu, 4},
+                              Do::FieldDisplay,
+                              Do::ObjectPrinting,
+                              line,
+                              Do::LineWidth,
+                              Do::LineColour,
+                              Do::LinePattern,
+                              Do::FillColour,
+                              Do::FillPattern,
+                              Do::ObjectBox,
+                              line,
+                              {ArrangeMenu, Duplicate},
+                              {ArrangeMenu, Group},
+                              {ArrangeMenu, Ungroup},
+                              {ArrangeMenu, Lock},
+                              {ArrangeMenu, Unlock},
+                              line,
+                              {ArrangeMenu, ToFront},
+                              {ArrangeMenu, ToBack},
+                              {ArrangeMenu, AlignObjects},
+                              {ArrangeMenu, ChangePart}};
     std::vector<Command> offered = objectVerbs(); // the first one is what a double click does
     offered.insert(offered.end(), std::begin(always), std::end(always));
     adjustMenus();
@@ -252,7 +317,8 @@ void showObjectMenu(Editor &editor, DocumentWindow &window, Point16 at) {
             lineBefore = false;
         }
     }
-    const Command chosen = PopUpMenuSelect(menu, window.window().toScreen({int16_t(at.h + 2), int16_t(at.v + 2)}));
+    const Command chosen =
+        PopUpMenuSelect(menu, window.window().toScreen({int16_t(at.h + 2), int16_t(at.v + 2)}));
     if (chosen.item) choose(chosen.menu == PopupMenu ? offered[size_t(chosen.item - 1)] : chosen);
 }
 
@@ -285,12 +351,9 @@ void addDrawCommands() {
     };
     addCommands(rows);
     const CommandRow shared[] = {
-        Shared<3, 1>::row(undoCommand, mayUndo),
-        Shared<3, 3>::row(cutCommand, mayCopy),
-        Shared<3, 4>::row(copyCommand, mayCopy),
-        Shared<3, 5>::row(pasteCommand, draws),
-        Shared<3, 7>::row(clearCommand, mayClear),
-        Shared<3, 9>::row(selectAllCommand, draws),
+        Shared<3, 1>::row(undoCommand, mayUndo),   Shared<3, 3>::row(cutCommand, mayCopy),
+        Shared<3, 4>::row(copyCommand, mayCopy),   Shared<3, 5>::row(pasteCommand, draws),
+        Shared<3, 7>::row(clearCommand, mayClear), Shared<3, 9>::row(selectAllCommand, draws),
         Shared<6, 10>::row(textRuler, draws),
     };
     addCommands(shared);

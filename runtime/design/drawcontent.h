@@ -1,6 +1,7 @@
-// What a window shows while its layout is drawn. Its parts: layoutmode.cpp what clicks and keys do, layouthits.cpp what lies
-// under the pointer, layoutdrags.cpp and newobjects.cpp what follows the mouse, layoutview.cpp outlines, parts and rulers
-// over the objects, layouttexts.cpp typing, layouttabs.cpp the tab order.
+// What a window shows while its layout is drawn. Its parts: layoutmode.cpp what clicks and keys do,
+// layouthits.cpp what lies under the pointer, layoutdrags.cpp and newobjects.cpp what follows the mouse,
+// layoutview.cpp outlines, parts and rulers over the objects, layouttexts.cpp typing, layouttabs.cpp the tab
+// order.
 #pragma once
 
 #include "runtime/design/layoutmode.h"
@@ -17,13 +18,20 @@ class QPainter;
 
 namespace design {
 
-inline const QColor Mark(0x2A, 0x7A, 0xD8); // of what is selected
+inline const QColor Mark(0x2A, 0x7A, 0xD8);                   // of what is selected
 constexpr int HandleSize = 6, RulerSize = 18, LabelSize = 16; // units
 
-enum ViewFlag : uint32_t { SnapsToGrid = 0x2, ShowsGuides = 0x8, ShowsRulers = 0x10, ShowsPaper = 0x20 }; // of the stored window state
-constexpr uint16_t UprightLabels = 0x0800; // of the layout's header: the parts' names stand left of them, turned
+enum ViewFlag : uint32_t {
+    SnapsToGrid = 0x2,
+    ShowsGuides = 0x8,
+    ShowsRulers = 0x10,
+    ShowsPaper = 0x20
+}; // of the stored window state
+constexpr uint16_t UprightLabels =
+    0x0800; // of the layout's header: the parts' names stand left of them, turned
 
-// Whether a point of the canvas lies on an object. Not exactly: within reach, and hollow ones only near their lines.
+// Whether a point of the canvas lies on an object. Not exactly: within reach, and hollow ones only near their
+// lines.
 bool isOn(const Layout &layout, int object, Point16 at, const DrawSettings &settings, bool exactly);
 // Where the handles stand: the first repetition or row of objects that have several.
 Rect16 frameOf(const Layout &layout, int object);
@@ -91,7 +99,7 @@ private:
     void drawPaper(Canvas &canvas);
     void drawSheet(Canvas &canvas);
     void drawParts(QPainter &painter);
-    void drawPage(QPainter &painter); // where paper ends
+    void drawPage(QPainter &painter);  // where paper ends
     void drawMarks(QPainter &painter); // of what paper makes of objects
     void drawSelection(QPainter &painter);
     void drawRulers(Canvas &canvas);
@@ -114,7 +122,7 @@ private:
     void selectWithin(const MousePress &press);
     void dragPart(const MousePress &press, int part, bool byLabel);
     void dragGuide(GuideLine line, Point16 from);
-    void turnLabels(); // of the parts
+    void turnLabels();              // of the parts
     Outline levelLine(int v) const; // over the layout's width
 
     void click(const MousePress &press, const Block &block);
@@ -126,9 +134,10 @@ private:
     void placeByKey(); // what the tool draws
 
     // ---- Typing
-    void editText(LaidObject object, const MousePress *press); // without an id: a new one, stored when something is typed
-    void typeNew(Rect16 rect); // in points; as wide as its text unless drawn wider
-    void placeText(StyledText text); // where its object is now, at this zoom
+    void editText(LaidObject object,
+                  const MousePress *press); // without an id: a new one, stored when something is typed
+    void typeNew(Rect16 rect);              // in points; as wide as its text unless drawn wider
+    void placeText(StyledText text);        // where its object is now, at this zoom
     bool textKey(const KeyPress &key);
     void followCaret(); // for the spelling, which hears of no click and no command
 
@@ -146,7 +155,7 @@ private:
     QImage m_behind; // the objects without what moves over them, while the mouse is followed
     Place m_behindAt;
     Bytes m_opened; // the layout whose other files have been opened
-    Rect16 m_seen; // of the canvas, when last asked
+    Rect16 m_seen;  // of the canvas, when last asked
     Point16 m_pointer{-1, -1};
 
     std::unique_ptr<EditRecord> m_text;

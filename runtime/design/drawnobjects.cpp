@@ -20,24 +20,32 @@ LayoutObject::Kind shapeOf(Tool tool) {
 // A click in place of a drag: as large as such objects usually are.
 Rect16 sized(const Rect16 &rect, int width, int height) {
     if (rect.width() > Click || rect.height() > Click) return rect;
-    return {rect.left, rect.top, int16_t(std::min(rect.left + width, WidestLayout)), int16_t(rect.top + height)};
+    return {rect.left, rect.top, int16_t(std::min(rect.left + width, WidestLayout)),
+            int16_t(rect.top + height)};
 }
 
 // Of a field's name beside it.
 TextFormat labelFormat(Document &document, const TextFormat &text) {
-    TextFormat format = textFormat(document, {document.localFont(text.font), text.size, uint16_t(text.face | Face::Bold)}, text.colour, JustRight);
+    TextFormat format =
+        textFormat(document, {document.localFont(text.font), text.size, uint16_t(text.face | Face::Bold)},
+                   text.colour, JustRight);
     format.flags |= 0x0080; // in the middle of its height, as fields of one line are
     return format;
 }
 
-// The portal's fields stand in its first row: one drawn in another row goes there. The relationship; empty outside of them.
+// The portal's fields stand in its first row: one drawn in another row goes there. The relationship; empty
+// outside of them.
 Bytes intoPortal(const Layout &layout, Rect16 &field) {
     for (int i = int(layout.objects.size()) - 1; i >= 0; --i) {
         const LaidObject &portal = layout.objects[size_t(i)];
         if (portal.kind != LayoutObject::Portal || !portal.rect.contains(field.topLeft())) continue;
         const PortalRows rows = portalRows(layout, i);
-        field = offsetRect(field, 0, -std::clamp((field.top - rows.first.top) / rows.step, 0, rows.count - 1) * rows.step);
-        field = offsetRect(field, 0, std::max(rows.first.top, int16_t(std::min<int>(field.top, rows.first.bottom - field.height()))) - field.top);
+        field = offsetRect(
+            field, 0, -std::clamp((field.top - rows.first.top) / rows.step, 0, rows.count - 1) * rows.step);
+        field = offsetRect(
+            field, 0,
+            std::max(rows.first.top, int16_t(std::min<int>(field.top, rows.first.bottom - field.height()))) -
+                field.top);
         return portal.relationship;
     }
     return {};
@@ -55,7 +63,8 @@ struct Drawn {
 using Add = std::function<int(Layout &)>; // the new object's index
 
 Add line(const Drawn &drawn) {
-    if (std::max(std::abs(drawn.to.h - drawn.from.h), std::abs(drawn.to.v - drawn.from.v)) <= Click) return {};
+    if (std::max(std::abs(drawn.to.h - drawn.from.h), std::abs(drawn.to.v - drawn.from.v)) <= Click)
+        return {};
     return [=](Layout &layout) {
         const LineShape line = lineBetween(drawn.from, drawn.to, drawn.formats.objects.penWidth);
         return addShape(layout, LayoutObject::Kind(line.kind), line.rect, drawn.formats.objects);
@@ -81,7 +90,8 @@ Add field(const Drawn &drawn) {
         if (labelled) {
             constexpr int Width = 100, Gap = 11;
             const int left = std::max(0, box.left - Gap - Width);
-            addText(drawn.document, layout, fieldName(drawn.document, field), {int16_t(left), box.top, int16_t(left + Width), box.bottom},
+            addText(drawn.document, layout, fieldName(drawn.document, field),
+                    {int16_t(left), box.top, int16_t(left + Width), box.bottom},
                     labelFormat(drawn.document, drawn.formats.text));
         }
         const int index = addField(drawn.document, layout, field, box);
@@ -97,7 +107,8 @@ Add portal(const Drawn &drawn) {
     LaidObject portal;
     portal.kind = LayoutObject::Portal;
     portal.rect = sized(drawn.rect(), 300, 100);
-    portal.portalRows = uint16_t(std::max(1, portal.rect.height() / std::max(5, text.lineHeight + text.ascent / 2)));
+    portal.portalRows =
+        uint16_t(std::max(1, portal.rect.height() / std::max(5, text.lineHeight + text.ascent / 2)));
     portal.portalFlags = Scrolls;
     if (!askPortal(drawn.document, portal)) return {};
     return [=](Layout &layout) {
@@ -115,7 +126,8 @@ Add button(const Drawn &drawn) {
     ButtonStep step;
     if (!askButton(drawn.document, step)) return {};
     return [=](Layout &layout) {
-        const int index = addButton(drawn.document, layout, step.title, sized(drawn.rect(), 110, 24), step.code, step.options, step.parameters);
+        const int index = addButton(drawn.document, layout, step.title, sized(drawn.rect(), 110, 24),
+                                    step.code, step.options, step.parameters);
         layout.objects[size_t(index)].dataKey = step.name;
         return index;
     };

@@ -31,14 +31,16 @@ void reorder(Layout &layout, const std::vector<Block> &blocks) {
     Objects objects;
     objects.reserve(layout.objects.size());
     for (const Block &block : blocks)
-        std::move(layout.objects.begin() + block.first, layout.objects.begin() + block.last + 1, std::back_inserter(objects));
+        std::move(layout.objects.begin() + block.first, layout.objects.begin() + block.last + 1,
+                  std::back_inserter(objects));
     layout.objects = std::move(objects);
     arrange(layout);
 }
 
 int16_t mapped(int value, int from, int fromEnd, int to, int toEnd) {
     if (fromEnd == from) return int16_t(to);
-    return int16_t(std::clamp<int64_t>(std::llround(to + double(value - from) * (toEnd - to) / (fromEnd - from)), -32768, 32767));
+    return int16_t(std::clamp<int64_t>(
+        std::llround(to + double(value - from) * (toEnd - to) / (fromEnd - from)), -32768, 32767));
 }
 
 } // namespace
@@ -94,7 +96,8 @@ Rect16 boundsOf(const Layout &layout, const Selection &selection, std::optional<
 // ---- Objects
 
 void moveBlock(Layout &layout, const Block &block, int dh, int dv) {
-    for (int i = block.first; i <= block.last; ++i) offset(layout.objects[size_t(i)].rect, dh, dv);
+    for (int i = block.first; i <= block.last; ++i)
+        offset(layout.objects[size_t(i)].rect, dh, dv);
 }
 
 void moveBy(Layout &layout, const Selection &selection, int dh, int dv) {
@@ -102,24 +105,33 @@ void moveBy(Layout &layout, const Selection &selection, int dh, int dv) {
     arrange(layout);
 }
 
-void resize(Document &document, Layout &layout, const Selection &selection, const Rect16 &from, const Rect16 &to, bool mirrorsH,
-            bool mirrorsV) {
+void resize(Document &document, Layout &layout, const Selection &selection, const Rect16 &from,
+            const Rect16 &to, bool mirrorsH, bool mirrorsV) {
     eachUnlocked(layout, selection, [&](const Block &block) {
         for (int i = block.first; i <= block.last; ++i) {
             LaidObject &object = layout.objects[size_t(i)];
             const Rect16 old = object.rect;
-            Rect16 rect{mapped(old.left, from.left, from.right, to.left, to.right), mapped(old.top, from.top, from.bottom, to.top, to.bottom),
-                        mapped(old.right, from.left, from.right, to.left, to.right), mapped(old.bottom, from.top, from.bottom, to.top, to.bottom)};
-            if (mirrorsH) rect = {int16_t(to.left + to.right - rect.right), rect.top, int16_t(to.left + to.right - rect.left), rect.bottom};
-            if (mirrorsV) rect = {rect.left, int16_t(to.top + to.bottom - rect.bottom), rect.right, int16_t(to.top + to.bottom - rect.top)};
-            const bool line = object.kind == LayoutObject::RisingLine || object.kind == LayoutObject::FallingLine;
+            Rect16 rect{mapped(old.left, from.left, from.right, to.left, to.right),
+                        mapped(old.top, from.top, from.bottom, to.top, to.bottom),
+                        mapped(old.right, from.left, from.right, to.left, to.right),
+                        mapped(old.bottom, from.top, from.bottom, to.top, to.bottom)};
+            if (mirrorsH)
+                rect = {int16_t(to.left + to.right - rect.right), rect.top,
+                        int16_t(to.left + to.right - rect.left), rect.bottom};
+            if (mirrorsV)
+                rect = {rect.left, int16_t(to.top + to.bottom - rect.bottom), rect.right,
+                        int16_t(to.top + to.bottom - rect.top)};
+            const bool line =
+                object.kind == LayoutObject::RisingLine || object.kind == LayoutObject::FallingLine;
             if (line && mirrorsH != mirrorsV && old.width() > 1 && old.height() > 1)
-                object.kind = object.kind == LayoutObject::RisingLine ? LayoutObject::FallingLine : LayoutObject::RisingLine;
+                object.kind = object.kind == LayoutObject::RisingLine ? LayoutObject::FallingLine
+                                                                      : LayoutObject::RisingLine;
             if (rect.right <= rect.left) rect.right = int16_t(rect.left + 1);
             if (rect.bottom <= rect.top) rect.bottom = int16_t(rect.top + 1);
             object.rect = rect;
             if (object.kind == LayoutObject::TextObject) {
-                if (rect.width() != old.width()) object.textFlags |= Wraps; // its width is the person's from now on
+                if (rect.width() != old.width())
+                    object.textFlags |= Wraps; // its width is the person's from now on
                 fitText(document, layout, i, false);
             }
         }
@@ -131,19 +143,27 @@ void turn(Layout &layout, const Selection &selection, int tenths) {
     eachUnlocked(layout, selection, [&](const Block &block) {
         for (int i = block.first; i <= block.last; ++i) {
             LaidObject &object = layout.objects[size_t(i)];
-            const bool group = object.kind == LayoutObject::GroupBegin || object.kind == LayoutObject::GroupEnd;
+            const bool group =
+                object.kind == LayoutObject::GroupBegin || object.kind == LayoutObject::GroupEnd;
             if (group || object.kind == LayoutObject::Portal || object.kind == LayoutObject::Inert) continue;
             object.rect = RotateRectQuarter(object.rect, tenths);
-            if (isLine(object) && tenths != 1800) object.kind = object.kind == LayoutObject::RisingLine ? LayoutObject::FallingLine : LayoutObject::RisingLine;
+            if (isLine(object) && tenths != 1800)
+                object.kind = object.kind == LayoutObject::RisingLine ? LayoutObject::FallingLine
+                                                                      : LayoutObject::RisingLine;
             if (object.kind > LayoutObject::Graphic) continue;
             object.rotation = int16_t((object.rotation + tenths) % 3600);
             // Turned, they need a ground of their own to be drawn on.
-            GraphicAttributes &box = object.kind == LayoutObject::Field ? object.data.field.box : object.attributes;
-            const bool choices = object.displayStyle == CheckBoxes || object.displayStyle == RadioButtons || object.displayStyle == ScrollingBox;
-            if (object.kind == LayoutObject::TextObject || (object.kind == LayoutObject::Field && object.dataType != ContainerType && choices)) continue;
+            GraphicAttributes &box =
+                object.kind == LayoutObject::Field ? object.data.field.box : object.attributes;
+            const bool choices = object.displayStyle == CheckBoxes || object.displayStyle == RadioButtons ||
+                                 object.displayStyle == ScrollingBox;
+            if (object.kind == LayoutObject::TextObject ||
+                (object.kind == LayoutObject::Field && object.dataType != ContainerType && choices))
+                continue;
             if (object.rotation != 0 && box.fillPattern <= 1)
                 box.fillPattern = 2, box.fillColour = White;
-            else if (object.rotation == 0 && object.kind == LayoutObject::Graphic && box.fillPattern == 2 && box.fillColour == White)
+            else if (object.rotation == 0 && object.kind == LayoutObject::Graphic && box.fillPattern == 2 &&
+                     box.fillColour == White)
                 box.fillPattern = 1;
         }
     });
@@ -158,7 +178,8 @@ void remove(Layout &layout, const Selection &selection) {
     std::vector<Block> gone = selectedBlocks(layout, selection);
     for (auto block = gone.rbegin(); block != gone.rend(); ++block)
         if (!isLocked(layout, *block))
-            layout.objects.erase(layout.objects.begin() + block->first, layout.objects.begin() + block->last + 1);
+            layout.objects.erase(layout.objects.begin() + block->first,
+                                 layout.objects.begin() + block->last + 1);
     arrange(layout);
 }
 
@@ -168,10 +189,12 @@ Selection duplicate(Layout &layout, const Selection &selection, int dh, int dv) 
         for (int i = block.first; i <= block.last; ++i) {
             copies.push_back(layout.objects[size_t(i)]);
             copies.back().id = 0;
-            // Formats and parameters beside it in the file become its own; pictures and what a button names are shared.
+            // Formats and parameters beside it in the file become its own; pictures and what a button names
+            // are shared.
             const LaidObject &copy = copies.back();
             const bool group = copy.kind == LayoutObject::GroupBegin || copy.kind == LayoutObject::GroupEnd;
-            if (copy.kind != LayoutObject::Graphic && !(group && !(copy.stepOptions & Step::HasParameters))) copies.back().dataKey.clear();
+            if (copy.kind != LayoutObject::Graphic && !(group && !(copy.stepOptions & Step::HasParameters)))
+                copies.back().dataKey.clear();
             copies.back().options &= uint16_t(~Locked);
             offset(copies.back().rect, dh, dv);
         }
@@ -220,19 +243,22 @@ Selection group(Layout &layout, const Selection &selection) {
     const std::vector<Block> members = selectedBlocks(layout, selection);
     if (members.empty() || (members.size() == 1 && members[0].first != members[0].last)) return selection;
     const Rect16 bounds = boundsOf(layout, selection);
-    const bool locked = std::ranges::any_of(members, [&](const Block &block) { return isLocked(layout, block); });
+    const bool locked =
+        std::ranges::any_of(members, [&](const Block &block) { return isLocked(layout, block); });
     LayoutObject edge;
     edge.rect = bounds;
     edge.options = locked ? Locked : 0;
 
     Objects objects;
     int count = 2;
-    for (const Block &block : members) count += block.last - block.first + 1;
+    for (const Block &block : members)
+        count += block.last - block.first + 1;
     edge.memberCount = uint16_t(count);
     for (const Block &block : blocksOf(layout)) {
         const bool frontmost = block.last == members.back().last;
         if (!selection.contains(idOf(layout, block))) {
-            std::copy(layout.objects.begin() + block.first, layout.objects.begin() + block.last + 1, std::back_inserter(objects));
+            std::copy(layout.objects.begin() + block.first, layout.objects.begin() + block.last + 1,
+                      std::back_inserter(objects));
         } else if (frontmost) {
             edge.kind = LayoutObject::GroupBegin;
             objects.emplace_back(edge);
@@ -255,12 +281,14 @@ Selection ungroup(Layout &layout, const Selection &selection, bool buttons) {
     std::vector<Block> groups = selectedBlocks(layout, selection);
     for (auto block = groups.rbegin(); block != groups.rend(); ++block) {
         const LaidObject &end = layout.objects[size_t(block->last)];
-        if (end.kind != LayoutObject::GroupEnd || end.options & Locked || (end.stepCode && !buttons)) continue;
+        if (end.kind != LayoutObject::GroupEnd || end.options & Locked || (end.stepCode && !buttons))
+            continue;
         left.erase(end.id);
         layout.objects.erase(layout.objects.begin() + block->last);
         layout.objects.erase(layout.objects.begin() + block->first);
         for (const Block &member : blocksOf(layout))
-            if (member.first >= block->first && member.last <= block->last - 2) left.insert(idOf(layout, member));
+            if (member.first >= block->first && member.last <= block->last - 2)
+                left.insert(idOf(layout, member));
     }
     arrange(layout);
     return left;
@@ -282,7 +310,8 @@ void fitGroups(Layout &layout) {
         } else if (!open.empty()) {
             const Open group = open.back();
             open.pop_back();
-            if (group.plain == 0 && (group.groups == 0 || (group.groups == 1 && !object.stepCode))) { // it groups nothing
+            if (group.plain == 0 &&
+                (group.groups == 0 || (group.groups == 1 && !object.stepCode))) { // it groups nothing
                 layout.objects.erase(layout.objects.begin() + i);
                 layout.objects.erase(layout.objects.begin() + group.begin);
                 return fitGroups(layout);
@@ -313,10 +342,12 @@ int aligned(Align way, int low, int high, int from, int to) { // how far a range
 }
 
 // The same room between all of them, in the order in which they stand.
-template <class Low, class High, class Move> void spread(std::vector<Block> blocks, int from, int to, Low low, High high, Move move) {
+template <class Low, class High, class Move>
+void spread(std::vector<Block> blocks, int from, int to, Low low, High high, Move move) {
     std::ranges::stable_sort(blocks, {}, low);
     int taken = 0;
-    for (const Block &block : blocks) taken += high(block) - low(block);
+    for (const Block &block : blocks)
+        taken += high(block) - low(block);
     const int gap = (to - from - taken) / std::max(1, int(blocks.size()) - 1);
     int at = from;
     for (const Block &block : blocks) {
@@ -330,8 +361,10 @@ template <class Low, class High, class Move> void spread(std::vector<Block> bloc
 
 void align(Layout &layout, const Selection &selection, Align across, Align down) {
     const std::vector<Block> blocks = selectedBlocks(layout, selection);
-    const bool anyLocked = std::ranges::any_of(blocks, [&](const Block &block) { return isLocked(layout, block); });
-    const Rect16 bounds = boundsOf(layout, selection), fixed = anyLocked ? boundsOf(layout, selection, true) : bounds;
+    const bool anyLocked =
+        std::ranges::any_of(blocks, [&](const Block &block) { return isLocked(layout, block); });
+    const Rect16 bounds = boundsOf(layout, selection),
+                 fixed = anyLocked ? boundsOf(layout, selection, true) : bounds;
     const auto rect = [&](const Block &block) -> const Rect16 & { return rectOf(layout, block); };
     const auto move = [&](const Block &block, int dh, int dv) {
         if (!isLocked(layout, block)) moveBlock(layout, block, dh, dv);
@@ -340,11 +373,15 @@ void align(Layout &layout, const Selection &selection, Align across, Align down)
         move(block, aligned(across, rect(block).left, rect(block).right, fixed.left, fixed.right),
              aligned(down, rect(block).top, rect(block).bottom, fixed.top, fixed.bottom));
     if (across == Align::Spread)
-        spread(blocks, bounds.left, bounds.right, [&](const Block &b) { return int(rect(b).left); }, [&](const Block &b) { return int(rect(b).right); },
-               [&](const Block &b, int by) { move(b, by, 0); });
+        spread(
+            blocks, bounds.left, bounds.right, [&](const Block &b) { return int(rect(b).left); },
+            [&](const Block &b) { return int(rect(b).right); },
+            [&](const Block &b, int by) { move(b, by, 0); });
     if (down == Align::Spread)
-        spread(blocks, bounds.top, bounds.bottom, [&](const Block &b) { return int(rect(b).top); }, [&](const Block &b) { return int(rect(b).bottom); },
-               [&](const Block &b, int by) { move(b, 0, by); });
+        spread(
+            blocks, bounds.top, bounds.bottom, [&](const Block &b) { return int(rect(b).top); },
+            [&](const Block &b) { return int(rect(b).bottom); },
+            [&](const Block &b, int by) { move(b, 0, by); });
     arrange(layout);
 }
 

@@ -1,8 +1,8 @@
-// Changing the objects and parts of a layout, as a value: whoever calls keeps the layout before for undo, and stores
-// the new one.
+// Changing the objects and parts of a layout, as a value: whoever calls keeps the layout before for undo, and
+// stores the new one.
 //
-// People deal with blocks: an object that stands alone, or an outermost group with all its members. What is selected
-// are the lasting ids of blocks, a group's being that of its end.
+// People deal with blocks: an object that stands alone, or an outermost group with all its members. What is
+// selected are the lasting ids of blocks, a group's being that of its end.
 #pragma once
 
 #include "runtime/layouts/layouts.h"
@@ -33,12 +33,13 @@ void moveBlock(Layout &layout, const Block &block, int dh, int dv); // locked or
 // ---- Objects. Locked ones stay as they are.
 void moveBy(Layout &layout, const Selection &selection, int dh, int dv);
 // From one rectangle around all of them into another; a side dragged over the opposite one mirrors lines.
-void resize(Document &document, Layout &layout, const Selection &selection, const Rect16 &from, const Rect16 &to,
-            bool mirrorsH = false, bool mirrorsV = false);
+void resize(Document &document, Layout &layout, const Selection &selection, const Rect16 &from,
+            const Rect16 &to, bool mirrorsH = false, bool mirrorsV = false);
 // Clockwise about each one's middle, by 900, 1800 or 2700 tenths of a degree; shapes turn by quarters only.
 void turn(Layout &layout, const Selection &selection, int tenths);
 void remove(Layout &layout, const Selection &selection);
-Selection duplicate(Layout &layout, const Selection &selection, int dh, int dv); // in front; what is selected then
+Selection duplicate(Layout &layout, const Selection &selection, int dh,
+                    int dv); // in front; what is selected then
 void setLocked(Layout &layout, const Selection &selection, bool locked);
 // In front of, or behind, all others; or one step, past the next one that they overlap.
 void restack(Layout &layout, const Selection &selection, bool forward, bool oneStep);
@@ -56,14 +57,14 @@ void align(Layout &layout, const Selection &selection, Align across, Align down)
 // ---- Parts. Objects belong to the part in which their top lies, and go where it goes.
 // What lies below moves along; or, `shared`, the next part gives or takes the room and no object moves.
 void setPartHeight(Layout &layout, int part, int height, bool shared = false);
-int leastPartHeight(const Layout &layout, int part); // that holds its objects
-int placeForPart(const Layout &layout, int kind);    // its index among the others
+int leastPartHeight(const Layout &layout, int part);     // that holds its objects
+int placeForPart(const Layout &layout, int kind);        // its index among the others
 void insertPart(Layout &layout, const LayoutPart &part); // there; what lies below it moves down
 // Takes the upper part of the one at `place`, down to `bottom`, or all down to there below the last one.
 void splitPart(Layout &layout, const LayoutPart &part, int place, int bottom);
 void changePart(Layout &layout, int index, const LayoutPart &part);
-// Among summaries and the body. Summaries then lead or trail by their place. False: two would be the same, nothing has
-// changed.
+// Among summaries and the body. Summaries then lead or trail by their place. False: two would be the same,
+// nothing has changed.
 bool movePart(Layout &layout, int from, int to);
 bool mayMovePart(const Layout &layout, int from, int to);
 // With its objects, or its room given to the one below.
@@ -92,14 +93,15 @@ Point16 keptLarge(Point16 anchor, Point16 to, Point16 least);
 Point16 snap(Point16 point, int grid); // to its nearest crossing
 // The move of a range, a side of what is dragged, towards a guide: 0 when it is too far away.
 int snapToGuide(int low, int high, int guide);
-// Where something new goes: with its corner or its middle at a point, else where it says itself. `growth`: how much
-// the last part has to grow before.
+// Where something new goes: with its corner or its middle at a point, else where it says itself. `growth`:
+// how much the last part has to grow before.
 struct Room {
     Rect16 rect;
     int growth = 0;
 };
 Room roomFor(const Layout &layout, const Rect16 &rect, std::optional<Place> at = {}, bool centred = false);
 void growLastPart(Layout &layout, int growth); // if it has to
-void keepInside(const Layout &layout, const Rect16 &bounds, int &dh, int &dv); // a move that leads out is cut short
+void keepInside(const Layout &layout, const Rect16 &bounds, int &dh,
+                int &dv); // a move that leads out is cut short
 
 } // namespace design

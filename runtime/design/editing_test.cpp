@@ -43,7 +43,8 @@ struct Drawing {
 // All that people see and that a button does; keys that the file gives are its own business.
 std::string contentsOf(const Layout &layout, Document &document) {
     std::string all;
-    for (const LayoutPart &part : layout.parts) all += std::to_string(part.kind) + ":" + std::to_string(part.height) + " ";
+    for (const LayoutPart &part : layout.parts)
+        all += std::to_string(part.kind) + ":" + std::to_string(part.height) + " ";
     for (const LaidObject &object : layout.objects) {
         LayoutObject plain = object;
         plain.dataKey.clear();
@@ -52,8 +53,8 @@ std::string contentsOf(const Layout &layout, Document &document) {
             format = {};
             format.text = object.data.field.text;
         }
-        all += "\n" + toStored(LayoutObjects{plain}) + "|" + object.data.text.text + "|" +
-               toStored(format) + "|";
+        all += "\n" + toStored(LayoutObjects{plain}) + "|" + object.data.text.text + "|" + toStored(format) +
+               "|";
         if (object.kind != LayoutObject::Graphic) continue;
         LaidObject held = object;
         if (!held.data.picture) holdPicture(document, held);
@@ -61,7 +62,8 @@ std::string contentsOf(const Layout &layout, Document &document) {
             ADD_FAILURE() << "a picture is gone";
             continue;
         }
-        for (const ItemPart &part : held.data.picture->parts()) all += part.type + part.data;
+        for (const ItemPart &part : held.data.picture->parts())
+            all += part.type + part.data;
     }
     return all;
 }
@@ -105,7 +107,9 @@ TEST(Editing, GroupsStackAndMoveAsOne) {
 TEST(Editing, ObjectsAlignToLockedOnesAndSpread) {
     Layout layout;
     addPart(layout, Body, 500);
-    for (const int left : {10, 40, 100}) addShape(layout, LayoutObject::Rectangle, {int16_t(left), int16_t(left), int16_t(left + 10), int16_t(left + 10)}, {});
+    for (const int left : {10, 40, 100})
+        addShape(layout, LayoutObject::Rectangle,
+                 {int16_t(left), int16_t(left), int16_t(left + 10), int16_t(left + 10)}, {});
     arrange(layout);
     const Selection all{1, 2, 3};
     Layout spread = layout;
@@ -131,9 +135,13 @@ TEST(Editing, PartsTakeTheirObjectsAlong) {
     addPart(layout, Header, 40);
     addPart(layout, Body, 100);
     addPart(layout, Footer, 20);
-    for (const int top : {10, 60, 145}) addShape(layout, LayoutObject::Rectangle, {0, int16_t(top), 10, int16_t(top + 5)}, {});
+    for (const int top : {10, 60, 145})
+        addShape(layout, LayoutObject::Rectangle, {0, int16_t(top), 10, int16_t(top + 5)}, {});
     arrange(layout);
-    const auto tops = [&] { return std::vector<int>{layout.objects[0].rect.top, layout.objects[1].rect.top, layout.objects[2].rect.top}; };
+    const auto tops = [&] {
+        return std::vector<int>{layout.objects[0].rect.top, layout.objects[1].rect.top,
+                                layout.objects[2].rect.top};
+    };
     LayoutPart summary;
     summary.kind = LeadingSummary, summary.height = 30, summary.breakField = Bytes(1, '\1');
     insertPart(layout, summary);
@@ -159,7 +167,8 @@ TEST(Editing, PartsTakeTheirObjectsAlong) {
 TEST(Editing, GroupsFollowTheirMembers) {
     Layout layout;
     addPart(layout, Body, 500);
-    for (const int left : {10, 40}) addShape(layout, LayoutObject::Rectangle, {int16_t(left), 10, int16_t(left + 10), 20}, {});
+    for (const int left : {10, 40})
+        addShape(layout, LayoutObject::Rectangle, {int16_t(left), 10, int16_t(left + 10), 20}, {});
     arrange(layout);
     const Selection inner = group(layout, {1, 2});
     layout.objects[2].rect.right += 10;
@@ -185,7 +194,8 @@ TEST(Editing, TabsAreNumberedByClicks) {
     TabNumbers tabs(layout); // by place: 0, 1, then three of each
     const auto numbers = [&] {
         std::vector<int> all;
-        for (const TabNumbers::Place &place : tabs.places()) all.push_back(place.number);
+        for (const TabNumbers::Place &place : tabs.places())
+            all.push_back(place.number);
         return all;
     };
     EXPECT_TRUE(tabs.click(1) && tabs.click(0));
@@ -217,16 +227,25 @@ TEST(Editing, ALongSessionKeepsMemoryAndFileAlike) {
     using Apply = std::function<void(Layout &, Selection &)>;
     const Apply actions[] = {
         [&](Layout &l, Selection &s) { moveBy(l, s, upTo(40) - 20, upTo(40) - 20); },
-        [&](Layout &l, Selection &s) { resize(*drawing.document, l, s, boundsOf(l, s), shifted(boundsOf(l, s), upTo(9), upTo(9)), upTo(2), upTo(2)); },
+        [&](Layout &l, Selection &s) {
+            resize(*drawing.document, l, s, boundsOf(l, s), shifted(boundsOf(l, s), upTo(9), upTo(9)),
+                   upTo(2), upTo(2));
+        },
         [&](Layout &l, Selection &s) { s = duplicate(l, s, 6, 6); },
         [&](Layout &l, Selection &s) { s = group(l, s); },
         [&](Layout &l, Selection &s) { s = ungroup(l, s); },
         [&](Layout &l, Selection &s) { restack(l, s, upTo(2), upTo(2)); },
         [&](Layout &l, Selection &s) { setLocked(l, s, upTo(3) == 0); },
         [&](Layout &l, Selection &s) { align(l, s, Align(upTo(5)), Align(upTo(5))); },
-        [&](Layout &l, Selection &) { addShape(l, LayoutObject::Kind(LayoutObject::RisingLine + upTo(5)), {10, 20, 60, 50}, {}); },
-        [&](Layout &l, Selection &) { addPicture(l, {10, 20, 60, 50}, picture); },
-        [&](Layout &l, Selection &) { addText(*drawing.document, l, "Uno", {10, 20, 60, 50}, defaultFormats(*drawing.document).text); },
+        [&](Layout &l, Selection &) {
+            addShape(l, LayoutObject::Kind(LayoutObject::RisingLine + upTo(5)), {10, 20, 60, 50}, {});
+        },
+        [&](Layout &l, Selection &) {
+            addPicture(l, {10, 20, 60, 50}, picture);
+        },
+        [&](Layout &l, Selection &) {
+            addText(*drawing.document, l, "Uno", {10, 20, 60, 50}, defaultFormats(*drawing.document).text);
+        },
         [&](Layout &l, Selection &) { setPartHeight(l, upTo(int(l.parts.size())), upTo(300), upTo(2)); },
         [&](Layout &l, Selection &s) { turn(l, s, 900 * (1 + upTo(3))); },
         [&](Layout &l, Selection &) {
@@ -235,8 +254,18 @@ TEST(Editing, ALongSessionKeepsMemoryAndFileAlike) {
             part.kind = uint8_t(upTo(TitleFooter + 1)), part.height = int16_t(1 + upTo(200));
             insertPart(l, part);
         },
-        [&](Layout &l, Selection &s) { if (l.objects.size() > 12) remove(l, s); },
-        [&](Layout &l, Selection &) { if (l.objects.size() > 60) remove(l, [&] { Selection all; for (const Block &b : blocksOf(l)) all.insert(idOf(l, b)); return all; }()); },
+        [&](Layout &l, Selection &s) {
+            if (l.objects.size() > 12) remove(l, s);
+        },
+        [&](Layout &l, Selection &) {
+            if (l.objects.size() > 60)
+                remove(l, [&] {
+                    Selection all;
+                    for (const Block &b : blocksOf(l))
+                        all.insert(idOf(l, b));
+                    return all;
+                }());
+        },
     };
     constexpr int Usual = 1500;
     const int steps = std::max(Usual, qEnvironmentVariableIntValue("DRAW_STEPS")); // more, to be thorough
@@ -249,7 +278,11 @@ TEST(Editing, ALongSessionKeepsMemoryAndFileAlike) {
         ASSERT_TRUE(editor.change(actions[size_t(upTo(int(std::size(actions))))]));
         const std::string after = contentsOf(drawing.layout(), *drawing.document);
         if (after == before || (step % 10 && steps == Usual)) continue; // no step to undo
-        if (step % 10 == 0) { ASSERT_TRUE(contentsOf(*loadLayout(*drawing.document, drawing.layout().key), *drawing.document) == after) << "step " << step; }
+        if (step % 10 == 0) {
+            ASSERT_TRUE(contentsOf(*loadLayout(*drawing.document, drawing.layout().key), *drawing.document) ==
+                        after)
+                << "step " << step;
+        }
         ASSERT_TRUE(editor.undo());
         ASSERT_TRUE(contentsOf(drawing.layout(), *drawing.document) == before) << "step " << step;
         ASSERT_TRUE(editor.undo());

@@ -7,7 +7,8 @@ namespace design {
 // An embedded object was edited: that can be taken back as if it had been done here.
 static bool differInPicturesOnly(const Layout &one, const Layout &other) {
     return std::ranges::equal(one.objects, other.objects, [](const LaidObject &a, const LaidObject &b) {
-        return a.kind == LayoutObject::Graphic || (toStored(LayoutObjects{a}) == toStored(LayoutObjects{b}) && a.data.text == b.data.text);
+        return a.kind == LayoutObject::Graphic ||
+               (toStored(LayoutObjects{a}) == toStored(LayoutObjects{b}) && a.data.text == b.data.text);
     });
 }
 
@@ -62,9 +63,12 @@ bool Editor::open(const Layout &shown) {
 }
 
 bool Editor::takeIds(const Layout &before) {
-    const auto isSame = [](const LaidObject &a, const LaidObject &b) { return a.kind == b.kind && a.rect == b.rect; };
+    const auto isSame = [](const LaidObject &a, const LaidObject &b) {
+        return a.kind == b.kind && a.rect == b.rect;
+    };
     if (!std::ranges::equal(before.objects, m_layout.objects, isSame)) return false;
-    for (size_t i = 0; i < before.objects.size(); ++i) m_layout.objects[i].id = before.objects[i].id;
+    for (size_t i = 0; i < before.objects.size(); ++i)
+        m_layout.objects[i].id = before.objects[i].id;
     m_layout.lastId = before.lastId;
     return true;
 }
@@ -155,7 +159,8 @@ bool Editor::change(const std::function<void(Layout &, Selection &)> &apply) {
 
 bool Editor::moveBy(int dh, int dv) {
     const std::optional<Place> step = m_copyStep;
-    if (!change([&](Layout &layout, Selection &selection) { design::moveBy(layout, selection, dh, dv); })) return false;
+    if (!change([&](Layout &layout, Selection &selection) { design::moveBy(layout, selection, dh, dv); }))
+        return false;
     if (step) m_copyStep = Place{step->h + dh, step->v + dv};
     return true;
 }

@@ -1,18 +1,30 @@
-// The layout that is being drawn in a file's window, with what is selected in it and the way back. It lasts as long as
-// the file is open: the window may make its contents anew at any time.
+// The layout that is being drawn in a file's window, with what is selected in it and the way back. It lasts
+// as long as the file is open: the window may make its contents anew at any time.
 #pragma once
 
 #include "runtime/design/editing.h"
 
 namespace design {
 
-enum class Tool : uint8_t { Arrow, Text, Line, Rectangle, RoundedRectangle, Oval, Button, Field, Portal, Part };
+enum class Tool : uint8_t {
+    Arrow,
+    Text,
+    Line,
+    Rectangle,
+    RoundedRectangle,
+    Oval,
+    Button,
+    Field,
+    Portal,
+    Part
+};
 
 class Editor : public Observer {
 public:
     explicit Editor(Document &document) : m_document(document) {}
 
-    // Takes up a layout; one that is being drawn already stays as it is, unless something else has changed it.
+    // Takes up a layout; one that is being drawn already stays as it is, unless something else has changed
+    // it.
     bool open(const Layout &shown);
 
     const Layout &layout() const { return m_layout; }
@@ -24,16 +36,18 @@ public:
     // One finished action: applied, stored, and undone as a whole. What cannot be stored is told and taken
     // back. Ask before it: nothing may wait inside. What changes nothing is no step to undo.
     bool change(const std::function<void(Layout &, Selection &)> &apply);
-    // What is selected. A copy that was moved by hand is copied again to the same distance; by default by a step of the
-    // grid.
+    // What is selected. A copy that was moved by hand is copied again to the same distance; by default by a
+    // step of the grid.
     bool moveBy(int dh, int dv);
     bool duplicateBy(std::optional<Place> by);
-    // The selected object has just been made with a tool: what people do to its formats is meant for later ones too.
+    // The selected object has just been made with a tool: what people do to its formats is meant for later
+    // ones too.
     bool hasMade() const { return m_made; }
     void noteMade() { m_made = true; }
     bool canUndo() const { return m_before.has_value(); }
     bool undo(); // and again: does it again
-    bool hold(); // the layout, until another one is drawn or none; false: it may not be changed now, which was told
+    bool hold(); // the layout, until another one is drawn or none; false: it may not be changed now, which
+                 // was told
     void release() { m_lock.reset(); } // others may change the layout
 
     Tool tool = Tool::Arrow;

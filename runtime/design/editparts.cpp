@@ -12,7 +12,8 @@ struct NewPart {
 
 std::vector<NewPart> partsOf(const Layout &layout) {
     std::vector<NewPart> parts;
-    for (const LayoutPart &part : layout.parts) parts.push_back({part, int(parts.size())});
+    for (const LayoutPart &part : layout.parts)
+        parts.push_back({part, int(parts.size())});
     return parts;
 }
 
@@ -32,10 +33,12 @@ void rebuild(Layout &layout, const std::vector<NewPart> &parts) {
         if (by)
             moveBlock(layout, *block, 0, *by);
         else
-            layout.objects.erase(layout.objects.begin() + block->first, layout.objects.begin() + block->last + 1);
+            layout.objects.erase(layout.objects.begin() + block->first,
+                                 layout.objects.begin() + block->last + 1);
     }
     layout.parts.clear();
-    for (const NewPart &each : parts) layout.parts.push_back(each.part);
+    for (const NewPart &each : parts)
+        layout.parts.push_back(each.part);
     arrange(layout);
 }
 
@@ -53,20 +56,23 @@ void setPartHeight(Layout &layout, int part, int height, bool shared) {
     std::vector<NewPart> parts = partsOf(layout);
     LayoutPart &changed = parts[size_t(part)].part;
     if (!shared || part + 1 == int(parts.size())) {
-        changed.height = int16_t(std::clamp(height, 1, std::max(1, changed.height + HighestLayout - layout.height())));
+        changed.height =
+            int16_t(std::clamp(height, 1, std::max(1, changed.height + HighestLayout - layout.height())));
         return rebuild(layout, parts);
     }
     LayoutPart &next = parts[size_t(part) + 1].part;
     const int both = changed.height + next.height;
     changed.height = int16_t(std::clamp(height, 1, std::max(1, both - 1)));
     next.height = int16_t(std::max(1, both - changed.height));
-    for (size_t i = 0; i < parts.size(); ++i) layout.parts[i] = parts[i].part;
+    for (size_t i = 0; i < parts.size(); ++i)
+        layout.parts[i] = parts[i].part;
     arrange(layout);
 }
 
 void growLastPart(Layout &layout, int growth) {
     if (growth <= 0 || layout.parts.empty()) return;
-    layout.parts.back().height = int16_t(layout.parts.back().height + std::min(growth, HighestLayout - layout.height()));
+    layout.parts.back().height =
+        int16_t(layout.parts.back().height + std::min(growth, HighestLayout - layout.height()));
     arrange(layout); // what hung below keeps its place
 }
 
@@ -81,7 +87,9 @@ int leastPartHeight(const Layout &layout, int index) {
 }
 
 int placeForPart(const Layout &layout, int kind) {
-    return int(std::ranges::find_if(layout.parts, [&](const LayoutPart &other) { return other.kind > kind; }) - layout.parts.begin());
+    return int(
+        std::ranges::find_if(layout.parts, [&](const LayoutPart &other) { return other.kind > kind; }) -
+        layout.parts.begin());
 }
 
 void insertPart(Layout &layout, const LayoutPart &part) {
@@ -122,12 +130,16 @@ bool movePart(Layout &layout, int from, int to) {
     const NewPart moved = parts[size_t(from)];
     parts.erase(parts.begin() + from);
     parts.insert(parts.begin() + to, moved);
-    const auto body = std::ranges::find(parts, int(Body), [](const NewPart &each) { return int(each.part.kind); });
+    const auto body =
+        std::ranges::find(parts, int(Body), [](const NewPart &each) { return int(each.part.kind); });
     for (auto each = parts.begin(); each != parts.end() && body != parts.end(); ++each)
-        if (isAmongRecords(each->part) && each != body) each->part.kind = each < body ? LeadingSummary : TrailingSummary;
+        if (isAmongRecords(each->part) && each != body)
+            each->part.kind = each < body ? LeadingSummary : TrailingSummary;
     for (const NewPart &a : parts)
         for (const NewPart &b : parts)
-            if (&a != &b && !a.part.breakField.empty() && a.part.kind == b.part.kind && a.part.breakField == b.part.breakField) return false;
+            if (&a != &b && !a.part.breakField.empty() && a.part.kind == b.part.kind &&
+                a.part.breakField == b.part.breakField)
+                return false;
     rebuild(layout, parts);
     return true;
 }

@@ -18,12 +18,15 @@ std::optional<DrawnObject> selectedObject() {
     const int index = editor.selection().size() == 1 ? indexOf(layout, *editor.selection().begin()) : -1;
     if (index < 0 || layout.key.empty()) return {};
     const LaidObject &object = layout.objects[size_t(index)];
-    if (object.kind != LayoutObject::Graphic || object.options & Locked || !object.data.picture || !object.data.picture->part("EMBO")) return {};
-    return DrawnObject{{window->document().id(), {}, object.dataKey, 1, layout.key}, window, [window, id = object.id] {
-                           const Layout &now = editorOf(window->document()).layout();
-                           const int at = indexOf(now, id);
-                           return at < 0 ? Rect16() : toUnits(now.objects[size_t(at)].rect, window->drawing());
-                       }};
+    if (object.kind != LayoutObject::Graphic || object.options & Locked || !object.data.picture ||
+        !object.data.picture->part("EMBO"))
+        return {};
+    return DrawnObject{
+        {window->document().id(), {}, object.dataKey, 1, layout.key}, window, [window, id = object.id] {
+            const Layout &now = editorOf(window->document()).layout();
+            const int at = indexOf(now, id);
+            return at < 0 ? Rect16() : toUnits(now.objects[size_t(at)].rect, window->drawing());
+        }};
 }
 
 bool isObject(const CommandCall &) {

@@ -51,10 +51,13 @@ protected:
     // The embedded text, as the file has it.
     std::string text(size_t object) {
         const Layout stored = *loadLayout(designer->document(), editor().layout().key);
-        const Answer<Item> item = readItem(designer->document(), ItemStore::LayoutGraphics, stored.objects.at(object).dataKey);
+        const Answer<Item> item =
+            readItem(designer->document(), ItemStore::LayoutGraphics, stored.objects.at(object).dataKey);
         objects::LiveObject live({designer->document().id(), {}, {}, 1}, &designer->shell().frame(), true);
         TbOleBlock block{};
-        if (!item || !live.load(Contents(*item)) || !TbOleCopyData(live.object, "text/plain", nullptr, &block)) return "none";
+        if (!item || !live.load(Contents(*item)) ||
+            !TbOleCopyData(live.object, "text/plain", nullptr, &block))
+            return "none";
         const std::string text(reinterpret_cast<char *>(block.data), block.size);
         free(block.data);
         return text;

@@ -51,18 +51,21 @@ struct Option {
     uint16_t bit;
     int companion; // takes the keys once the box is on; 0 none
 };
-constexpr Option Automatic[] = {{Moment, EntersMoment, MomentKind},  {Serial, EntersSerial, NextSerial},
-                                {LastRecord, EntersLastRecord, 0},    {Data, EntersData, DataText},
-                                {Calculated, EntersFormula, 0},       {LookedUp, LooksUp, 0},
-                                {Protected, NotModifiable, 0},        {Repeats, Repeating, Repetitions}};
-constexpr Option Rules[] = {{OnlyType, ValidType, TypeMenu}, {Unique, ValidUnique, 0},   {Existing, ValidExisting, 0},
-                            {InList, ValidInList, ListMenu}, {Range, ValidRange, From},  {Checked, ValidFormula, 0},
-                            {NotEmpty, ValidNotEmpty, 0},    {Message, ValidMessage, MessageText}, {Strict, ValidStrict, 0}};
+constexpr Option Automatic[] = {{Moment, EntersMoment, MomentKind}, {Serial, EntersSerial, NextSerial},
+                                {LastRecord, EntersLastRecord, 0},  {Data, EntersData, DataText},
+                                {Calculated, EntersFormula, 0},     {LookedUp, LooksUp, 0},
+                                {Protected, NotModifiable, 0},      {Repeats, Repeating, Repetitions}};
+constexpr Option Rules[] = {{OnlyType, ValidType, TypeMenu}, {Unique, ValidUnique, 0},
+                            {Existing, ValidExisting, 0},    {InList, ValidInList, ListMenu},
+                            {Range, ValidRange, From},       {Checked, ValidFormula, 0},
+                            {NotEmpty, ValidNotEmpty, 0},    {Message, ValidMessage, MessageText},
+                            {Strict, ValidStrict, 0}};
 
 class EntryDialog {
 public:
     EntryDialog(Document &document, const Bytes &field, const FieldEntry &entry)
-        : m_document(document), m_field(field), m_entry(entry), m_lists(valueLists(document)), m_dialog(5000, {entry.name}) {
+        : m_document(document), m_field(field), m_entry(entry), m_lists(valueLists(document)),
+          m_dialog(5000, {entry.name}) {
         static int lastPage = 0;
         m_page = &lastPage;
         m_dialog.makeExclusive(Moment, Data);
@@ -90,9 +93,11 @@ public:
 
 private:
     void showAutomatic() {
-        for (const Option &option : Automatic) m_dialog.setChecked(option.item, m_entry.definition.options & option.bit);
+        for (const Option &option : Automatic)
+            m_dialog.setChecked(option.item, m_entry.definition.options & option.bit);
         std::vector<dialogs::Dialog::Choice> moments;
-        for (int i = 1; i <= CountIndStrings(MomentNames); ++i) moments.emplace_back(GetIndString(MomentNames, i));
+        for (int i = 1; i <= CountIndStrings(MomentNames); ++i)
+            moments.emplace_back(GetIndString(MomentNames, i));
         m_dialog.setChoices(MomentKind, moments, m_entry.autoEnter.kind + 1);
         m_dialog.setText(NextSerial, m_entry.autoEnter.nextSerial);
         m_dialog.setRange(Increment, -32767, 32767);
@@ -104,10 +109,13 @@ private:
 
     void showRules() {
         const Validation &rules = m_entry.validation;
-        for (const Option &option : Rules) m_dialog.setChecked(option.item, m_entry.definition.validation & option.bit);
+        for (const Option &option : Rules)
+            m_dialog.setChecked(option.item, m_entry.definition.validation & option.bit);
         std::vector<dialogs::Dialog::Choice> types, lists;
-        for (int type = NumberType; type <= TimeType; ++type) types.emplace_back(GetIndString(TypeNames, type));
-        m_dialog.setChoices(TypeMenu, types, std::clamp<int>(rules.strictType, NumberType, TimeType) - NumberType + 1);
+        for (int type = NumberType; type <= TimeType; ++type)
+            types.emplace_back(GetIndString(TypeNames, type));
+        m_dialog.setChoices(TypeMenu, types,
+                            std::clamp<int>(rules.strictType, NumberType, TimeType) - NumberType + 1);
         int chosen = 1;
         for (const ValueList &list : m_lists) {
             lists.emplace_back(list.name);
@@ -123,8 +131,9 @@ private:
         const bool container = m_entry.definition.dataType == ContainerType;
         for (const auto &options : {std::span<const Option>(Automatic), std::span<const Option>(Rules)})
             for (const Option &option : options) {
-                const bool suits = !container || option.item == Protected || option.item == Repeats || option.item == NotEmpty ||
-                                   option.item == Calculated || option.item == LookedUp;
+                const bool suits = !container || option.item == Protected || option.item == Repeats ||
+                                   option.item == NotEmpty || option.item == Calculated ||
+                                   option.item == LookedUp;
                 m_dialog.enable(option.item, suits && (option.item != InList || !m_lists.empty()));
                 if (option.companion) m_dialog.enable(option.companion, m_dialog.checked(option.item));
             }
@@ -142,9 +151,11 @@ private:
                 }
         const bool on = m_dialog.checked(item);
         if (item == SpecifyFormula || (item == Calculated && on && m_entry.formula.isEmpty()))
-            m_dialog.setChecked(Calculated, specify(FormulaUse::AutoEnter, m_entry.formula) || !m_entry.formula.isEmpty());
+            m_dialog.setChecked(Calculated, specify(FormulaUse::AutoEnter, m_entry.formula) ||
+                                                !m_entry.formula.isEmpty());
         if (item == SpecifyCheck || (item == Checked && on && m_entry.validationFormula.isEmpty()))
-            m_dialog.setChecked(Checked, specify(FormulaUse::Validation, m_entry.validationFormula) || !m_entry.validationFormula.isEmpty());
+            m_dialog.setChecked(Checked, specify(FormulaUse::Validation, m_entry.validationFormula) ||
+                                             !m_entry.validationFormula.isEmpty());
         if (item == SpecifyLookup || (item == LookedUp && on && m_entry.lookup.field.empty())) {
             askLookup(m_document, m_entry);
             m_dialog.setChecked(LookedUp, !m_entry.lookup.field.empty());
@@ -156,8 +167,12 @@ private:
 
     bool specify(FormulaUse::Kind kind, StoredFormula &stored) {
         formulas::Formula formula{stored.text, stored.code};
-        const FormulaUse use{kind, m_entry.name, kind == FormulaUse::AutoEnter ? m_field : Bytes(), DataType(m_entry.definition.dataType),
-                             &m_entry.definition, {}};
+        const FormulaUse use{kind,
+                             m_entry.name,
+                             kind == FormulaUse::AutoEnter ? m_field : Bytes(),
+                             DataType(m_entry.definition.dataType),
+                             &m_entry.definition,
+                             {}};
         if (!askFormula(m_document, formula, use)) return false;
         stored = {formula.text, formula.code};
         return true;

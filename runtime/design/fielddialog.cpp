@@ -32,7 +32,8 @@ constexpr int LongestName = 60, CustomOrder = 3, ConfirmDelete = 3200, SaveChang
 struct Type {
     uint8_t kind, dataType;
 };
-// What a radio button stands for; calculations and globals choose the type of their values among their options.
+// What a radio button stands for; calculations and globals choose the type of their values among their
+// options.
 Type typeOf(int radio) {
     switch (radio) {
     case CalculationType:
@@ -56,9 +57,12 @@ class FieldDialog {
 public:
     explicit FieldDialog(Document &document) : m_document(document), m_dialog(FieldTemplate) {
         std::vector<dialogs::Dialog::Choice> orders;
-        for (int i = 1; i <= 4; ++i) orders.emplace_back(GetIndString(Texts, i));
-        m_dialog.setChoices(OrderMenu, orders, std::min<int>(windowState(document).fieldOrder, CustomOrder) + 1);
-        list().setColumns({{GetIndString(Texts, 5), 24}, {GetIndString(Texts, 6), 20}, {GetIndString(Texts, 7), 0}});
+        for (int i = 1; i <= 4; ++i)
+            orders.emplace_back(GetIndString(Texts, i));
+        m_dialog.setChoices(OrderMenu, orders,
+                            std::min<int>(windowState(document).fieldOrder, CustomOrder) + 1);
+        list().setColumns(
+            {{GetIndString(Texts, 5), 24}, {GetIndString(Texts, 6), 20}, {GetIndString(Texts, 7), 0}});
         list().setDoubleClickItem(Options);
         list().setDeleteItem(Delete);
         m_dialog.setMaxLength(Name, LongestName);
@@ -75,7 +79,8 @@ public:
             update();
             const int item = m_dialog.next();
             if (item == Done) {
-                if (leaveField() || dialogs::nobodyThere) return m_dialog.checked(JoinLayout) ? m_made : std::vector<Bytes>();
+                if (leaveField() || dialogs::nobodyThere)
+                    return m_dialog.checked(JoinLayout) ? m_made : std::vector<Bytes>();
                 continue;
             }
             handle(item);
@@ -87,7 +92,8 @@ private:
     Text typedName() const { return m_dialog.text(Name); }
     int typedRadio() const { return m_dialog.radio(FirstType, GlobalType); }
     bool isChanged() const {
-        return !m_field.empty() && (typedName() != m_entry.name || typedRadio() != radioOf(m_entry.definition));
+        return !m_field.empty() &&
+               (typedName() != m_entry.name || typedRadio() != radioOf(m_entry.definition));
     }
 
     void update() {
@@ -95,7 +101,8 @@ private:
         const bool isNew = named && (!chosen || typedName() != m_entry.name);
         m_dialog.enable(Create, isNew);
         m_dialog.enable(Save, changed && named);
-        for (const Item item : {Options, Duplicate, Delete}) m_dialog.enable(item, chosen);
+        for (const Item item : {Options, Duplicate, Delete})
+            m_dialog.enable(item, chosen);
         m_dialog.setDefault(isNew && !chosen ? Create : changed && named ? Save : chosen ? Options : Done);
         list().setReorder(m_dialog.choice(OrderMenu) == CustomOrder + 1);
     }
@@ -183,8 +190,10 @@ private:
     bool isGoodName(const Text &name, const Bytes &own) {
         const bool isKept = !own.empty() && name == m_entry.name;
         int16_t code = isKept ? int16_t(0) : upkeep::checkNewName(m_document, name, own);
-        if (code == Fail::NameMisread && questions().confirm(Fail::NameMisread)) code = 0;
-        else if (code && code != Fail::NameMisread) questions().report({code, {}, name});
+        if (code == Fail::NameMisread && questions().confirm(Fail::NameMisread))
+            code = 0;
+        else if (code && code != Fail::NameMisread)
+            questions().report({code, {}, name});
         if (code) m_dialog.selectText(Name);
         return !code;
     }
@@ -214,7 +223,8 @@ private:
         if (typedRadio() != radioOf(m_entry.definition)) {
             entry.definition.storageKind = type.kind;
             entry.definition.dataType = type.dataType;
-            const bool needsOptions = type.kind == FieldDefinition::StoredCalculation || type.kind == FieldDefinition::Summary;
+            const bool needsOptions =
+                type.kind == FieldDefinition::StoredCalculation || type.kind == FieldDefinition::Summary;
             if (needsOptions && !askFieldOptions(m_document, m_field, entry)) return false;
         }
         return change({m_field, entry});
@@ -228,7 +238,8 @@ private:
 
     void duplicate() {
         FieldEntry entry = m_entry;
-        entry.name = dialogs::uniqueName(entry.name, LongestName, [&](const Text &name) { return checkFieldName(m_document, name) != 0; });
+        entry.name = dialogs::uniqueName(
+            entry.name, LongestName, [&](const Text &name) { return checkFieldName(m_document, name) != 0; });
         change({{}, entry});
     }
 
@@ -238,7 +249,8 @@ private:
             return questions().report(failure);
         if (!questions().confirm(ConfirmDelete, {m_entry.name})) return;
         const int row = list().selected();
-        if (change({m_field, {}})) showField(list().count() ? list().row(std::min(row, list().count() - 1)).key : Bytes());
+        if (change({m_field, {}}))
+            showField(list().count() ? list().row(std::min(row, list().count() - 1)).key : Bytes());
     }
 
     void setOrder() {
@@ -250,7 +262,8 @@ private:
 
     void storeOrder() { // as its author has moved the rows
         std::vector<Bytes> fields;
-        for (const Row &row : list().rows()) fields.push_back(row.key);
+        for (const Row &row : list().rows())
+            fields.push_back(row.key);
         Action action;
         Failure failure = arrangeFields(m_document, fields);
         if (!failure) failure = action.commit();
@@ -268,12 +281,16 @@ private:
 Failure defineFields(CommandCall &call) {
     Document &document = call.window->document();
     std::vector<Bytes> made = FieldDialog(document).run();
-    std::erase_if(made, [&](const Bytes &field) { FieldDefinition definition; return !GetFieldDefinition(document, field, definition); });
+    std::erase_if(made, [&](const Bytes &field) {
+        FieldDefinition definition;
+        return !GetFieldDefinition(document, field, definition);
+    });
     call.window->refresh();
     const Bytes shown = call.window->layout().key;
     if (made.empty()) return {};
     // A file without a layout of its own shows all its fields anyway.
-    Answer<Layout> layout = shown.empty() ? Answer<Layout>(defaultLayout(document, document.title(), true)) : loadLayout(document, shown);
+    Answer<Layout> layout = shown.empty() ? Answer<Layout>(defaultLayout(document, document.title(), true))
+                                          : loadLayout(document, shown);
     if (!layout) return layout.failure();
     if (Failure failure = mayDesign(document, *layout)) return failure;
     if (!shown.empty()) appendFields(document, *layout, made);

@@ -11,7 +11,8 @@ constexpr int OkButton = 1, CancelButton = 2;
 constexpr int MostRepetitions = 1000;
 
 bool followsOthers(const FieldDefinition &definition) { // its value changes without the record
-    return definition.storageKind == FieldDefinition::Global || definition.storageKind == FieldDefinition::Summary ||
+    return definition.storageKind == FieldDefinition::Global ||
+           definition.storageKind == FieldDefinition::Summary ||
            definition.storageKind == FieldDefinition::Calculation;
 }
 
@@ -31,7 +32,8 @@ Failure whyUnstored(Document &document, const formulas::Formula &formula) {
 
 std::vector<dialogs::Dialog::Choice> typeNames(int last) {
     std::vector<dialogs::Dialog::Choice> names;
-    for (int type = TextType; type <= last; ++type) names.emplace_back(GetIndString(2, type));
+    for (int type = TextType; type <= last; ++type)
+        names.emplace_back(GetIndString(2, type));
     return names;
 }
 
@@ -51,12 +53,15 @@ bool askStorage(FieldEntry &entry, const Failure &unstored) {
     dialog.setChecked(Unstored, unstored || definition.storageKind == FieldDefinition::Calculation);
     for (;;) {
         const bool stored = !dialog.checked(Unstored) && definition.dataType != ContainerType;
-        for (const Item item : {Indexed, NotIndexed, WhenNeeded}) dialog.enable(item, stored);
+        for (const Item item : {Indexed, NotIndexed, WhenNeeded})
+            dialog.enable(item, stored);
         switch (dialog.next()) {
         case OkButton:
             if (definition.isCalculation())
-                definition.storageKind = dialog.checked(Unstored) ? FieldDefinition::Calculation : FieldDefinition::StoredCalculation;
-            definition.indexFlags = uint8_t((stored && dialog.checked(Indexed) ? 1 : 0) | (dialog.checked(WhenNeeded) ? 0 : 2));
+                definition.storageKind = dialog.checked(Unstored) ? FieldDefinition::Calculation
+                                                                  : FieldDefinition::StoredCalculation;
+            definition.indexFlags =
+                uint8_t((stored && dialog.checked(Indexed) ? 1 : 0) | (dialog.checked(WhenNeeded) ? 0 : 2));
             return true;
         case CancelButton:
             return false;
@@ -72,7 +77,8 @@ bool askStorage(FieldEntry &entry, const Failure &unstored) {
 bool askCalculation(Document &document, const Bytes &field, FieldEntry &entry) {
     FieldEntry changed = entry;
     formulas::Formula formula{entry.formula.text, entry.formula.code};
-    FormulaUse use{FormulaUse::Definition, entry.name, field, DataType(entry.definition.dataType), &changed.definition, {}};
+    FormulaUse use{FormulaUse::Definition, entry.name, field, DataType(entry.definition.dataType),
+                   &changed.definition,    {}};
     use.askStorage = [&](const formulas::Formula &compiled) {
         askStorage(changed, whyUnstored(document, compiled));
     };
@@ -120,10 +126,15 @@ bool askLookup(Document &document, FieldEntry &entry) {
     }
     dialog.setChoices(Through, names, chosen);
     const auto showFields = [&] {
-        const Answer<Document *> file = relatedDocument(document, all[size_t(dialog.choice(Through) - 1)].key);
+        const Answer<Document *> file =
+            relatedDocument(document, all[size_t(dialog.choice(Through) - 1)].key);
         if (!file) questions().report(file.failed() ? file.failure() : Failure(Fail::NoFile));
-        dialog.list(Source)->setRows(file ? fieldRows(**file, [](const FieldDefinition &field) { return field.storageKind != FieldDefinition::Summary; })
-                                          : std::vector<Row>());
+        dialog.list(Source)->setRows(file
+                                         ? fieldRows(**file,
+                                                     [](const FieldDefinition &field) {
+                                                         return field.storageKind != FieldDefinition::Summary;
+                                                     })
+                                         : std::vector<Row>());
     };
     showFields();
     dialog.list(Source)->select(dialog.list(Source)->find(entry.lookup.field));

@@ -1,5 +1,5 @@
-// The dialogs in which a field's options are chosen. Each changes the entry only when the person confirms; nothing is
-// written to the file.
+// The dialogs in which a field's options are chosen. Each changes the entry only when the person confirms;
+// nothing is written to the file.
 #pragma once
 
 #include "runtime/commands/commands.h"

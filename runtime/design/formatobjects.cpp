@@ -33,7 +33,15 @@ void setFlag(uint16_t &flags, unsigned flag, bool on) {
 // ---- Lines and fills
 
 bool askBox(Editor &editor, Document &document) {
-    enum Item { HasLine = 3, LineColour = 4, LineWidth = 5, HasFill = 6, FillColour = 7, FirstSide = 10, Between = 14 };
+    enum Item {
+        HasLine = 3,
+        LineColour = 4,
+        LineWidth = 5,
+        HasFill = 6,
+        FillColour = 7,
+        FirstSide = 10,
+        Between = 14
+    };
     constexpr uint8_t Sides[] = {TopLine, LeftLine, BottomLine, RightLine, BetweenRepetitions};
     LaidObject first = *formatsOf(editor, document, hasBox);
     const GraphicAttributes look = boxOf(first);
@@ -75,18 +83,29 @@ bool askBox(Editor &editor, Document &document) {
 
 int repetitionsOf(Document &document, const LaidObject &object) { // that the field has
     const Answer<FieldRef> field = resolveField(document, {object.relationship, object.field});
-    const bool repeats = field && field->definition.options & Repeating && field->definition.storageKind != FieldDefinition::Summary;
+    const bool repeats = field && field->definition.options & Repeating &&
+                         field->definition.storageKind != FieldDefinition::Summary;
     return repeats ? std::max<int>(1, field->definition.repetitions) : 1;
 }
 
 bool askDisplay(Editor &editor, Document &document) {
-    enum Item { Style = 5, Values = 7, Entry = 8, Other = 9, EditList = 10, SelectsAll = 17, Shown = 15, Direction = 16 };
+    enum Item {
+        Style = 5,
+        Values = 7,
+        Entry = 8,
+        Other = 9,
+        EditList = 10,
+        SelectsAll = 17,
+        Shown = 15,
+        Direction = 16
+    };
     const LaidObject first = *formatsOf(editor, document, isField);
     const std::vector<ValueList> lists = valueLists(document);
     Dialog dialog(5009);
     nameFor(editor, dialog);
     std::vector<Dialog::Choice> styles, names;
-    for (int style = PlainBox; style <= ScrollingBox; ++style) styles.emplace_back(GetIndString(8306, style + 1));
+    for (int style = PlainBox; style <= ScrollingBox; ++style)
+        styles.emplace_back(GetIndString(8306, style + 1));
     // New fields are not offered it; one that has it keeps it, with its values.
     if (first.displayStyle == SelectList) styles.emplace_back(GetIndString(8306, 9));
     dialog.setChoices(Style, styles, std::min<int>(first.displayStyle, SelectList) + 1);
@@ -101,10 +120,12 @@ bool askDisplay(Editor &editor, Document &document) {
     dialog.setChecked(Other, first.fieldOptions & OfferOther);
     dialog.setChecked(EditList, first.fieldOptions & OfferEdit);
     int most = 1;
-    eachFormat(editor, document, isField, [&](const LaidObject &object) { most = std::max(most, repetitionsOf(document, object)); });
+    eachFormat(editor, document, isField,
+               [&](const LaidObject &object) { most = std::max(most, repetitionsOf(document, object)); });
     dialog.setRange(Shown, 1, most);
     dialog.setNumber(Shown, std::min(most, shownRepetitions(first)));
-    dialog.setChoices(Direction, {GetIndString(8306, 7), GetIndString(8306, 8)}, first.repetitions < 0 ? 2 : 1);
+    dialog.setChoices(Direction, {GetIndString(8306, 7), GetIndString(8306, 8)},
+                      first.repetitions < 0 ? 2 : 1);
     dialog.enable(Shown, most > 1);
     dialog.enable(Direction, most > 1);
     const auto offersValues = [](int style) { return style != PlainBox && style != ScrollingBox; };
@@ -145,18 +166,21 @@ bool askDisplay(Editor &editor, Document &document) {
 // ---- On paper
 
 bool askPrinting(Editor &editor, Document &document) {
-    constexpr std::pair<int, uint16_t> Boxes[] = {{3, SlidesUp}, {9, SlidesByAbove}, {7, ShrinksPart}, {4, SlidesLeft}, {5, NotPrinted}};
+    constexpr std::pair<int, uint16_t> Boxes[] = {
+        {3, SlidesUp}, {9, SlidesByAbove}, {7, ShrinksPart}, {4, SlidesLeft}, {5, NotPrinted}};
     const LaidObject first = *formatsOf(editor, document, isPrinted);
     Dialog dialog(5018);
     dialog.setChecked(8);
     for (const auto &[item, flag] : Boxes)
         if (first.options & flag) dialog.setChecked(item);
     if (!confirmed(dialog, [&](int) {
-            for (const int item : {7, 8, 9}) dialog.enable(item, dialog.checked(3));
+            for (const int item : {7, 8, 9})
+                dialog.enable(item, dialog.checked(3));
         }))
         return false;
     changeFormats(editor, document, isPrinted, [&](LaidObject &object) {
-        for (const auto &[item, flag] : Boxes) setFlag(object.options, flag, dialog.checked(item) && dialog.isEnabled(item));
+        for (const auto &[item, flag] : Boxes)
+            setFlag(object.options, flag, dialog.checked(item) && dialog.isEnabled(item));
     });
     return true;
 }
@@ -173,7 +197,8 @@ template <Fits fits> bool has(const CommandCall &call) {
 
 using Ask = bool (*)(Editor &, Document &);
 template <Ask ask> Failure run(CommandCall &call) {
-    return ask(editorOf(call.window->document()), call.window->document()) ? Failure() : Failure(Fail::Stopped);
+    return ask(editorOf(call.window->document()), call.window->document()) ? Failure()
+                                                                           : Failure(Fail::Stopped);
 }
 
 bool hasPrinted(const CommandCall &call) {
@@ -181,10 +206,14 @@ bool hasPrinted(const CommandCall &call) {
 }
 bool hasValue(const CommandCall &call) {
     const ValueKind kind = ValueKind(call.item);
-    return draws(call) && std::ranges::count(valueKinds(editorOf(call.window->document()), call.window->document()), kind) > 0;
+    return draws(call) &&
+           std::ranges::count(valueKinds(editorOf(call.window->document()), call.window->document()), kind) >
+               0;
 }
 Failure askValue(CommandCall &call) {
-    return askValueFormat(editorOf(call.window->document()), call.window->document(), ValueKind(call.item)) ? Failure() : Failure(Fail::Stopped);
+    return askValueFormat(editorOf(call.window->document()), call.window->document(), ValueKind(call.item))
+               ? Failure()
+               : Failure(Fail::Stopped);
 }
 
 Failure opensMenu(CommandCall &) { // nobody chooses the item itself
@@ -202,7 +231,8 @@ template <Look look> Failure chooseLook(CommandCall &call) {
     return {};
 }
 template <Look look> bool isLook(const CommandCall &call) {
-    return draws(call) && lookOf(editorOf(call.window->document()), call.window->document(), look) == call.item;
+    return draws(call) &&
+           lookOf(editorOf(call.window->document()), call.window->document(), look) == call.item;
 }
 template <Look look> bool mayLook(const CommandCall &call) {
     const bool fills = look == Look::FillColour || look == Look::FillPattern;
@@ -217,9 +247,11 @@ std::vector<QImage> patternSwatches(int side) {
         const Pattern pattern = GetIndPattern(128, number);
         QImage picture(side, side, QImage::Format_RGB32);
         for (int y = 0; y < side; ++y)
-            for (int x = 0; x < side; ++x) picture.setPixel(x, y, pattern[size_t(y % 8)] >> (7 - x % 8) & 1 ? 0xFF000000 : 0xFFFFFFFF);
+            for (int x = 0; x < side; ++x)
+                picture.setPixel(x, y, pattern[size_t(y % 8)] >> (7 - x % 8) & 1 ? 0xFF000000 : 0xFFFFFFFF);
         if (number == 1) // none: struck out
-            for (int i = 0; i < side; ++i) picture.setPixel(i, side - 1 - i, 0xFFC03030);
+            for (int i = 0; i < side; ++i)
+                picture.setPixel(i, side - 1 - i, 0xFFC03030);
         all.push_back(picture);
     }
     return all;
@@ -239,11 +271,36 @@ void addObjectFormatCommands() {
         {{Do::FormatMenu, 21}, Needs::Window, {}, draws, opensMenu, nullptr}, // values
         {Do::FieldDisplay, Needs::Window, {}, has<isField>, run<askDisplay>, nullptr},
         {Do::ObjectPrinting, Needs::Window, {}, hasPrinted, run<askPrinting>, nullptr},
-        {{Do::LineWidthMenu, 0}, Needs::Window, {}, mayLook<Look::LineWidth>, chooseLook<Look::LineWidth>, isLook<Look::LineWidth>},
-        {{Do::LineColourMenu, 0}, Needs::Window, {}, mayLook<Look::LineColour>, chooseLook<Look::LineColour>, isLook<Look::LineColour>},
-        {{Do::LinePatternMenu, 0}, Needs::Window, {}, mayLook<Look::LinePattern>, chooseLook<Look::LinePattern>, isLook<Look::LinePattern>},
-        {{Do::FillColourMenu, 0}, Needs::Window, {}, mayLook<Look::FillColour>, chooseLook<Look::FillColour>, isLook<Look::FillColour>},
-        {{Do::FillPatternMenu, 0}, Needs::Window, {}, mayLook<Look::FillPattern>, chooseLook<Look::FillPattern>, isLook<Look::FillPattern>},
+        {{Do::LineWidthMenu, 0},
+         Needs::Window,
+         {},
+         mayLook<Look::LineWidth>,
+         chooseLook<Look::LineWidth>,
+         isLook<Look::LineWidth>},
+        {{Do::LineColourMenu, 0},
+         Needs::Window,
+         {},
+         mayLook<Look::LineColour>,
+         chooseLook<Look::LineColour>,
+         isLook<Look::LineColour>},
+        {{Do::LinePatternMenu, 0},
+         Needs::Window,
+         {},
+         mayLook<Look::LinePattern>,
+         chooseLook<Look::LinePattern>,
+         isLook<Look::LinePattern>},
+        {{Do::FillColourMenu, 0},
+         Needs::Window,
+         {},
+         mayLook<Look::FillColour>,
+         chooseLook<Look::FillColour>,
+         isLook<Look::FillColour>},
+        {{Do::FillPatternMenu, 0},
+         Needs::Window,
+         {},
+         mayLook<Look::FillPattern>,
+         chooseLook<Look::FillPattern>,
+         isLook<Look::FillPattern>},
     };
     addCommands(rows);
     constexpr int Side = 14, PatternColumns = 8;
@@ -253,7 +310,8 @@ void addObjectFormatCommands() {
             dialogs::offerOtherColour(*palette);
         }
     for (const int menu : {Do::LinePatternMenu, Do::FillPatternMenu})
-        if (Menu *palette = Menus::GetMHandle(menu)) palette->setPalette(patternSwatches(Side), PatternColumns);
+        if (Menu *palette = Menus::GetMHandle(menu))
+            palette->setPalette(patternSwatches(Side), PatternColumns);
 }
 
 } // namespace design

@@ -27,7 +27,8 @@ std::optional<std::vector<CatalogKey>> askFields(Document &document) {
     dialog.list(Chosen)->setReorder(true);
     const auto show = [&] {
         Document *home = files.document(dialog.choice(Files));
-        dialog.list(All)->setRows(home ? fieldRows(*home, [](const FieldDefinition &) { return true; }) : std::vector<dialogs::Row>());
+        dialog.list(All)->setRows(home ? fieldRows(*home, [](const FieldDefinition &) { return true; })
+                                       : std::vector<dialogs::Row>());
     };
     show();
     for (;;) {
@@ -50,13 +51,15 @@ std::optional<std::vector<CatalogKey>> askFields(Document &document) {
                 chosen.removeRow(chosen.selected());
             } else if (all.selected() >= 0) {
                 const CatalogKey field{files.relationship(dialog.choice(Files)), all.selectedKey()};
-                if (chosen.find(MakeCatalogKey(field)) < 0) chosen.insertRow(-1, {{fieldName(document, field)}, MakeCatalogKey(field)});
+                if (chosen.find(MakeCatalogKey(field)) < 0)
+                    chosen.insertRow(-1, {{fieldName(document, field)}, MakeCatalogKey(field)});
                 all.select(std::min(all.selected() + 1, all.count() - 1)); // ready for the next one
             }
             break;
         case Ok:
             std::vector<CatalogKey> fields;
-            for (const dialogs::Row &row : chosen.rows()) fields.push_back(SplitCatalogKey(row.key));
+            for (const dialogs::Row &row : chosen.rows())
+                fields.push_back(SplitCatalogKey(row.key));
             return fields;
         }
     }
@@ -72,8 +75,10 @@ std::optional<Text> askMerged(Document &document) {
     dialog.list(Fields)->setDoubleClickItem(Insert);
     const auto show = [&] {
         Document *home = files.document(dialog.choice(Files));
-        dialog.list(Fields)->setRows(home ? fieldRows(*home, [](const FieldDefinition &field) { return field.dataType != ContainerType; })
-                                          : std::vector<dialogs::Row>());
+        dialog.list(Fields)->setRows(
+            home ? fieldRows(*home,
+                             [](const FieldDefinition &field) { return field.dataType != ContainerType; })
+                 : std::vector<dialogs::Row>());
     };
     show();
     for (;;) {
@@ -84,18 +89,23 @@ std::optional<Text> askMerged(Document &document) {
         if (item == Ok) return dialog.text(Merged);
         if (item == Files) show();
         if (item == Insert && dialog.list(Fields)->selected() >= 0)
-            dialog.insertText(Merged, "<<" + fieldName(document, {files.relationship(dialog.choice(Files)), dialog.list(Fields)->selectedKey()}) + ">>");
+            dialog.insertText(Merged, "<<" +
+                                          fieldName(document, {files.relationship(dialog.choice(Files)),
+                                                               dialog.list(Fields)->selectedKey()}) +
+                                          ">>");
     }
 }
 
 // ---- The kinds of layouts
 
-// Names above, values below them in the same columns. `inRows`: as wide as a page, else as wide as a layout may be.
+// Names above, values below them in the same columns. `inRows`: as wide as a page, else as wide as a layout
+// may be.
 void addList(Document &document, Layout &layout, const std::vector<CatalogKey> &fields, bool inRows) {
     constexpr int Left = 10, Gap = 8, Edge = 3, PictureHeight = 61, FooterHeight = 30;
     const int widest = inRows ? 540 : WidestLayout - Left;
     const documents::TextFormat text = defaultFormats(document).text;
-    const documents::TextFormat bold = textFormat(document, {document.localFont(text.font), text.size, Face::Bold});
+    const documents::TextFormat bold =
+        textFormat(document, {document.localFont(text.font), text.size, Face::Bold});
     const int height = text.lineHeight + 4;
     struct Column {
         CatalogKey field;
@@ -105,7 +115,8 @@ void addList(Document &document, Layout &layout, const std::vector<CatalogKey> &
     int left = Left, name = Edge, value = Edge, deepest = height;
     for (const CatalogKey &field : fields) {
         const Answer<FieldRef> found = resolveField(document, field);
-        const int type = found ? found->definition.dataType : int(TextType), deep = type == ContainerType ? PictureHeight : height;
+        const int type = found ? found->definition.dataType : int(TextType),
+                  deep = type == ContainerType ? PictureHeight : height;
         const int title = widthFor(document, fieldName(document, field), bold);
         const int width = std::min(std::max(type == TextType ? 120 : 80, title), widest - Left);
         if (left > Left && left + width > widest) {
@@ -113,8 +124,11 @@ void addList(Document &document, Layout &layout, const std::vector<CatalogKey> &
             deepest = height;
         }
         deepest = std::max(deepest, deep);
-        if (name + height + value + deepest + 2 * Edge + FooterHeight > HighestLayout) break; // there is no more room
-        const auto box = [&](int top, int tall) { return Rect16{int16_t(left), int16_t(top), int16_t(left + width), int16_t(top + tall - 2)}; };
+        if (name + height + value + deepest + 2 * Edge + FooterHeight > HighestLayout)
+            break; // there is no more room
+        const auto box = [&](int top, int tall) {
+            return Rect16{int16_t(left), int16_t(top), int16_t(left + width), int16_t(top + tall - 2)};
+        };
         columns.push_back({field, box(name, height), box(value, deep)});
         left += width + Gap;
     }
@@ -135,7 +149,8 @@ bool addLabels(Document &document, Layout &layout) {
     const std::optional<Rect16> label = askLabels(document, layout);
     const std::optional<Text> text = label ? askMerged(document) : std::nullopt;
     if (!text) return false;
-    const int object = addText(document, layout, *text, insetRect(*label, Edge, Edge), defaultFormats(document).text);
+    const int object =
+        addText(document, layout, *text, insetRect(*label, Edge, Edge), defaultFormats(document).text);
     layout.objects[size_t(object)].textFlags |= Wraps;
     return true;
 }
@@ -186,7 +201,8 @@ Failure store(DocumentWindow &window, Layout &layout, const Bytes &rightsOf = {}
     if (Failure failure = saveLayout(window.document(), layout)) return failure;
     FileSlot from = window.document().read(), to = window.document().write();
     const Bytes rights = at::Layouts + rightsOf + at::layout::Access;
-    if (!rightsOf.empty() && DBKeyExists(from, rights) && !DBMakeCopy(from, rights, to, at::Layouts + layout.key + at::layout::Access, true))
+    if (!rightsOf.empty() && DBKeyExists(from, rights) &&
+        !DBMakeCopy(from, rights, to, at::Layouts + layout.key + at::layout::Access, true))
         return engineFailure(layout.name);
     if (Failure failure = action.commit()) return failure;
     return window.goToLayout(Bytes(layout.key)) ? Failure() : Failure(Fail::Stopped);
@@ -210,7 +226,8 @@ Failure newLayout(CommandCall &call) {
     if (!confirmed(dialog)) return Fail::Stopped;
     Layout layout;
     layout.name = dialog.text(Name).empty() ? Text(" ") : dialog.text(Name);
-    if (!build(document, layout, Type(dialog.radio(FirstType, LastType) - FirstType + 1))) return Fail::Stopped;
+    if (!build(document, layout, Type(dialog.radio(FirstType, LastType) - FirstType + 1)))
+        return Fail::Stopped;
     if (!dialog.checked(InMenu)) layout.header.flags |= NotInMenu;
     return store(*call.window, layout);
 }
@@ -257,11 +274,23 @@ bool hasOther(const CommandCall &call) {
 bool columnsFit(Document &document, const Layout &layout) {
     if (!(layout.header.flags & InColumns)) return true;
     const bool onlyLabels = layout.parts.size() == 1 && layout.parts[0].kind == Body;
-    return fitsPaper(document, layout, layout.header.columns * layout.header.columnWidth, onlyLabels ? layout.parts[0].height : 0);
+    return fitsPaper(document, layout, layout.header.columns * layout.header.columnWidth,
+                     onlyLabels ? layout.parts[0].height : 0);
 }
 
 Failure setUpLayout(CommandCall &call) {
-    enum Item { Name = 4, InMenu = 5, Columns = 10, ColumnCount = 11, RowByRow = 8, ColumnByColumn = 9, Margins = 13, FirstMargin = 18, Facing = 26, Width = 12 };
+    enum Item {
+        Name = 4,
+        InMenu = 5,
+        Columns = 10,
+        ColumnCount = 11,
+        RowByRow = 8,
+        ColumnByColumn = 9,
+        Margins = 13,
+        FirstMargin = 18,
+        Facing = 26,
+        Width = 12
+    };
     Document &document = call.window->document();
     Answer<Layout> layout = loadLayout(document, call.window->layout().key);
     if (!layout) return layout.failure();
@@ -280,14 +309,17 @@ Failure setUpLayout(CommandCall &call) {
     dialog.setChecked(header.flags & ColumnsDown ? ColumnByColumn : RowByRow);
     dialog.setChecked(Margins, header.flags & FixedMargins);
     dialog.setChecked(Facing, header.flags & FacingPages);
-    int16_t *const sides[] = {&header.margins.left, &header.margins.top, &header.margins.right, &header.margins.bottom};
+    int16_t *const sides[] = {&header.margins.left, &header.margins.top, &header.margins.right,
+                              &header.margins.bottom};
     for (int i = 0; i < 4; ++i) {
         dialog.setRealRange(FirstMargin + i, 0, 50, 2);
         dialog.setReal(FirstMargin + i, *sides[i] / PointsPerCentimetre);
     }
     const auto update = [&](int) {
-        for (const int each : {int(ColumnCount), int(Width), int(RowByRow), int(ColumnByColumn)}) dialog.enable(each, dialog.checked(Columns));
-        for (int i = 0; i < 4; ++i) dialog.enable(FirstMargin + i, dialog.checked(Margins));
+        for (const int each : {int(ColumnCount), int(Width), int(RowByRow), int(ColumnByColumn)})
+            dialog.enable(each, dialog.checked(Columns));
+        for (int i = 0; i < 4; ++i)
+            dialog.enable(FirstMargin + i, dialog.checked(Margins));
     };
     const auto read = [&] {
         const std::pair<unsigned, bool> flags[] = {{NotInMenu, !dialog.checked(InMenu)},
@@ -295,12 +327,16 @@ Failure setUpLayout(CommandCall &call) {
                                                    {ColumnsDown, dialog.checked(ColumnByColumn)},
                                                    {FixedMargins, dialog.checked(Margins)},
                                                    {FacingPages, dialog.checked(Facing)}};
-        for (const auto &[flag, on] : flags) header.flags = uint16_t(on ? header.flags | flag : header.flags & ~flag);
+        for (const auto &[flag, on] : flags)
+            header.flags = uint16_t(on ? header.flags | flag : header.flags & ~flag);
         header.columns = int16_t(dialog.number(ColumnCount));
         header.columnWidth = int16_t(std::lround(dialog.real(Width) * PointsPerCentimetre));
-        for (int i = 0; i < 4; ++i) *sides[i] = int16_t(std::lround(dialog.real(FirstMargin + i) * PointsPerCentimetre));
+        for (int i = 0; i < 4; ++i)
+            *sides[i] = int16_t(std::lround(dialog.real(FirstMargin + i) * PointsPerCentimetre));
     };
-    const auto columns = [&] { return std::tuple(dialog.checked(Columns), dialog.number(ColumnCount), dialog.real(Width)); };
+    const auto columns = [&] {
+        return std::tuple(dialog.checked(Columns), dialog.number(ColumnCount), dialog.real(Width));
+    };
     const auto before = columns();
     do {
         if (!confirmed(dialog, update)) return Fail::Stopped;
@@ -317,7 +353,8 @@ Failure orderLayouts(CommandCall &call) {
     dialogs::Dialog dialog(5020);
     dialogs::List &list = *dialog.list(All);
     std::vector<dialogs::Row> rows;
-    for (const LayoutName &layout : before) rows.push_back({.cells = {layout.name}, .key = layout.key, .mark = layout.inMenu});
+    for (const LayoutName &layout : before)
+        rows.push_back({.cells = {layout.name}, .key = layout.key, .mark = layout.inMenu});
     list.setCheckMarks();
     list.setReorder(true);
     list.setRows(std::move(rows));
@@ -330,7 +367,8 @@ Failure orderLayouts(CommandCall &call) {
         if (was->inMenu == bool(row.mark)) continue;
         Answer<Layout> layout = loadLayout(document, row.key);
         if (!layout) return layout.failure();
-        layout->header.flags = uint16_t(row.mark ? layout->header.flags & ~NotInMenu : layout->header.flags | NotInMenu);
+        layout->header.flags =
+            uint16_t(row.mark ? layout->header.flags & ~NotInMenu : layout->header.flags | NotInMenu);
         if (Failure failure = saveLayout(document, *layout)) return failure;
     }
     if (Failure failure = orderLayoutsAs(document, order)) return failure;

@@ -27,8 +27,10 @@ Point16 DrawContent::snapped(Point16 at) const {
     if (!(currentModifiers() & OptionKey)) {
         if (m_view.flags & SnapsToGrid) point = snap(point, m_view.gridSpacing);
         constexpr int Reach = 5;
-        if (m_view.flags & ShowsGuides && std::abs(point.h - m_view.guides.h) <= Reach) point.h = m_view.guides.h;
-        if (m_view.flags & ShowsGuides && std::abs(point.v - m_view.guides.v) <= Reach) point.v = m_view.guides.v;
+        if (m_view.flags & ShowsGuides && std::abs(point.h - m_view.guides.h) <= Reach)
+            point.h = m_view.guides.h;
+        if (m_view.flags & ShowsGuides && std::abs(point.v - m_view.guides.v) <= Reach)
+            point.v = m_view.guides.v;
     }
     return {point.h, std::min<int16_t>(point.v, int16_t(layout().height()))};
 }
@@ -68,7 +70,8 @@ void DrawContent::track(Point16 from, const std::function<void(Point16)> &follow
 }
 
 bool DrawContent::isElsewhere(Point16 at) const {
-    const QWidget *canvas = m_window.window().widget(), *under = QApplication::widgetAt(canvas->mapToGlobal(QPoint(at.h, at.v)));
+    const QWidget *canvas = m_window.window().widget(),
+                  *under = QApplication::widgetAt(canvas->mapToGlobal(QPoint(at.h, at.v)));
     if (!under || under->window() != canvas->window()) return true;
     return std::ranges::any_of(openDocuments(), [&](Document *document) {
         DocumentWindow *other = windowOf(*document);
@@ -80,7 +83,9 @@ void DrawContent::moveSelection(const MousePress &press) {
     const Rect16 bounds = boundsOf(layout(), m_editor.selection());
     std::vector<Outline> outlines{{bounds, LayoutObject::Inert}}; // the first one is what the palette shows
     for (const Block &block : selectedBlocks(layout(), m_editor.selection()))
-        if (!isLocked(layout(), block)) outlines.push_back({layout().objects[size_t(block.last)].rect, layout().objects[size_t(block.last)].kind});
+        if (!isLocked(layout(), block))
+            outlines.push_back(
+                {layout().objects[size_t(block.last)].rect, layout().objects[size_t(block.last)].kind});
     const Place start = points(press.at);
     int dh = 0, dv = 0;
     bool moves = false, leaves = false;
@@ -104,7 +109,8 @@ void DrawContent::moveSelection(const MousePress &press) {
         if (keys & ShiftKey) (std::abs(dh) < std::abs(dv) ? dh : dv) = 0; // straight
         if (!(keys & OptionKey)) {
             if (m_view.flags & SnapsToGrid) {
-                const Point16 corner = snap({int16_t(bounds.left + dh), int16_t(bounds.top + dv)}, m_view.gridSpacing);
+                const Point16 corner =
+                    snap({int16_t(bounds.left + dh), int16_t(bounds.top + dv)}, m_view.gridSpacing);
                 dh = dh ? corner.h - bounds.left : 0;
                 dv = dv ? corner.v - bounds.top : 0;
             }
@@ -115,7 +121,8 @@ void DrawContent::moveSelection(const MousePress &press) {
         }
         keepInside(layout(), bounds, dh, dv);
         m_outlines = outlines;
-        for (Outline &outline : m_outlines) outline.rect = offsetRect(outline.rect, dh, dv);
+        for (Outline &outline : m_outlines)
+            outline.rect = offsetRect(outline.rect, dh, dv);
     });
     if (leaves) { // back again, it moves after all
         dh = dropped ? dropped->h - start.h : 0, dv = dropped ? dropped->v - start.v : 0;
@@ -138,8 +145,10 @@ void DrawContent::resizeLine(const MousePress &press, const Grip &grip) {
     const LaidObject &object = layout().objects[size_t(grip.object)];
     const Rect16 stroke = strokeOf(object);
     const int pen = object.attributes.penWidth;
-    const Point16 end{grip.handle.right ? stroke.right : stroke.left, grip.handle.bottom ? stroke.bottom : stroke.top};
-    const Point16 anchor{grip.handle.right ? stroke.left : stroke.right, grip.handle.bottom ? stroke.top : stroke.bottom};
+    const Point16 end{grip.handle.right ? stroke.right : stroke.left,
+                      grip.handle.bottom ? stroke.bottom : stroke.top};
+    const Point16 anchor{grip.handle.right ? stroke.left : stroke.right,
+                         grip.handle.bottom ? stroke.top : stroke.bottom};
     const Place beside = besideCorner(press.at, end, drawing());
     Point16 to = end;
     track(press.at, [&](Point16 at) {
@@ -163,8 +172,10 @@ void DrawContent::resizeSelection(const MousePress &press, const Grip &grip) {
     std::vector<Outline> outlines; // with all their rows and repetitions
     for (const Block &block : selectedBlocks(layout(), m_editor.selection())) {
         if (isLocked(layout(), block)) continue;
-        bounds = outlines.empty() ? frameOf(layout(), block.last) : unionRect(bounds, frameOf(layout(), block.last));
-        outlines.push_back({layout().objects[size_t(block.last)].rect, layout().objects[size_t(block.last)].kind});
+        bounds = outlines.empty() ? frameOf(layout(), block.last)
+                                  : unionRect(bounds, frameOf(layout(), block.last));
+        outlines.push_back(
+            {layout().objects[size_t(block.last)].rect, layout().objects[size_t(block.last)].kind});
     }
     const size_t count = outlines.size();
     const LaidObject object = layout().objects[size_t(grip.object)];
@@ -177,7 +188,9 @@ void DrawContent::resizeSelection(const MousePress &press, const Grip &grip) {
     const Point16 far{right ? bounds.right : bounds.left, bottom ? bounds.bottom : bounds.top};
     const Point16 grabbed{right ? frame.right : frame.left, bottom ? frame.bottom : frame.top};
     const Place beside = besideCorner(press.at, grabbed, drawing());
-    const auto scale = [](int from, int to, int now) { return to == from ? 1. : double(now - from) / (to - from); };
+    const auto scale = [](int from, int to, int now) {
+        return to == from ? 1. : double(now - from) / (to - from);
+    };
     Point16 to = far;
     track(press.at, [&](Point16 at) {
         if (to == far && !hasMoved(press.at, at)) return;
@@ -187,21 +200,27 @@ void DrawContent::resizeSelection(const MousePress &press, const Grip &grip) {
             const double both = std::max(std::abs(h), std::abs(v));
             h = std::copysign(both, h), v = std::copysign(both, v);
         }
-        to = onLayout({anchor.h + int(std::lround((far.h - anchor.h) * h)), anchor.v + int(std::lround((far.v - anchor.v) * v))});
+        to = onLayout({anchor.h + int(std::lround((far.h - anchor.h) * h)),
+                       anchor.v + int(std::lround((far.v - anchor.v) * v))});
         if (count == 1) to = keptLarge(anchor, to, leastSize(object));
         const auto moved = [&](int h, int v) {
-            return onLayout({anchor.h + int(std::lround((h - anchor.h) * scale(anchor.h, far.h, to.h))), anchor.v + int(std::lround((v - anchor.v) * scale(anchor.v, far.v, to.v)))});
+            return onLayout({anchor.h + int(std::lround((h - anchor.h) * scale(anchor.h, far.h, to.h))),
+                             anchor.v + int(std::lround((v - anchor.v) * scale(anchor.v, far.v, to.v)))});
         };
         m_outlines = outlines;
-        for (Outline &outline : m_outlines) outline.rect = rectOf(moved(outline.rect.left, outline.rect.top), moved(outline.rect.right, outline.rect.bottom));
+        for (Outline &outline : m_outlines)
+            outline.rect = rectOf(moved(outline.rect.left, outline.rect.top),
+                                  moved(outline.rect.right, outline.rect.bottom));
         if (count > 1)
-            m_outlines.insert(m_outlines.begin(), {rectOf(anchor, to), LayoutObject::Inert}); // what the palette shows
+            m_outlines.insert(m_outlines.begin(),
+                              {rectOf(anchor, to), LayoutObject::Inert}); // what the palette shows
         else if (object.kind == LayoutObject::TextObject)
             m_outlines[0].text = object.data.field.text;
     });
     if (to == far) return;
     m_editor.change([&](Layout &layout, Selection &selected) {
-        resize(m_window.document(), layout, selected, bounds, rectOf(anchor, to), (to.h < anchor.h) == right, (to.v < anchor.v) == bottom);
+        resize(m_window.document(), layout, selected, bounds, rectOf(anchor, to), (to.h < anchor.h) == right,
+               (to.v < anchor.v) == bottom);
     });
 }
 
@@ -219,8 +238,10 @@ void DrawContent::selectWithin(const MousePress &press) {
     Selection selection = before;
     for (const Block &block : blocksOf(layout())) {
         const Rect16 &r = layout().objects[size_t(block.last)].rect;
-        const bool meets = r.left < rect.right && r.right > rect.left && r.top < rect.bottom && r.bottom > rect.top;
-        const bool inside = r.left >= rect.left && r.right <= rect.right && r.top >= rect.top && r.bottom <= rect.bottom;
+        const bool meets =
+            r.left < rect.right && r.right > rect.left && r.top < rect.bottom && r.bottom > rect.top;
+        const bool inside =
+            r.left >= rect.left && r.right <= rect.right && r.top >= rect.top && r.bottom <= rect.bottom;
         if (!inside && !(touches && meets)) continue;
         const int id = idOf(layout(), block);
         if (before.contains(id))
@@ -242,18 +263,20 @@ void DrawContent::dragGuide(GuideLine line, Point16 from) {
     const bool upright = line == GuideLine::Upright;
     track(from, [&](Point16 at) {
         const Point16 place = onLayout(points(at));
-        (upright ? state.guides.h : state.guides.v) = upright ? place.h : std::min<int16_t>(place.v, int16_t(layout().height()));
+        (upright ? state.guides.h : state.guides.v) =
+            upright ? place.h : std::min<int16_t>(place.v, int16_t(layout().height()));
         m_view.guides = state.guides; // it goes along itself
     });
     if (const Failure failure = keepWindowState(m_window.document(), state)) questions().report(failure);
 }
 
-// What lies below goes along. With Ctrl the part below gives or takes the room; with Shift a summary or the body goes to
-// another place. Up to its upper edge, the part is removed.
+// What lies below goes along. With Ctrl the part below gives or takes the room; with Shift a summary or the
+// body goes to another place. Up to its upper edge, the part is removed.
 void DrawContent::dragPart(const MousePress &press, int index, bool byLabel) {
     const LayoutPart part = layout().parts[size_t(index)];
     const bool shares = press.modifiers & CommandKey;
-    const bool moves = byLabel && press.modifiers & ShiftKey && part.kind >= LeadingSummary && part.kind <= TrailingSummary;
+    const bool moves =
+        byLabel && press.modifiers & ShiftKey && part.kind >= LeadingSummary && part.kind <= TrailingSummary;
     const int least = shares ? 1 : leastPartHeight(layout(), index), start = points(press.at).v;
     int height = part.height, by = 0;
     bool dragged = false;
@@ -263,7 +286,8 @@ void DrawContent::dragPart(const MousePress &press, int index, bool byLabel) {
         if (!dragged) return;
         by = std::clamp(points(at).v, 0, HighestLayout) - start;
         if (moves) {
-            m_outlines = {{{0, int16_t(part.top + by), WidestLayout, int16_t(part.top + part.height + by)}, LayoutObject::Rectangle}};
+            m_outlines = {{{0, int16_t(part.top + by), WidestLayout, int16_t(part.top + part.height + by)},
+                           LayoutObject::Rectangle}};
             return;
         }
         const bool grid = m_view.flags & SnapsToGrid && !(currentModifiers() & OptionKey);
@@ -281,7 +305,8 @@ void DrawContent::dragPart(const MousePress &press, int index, bool byLabel) {
         return movePartAsked(m_editor, index, to);
     }
     if (height <= 0) return removePartAsked(m_editor, index, shares);
-    if (height != part.height) m_editor.change([&](Layout &layout, Selection &) { setPartHeight(layout, index, height, shares); });
+    if (height != part.height)
+        m_editor.change([&](Layout &layout, Selection &) { setPartHeight(layout, index, height, shares); });
 }
 
 void DrawContent::turnLabels() {

@@ -7,7 +7,8 @@ namespace {
 
 bool inOval(const Rect16 &r, Point16 p) {
     if (r.isEmpty()) return false;
-    const double h = (2 * (p.h + .5) - r.left - r.right) / r.width(), v = (2 * (p.v + .5) - r.top - r.bottom) / r.height();
+    const double h = (2 * (p.h + .5) - r.left - r.right) / r.width(),
+                 v = (2 * (p.v + .5) - r.top - r.bottom) / r.height();
     return h * h + v * v <= 1;
 }
 
@@ -15,7 +16,8 @@ bool inOval(const Rect16 &r, Point16 p) {
 std::pair<Point16, Point16> endsOf(const LayoutObject &line, const DrawSettings &settings) {
     const Rect16 stroke = toUnits(strokeOf(line), settings);
     const bool falls = line.kind == LayoutObject::FallingLine;
-    return {{stroke.left, falls ? stroke.top : stroke.bottom}, {stroke.right, falls ? stroke.bottom : stroke.top}};
+    return {{stroke.left, falls ? stroke.top : stroke.bottom},
+            {stroke.right, falls ? stroke.bottom : stroke.top}};
 }
 
 double distance(Point16 p, Point16 a, Point16 b) {
@@ -28,7 +30,8 @@ double distance(Point16 p, Point16 a, Point16 b) {
 
 Rect16 frameOf(const Layout &layout, int index) {
     const LaidObject &object = layout.objects[size_t(index)];
-    if (object.kind == LayoutObject::Field && shownRepetitions(object) > 1) return repetitionRect(layout, index, 1, true);
+    if (object.kind == LayoutObject::Field && shownRepetitions(object) > 1)
+        return repetitionRect(layout, index, 1, true);
     if (object.kind != LayoutObject::Portal || object.portalRows < 2) return object.rect;
     const PortalRows rows = portalRows(layout, index);
     return {object.rect.left, object.rect.top, object.rect.right, int16_t(object.rect.top + rows.step)};
@@ -42,7 +45,10 @@ std::vector<HandlePlace> handlesOf(const Layout &layout, int index, const DrawSe
         return {{left, false, !falls}, {right, true, falls}};
     }
     const Rect16 r = toUnits(frameOf(layout, index), settings);
-    return {{{r.left, r.top}, false, false}, {{r.right, r.top}, true, false}, {{r.left, r.bottom}, false, true}, {{r.right, r.bottom}, true, true}};
+    return {{{r.left, r.top}, false, false},
+            {{r.right, r.top}, true, false},
+            {{r.left, r.bottom}, false, true},
+            {{r.right, r.bottom}, true, true}};
 }
 
 bool isOn(const Layout &layout, int index, Point16 at, const DrawSettings &settings, bool exactly) {
@@ -53,7 +59,8 @@ bool isOn(const Layout &layout, int index, Point16 at, const DrawSettings &setti
         const auto &[from, to] = endsOf(object, settings);
         return distance(at, from, to) <= (2 + std::max(1, pen) + (exactly ? 0 : HandleSize)) / 2.;
     }
-    const Rect16 rect = toUnits(object.rect, settings), around = exactly ? rect : insetRect(rect, -Half, -Half);
+    const Rect16 rect = toUnits(object.rect, settings),
+                 around = exactly ? rect : insetRect(rect, -Half, -Half);
     if (!around.contains(at)) return false;
     const int edge = HandleSize + pen;
     switch (object.kind) {
@@ -61,9 +68,11 @@ bool isOn(const Layout &layout, int index, Point16 at, const DrawSettings &setti
     case LayoutObject::RoundedRectangle:
         return exactly || object.attributes.fillPattern > 1 || !insetRect(around, edge, edge).contains(at);
     case LayoutObject::Oval:
-        return inOval(around, at) && (exactly || object.attributes.fillPattern > 1 || !inOval(insetRect(around, edge, edge), at));
+        return inOval(around, at) &&
+               (exactly || object.attributes.fillPattern > 1 || !inOval(insetRect(around, edge, edge), at));
     case LayoutObject::Portal:
-        return exactly || object.data.portal.rows.fillPattern > 1 || !insetRect(toUnits(portalRows(layout, index).first, settings), Half, Half).contains(at);
+        return exactly || object.data.portal.rows.fillPattern > 1 ||
+               !insetRect(toUnits(portalRows(layout, index).first, settings), Half, Half).contains(at);
     case LayoutObject::GroupBegin:
     case LayoutObject::GroupEnd:
     case LayoutObject::Inert:
@@ -95,9 +104,12 @@ DrawContent::Grip DrawContent::gripAt(Point16 at) const {
         if (isLocked(layout(), *block)) continue;
         // A small object's handles cover it: from its middle it is moved.
         const Rect16 rect = toUnits(frameOf(layout(), block->last), settings);
-        if (!isLine(layout().objects[size_t(block->last)]) && insetRect(rect, rect.width() / 4, rect.height() / 4).contains(at)) continue;
+        if (!isLine(layout().objects[size_t(block->last)]) &&
+            insetRect(rect, rect.width() / 4, rect.height() / 4).contains(at))
+            continue;
         for (const HandlePlace &handle : handlesOf(layout(), block->last, settings))
-            if (std::abs(at.h - handle.at.h) <= Reach && std::abs(at.v - handle.at.v) <= Reach) return {block->last, handle};
+            if (std::abs(at.h - handle.at.h) <= Reach && std::abs(at.v - handle.at.v) <= Reach)
+                return {block->last, handle};
     }
     return {};
 }
@@ -119,7 +131,8 @@ int DrawContent::labelAt(Point16 at) const {
 
 DrawContent::GuideLine DrawContent::guideAt(Point16 at) const {
     if (!(m_view.flags & ShowsGuides)) return GuideLine::None;
-    const Rect16 lines = toUnits({m_view.guides.h, m_view.guides.v, m_view.guides.h, m_view.guides.v}, drawing());
+    const Rect16 lines =
+        toUnits({m_view.guides.h, m_view.guides.v, m_view.guides.h, m_view.guides.v}, drawing());
     if (std::abs(at.h - lines.left) <= 1) return GuideLine::Upright;
     return std::abs(at.v - lines.top) <= 1 ? GuideLine::Level : GuideLine::None;
 }
@@ -130,11 +143,13 @@ void DrawContent::followPointer(Point16 at) {
         if (!area().contains(at)) return Qt::ArrowCursor;
         if (m_text && insetRect(m_text->QTEGetViewRect(), -5, -5).contains(at)) return Qt::IBeamCursor;
         if (m_tabs) return Qt::PointingHandCursor;
-        if (m_editor.tool != Tool::Arrow) return m_editor.tool == Tool::Text ? Qt::IBeamCursor : Qt::CrossCursor;
+        if (m_editor.tool != Tool::Arrow)
+            return m_editor.tool == Tool::Text ? Qt::IBeamCursor : Qt::CrossCursor;
         if (labelAt(at) >= 0) return Qt::ArrowCursor;
         if (const Grip grip = gripAt(at); grip.object >= 0)
             return grip.handle.right == grip.handle.bottom ? Qt::SizeFDiagCursor : Qt::SizeBDiagCursor;
-        if (const GuideLine line = guideAt(at); line != GuideLine::None) return line == GuideLine::Upright ? Qt::SplitHCursor : Qt::SplitVCursor;
+        if (const GuideLine line = guideAt(at); line != GuideLine::None)
+            return line == GuideLine::Upright ? Qt::SplitHCursor : Qt::SplitVCursor;
         return !blockAt(at) && boundaryAt(at) >= 0 ? Qt::SizeVerCursor : Qt::ArrowCursor;
     };
     canvas.setCursor(shape());

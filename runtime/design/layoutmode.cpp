@@ -20,7 +20,8 @@ std::shared_ptr<DrawContent> contentOf(DocumentWindow &window) {
 
 } // namespace
 
-DrawContent::DrawContent(DocumentWindow &window) : ContentHandler(window), m_editor(editorOf(window.document())) {
+DrawContent::DrawContent(DocumentWindow &window)
+    : ContentHandler(window), m_editor(editorOf(window.document())) {
     m_editor.open(window.layout());
     takeView();
     m_editor.shownBy = this;
@@ -35,7 +36,8 @@ DrawContent::DrawContent(DocumentWindow &window) : ContentHandler(window), m_edi
 
 DrawContent::~DrawContent() {
     // A place being typed is stored while there is still a layout to store it in.
-    if (m_tools && m_tools->isAncestorOf(m_tools->window()->focusWidget())) m_window.window().widget()->setFocus();
+    if (m_tools && m_tools->isAncestorOf(m_tools->window()->focusWidget()))
+        m_window.window().widget()->setFocus();
     if (m_editor.shownBy != this) return; // another one shows it already
     endText();
     leaveActive();
@@ -47,15 +49,16 @@ DrawContent::~DrawContent() {
 }
 
 QWidget *DrawContent::tools() {
-    QWidget *bar = makeToolBar(m_window.document(), {.chosen =
-                                                         [this] {
-                                                             endText();
-                                                             m_window.window().widget()->setFocus();
-                                                             m_window.refresh();
-                                                         },
-                                                     .dragged = [this](Tool tool) { dragTool(tool); },
-                                                     .left = [this] { m_window.window().widget()->setFocus(); },
-                                                     .unit = [this] { return m_window.rulerUnit(); }});
+    QWidget *bar =
+        makeToolBar(m_window.document(), {.chosen =
+                                              [this] {
+                                                  endText();
+                                                  m_window.window().widget()->setFocus();
+                                                  m_window.refresh();
+                                              },
+                                          .dragged = [this](Tool tool) { dragTool(tool); },
+                                          .left = [this] { m_window.window().widget()->setFocus(); },
+                                          .unit = [this] { return m_window.rulerUnit(); }});
     m_tools = bar;
     return bar;
 }
@@ -69,7 +72,8 @@ void DrawContent::idle() {
 
 void DrawContent::leave() {
     const QWidget *typed = QApplication::focusWidget();
-    if (m_tools && typed && m_tools->isAncestorOf(typed)) m_window.window().widget()->setFocus(); // a typed place is taken
+    if (m_tools && typed && m_tools->isAncestorOf(typed))
+        m_window.window().widget()->setFocus(); // a typed place is taken
     endText();
 }
 
@@ -79,12 +83,14 @@ void DrawContent::openRelated() {
     m_opened = layout().key;
     const Layout shown = layout(); // a password may be asked for meanwhile
     for (const auto &[names, objects] : shown.derived.ofField)
-        if (!names.first.empty() && !names.second.empty()) resolveField(m_window.document(), {names.first, names.second});
+        if (!names.first.empty() && !names.second.empty())
+            resolveField(m_window.document(), {names.first, names.second});
     m_window.refresh();
 }
 
 void DrawContent::zoomed() {
-    if (!m_editor.selection().empty()) m_window.scrollTo(toUnits(boundsOf(layout(), m_editor.selection()), drawing()));
+    if (!m_editor.selection().empty())
+        m_window.scrollTo(toUnits(boundsOf(layout(), m_editor.selection()), drawing()));
 }
 
 void DrawContent::useArrow() {
@@ -110,13 +116,16 @@ void DrawContent::press(const MousePress &press) {
     m_editor.pasteAt = points(press.at);
     const bool menu = press.modifiers & RightButton;
     if (m_editor.tool != Tool::Arrow && !menu) return drawNew(press);
-    if (const Grip grip = gripAt(press.at); grip.object >= 0 && !menu && press.clicks == 1) return resizeSelection(press, grip);
+    if (const Grip grip = gripAt(press.at); grip.object >= 0 && !menu && press.clicks == 1)
+        return resizeSelection(press, grip);
     const int label = labelAt(press.at);
-    if (const GuideLine line = guideAt(press.at); label < 0 && line != GuideLine::None && !menu) return dragGuide(line, press.at);
+    if (const GuideLine line = guideAt(press.at); label < 0 && line != GuideLine::None && !menu)
+        return dragGuide(line, press.at);
     if (const int part = label >= 0 ? label : boundaryAt(press.at); part >= 0 && (label >= 0 || !menu)) {
         m_editor.selectPart(part);
         if (menu) return showObjectMenu(m_editor, m_window, press.at);
-        return press.clicks == 2 ? changeSelectedPart(m_editor, m_window.document()) : dragPart(press, part, label >= 0);
+        return press.clicks == 2 ? changeSelectedPart(m_editor, m_window.document())
+                                 : dragPart(press, part, label >= 0);
     }
     if (const std::optional<Block> block = blockAt(press.at)) return click(press, *block);
     if (!menu) return selectWithin(press);
@@ -171,7 +180,12 @@ void DrawContent::selectNext(bool forward) {
 }
 
 bool DrawContent::nudge(const KeyPress &key) {
-    const int dh = key.key == Qt::Key_Left ? -1 : key.key == Qt::Key_Right ? 1 : 0, dv = key.key == Qt::Key_Up ? -1 : key.key == Qt::Key_Down ? 1 : 0;
+    const int dh = key.key == Qt::Key_Left    ? -1
+                   : key.key == Qt::Key_Right ? 1
+                                              : 0,
+              dv = key.key == Qt::Key_Up     ? -1
+                   : key.key == Qt::Key_Down ? 1
+                                             : 0;
     if ((!dh && !dv) || m_editor.selection().empty()) return false;
     const int step = key.modifiers & ShiftKey ? std::max<int>(1, m_view.gridSpacing) : 1;
     int h = dh * step, v = dv * step;
@@ -185,7 +199,8 @@ bool DrawContent::nudge(const KeyPress &key) {
 void DrawContent::placeByKey() {
     constexpr int Width = 100, Height = 60;
     const Rect16 seen = area();
-    const Place middle = points({int16_t(seen.left + seen.width() / 3), int16_t(seen.top + seen.height() / 3)});
+    const Place middle =
+        points({int16_t(seen.left + seen.width() / 3), int16_t(seen.top + seen.height() / 3)});
     Point16 from = onLayout(m_editor.pasteAt.value_or(middle));
     from.v = int16_t(std::clamp<int>(from.v, 0, std::max(0, layout().height() - Height)));
     const bool shape = m_editor.tool >= Tool::Line && m_editor.tool <= Tool::Oval;
@@ -194,7 +209,8 @@ void DrawContent::placeByKey() {
     else if (m_editor.tool == Tool::Text)
         typeNew(rectOf(from, from));
     else
-        addDrawn(m_editor, m_window.document(), from, shape ? Point16{int16_t(from.h + Width), int16_t(from.v + Height)} : from);
+        addDrawn(m_editor, m_window.document(), from,
+                 shape ? Point16{int16_t(from.h + Width), int16_t(from.v + Height)} : from);
     useArrow();
 }
 
@@ -230,14 +246,16 @@ bool DrawContent::key(const KeyPress &key) {
     }
     if (nudge(key)) return true;
     if (uint8_t(key.character) < ' ' || key.modifiers & (CommandKey | OptionKey)) return false;
-    // Typing goes on in the selected text, else begins one: over what is selected, or where the last click was.
+    // Typing goes on in the selected text, else begins one: over what is selected, or where the last click
+    // was.
     const std::vector<Block> blocks = selectedBlocks(layout(), selection);
     if (blocks.size() == 1 && layout().objects[size_t(blocks[0].last)].kind == LayoutObject::TextObject)
         editText(idOf(layout(), blocks[0]), nullptr);
     else if (!blocks.empty())
         typeNew(boundsOf(layout(), selection));
     else
-        typeNew(rectOf(onLayout(m_editor.pasteAt.value_or(Place())), onLayout(m_editor.pasteAt.value_or(Place()))));
+        typeNew(rectOf(onLayout(m_editor.pasteAt.value_or(Place())),
+                       onLayout(m_editor.pasteAt.value_or(Place()))));
     return m_text && textKey(key);
 }
 

@@ -13,6 +13,7 @@ void orderTabs(DocumentWindow &window);         // by clicking the fields one af
 void focusTools(DocumentWindow &window);        // by keyboard
 EditRecord *editedText(DocumentWindow &window); // that is being typed in layout mode; null for none
 void endTextEdit(DocumentWindow &window);       // and store it
-bool editText(DocumentWindow &window, int id);  // of that object, all of it selected; false: it is locked, or gone
+bool editText(DocumentWindow &window,
+              int id); // of that object, all of it selected; false: it is locked, or gone
 
 } // namespace design

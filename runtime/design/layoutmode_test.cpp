@@ -14,8 +14,10 @@
 namespace design {
 namespace {
 
-constexpr char Card[] = "value list Colori\n  Rosso\nfield Nome text\nfield Città text\nfield Tel text\n  repeats 4\nlayout Scheda\n  header 40\n  body 300\n    field Nome 10 60 110 78\n    field Città 10 90 110 108\n"
-                        "layout Altro\n  body 100\nrecord\n  Nome: Rossi\n";
+constexpr char Card[] =
+    "value list Colori\n  Rosso\nfield Nome text\nfield Città text\nfield Tel text\n  repeats 4\nlayout "
+    "Scheda\n  header 40\n  body 300\n    field Nome 10 60 110 78\n    field Città 10 90 110 108\n"
+    "layout Altro\n  body 100\nrecord\n  Nome: Rossi\n";
 
 struct LayoutMode : testing::Test {
     Designer designer{Card};
@@ -26,7 +28,8 @@ struct LayoutMode : testing::Test {
     Rect16 rect(int index) { return layout().objects[size_t(index)].rect; }
     // Where a point of the layout is on the canvas.
     Point16 at(int h, int v) {
-        const Rect16 place = toUnits({int16_t(h), int16_t(v), int16_t(h), int16_t(v)}, designer.window().drawing());
+        const Rect16 place =
+            toUnits({int16_t(h), int16_t(v), int16_t(h), int16_t(v)}, designer.window().drawing());
         return {place.left, place.top};
     }
 };
@@ -84,7 +87,9 @@ TEST_F(LayoutMode, NewTextsLookLikeTheLastOne) {
         editor().tool = Tool::Text;
         designer.clickAt(at(200, v));
     };
-    const auto isBold = [&](size_t object) { return (layout().objects[object].data.field.text.face & Face::Bold) != 0; };
+    const auto isBold = [&](size_t object) {
+        return (layout().objects[object].data.field.text.face & Face::Bold) != 0;
+    };
     begin(60);
     designer.choose(Do::StyleMenu, 2);
     designer.type("Uno");
@@ -151,7 +156,8 @@ TEST_F(LayoutMode, SpellingIsCheckedWhileTextsAreTyped) {
     designer.type("e");
     designer.key(Qt::Key_Escape);
     EXPECT_EQ(text(layout().objects.size() - 1), "il nero egatto");
-    const dialogs::User user({correct("csaa", "casa"), correct("gtto", "gatto"), correct("egatto", "gatto"), press});
+    const dialogs::User user(
+        {correct("csaa", "casa"), correct("gtto", "gatto"), correct("egatto", "gatto"), press});
     designer.choose(Do::CheckRecord.menu, Do::CheckRecord.item);
     EXPECT_EQ(text(layout().objects.size() - 1), "il nero gatto");
     EXPECT_EQ(text(layout().objects.size() - 2), "la casa e la casa e il gatto");
@@ -207,17 +213,20 @@ TEST_F(LayoutMode, PartsAreDraggedWithWhatStandsBelow) {
 TEST_F(LayoutMode, SummariesLeadOrTrailAsOneSays) {
     using dialogs::click;
     const auto summary = [](int where) {
-        return std::vector<std::function<void()>>{
-            [] { click(2); }, [] { click(7); }, [] { QTest::keyClicks(dialogs::item(11), "Nome"); }, [] { click(1); }, [where] { click(where); }};
+        return std::vector<std::function<void()>>{[] { click(2); }, [] { click(7); },
+                                                  [] { QTest::keyClicks(dialogs::item(11), "Nome"); },
+                                                  [] { click(1); }, [where] { click(where); }};
     };
     std::vector<std::function<void()>> doings = summary(3), again = summary(1), twice = summary(1);
     doings.insert(doings.end(), again.begin(), again.end());
     doings.insert(doings.end(), twice.begin(), twice.end());
-    doings.insert(doings.end(), {[] { click(1); }, [] { click(2); }, [] { click(1); }}); // told, given up, finished
+    doings.insert(doings.end(),
+                  {[] { click(1); }, [] { click(2); }, [] { click(1); }}); // told, given up, finished
     dialogs::User user(doings);
     designer.choose(23, 13);
     std::vector<int> kinds;
-    for (const LayoutPart &part : layout().parts) kinds.push_back(part.kind);
+    for (const LayoutPart &part : layout().parts)
+        kinds.push_back(part.kind);
     EXPECT_EQ(kinds, (std::vector<int>{Header, LeadingSummary, Body, TrailingSummary}));
     EXPECT_EQ(rect(0).top, 100 + layout().parts[1].height) << "what stands below has moved down";
 }
@@ -417,7 +426,8 @@ TEST_F(LayoutMode, MoreRepetitionsAskForRoom) {
 
 TEST_F(LayoutMode, EachFieldShowsAsManyRepetitionsAsItHas) {
     editor().change([&](Layout &layout, Selection &) {
-        for (const char *name : {"Nome", "Tel"}) addField(designer.document(), layout, designer.field(name), {10, 120, 110, 140});
+        for (const char *name : {"Nome", "Tel"})
+            addField(designer.document(), layout, designer.field(name), {10, 120, 110, 140});
     });
     editor().select({id(2), id(3)});
     dialogs::User user({[] {
@@ -434,7 +444,10 @@ TEST_F(LayoutMode, EachFieldShowsAsManyRepetitionsAsItHas) {
 
 TEST_F(LayoutMode, AListOfChoicesStaysOne) {
     editor().change([&](Layout &layout, Selection &) {
-        layout.objects[size_t(addField(designer.document(), layout, designer.field("Nome"), {10, 120, 110, 140}))].displayStyle = SelectList;
+        layout
+            .objects[size_t(
+                addField(designer.document(), layout, designer.field("Nome"), {10, 120, 110, 140}))]
+            .displayStyle = SelectList;
     });
     editor().select({id(2)});
     dialogs::User user({[] { dialogs::click(8); }, [] { dialogs::click(1); }});
@@ -446,8 +459,10 @@ TEST_F(LayoutMode, AListOfChoicesStaysOne) {
 // Another layout may be chosen while one is drawn.
 TEST(LayoutRights, WhatMayNotBeDrawnStaysAsItIs) {
     documentSettings().passwordRounds = 1;
-    Designer designer("field Nome text\nlayout Sua\n  body 300\n    field Nome 10 10 100 28\nlayout Letta\n  body 300\n    field Nome 10 10 100 28\n"
-                      "layout Fissa\n  body 300\n    field Nome 10 10 100 28\ngroup Banco\n  layout Letta read only\npassword capo full access\n"
+    Designer designer("field Nome text\nlayout Sua\n  body 300\n    field Nome 10 10 100 28\nlayout Letta\n  "
+                      "body 300\n    field Nome 10 10 100 28\n"
+                      "layout Fissa\n  body 300\n    field Nome 10 10 100 28\ngroup Banco\n  layout Letta "
+                      "read only\npassword capo full access\n"
                       "password banco edit create design group Banco default\n");
     Document &document = designer.document();
     const std::vector<LayoutName> names = layoutNames(document);
@@ -465,7 +480,8 @@ TEST(LayoutRights, WhatMayNotBeDrawnStaysAsItIs) {
     for (size_t i = 0; i < names.size(); ++i) {
         ASSERT_TRUE(designer.window().goToLayout(names[i].key));
         designer.settle();
-        dialogs::User user(i ? std::vector<std::function<void()>>{[] { dialogs::click(1); }} : std::vector<std::function<void()>>());
+        dialogs::User user(i ? std::vector<std::function<void()>>{[] { dialogs::click(1); }}
+                             : std::vector<std::function<void()>>());
         editor.select({editor.layout().objects[0].id});
         designer.key(Qt::Key_Delete);
         EXPECT_EQ(loadLayout(document, names[i].key)->objects.size(), left[i]) << i;
@@ -482,7 +498,9 @@ TEST(LayoutRights, WhatMayNotBeDrawnStaysAsItIs) {
 TEST_F(LayoutMode, TwoSolutionsKeepApart) {
     QTemporaryDir folder;
     const QString other = folder.filePath("Altra.TB3");
-    ASSERT_EQ(maker::make("field Voce text\nlayout Sua\n  body 200\n    field Voce 10 10 100 28\n", other.toStdString()), "");
+    ASSERT_EQ(maker::make("field Voce text\nlayout Sua\n  body 200\n    field Voce 10 10 100 28\n",
+                          other.toStdString()),
+              "");
     Document &first = designer.document();
     designer.shell().open({other});
     designer.settle();
@@ -493,7 +511,8 @@ TEST_F(LayoutMode, TwoSolutionsKeepApart) {
         Document *behind = front == &first ? &second : &first;
         windowOf(*front)->window().select();
         designer.settle();
-        const size_t here = editorOf(*front).layout().objects.size(), there = editorOf(*behind).layout().objects.size();
+        const size_t here = editorOf(*front).layout().objects.size(),
+                     there = editorOf(*behind).layout().objects.size();
         editorOf(*front).select({editorOf(*front).layout().objects[0].id});
         editorOf(*behind).select({editorOf(*behind).layout().objects[0].id});
         designer.choose(23, 1); // duplicate
@@ -517,10 +536,14 @@ TEST(LayoutHits, HollowShapesAreHitNearTheirLines) {
         Point16 at;
         bool nearby, exactly;
     } cases[] = {
-        {LayoutObject::Rectangle, hollow, {150, 130}, false, true}, {LayoutObject::Rectangle, filled, {150, 130}, true, true},
-        {LayoutObject::Rectangle, hollow, {99, 130}, true, false},  {LayoutObject::Oval, hollow, {150, 130}, false, true},
-        {LayoutObject::Oval, hollow, {102, 102}, false, false},     {LayoutObject::FallingLine, hollow, {150, 130}, true, true},
-        {LayoutObject::FallingLine, hollow, {190, 106}, false, false}, {LayoutObject::RisingLine, hollow, {190, 106}, true, true},
+        {LayoutObject::Rectangle, hollow, {150, 130}, false, true},
+        {LayoutObject::Rectangle, filled, {150, 130}, true, true},
+        {LayoutObject::Rectangle, hollow, {99, 130}, true, false},
+        {LayoutObject::Oval, hollow, {150, 130}, false, true},
+        {LayoutObject::Oval, hollow, {102, 102}, false, false},
+        {LayoutObject::FallingLine, hollow, {150, 130}, true, true},
+        {LayoutObject::FallingLine, hollow, {190, 106}, false, false},
+        {LayoutObject::RisingLine, hollow, {190, 106}, true, true},
     };
     for (const auto &one : cases) {
         const int index = addShape(layout, one.kind, box, one.look);

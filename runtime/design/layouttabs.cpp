@@ -58,7 +58,8 @@ bool DrawContent::tabKey(const KeyPress &key) {
     }
     // Digits are for the field clicked last, and hold once another one is clicked.
     constexpr int Most = 9999;
-    const bool digit = key.character >= '0' && key.character <= '9', shorter = key.key == Qt::Key_Backspace || key.key == Qt::Key_Delete;
+    const bool digit = key.character >= '0' && key.character <= '9',
+               shorter = key.key == Qt::Key_Backspace || key.key == Qt::Key_Delete;
     if (m_tabs->current() < 0 || (!digit && !shorter)) return key.character != 0;
     const int now = m_typed.value_or(0);
     m_typed = shorter ? now / 10 : std::min(Most, now * 10 + key.character - '0');
@@ -77,7 +78,10 @@ void DrawContent::clickTab(Point16 at) {
     const std::vector<TabNumbers::Place> &places = m_tabs->places();
     for (int i = int(places.size()) - 1; i >= 0; --i) {
         const int index = indexOf(layout(), places[size_t(i)].id);
-        if (index < 0 || !toUnits(repetitionRect(layout(), index, places[size_t(i)].repetition, true), settings).contains(at)) continue;
+        if (index < 0 ||
+            !toUnits(repetitionRect(layout(), index, places[size_t(i)].repetition, true), settings)
+                 .contains(at))
+            continue;
         takeTyped();
         if (!m_tabs->click(i)) SysBeep();
         followTabs(m_tools, *m_tabs);
@@ -96,18 +100,28 @@ void DrawContent::drawTabs(QPainter &painter) {
     for (int i = 0; i < int(places.size()); ++i) {
         const int index = indexOf(layout(), places[size_t(i)].id);
         if (index < 0) continue;
-        const Rect16 box = toUnits(repetitionRect(layout(), index, places[size_t(i)].repetition, true), settings);
-        const double height = std::clamp<double>(box.height(), 14, Height * std::max(1., settings.zoom)), scale = height / Height;
-        const double left = box.left + .5, top = box.top + .5, shaft = left + (Width - Head) * scale, bottom = top + height - 1;
+        const Rect16 box =
+            toUnits(repetitionRect(layout(), index, places[size_t(i)].repetition, true), settings);
+        const double height = std::clamp<double>(box.height(), 14, Height * std::max(1., settings.zoom)),
+                     scale = height / Height;
+        const double left = box.left + .5, top = box.top + .5, shaft = left + (Width - Head) * scale,
+                     bottom = top + height - 1;
         const double in = height * 4 / Height, middle = (top + bottom) / 2;
         const int number = i == m_tabs->current() && m_typed ? *m_typed : places[size_t(i)].number;
         const bool numbered = number > 0, chosen = i == m_tabs->chosen();
         painter.setPen(QPen(Mark, i == m_tabs->current() ? 2 : 1));
         painter.setBrush(chosen ? QColor(0xFF, 0xD8, 0x60) : numbered ? Mark : QColor(Qt::white));
-        painter.drawPolygon(QPolygonF({{left, top + in}, {shaft, top + in}, {shaft, top}, {left + Width * scale, middle}, {shaft, bottom}, {shaft, bottom - in}, {left, bottom - in}}));
+        painter.drawPolygon(QPolygonF({{left, top + in},
+                                       {shaft, top + in},
+                                       {shaft, top},
+                                       {left + Width * scale, middle},
+                                       {shaft, bottom},
+                                       {shaft, bottom - in},
+                                       {left, bottom - in}}));
         if (!numbered) continue;
         painter.setPen(Qt::white);
-        painter.drawText(QRectF(left, top, (Width - Head / 2) * scale, height), Qt::AlignCenter, QString::number(number));
+        painter.drawText(QRectF(left, top, (Width - Head / 2) * scale, height), Qt::AlignCenter,
+                         QString::number(number));
     }
 }
 

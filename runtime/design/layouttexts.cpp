@@ -18,8 +18,11 @@ Colour colourBehind(const Layout &layout, const LaidObject &text) {
         fill(layout.parts[size_t(part)].fillPattern, layout.parts[size_t(part)].fillColour);
     for (const LaidObject &below : layout.objects) {
         if (below.id == text.id) break;
-        const bool shape = below.kind == LayoutObject::Rectangle || below.kind == LayoutObject::RoundedRectangle || below.kind == LayoutObject::TextObject;
-        if (shape && sectRect(below.rect, text.rect) == text.rect) fill(below.attributes.fillPattern, below.attributes.fillColour);
+        const bool shape = below.kind == LayoutObject::Rectangle ||
+                           below.kind == LayoutObject::RoundedRectangle ||
+                           below.kind == LayoutObject::TextObject;
+        if (shape && sectRect(below.rect, text.rect) == text.rect)
+            fill(below.attributes.fillPattern, below.attributes.fillColour);
     }
     fill(text.attributes.fillPattern, text.attributes.fillColour);
     return colour;
@@ -64,7 +67,8 @@ void DrawContent::editText(LaidObject object, const MousePress *press) {
     Document &document = m_window.document();
     m_textObject = std::move(object);
     m_text = std::make_unique<EditRecord>(m_textObject.rect);
-    const FieldValue value{TextType, withMergedNames(document, m_textObject.data.text), m_textObject.data.ownStyles, &document};
+    const FieldValue value{TextType, withMergedNames(document, m_textObject.data.text),
+                           m_textObject.data.ownStyles, &document};
     placeText(toEdit(value, m_textObject.data.field, &document));
     m_text->callbacks.stillDown = [this](Point16 &at) {
         const bool down = StillDown();
@@ -87,7 +91,8 @@ void DrawContent::placeText(StyledText text) {
     alone.objects.push_back(m_textObject);
     const LaidObject &object = m_textObject;
     const bool turned = object.rotation % 1800 != 0; // it is typed upright
-    const Rect16 rect = toUnits(insetRect(turned ? RotateRectQuarter(object.rect, object.rotation) : object.rect, 1, 1), m_textPlace);
+    const Rect16 rect = toUnits(
+        insetRect(turned ? RotateRectQuarter(object.rect, object.rotation) : object.rect, 1, 1), m_textPlace);
     const std::pair<int, int> selection = m_text->QTEGetSelRange();
     EditSetup setup = editSetup(alone, 0, rect, std::move(text), &m_window.document(), m_textPlace.zoom);
     setup.active = m_text->isActive();
@@ -137,10 +142,12 @@ void DrawContent::endText() {
         const bool merges = showsValues(stored.text);
         if (merges && !(object.textFlags & Merges)) { // from now on it has formats for values
             const DefaultTextFormat formats = defaultFormats(document);
-            object.data.field.number = formats.number, object.data.field.date = formats.date, object.data.field.time = formats.time;
+            object.data.field.number = formats.number, object.data.field.date = formats.date,
+            object.data.field.time = formats.time;
         }
         const unsigned flags = object.textFlags & ~unsigned(Merges | HasTab | SizedToText);
-        object.textFlags = uint16_t(flags | (merges ? Merges : 0) | (stored.text.find('\t') == Text::npos ? 0 : HasTab));
+        object.textFlags =
+            uint16_t(flags | (merges ? Merges : 0) | (stored.text.find('\t') == Text::npos ? 0 : HasTab));
         fitText(document, layout, index);
         growLastPart(layout, layout.objects[size_t(index)].rect.bottom - layout.height());
         arrange(layout);
@@ -152,7 +159,8 @@ void DrawContent::endText() {
 }
 
 void DrawContent::followCaret() {
-    if (m_text->QTEGetSelStart() != m_typedTo) spelling::followTyping(m_window.document(), *m_text, Typing::Moved);
+    if (m_text->QTEGetSelStart() != m_typedTo)
+        spelling::followTyping(m_window.document(), *m_text, Typing::Moved);
 }
 
 bool DrawContent::textKey(const KeyPress &key) {

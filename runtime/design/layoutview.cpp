@@ -8,7 +8,8 @@
 namespace design {
 namespace {
 
-const QColor Boundary(0x90, 0x90, 0x90), Guide(0x30, 0xA0, 0x60), Faint(0xB8, 0xB8, 0xB8), LabelPaper(0xF4, 0xF4, 0xF4), LabelText(0x50, 0x50, 0x50);
+const QColor Boundary(0x90, 0x90, 0x90), Guide(0x30, 0xA0, 0x60), Faint(0xB8, 0xB8, 0xB8),
+    LabelPaper(0xF4, 0xF4, 0xF4), LabelText(0x50, 0x50, 0x50);
 constexpr Colour Outside = 0xDEDEDE;
 
 QRectF toF(const Rect16 &r) {
@@ -31,7 +32,8 @@ pages::Sheet sheetOf(Document &document, const Layout &layout) {
 
 // What a page has room for, in points.
 QSize roomOn(const pages::Sheet &sheet) {
-    return {sheet.width - sheet.margins.left - sheet.margins.right, sheet.height - sheet.margins.top - sheet.margins.bottom};
+    return {sheet.width - sheet.margins.left - sheet.margins.right,
+            sheet.height - sheet.margins.top - sheet.margins.bottom};
 }
 
 // Seen on any ground: dashes with light between them.
@@ -86,7 +88,8 @@ Extent DrawContent::extent() {
     Extent extent;
     extent.area = m_window.window().port().bounds();
     extent.width = settings.at.h + m_window.scrolled().h + units(std::min(width + Room, WidestLayout));
-    extent.height = settings.at.v + m_window.scrolled().v + units(std::min(layout().height() + Room, HighestLayout));
+    extent.height =
+        settings.at.v + m_window.scrolled().v + units(std::min(layout().height() + Room, HighestLayout));
     if (extent.area != m_seen) m_window.refresh(); // the parts' names stand at its edge
     m_seen = extent.area;
     return extent;
@@ -95,7 +98,8 @@ Extent DrawContent::extent() {
 void DrawContent::draw(Canvas &canvas) {
     if (!m_tracks) takeView();
     const DrawSettings settings = drawing();
-    if (m_text && (m_textPlace.at.h != settings.at.h || m_textPlace.at.v != settings.at.v || m_textPlace.zoom != settings.zoom))
+    if (m_text && (m_textPlace.at.h != settings.at.h || m_textPlace.at.v != settings.at.v ||
+                   m_textPlace.zoom != settings.zoom))
         placeText(m_text->QTECopyData());
     const Place scrolled = m_window.scrolled();
     Saver saver(canvas);
@@ -129,8 +133,10 @@ void DrawContent::drawPaper(Canvas &canvas) {
     canvas.eraseRect(canvas.bounds());
     if (m_view.flags & ShowsPaper) drawSheet(canvas);
     canvas.backColor(White);
-    const int end = m_view.flags & ShowsPaper ? right(settings, roomOn(m_sheet).width()) : canvas.bounds().right;
-    canvas.eraseRect({int16_t(std::max(left, -1)), int16_t(std::clamp(settings.at.v, -1, 32000)), int16_t(std::clamp(end, -1, 32000)), int16_t(std::clamp(bottom, -1, 32000))});
+    const int end =
+        m_view.flags & ShowsPaper ? right(settings, roomOn(m_sheet).width()) : canvas.bounds().right;
+    canvas.eraseRect({int16_t(std::max(left, -1)), int16_t(std::clamp(settings.at.v, -1, 32000)),
+                      int16_t(std::clamp(end, -1, 32000)), int16_t(std::clamp(bottom, -1, 32000))});
     settings.outlines = true;
     settings.objectFrames = m_view.flags & WindowStateRecord::ObjectFrames;
     if (m_text) settings.leaveOut = indexOf(layout(), m_textObject.id);
@@ -154,7 +160,8 @@ void DrawContent::drawSheet(Canvas &canvas) {
     constexpr Colour Margin = 0xEEEEEE;
     const DrawSettings settings = drawing();
     const int h = -m_sheet.margins.left, v = -m_sheet.margins.top;
-    const Rect16 paper = toUnits({int16_t(h), int16_t(v), int16_t(h + m_sheet.width), int16_t(v + m_sheet.height)}, settings);
+    const Rect16 paper =
+        toUnits({int16_t(h), int16_t(v), int16_t(h + m_sheet.width), int16_t(v + m_sheet.height)}, settings);
     canvas.backColor(Margin);
     canvas.eraseRect(paper);
     canvas.foreColor(Black);
@@ -173,7 +180,8 @@ void DrawContent::drawPage(QPainter &painter) {
     };
     upright(room.width(), QPen(Faint, 1, Qt::DotLine));
     const LayoutHeader &header = layout().header;
-    for (int i = 1; header.flags & InColumns && header.columnWidth > 0 && i <= std::min<int>(header.columns, 100); ++i)
+    for (int i = 1;
+         header.flags & InColumns && header.columnWidth > 0 && i <= std::min<int>(header.columns, 100); ++i)
         upright(i * header.columnWidth, QPen(Boundary, 1, Qt::DashLine));
     const auto height = [&](PartKind kind) {
         const int part = partOfKind(layout(), kind);
@@ -182,7 +190,9 @@ void DrawContent::drawPage(QPainter &painter) {
     const int page = room.height() - height(Header) - height(Footer);
     painter.setPen(QPen(Faint, 1, Qt::DotLine));
     for (const LayoutPart &part : layout().parts)
-        for (int v = page; page > 0 && part.kind >= LeadingGrandSummary && part.kind <= TrailingGrandSummary && v < part.height; v += page) {
+        for (int v = page; page > 0 && part.kind >= LeadingGrandSummary &&
+                           part.kind <= TrailingGrandSummary && v < part.height;
+             v += page) {
             const double at = lower(settings, part.top + v) - .5;
             painter.drawLine(QPointF(right(settings, 0), at), QPointF(area().right, at));
         }
@@ -194,7 +204,9 @@ void DrawContent::drawMarks(QPainter &painter) {
     const DrawSettings settings = drawing();
     painter.setBrush(Qt::NoBrush);
     for (const LaidObject &object : layout().objects) {
-        if (!(object.options & (NotPrinted | SlidesLeft | SlidesUp)) || object.kind == LayoutObject::GroupBegin || object.kind == LayoutObject::GroupEnd) continue;
+        if (!(object.options & (NotPrinted | SlidesLeft | SlidesUp)) ||
+            object.kind == LayoutObject::GroupBegin || object.kind == LayoutObject::GroupEnd)
+            continue;
         const Rect16 rect = toUnits(object.rect, settings);
         painter.setPen(QPen(Boundary, 1, Qt::DashDotLine));
         if (object.options & NotPrinted) painter.drawRect(toF(insetRect(rect, -2, -2)));
@@ -204,20 +216,25 @@ void DrawContent::drawMarks(QPainter &painter) {
             painter.drawLine(tip, tip + Head * (along + beside));
             painter.drawLine(tip, tip + Head * (along - beside));
         };
-        if (object.options & SlidesLeft) arrow({rect.left - Arrow - 2.5, (rect.top + rect.bottom) / 2 + .5}, {1, 0}, {0, 1});
-        if (object.options & SlidesUp) arrow({(rect.left + rect.right) / 2 + .5, rect.top - Arrow - 2.5}, {0, 1}, {1, 0});
+        if (object.options & SlidesLeft)
+            arrow({rect.left - Arrow - 2.5, (rect.top + rect.bottom) / 2 + .5}, {1, 0}, {0, 1});
+        if (object.options & SlidesUp)
+            arrow({(rect.left + rect.right) / 2 + .5, rect.top - Arrow - 2.5}, {0, 1}, {1, 0});
     }
 }
 
 Rect16 DrawContent::labelOf(int index) const {
     const LayoutPart &part = layout().parts[size_t(index)];
     const DrawSettings settings = drawing();
-    const auto top = int16_t(lower(settings, part.top)), bottom = int16_t(lower(settings, part.top + part.height));
+    const auto top = int16_t(lower(settings, part.top)),
+               bottom = int16_t(lower(settings, part.top + part.height));
     if (layout().header.flags & UprightLabels) {
         const int left = right(settings, 0) - LabelSize;
         return {int16_t(left), top, int16_t(left + LabelSize - 1), bottom};
     }
-    const int width = 14 + int(std::ceil(QFontMetricsF(labelFont(*m_window.window().widget())).horizontalAdvance(toQString(partLabel(m_window.document(), part)))));
+    const int width =
+        14 + int(std::ceil(QFontMetricsF(labelFont(*m_window.window().widget()))
+                               .horizontalAdvance(toQString(partLabel(m_window.document(), part)))));
     const int edge = area().right - 2;
     return {int16_t(edge - width), int16_t(bottom - LabelSize), int16_t(edge), bottom};
 }
@@ -231,7 +248,8 @@ void DrawContent::drawParts(QPainter &painter) {
         const double bottom = lower(settings, part.top + part.height) - .5;
         const bool selected = i == m_editor.part();
         painter.setPen(QPen(selected ? Mark : Boundary, 1, Qt::DashLine));
-        painter.drawLine(QPointF(turned ? right(settings, 0) - LabelSize : right(settings, 0), bottom), QPointF(area().right, bottom));
+        painter.drawLine(QPointF(turned ? right(settings, 0) - LabelSize : right(settings, 0), bottom),
+                         QPointF(area().right, bottom));
         const Rect16 label = labelOf(i);
         painter.setPen(selected ? Mark : Boundary);
         painter.setBrush(selected ? Mark : LabelPaper);
@@ -246,7 +264,8 @@ void DrawContent::drawParts(QPainter &painter) {
         painter.translate(label.left, label.bottom);
         painter.rotate(-90);
         const QRect box(2, 0, std::max(0, label.height() - 4), label.width());
-        painter.drawText(box, Qt::AlignCenter, painter.fontMetrics().elidedText(text, Qt::ElideRight, box.width()));
+        painter.drawText(box, Qt::AlignCenter,
+                         painter.fontMetrics().elidedText(text, Qt::ElideRight, box.width()));
         painter.restore();
     }
 }
@@ -258,7 +277,8 @@ static std::vector<int> linesIn(const Rect16 &rect, const TextFormat &text) {
     const int count = rect.height() / text.lineHeight, room = rect.height() - count * text.lineHeight;
     const int vertical = text.flags >> 7 & 3; // 1 in the middle, 2 at the bottom
     const int first = rect.top + text.ascent + (vertical == 1 ? room / 2 : vertical == 2 ? room : 0);
-    for (int i = 0; i < count; ++i) lines.push_back(first + i * text.lineHeight);
+    for (int i = 0; i < count; ++i)
+        lines.push_back(first + i * text.lineHeight);
     return lines;
 }
 
@@ -277,15 +297,19 @@ void DrawContent::drawSelection(QPainter &painter) {
             const bool locked = isLocked(layout(), block);
             painter.setPen(QPen(locked ? Boundary : Mark, 1));
             painter.setBrush(Qt::NoBrush);
-            if (!isLine(object)) painter.drawRect(toF(insetRect(toUnits(object.rect, settings), -1, -1))); // beside its own lines
+            if (!isLine(object))
+                painter.drawRect(
+                    toF(insetRect(toUnits(object.rect, settings), -1, -1))); // beside its own lines
             painter.setBrush(locked ? Boundary : QColor(Qt::white));
             for (const HandlePlace &handle : handlesOf(layout(), block.last, settings)) {
                 // On the outline's dots, whose middle is half a unit further in at the right and below.
-                const double h = handle.at.h + (handle.right ? -.5 : .5), v = handle.at.v + (handle.bottom ? -.5 : .5);
+                const double h = handle.at.h + (handle.right ? -.5 : .5),
+                             v = handle.at.v + (handle.bottom ? -.5 : .5);
                 painter.drawRect(QRectF(h - HandleSize / 2, v - HandleSize / 2, HandleSize, HandleSize));
             }
         }
-    if (m_text) drawTwice(painter, Mark, [&] { painter.drawRect(toF(insetRect(m_text->QTEGetViewRect(), -2, -2))); });
+    if (m_text)
+        drawTwice(painter, Mark, [&] { painter.drawRect(toF(insetRect(m_text->QTEGetViewRect(), -2, -2))); });
     for (const Outline &outline : m_outlines) {
         const QRectF box = toF(toUnits(outline.rect, settings));
         drawTwice(painter, Mark, [&] {
@@ -300,7 +324,8 @@ void DrawContent::drawSelection(QPainter &painter) {
         });
         painter.setPen(QPen(Mark, 1));
         for (const int line : linesIn(outline.rect, outline.text))
-            painter.drawLine(QPointF(box.left(), lower(settings, line) + .5), QPointF(box.right(), lower(settings, line) + .5));
+            painter.drawLine(QPointF(box.left(), lower(settings, line) + .5),
+                             QPointF(box.right(), lower(settings, line) + .5));
     }
 }
 
@@ -319,20 +344,27 @@ void DrawContent::drawRulers(Canvas &canvas) {
     painter.setRenderHint(QPainter::Antialiasing, false);
     painter.setFont(m_window.window().widget()->font());
     for (const bool upright : {false, true}) {
-        const QRect band = upright ? QRect(0, 0, RulerSize, all.height()) : QRect(0, 0, all.width(), RulerSize);
+        const QRect band =
+            upright ? QRect(0, 0, RulerSize, all.height()) : QRect(0, 0, all.width(), RulerSize);
         painter.setClipRect(band);
         painter.fillRect(band, colours.window());
         QColor shade = Mark;
         shade.setAlpha(60);
         if (chosen.width() > 0 && chosen.width() < WidestLayout)
-            painter.fillRect(upright ? QRect(0, marked.top, RulerSize - 1, marked.height()) : QRect(marked.left, 0, marked.width(), RulerSize - 1), shade);
+            painter.fillRect(upright ? QRect(0, marked.top, RulerSize - 1, marked.height())
+                                     : QRect(marked.left, 0, marked.width(), RulerSize - 1),
+                             shade);
         painter.setPen(colours.color(QPalette::Text));
-        drawTicks(painter, unit, settings.zoom, upright ? settings.at.v : settings.at.h, RulerSize, upright ? all.height() : all.width(), upright);
+        drawTicks(painter, unit, settings.zoom, upright ? settings.at.v : settings.at.h, RulerSize,
+                  upright ? all.height() : all.width(), upright);
         painter.setPen(colours.color(QPalette::Mid));
-        upright ? painter.drawLine(RulerSize - 1, RulerSize - 1, RulerSize - 1, all.height()) : painter.drawLine(RulerSize - 1, RulerSize - 1, all.width(), RulerSize - 1);
+        upright ? painter.drawLine(RulerSize - 1, RulerSize - 1, RulerSize - 1, all.height())
+                : painter.drawLine(RulerSize - 1, RulerSize - 1, all.width(), RulerSize - 1);
         painter.setPen(Mark);
         const int mouse = upright ? m_pointer.v : m_pointer.h;
-        if (mouse >= RulerSize) upright ? painter.drawLine(0, mouse, RulerSize - 2, mouse) : painter.drawLine(mouse, 0, mouse, RulerSize - 2);
+        if (mouse >= RulerSize)
+            upright ? painter.drawLine(0, mouse, RulerSize - 2, mouse)
+                    : painter.drawLine(mouse, 0, mouse, RulerSize - 2);
     }
     painter.fillRect(QRect(0, 0, RulerSize - 1, RulerSize - 1), colours.window());
     painter.restore();

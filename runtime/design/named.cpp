@@ -16,7 +16,8 @@ bool each(DialParameters &step, const EachKey &use) {
     return useText(step.number, use);
 }
 bool each(MailParameters &step, const EachKey &use) {
-    return useText(step.to, use) && useText(step.cc, use) && useText(step.subject, use) && useText(step.message, use);
+    return useText(step.to, use) && useText(step.cc, use) && useText(step.subject, use) &&
+           useText(step.message, use);
 }
 bool each(MessageParameters &step, const EachKey &use) {
     return step.source != MessageParameters::Field || use(Named::Field, step.field);
@@ -78,8 +79,9 @@ constexpr Row Parameters[] = {
 };
 
 // What the key of a step names that goes to no field first.
-constexpr std::pair<uint8_t, Named> Targets[] = {
-    {Step::PerformScript, Named::Script}, {Step::GoToLayout, Named::Layout}, {Step::GoToRelated, Named::Relationship}};
+constexpr std::pair<uint8_t, Named> Targets[] = {{Step::PerformScript, Named::Script},
+                                                 {Step::GoToLayout, Named::Layout},
+                                                 {Step::GoToRelated, Named::Relationship}};
 
 void useFont(int16_t &font, const EachKey &use) {
     Bytes key = ByteWriter().u16(uint16_t(font)).bytes();
@@ -91,9 +93,11 @@ void useFont(int16_t &font, const EachKey &use) {
 void eachKey(LaidObject &object, const EachKey &use) {
     if (object.kind == LayoutObject::Field || object.kind == LayoutObject::TextObject) {
         useFont(object.data.field.text.font, use);
-        for (StyleRun &run : object.data.text.styles) useFont(run.style.text.font, use);
+        for (StyleRun &run : object.data.text.styles)
+            useFont(run.style.text.font, use);
     }
-    if (object.kind == LayoutObject::Portal && !object.relationship.empty() && !use(Named::Relationship, object.relationship))
+    if (object.kind == LayoutObject::Portal && !object.relationship.empty() &&
+        !use(Named::Relationship, object.relationship))
         object.relationship.clear();
     if (object.kind != LayoutObject::Field) return;
     if (!object.field.empty()) {
@@ -111,10 +115,12 @@ bool eachStepKey(LaidObject &button, const EachKey &use) {
         if (!button.dataKey.empty() && !use(Named::Field, button.dataKey)) return false;
     } else {
         for (const auto &[code, kind] : Targets)
-            if (button.stepCode == code && !button.dataKey.empty() && !use(kind, button.dataKey)) return false;
+            if (button.stepCode == code && !button.dataKey.empty() && !use(kind, button.dataKey))
+                return false;
     }
     for (const Row &row : Parameters)
-        if (button.stepCode == row.code && !button.data.stepParameters.empty()) return row.walk(button.data.stepParameters, use);
+        if (button.stepCode == row.code && !button.data.stepParameters.empty())
+            return row.walk(button.data.stepParameters, use);
     return true;
 }
 

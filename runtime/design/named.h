@@ -1,5 +1,5 @@
-// What objects name by keys of their file: fields, relationships, value lists, scripts, layouts, fonts, formulas. One
-// walk serves whoever notes the names and whoever puts another file's keys in their place.
+// What objects name by keys of their file: fields, relationships, value lists, scripts, layouts, fonts,
+// formulas. One walk serves whoever notes the names and whoever puts another file's keys in their place.
 #pragma once
 
 #include "runtime/layouts/layouts.h"

@@ -23,7 +23,8 @@ template <class Do> bool inAction(Do run) {
 
 Failure remove(Document &document, ItemStore store, const Bytes &key) {
     const bool relates = store == ItemStore::Relationships;
-    const Bytes file = relates ? relationship(document, key).valueOr({}).file : valueList(document, key).valueOr({}).file;
+    const Bytes file =
+        relates ? relationship(document, key).valueOr({}).file : valueList(document, key).valueOr({}).file;
     if (Failure failure = deleteNamedItem(document, store, key)) return failure;
     if (!file.empty())
         if (Failure failure = releaseItem(document, ItemStore::FileReferences, file)) return failure;
@@ -35,7 +36,8 @@ Failure remove(Document &document, ItemStore store, const Bytes &key) {
 Answer<Bytes> sameFile(Document &document, const Bytes &reference) {
     if (reference.empty()) return reference;
     const Answer<std::string> path = resolveFileReference(document, reference);
-    return path ? addFileReference(document, *path) : Answer<Bytes>(path.failed() ? path.failure() : Failure(Fail::NoFile));
+    return path ? addFileReference(document, *path)
+                : Answer<Bytes>(path.failed() ? path.failure() : Failure(Fail::NoFile));
 }
 
 Failure settle(Document &document) {
@@ -60,7 +62,8 @@ void defineNamed(Document &document, const NamedThings &things) {
     show(0);
     for (;;) {
         const Bytes chosen = list.selectedKey();
-        for (const int item : {int(Change), int(Duplicate), int(Delete)}) dialog.enable(item, !chosen.empty());
+        for (const int item : {int(Change), int(Duplicate), int(Delete)})
+            dialog.enable(item, !chosen.empty());
         const int row = list.selected(), item = dialog.next();
         const Bytes key = list.selectedKey();
         if (item == Done) return;
@@ -72,28 +75,31 @@ void defineNamed(Document &document, const NamedThings &things) {
         if (key.empty()) continue;
         if (item == Change && things.edit(key)) keep(row);
         if (item == Duplicate && inAction([&] { return things.duplicate(key); })) keep(list.count());
-        if (item == Delete && questions().confirm(ConfirmDelete, {itemName(document, things.store, key)}) && inAction([&] {
-                return remove(document, things.store, key);
-            }))
+        if (item == Delete && questions().confirm(ConfirmDelete, {itemName(document, things.store, key)}) &&
+            inAction([&] { return remove(document, things.store, key); }))
             keep(row);
     }
 }
 
 // ---- Files
 
-HomeFiles::HomeFiles(Document &document, const Bytes &reference) : m_document(document), m_paths{document.path()} {
+HomeFiles::HomeFiles(Document &document, const Bytes &reference)
+    : m_document(document), m_paths{document.path()} {
     const auto add = [&](const Bytes &file) {
-        const Answer<std::string> path = file.empty() ? Answer<std::string>() : resolveFileReference(document, file);
+        const Answer<std::string> path =
+            file.empty() ? Answer<std::string>() : resolveFileReference(document, file);
         if (path && std::ranges::count(m_paths, *path) == 0) m_paths.push_back(*path);
         return path ? int(std::ranges::find(m_paths, *path) - m_paths.begin()) + 1 : 1;
     };
-    for (const Relationship &one : relationships(document)) add(one.file);
+    for (const Relationship &one : relationships(document))
+        add(one.file);
     m_choice = add(reference);
 }
 
 std::vector<dialogs::Dialog::Choice> HomeFiles::names() const {
     std::vector<dialogs::Dialog::Choice> names;
-    for (const std::string &path : m_paths) names.emplace_back(toText(QString::fromStdString(std::filesystem::path(path).stem())));
+    for (const std::string &path : m_paths)
+        names.emplace_back(toText(QString::fromStdString(std::filesystem::path(path).stem())));
     names.emplace_back(GetIndString(Texts, OtherFile));
     return names;
 }

@@ -10,7 +10,8 @@ using namespace layouts;
 class NameSource : public Source {
 public:
     // `portal`: the relationship whose rows it stands for.
-    explicit NameSource(Document &document, Bytes portal = {}) : m_document(document), m_portal(std::move(portal)) {}
+    explicit NameSource(Document &document, Bytes portal = {})
+        : m_document(document), m_portal(std::move(portal)) {}
 
     Document *document() override { return &m_document; }
     Answer<FieldDefinition> definition(const CatalogKey &field) override {
@@ -23,7 +24,8 @@ public:
         if (field.repetition > 1) return {};
         Text name = fieldName(m_document, fromHere(field));
         if (name.empty()) name = resources::GetString(NoField); // pasted from a file that has another one
-        const size_t mark = m_portal.empty() ? Text::npos : name.find("::"); // the portal tells whose they are
+        const size_t mark =
+            m_portal.empty() ? Text::npos : name.find("::"); // the portal tells whose they are
         return FieldValue{TextType, {mark == Text::npos ? name : name.substr(mark), {}, {}}, 0, &m_document};
     }
     Answer<FieldValue> summary(const CatalogKey &field, const CatalogKey &) override { return value(field); }

@@ -44,9 +44,11 @@ bool mayBegin(const Layout &layout, int place) {
 void DrawContent::drawNew(const MousePress &press) {
     const Tool tool = m_editor.tool;
     if (tool == Tool::Part) return newPart(press.at);
-    if (points(press.at).v >= layout().height() || points(press.at).v < 0) return SysBeep(); // beside the paper
+    if (points(press.at).v >= layout().height() || points(press.at).v < 0)
+        return SysBeep(); // beside the paper
     if (tool == Tool::Text)
-        if (const std::optional<Block> block = blockAt(press.at); block && layout().objects[size_t(block->last)].kind == LayoutObject::TextObject)
+        if (const std::optional<Block> block = blockAt(press.at);
+            block && layout().objects[size_t(block->last)].kind == LayoutObject::TextObject)
             return editText(idOf(layout(), *block), &press);
     m_editor.select({});
     const GraphicAttributes look = defaultFormats(m_window.document()).objects;
@@ -80,11 +82,18 @@ void DrawContent::dragTool(Tool tool) {
     const TextFormat text = defaultFormats(m_window.document()).text;
     constexpr int Width = 150;
     Point16 corner = snapped(start);
-    const auto inside = [&] { return area().contains(m_window.window().mouse()) && points(m_window.window().mouse()).v < layout().height(); };
+    const auto inside = [&] {
+        return area().contains(m_window.window().mouse()) &&
+               points(m_window.window().mouse()).v < layout().height();
+    };
     track(start, [&](Point16 at) {
         corner = snapped(at);
         m_outlines.clear();
-        if (inside()) m_outlines = {{{corner.h, corner.v, int16_t(corner.h + Width), int16_t(corner.v + text.lineHeight + 4)}, kindOf(tool), tool == Tool::Text ? text : TextFormat()}};
+        if (inside())
+            m_outlines = {
+                {{corner.h, corner.v, int16_t(corner.h + Width), int16_t(corner.v + text.lineHeight + 4)},
+                 kindOf(tool),
+                 tool == Tool::Text ? text : TextFormat()}};
     });
     if (inside()) {
         const Tool before = std::exchange(m_editor.tool, tool);
@@ -94,7 +103,8 @@ void DrawContent::dragTool(Tool tool) {
     useArrow();
 }
 
-// On the lower edge of a part: that one is asked about. Elsewhere it begins where that part began, and ends here.
+// On the lower edge of a part: that one is asked about. Elsewhere it begins where that part began, and ends
+// here.
 void DrawContent::newPart(Point16 from) {
     Point16 at = from;
     track(from, [&](Point16 now) {
@@ -108,11 +118,13 @@ void DrawContent::newPart(Point16 from) {
         m_editor.selectPart(edge);
         return changeSelectedPart(m_editor, m_window.document());
     }
-    const int v = points(at).v, inside = partAt(layout(), std::max(0, v)), place = inside < 0 ? int(layout().parts.size()) : inside;
+    const int v = points(at).v, inside = partAt(layout(), std::max(0, v)),
+              place = inside < 0 ? int(layout().parts.size()) : inside;
     if (!mayBegin(layout(), place)) return questions().report({Fail::NoPlaceForPart, {}, {}});
     LayoutPart part;
     if (!askPart(m_window.document(), layout(), {PartPlace::Before, place}, part)) return;
-    const int bottom = inside < 0 ? std::min(v, HighestLayout) : std::max<int>(snapped(at).v, layout().parts[size_t(inside)].top + 1);
+    const int bottom = inside < 0 ? std::min(v, HighestLayout)
+                                  : std::max<int>(snapped(at).v, layout().parts[size_t(inside)].top + 1);
     m_editor.change([&](Layout &layout, Selection &) { splitPart(layout, part, place, bottom); });
     m_editor.selectPart(place);
 }

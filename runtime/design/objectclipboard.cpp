@@ -49,7 +49,8 @@ Failure pasteObjects(Document &document, Editor &editor, const Parts &parts, std
     alone.objects = *objects;
     arrange(alone);
     Selection all;
-    for (const Block &block : blocksOf(alone)) all.insert(idOf(alone, block));
+    for (const Block &block : blocksOf(alone))
+        all.insert(idOf(alone, block));
     const Rect16 bounds = boundsOf(alone, all);
     const Answer<Room> room = findRoom(editor, bounds, at);
     if (!room) return room.failure();
@@ -120,13 +121,15 @@ Failure pasteParts(DocumentWindow &window, const Parts &parts, std::optional<Pla
     if (parts.has("OFNS")) return OneFileOnly;
     if (parts.has("OFN ")) return addFile(window, *parts.get("OFN "), at);
     const Contents contents = contentsIn(parts);
-    return contents.isEmpty() ? addStyledText(document, editor, parts, at) : addContents(window, contents, at);
+    return contents.isEmpty() ? addStyledText(document, editor, parts, at)
+                              : addContents(window, contents, at);
 }
 
 Parts taken(const Parts &parts) { // they are gone after the drag
     if (!hasObjects(parts)) return takenFrom(parts, fitsContainer(parts));
     Parts all;
-    for (const std::string &type : parts.types()) all.put(type, parts.get(type).value_or(""));
+    for (const std::string &type : parts.types())
+        all.put(type, parts.get(type).value_or(""));
     return all;
 }
 
@@ -135,10 +138,12 @@ Parts taken(const Parts &parts) { // they are gone after the drag
 Failure addContents(DocumentWindow &window, const Contents &contents, std::optional<Place> at) {
     Editor &editor = editorOf(window.document());
     const Size16 size = contents.naturalSize();
-    const int width = size.width > 0 ? size.width : UnknownSize, height = size.height > 0 ? size.height : UnknownSize;
+    const int width = size.width > 0 ? size.width : UnknownSize,
+              height = size.height > 0 ? size.height : UnknownSize;
     if (width > WidestLayout || height > HighestLayout) return TooLarge;
     if (!at && !editor.pasteAt) at = Place{0, 0};
-    const Answer<Room> room = findRoom(editor, {0, 0, int16_t(width), int16_t(height)}, at ? at : editor.pasteAt);
+    const Answer<Room> room =
+        findRoom(editor, {0, 0, int16_t(width), int16_t(height)}, at ? at : editor.pasteAt);
     if (!room) return room.failure();
     add(editor, room->growth, [&](Layout &layout) {
         const int index = addPicture(layout, room->rect, {});
@@ -201,7 +206,8 @@ void dropParts(DocumentWindow &window, const Parts &parts, Place at) {
     QTimer::singleShot(0, window.widget(), [&window, parts = taken(parts), at] {
         if (window.mode() != LayoutMode) return;
         endTextEdit(window);
-        if (const Failure failure = pasteParts(window, parts, at); failure && failure.code != Fail::Stopped) questions().report(failure);
+        if (const Failure failure = pasteParts(window, parts, at); failure && failure.code != Fail::Stopped)
+            questions().report(failure);
     });
 }
 

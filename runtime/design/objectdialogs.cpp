@@ -26,8 +26,10 @@ bool askField(Document &document, CatalogKey &field, bool *label) {
     dialog.list(Fields)->setDoubleClickItem(OkButton);
     const auto show = [&] {
         Document *home = files.document(dialog.choice(Files));
-        dialog.list(Fields)->setRows(home ? fieldRows(*home, [](const FieldDefinition &) { return true; }) : std::vector<dialogs::Row>());
-        dialog.list(Fields)->select(std::max(0, field.field.empty() ? 0 : dialog.list(Fields)->find(field.field)));
+        dialog.list(Fields)->setRows(home ? fieldRows(*home, [](const FieldDefinition &) { return true; })
+                                          : std::vector<dialogs::Row>());
+        dialog.list(Fields)->select(
+            std::max(0, field.field.empty() ? 0 : dialog.list(Fields)->find(field.field)));
     };
     show();
     dialog.focus(Fields);
@@ -44,7 +46,14 @@ bool askField(Document &document, CatalogKey &field, bool *label) {
 }
 
 bool askPortal(Document &document, LaidObject &portal) {
-    enum Item { Through = 4, ScrollsBox = 5, AlternatesBox = 6, AlternateColour = 8, Rows = 13, DeletesBox = 17 };
+    enum Item {
+        Through = 4,
+        ScrollsBox = 5,
+        AlternatesBox = 6,
+        AlternateColour = 8,
+        Rows = 13,
+        DeletesBox = 17
+    };
     const Colour lightRows = PaletteColourAt(10);
     const std::vector<Relationship> all = relationships(document);
     if (all.empty()) {
@@ -62,7 +71,8 @@ bool askPortal(Document &document, LaidObject &portal) {
     dialog.focus(Through);
     dialog.setRange(Rows, 1, 1000);
     dialog.setNumber(Rows, std::max<int>(1, portal.portalRows));
-    for (const auto &[item, flag] : {std::pair<int, int>{ScrollsBox, Scrolls}, {AlternatesBox, Alternates}, {DeletesBox, MayDelete}})
+    for (const auto &[item, flag] :
+         {std::pair<int, int>{ScrollsBox, Scrolls}, {AlternatesBox, Alternates}, {DeletesBox, MayDelete}})
         dialog.setChecked(item, portal.portalFlags & flag);
     PortalFormat &look = portal.data.portal;
     dialog.setColours(AlternateColour, look.alternatePattern > 1 ? look.alternateColour : lightRows);
@@ -80,12 +90,15 @@ bool askPortal(Document &document, LaidObject &portal) {
         const int pen = now.first.top - portal.rect.top;
         portal.rect.bottom = int16_t(std::min(portal.rect.top + pen + rows * now.step, HighestLayout));
         portal.portalRows = uint16_t(rows);
-        portal.portalFlags = uint16_t((dialog.checked(ScrollsBox) ? Scrolls : 0) | (dialog.checked(AlternatesBox) ? Alternates : 0) |
+        portal.portalFlags = uint16_t((dialog.checked(ScrollsBox) ? Scrolls : 0) |
+                                      (dialog.checked(AlternatesBox) ? Alternates : 0) |
                                       (dialog.checked(DeletesBox) ? MayDelete : 0));
         if (dialog.checked(AlternatesBox)) {
             look.alternatePattern = std::max<uint8_t>(2, look.alternatePattern);
-            if (dialog.choice(AlternateColour)) look.alternateColour = PaletteColourAt(dialog.choice(AlternateColour));
-            else look.alternateColour = lightRows;
+            if (dialog.choice(AlternateColour))
+                look.alternateColour = PaletteColourAt(dialog.choice(AlternateColour));
+            else
+                look.alternateColour = lightRows;
         }
         return true;
     }
@@ -131,7 +144,8 @@ void makeButton(Editor &editor, Document &document) {
     constexpr int16_t OnlyOne = 3407;
     if (editor.selection().size() != 1) return questions().report({OnlyOne, {}, {}});
     const int id = *editor.selection().begin(), index = indexOf(editor.layout(), id);
-    if (editor.layout().objects[size_t(index)].stepCode) return openObject(editor, *windowOf(document), id, false);
+    if (editor.layout().objects[size_t(index)].stepCode)
+        return openObject(editor, *windowOf(document), id, false);
     ButtonStep step;
     if (!askButton(document, step, false)) return;
     editor.change([&](Layout &layout, Selection &selection) {
@@ -144,7 +158,8 @@ void openObject(Editor &editor, DocumentWindow &window, int id, bool format) {
     Document &document = window.document();
     const int index = indexOf(editor.layout(), id);
     if (index < 0) return;
-    if (editor.layout().objects[size_t(index)].options & Locked) return questions().report({Fail::ObjectsLocked, {}, {}});
+    if (editor.layout().objects[size_t(index)].options & Locked)
+        return questions().report({Fail::ObjectsLocked, {}, {}});
     if (format) return openFormat(editor, document);
     LaidObject object = editor.layout().objects[size_t(index)];
     if (object.kind == LayoutObject::Field) {
@@ -158,10 +173,11 @@ void openObject(Editor &editor, DocumentWindow &window, int id, bool format) {
             followField(shown, chosen->definition);
         });
     } else if (object.kind == LayoutObject::Portal) {
-        if (askPortal(document, object)) editor.change([&](Layout &layout, Selection &) {
-            layout.objects[size_t(index)] = object;
-            growLastPart(layout, object.rect.bottom - layout.height());
-        });
+        if (askPortal(document, object))
+            editor.change([&](Layout &layout, Selection &) {
+                layout.objects[size_t(index)] = object;
+                growLastPart(layout, object.rect.bottom - layout.height());
+            });
     } else if (object.kind == LayoutObject::GroupEnd && object.stepCode) {
         const int text = titleOf(editor.layout(), index);
         const Text title =

@@ -9,22 +9,23 @@ namespace design {
 using namespace commands;
 using namespace objects;
 
-// With the editor's tool, in points; a mere click gives the usual size. Asks what it shows, where that has to be known.
-// The id of the new object, which is selected; 0 when it was given up.
+// With the editor's tool, in points; a mere click gives the usual size. Asks what it shows, where that has to
+// be known. The id of the new object, which is selected; 0 when it was given up.
 int addDrawn(Editor &editor, Document &document, Point16 from, Point16 to);
 // What a double click opens. `format`: its format in place of what it shows.
 void openObject(Editor &editor, DocumentWindow &window, int id, bool format);
 void makeButton(Editor &editor, Document &document); // of the selected object
-void removeSelected(Editor &editor, bool keepsObjects); // objects; or the part, that one with what stands in it
+void removeSelected(Editor &editor,
+                    bool keepsObjects); // objects; or the part, that one with what stands in it
 void showObjectMenu(Editor &editor, DocumentWindow &window, Point16 at);
 
 // The clipboard and drags: objects of this program, and what becomes one.
 Failure copySelected(DocumentWindow &window);
 Failure pasteIntoLayout(DocumentWindow &window);
-bool takesParts(const Parts &parts); // that are dragged over a layout
+bool takesParts(const Parts &parts);                                  // that are dragged over a layout
 void dropParts(DocumentWindow &window, const Parts &parts, Place at); // in points; refusals are told
-// The mouse has left the window with the selected objects: others get copies. Where it let them go, if that was in their
-// own window after all.
+// The mouse has left the window with the selected objects: others get copies. Where it let them go, if that
+// was in their own window after all.
 std::optional<Place> dragSelected(DocumentWindow &window);
 
 // A picture, a sound, an embedded object: at a point, else where the last click was.

@@ -29,10 +29,14 @@ struct KindRow {
     PartKind kind;
     bool breaks, restarts, splits;
 };
-constexpr KindRow Kinds[] = {{3, TitleHeader, false, true, false},        {4, Header, false, true, false},
-                             {5, LeadingGrandSummary, true, true, true},  {6, Body, true, true, true},
-                             {7, LeadingSummary, true, true, true},       {8, TrailingGrandSummary, true, false, true},
-                             {9, Footer, false, true, false},             {10, TitleFooter, false, false, false}};
+constexpr KindRow Kinds[] = {{3, TitleHeader, false, true, false},
+                             {4, Header, false, true, false},
+                             {5, LeadingGrandSummary, true, true, true},
+                             {6, Body, true, true, true},
+                             {7, LeadingSummary, true, true, true},
+                             {8, TrailingGrandSummary, true, false, true},
+                             {9, Footer, false, true, false},
+                             {10, TitleFooter, false, false, false}};
 
 const KindRow &rowOf(int item) {
     return Kinds[std::clamp(item, int(FirstKind), int(LastKind)) - FirstKind];
@@ -61,7 +65,8 @@ public:
         showFields(field.field);
         m_dialog.setRange(EveryCount, 1, 32767);
         m_dialog.setNumber(EveryCount, std::max<int>(1, part.everyCount));
-        for (const auto &[item, flag] : Flags) m_dialog.setChecked(item, part.flags & flag);
+        for (const auto &[item, flag] : Flags)
+            m_dialog.setChecked(item, part.flags & flag);
         m_dialog.makeExclusive(BreakBefore, BreakAfter);
     }
 
@@ -77,8 +82,11 @@ public:
     }
 
 private:
-    static constexpr std::pair<int, int> Flags[] = {
-        {BreakBefore, BreaksBefore}, {BreakAfter, BreaksAfter}, {Restart, RestartsNumbers}, {Split, MaySplit}, {DropRest, DropsRest}};
+    static constexpr std::pair<int, int> Flags[] = {{BreakBefore, BreaksBefore},
+                                                    {BreakAfter, BreaksAfter},
+                                                    {Restart, RestartsNumbers},
+                                                    {Split, MaySplit},
+                                                    {DropRest, DropsRest}};
 
     int kindAt(int index) const { // -1 beyond the ends
         return index < 0 || index >= int(m_layout.parts.size()) ? -1 : m_layout.parts[size_t(index)].kind;
@@ -88,7 +96,9 @@ private:
 
     bool isFree(const KindRow &row) const {
         if (m_place.how == PartPlace::Anywhere)
-            return row.item == SummaryItem || std::ranges::count(m_layout.parts, int(row.kind), [](const LayoutPart &part) { return int(part.kind); }) == 0;
+            return row.item == SummaryItem ||
+                   std::ranges::count(m_layout.parts, int(row.kind),
+                                      [](const LayoutPart &part) { return int(part.kind); }) == 0;
         const int low = above(), high = below() < 0 ? TitleFooter + 1 : below();
         if (row.item == SummaryItem) return low <= TrailingSummary && high >= LeadingSummary;
         return row.kind > low && row.kind < high;
@@ -96,9 +106,14 @@ private:
 
     void showFields(const Bytes &selected) {
         Document *home = m_files.document(m_dialog.choice(Files));
-        m_dialog.list(GroupField)->setRows(home ? commands::fieldRows(*home, [](const FieldDefinition &field) {
-            return field.dataType != ContainerType && field.storageKind != FieldDefinition::Summary && field.storageKind != FieldDefinition::Global;
-        }) : std::vector<dialogs::Row>());
+        m_dialog.list(GroupField)
+            ->setRows(home ? commands::fieldRows(*home,
+                                                 [](const FieldDefinition &field) {
+                                                     return field.dataType != ContainerType &&
+                                                            field.storageKind != FieldDefinition::Summary &&
+                                                            field.storageKind != FieldDefinition::Global;
+                                                 })
+                           : std::vector<dialogs::Row>());
         m_dialog.list(GroupField)->select(selected.empty() ? -1 : m_dialog.list(GroupField)->find(selected));
     }
 
@@ -106,7 +121,10 @@ private:
         const int kind = m_dialog.radio(FirstKind, LastKind);
         const KindRow &row = rowOf(kind);
         const bool grand = isGrand(kind), summary = kind == SummaryItem;
-        const std::pair<int, bool> possible[] = {{BreakBefore, row.breaks && !grand}, {BreakAfter, row.breaks}, {Restart, row.restarts}, {Split, row.splits}};
+        const std::pair<int, bool> possible[] = {{BreakBefore, row.breaks && !grand},
+                                                 {BreakAfter, row.breaks},
+                                                 {Restart, row.restarts},
+                                                 {Split, row.splits}};
         for (const auto &[item, may] : possible) {
             m_dialog.enable(item, may);
             if (!may) m_dialog.setChecked(item, false);
@@ -118,7 +136,9 @@ private:
         m_dialog.enable(Files, summary);
         m_dialog.enable(Ok, !summary || m_dialog.list(GroupField)->selected() >= 0);
     }
-    static bool isGrand(int item) { return item == itemOf(LeadingGrandSummary) || item == itemOf(TrailingGrandSummary); }
+    static bool isGrand(int item) {
+        return item == itemOf(LeadingGrandSummary) || item == itemOf(TrailingGrandSummary);
+    }
 
     // Above or below the records that it sums up: its place tells, or the person.
     int summaryKind() const {
@@ -151,9 +171,11 @@ private:
             if (m_dialog.list(GroupField)->selected() < 0) return refuse(NoGroupField);
             kind = summaryKind();
             if (kind < 0) return false;
-            field = MakeCatalogKey({m_files.relationship(m_dialog.choice(Files)), m_dialog.list(GroupField)->selectedKey()});
+            field = MakeCatalogKey(
+                {m_files.relationship(m_dialog.choice(Files)), m_dialog.list(GroupField)->selectedKey()});
             for (int i = 0; i < int(m_layout.parts.size()); ++i)
-                if ((m_place.how != PartPlace::Change || i != m_place.index) && kindAt(i) == kind && m_layout.parts[size_t(i)].breakField == field)
+                if ((m_place.how != PartPlace::Change || i != m_place.index) && kindAt(i) == kind &&
+                    m_layout.parts[size_t(i)].breakField == field)
                     return refuse(SameSummary);
         }
         if (isGrand(item) && m_dialog.checked(BreakAfter) && m_dialog.number(EveryCount) > 1) {
@@ -164,7 +186,8 @@ private:
         m_part.breakField = field;
         m_part.everyCount = int16_t(m_dialog.number(EveryCount));
         for (const auto &[box, flag] : Flags)
-            m_part.flags = uint16_t(m_dialog.checked(box) && m_dialog.isEnabled(box) ? m_part.flags | flag : m_part.flags & ~flag);
+            m_part.flags = uint16_t(m_dialog.checked(box) && m_dialog.isEnabled(box) ? m_part.flags | flag
+                                                                                     : m_part.flags & ~flag);
         return true;
     }
 

@@ -10,8 +10,12 @@ Text partName(int kind);
 Text partLabel(Document &document, const LayoutPart &part); // with the field that a summary goes by
 
 struct PartPlace {
-    enum How { Anywhere, Before, Change } how = Anywhere; // a new one by its kind, or before one; or that one itself
-    int index = -1; // as many as there are: at the end
+    enum How {
+        Anywhere,
+        Before,
+        Change
+    } how = Anywhere; // a new one by its kind, or before one; or that one itself
+    int index = -1;   // as many as there are: at the end
 };
 bool askPart(Document &document, const Layout &layout, PartPlace place, LayoutPart &part); // false: given up
 

@@ -139,7 +139,8 @@ void PlaceBox::store(int side) {
     } else {
         to.bottom = int16_t(std::clamp(from.top + value, from.top + 1, HighestLayout));
     }
-    if (to.bottom > editor.layout().height() && !questions().confirm(Fail::LayoutMustGrow)) return showValues(from, true);
+    if (to.bottom > editor.layout().height() && !questions().confirm(Fail::LayoutMustGrow))
+        return showValues(from, true);
     editor.change([&](Layout &layout, Selection &selection) {
         growLastPart(layout, to.bottom - layout.height());
         if (resizes)
@@ -163,7 +164,8 @@ bool PlaceBox::eventFilter(QObject *object, QEvent *event) {
         const bool back = key.key() == Qt::Key_Backtab || key.modifiers() & Qt::ShiftModifier;
         store(side);
         int next = side;
-        do next = (next + (back ? Sides - 1 : 1)) % Sides;
+        do
+            next = (next + (back ? Sides - 1 : 1)) % Sides;
         while (!m_boxes[next]->isEnabled() && next != side);
         goTo(next);
         return true;

@@ -1,5 +1,5 @@
-// Where the selected objects stand and how large they are, or the selected part: six values in the ruler's units. A typed
-// one moves or resizes them.
+// Where the selected objects stand and how large they are, or the selected part: six values in the ruler's
+// units. A typed one moves or resizes them.
 #pragma once
 
 #include "runtime/design/editor.h"

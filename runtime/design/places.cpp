@@ -14,7 +14,8 @@ Rect16 rectOf(Point16 a, Point16 b) {
 }
 
 Point16 straightened(Point16 from, Point16 to, bool orLevel) {
-    const int h = to.h - from.h, v = to.v - from.v, major = std::max(std::abs(h), std::abs(v)), minor = std::min(std::abs(h), std::abs(v));
+    const int h = to.h - from.h, v = to.v - from.v, major = std::max(std::abs(h), std::abs(v)),
+              minor = std::min(std::abs(h), std::abs(v));
     const bool across = std::abs(h) >= std::abs(v);
     if (orLevel && minor < major / 2) return across ? Point16{to.h, from.v} : Point16{from.h, to.v};
     return {int16_t(from.h + (h < 0 ? -major : major)), int16_t(from.v + (v < 0 ? -major : major))};
@@ -29,13 +30,15 @@ bool isLine(const LayoutObject &object) {
 Rect16 strokeOf(const LayoutObject &line) {
     const int pen = std::max(1, std::abs(int(line.attributes.penWidth)));
     const Rect16 &r = line.rect;
-    return {int16_t(r.left + pen / 2), int16_t(r.top + pen / 2), int16_t(r.right - (pen - pen / 2)), int16_t(r.bottom - (pen - pen / 2))};
+    return {int16_t(r.left + pen / 2), int16_t(r.top + pen / 2), int16_t(r.right - (pen - pen / 2)),
+            int16_t(r.bottom - (pen - pen / 2))};
 }
 
 LineShape lineBetween(Point16 a, Point16 b, int penWidth) {
     const int pen = std::max(1, std::abs(penWidth));
     Rect16 rect = rectOf(a, b);
-    rect = {int16_t(rect.left - pen / 2), int16_t(rect.top - pen / 2), int16_t(rect.right + pen - pen / 2), int16_t(rect.bottom + pen - pen / 2)};
+    rect = {int16_t(rect.left - pen / 2), int16_t(rect.top - pen / 2), int16_t(rect.right + pen - pen / 2),
+            int16_t(rect.bottom + pen - pen / 2)};
     const bool falls = (a.h <= b.h) == (a.v <= b.v) || a.h == b.h || a.v == b.v;
     return {rect, falls ? LayoutObject::FallingLine : LayoutObject::RisingLine};
 }
@@ -62,19 +65,23 @@ void showRepetitions(LaidObject &object, int count, bool across) {
 Point16 leastSize(const LaidObject &object) {
     if (object.kind == LayoutObject::TextObject) return {4, 4}; // it takes the height that it needs
     if (object.kind != LayoutObject::Field) {
-        const int pen = object.kind == LayoutObject::Portal ? object.data.portal.rows.penWidth : object.attributes.penWidth;
+        const int pen = object.kind == LayoutObject::Portal ? object.data.portal.rows.penWidth
+                                                            : object.attributes.penWidth;
         const auto extent = int16_t(2 * std::abs(pen) + 5);
         return {extent, extent};
     }
     const FieldFormat &format = object.data.field;
     const int pen = std::max(1, std::abs(int(format.box.penWidth)));
     const auto side = [&](int border) { return format.borders & border ? pen : 1; };
-    const auto width = int16_t(side(LeftLine) + side(RightLine)), height = int16_t(format.text.lineHeight + side(TopLine) + side(BottomLine));
+    const auto width = int16_t(side(LeftLine) + side(RightLine)),
+               height = int16_t(format.text.lineHeight + side(TopLine) + side(BottomLine));
     return object.rotation % 1800 == 0 ? Point16{width, height} : Point16{height, width};
 }
 
 Point16 keptLarge(Point16 anchor, Point16 to, Point16 least) {
-    const auto away = [](int from, int at, int size) { return int16_t(std::abs(at - from) >= size ? at : from + (at < from ? -size : size)); };
+    const auto away = [](int from, int at, int size) {
+        return int16_t(std::abs(at - from) >= size ? at : from + (at < from ? -size : size));
+    };
     return {away(anchor.h, to.h, least.h), away(anchor.v, to.v, least.v)};
 }
 
@@ -82,7 +89,9 @@ Point16 keptLarge(Point16 anchor, Point16 to, Point16 least) {
 
 Point16 snap(Point16 point, int grid) {
     if (grid <= 1) return point;
-    const auto nearest = [grid](int value) { return int16_t((std::abs(value) + grid / 2) / grid * grid * (value < 0 ? -1 : 1)); };
+    const auto nearest = [grid](int value) {
+        return int16_t((std::abs(value) + grid / 2) / grid * grid * (value < 0 ? -1 : 1));
+    };
     return {nearest(point.h), nearest(point.v)};
 }
 

@@ -1,4 +1,5 @@
-// The example's invoice, drawn anew by mouse and keyboard: the program then shows it as the one that tbmake made.
+// The example's invoice, drawn anew by mouse and keyboard: the program then shows it as the one that tbmake
+// made.
 #include "platform/toolbox/colours.h"
 #include "runtime/design/designer_test.h"
 
@@ -24,7 +25,9 @@ struct User : dialogs::User {
 
 void typeKeys(QWidget *widget, const QString &text) {
     for (const QChar key : text)
-        QTest::sendKeyEvent(QTest::Click, widget, key < QChar(128) ? QTest::asciiToKey(key.toLatin1()) : Qt::Key_unknown, QString(key), Qt::NoModifier);
+        QTest::sendKeyEvent(QTest::Click, widget,
+                            key < QChar(128) ? QTest::asciiToKey(key.toLatin1()) : Qt::Key_unknown,
+                            QString(key), Qt::NoModifier);
 }
 void type(QWidget *box, const QString &text) {
     box->setFocus();
@@ -36,12 +39,14 @@ void type(int number, const Text &text) {
     type(item(number), toQString(text));
 }
 void tick(int number, bool on) {
-    if (auto *box = static_cast<QAbstractButton *>(item(number)); box->isChecked() != on) QTest::keyClick(box, Qt::Key_Space);
+    if (auto *box = static_cast<QAbstractButton *>(item(number)); box->isChecked() != on)
+        QTest::keyClick(box, Qt::Key_Space);
 }
 void pick(int popup, const Text &text) {
     auto *box = static_cast<QComboBox *>(item(popup));
     QTest::keyClick(box, Qt::Key_Home);
-    for (int i = box->findText(toQString(text)); i > 0; --i) QTest::keyClick(box, Qt::Key_Down);
+    for (int i = box->findText(toQString(text)); i > 0; --i)
+        QTest::keyClick(box, Qt::Key_Down);
 }
 
 // Whenever a palette is open it asks for another colour, and types that.
@@ -63,7 +68,9 @@ public:
     void take(Colour colour) { m_colour = colour; }
 
 private:
-    QString name() const { return QColor(int(m_colour & 255), int(m_colour >> 8 & 255), int(m_colour >> 16 & 255)).name(); }
+    QString name() const {
+        return QColor(int(m_colour & 255), int(m_colour >> 8 & 255), int(m_colour >> 16 & 255)).name();
+    }
     QTimer m_timer;
     Colour m_colour = Black;
 };
@@ -78,11 +85,13 @@ public:
             m_designer.choose(Do::LayoutsMenu, 1);
         }
         m_designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
-        m_designer.choose(23, 11); // the grid is off
+        m_designer.choose(23, 11);                             // the grid is off
         ask({23, 16}, {[] { pick(3, GetIndString(19, 5)); }}); // places in pixels
         parts();
         for (size_t i = 0; i < m_wanted.objects.size() && !testing::Test::HasFailure(); ++i)
-            if (m_wanted.objects[i].kind != LayoutObject::GroupEnd && m_wanted.objects[i].kind != LayoutObject::GroupBegin) object(i);
+            if (m_wanted.objects[i].kind != LayoutObject::GroupEnd &&
+                m_wanted.objects[i].kind != LayoutObject::GroupBegin)
+                object(i);
     }
     const Layout &drawn() { return editor().layout(); }
 
@@ -94,12 +103,14 @@ private:
         EXPECT_TRUE(found) << name;
         return found;
     }
-    void use(Tool tool) { QTest::mouseClick(control(qPrintable(QString("tool%1").arg(int(tool)))), Qt::LeftButton); }
+    void use(Tool tool) {
+        QTest::mouseClick(control(qPrintable(QString("tool%1").arg(int(tool)))), Qt::LeftButton);
+    }
     void drag(const Rect16 &rect) {
         const Rect16 at = toUnits(rect, m_designer.window().drawing());
         m_designer.drag({at.left, at.top}, {at.right, at.bottom});
     }
-    void place(int side, int value) { // in its box
+    void place(int side, int value) {                // in its box
         m_designer.shell().frame().activateWindow(); // dialogs leave nobody in front here
         m_designer.settle();
         QWidget *box = control(qPrintable(QString("place%1").arg(side)));
@@ -119,7 +130,8 @@ private:
 
     void parts() {
         for (int i = int(drawn().parts.size()) - 1; i >= 0; --i) {
-            const auto wanted = std::ranges::find(m_wanted.parts, drawn().parts[size_t(i)].kind, &LayoutPart::kind);
+            const auto wanted =
+                std::ranges::find(m_wanted.parts, drawn().parts[size_t(i)].kind, &LayoutPart::kind);
             editor().selectPart(i);
             if (wanted == m_wanted.parts.end()) {
                 m_designer.key(Qt::Key_Delete);
@@ -129,7 +141,8 @@ private:
             if (wanted->fillPattern > 1) fill(wanted->fillColour);
         }
         ASSERT_EQ(drawn().parts.size(), m_wanted.parts.size());
-        for (size_t i = 0; i < drawn().parts.size(); ++i) EXPECT_EQ(toStored(drawn().parts[i]), toStored(m_wanted.parts[i]));
+        for (size_t i = 0; i < drawn().parts.size(); ++i)
+            EXPECT_EQ(toStored(drawn().parts[i]), toStored(m_wanted.parts[i]));
     }
 
     // The object just made; within a button's group its text.
@@ -143,7 +156,9 @@ private:
         const LaidObject &wanted = m_wanted.objects[index];
         switch (wanted.kind) {
         case LayoutObject::TextObject:
-            index > 0 && m_wanted.objects[index - 1].kind == LayoutObject::GroupBegin ? button(m_wanted.objects[index - 1], wanted) : text(wanted);
+            index > 0 && m_wanted.objects[index - 1].kind == LayoutObject::GroupBegin
+                ? button(m_wanted.objects[index - 1], wanted)
+                : text(wanted);
             break;
         case LayoutObject::Field:
             field(wanted);
@@ -157,14 +172,18 @@ private:
         default:
             use(wanted.kind == LayoutObject::FallingLine ? Tool::Line : Tool::Rectangle);
             // A line has both its ends.
-            drag(wanted.kind == LayoutObject::FallingLine ? Rect16{wanted.rect.left, wanted.rect.top, int16_t(wanted.rect.right - 1), wanted.rect.bottom} : wanted.rect);
+            drag(wanted.kind == LayoutObject::FallingLine
+                     ? Rect16{wanted.rect.left, wanted.rect.top, int16_t(wanted.rect.right - 1),
+                              wanted.rect.bottom}
+                     : wanted.rect);
         }
         ASSERT_EQ(editor().selection().size(), 1u) << "object " << index;
         format(wanted);
         if (wanted.kind == LayoutObject::FallingLine) return; // its rectangle has the pen around it
         moveTo(wanted.rect);
         Rect16 rect = wanted.rect;
-        if (wanted.kind == LayoutObject::TextObject) rect.bottom = std::max(rect.bottom, made().rect.bottom); // never lower than its text
+        if (wanted.kind == LayoutObject::TextObject)
+            rect.bottom = std::max(rect.bottom, made().rect.bottom); // never lower than its text
         EXPECT_EQ(made().rect, rect) << "object " << index;
     }
 
@@ -172,7 +191,8 @@ private:
         use(Tool::Text);
         // A click into a text would go on with that one.
         const bool taken = std::ranges::any_of(drawn().objects, [&](const LaidObject &other) {
-            return other.kind == LayoutObject::TextObject && insetRect(other.rect, -3, -3).contains(wanted.rect.topLeft());
+            return other.kind == LayoutObject::TextObject &&
+                   insetRect(other.rect, -3, -3).contains(wanted.rect.topLeft());
         });
         drag(taken ? Rect16{710, 150, 800, 170} : wanted.rect);
         typeKeys(canvas(), toQString(withMergedNames(m_designer.document(), wanted.data.text).text));
@@ -182,30 +202,38 @@ private:
     void button(const LaidObject &group, const LaidObject &face) {
         use(Tool::Button);
         User user({[&] {
-                                const Text name = group.stepCode == Step::PerformScript ? GetIndString(8302, 1) : group.stepCode == Step::GoToLayout ? GetIndString(8302, 2) : GetIndString(8302, 3);
-                                Text target = group.stepCode == Step::GoToRelated ? itemName(m_designer.document(), ItemStore::Relationships, group.dataKey) : Text();
-                                for (const ScriptName &script : scriptNames(m_designer.document()))
-                                    if (group.stepCode == Step::PerformScript && script.key == group.dataKey) target = script.name;
-                                for (const LayoutName &layout : layoutNames(m_designer.document()))
-                                    if (group.stepCode == Step::GoToLayout && layout.key == group.dataKey) target = layout.name;
-                                typeKeys(item(3), toQString(name + target));
-                            },
-                            [&] { type(4, face.data.text.text), click(1); }});
+                       const Text name = group.stepCode == Step::PerformScript ? GetIndString(8302, 1)
+                                         : group.stepCode == Step::GoToLayout  ? GetIndString(8302, 2)
+                                                                               : GetIndString(8302, 3);
+                       Text target =
+                           group.stepCode == Step::GoToRelated
+                               ? itemName(m_designer.document(), ItemStore::Relationships, group.dataKey)
+                               : Text();
+                       for (const ScriptName &script : scriptNames(m_designer.document()))
+                           if (group.stepCode == Step::PerformScript && script.key == group.dataKey)
+                               target = script.name;
+                       for (const LayoutName &layout : layoutNames(m_designer.document()))
+                           if (group.stepCode == Step::GoToLayout && layout.key == group.dataKey)
+                               target = layout.name;
+                       typeKeys(item(3), toQString(name + target));
+                   },
+                   [&] { type(4, face.data.text.text), click(1); }});
         drag(face.rect);
     }
     void field(const LaidObject &wanted) {
         use(Tool::Field);
         Document &document = m_designer.document();
         User user({[&] {
-                                if (!wanted.relationship.empty()) pick(5, itemName(document, ItemStore::Relationships, wanted.relationship));
-                            },
-                            [&] {
-                                const Text name = fieldName(document, {wanted.relationship, wanted.field});
-                                const size_t colons = name.find("::");
-                                typeKeys(item(3), toQString(colons == Text::npos ? name : name.substr(colons + 2)));
-                                tick(4, false);
-                            },
-                            [] { click(1); }});
+                       if (!wanted.relationship.empty())
+                           pick(5, itemName(document, ItemStore::Relationships, wanted.relationship));
+                   },
+                   [&] {
+                       const Text name = fieldName(document, {wanted.relationship, wanted.field});
+                       const size_t colons = name.find("::");
+                       typeKeys(item(3), toQString(colons == Text::npos ? name : name.substr(colons + 2)));
+                       tick(4, false);
+                   },
+                   [] { click(1); }});
         drag(wanted.rect);
     }
     void portal(const LaidObject &wanted) {
@@ -213,14 +241,16 @@ private:
         const PortalFormat &look = wanted.data.portal;
         m_painter.take(look.alternateColour);
         User user({[&] {
-                                pick(4, itemName(m_designer.document(), ItemStore::Relationships, wanted.relationship));
-                                type(13, std::to_string(wanted.portalRows));
-                                tick(5, wanted.portalFlags & Scrolls), tick(6, wanted.portalFlags & Alternates), tick(17, wanted.portalFlags & MayDelete);
-                            },
-                            [&] {
-                                if (wanted.portalFlags & Alternates) click(8);
-                            },
-                            [] { click(1); }});
+                       pick(4,
+                            itemName(m_designer.document(), ItemStore::Relationships, wanted.relationship));
+                       type(13, std::to_string(wanted.portalRows));
+                       tick(5, wanted.portalFlags & Scrolls), tick(6, wanted.portalFlags & Alternates),
+                           tick(17, wanted.portalFlags & MayDelete);
+                   },
+                   [&] {
+                       if (wanted.portalFlags & Alternates) click(8);
+                   },
+                   [] { click(1); }});
         drag(wanted.rect);
     }
     void picture(const LaidObject &wanted) {
@@ -246,21 +276,27 @@ private:
     }
 
     void format(const LaidObject &wanted) {
-        if (wanted.kind == LayoutObject::Field || wanted.kind == LayoutObject::TextObject) textFormat(wanted.data.field.text);
+        if (wanted.kind == LayoutObject::Field || wanted.kind == LayoutObject::TextObject)
+            textFormat(wanted.data.field.text);
         if (wanted.kind != LayoutObject::Field) box(wanted);
         if ((made().options ^ wanted.options) & NotPrinted) ask(Do::ObjectPrinting, {[] { tick(5, true); }});
         if (wanted.kind != LayoutObject::Field) return;
         const FieldFormat &format = wanted.data.field;
-        if (wanted.displayStyle != made().displayStyle || (made().fieldOptions ^ wanted.fieldOptions) & NoEntry)
-            ask(Do::FieldDisplay, {[&] {
-                                       pick(5, GetIndString(8306, wanted.displayStyle + 1));
-                                       tick(8, !(wanted.fieldOptions & NoEntry));
-                                   },
-                                   [&] {
-                                       if (!format.valueList.empty()) pick(7, itemName(m_designer.document(), ItemStore::ValueLists, format.valueList));
-                                   }});
+        if (wanted.displayStyle != made().displayStyle ||
+            (made().fieldOptions ^ wanted.fieldOptions) & NoEntry)
+            ask(Do::FieldDisplay,
+                {[&] {
+                     pick(5, GetIndString(8306, wanted.displayStyle + 1));
+                     tick(8, !(wanted.fieldOptions & NoEntry));
+                 },
+                 [&] {
+                     if (!format.valueList.empty())
+                         pick(7, itemName(m_designer.document(), ItemStore::ValueLists, format.valueList));
+                 }});
         box(wanted);
-        if (toStored(format).substr(18, 36) != toStored(made().data.field).substr(18, 36) && wanted.dataType == NumberType) number(format.number);
+        if (toStored(format).substr(18, 36) != toStored(made().data.field).substr(18, 36) &&
+            wanted.dataType == NumberType)
+            number(format.number);
         if (format.date.form != made().data.field.date.form && wanted.dataType == DateType)
             ask({Do::ValuesMenu, 2}, {[] { click(5); }});
     }
@@ -274,9 +310,12 @@ private:
         }
         if (alignmentOf(now()) != alignmentOf(wanted)) {
             const int alignment = alignmentOf(wanted);
-            m_designer.choose(Do::AlignmentMenu, alignment == JustRight ? 3 : alignment == JustCentre ? 2 : 1);
+            m_designer.choose(Do::AlignmentMenu, alignment == JustRight    ? 3
+                                                 : alignment == JustCentre ? 2
+                                                                           : 1);
         }
-        if ((now().flags ^ wanted.flags) & 0x180) m_designer.choose(Do::AlignmentMenu, 6 + (wanted.flags >> 7 & 3));
+        if ((now().flags ^ wanted.flags) & 0x180)
+            m_designer.choose(Do::AlignmentMenu, 6 + (wanted.flags >> 7 & 3));
     }
     static const GraphicAttributes &boxOf(const LaidObject &object) {
         if (object.kind == LayoutObject::Field) return object.data.field.box;
@@ -286,22 +325,29 @@ private:
         const GraphicAttributes &look = boxOf(wanted);
         if (wanted.kind == LayoutObject::Field && made().data.field.borders != wanted.data.field.borders)
             ask(Do::ObjectBox, {[&] {
-                constexpr uint8_t sides[] = {TopLine, LeftLine, BottomLine, RightLine};
-                for (int i = 0; i < 4; ++i) tick(10 + i, wanted.data.field.borders & sides[i]);
-            }});
-        const bool showsLine = wanted.kind != LayoutObject::Field || wanted.data.field.borders || wanted.displayStyle == RadioButtons;
+                    constexpr uint8_t sides[] = {TopLine, LeftLine, BottomLine, RightLine};
+                    for (int i = 0; i < 4; ++i)
+                        tick(10 + i, wanted.data.field.borders & sides[i]);
+                }});
+        const bool showsLine = wanted.kind != LayoutObject::Field || wanted.data.field.borders ||
+                               wanted.displayStyle == RadioButtons;
         if (showsLine && look.penPattern > 1 && boxOf(made()).penColour != look.penColour) {
             m_painter.take(look.penColour);
             m_designer.choose(Do::LineColourMenu, 199);
         }
-        if (look.fillPattern > 1 && (boxOf(made()).fillPattern <= 1 || boxOf(made()).fillColour != look.fillColour)) fill(look.fillColour);
+        if (look.fillPattern > 1 &&
+            (boxOf(made()).fillPattern <= 1 || boxOf(made()).fillColour != look.fillColour))
+            fill(look.fillColour);
         if (look.fillPattern <= 1 && boxOf(made()).fillPattern > 1) m_designer.choose(17, 1);
     }
     void number(const NumberFormat &wanted) {
         const unsigned flags = wanted.flags;
         m_painter.take(wanted.negativeColour);
         ask({Do::ValuesMenu, 1}, {[=] { click(flags & 1 ? 4 : 6); },
-                                  [=] { tick(11, flags & 8), tick(13, flags & 4), tick(16, flags & 0x2000), tick(19, flags & 2), tick(23, flags & 0x1000); },
+                                  [=] {
+                                      tick(11, flags & 8), tick(13, flags & 4), tick(16, flags & 0x2000),
+                                          tick(19, flags & 2), tick(23, flags & 0x1000);
+                                  },
                                   [&] {
                                       if (flags & 8) type(12, std::to_string(wanted.decimals));
                                       if (!(flags & 4)) return;
@@ -338,7 +384,7 @@ QImage shown(Designer &designer, const Text &layout, WindowMode mode) {
 }
 
 TEST(Redraw, TheExamplesInvoiceLooksAsItsSourceMadeIt) {
-    const std::string source = example("records 4") ;
+    const std::string source = example("records 4");
     Designer designer(source.c_str(), SOURCE_DIR "/../examples");
     Text invoice = "Fattura";
     Bytes key;
@@ -350,7 +396,8 @@ TEST(Redraw, TheExamplesInvoiceLooksAsItsSourceMadeIt) {
         for (const WindowMode mode : {Browse, Find, Preview}) {
             const QImage wanted = shown(designer, invoice, mode), drawn = shown(designer, "Copia", mode);
             EXPECT_TRUE(wanted == drawn) << when << ", in mode " << int(mode);
-            if (wanted == drawn || !qEnvironmentVariableIsSet("KEEP_PICTURES")) continue; // a folder, to look at them
+            if (wanted == drawn || !qEnvironmentVariableIsSet("KEEP_PICTURES"))
+                continue; // a folder, to look at them
             const QString path = qEnvironmentVariable("KEEP_PICTURES") + '/' + when + QString::number(mode);
             wanted.save(path + " wanted.png");
             drawn.save(path + " drawn.png");

@@ -9,7 +9,18 @@
 namespace design {
 namespace {
 
-enum Item { Ok = 1, Cancel = 2, Name = 4, Files = 5, Own = 6, Related = 7, Order = 8, DeletesBox = 13, CreatesBox = 15, SortsBox = 17 };
+enum Item {
+    Ok = 1,
+    Cancel = 2,
+    Name = 4,
+    Files = 5,
+    Own = 6,
+    Related = 7,
+    Order = 8,
+    DeletesBox = 13,
+    CreatesBox = 15,
+    SortsBox = 17
+};
 constexpr int Template = 8009, Texts = 8005;
 constexpr size_t LongestName = 60;
 constexpr int16_t WrongName = 3150, NameInUse = 3156, TypesDiffer = 3207, AlreadyThere = 3210;
@@ -22,8 +33,8 @@ bool canBeMatched(const FieldDefinition &field) { // it needs an index
 class RelationshipDialog {
 public:
     RelationshipDialog(Document &document, const Relationship &through)
-        : m_document(document), m_through(through), m_files(document, through.file), m_order(relatedOrder(through.sort)),
-          m_dialog(Template, {document.title()}) {
+        : m_document(document), m_through(through), m_files(document, through.file),
+          m_order(relatedOrder(through.sort)), m_dialog(Template, {document.title()}) {
         m_dialog.setMaxLength(Name, LongestName);
         m_dialog.setText(Name, through.name);
         m_dialog.setChoices(Files, m_files.names(), m_files.choice());
@@ -86,9 +97,10 @@ private:
     bool isGood() {
         const Text name = m_dialog.text(Name);
         const Bytes named = itemByName(m_document, ItemStore::Relationships, name);
-        const int16_t wrong = name.empty() || name.size() > LongestName || name.find(':') != Text::npos ? WrongName
-                              : !named.empty() && named != m_through.key                                ? NameInUse
-                                                                                                        : int16_t(Fail::None);
+        const int16_t wrong = name.empty() || name.size() > LongestName || name.find(':') != Text::npos
+                                  ? WrongName
+                              : !named.empty() && named != m_through.key ? NameInUse
+                                                                         : int16_t(Fail::None);
         if (wrong) {
             questions().report({wrong, {}, name});
             m_dialog.selectText(Name);
@@ -101,7 +113,8 @@ private:
         GetFieldDefinition(*file, related().selectedKey(), other);
         if (master.dataType != other.dataType && !questions().confirm(TypesDiffer)) return false;
         for (const Relationship &one : relationships(m_document)) {
-            const bool same = one.key != m_through.key && one.masterField == own().selectedKey() && one.relatedField == related().selectedKey() &&
+            const bool same = one.key != m_through.key && one.masterField == own().selectedKey() &&
+                              one.relatedField == related().selectedKey() &&
                               relatedDocument(m_document, one, false).valueOr(nullptr) == file;
             if (same) return questions().confirm(AlreadyThere, {{}, one.name});
         }
@@ -115,7 +128,8 @@ private:
         through.relatedField = related().selectedKey();
         const bool sorts = m_dialog.checked(SortsBox) && !m_order.empty();
         through.options = uint16_t((m_dialog.checked(DeletesBox) ? Relationship::DeletesRelated : 0) |
-                                   (m_dialog.checked(CreatesBox) ? Relationship::CreatesRelated : 0) | (sorts ? Relationship::Sorted : 0));
+                                   (m_dialog.checked(CreatesBox) ? Relationship::CreatesRelated : 0) |
+                                   (sorts ? Relationship::Sorted : 0));
         through.sort = sorts ? storedRelatedOrder(m_order) : Bytes();
         const Failure failure = write(through);
         if (failure) questions().report(failure);
@@ -127,7 +141,8 @@ private:
         const Answer<Bytes> file = m_files.reference();
         if (file.failed()) return file.failure();
         if (!m_through.file.empty())
-            if (Failure failure = releaseItem(m_document, ItemStore::FileReferences, m_through.file)) return failure;
+            if (Failure failure = releaseItem(m_document, ItemStore::FileReferences, m_through.file))
+                return failure;
         through.file = *file;
         if (through.key.empty()) {
             const Answer<Bytes> key = addRelationship(m_document, through);
@@ -151,7 +166,8 @@ std::vector<Row> relationshipRows(Document &document) {
     std::vector<Row> rows;
     for (const Relationship &one : relationships(document)) {
         const Answer<Document *> file = relatedDocument(document, one);
-        const Text other = relatedTitle(document, one.key) + "::" + (file ? fieldName(**file, {{}, one.relatedField}) : Text("?"));
+        const Text other = relatedTitle(document, one.key) +
+                           "::" + (file ? fieldName(**file, {{}, one.relatedField}) : Text("?"));
         rows.push_back({{one.name, fieldName(document, {{}, one.masterField}), other}, one.key});
     }
     return rows;
@@ -176,10 +192,12 @@ Failure define(CommandCall &call) {
     NamedThings things;
     things.dialog = 8005;
     things.store = ItemStore::Relationships;
-    things.columns = {{GetIndString(Texts, 1), 22}, {GetIndString(Texts, 2), 24}, {GetIndString(Texts, 3), 0}};
+    things.columns = {
+        {GetIndString(Texts, 1), 22}, {GetIndString(Texts, 2), 24}, {GetIndString(Texts, 3), 0}};
     things.rows = [&] { return relationshipRows(document); };
     things.edit = [&](const Bytes &key) {
-        const Answer<Relationship> old = key.empty() ? Answer<Relationship>(Relationship()) : relationship(document, key);
+        const Answer<Relationship> old =
+            key.empty() ? Answer<Relationship>(Relationship()) : relationship(document, key);
         return old && RelationshipDialog(document, *old).run();
     };
     things.duplicate = [&](const Bytes &key) { return duplicate(document, key); };
@@ -195,8 +213,8 @@ bool mayDefine(const CommandCall &call) {
 } // namespace
 
 void addRelationshipCommands() {
-    static const CommandRow rows[] = {
-        {Do::DefineRelationships, Needs::Window | Needs::Writable, Leave::Record, mayDefine, define, nullptr}};
+    static const CommandRow rows[] = {{Do::DefineRelationships, Needs::Window | Needs::Writable,
+                                       Leave::Record, mayDefine, define, nullptr}};
     addCommands(rows);
 }
 

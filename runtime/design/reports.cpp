@@ -22,7 +22,8 @@ struct Report {
 // ---- What they tell
 
 Report fieldReport(Document &document) {
-    Report report{GetIndString(Texts, 1), {GetIndString(Texts, 3), GetIndString(Texts, 4), GetIndString(Texts, 5)}, {}};
+    Report report{
+        GetIndString(Texts, 1), {GetIndString(Texts, 3), GetIndString(Texts, 4), GetIndString(Texts, 5)}, {}};
     for (const Bytes &field : fieldsInOrder(document)) {
         FieldDefinition definition;
         if (!GetFieldDefinition(document, field, definition)) continue;
@@ -33,7 +34,8 @@ Report fieldReport(Document &document) {
 }
 
 Report scriptReport(Document &document) {
-    Report report{GetIndString(Texts, 2), {GetIndString(Texts, 6), GetIndString(Texts, 7), GetIndString(Texts, 8)}, {}};
+    Report report{
+        GetIndString(Texts, 2), {GetIndString(Texts, 6), GetIndString(Texts, 7), GetIndString(Texts, 8)}, {}};
     for (const ScriptName &name : scriptNames(document)) {
         const Answer<Script> script = loadScript(document, name.key);
         if (!script) continue;
@@ -53,9 +55,11 @@ std::vector<QString> wrapped(const TextStyle &style, const Text &text, int width
     for (const QString &paragraph : toQString(text).split('\r')) {
         QString line;
         for (QString word : paragraph.split(' ')) {
-            while (textWidth(style, QStringView(word)) > width && word.size() > 1) { // longer than a line: cut where it must be
+            while (textWidth(style, QStringView(word)) > width &&
+                   word.size() > 1) { // longer than a line: cut where it must be
                 qsizetype fits = word.size() - 1;
-                while (fits > 1 && textWidth(style, QStringView(word).left(fits)) > width) --fits;
+                while (fits > 1 && textWidth(style, QStringView(word).left(fits)) > width)
+                    --fits;
                 if (!line.isEmpty()) lines.push_back(std::exchange(line, {}));
                 lines.push_back(word.left(fits));
                 word = word.mid(fits);
@@ -76,8 +80,9 @@ std::vector<QString> wrapped(const TextStyle &style, const Text &text, int width
 class Writer {
 public:
     Writer(pages::Output &output, const pages::Sheet &sheet, Text file, const Report &report)
-        : m_output(output), m_report(report), m_file(std::move(file)), m_left(sheet.margins.left), m_top(sheet.margins.top),
-          m_right(sheet.width - sheet.margins.right), m_bottom(sheet.height - sheet.margins.bottom) {
+        : m_output(output), m_report(report), m_file(std::move(file)), m_left(sheet.margins.left),
+          m_top(sheet.margins.top), m_right(sheet.width - sheet.margins.right),
+          m_bottom(sheet.height - sheet.margins.bottom) {
         const int width = m_right - m_left;
         const int widths[] = {width * 3 / 10, width * 25 / 100, width * 45 / 100};
         int at = m_left;
@@ -126,7 +131,8 @@ private:
         bold.face = Face::Bold;
         m_page->textStyle(bold);
         m_at = m_top + m_height;
-        for (size_t i = 0; i < 3; ++i) draw(m_columns[i], m_report.heads[i]);
+        for (size_t i = 0; i < 3; ++i)
+            draw(m_columns[i], m_report.heads[i]);
         m_page->moveTo(m_left, m_at + 4);
         m_page->lineTo(m_right, m_at + 4);
         m_page->textStyle(m_style);
@@ -161,7 +167,11 @@ Failure printReport(CommandCall &call) {
     const Report report = dialog.checked(Fields) ? fieldReport(document) : scriptReport(document);
     std::unique_ptr<pages::Output> output;
     if (dialog.checked(Pdf)) {
-        const std::string path = questions().saveFile(report.title, folderForFiles(document) + "/" + toQString(document.title() + " - " + report.title + ".pdf").toStdString(), "PDF (*.pdf)");
+        const std::string path = questions().saveFile(
+            report.title,
+            folderForFiles(document) + "/" +
+                toQString(document.title() + " - " + report.title + ".pdf").toStdString(),
+            "PDF (*.pdf)");
         if (path.empty()) return Fail::Stopped;
         output = pages::toPdf(path);
     } else {
@@ -179,7 +189,8 @@ bool mayList(const CommandCall &call) {
 } // namespace
 
 void addReportCommands() {
-    static const CommandRow rows[] = {{Do::PrintDefinitions, Needs::Window | Needs::Print, Leave::Record, mayList, printReport, nullptr}};
+    static const CommandRow rows[] = {
+        {Do::PrintDefinitions, Needs::Window | Needs::Print, Leave::Record, mayList, printReport, nullptr}};
     addCommands(rows);
 }
 

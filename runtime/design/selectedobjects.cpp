@@ -12,13 +12,14 @@ constexpr int16_t NoBorders = 3412;
 
 // What fields have in common with the formats of new ones, in one order on both sides: for either direction.
 template <class Formats> auto formatsOfNew(Formats &formats) {
-    return std::tie(formats.text, formats.number, formats.date, formats.time, formats.pictureFormat, formats.objects, formats.borders, formats.valueList,
-                    formats.fieldOptions, formats.displayStyle);
+    return std::tie(formats.text, formats.number, formats.date, formats.time, formats.pictureFormat,
+                    formats.objects, formats.borders, formats.valueList, formats.fieldOptions,
+                    formats.displayStyle);
 }
 template <class Object> auto formatsOfField(Object &object) {
     auto &field = object.data.field;
-    return std::tie(field.text, field.number, field.date, field.time, field.pictureFormat, field.box, field.borders, field.valueList, object.fieldOptions,
-                    object.displayStyle);
+    return std::tie(field.text, field.number, field.date, field.time, field.pictureFormat, field.box,
+                    field.borders, field.valueList, object.fieldOptions, object.displayStyle);
 }
 
 // What new objects get, as if one of this kind had it.
@@ -30,7 +31,8 @@ LaidObject sampleOf(const DefaultTextFormat &formats, uint8_t kind, uint8_t type
     object.rect = {0, 0, 200, 20};
     object.attributes = formats.objects;
     formatsOfField(object) = formatsOfNew(formats);
-    if (!QTEIsDefaultParaStyle(formats.paragraph, alignmentOf(formats.text), SpacingSingle)) object.data.paragraph = formats.paragraph;
+    if (!QTEIsDefaultParaStyle(formats.paragraph, alignmentOf(formats.text), SpacingSingle))
+        object.data.paragraph = formats.paragraph;
     return object;
 }
 
@@ -48,7 +50,8 @@ void take(DefaultTextFormat &formats, const LaidObject &object) {
 std::optional<LaidObject> sampleFor(Document &document, Fits fits) {
     const DefaultTextFormat formats = defaultFormats(document);
     for (const int type : {TextType, NumberType, DateType, TimeType, ContainerType})
-        if (const LaidObject field = sampleOf(formats, LayoutObject::Field, uint8_t(type)); fits(field)) return field;
+        if (const LaidObject field = sampleOf(formats, LayoutObject::Field, uint8_t(type)); fits(field))
+            return field;
     for (const int kind : {LayoutObject::Rectangle, LayoutObject::TextObject})
         if (const LaidObject object = sampleOf(formats, uint8_t(kind), TextType); fits(object)) return object;
     return {};
@@ -63,7 +66,8 @@ void changeDefaults(Document &document, LaidObject object, const std::function<v
         if (use) use(object);
         take(formats, object);
         FileSlot slot = document.write();
-        failure = DBPutRecord(slot, at::NewObjects, formats) ? action.commit() : engineFailure(document.title());
+        failure =
+            DBPutRecord(slot, at::NewObjects, formats) ? action.commit() : engineFailure(document.title());
     }
     if (failure) questions().report(failure);
 }
@@ -74,7 +78,8 @@ GraphicAttributes &boxOf(LaidObject &object) {
 }
 
 bool hasLook(const LaidObject &object) {
-    return object.kind != LayoutObject::GroupBegin && object.kind != LayoutObject::GroupEnd && object.kind != LayoutObject::Inert;
+    return object.kind != LayoutObject::GroupBegin && object.kind != LayoutObject::GroupEnd &&
+           object.kind != LayoutObject::Inert;
 }
 
 // Chosen colours and patterns are seen: none of them leaves the other one at "none" or at white.
@@ -124,7 +129,8 @@ bool isField(const LaidObject &object) {
     return object.kind == LayoutObject::Field;
 }
 
-void eachFormat(const Editor &editor, Document &document, Fits fits, const std::function<void(const LaidObject &)> &use) {
+void eachFormat(const Editor &editor, Document &document, Fits fits,
+                const std::function<void(const LaidObject &)> &use) {
     const Layout &layout = editor.layout();
     for (const Block &block : selectedBlocks(layout, editor.selection()))
         for (int i = block.first; i <= block.last; ++i)
@@ -141,7 +147,8 @@ std::optional<LaidObject> formatsOf(const Editor &editor, Document &document, Fi
     return first;
 }
 
-void changeFormats(Editor &editor, Document &document, Fits fits, const std::function<void(LaidObject &)> &use) {
+void changeFormats(Editor &editor, Document &document, Fits fits,
+                   const std::function<void(LaidObject &)> &use) {
     if (editor.finish) editor.finish(); // a new text is selected then
     if (editor.selection().empty()) {
         std::optional<LaidObject> sample = sampleFor(document, fits);
@@ -197,7 +204,9 @@ void setLook(Editor &editor, Document &document, Look look, int choice) {
         const bool stroke = isLine(object);
         const Rect16 middle = stroke ? strokeOf(object) : Rect16();
         change(boxOf(object), look, choice);
-        if (stroke) object.rect = lineBetween(middle.topLeft(), {middle.right, middle.bottom}, object.attributes.penWidth).rect;
+        if (stroke)
+            object.rect =
+                lineBetween(middle.topLeft(), {middle.right, middle.bottom}, object.attributes.penWidth).rect;
     });
     if (unseen) questions().report({NoBorders, {}, {}});
 }
@@ -214,7 +223,11 @@ int lookOf(const Editor &editor, Document &document, Look look) {
     }
     switch (look) {
     case Look::LineWidth:
-        return box.penPattern <= 1 || box.penWidth == 0 ? 1 : int(std::ranges::find(LineWidths, int(box.penWidth)) - LineWidths) % int(std::size(LineWidths)) + 1;
+        return box.penPattern <= 1 || box.penWidth == 0
+                   ? 1
+                   : int(std::ranges::find(LineWidths, int(box.penWidth)) - LineWidths) %
+                             int(std::size(LineWidths)) +
+                         1;
     case Look::LineColour:
         return box.penPattern > 1 && box.penWidth ? PlaceOfColour(box.penColour) : 0;
     case Look::LinePattern:

@@ -11,14 +11,17 @@ bool isField(const LaidObject &object);
 
 // Of the first one that fits, members of groups too; absent when none does.
 std::optional<LaidObject> formatsOf(const Editor &editor, Document &document, Fits fits);
-void eachFormat(const Editor &editor, Document &document, Fits fits, const std::function<void(const LaidObject &)> &use);
-// One action. Locked ones stay as they are, which is told. Texts take the room that they need then. An object that has
-// just been made passes its formats on to later ones.
-void changeFormats(Editor &editor, Document &document, Fits fits, const std::function<void(LaidObject &)> &use);
+void eachFormat(const Editor &editor, Document &document, Fits fits,
+                const std::function<void(const LaidObject &)> &use);
+// One action. Locked ones stay as they are, which is told. Texts take the room that they need then. An object
+// that has just been made passes its formats on to later ones.
+void changeFormats(Editor &editor, Document &document, Fits fits,
+                   const std::function<void(LaidObject &)> &use);
 
 void passOn(Document &document, const LaidObject &object); // its formats to new objects
 
-void nameFor(const Editor &editor, dialogs::Dialog &dialog); // that changes formats: says so when it is for new objects
+void nameFor(const Editor &editor,
+             dialogs::Dialog &dialog); // that changes formats: says so when it is for new objects
 
 // Lines and fills chosen from palettes: of objects, fills also of the selected part.
 enum class Look : uint8_t { LineWidth, LineColour, LinePattern, FillColour, FillPattern };

@@ -4,7 +4,8 @@
 namespace design {
 namespace {
 
-constexpr char Home[] = "field Nome text\nfield Prezzo number \nfield Solo text\nfield Molti text\n  repeats 4\nlayout Scheda\n  body 200\n"
+constexpr char Home[] = "field Nome text\nfield Prezzo number \nfield Solo text\nfield Molti text\n  repeats "
+                        "4\nlayout Scheda\n  body 200\n"
                         "    field Solo 10 10 200 28 bold\n    field Molti 10 40 200 58 repetitions 4\n";
 constexpr char Away[] = "field Altro text\nfield Somma number\nlayout Sua\n  body 300\nrecord\n  Somma: 7\n";
 
@@ -34,7 +35,8 @@ TEST_F(Strangers, AFieldThatTheFileDoesNotHaveIsGivenOne) {
     ASSERT_EQ(layout().objects.size(), 2u);
     const auto give = [&](int index, const char *name, int button) {
         editorOf(designer.document()).select({layout().objects[size_t(index)].id});
-        dialogs::User user({[=] { QTest::keyClicks(dialogs::item(3), name); }, [=] { dialogs::click(button); }});
+        dialogs::User user(
+            {[=] { QTest::keyClicks(dialogs::item(3), name); }, [=] { dialogs::click(button); }});
         designer.key(Qt::Key_Return);
     };
     give(1, "Somma", 2);

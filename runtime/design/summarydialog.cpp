@@ -6,7 +6,16 @@
 namespace design {
 namespace {
 
-enum Item { Ok = 1, Cancel = 2, FirstKind = 3, LastKind = 9, Option = 10, Fields = 11, Seconds = 12, Files = 22 };
+enum Item {
+    Ok = 1,
+    Cancel = 2,
+    FirstKind = 3,
+    LastKind = 9,
+    Option = 10,
+    Fields = 11,
+    Seconds = 12,
+    Files = 22
+};
 using enum SummaryOptions::Kind;
 
 class SummaryDialog {
@@ -68,7 +77,9 @@ private:
         summary.kind = uint8_t(kind());
         summary.option = m_dialog.checked(Option) && !GetIndString(8110, kind()).empty();
         summary.field = {{}, fields().selectedKey()};
-        summary.second = needsSecond() ? CatalogKey{m_files.relationship(m_dialog.choice(Files)), seconds().selectedKey()} : CatalogKey();
+        summary.second =
+            needsSecond() ? CatalogKey{m_files.relationship(m_dialog.choice(Files)), seconds().selectedKey()}
+                          : CatalogKey();
         m_entry.definition.dataType = summaryType(m_document, summary);
         return true;
     }

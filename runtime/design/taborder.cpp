@@ -8,7 +8,8 @@ TabNumbers::TabNumbers(const Layout &layout) {
     for (const TabPlace &place : layout.derived.tabOrder) { // the numbered ones first
         const LaidObject &object = layout.objects[size_t(place.object)];
         const std::vector<uint16_t> &numbers = object.data.tabOrder;
-        const bool numbered = size_t(place.repetition) <= numbers.size() && int16_t(numbers[size_t(place.repetition) - 1]) > 0;
+        const bool numbered =
+            size_t(place.repetition) <= numbers.size() && int16_t(numbers[size_t(place.repetition) - 1]) > 0;
         m_places.push_back({object.id, place.repetition, numbered ? ++m_last : 0});
     }
     // Those that the tab key leaves out can be numbered too.
@@ -16,7 +17,9 @@ TabNumbers::TabNumbers(const Layout &layout) {
         const LaidObject &object = layout.objects[size_t(i)];
         if (object.kind != LayoutObject::Field || object.storageKind == FieldDefinition::Summary) continue;
         for (int r = 1; r <= shownRepetitions(object); ++r)
-            if (std::ranges::none_of(m_places, [&](const Place &place) { return place.id == object.id && place.repetition == r; }))
+            if (std::ranges::none_of(m_places, [&](const Place &place) {
+                    return place.id == object.id && place.repetition == r;
+                }))
                 m_places.push_back({object.id, r, 0});
     }
     std::ranges::stable_sort(m_places, {}, [&](const Place &place) {
@@ -32,7 +35,9 @@ bool TabNumbers::isWhole() const {
 
 bool TabNumbers::hasOthers(int place) const {
     const Place &at = m_places[size_t(place)];
-    return std::ranges::any_of(m_places, [&](const Place &other) { return other.id == at.id && other.repetition != at.repetition && other.number > 0; });
+    return std::ranges::any_of(m_places, [&](const Place &other) {
+        return other.id == at.id && other.repetition != at.repetition && other.number > 0;
+    });
 }
 
 bool TabNumbers::give(int place) {
@@ -73,11 +78,13 @@ bool TabNumbers::click(int place) {
 
 void TabNumbers::goThroughRepetitions() {
     int most = 1;
-    for (const Place &place : m_places) most = std::max(most, place.repetition);
+    for (const Place &place : m_places)
+        most = std::max(most, place.repetition);
     for (int repetition = 2; repetition <= most; ++repetition)
         for (const int id : m_block)
             for (Place &place : m_places)
-                if (place.id == id && place.repetition == repetition && place.number == 0) place.number = ++m_last;
+                if (place.id == id && place.repetition == repetition && place.number == 0)
+                    place.number = ++m_last;
 }
 
 void TabNumbers::closeUp() {
@@ -86,7 +93,8 @@ void TabNumbers::closeUp() {
         if (place.number > 0) numbered.push_back(&place);
     std::ranges::sort(numbered, {}, &Place::number);
     m_last = 0;
-    for (Place *place : numbered) place->number = ++m_last;
+    for (Place *place : numbered)
+        place->number = ++m_last;
 }
 
 bool TabNumbers::setNumber(int number) {
@@ -114,7 +122,8 @@ void TabNumbers::numberRest() {
 }
 
 void TabNumbers::clear() {
-    for (Place &place : m_places) place.number = 0;
+    for (Place &place : m_places)
+        place.number = 0;
     m_last = 0;
     m_chosen = m_current = -1;
 }
@@ -122,11 +131,13 @@ void TabNumbers::clear() {
 void TabNumbers::store(Layout &layout) {
     closeUp();
     for (LaidObject &object : layout.objects)
-        if (object.kind == LayoutObject::Field && object.storageKind != FieldDefinition::Summary) object.data.tabOrder.assign(size_t(shownRepetitions(object)), 0);
+        if (object.kind == LayoutObject::Field && object.storageKind != FieldDefinition::Summary)
+            object.data.tabOrder.assign(size_t(shownRepetitions(object)), 0);
     for (const Place &place : m_places)
         if (const int index = indexOf(layout, place.id); index >= 0) {
             std::vector<uint16_t> &numbers = layout.objects[size_t(index)].data.tabOrder;
-            if (size_t(place.repetition) <= numbers.size()) numbers[size_t(place.repetition) - 1] = uint16_t(place.number);
+            if (size_t(place.repetition) <= numbers.size())
+                numbers[size_t(place.repetition) - 1] = uint16_t(place.number);
         }
 }
 

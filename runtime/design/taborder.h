@@ -15,13 +15,13 @@ public:
     };
     const std::vector<Place> &places() const { return m_places; } // as people read
     int last() const { return m_last; }                           // the highest number given
-    bool isWhole() const; // all have numbers
+    bool isWhole() const;                                         // all have numbers
 
-    // Gives the next number, or takes back the one given last. False: that would leave a gap. Of a field that repeats the
-    // first click chooses it: what is numbered until it is clicked again goes on through all repetitions, first all
-    // second ones, then all third ones.
+    // Gives the next number, or takes back the one given last. False: that would leave a gap. Of a field that
+    // repeats the first click chooses it: what is numbered until it is clicked again goes on through all
+    // repetitions, first all second ones, then all third ones.
     bool click(int place);
-    int chosen() const { return m_chosen; } // -1 for none
+    int chosen() const { return m_chosen; }   // -1 for none
     int current() const { return m_current; } // clicked last
     // Typed for the current one: whoever had that number takes its own. 0 takes it away.
     bool setNumber(int number);

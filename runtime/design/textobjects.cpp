@@ -1,5 +1,5 @@
-// The Format menu and the text ruler in layout mode: they format the text that is being typed, else all selected texts and
-// fields, and with nothing selected the texts to come.
+// The Format menu and the text ruler in layout mode: they format the text that is being typed, else all
+// selected texts and fields, and with nothing selected the texts to come.
 #include "platform/toolbox/colours.h"
 #include "runtime/design/layoutmode.h"
 #include "runtime/design/objectdialogs.h"
@@ -13,7 +13,8 @@ namespace {
 constexpr int AllStyles = StyleFont | StyleFace | StyleSize | StyleColour;
 
 bool hasText(const LaidObject &object) {
-    return object.kind == LayoutObject::TextObject || (object.kind == LayoutObject::Field && object.dataType != ContainerType);
+    return object.kind == LayoutObject::TextObject ||
+           (object.kind == LayoutObject::Field && object.dataType != ContainerType);
 }
 
 // An object's text with all its styles, selected, in points.
@@ -22,8 +23,11 @@ public:
     Styled(Document &document, const LaidObject &object) : m_document(document), m_record(object.rect) {
         Layout alone;
         alone.objects.push_back(object);
-        const FieldValue value{TextType, object.kind == LayoutObject::TextObject ? object.data.text : StyledText{"x", {}, {}}, object.data.ownStyles, &document};
-        m_record.QTESetRecord(editSetup(alone, 0, object.rect, toEdit(value, object.data.field, &document), &document, 1));
+        const FieldValue value{
+            TextType, object.kind == LayoutObject::TextObject ? object.data.text : StyledText{"x", {}, {}},
+            object.data.ownStyles, &document};
+        m_record.QTESetRecord(
+            editSetup(alone, 0, object.rect, toEdit(value, object.data.field, &document), &document, 1));
         m_record.QTESetSelect(0, EndOfText);
     }
     EditRecord *operator->() { return &m_record; }
@@ -31,14 +35,18 @@ public:
     void store(LaidObject &object) {
         takeFormat(m_document, m_record, object.data.field.text);
         if (object.kind == LayoutObject::TextObject) {
-            const FieldValue typed = fromEdit(m_record.QTECopyData(), TextType, object.data.field, m_document);
+            const FieldValue typed =
+                fromEdit(m_record.QTECopyData(), TextType, object.data.field, m_document);
             object.data.text = typed.text;
             object.data.ownStyles = typed.ownStyles;
             return;
         }
         ParaStyle lines;
         m_record.QTEContinuousParaStyle(ParaAll, lines);
-        object.data.paragraph = QTEIsDefaultParaStyle(lines, alignmentOf(object.data.field.text), m_record.QTEGetSpacing()) ? std::nullopt : std::optional(lines);
+        object.data.paragraph =
+            QTEIsDefaultParaStyle(lines, alignmentOf(object.data.field.text), m_record.QTEGetSpacing())
+                ? std::nullopt
+                : std::optional(lines);
     }
 
 private:
@@ -47,7 +55,8 @@ private:
 };
 
 int sameStyle(const CharStyle &a, const CharStyle &b) {
-    return (a.text.font == b.text.font ? int(StyleFont) : 0) | (a.text.size == b.text.size ? int(StyleSize) : 0) |
+    return (a.text.font == b.text.font ? int(StyleFont) : 0) |
+           (a.text.size == b.text.size ? int(StyleSize) : 0) |
            (a.text.face == b.text.face ? int(StyleFace) : 0) | (a.colour == b.colour ? int(StyleColour) : 0);
 }
 
@@ -59,19 +68,25 @@ public:
 
     int style(int mask, CharStyle &style) override {
         if (EditRecord *text = typed()) return text->QTEContinuousStyle(mask, style);
-        return compare<CharStyle>(mask, style, [](Styled &text, int all, CharStyle &its) { return text->QTEContinuousStyle(all, its); }, sameStyle);
+        return compare<CharStyle>(
+            mask, style,
+            [](Styled &text, int all, CharStyle &its) { return text->QTEContinuousStyle(all, its); },
+            sameStyle);
     }
     int paragraph(int mask, ParaStyle &style) override {
         if (EditRecord *text = typed()) return text->QTEContinuousParaStyle(mask, style);
-        return compare<ParaStyle>(mask, style, [](Styled &text, int all, ParaStyle &its) { return text->QTEContinuousParaStyle(all, its); },
-                                  [](const ParaStyle &a, const ParaStyle &b) { return QTEEqualParaStyle(a, b); });
+        return compare<ParaStyle>(
+            mask, style,
+            [](Styled &text, int all, ParaStyle &its) { return text->QTEContinuousParaStyle(all, its); },
+            [](const ParaStyle &a, const ParaStyle &b) { return QTEEqualParaStyle(a, b); });
     }
 
     int16_t setStyle(int mask, CharStyle by) override {
         // A face that all have is taken away from all.
         CharStyle now;
         if (mask & StyleToggle && !typed()) {
-            const bool allHave = style(StyleFace, now) & StyleFace && (now.text.face & by.text.face) == by.text.face;
+            const bool allHave =
+                style(StyleFace, now) & StyleFace && (now.text.face & by.text.face) == by.text.face;
             if (!allHave) mask &= ~StyleToggle;
         }
         return change([&](EditRecord &text) {
@@ -108,7 +123,8 @@ private:
     EditRecord *typed() const { return editedText(*window); }
 
     // What is the same in all selected ones, with the first one's style.
-    template <class Style, class Read, class Compare> int compare(int mask, Style &style, Read read, Compare equal) {
+    template <class Style, class Read, class Compare>
+    int compare(int mask, Style &style, Read read, Compare equal) {
         bool any = false;
         int same = 0;
         eachFormat(editor(), document(), hasText, [&](const LaidObject &object) {
@@ -166,7 +182,9 @@ void takeFormat(Document &document, EditRecord &text, documents::TextFormat &for
     if (same & StyleColour) usual.colour = style.colour;
     constexpr uint16_t Lines = 0x0018, OneLine = 0x0008, TwoLines = 0x0010;
     const int spacing = text.QTEGetSpacing(), alignment = text.QTEGetJust();
-    const auto flags = uint16_t((format.flags & ~Lines) | (spacing == SpacingSingle ? OneLine : spacing == SpacingDouble ? TwoLines : 0));
+    const auto flags = uint16_t((format.flags & ~Lines) | (spacing == SpacingSingle   ? OneLine
+                                                           : spacing == SpacingDouble ? TwoLines
+                                                                                      : 0));
     format = textFormat(document, usual.text, toColour(usual.colour));
     format.flags = flags;
     if (alignment != JustMixed) setAlignment(format, alignment);

@@ -37,7 +37,8 @@ const ToolRow Tools[] = {
     {Tool::Arrow,
      [](QPainter &painter) {
          QPainterPath path;
-         path.addPolygon(QPolygonF({{6, 3}, {6, 16}, {9.3, 12.7}, {11.5, 17.5}, {13.5, 16.5}, {11.3, 12}, {15.5, 12}}));
+         path.addPolygon(
+             QPolygonF({{6, 3}, {6, 16}, {9.3, 12.7}, {11.5, 17.5}, {13.5, 16.5}, {11.3, 12}, {15.5, 12}}));
          path.closeSubpath();
          painter.fillPath(path, painter.pen().color());
      }},
@@ -88,7 +89,8 @@ public:
 protected:
     void mouseDoubleClickEvent(QMouseEvent *) override { kept(); }
     void mouseMoveEvent(QMouseEvent *event) override {
-        if (!isDown() || rect().adjusted(-4, -4, 4, 4).contains(event->position().toPoint())) return QToolButton::mouseMoveEvent(event);
+        if (!isDown() || rect().adjusted(-4, -4, 4, 4).contains(event->position().toPoint()))
+            return QToolButton::mouseMoveEvent(event);
         setDown(false);
         dragged();
     }
@@ -99,7 +101,9 @@ struct LookRow {
     Look look;
     int menu, item; // the item that opens it
 };
-constexpr LookRow Looks[] = {{Look::FillColour, windows::Do::FillColourMenu, 27}, {Look::LineColour, windows::Do::LineColourMenu, 25}, {Look::LineWidth, windows::Do::LineWidthMenu, 24}};
+constexpr LookRow Looks[] = {{Look::FillColour, windows::Do::FillColourMenu, 27},
+                             {Look::LineColour, windows::Do::LineColourMenu, 25},
+                             {Look::LineWidth, windows::Do::LineWidthMenu, 24}};
 
 QIcon iconOf(const LookRow &row, int choice, const QPalette &palette, double scale) {
     QPixmap picture(QSize(Size, Size) * scale);
@@ -117,7 +121,8 @@ QIcon iconOf(const LookRow &row, int choice, const QPalette &palette, double sca
         painter.setPen(QPen(ink, 1, choice ? Qt::SolidLine : Qt::DotLine));
         painter.drawRect(box);
     } else if (row.look == Look::LineColour) {
-        painter.setPen(QPen(choice ? colour() : ink, 3, choice ? Qt::SolidLine : Qt::DotLine, Qt::SquareCap, Qt::MiterJoin));
+        painter.setPen(QPen(choice ? colour() : ink, 3, choice ? Qt::SolidLine : Qt::DotLine, Qt::SquareCap,
+                            Qt::MiterJoin));
         painter.drawRect(box);
     } else {
         const int width = choice ? LineWidths[choice - 1] : 0;
@@ -133,7 +138,9 @@ QString textOf(int list, int item) {
 
 class ToolBar : public QWidget {
 public:
-    ToolBar(Document &document, ToolBarCalls calls) : m_calls(std::move(calls)), m_document(document), m_tools(new QWidget(this)), m_places(new PlaceBox(document, m_calls.unit, m_calls.left)) {
+    ToolBar(Document &document, ToolBarCalls calls)
+        : m_calls(std::move(calls)), m_document(document), m_tools(new QWidget(this)),
+          m_places(new PlaceBox(document, m_calls.unit, m_calls.left)) {
         setObjectName("tools");
         auto *column = new QVBoxLayout(this);
         column->setContentsMargins(0, 4, 0, 4);
@@ -146,7 +153,8 @@ public:
     void follow(const Editor &editor) {
         m_group->button(int(editor.tool))->setChecked(true);
         for (size_t i = 0; i < std::size(Looks); ++i) {
-            m_looks[i]->setIcon(iconOf(Looks[i], lookOf(editor, m_document, Looks[i].look), palette(), devicePixelRatioF()));
+            m_looks[i]->setIcon(
+                iconOf(Looks[i], lookOf(editor, m_document, Looks[i].look), palette(), devicePixelRatioF()));
             m_looks[i]->setEnabled(editor.part() < 0 || Looks[i].look == Look::FillColour);
         }
         m_places->follow(editor);
@@ -168,16 +176,22 @@ public:
         m_next->setObjectName("next");
         m_next->setWordWrap(true);
         column->addWidget(m_next);
-        for (const TabButton each : {TabButton::All, TabButton::Rest, TabButton::Clear, TabButton::Ok, TabButton::Cancel}) {
+        for (const TabButton each :
+             {TabButton::All, TabButton::Rest, TabButton::Clear, TabButton::Ok, TabButton::Cancel}) {
             auto *button = new QPushButton(textOf(TabNames, 2 + int(each)), m_tabs);
             button->setObjectName(QString("tabs%1").arg(int(each)));
-            QObject::connect(button, &QPushButton::clicked, this, [pressed, each] { pressed(each); }, Qt::QueuedConnection);
+            QObject::connect(
+                button, &QPushButton::clicked, this, [pressed, each] { pressed(each); },
+                Qt::QueuedConnection);
             column->addWidget(button);
         }
         layout()->addWidget(m_tabs);
     }
     void followTabs(const TabNumbers &numbers) {
-        if (m_tabs) m_next->setText(textOf(TabNames, 1).replace("^0", QString::number(numbers.last() + 1)).replace("^1", QString::number(numbers.places().size())));
+        if (m_tabs)
+            m_next->setText(textOf(TabNames, 1)
+                                .replace("^0", QString::number(numbers.last() + 1))
+                                .replace("^1", QString::number(numbers.places().size())));
     }
 
 protected:
@@ -224,14 +238,16 @@ private:
             button->setAutoRaise(true);
             button->setFocusPolicy(Qt::TabFocus);
             button->setIconSize({Size, Size});
-            if (const Menu *format = Menus::GetMHandle(windows::Do::FormatMenu)) button->setToolTip(format->itemText(Looks[i].item).remove('&'));
+            if (const Menu *format = Menus::GetMHandle(windows::Do::FormatMenu))
+                button->setToolTip(format->itemText(Looks[i].item).remove('&'));
             button->setAccessibleName(button->toolTip());
             grid->addWidget(button, row, int(i));
             QObject::connect(button, &QToolButton::clicked, this, [this, button, menu = Looks[i].menu] {
                 Menu *palette = Menus::GetMHandle(menu);
                 if (!palette) return;
                 if (Menus::opening) Menus::opening(); // its check marks
-                const Command chosen = PopUpMenuSelect(*palette, button->mapToGlobal(QPoint(0, button->height())));
+                const Command chosen =
+                    PopUpMenuSelect(*palette, button->mapToGlobal(QPoint(0, button->height())));
                 if (chosen.item) commands::choose(chosen);
             });
         }

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "runtime/design/taborder.h"
 #include "runtime/design/editor.h"
+#include "runtime/design/taborder.h"
 #include "runtime/windows/windows.h"
 
 class QWidget;

@@ -20,7 +20,8 @@ constexpr size_t ObjectSize = 50, MostObjects = 16000, PartTable = 2 + 8 * ItemH
 // ---- Numbers as these parts have them: least significant byte first
 
 void putNumber(Bytes &to, uint32_t value, int width) {
-    for (int i = 0; i < width; ++i) to += char(value >> 8 * i);
+    for (int i = 0; i < width; ++i)
+        to += char(value >> 8 * i);
 }
 
 class Reader {
@@ -38,7 +39,8 @@ public:
     uint32_t number(int width) {
         uint32_t value = 0;
         const std::string_view bytes = raw(size_t(width));
-        for (size_t i = bytes.size(); i-- > 0;) value = value << 8 | uint8_t(bytes[i]);
+        for (size_t i = bytes.size(); i-- > 0;)
+            value = value << 8 | uint8_t(bytes[i]);
         return value;
     }
     std::string_view block() { // begins at an even place
@@ -157,7 +159,8 @@ bool readNames(std::string_view stored, Bytes &origin, Names &names) {
 Item partsOfPicture(const Contents &contents, const Document &home) {
     if (!contents.isReference()) return contents.parts();
     Item parts;
-    std::ranges::copy_if(contents.parts(), std::back_inserter(parts), [](const ItemPart &part) { return !isReferencePart(part); });
+    std::ranges::copy_if(contents.parts(), std::back_inserter(parts),
+                         [](const ItemPart &part) { return !isReferencePart(part); });
     std::ranges::move(fileReference(contents.file(&home)), std::back_inserter(parts));
     if (parts.size() > ItemHeader::MaxParts) parts.resize(ItemHeader::MaxParts);
     return parts;
@@ -172,7 +175,8 @@ void putPicture(Bytes &to, const Item &parts) {
     }
     table.resize(PartTable);
     putBlock(to, table);
-    for (const ItemPart &part : parts) putBlock(to, part.data);
+    for (const ItemPart &part : parts)
+        putBlock(to, part.data);
 }
 
 void readPicture(Reader &in, ObjectData &data) {
@@ -193,13 +197,16 @@ void putData(Bytes &to, Document &document, const LaidObject &object) {
     switch (object.kind) {
     case LayoutObject::Field:
         putBlock(to, documents::toStored(data.field));
-        putBlock(to, object.field.empty() ? Text() : fieldName(document, {object.relationship, object.field}));
-        putBlock(to, data.paragraph ? documents::toStored(QTEParaScrapFromParaStyle(*data.paragraph)) : Bytes());
+        putBlock(to,
+                 object.field.empty() ? Text() : fieldName(document, {object.relationship, object.field}));
+        putBlock(to,
+                 data.paragraph ? documents::toStored(QTEParaScrapFromParaStyle(*data.paragraph)) : Bytes());
         break;
     case LayoutObject::TextObject: {
         const Bytes format = documents::toStored(data.field);
         const StyledText text = withMergedNames(document, data.text);
-        putBlock(to, object.textFlags & Merges ? format.substr(0, FieldFormat::MergeTextSize) : documents::toStored(data.field.text));
+        putBlock(to, object.textFlags & Merges ? format.substr(0, FieldFormat::MergeTextSize)
+                                               : documents::toStored(data.field.text));
         putBlock(to, text.text);
         Bytes own;
         putNumber(own, data.ownStyles, 2);
@@ -253,7 +260,8 @@ void readData(Reader &in, LaidObject &object) {
 Layout selectedOf(const Layout &layout, const Selection &selection) {
     Layout alone;
     for (const Block &block : selectedBlocks(layout, selection))
-        for (int i = block.first; i <= block.last; ++i) alone.objects.push_back(layout.objects[size_t(i)]);
+        for (int i = block.first; i <= block.last; ++i)
+            alone.objects.push_back(layout.objects[size_t(i)]);
     return alone;
 }
 
@@ -334,7 +342,8 @@ Parts partsOf(Document &document, const Layout &layout, const Selection &selecti
     };
     const Rect16 bounds = boundsOf(layout, selection);
     Bytes data, records;
-    for (const int16_t side : {bounds.left, bounds.top, bounds.right, bounds.bottom}) putNumber(data, uint16_t(side), 2);
+    for (const int16_t side : {bounds.left, bounds.top, bounds.right, bounds.bottom})
+        putNumber(data, uint16_t(side), 2);
     Text texts;
     for (LaidObject &object : alone.objects) {
         if (object.kind == LayoutObject::Graphic) holdPicture(document, object);
@@ -342,7 +351,8 @@ Parts partsOf(Document &document, const Layout &layout, const Selection &selecti
         if (object.kind == LayoutObject::GroupEnd) eachStepKey(object, note);
         putData(data, document, object);
         records += documents::toStored(LayoutObjects{object});
-        if (object.kind == LayoutObject::TextObject) texts += (texts.empty() ? "" : "\r") + withMergedNames(document, object.data.text).text;
+        if (object.kind == LayoutObject::TextObject)
+            texts += (texts.empty() ? "" : "\r") + withMergedNames(document, object.data.text).text;
     }
     // A lone picture, sound or embedded object is one for containers too.
     const LaidObject &first = alone.objects.front();
@@ -354,7 +364,8 @@ Parts partsOf(Document &document, const Layout &layout, const Selection &selecti
     if (!texts.empty()) parts.put("TEXT", texts);
     constexpr double Sharp = 2;
     if (!fields::fitsContainer(parts))
-        parts.promise("BIT ", [picture = pictureOf(document, layout, selection, Sharp), width = bounds.width()] { return toPng(picture, width); });
+        parts.promise("BIT ", [picture = pictureOf(document, layout, selection, Sharp),
+                               width = bounds.width()] { return toPng(picture, width); });
     return parts;
 }
 
@@ -397,12 +408,17 @@ std::optional<std::vector<LaidObject>> objectsIn(Document &document, const Parts
     };
     for (LaidObject &object : objects) {
         eachKey(object, translate);
-        if (object.kind < LayoutObject::GroupEnd || object.kind > LayoutObject::GroupBegin) object.dataKey.clear();
+        if (object.kind < LayoutObject::GroupEnd || object.kind > LayoutObject::GroupBegin)
+            object.dataKey.clear();
         object.options &= uint16_t(~Locked);
-        if (object.data.picture) object.data.picture = std::make_shared<const Contents>(object.data.picture->in(document, nullptr));
-        if (object.kind == LayoutObject::TextObject) object.data.text = withMergedKeys(document, object.data.text);
+        if (object.data.picture)
+            object.data.picture =
+                std::make_shared<const Contents>(object.data.picture->in(document, nullptr));
+        if (object.kind == LayoutObject::TextObject)
+            object.data.text = withMergedKeys(document, object.data.text);
         if (object.kind != LayoutObject::Field || object.field.empty()) continue;
-        if (const Answer<FieldRef> field = resolveField(document, {object.relationship, object.field}, false)) followField(object, field->definition);
+        if (const Answer<FieldRef> field = resolveField(document, {object.relationship, object.field}, false))
+            followField(object, field->definition);
     }
     translateSteps(objects, translate);
     return objects;

@@ -4,7 +4,8 @@
 //     "TTR3"  the rectangle around all, then what is stored beside each of them
 //     "TBNM"  the names of what they use in their file; another one has other keys for it
 //
-// What other programs know goes with them: a picture, their texts, and a lone picture or embedded object itself.
+// What other programs know goes with them: a picture, their texts, and a lone picture or embedded object
+// itself.
 #pragma once
 
 #include "platform/toolbox/clipboard.h"
@@ -18,8 +19,8 @@ Parts partsOf(Document &document, const Layout &layout, const Selection &selecti
 QImage pictureOf(Document &document, const Layout &layout, const Selection &selection, double sharpest = 1);
 
 bool hasObjects(const Parts &parts);
-// As the document keeps them, ready to join a layout. What it has under no such name is left out: a field stays
-// without one, a button without its step is a group. In an Action. Absent: damaged, not one can be had.
+// As the document keeps them, ready to join a layout. What it has under no such name is left out: a field
+// stays without one, a button without its step is a group. In an Action. Absent: damaged, not one can be had.
 std::optional<std::vector<LaidObject>> objectsIn(Document &document, const Parts &parts);
 
 // An object that shows another field than before shows it as that one can be shown.

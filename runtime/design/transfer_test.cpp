@@ -78,7 +78,8 @@ struct Solution {
 
 Selection allOf(const Layout &layout) {
     Selection all;
-    for (const Block &block : blocksOf(layout)) all.insert(idOf(layout, block));
+    for (const Block &block : blocksOf(layout))
+        all.insert(idOf(layout, block));
     return all;
 }
 
@@ -97,7 +98,8 @@ TEST(Transfer, AnotherFilesNamesAreLookedUpAndWhatIsNotThereIsLeftOut) {
     ASSERT_EQ(all.size(), from.layout.objects.size());
     EXPECT_EQ(all[0].field, to.field("Nome"));
     EXPECT_EQ(all[0].data.field.text.size, 17);
-    EXPECT_EQ(to.document->fontNameOf(all[0].data.field.text.font), from.document->fontNameOf(from.layout.objects[0].data.field.text.font));
+    EXPECT_EQ(to.document->fontNameOf(all[0].data.field.text.font),
+              from.document->fontNameOf(from.layout.objects[0].data.field.text.font));
     EXPECT_EQ(all[1].field, to.field("Fase"));
     EXPECT_EQ(itemName(*to.document, ItemStore::ValueLists, all[1].data.field.valueList), "Fasi");
     EXPECT_EQ(all[2].field, Bytes()) << "it stays, and can be given a field";

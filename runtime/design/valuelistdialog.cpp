@@ -8,12 +8,24 @@
 namespace design {
 namespace {
 
-enum Item { Ok = 1, Cancel = 2, Name = 4, SecondBox = 5, First = 6, Second = 7, OwnValues = 8, Values = 9, OfField = 10, Files = 11 };
+enum Item {
+    Ok = 1,
+    Cancel = 2,
+    Name = 4,
+    SecondBox = 5,
+    First = 6,
+    Second = 7,
+    OwnValues = 8,
+    Values = 9,
+    OfField = 10,
+    Files = 11
+};
 constexpr int Template = 8210, Texts = 8200;
 constexpr size_t LongestName = 60;
 
 bool isOffered(const FieldDefinition &field) {
-    return field.dataType != ContainerType && (field.storageKind == FieldDefinition::Data || field.storageKind == FieldDefinition::StoredCalculation);
+    return field.dataType != ContainerType && (field.storageKind == FieldDefinition::Data ||
+                                               field.storageKind == FieldDefinition::StoredCalculation);
 }
 
 class ValueListDialog {
@@ -34,7 +46,8 @@ public:
         for (;;) {
             const bool fromField = m_dialog.checked(OfField), second = m_dialog.checked(SecondBox);
             m_dialog.enable(Values, !fromField);
-            for (const int item : {int(Files), int(First), int(SecondBox)}) m_dialog.enable(item, fromField);
+            for (const int item : {int(Files), int(First), int(SecondBox)})
+                m_dialog.enable(item, fromField);
             m_dialog.enable(Second, fromField && second);
             m_dialog.enable(Ok, !m_dialog.text(Name).empty() &&
                                     (!fromField || (chosen(First) && (!second || chosen(Second)))));
@@ -56,11 +69,14 @@ public:
     }
 
 private:
-    bool chosen(int list) const { return const_cast<dialogs::Dialog &>(m_dialog).list(list)->selected() >= 0; }
+    bool chosen(int list) const {
+        return const_cast<dialogs::Dialog &>(m_dialog).list(list)->selected() >= 0;
+    }
 
     void showFields() {
         Document *file = m_files.document();
-        for (const auto &[list, field] : {std::pair<int, Bytes>{First, m_list.field.field}, {Second, m_list.second.field}}) {
+        for (const auto &[list, field] :
+             {std::pair<int, Bytes>{First, m_list.field.field}, {Second, m_list.second.field}}) {
             m_dialog.list(list)->setRows(file ? fieldRows(*file, isOffered) : std::vector<Row>());
             m_dialog.list(list)->select(m_dialog.list(list)->find(field));
         }
@@ -97,7 +113,8 @@ private:
             list.file = *file;
         }
         if (!m_list.file.empty())
-            if (Failure failure = releaseItem(m_document, ItemStore::FileReferences, m_list.file)) return failure;
+            if (Failure failure = releaseItem(m_document, ItemStore::FileReferences, m_list.file))
+                return failure;
         if (list.key.empty()) {
             const Answer<Bytes> key = addValueList(m_document, list);
             if (!key) return key.failure();
@@ -119,9 +136,12 @@ std::vector<Row> listRows(Document &document) {
         Text values = list.values;
         std::ranges::replace(values, '\r', ' ');
         if (list.isFromField()) {
-            const Answer<std::string> path = list.file.empty() ? Answer<std::string>(document.path()) : resolveFileReference(document, list.file);
-            const Answer<Document *> file = path ? openDocument(*path, {.origin = &document}) : Answer<Document *>();
-            values = GetIndString(Texts, 3) + (file ? (*file)->title() + "::" + fieldName(**file, list.field) : Text("?"));
+            const Answer<std::string> path = list.file.empty() ? Answer<std::string>(document.path())
+                                                               : resolveFileReference(document, list.file);
+            const Answer<Document *> file =
+                path ? openDocument(*path, {.origin = &document}) : Answer<Document *>();
+            values = GetIndString(Texts, 3) +
+                     (file ? (*file)->title() + "::" + fieldName(**file, list.field) : Text("?"));
         }
         rows.push_back({{list.name, values}, list.key});
     }

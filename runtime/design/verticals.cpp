@@ -6,11 +6,12 @@
 namespace design {
 namespace {
 
-constexpr int First = 6; // above, in the middle, below
+constexpr int First = 6;                         // above, in the middle, below
 constexpr unsigned Shift = 7, Mask = 3 << Shift; // in a text format's flags
 
 bool hasText(const LaidObject &object) {
-    return object.kind == LayoutObject::TextObject || (object.kind == LayoutObject::Field && object.dataType != ContainerType);
+    return object.kind == LayoutObject::TextObject ||
+           (object.kind == LayoutObject::Field && object.dataType != ContainerType);
 }
 
 bool mayPlace(const CommandCall &call) {
@@ -18,10 +19,11 @@ bool mayPlace(const CommandCall &call) {
 }
 
 template <int place> Failure setPlace(CommandCall &call) {
-    changeFormats(editorOf(call.window->document()), call.window->document(), hasText, [](LaidObject &object) {
-        uint16_t &flags = object.data.field.text.flags;
-        flags = uint16_t((flags & ~Mask) | place << Shift);
-    });
+    changeFormats(editorOf(call.window->document()), call.window->document(), hasText,
+                  [](LaidObject &object) {
+                      uint16_t &flags = object.data.field.text.flags;
+                      flags = uint16_t((flags & ~Mask) | place << Shift);
+                  });
     return {};
 }
 
@@ -29,7 +31,9 @@ template <int place> bool isPlace(const CommandCall &call) {
     if (!draws(call)) return false;
     bool same = true;
     eachFormat(editorOf(call.window->document()), call.window->document(), hasText,
-               [&](const LaidObject &object) { same = same && (object.data.field.text.flags & Mask) >> Shift == place; });
+               [&](const LaidObject &object) {
+                   same = same && (object.data.field.text.flags & Mask) >> Shift == place;
+               });
     return same && mayPlace(call);
 }
 

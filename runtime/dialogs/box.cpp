@@ -160,7 +160,8 @@ void Box::fitScreen() {
     for (;;) {
         layout()->activate();
         const QSize wanted = layout()->totalSizeHint();
-        const int height = std::max(wanted.height(), layout()->hasHeightForWidth() ? layout()->totalHeightForWidth(width()) : 0);
+        const int height = std::max(
+            wanted.height(), layout()->hasHeightForWidth() ? layout()->totalHeightForWidth(width()) : 0);
         const int line = fontMetrics().height() + 5;
         int highest = 0;
         for (const auto &[number, item] : items)
@@ -170,8 +171,10 @@ void Box::fitScreen() {
         for (const auto &[number, item] : items) {
             if (item.kind != DialogItem::List || item.widget->minimumHeight() < highest) continue;
             item.widget->setMinimumHeight(highest - line);
-            for (QWidget *around = item.widget->parentWidget(); around != this; around = around->parentWidget()) {
-                if (around->layout()) around->layout()->activate(); // nothing tells them before they are shown
+            for (QWidget *around = item.widget->parentWidget(); around != this;
+                 around = around->parentWidget()) {
+                if (around->layout())
+                    around->layout()->activate(); // nothing tells them before they are shown
                 around->updateGeometry();
             }
         }
@@ -338,7 +341,8 @@ QWidget *Box::make(const DialogItem &item, QWidget *parent) {
         break;
     }
     }
-    if (label && (item.beside || label->text().contains('&'))) label->setBuddy(widget); // a key of its own leads on
+    if (label && (item.beside || label->text().contains('&')))
+        label->setBuddy(widget); // a key of its own leads on
     labelFor = item.kind == DialogItem::Static ? qobject_cast<QLabel *>(widget) : nullptr;
     keep(item, widget);
     return widget;

@@ -118,8 +118,8 @@ void offerOtherColour(Menu &menu);
 // What a choice in a menu or palette of colours stands for. Nothing: the person gave up.
 std::optional<Colour> chosenColour(int choice);
 
-// Waits until the person confirms (item 1) or gives up (item 2). `update`, with the item hit last, 0 at first, runs
-// before each wait.
+// Waits until the person confirms (item 1) or gives up (item 2). `update`, with the item hit last, 0 at
+// first, runs before each wait.
 bool confirmed(Dialog &dialog, const std::function<void(int item)> &update = {});
 
 // While the program is made to end: dialogs answer cancel without being shown.
@@ -135,7 +135,8 @@ struct Up {        // counts as a dialog while it lives: for those of other libr
 // The button chosen, from 1; Escape chooses the cancel button, else the first. 0: there is no such alert.
 int alert(int number, const std::vector<Text> &texts = {});
 
-// How errors are told while a script runs. The script engine has one, which the dialogs follow while it lives.
+// How errors are told while a script runs. The script engine has one, which the dialogs follow while it
+// lives.
 struct ScriptErrors {
     ScriptErrors();
     ~ScriptErrors();
@@ -143,22 +144,22 @@ struct ScriptErrors {
     ScriptErrors &operator=(const ScriptErrors &) = delete;
 
     bool running = false;
-    bool paused = false;   // until the person goes on
-    bool captured = false; // only what nobody may miss is shown
-    bool mayStop = true;   // Escape ends long work
-    int step = 0;          // code of the present one; 0 outside scripts
-    bool asks = true;      // the step shows its dialog
+    bool paused = false;    // until the person goes on
+    bool captured = false;  // only what nobody may miss is shown
+    bool mayStop = true;    // Escape ends long work
+    int step = 0;           // code of the present one; 0 outside scripts
+    bool asks = true;       // the step shows its dialog
     int16_t alwaysTold = 0; // a failure of this step that is shown as long as it asks
-    int16_t last = 0;      // in the numbers that scripts see
-    bool ended = false;    // the person wants no more of the script
+    int16_t last = 0;       // in the numbers that scripts see
+    bool ended = false;     // the person wants no more of the script
 };
-bool isScriptRunning();       // nobody waits for what the program could ask by itself
+bool isScriptRunning(); // nobody waits for what the program could ask by itself
 bool isScriptPaused();
 bool mayStopScript();         // the person, or there is none
 bool doesScriptHearErrors();  // in place of the person
 void hideErrors(bool hidden); // plug-ins may ask for it during a call
-void noteError(int code);        // while a script runs
-void tellUnsaved(); // what a person has finished could not be written: said once for each record
+void noteError(int code);     // while a script runs
+void tellUnsaved();           // what a person has finished could not be written: said once for each record
 
 // A value broke its field's rules: what the user wants. `failure` is that of the record layer, 500 to 509.
 struct Refusal {

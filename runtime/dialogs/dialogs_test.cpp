@@ -59,7 +59,8 @@ TEST(Dialogs, ReturnBeginsALineAndWithCtrlAcceptsTheLines) {
     People people;
     User user({[] {
         for (const QLabel *label : front()->findChildren<QLabel *>())
-            EXPECT_TRUE(label->buddy() || !label->text().contains('&')) << "it shows " << label->text().toStdString();
+            EXPECT_TRUE(label->buddy() || !label->text().contains('&'))
+                << "it shows " << label->text().toStdString();
         QTest::keyClick(item(3), Qt::Key_End, Qt::ControlModifier);
         QTest::keyClick(item(3), Qt::Key_Return);
         QTest::keyClicks(item(3), "due");
@@ -187,7 +188,9 @@ TEST(Dialogs, ListsGiveWayOnALowScreen) {
     Dialog dialog(makeTemplate(("rows 3 20 60\nstatic 4 \"" + text + "\"\nbutton 1 \"OK\"\n").c_str()));
     dialog.show();
     EXPECT_LT(dialog.widget()->height(), dialog.widget()->screen()->availableGeometry().height());
-    const auto place = [&](int number) { return QRect(item(number)->mapToGlobal(QPoint()), item(number)->size()); };
+    const auto place = [&](int number) {
+        return QRect(item(number)->mapToGlobal(QPoint()), item(number)->size());
+    };
     EXPECT_GT(place(3).height(), 100);
     EXPECT_LT(place(3).bottom(), place(4).top());
     EXPECT_LT(place(4).bottom(), place(1).top());

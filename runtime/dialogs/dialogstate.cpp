@@ -1,10 +1,10 @@
+#include "runtime/dialogs/dialogstate.h"
 #include "platform/toolbox/colours.h"
 #include "platform/toolbox/cursors.h"
 #include "platform/toolbox/events.h"
 #include "platform/toolbox/locale.h"
 #include "platform/toolbox/menus.h"
 #include "platform/toolbox/numbers.h"
-#include "runtime/dialogs/dialogstate.h"
 #include "runtime/dialogs/modal.h"
 
 #include <QApplication>
@@ -94,15 +94,13 @@ bool Dialog::State::checkRange(int number) {
     const Item *item = find(number);
     if (!item || !item->widget->isEnabled() || (!item->integers && !item->reals)) return true;
     const double value = valueOf(*item), most = item->most;
-    if (value >= item->least && value <= (item->reals ? most + std::abs(most) * 1e-15 : most))
-        return true;
+    if (value >= item->least && value <= (item->reals ? most + std::abs(most) * 1e-15 : most)) return true;
     for (QWidget *up = item->widget; up; up = up->parentWidget()) // it may be on another page
         if (auto *tabs = qobject_cast<QTabWidget *>(up)) {
             for (int page = 0; page < tabs->count(); ++page)
                 if (tabs->widget(page)->isAncestorOf(item->widget)) tabs->setCurrentIndex(page);
         }
-    tell(number, RangeAlert,
-         {decimalText(item->least, item->decimals), decimalText(most, item->decimals)});
+    tell(number, RangeAlert, {decimalText(item->least, item->decimals), decimalText(most, item->decimals)});
     return false;
 }
 

@@ -1,5 +1,5 @@
-// What a dialog knows of its items while it is open: their widgets, and whether they hold what they may. Private to
-// this folder.
+// What a dialog knows of its items while it is open: their widgets, and whether they hold what they may.
+// Private to this folder.
 #pragma once
 
 #include "platform/toolbox/cursors.h"
@@ -25,7 +25,7 @@ struct Dialog::State {
     std::optional<Pointer> pointer;
     QPointer<Box> box;
     std::optional<Up> up;
-    bool telling = false; // an alert about an item
+    bool telling = false;                             // an alert about an item
     std::map<int, std::function<bool(int)>> mayLeave; // pages, by their tabs' numbers
 
     Item *find(int number) const { return box ? box->find(number) : nullptr; }

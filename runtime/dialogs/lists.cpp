@@ -182,7 +182,8 @@ struct List::State : QTableView {
         heads->setMinimumSectionSize(8);
         // One that stretches keeps its width whatever it is told.
         for (int i = 0; i < model.columnCount({}); ++i)
-            heads->setSectionResizeMode(i, i == widest + first ? QHeaderView::Stretch : QHeaderView::Interactive);
+            heads->setSectionResizeMode(i, i == widest + first ? QHeaderView::Stretch
+                                                               : QHeaderView::Interactive);
         if (first == 1) heads->resizeSection(0, fontMetrics().height() + 8);
         for (size_t i = 0; i < model.columns.size(); ++i) {
             const Column &column = model.columns[i];

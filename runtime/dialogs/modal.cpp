@@ -28,8 +28,8 @@ QWidget *frontWidget() {
     return nullptr;
 }
 
-// Who is asked something may stay away for long: what was done before is on the disk meanwhile, and what was done in a
-// dialog once it is over.
+// Who is asked something may stay away for long: what was done before is on the disk meanwhile, and what was
+// done in a dialog once it is over.
 static void flush() {
     if (count == 0 && !Action::current()) DBFlushBuffers();
 }

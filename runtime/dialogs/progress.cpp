@@ -22,8 +22,8 @@ constexpr int Percentage = 4;                                                  /
 class Working : public Progress, QObject {
 public:
     Working(int number, int64_t total, bool mayStop)
-        : number(number), total(total),
-          mayStop(mayStop && (!isScriptRunning() || mayStopScript())), opened(TickCount()) {
+        : number(number), total(total), mayStop(mayStop && (!isScriptRunning() || mayStopScript())),
+          opened(TickCount()) {
         CursorPushBusy(this->mayStop ? StoppableCursor : WaitCursor);
     }
     ~Working() override {

@@ -75,7 +75,8 @@ Action::~Action() {
     if (m_shared && sharedFiles()) sharedFiles()->end(false);
     if (!m_joined) return;
     std::vector<Change> taken;
-    for (const Document *document : openDocuments()) taken.push_back({Change::TakenBack, document->id(), {}, {}});
+    for (const Document *document : openDocuments())
+        taken.push_back({Change::TakenBack, document->id(), {}, {}});
     tellAll([&](Observer &observer) { observer.changed(taken); });
 }
 
@@ -93,7 +94,8 @@ void Action::note(Change change) {
     const std::hash<Bytes> hash;
     const size_t name = hash(change.key) * 31 + hash(change.field.field) * 7 + size_t(change.kind);
     const auto [first, last] = m_places.equal_range(name);
-    if (std::any_of(first, last, [&](const auto &place) { return m_changes[place.second] == change; })) return;
+    if (std::any_of(first, last, [&](const auto &place) { return m_changes[place.second] == change; }))
+        return;
     m_places.emplace(name, m_changes.size());
     m_changes.push_back(std::move(change));
 }
@@ -111,7 +113,8 @@ Failure Action::commit() {
     leave();
     if (m_shared && sharedFiles()) sharedFiles()->end(true);
     if (m_outer) {
-        for (Change &change : m_changes) m_outer->note(std::move(change));
+        for (Change &change : m_changes)
+            m_outer->note(std::move(change));
         std::ranges::move(m_undos, std::back_inserter(m_outer->m_undos));
     } else {
         tellChanged(m_changes);

@@ -4,9 +4,9 @@
 //     if (Failure failure = setValue(cursor, field, value)) return failure; // all is as before
 //     return action.commit();
 //
-// Ask the user before it begins: no dialog and no event loop may run inside. Actions nest, and end in the reverse
-// order of their beginning; an inner one that is not committed takes back its own writes only. Observers hear of
-// the changes once the outermost one is committed.
+// Ask the user before it begins: no dialog and no event loop may run inside. Actions nest, and end in the
+// reverse order of their beginning; an inner one that is not committed takes back its own writes only.
+// Observers hear of the changes once the outermost one is committed.
 #pragma once
 
 #include "runtime/documents/answer.h"
@@ -21,14 +21,15 @@ class Document;
 
 struct Change {
     enum Kind {
-        Field,    // a value of one record: key, field
-        Record,   // any values of a record
-        Added,    // a record
-        Deleted,  // a record
-        List,     // which records a list holds, or their order: key of the list
-        Layout,   // key of the layout
-        Items,    // value lists, relationships, scripts, privileges, definitions
-        TakenBack, // an action was given up, or another day has begun: whatever memory holds of the file may be wrong
+        Field,     // a value of one record: key, field
+        Record,    // any values of a record
+        Added,     // a record
+        Deleted,   // a record
+        List,      // which records a list holds, or their order: key of the list
+        Layout,    // key of the layout
+        Items,     // value lists, relationships, scripts, privileges, definitions
+        TakenBack, // an action was given up, or another day has begun: whatever memory holds of the file may
+                   // be wrong
         Elsewhere  // another machine changed records; what it did to them follows
     };
     Kind kind = Record;
@@ -48,7 +49,7 @@ public:
     Observer &operator=(const Observer &) = delete;
 
     virtual void opened(Document &) {}
-    virtual void closing(Document &) {} // still open: time to write what is to be remembered
+    virtual void closing(Document &) {}                  // still open: time to write what is to be remembered
     virtual void changed(const std::vector<Change> &) {} // each change once
 };
 
@@ -59,11 +60,12 @@ public:
     Action(const Action &) = delete;
     Action &operator=(const Action &) = delete;
 
-    static Action *current();    // the innermost one; null outside
+    static Action *current();           // the innermost one; null outside
     int64_t id() const { return m_id; } // never given twice
-    void join(const FileSlot &slot); // writes to the slot's file belong to the action from now on
-    void note(Change change);    // for observers
-    // What memory keeps of a file follows the action: run at once, last one first, when the writes are taken back.
+    void join(const FileSlot &slot);    // writes to the slot's file belong to the action from now on
+    void note(Change change);           // for observers
+    // What memory keeps of a file follows the action: run at once, last one first, when the writes are taken
+    // back.
     void whenTakenBack(std::function<void()> undo);
     Failure commit();
 
@@ -75,7 +77,8 @@ private:
     DBTransaction m_transaction;
     bool m_joined = false; // by any file
     std::vector<Change> m_changes;
-    std::unordered_multimap<size_t, size_t> m_places; // of changes, by hash: a run over many records notes many
+    std::unordered_multimap<size_t, size_t>
+        m_places; // of changes, by hash: a run over many records notes many
     std::vector<std::function<void()>> m_undos;
     bool m_committed = false, m_shared = false;
     Failure m_failure; // of its beginning

@@ -22,10 +22,10 @@ struct Failure {
     Failure(int16_t code, CatalogKey field = {}, Text about = {}, Text other = {})
         : code(code), field(std::move(field)), about(std::move(about)), other(std::move(other)) {}
 
-    int16_t code = 0; // see failures.h; 0: all went well
-    CatalogKey field; // that it is about, if any
-    Text about;       // a name for the message: of a file, a field, a value
-    Text other;       // a second one, where the message has room for it: who stands against it
+    int16_t code = 0;  // see failures.h; 0: all went well
+    CatalogKey field;  // that it is about, if any
+    Text about;        // a name for the message: of a file, a field, a value
+    Text other;        // a second one, where the message has room for it: who stands against it
     int16_t alert = 0; // that tells it in place of the code's own, with `about`
 
     explicit operator bool() const { return code != 0; }

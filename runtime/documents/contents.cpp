@@ -34,7 +34,8 @@ bool isDrawingFile(const Bytes &file) {
 Item programParts(const Bytes &file) {
     const QRect bounds = PostScriptBounds(file);
     QBuffer preview;
-    if (const QImage drawn = DrawPostScript(file, bounds.size()); !drawn.isNull()) drawn.save(&preview, "PNG");
+    if (const QImage drawn = DrawPostScript(file, bounds.size()); !drawn.isNull())
+        drawn.save(&preview, "PNG");
     Item parts;
     if (!preview.data().isEmpty()) parts.push_back({"PICT", preview.data().toStdString()});
     parts.push_back({"EPS ", file});
@@ -45,10 +46,12 @@ Item programParts(const Bytes &file) {
 Item referenceIn(const Item &parts) {
     constexpr size_t PathAt = 156;
     const auto film = std::ranges::find(parts, "PATH", &ItemPart::type);
-    if (film == parts.end() || film->data.size() <= PathAt || std::ranges::any_of(parts, isReferencePart)) return parts;
+    if (film == parts.end() || film->data.size() <= PathAt || std::ranges::any_of(parts, isReferencePart))
+        return parts;
     const Bytes path = ByteReader(std::string_view(film->data).substr(PathAt)).pstr();
     const Bytes name = path.substr(path.find_last_of("\\:/") + 1); // behind the last folder, if any
-    return {{"NAME", ByteWriter().pstr(name).bytes()}, {"WSPC", path.substr(0, path.size() - name.size()) + '\0'}};
+    return {{"NAME", ByteWriter().pstr(name).bytes()},
+            {"WSPC", path.substr(0, path.size() - name.size()) + '\0'}};
 }
 
 } // namespace
@@ -56,29 +59,47 @@ Item referenceIn(const Item &parts) {
 const std::vector<ContentKind> &contentKinds() {
     using enum ContentForm;
     static const std::vector<ContentKind> kinds = {
-        {.part = "META", .form = Picture,
-         .media = {"image/x-emf", "image/emf", "application/x-openoffice-emf;windows_formatname=\"Image EMF\"", "image/x-wmf",
+        {.part = "META",
+         .form = Picture,
+         .media = {"image/x-emf", "image/emf",
+                   "application/x-openoffice-emf;windows_formatname=\"Image EMF\"", "image/x-wmf",
                    "image/wmf", "application/x-openoffice-wmf;windows_formatname=\"Image WMF\""},
          .naturalSize = frameFirst},
-        {.part = "PICT", .form = Picture, .media = {"image/png", "image/svg+xml", "image/tiff", "image/webp"}, .naturalSize = fileSize},
-        {.part = "GIFf", .form = Picture, .media = {"image/gif"}, .begins = {"GIF8"}, .naturalSize = fileSize},
-        {.part = "JPEG", .form = Picture, .media = {"image/jpeg"}, .begins = {"\xFF\xD8"}, .naturalSize = fileSize},
+        {.part = "PICT",
+         .form = Picture,
+         .media = {"image/png", "image/svg+xml", "image/tiff", "image/webp"},
+         .naturalSize = fileSize},
+        {.part = "GIFf",
+         .form = Picture,
+         .media = {"image/gif"},
+         .begins = {"GIF8"},
+         .naturalSize = fileSize},
+        {.part = "JPEG",
+         .form = Picture,
+         .media = {"image/jpeg"},
+         .begins = {"\xFF\xD8"},
+         .naturalSize = fileSize},
         {.part = "PTFR", .form = File, .isReference = true, .naturalSize = frameFirst},
         {.part = "snd ", .form = Sound, .media = {"audio/x-wav", "audio/wav"}},
         {.part = "PATH", .form = Film, .isReference = true},
         {.part = "moov", .form = Film},
-        {.part = "EPS ", .form = Program, .media = {"application/postscript", "image/x-eps"}, .begins = {"%!PS", "\xC5\xD0\xD3\xC6"}},
+        {.part = "EPS ",
+         .form = Program,
+         .media = {"application/postscript", "image/x-eps"},
+         .begins = {"%!PS", "\xC5\xD0\xD3\xC6"}},
         {.part = "EMBO", .form = Object, .isShared = false},
     };
     return kinds;
 }
 
-// Four numbers, least significant bytes first; the last two are width and height in hundredths of a millimetre.
+// Four numbers, least significant bytes first; the last two are width and height in hundredths of a
+// millimetre.
 Size16 objectSize(const Bytes &data) {
     if (data.size() < 16) return {};
     const auto points = [&](size_t place) {
         int64_t value = 0;
-        for (size_t i = 4; i-- > 0;) value = value << 8 | uint8_t(data[place + i]);
+        for (size_t i = 4; i-- > 0;)
+            value = value << 8 | uint8_t(data[place + i]);
         return value > 0 && value < 1'000'000 ? int(value * 96 / 2540) : 0;
     };
     return {points(8), points(12)};
@@ -100,7 +121,8 @@ Contents Contents::picture(const Bytes &file) {
 Contents Contents::ofKind(const ContentKind &kind, const Bytes &file) {
     if (file.empty()) return {};
     if (kind.form == ContentForm::Program) return Contents(programParts(file));
-    if (std::string_view(kind.part) == "META") return Contents({{"PICT", file}}); // the part has a head of its own
+    if (std::string_view(kind.part) == "META")
+        return Contents({{"PICT", file}}); // the part has a head of its own
     return Contents({{kind.part, isDrawingFile(file) ? file.substr(DrawingHead) : file}});
 }
 
@@ -122,7 +144,7 @@ const ContentKind *Contents::kind() const {
 }
 
 ContentForm Contents::form() const {
-    if (part("EMBO")) return ContentForm::Object; // with a picture of it
+    if (part("EMBO")) return ContentForm::Object;               // with a picture of it
     if (part("PATH") || part("moov")) return ContentForm::Film; // with its first picture
     const ContentKind *shown = kind();
     return shown ? shown->form : ContentForm::Picture;

@@ -20,22 +20,23 @@ struct Size16 {
 
 // How contents are shown, and what a double click does with them.
 enum class ContentForm : uint8_t {
-    Picture,  // its own
-    File,     // the picture in the file that it refers to
-    Program,  // in PostScript: drawn by its own program, or as the picture beside it
-    Sound,    // a symbol, and it is played
-    Film,     // so too
-    Object    // of another program, which opens it; shown as the picture beside it
+    Picture, // its own
+    File,    // the picture in the file that it refers to
+    Program, // in PostScript: drawn by its own program, or as the picture beside it
+    Sound,   // a symbol, and it is played
+    Film,    // so too
+    Object   // of another program, which opens it; shown as the picture beside it
 };
 
 // One row for each kind of part that contents may have, in the order of preference for showing them.
 struct ContentKind {
     const char *part; // as stored, in drags and on the clipboard
     ContentForm form;
-    std::vector<const char *> media = {};  // the same bytes on the clipboard of other programs; they get the first one
+    std::vector<const char *> media =
+        {}; // the same bytes on the clipboard of other programs; they get the first one
     std::vector<const char *> begins = {}; // a file with these bytes becomes this part
-    bool isReference = false; // the bytes lie in another file: see Contents::file()
-    bool isShared = true;     // values with the same bytes share one item; else each has its own, also copies
+    bool isReference = false;              // the bytes lie in another file: see Contents::file()
+    bool isShared = true; // values with the same bytes share one item; else each has its own, also copies
     Size16 (*naturalSize)(const Bytes &data) = nullptr; // from its header, without decoding
 };
 const std::vector<ContentKind> &contentKinds();
@@ -56,7 +57,7 @@ public:
     const Item &parts() const { return m_parts; }
     const Bytes *part(std::string_view type) const; // null when there is none
     const ContentKind *kind() const;                // of the part by which it is shown
-    ContentForm form() const; // not of empty ones
+    ContentForm form() const;                       // not of empty ones
     Size16 naturalSize() const;
 
     bool isReference() const; // film, picture

@@ -61,7 +61,6 @@ namespace {
 using Entry = DependencyEntry;
 using Entries = std::vector<Entry>;
 
-
 // Two ways from one field to another, side by side and one after the other.
 uint8_t either(uint8_t a, uint8_t b) {
     if (a == Entry::MatchField || b == Entry::MatchField) return Entry::MatchField;
@@ -339,7 +338,8 @@ Failure rebuildDependencies(Document &document, std::vector<Bytes> *unstored) {
         const bool summary = graph.definitionOf(field).storageKind == FieldDefinition::Summary;
         if (summary) summaries.insert(field);
         for (const Entry &entry : entries) {
-            out.put(at::Dependencies + field + IdKey(++id), ByteWriter().u8(entry.kind).pstr(entry.dependent).bytes());
+            out.put(at::Dependencies + field + IdKey(++id),
+                    ByteWriter().u8(entry.kind).pstr(entry.dependent).bytes());
             if (summary && entry.kind != Entry::MatchField) summaries.insert(entry.dependent);
         }
     }

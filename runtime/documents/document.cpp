@@ -1,7 +1,7 @@
 #include "runtime/documents/document.h"
 
-#include <QLocale>
 #include "runtime/documents/document_data.h"
+#include <QLocale>
 
 #include <algorithm>
 #include <cassert>
@@ -143,7 +143,8 @@ static IntlFormats formatsOfLocale(const QLocale &locale) {
     };
     formats.decimalSeparator = plain(locale.decimalPoint(), ',');
     formats.thousandsSeparator = plain(locale.groupSeparator(), formats.decimalSeparator == ',' ? '.' : ',');
-    const QString date = locale.dateFormat(QLocale::ShortFormat), time = locale.timeFormat(QLocale::ShortFormat);
+    const QString date = locale.dateFormat(QLocale::ShortFormat),
+                  time = locale.timeFormat(QLocale::ShortFormat);
     const auto day = date.indexOf('d'), month = date.indexOf('M'), year = date.indexOf('y');
     formats.dateOrder = year < day && year < month ? (month < day ? YearMonthDay : YearDayMonth)
                         : month < day              ? MonthDayYear

@@ -45,19 +45,20 @@ public:
     Document(const Document &) = delete;
     Document &operator=(const Document &) = delete;
 
-    int id() const;          // keep this across event loops; never given twice
+    int id() const; // keep this across event loops; never given twice
     std::string path() const;
-    Text title() const;      // the file's name without its extension
+    Text title() const; // the file's name without its extension
     bool readOnly() const;
     bool isReadElsewhere() const; // it is read-only because another program reads it
-    int recordCount() const; // of the whole file
+    int recordCount() const;      // of the whole file
 
-    // Places at the root of the file. Each call gives a slot of its own. The file stays in use until the last slot on
-    // it is gone.
+    // Places at the root of the file. Each call gives a slot of its own. The file stays in use until the last
+    // slot on it is gone.
     FileSlot read() const;
     FileSlot write();     // joins the current Action; there must be one
     FileSlot temporary(); // edit copies, related lists; gone when the file closes. Joins too, if there is one
-    FileSlot lists();     // found set, requests, sorted order: the file, or the temporary one when they lie beside it
+    FileSlot
+    lists(); // found set, requests, sorted order: the file, or the temporary one when they lie beside it
     bool hasOwnLists() const; // they do: the file is read-only, or another machine's
 
     const IntlFormats &formats() const; // of the file's values
@@ -70,15 +71,15 @@ public:
     bool may(Privilege privilege) const { return privileges() & (privilege | PrivilegeFullAccess); }
     Text userName() const;
 
-    // Fonts are stored by numbers of the file's own table; 0 stands for the default font. Local numbers are those
-    // of platform/toolbox/fonts.h, and need a display.
+    // Fonts are stored by numbers of the file's own table; 0 stands for the default font. Local numbers are
+    // those of platform/toolbox/fonts.h, and need a display.
     int16_t localFont(int16_t stored) const; // of a similar font when the machine lacks it
     int16_t storedFont(int16_t local);       // enters a new one, in an Action; without one a new font gives 0
     Text fontNameOf(int16_t stored) const;   // empty for a number without a font
     int16_t storedFontByName(std::string_view name);
 
-    // What a higher folder keeps for this file: made at first use with T(Document &), gone before the file closes,
-    // the last one first. A state may use others.
+    // What a higher folder keeps for this file: made at first use with T(Document &), gone before the file
+    // closes, the last one first. A state may use others.
     template <class T> T &state() {
         if (void *held = findState(typeid(T))) return *static_cast<T *>(held);
         auto made = std::make_shared<T>(*this);
@@ -97,22 +98,24 @@ private:
 struct OpenOptions {
     bool readOnly = false;
     std::optional<Text> password = {}; // none: the file's own way, which may ask
-    Document *origin = nullptr;    // the file that needs this one as a related file; its password is tried first
+    Document *origin = nullptr; // the file that needs this one as a related file; its password is tried first
     Privilege needs = PrivilegeOpen; // PrivilegePrint when it opens only to print
     bool askPassword = false;        // even if the file has a default one
 };
-// A file that is open already is answered as it is. One that was not closed properly is verified first. May ask for a
-// password, unless an Action is going on; failure 1: the user gave none. A file that cannot be written opens read-only.
+// A file that is open already is answered as it is. One that was not closed properly is verified first. May
+// ask for a password, unless an Action is going on; failure 1: the user gave none. A file that cannot be
+// written opens read-only.
 Answer<Document *> openDocument(const std::string &path, const OpenOptions &options = {});
 Answer<Document *> createDocument(const std::string &path); // a new file without fields
-// With the last writes on the disk; not in an Action. When it does not take them the file stays open, so that they are not lost;
-// `anyway` closes it all the same.
+// With the last writes on the disk; not in an Action. When it does not take them the file stays open, so that
+// they are not lost; `anyway` closes it all the same.
 Failure closeDocument(Document &document, bool anyway = false);
-// Makes a file that opens of one of the former generation, and answers its path. Set by the folder that can do it.
+// Makes a file that opens of one of the former generation, and answers its path. Set by the folder that can
+// do it.
 std::function<Answer<std::string>(const std::string &path)> &formerFiles();
-Document *documentById(int id);                             // null when it has been closed
-Document *documentAt(const std::string &path); // null when it is not open; a path as path() tells it
-const std::vector<Document *> &openDocuments();             // in the order of opening
+Document *documentById(int id);                 // null when it has been closed
+Document *documentAt(const std::string &path);  // null when it is not open; a path as path() tells it
+const std::vector<Document *> &openDocuments(); // in the order of opening
 
 // How the file's window was left, with what else is stored there; see storedrecords.h.
 WindowStateRecord windowState(const Document &document);
@@ -121,8 +124,8 @@ Failure keepWindowState(Document &document, const WindowStateRecord &state);  //
 
 // What the program tells this folder at its start.
 struct DocumentSettings {
-    Text userName;               // at most 31 characters
-    std::string temporaryFolder; // empty: the system's
+    Text userName;                     // at most 31 characters
+    std::string temporaryFolder;       // empty: the system's
     uint32_t passwordRounds = 210'000; // the work that it takes to try a password
 };
 DocumentSettings &documentSettings();

@@ -14,7 +14,7 @@ struct DocumentData {
     bool readOnly = false;
     bool onlyReads = false; // as asked for; the files that it needs are only read too
     bool readElsewhere = false;
-    bool onHost = false;    // `file` is a copy of another machine's, see sharedfiles.h
+    bool onHost = false; // `file` is a copy of another machine's, see sharedfiles.h
     FileSlot file, temporary;
     IntlFormats formats;
     IntlNames names;

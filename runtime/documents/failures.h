@@ -79,9 +79,9 @@ enum Number : int16_t {
     DiskFull = 809,
     WriteProtected = 810,
     TooManyFiles = 814,
-    TooManyRelated = 815,   // files that need each other
-    OnlyOnHost = 903,       // the file is another machine's
-    MailWaits = 905,        // in a folder, for nobody took it
+    TooManyRelated = 815, // files that need each other
+    OnlyOnHost = 903,     // the file is another machine's
+    MailWaits = 905,      // in a folder, for nobody took it
     SomeRecordsInUse = 2002,
     NoRecordToWrite = 2005, // in: the window has none
     NoFieldsToImport = 2007,
@@ -111,7 +111,7 @@ enum Number : int16_t {
     PasswordsDiffer = 3851,
     TabInUse = 3603,
     NoPlaceForPart = 3752,
-    TooManyRows = 3907, // for a type of file: the others are there
+    TooManyRows = 3907,   // for a type of file: the others are there
     NotChangeable = 4003, // a file
     SecondSummary = 4050, // in a sort order
     NotSortable = 4051,

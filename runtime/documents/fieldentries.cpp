@@ -49,8 +49,10 @@ Found remove(FileSlot &slot, const Bytes &key) {
 bool keepInSets(FileSlot &slot, const Bytes &field, const FieldDefinition &definition, bool member) {
     const bool container = definition.dataType == ContainerType;
     if (!member)
-        return remove(slot, setOf(definition) + field) && (!container || remove(slot, at::ContainerFields + field));
-    return DBPutKey(slot, setOf(definition) + field) && (!container || DBPutKey(slot, at::ContainerFields + field));
+        return remove(slot, setOf(definition) + field) &&
+               (!container || remove(slot, at::ContainerFields + field));
+    return DBPutKey(slot, setOf(definition) + field) &&
+           (!container || DBPutKey(slot, at::ContainerFields + field));
 }
 
 bool appendToOrder(FileSlot &slot, const Bytes &field) {
@@ -143,7 +145,8 @@ bool writeOptions(FileSlot slot, const Bytes &field, const FieldEntry &entry) {
     record.dataType = entry.validation.strictType;
     record.increment = entry.autoEnter.increment;
     record.valueList = entry.validation.valueList;
-    out.put(at::field::AutoEnter, toStored(record), data || definition.storageKind == FieldDefinition::Global);
+    out.put(at::field::AutoEnter, toStored(record),
+            data || definition.storageKind == FieldDefinition::Global);
     out.put(at::field::NextSerial, entry.autoEnter.nextSerial.empty() ? "1" : entry.autoEnter.nextSerial,
             enters(EntersSerial));
     out.put(at::field::Data, entry.autoEnter.data, enters(EntersData));
@@ -185,7 +188,8 @@ bool writeName(FileSlot &slot, const Bytes &field, const Text &name) {
         if (old == name) return true;
         if (!remove(slot, at::FieldsByName + normalized(old))) return false;
     }
-    return DBPut(slot, placeIn(field, at::field::Name), name) && DBPut(slot, at::FieldsByName + normalized(name), field);
+    return DBPut(slot, placeIn(field, at::field::Name), name) &&
+           DBPut(slot, at::FieldsByName + normalized(name), field);
 }
 
 // The old lists of dependent fields are wrong now; without them everybody sees that they have to be rebuilt.
@@ -268,7 +272,9 @@ Failure dropIndex(Document &document, const Bytes &field) {
 
 Failure completeFieldCatalogue(Document &document) {
     FileSlot slot = document.write(), entries;
-    if (DBKeyExists(slot, at::FieldOrder) && DBKeyExists(slot, at::FieldCount) && DBKeyExists(slot, at::FieldsByType)) return {};
+    if (DBKeyExists(slot, at::FieldOrder) && DBKeyExists(slot, at::FieldCount) &&
+        DBKeyExists(slot, at::FieldsByType))
+        return {};
     bool ok = remove(slot, at::ContainerFields) && remove(slot, at::FieldsByType);
     const std::vector<Bytes> ordered = fieldsInOrder(document);
     for (const Bytes &field : ordered) {

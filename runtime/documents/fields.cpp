@@ -74,7 +74,8 @@ Text readText(Document &document, const Bytes &field, const Bytes &element, cons
 StoredFormula readFormula(Document &document, const Bytes &field, const Bytes &text, const Bytes &code) {
     FileSlot slot = document.read();
     StoredFormula formula;
-    if (DBBigGet(slot, placeIn(field, code), formula.code)) DBBigGet(slot, placeIn(field, text), formula.text);
+    if (DBBigGet(slot, placeIn(field, code), formula.code))
+        DBBigGet(slot, placeIn(field, text), formula.text);
     return formula;
 }
 
@@ -114,7 +115,8 @@ Bytes fieldKeyByName(Document &document, std::string_view name) {
     const Text wanted = NormalizeNameKey(name);
     FileSlot slot = document.read();
     Text field;
-    if (wanted.empty() || wanted.size() > LongestFieldName || !DBGet(slot, at::FieldsByName + normalized(name), field))
+    if (wanted.empty() || wanted.size() > LongestFieldName ||
+        !DBGet(slot, at::FieldsByName + normalized(name), field))
         return {};
     return field;
 }
@@ -243,7 +245,8 @@ SummaryOptions summaryOf(Document &document, const Bytes &field) {
 DataType summaryType(Document &document, const SummaryOptions &summary) {
     FieldDefinition summed;
     if (summary.kind == SummaryOptions::Count || summary.kind == SummaryOptions::Deviation ||
-        summary.kind == SummaryOptions::Fraction) return NumberType;
+        summary.kind == SummaryOptions::Fraction)
+        return NumberType;
     return GetFieldDefinition(document, summary.field.field, summed) ? DataType(summed.dataType) : NumberType;
 }
 
@@ -290,7 +293,8 @@ void noteDefinitions(Document &document, const Bytes &field) {
 Failure markIndexed(Document &document, const Bytes &field) {
     FileSlot slot = document.write();
     FieldDefinition definition;
-    if (!DBGetRecord(slot, placeIn(field, at::field::Definition), definition)) return {Fail::CannotBeIndexed, {{}, field}};
+    if (!DBGetRecord(slot, placeIn(field, at::field::Definition), definition))
+        return {Fail::CannotBeIndexed, {{}, field}};
     definition.indexFlags |= 1;
     document.state<Definitions>().forget(field);
     return failureUnless(DBPutRecord(slot, placeIn(field, at::field::Definition), definition));

@@ -34,7 +34,7 @@ Bytes fieldKeyByName(Document &document,
 Answer<CatalogKey> findFieldByName(Document &document, std::string_view name);
 Text fieldName(Document &document, const CatalogKey &key); // as people see it, the relationship included
 Failure fieldFailure(int16_t code, Document &document, const CatalogKey &key); // its message names the field
-std::vector<Bytes> fieldsInOrder(Document &document);      // keys, in the order of their creation
+std::vector<Bytes> fieldsInOrder(Document &document); // keys, in the order of their creation
 
 enum FieldOption : uint16_t {  // FieldDefinition::options
     EntersMoment = 0x0001,     // AutoEnter::kind

@@ -13,7 +13,6 @@ namespace {
 
 using namespace resources;
 
-
 // A mark of the character set may stand behind the name.
 Text plainName(Text stored) {
     if (!stored.empty() && uint8_t(stored.back()) < 5) stored.pop_back();

@@ -13,8 +13,8 @@ namespace {
 constexpr size_t ChallengeSize = 16;
 
 Bytes proofOf(const Bytes &digest, const Bytes &challenge) {
-    return QMessageAuthenticationCode::hash(QByteArray::fromStdString(challenge), QByteArray::fromStdString(digest),
-                                            QCryptographicHash::Sha256)
+    return QMessageAuthenticationCode::hash(QByteArray::fromStdString(challenge),
+                                            QByteArray::fromStdString(digest), QCryptographicHash::Sha256)
         .toStdString();
 }
 
@@ -52,8 +52,8 @@ std::vector<Bytes> provePassword(const PasswordTask &task, const Text &password)
     return proofs;
 }
 
-Answer<GuestRights> guestRights(Document &document, const PasswordTask &task, const std::vector<Bytes> &proofs,
-                                Privilege needs, bool own) {
+Answer<GuestRights> guestRights(Document &document, const PasswordTask &task,
+                                const std::vector<Bytes> &proofs, Privilege needs, bool own) {
     FileSlot file = document.read();
     const std::vector<StoredPassword> all = storedPasswords(file);
     const auto rightsOf = [&](const StoredPassword &one) {

@@ -1,5 +1,5 @@
-// Passwords of a file that another machine opens. They are not told over the connection, but proved: the host says of
-// what the proof is made, and whoever knows a password can make it.
+// Passwords of a file that another machine opens. They are not told over the connection, but proved: the host
+// says of what the proof is made, and whoever knows a password can make it.
 #pragma once
 
 #include "runtime/documents/rights.h"
@@ -18,14 +18,14 @@ struct GuestRights {
     uint16_t privileges = AllPrivileges;
     Bytes passwordKey;
 };
-// Without proofs what the file gives to everyone; absent: a password is needed. 3306, 3307: it is wrong, or not enough.
-// `own`: the user wants to give one, although the file has a default.
-Answer<GuestRights> guestRights(Document &document, const PasswordTask &task, const std::vector<Bytes> &proofs,
-                                Privilege needs, bool own);
+// Without proofs what the file gives to everyone; absent: a password is needed. 3306, 3307: it is wrong, or
+// not enough. `own`: the user wants to give one, although the file has a default.
+Answer<GuestRights> guestRights(Document &document, const PasswordTask &task,
+                                const std::vector<Bytes> &proofs, Privilege needs, bool own);
 
 Access guestAccess(Document &document, const GuestRights &rights, const Bytes &field);
-// After a guest has changed his password: he does not know what the check value is made of. In an Action, or a
-// transaction on the file.
+// After a guest has changed his password: he does not know what the check value is made of. In an Action, or
+// a transaction on the file.
 Failure renewPasswordCheck(Document &document);
 
 } // namespace documents

@@ -105,7 +105,8 @@ bool writeItem(FileSlot &slot, ItemStore store, const Bytes &key, const Item &it
     for (const ItemPart &part : item) {
         if (!DBBigPut(place, itemPartKey(part.type), part.data)) return false;
     }
-    return DBPutRecord(place, at::item::Header, header) && DBPutKey(slot, checksumKey(store, header.checksum) + key);
+    return DBPutRecord(place, at::item::Header, header) &&
+           DBPutKey(slot, checksumKey(store, header.checksum) + key);
 }
 
 bool forgetChecksum(FileSlot &slot, ItemStore store, const Bytes &key, uint32_t checksum) {
@@ -129,8 +130,9 @@ Failure changeReferences(Document &document, ItemStore store, const Bytes &key, 
     header.references += by;
     if (store == ItemStore::LayoutGraphics)
         header.layoutReferences = std::max(0, header.layoutReferences + by);
-    return failureUnless(header.references > 0 ? DBPutRecord(slot, itemKey(store, key) + at::item::Header, header)
-                                               : removeItem(slot, store, key, header));
+    return failureUnless(header.references > 0
+                             ? DBPutRecord(slot, itemKey(store, key) + at::item::Header, header)
+                             : removeItem(slot, store, key, header));
 }
 
 void noteItems(Document &document, ItemStore store, const Bytes &key) {
@@ -319,7 +321,8 @@ Failure deleteNamedItem(Document &document, ItemStore store, const Bytes &key) {
     ItemHeader header;
     if (readHeader(slot, store, key, header) && !removeItem(slot, store, key, header)) return engineFailure();
     for (const Placed &placed : order(slot, store)) {
-        if (placed.key == key && !DBDelete(slot, root + at::store::Order + placed.position)) return engineFailure();
+        if (placed.key == key && !DBDelete(slot, root + at::store::Order + placed.position))
+            return engineFailure();
     }
     noteItems(document, store, key);
     const Bytes name = root + at::store::Names + key;
@@ -360,7 +363,8 @@ bool mendNames(FileSlot &file, ItemStore store, const std::vector<Bytes> &items,
             good = good && DBPut(file, root + at::store::Order + MakeLongKey(next++), item);
         Text name;
         if (!DBGet(file, root + at::store::Names + item, name) || name.empty())
-            good = good && DBPut(file, root + at::store::Names + item, newName + ' ' + std::to_string(++unnamed));
+            good = good &&
+                   DBPut(file, root + at::store::Names + item, newName + ' ' + std::to_string(++unnamed));
     }
     return good;
 }

@@ -45,8 +45,8 @@ Failure releaseItem(Document &document, ItemStore store, const Bytes &key); // a
 // Where an item keeps a part, below its own place.
 Bytes itemPartKey(std::string_view type);
 
-// A whole store, from file to file, for a copy without records: contents of fields stay behind, and graphics are
-// counted as often as layouts show them.
+// A whole store, from file to file, for a copy without records: contents of fields stay behind, and graphics
+// are counted as often as layouts show them.
 bool copyItems(FileSlot &from, FileSlot &to, ItemStore store);
 
 // 0 equal, 1 the first one is larger, -1 they differ otherwise, -2 one is missing. As formulas compare

@@ -9,7 +9,6 @@ namespace {
 
 constexpr int DeepestLevel = 1000; // far beyond any sort; a damaged tree may lead in circles
 
-
 Found damaged(const KeyList &list, int16_t error = engine::kDamaged) {
     const auto &report = databaseServices().reportFileFailure;
     if (report) report(DBGetFilePtr(list.pages), error);

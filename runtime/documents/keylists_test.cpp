@@ -1,8 +1,8 @@
 #include "runtime/documents/keylists.h"
 
 #include "runtime/documents/keys.h"
-#include "runtime/documents/slots_test_file.h"
 #include "runtime/documents/schema.h"
+#include "runtime/documents/slots_test_file.h"
 
 #include <gtest/gtest.h>
 
@@ -96,7 +96,8 @@ TEST(KeyLists, WalksAndRemovalsMatchAPlainList) {
         // No empty page stays behind.
         FileSlot pages;
         Bytes page;
-        EXPECT_FALSE(DBFindPtr(file.slot, at::Sorted, pages) && DBNextKey(pages, page)) << engine::keyText(page);
+        EXPECT_FALSE(DBFindPtr(file.slot, at::Sorted, pages) && DBNextKey(pages, page))
+            << engine::keyText(page);
     }
 }
 

@@ -15,7 +15,8 @@ bool isSeen(Document &document, const CatalogKey &field) {
 }
 
 // The keys in `list` whose field, as `fieldOf` tells it, the user may not see.
-template <class FieldOf> std::vector<Bytes> hiddenIn(Document &document, FileSlot lists, const Bytes &list, FieldOf fieldOf) {
+template <class FieldOf>
+std::vector<Bytes> hiddenIn(Document &document, FileSlot lists, const Bytes &list, FieldOf fieldOf) {
     std::vector<Bytes> hidden;
     FileSlot entries;
     if (!DBFindPtr(lists, list, entries)) return hidden;
@@ -50,8 +51,11 @@ Failure withdrawView(Document &document, FileSlot lists) {
 
     std::vector<Bytes> gone = hiddenIn(document, lists, at::SortFields, sortedBy);
     for (const Bytes &request : DBKeysBelow(lists, at::Requests))
-        std::ranges::move(hiddenIn(document, lists, at::Requests + request, askedFor), std::back_inserter(gone));
-    const bool seesAll = std::ranges::all_of(fieldsInOrder(document), [&](const Bytes &field) { return isSeen(document, {{}, field}); });
+        std::ranges::move(hiddenIn(document, lists, at::Requests + request, askedFor),
+                          std::back_inserter(gone));
+    const bool seesAll = std::ranges::all_of(fieldsInOrder(document), [&](const Bytes &field) {
+        return isSeen(document, {{}, field});
+    });
     if (!seesAll || !gone.empty()) gone.insert(gone.end(), {at::Found, at::Sorted});
     for (const Bytes &key : gone)
         if (DBDelete(lists, key).failed()) return engineFailure(document.title());

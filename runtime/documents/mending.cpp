@@ -1,12 +1,12 @@
 // A file that was rebuilt from what its pages still gave: single records of it may be missing, and others may
 // have come back that were deleted. What names them has to agree again.
+#include "runtime/documents/mending.h"
 #include "runtime/documents/document_data.h"
 #include "runtime/documents/fields.h"
 #include "runtime/documents/items.h"
-#include "runtime/documents/mending.h"
 #include "runtime/documents/passwords.h"
-#include "runtime/documents/storedrecords.h"
 #include "runtime/documents/schema.h"
+#include "runtime/documents/storedrecords.h"
 
 #include "platform/resources/resources.h"
 
@@ -244,7 +244,7 @@ private:
     std::map<Bytes, FieldDefinition> m_fields;
     std::set<Text> m_names;
     std::set<Bytes> m_contents; // of containers
-    std::set<Bytes> m_unknown; // fields of values, without a definition
+    std::set<Bytes> m_unknown;  // fields of values, without a definition
     std::vector<Bytes> m_records, m_wrong;
     ItemUses m_uses;
 };

@@ -11,8 +11,8 @@ struct Mended {
     int doubtful = 0;                         // records that were in no list: perhaps deleted ones
     std::vector<Text> notes;                  // for people: what is as it was not before, by name
 };
-// Takes out what the description of files finds unsound, and makes anew what must be there and what follows from the
-// rest.
+// Takes out what the description of files finds unsound, and makes anew what must be there and what follows
+// from the rest.
 Failure mendFile(const std::string &path, Mended &mended);
 
 // With all rights and without a question, for whoever mends or makes a file under another name. Observers

@@ -5,9 +5,9 @@
 #include "runtime/documents/mending.h"
 #include "runtime/documents/passwords.h"
 #include "runtime/documents/questions.h"
-#include "runtime/documents/storedrecords.h"
 #include "runtime/documents/schema.h"
 #include "runtime/documents/sharedfiles.h"
+#include "runtime/documents/storedrecords.h"
 
 #include <QFileInfo>
 
@@ -93,12 +93,14 @@ Failure checkLists(DocumentData &data) {
         if (read)
             read = DBWalk(entries, {}, [&](std::string_view key, std::string_view) {
                 if (engine::firstElement(key).size() != key.size() || key == at::LastKey) return true;
-                inOrder = inOrder && std::string_view(last).substr(std::min<size_t>(1, last.size())) < key.substr(1);
+                inOrder = inOrder &&
+                          std::string_view(last).substr(std::min<size_t>(1, last.size())) < key.substr(1);
                 last.assign(key);
                 ++count;
                 return true;
             });
-        if (read.failed()) return read.error() == engine::kDamaged ? damaged : engineFailure(titleOf(data.path));
+        if (read.failed())
+            return read.error() == engine::kDamaged ? damaged : engineFailure(titleOf(data.path));
         if (!inOrder || (list == at::AllRecords && read && count != data.recordCount)) return damaged;
     }
     return {};
@@ -135,7 +137,8 @@ void readFormats(DocumentData &data) {
 // For a file from a program that kept no list of its records.
 Failure listRecords(FileSlot &file, int &count) {
     std::vector<engine::KeyedDatum> records;
-    for (Bytes &record : DBKeysBelow(file, at::Records)) records.push_back({std::move(record), {}});
+    for (Bytes &record : DBKeysBelow(file, at::Records))
+        records.push_back({std::move(record), {}});
     FileSlot list;
     count = int(records.size());
     if (records.empty()) return {};
@@ -149,9 +152,9 @@ Failure beginWriting(Document &document) {
     FileSlot file = document.write();
     Text version;
     const bool newer = DBGet(file, at::Version, version) && version >= ProgramVersion;
-    const bool good = !DBDelete(file, at::RecordCount).failed() &&
-                      (newer || DBPut(file, at::Version, ProgramVersion)) &&
-                      DBPutRecord(file, at::Formats, data.formats) && DBPutRecord(file, at::Names, data.names);
+    const bool good =
+        !DBDelete(file, at::RecordCount).failed() && (newer || DBPut(file, at::Version, ProgramVersion)) &&
+        DBPutRecord(file, at::Formats, data.formats) && DBPutRecord(file, at::Names, data.names);
     if (!good) return engineFailure(document.title());
     const Found list = DBKeyExists(file, at::AllRecords);
     if (list.failed()) return engineFailure(document.title());
@@ -166,7 +169,8 @@ Failure takeOverView(Document &document) {
     Action action;
     if (Failure failure = withdrawView(document, document.lists())) return failure;
     FileSlot file = document.write();
-    if (!DBPut(file, at::ViewLeftBy, OpenFiles::data(document).passwordKey)) return engineFailure(document.title());
+    if (!DBPut(file, at::ViewLeftBy, OpenFiles::data(document).passwordKey))
+        return engineFailure(document.title());
     return action.commit();
 }
 
@@ -231,9 +235,8 @@ bool writeStructure(FileSlot &file, const IntlFormats &formats, const IntlNames 
     };
     unlessThere(RootMarkerKey, [&](const Bytes &key) { return DBPutKey(file, key); });
     for (const auto &tree :
-         {at::Layouts, at::Indexes, at::Records, at::Fields,
-          at::FieldsByName, at::Requests, at::SortFields, at::ImportFields,
-          at::ExportFields, at::ScriptOrder, at::Scripts, at::Passwords})
+         {at::Layouts, at::Indexes, at::Records, at::Fields, at::FieldsByName, at::Requests, at::SortFields,
+          at::ImportFields, at::ExportFields, at::ScriptOrder, at::Scripts, at::Passwords})
         unlessThere(tree, [&](const Bytes &key) { return DBPutKey(file, key + Bytes(1, '\0')); });
     const auto record = [&](const Bytes &place, const auto &value) {
         unlessThere(place, [&](const Bytes &key) { return DBPutRecord(file, key, value); });

@@ -65,7 +65,8 @@ bool storeSecondPasswords(FileSlot &file) {
 
 PasswordsFound mendPasswords(FileSlot &file) {
     for (const Bytes &key : DBKeysBelow(file, at::Rights))
-        if (at::Rights + key != at::PasswordTree && at::Rights + key != at::GroupTree) DBDelete(file, at::Rights + key);
+        if (at::Rights + key != at::PasswordTree && at::Rights + key != at::GroupTree)
+            DBDelete(file, at::Rights + key);
     if (passwordsAreIntact(file))
         return storeSecondPasswords(file) ? PasswordsFound::All : PasswordsFound::Failed;
 

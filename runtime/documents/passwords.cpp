@@ -91,7 +91,8 @@ std::vector<StoredPassword> storedPasswords(FileSlot &file) {
 std::vector<Bytes> groupsOf(FileSlot &file, const Bytes &password) {
     std::vector<Bytes> groups;
     FileSlot list;
-    if (password.empty() || !DBFindPtr(file, at::Passwords + password + at::password::Groups, list)) return groups;
+    if (password.empty() || !DBFindPtr(file, at::Passwords + password + at::password::Groups, list))
+        return groups;
     for (Bytes group; DBNextKey(list, group);)
         groups.push_back(group);
     return groups;

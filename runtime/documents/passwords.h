@@ -23,7 +23,8 @@ const StoredPassword *findPassword(const std::vector<StoredPassword> &all,
 bool storePassword(FileSlot &file, const Bytes &key, const Text &password, uint16_t privileges,
                    const std::vector<StoredPassword> &others);
 
-// For whoever proves that he knows one: salt and rounds, what they make of a password, and what the file has of it.
+// For whoever proves that he knows one: salt and rounds, what they make of a password, and what the file has
+// of it.
 Bytes passwordKind(const Bytes &hash); // empty for a damaged one
 Bytes passwordDigest(const Bytes &kind, const Text &password);
 Bytes storedDigest(const Bytes &hash);

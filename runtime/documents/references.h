@@ -12,7 +12,8 @@ namespace documents {
 // folder: from nowhere yet.
 Item fileReference(const std::string &path, const std::string &folder = {});
 std::string folderOf(const Document &document); // empty for another machine's file
-std::string folderForFiles(const Document &document); // in which new files are proposed: the same, or the user's own
+std::string
+folderForFiles(const Document &document); // in which new files are proposed: the same, or the user's own
 bool isReferencePart(const ItemPart &part);
 Text referenceName(const Item &item);       // of the file, for messages
 std::string placeNamedBy(const Item &item); // the path that it was made for, whether there is a file or not

@@ -3,9 +3,9 @@
 #include "platform/resources/resources.h"
 #include "runtime/documents/items.h"
 #include "runtime/documents/questions.h"
-#include "runtime/documents/storedrecords.h"
 #include "runtime/documents/references.h"
 #include "runtime/documents/sharedfiles.h"
+#include "runtime/documents/storedrecords.h"
 
 #include <algorithm>
 #include <chrono>
@@ -40,7 +40,8 @@ public:
     std::map<Bytes, Missing> missing; // a person is asked for each once
 
     void opened(Document &other) override {
-        std::erase_if(missing, [title = other.title()](const auto &each) { return each.second.title == title; });
+        std::erase_if(missing,
+                      [title = other.title()](const auto &each) { return each.second.title == title; });
     }
     void changed(const std::vector<Change> &changes) override {
         for (const Change &change : changes) {
@@ -102,7 +103,8 @@ Answer<Document *> openRelated(Document &document, const Bytes &reference) {
         if (file) return file;
         if (file.failed()) failure = file.failure();
     }
-    if (failure.code == Fail::Stopped || failure.code == Fail::TooManyFiles || Action::current()) return failure;
+    if (failure.code == Fail::Stopped || failure.code == Fail::TooManyFiles || Action::current())
+        return failure;
     return askForFile(document, reference, name, failure);
 }
 
@@ -129,7 +131,8 @@ Answer<Relationship> relationship(Document &document, const Bytes &key) {
     RelationshipHead head;
     for (const auto &[type, data] : *item) {
         if (type == "SORT") relationship.sort = data;
-        if (type == "TBRL" && !fromStored(data, head)) return Failure(Fail::NoSolution, {}, relationship.name);
+        if (type == "TBRL" && !fromStored(data, head))
+            return Failure(Fail::NoSolution, {}, relationship.name);
     }
     relationship.masterField = head.matchField;
     relationship.relatedField = head.relatedMatchField;

@@ -22,17 +22,18 @@ std::vector<Relationship> relationships(Document &document); // in the order tha
 Answer<Bytes> addRelationship(Document &document, const Relationship &relationship);
 Failure writeRelationship(Document &document, const Relationship &relationship);
 
-// The file on its other side; the document itself for an empty key. `open` false: absent unless it is open already,
-// as painting needs it. A file that is not found is asked for, once, unless an Action is going on; absent when the
-// user gives none. While another program has it it is absent too, and opens once it is free.
+// The file on its other side; the document itself for an empty key. `open` false: absent unless it is open
+// already, as painting needs it. A file that is not found is asked for, once, unless an Action is going on;
+// absent when the user gives none. While another program has it it is absent too, and opens once it is free.
 Answer<Document *> relatedDocument(Document &document, const Bytes &relationship, bool open = true);
 // Of a relationship that was read before: quicker for whoever asks for many values.
 Answer<Document *> relatedDocument(Document &document, const Relationship &through, bool open = true);
-Failure missingFile(Document &document, const Bytes &relationship); // for where an absent one is needed: why it is
+Failure missingFile(Document &document,
+                    const Bytes &relationship); // for where an absent one is needed: why it is
 Text relatedTitle(Document &document, const Bytes &relationship); // of that file, open or not
 
-// An action asks nothing: it fails with 100 where it needs a related file that is not found. Afterwards the user may
-// show it, or do without it. True: it is worth trying the action again.
+// An action asks nothing: it fails with 100 where it needs a related file that is not found. Afterwards the
+// user may show it, or do without it. True: it is worth trying the action again.
 bool askForMissing();
 
 } // namespace documents

@@ -93,15 +93,15 @@ Answer<Bytes> keepPassword(Document &document, const Text &password, uint16_t pr
 
 Failure setDefaultPassword(Document &document, const Bytes &key) {
     FileSlot file = document.write();
-    const bool done =
-        key.empty() ? !DBDelete(file, at::DefaultPassword).failed() : bool(DBPut(file, at::DefaultPassword, key));
+    const bool done = key.empty() ? !DBDelete(file, at::DefaultPassword).failed()
+                                  : bool(DBPut(file, at::DefaultPassword, key));
     return done ? finish(document, file) : engineFailure(document.title());
 }
 
 Failure usePassword(Document &document, const Text &password) {
     if (DocumentData &data = OpenFiles::data(document); data.onHost) {
-        const Answer<SharedFiles::File> file =
-            sharedFiles() ? sharedFiles()->openAgain(document, password) : Answer<SharedFiles::File>(Fail::WrongPassword);
+        const Answer<SharedFiles::File> file = sharedFiles() ? sharedFiles()->openAgain(document, password)
+                                                             : Answer<SharedFiles::File>(Fail::WrongPassword);
         if (!file) return file.failure();
         data.privileges = file->privileges;
         data.password = file->password;
@@ -197,7 +197,8 @@ void applyFieldRules(Document &document) {
     const bool all = document.privileges() & PrivilegeFullAccess;
     const std::vector<Bytes> own = currentGroups(document);
     for (const Bytes &field : fieldsInOrder(document))
-        setFieldAccess(document, field, all ? FullAccess : accessTo(document.read(), at::Fields + field, own));
+        setFieldAccess(document, field,
+                       all ? FullAccess : accessTo(document.read(), at::Fields + field, own));
 }
 
 } // namespace documents

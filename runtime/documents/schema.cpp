@@ -172,8 +172,8 @@ Places placesOfItems() {
                                Store{at::ValueLists, "value lists", "value list", Design},
                                Store{at::Relationships, "relationships", "relationship", Design}}) {
         places.push_back({store.key, store.name, store.kind});
-        places.push_back(
-            {store.key + at::store::Items + Each + at::item::Header, store.one, store.kind, sound<ItemHeader>});
+        places.push_back({store.key + at::store::Items + Each + at::item::Header, store.one, store.kind,
+                          sound<ItemHeader>});
         places.push_back({store.key + at::store::Order + Each, "place in the order", store.kind});
         places.push_back({store.key + at::store::Names + Each, "name", store.kind});
     }

@@ -99,7 +99,8 @@ bool listScript(FileSlot &slot, const Script &script) {
 bool writeSteps(FileSlot &slot, const Script &script) {
     const Bytes place = at::Scripts + script.key;
     FileSlot steps, parameters;
-    if (!DBPutPtr(slot, place + at::script::Steps, steps) || !DBPutPtr(slot, place + at::script::Parameters, parameters))
+    if (!DBPutPtr(slot, place + at::script::Steps, steps) ||
+        !DBPutPtr(slot, place + at::script::Parameters, parameters))
         return false;
     for (size_t i = 0; i < script.steps.size(); ++i) {
         Step step = script.steps[i];
@@ -158,7 +159,8 @@ Answer<Script> loadScript(Document &document, const Bytes &key) {
     for (Bytes id; DBNextAt(steps, id, datum);) {
         Bytes parameterKey;
         Step step = fromStored(datum.bytes, parameterKey);
-        if (!parameterKey.empty()) DBBigGet(slot, place + at::script::Parameters + parameterKey, step.parameters);
+        if (!parameterKey.empty())
+            DBBigGet(slot, place + at::script::Parameters + parameterKey, step.parameters);
         script.steps.push_back(std::move(step));
         keys.push_back(id);
     }
@@ -255,7 +257,8 @@ bool fromStored(std::string_view stored, Replacement &replacement) {
     read.step = reader.i32();
     const int32_t length = reader.i32();
     read.first = reader.pstr(256);
-    if (!reader.ok() || read.kind > Replacement::Formula || length < 0 || size_t(length) > reader.remaining()) return false;
+    if (!reader.ok() || read.kind > Replacement::Formula || length < 0 || size_t(length) > reader.remaining())
+        return false;
     if (length > 0 && !fromParameters(reader.raw(size_t(length)), read.formula)) return false;
     replacement = std::move(read);
     return true;

@@ -163,7 +163,7 @@ Failure deleteScript(Document &document, const Bytes &key);
 Text stepName(int code); // as people read it; empty for an unknown one
 
 // Steps name their partners, the end of a loop or of a condition, by this.
-Bytes stepKey(size_t index); // from 0
+Bytes stepKey(size_t index);        // from 0
 size_t stepPlace(const Bytes &key); // and back; beyond every script for what is no such key
 
 // The long parameter of steps that work out a formula: the type of its result, the formula as entered and

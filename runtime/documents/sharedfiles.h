@@ -1,9 +1,9 @@
-// Files that several machines have open at once. The folder `sharing` answers here; while nobody does, every file is
-// this program's alone.
+// Files that several machines have open at once. The folder `sharing` answers here; while nobody does, every
+// file is this program's alone.
 //
-// A guest works on a copy of the host's file that stays alike: everything above reads and writes it as any other file.
-// Whoever begins an outermost Action waits for his turn, and finds in the files what the others have done. What the
-// action wrote goes to the host as one request; refused there, it is taken back here.
+// A guest works on a copy of the host's file that stays alike: everything above reads and writes it as any
+// other file. Whoever begins an outermost Action waits for his turn, and finds in the files what the others
+// have done. What the action wrote goes to the host as one request; refused there, it is taken back here.
 #pragma once
 
 #include "runtime/documents/document.h"
@@ -48,14 +48,17 @@ SharedFiles *sharedFiles();
 
 // "tb3://127.0.0.1:4711/Clienti.TB3"
 constexpr std::string_view HostScheme = "tb3://";
-inline bool isOnHost(std::string_view path) { return path.starts_with(HostScheme); }
+inline bool isOnHost(std::string_view path) {
+    return path.starts_with(HostScheme);
+}
 
 bool isOnHost(const Document &document);
-// For what only works alone: closing, copying, changing fields. Others are asked to close the file; 903: it is another
-// machine's. Not in an Action.
+// For what only works alone: closing, copying, changing fields. Others are asked to close the file; 903: it
+// is another machine's. Not in an Action.
 Failure makeAlone(Document &document);
 
-// Keeps two users from changing the same thing at once: a layout, the passwords. Records are locked by being in edit.
+// Keeps two users from changing the same thing at once: a layout, the passwords. Records are locked by being
+// in edit.
 //
 //     Answer<KeyLock> lock = lockKey(document, layoutKey, Fail::LayoutInUse);
 //     if (!lock) return lock.failure();     // with the name of whoever holds it

@@ -405,7 +405,8 @@ std::vector<Bytes> DBKeysBelow(FileSlot &slot, std::string_view key) {
     FileSlot tree;
     if (!DBFindPtr(slot, key, tree)) return keys;
     DBSeekFirst(tree);
-    for (Bytes each; DBNextKey(tree, each);) keys.push_back(each);
+    for (Bytes each; DBNextKey(tree, each);)
+        keys.push_back(each);
     return keys;
 }
 

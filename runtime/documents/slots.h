@@ -85,8 +85,8 @@ public:
     bool hostReadOnly = true;
 };
 
-// Writes between its making and commit() come into the files together, or not at all: engine::Transaction tells
-// more.
+// Writes between its making and commit() come into the files together, or not at all: engine::Transaction
+// tells more.
 class DBTransaction : public engine::Transaction {
 public:
     DBTransaction() = default;
@@ -130,12 +130,13 @@ Found DBNextAt(FileSlot &slot, Bytes &key, Datum &datum);
 Found DBPrevAt(FileSlot &slot, Bytes &key, Datum &datum);
 Found DBNextKey(FileSlot &slot, Bytes &key);
 Found DBPrevKey(FileSlot &slot, Bytes &key);
-std::vector<Bytes> DBKeysBelow(FileSlot &slot, std::string_view key); // one level; none when there is no such key
+std::vector<Bytes> DBKeysBelow(FileSlot &slot,
+                               std::string_view key); // one level; none when there is no such key
 
 // All records below the slot's sub-tree, see engine::Cursor::walk(); fails on files of other machines.
 Found DBWalk(const FileSlot &slot, std::string_view from, const engine::Cursor::Use &use);
 Found DBColumns(const FileSlot &slot, const std::vector<Bytes> &keys, const engine::Cursor::UseColumn &use,
-                std::string_view from = {}); // see there
+                std::string_view from = {});                              // see there
 Found DBPutMany(FileSlot &slot, std::vector<engine::KeyedDatum> records); // as engine::Cursor::putMany()
 
 // Sub-trees. `target` comes to stand in front of the first record below the key; else it stays where it is.

@@ -1,8 +1,8 @@
 #include "runtime/documents/slots.h"
 
 #include "runtime/documents/keys.h"
-#include "runtime/documents/slots_test_file.h"
 #include "runtime/documents/schema.h"
+#include "runtime/documents/slots_test_file.h"
 
 #include <gtest/gtest.h>
 

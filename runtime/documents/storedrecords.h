@@ -314,8 +314,8 @@ struct StoredDictionarySettings { // 1570 bytes
 
 // Reading and writing --------------------------------------------------------------------------------------
 
-// For every record above but PageSetup; also for IntlFormats, IntlNames, StyleRuns and ParaRuns. A record that
-// could not be read again gives no bytes.
+// For every record above but PageSetup; also for IntlFormats, IntlNames, StyleRuns and ParaRuns. A record
+// that could not be read again gives no bytes.
 template <class Record> Bytes toStored(const Record &record);
 template <class Record> bool fromStored(std::string_view stored, Record &record);
 

@@ -78,7 +78,8 @@ Failure writeValue(FileSlot &slot, std::string_view dataKey, const FieldValue &v
     if (text.paras.empty()) own &= uint16_t(~ParagraphStyles);
     // With the styles of an earlier value; most have none, and looking is quicker than deleting.
     FileSlot styles;
-    if (value.isEmpty() || (value.type == TextType && DBFindPtr(slot, dataKey, styles))) DBDelete(slot, dataKey);
+    if (value.isEmpty() || (value.type == TextType && DBFindPtr(slot, dataKey, styles)))
+        DBDelete(slot, dataKey);
     bool good = engine::failures() == failures;
     if (good && !value.isEmpty()) {
         if (text.text.size() <= 255 && !own)

@@ -13,7 +13,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
     const std::string path = "/proc/self/fd/" + std::to_string(file);
     if (ftruncate(file, 0) != 0 || pwrite(file, data + 1, size - 1, 0) != ssize_t(size - 1)) return 0;
     recognizedType(path);
-    const auto rows = openRows(Types[data[0] % std::size(Types)], {.path = path, .characters = CharacterSet(data[0] / 8 % 5)});
+    const auto rows = openRows(Types[data[0] % std::size(Types)],
+                               {.path = path, .characters = CharacterSet(data[0] / 8 % 5)});
     while (rows && (*rows)->next()) {
     }
     return 0;

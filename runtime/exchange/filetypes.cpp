@@ -65,11 +65,14 @@ const FileType *fileType(std::string_view code) {
 std::string_view typeOfName(const std::string &path, std::string_view chosen) {
     const QString ending = QFileInfo(QString::fromStdString(path)).suffix().toLower();
     const auto has = [&](const FileType &type) {
-        return QString::fromUtf8(type.endings.data(), qsizetype(type.endings.size())).split(' ').contains(ending);
+        return QString::fromUtf8(type.endings.data(), qsizetype(type.endings.size()))
+            .split(' ')
+            .contains(ending);
     };
     const FileType *known = fileType(chosen);
     if (ending.isEmpty() || (ending == "txt" && !chosen.empty()) || (known && has(*known))) return chosen;
-    const auto *meant = std::ranges::find_if(Types, [&](const FileType &type) { return type.write && has(type); });
+    const auto *meant =
+        std::ranges::find_if(Types, [&](const FileType &type) { return type.write && has(type); });
     return meant == std::end(Types) ? chosen : meant->code;
 }
 
@@ -78,7 +81,8 @@ Text fileTypeName(const FileType &type) {
 }
 
 FileRequest::Type forDialog(const FileType &type) {
-    const QStringList endings = QString::fromUtf8(type.endings.data(), qsizetype(type.endings.size())).split(' ');
+    const QStringList endings =
+        QString::fromUtf8(type.endings.data(), qsizetype(type.endings.size())).split(' ');
     return {toQString(fileTypeName(type)), "*." + endings.join(" *.")};
 }
 

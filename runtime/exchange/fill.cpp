@@ -12,7 +12,8 @@ constexpr size_t Samples = 20;
 
 // The file cannot go on, whatever the values are.
 bool isFatal(const Failure &failure) {
-    return failure.code == Fail::Stopped || failure.code == Fail::NoFile || failure.code / 100 == 8 || failure.code >= 4000;
+    return failure.code == Fail::Stopped || failure.code == Fail::NoFile || failure.code / 100 == 8 ||
+           failure.code >= 4000;
 }
 
 // ---- One value
@@ -164,10 +165,13 @@ private:
         if (m_replaces) cursor.place(m_records[m_next - 1]);
         if (Failure failure = m_replaces ? beginEdit(cursor) : addRecord(cursor)) return failure;
         for (size_t i = 0; i < std::min(row.size(), m_columns.size()); ++i) {
-            const size_t count = std::min(row[i].size(), size_t(std::max(0, m_columns[i].repetitions + 1 - m_columns[i].field.repetition)));
+            const size_t count =
+                std::min(row[i].size(),
+                         size_t(std::max(0, m_columns[i].repetitions + 1 - m_columns[i].field.repetition)));
             for (size_t repetition = 0; repetition < count; ++repetition) {
                 if (Failure failure =
-                        storeValue(cursor, m_columns[i], m_columns[i].field.repetition + int(repetition), row[i][repetition]))
+                        storeValue(cursor, m_columns[i], m_columns[i].field.repetition + int(repetition),
+                                   row[i][repetition]))
                     return failure;
             }
         }
@@ -183,10 +187,10 @@ private:
         field.repetition = repetition;
         std::optional<FieldValue> value = converted(cell, column.type);
         if (value && value->isEmpty() && !m_replaces) return {}; // what new records begin with stays
-        const Failure failure =
-            value ? setValue(cursor, field, *value, m_check) : Failure(Fail::NoField);
+        const Failure failure = value ? setValue(cursor, field, *value, m_check) : Failure(Fail::NoField);
         if (m_options.strict) return failure;
-        if (failure.code != Fail::NoField && failure.code != Fail::FieldNotWritable && failure.code != Fail::FieldHidden)
+        if (failure.code != Fail::NoField && failure.code != Fail::FieldNotWritable &&
+            failure.code != Fail::FieldHidden)
             return failure;
         ++m_record.refusedValues;
         if (m_record.samples.size() < Samples) m_record.samples.emplace_back(field, cell.shown);

@@ -128,18 +128,21 @@ TEST(Filling, ManyRowsFindEachOtherAsFewDo) {
     first.lookup.relationship = people.relate("Stesso nome", people.fields[0], people.fields[0]);
     first.lookup.field = people.fields[1].field;
     people.fields.push_back(people.Solution::add(first));
-    for (const CatalogKey &field : people.fields) must(makeIndex(*people.document, field.field));
+    for (const CatalogKey &field : people.fields)
+        must(makeIndex(*people.document, field.field));
     std::string lines, expected;
     for (int at = 0; at < 400; ++at) {
         lines += "N" + std::to_string(at % 7) + "\t" + std::to_string(at) + "\n";
-        expected += "N" + std::to_string(at % 7) + "|" + std::to_string(at) + "|" + (at < 7 ? "" : std::to_string(at % 7)) + "\n";
+        expected += "N" + std::to_string(at % 7) + "|" + std::to_string(at) + "|" +
+                    (at < 7 ? "" : std::to_string(at % 7)) + "\n";
     }
     manyRecords = 200;
     const std::string path = people.put("a.tab", lines);
     people.fill(path);
     EXPECT_EQ(people.all(), expected);
     Filled filled;
-    const Failure failure = addRecords(*people.document, *people.open(path), people.targets(), {.strict = true}, filled);
+    const Failure failure =
+        addRecords(*people.document, *people.open(path), people.targets(), {.strict = true}, filled);
     EXPECT_EQ(failure.code, 504);
     EXPECT_EQ(people.all(), expected);
     manyRecords = 20'000;
@@ -192,8 +195,8 @@ TEST(Filling, LeavesWholeRecordsWhateverHappens) {
             Filled filled;
             Killing progress(diskFull ? 0 : 2500);
             const FillOptions options{.progress = &progress};
-            const bool failed =
-                bool(addRecords(document, *must(openRows("TABS", {.path = path})), people.targets(), options, filled));
+            const bool failed = bool(addRecords(document, *must(openRows("TABS", {.path = path})),
+                                                people.targets(), options, filled));
             _exit(failed ? 3 : 0);
         }
         int status = 0;

@@ -15,7 +15,8 @@ struct ImportSettings {
     bool splits = false;    // repetitions of another solution's fields become records
     bool automatic = false; // with lookups and values that the program enters
     CharacterSet characterSet = Utf8Set;
-    bool byNames = false; // of a script's step: fields take the columns of their names, whatever was paired before
+    bool byNames =
+        false; // of a script's step: fields take the columns of their names, whatever was paired before
 
     bool operator==(const ImportSettings &) const = default;
 };
@@ -38,7 +39,8 @@ Failure writeImportOrder(Document &document, ImportOrder order); // in an Action
 
 enum class Arrangement { MatchingNames = 1, LastOrder, Creation, Names, Types, Custom };
 // The first one that an import offers, and the one of an import by names.
-Arrangement usualArrangement(Document &document, const ImportSettings &settings, const std::vector<Column> &columns);
+Arrangement usualArrangement(Document &document, const ImportSettings &settings,
+                             const std::vector<Column> &columns);
 // What can be imported into a field at all: contents of containers only from another solution.
 bool isImportable(Document &document, const Bytes &field, bool fromSolution);
 ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arrangement arrangement,

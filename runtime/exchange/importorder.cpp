@@ -131,8 +131,10 @@ Failure writeImportOrder(Document &document, ImportOrder order) {
     return {};
 }
 
-Arrangement usualArrangement(Document &document, const ImportSettings &settings, const std::vector<Column> &columns) {
-    const bool named = std::ranges::any_of(columns, [](const Column &column) { return !column.name.empty(); });
+Arrangement usualArrangement(Document &document, const ImportSettings &settings,
+                             const std::vector<Column> &columns) {
+    const bool named =
+        std::ranges::any_of(columns, [](const Column &column) { return !column.name.empty(); });
     if (named && (settings.byNames || !hasImportOrder(document))) return Arrangement::MatchingNames;
     return settings.byNames ? Arrangement::Names : Arrangement::LastOrder;
 }

@@ -68,7 +68,8 @@ private:
     bool m_feedsEndLines = true;
 };
 
-// What parts the values of a text with commas: spreadsheets write semicolons where a comma begins the decimals.
+// What parts the values of a text with commas: spreadsheets write semicolons where a comma begins the
+// decimals.
 char separatorOfValues(const std::string &path);
 
 inline Cell textCell(Text text) {

@@ -144,7 +144,8 @@ struct Invoices : Solution {
     void index() {
         for (size_t at = 0; at < 9; ++at)
             must(makeIndex(*document, fields[at].field));
-        for (const char *column : {"number", "customer", "name", "price", "pieces", "day", "town", "notes", "discount"})
+        for (const char *column :
+             {"number", "customer", "name", "price", "pieces", "day", "town", "notes", "discount"})
             run(("CREATE INDEX IF NOT EXISTS i" + Text(column) + " ON p(" + column + ")").c_str());
     }
     // Both as after a start of the program.
@@ -263,7 +264,8 @@ const Line lines[] = {
      },
      "CREATE INDEX byprice ON p(price); SELECT id FROM p WHERE price BETWEEN 100 AND 200",
      "3"},
-    {"indexes for both, in idle time", [](Invoices &file) {
+    {"indexes for both, in idle time",
+     [](Invoices &file) {
          wishIndex(*file, file.name.field);
          wishIndex(*file, file.price.field);
      },
@@ -271,7 +273,8 @@ const Line lines[] = {
          while (makeWishedIndexes(25)) {
          }
      },
-     "CREATE INDEX byname2 ON p(name COLLATE NOCASE); CREATE INDEX byprice2 ON p(price); DROP INDEX byname2; DROP INDEX "
+     "CREATE INDEX byname2 ON p(name COLLATE NOCASE); CREATE INDEX byprice2 ON p(price); DROP INDEX byname2; "
+     "DROP INDEX "
      "byprice2",
      "3"},
     {"the next find by a word",
@@ -310,23 +313,31 @@ const Line lines[] = {
          const auto serial = [&] { return Answer<FieldValue>(file.value(std::to_string(++next))); };
          must(replaceValues(*file, AllRecords, file.fields[0], {{}, {}, serial}, progress, changed));
      },
-     "UPDATE p SET number = n FROM (SELECT id AS other, row_number() OVER (ORDER BY name COLLATE NOCASE, id) AS n FROM p) "
-     "WHERE id = other", "5"},
-    {"replace all with look-ups", {},
+     "UPDATE p SET number = n FROM (SELECT id AS other, row_number() OVER (ORDER BY name COLLATE NOCASE, id) "
+     "AS n FROM p) "
+     "WHERE id = other",
+     "5"},
+    {"replace all with look-ups",
+     {},
      [](Invoices &file) {
          Nothing progress;
          int changed = 0;
          must(replaceValues(*file, AllRecords, file.customer, {file.value("7")}, progress, changed));
      },
-     "UPDATE p SET customer = 7, copied = (SELECT who FROM c WHERE code = 7)", ""},
-    {"replace all, a repetition", {},
+     "UPDATE p SET customer = 7, copied = (SELECT who FROM c WHERE code = 7)",
+     ""},
+    {"replace all, a repetition",
+     {},
      [](Invoices &file) {
          Nothing progress;
          int changed = 0;
-         must(replaceValues(*file, AllRecords, {{}, file.several.field, 2}, {file.value("7")}, progress, changed));
+         must(replaceValues(*file, AllRecords, {{}, file.several.field, 2}, {file.value("7")}, progress,
+                            changed));
      },
-     nullptr, ""},
-    {"a calculation worked out again", [](Invoices &file) { // each result is another one
+     nullptr,
+     ""},
+    {"a calculation worked out again",
+     [](Invoices &file) { // each result is another one
          Action action;
          FileSlot slot = file->write();
          std::vector<engine::KeyedDatum> amounts;
@@ -358,13 +369,17 @@ const Line lines[] = {
          std::vector<Failure> remarks;
          must(exportRecords(*file, request, remarks));
      },
-     "SELECT number, customer, name, price, pieces, day, town, notes, discount, state, agent, amount, (SELECT sum(amount) "
-     "FROM p) FROM p", "2.2"},
-    {"import a fifth, nine indexes", [](Invoices &file) {
+     "SELECT number, customer, name, price, pieces, day, town, notes, discount, state, agent, amount, "
+     "(SELECT sum(amount) "
+     "FROM p) FROM p",
+     "2.2"},
+    {"import a fifth, nine indexes",
+     [](Invoices &file) {
          file.index();
          file.rows.open(file.path("more.csv"));
          file.run(("SELECT number, customer, name, price, pieces, day, town, notes, discount FROM p LIMIT " +
-                   std::to_string(file.many / 5)).c_str());
+                   std::to_string(file.many / 5))
+                      .c_str());
          file.rows.close();
      },
      [](Invoices &file) {
@@ -375,9 +390,12 @@ const Line lines[] = {
          Filled filled;
          must(addRecords(*file, *rows, targets, {.automatic = false}, filled));
      },
-     "INSERT INTO p(number, customer, name, price, pieces, day, town, notes, discount) SELECT number, customer, name, price, "
-     "pieces, day, town, notes, discount FROM p LIMIT (SELECT count(*) / 5 FROM p)", "3.3"},
-    {"delete 9 in 100, nine indexes", [](Invoices &file) {
+     "INSERT INTO p(number, customer, name, price, pieces, day, town, notes, discount) SELECT number, "
+     "customer, name, price, "
+     "pieces, day, town, notes, discount FROM p LIMIT (SELECT count(*) / 5 FROM p)",
+     "3.3"},
+    {"delete 9 in 100, nine indexes",
+     [](Invoices &file) {
          file.index();
          Action action;
          const std::vector<Bytes> all = recordsOf(*file, AllRecords);
@@ -393,7 +411,8 @@ const Line lines[] = {
          must(deleteRecords(*file, FoundSetList, progress, deleted));
      },
      "DELETE FROM p WHERE id % 11 = 1", "2"},
-    {"delete half", [](Invoices &file) {
+    {"delete half",
+     [](Invoices &file) {
          Action action;
          std::vector<Bytes> all = recordsOf(*file, AllRecords), half;
          for (size_t at = 0; at < all.size(); at += 2)
@@ -406,8 +425,7 @@ const Line lines[] = {
          Deleted deleted;
          must(deleteRecords(*file, FoundSetList, progress, deleted));
      },
-     "DELETE FROM p WHERE id % 2",
-     ""},
+     "DELETE FROM p WHERE id % 2", ""},
 };
 
 } // namespace

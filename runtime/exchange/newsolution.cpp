@@ -80,7 +80,8 @@ Failure makeSolution(RowReader &rows, const std::string &path, const FillOptions
     const Answer<std::vector<Column>> fields = fieldsFor(rows, namesFirst);
     if (!fields) return fields.failure();
     if (Failure failure = rows.rewind()) return failure;
-    if (const Answer<Row> names = namesFirst ? rows.next() : Answer<Row>(); names.failed()) return names.failure();
+    if (const Answer<Row> names = namesFirst ? rows.next() : Answer<Row>(); names.failed())
+        return names.failure();
     ReplacingFile file(path);
     if (Failure failure = file.begin()) return failure;
     const std::unique_ptr<RowWriter> empty =

@@ -102,12 +102,14 @@ TEST(Readers, TextsInLines) {
 
 TEST(Readers, FilesOfOtherProgramsAreNoTexts) {
     const QTemporaryDir folder;
-    for (const std::string_view start : {bytes("PK\3\4\x14\0\6\0\10\0"), bytes("\x89PNG\r\n\x1A\n\0\0\0\rIHDR"), bytes("%PDF-1.4\n")})
+    for (const std::string_view start :
+         {bytes("PK\3\4\x14\0\6\0\10\0"), bytes("\x89PNG\r\n\x1A\n\0\0\0\rIHDR"), bytes("%PDF-1.4\n")})
         for (const char *name : {"a.xlsx", "a", "a.csv"}) {
             const std::string path = put(folder, name, start);
             EXPECT_EQ(read(recognizedType(path), path), "failure 711") << name << start;
         }
-    EXPECT_EQ(read("TABS", put(folder, "a.txt", bytes("a\tb\n\x1A\0\0\0"))).substr(0, 4), "a|b/") << "filled up by an old program";
+    EXPECT_EQ(read("TABS", put(folder, "a.txt", bytes("a\tb\n\x1A\0\0\0"))).substr(0, 4), "a|b/")
+        << "filled up by an old program";
 }
 
 TEST(Readers, MergeFilesNameTheirColumns) {
@@ -186,7 +188,8 @@ TEST(Readers, Sylk) {
          "say \"hi\"|due\nrighe/"},
         {"SYLK", "ID;P\nC;Y1;X1;K39988.879999999999999\nC;X2;K1234567890123456.78\n",
          "n39988,88|n1234567890123456,78/"},
-        {"SYLK", "ID;P\nP;Ph:mm:ss AM/PM\nP;Ph:mm a/p\nC;Y1;X1;P0;K0.4999884\nC;X2;P1;K0.75\n", "t11:59:59(11:59:59 AM)|t18:00:00(6:00 PM)/"},
+        {"SYLK", "ID;P\nP;Ph:mm:ss AM/PM\nP;Ph:mm a/p\nC;Y1;X1;P0;K0.4999884\nC;X2;P1;K0.75\n",
+         "t11:59:59(11:59:59 AM)|t18:00:00(6:00 PM)/"},
         {"SYLK", "IX;P\nC;Y1;X1;K1", "failure 700"},
     };
     for (const Case &each : cases)

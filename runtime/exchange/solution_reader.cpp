@@ -51,7 +51,8 @@ public:
             if (!m_wanted[column] || !m_columns[column].readable) continue;
             for (int repetition = 1; repetition <= m_columns[column].repetitions; ++repetition) {
                 const Answer<FieldValue> value = getValue(cursor, {{}, m_fields[column], repetition});
-                if (value.failed() && value.failure().code != Fail::FieldHidden) return value.failure(); // else it would come in as empty
+                if (value.failed() && value.failure().code != Fail::FieldHidden)
+                    return value.failure(); // else it would come in as empty
                 row[column].push_back(value ? Cell{*value, value->text.text} : Cell());
             }
         }

@@ -14,8 +14,8 @@ struct Look {
     bool points = false;         // numbers have decimal points, whatever the solution has
 };
 constexpr Look Tabs = {BetweenTabbed}, Commas = {BetweenValues, true, false, false, true},
-               Semicolons = {';', true},
-               Merge = {BetweenValues, true, true, true, false}, MergeWithSemicolons = {';', true, true, true, false},
+               Semicolons = {';', true}, Merge = {BetweenValues, true, true, true, false},
+               MergeWithSemicolons = {';', true, true, true, false},
                NamedCommas = {BetweenValues, true, false, true, true};
 
 class TextReader : public RowReader {

@@ -176,13 +176,18 @@ private:
     }
 
     static int formatByte(const NumberFormat &look) {
-        const int decimals = look.flags & NumberFormat::FixedDecimals ? std::clamp<int>(look.decimals, 0, 15) : 0;
+        const int decimals =
+            look.flags & NumberFormat::FixedDecimals ? std::clamp<int>(look.decimals, 0, 15) : 0;
         if (look.flags & NumberFormat::HasSymbol) {
-            const int kind = look.flags & NumberFormat::Percent ? Percent : look.flags & NumberFormat::SymbolFirst ? Currency : Fixed;
+            const int kind = look.flags & NumberFormat::Percent       ? Percent
+                             : look.flags & NumberFormat::SymbolFirst ? Currency
+                                                                      : Fixed;
             return kind + decimals;
         }
         if (look.flags & NumberFormat::FixedDecimals) return Fixed + decimals;
-        return look.flags & NumberFormat::Thousands && !(look.flags & NumberFormat::OtherNotation) ? Commas + decimals : General;
+        return look.flags & NumberFormat::Thousands && !(look.flags & NumberFormat::OtherNotation)
+                   ? Commas + decimals
+                   : General;
     }
 
     void formula(int format, double result, const std::array<int, 3> &parts, Code function) {

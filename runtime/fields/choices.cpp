@@ -26,14 +26,16 @@ std::vector<ChoicePlace> uprightPlaces() {
     Edit &e = edit();
     Rect16 points = repetitionRect(e.host->layout(), e.place.object, e.place.repetition);
     points = RotateRectQuarter(points, (e.object().rotation % 3600 + 3600) % 3600);
-    return choicePlaces(e.choices, points, e.host->placeOf(e.place).topLeft(), e.format(), e.host->cursor().document(), e.zoom());
+    return choicePlaces(e.choices, points, e.host->placeOf(e.place).topLeft(), e.format(),
+                        e.host->cursor().document(), e.zoom());
 }
 
 std::vector<ChoicePlace> places() {
     std::vector<ChoicePlace> all = uprightPlaces();
     const Rect16 field = edit().host->placeOf(edit().place);
     for (ChoicePlace &one : all)
-        for (Rect16 *rect : {&one.mark, &one.text}) *rect = TurnRect(*rect, edit().object().rotation, field);
+        for (Rect16 *rect : {&one.mark, &one.text})
+            *rect = TurnRect(*rect, edit().object().rotation, field);
     return all;
 }
 
@@ -175,12 +177,15 @@ private:
     // 0: other files may have a say in what it shows.
     static int sourceThatTells(Document &document, const Bytes &key) {
         const Answer<ValueList> list = valueList(document, key);
-        const Answer<Document *> source = list && list->isFromField() ? sourceOf(document, *list) : Answer<Document *>();
+        const Answer<Document *> source =
+            list && list->isFromField() ? sourceOf(document, *list) : Answer<Document *>();
         if (!source) return 0;
         for (const CatalogKey &field : {list->field, list->second}) {
             FieldDefinition definition;
             if (field.field.empty()) continue;
-            if (!GetFieldDefinition(**source, field.field, definition) || definition.storageKind != FieldDefinition::Data) return 0;
+            if (!GetFieldDefinition(**source, field.field, definition) ||
+                definition.storageKind != FieldDefinition::Data)
+                return 0;
         }
         return (*source)->id();
     }
@@ -188,7 +193,9 @@ private:
     void closing(Document &) override { m_source = 0; }
     void changed(const std::vector<Change> &changes) override {
         for (const Change &change : changes)
-            if (change.document == m_source || change.kind == Change::Items || change.kind == Change::TakenBack) m_source = 0;
+            if (change.document == m_source || change.kind == Change::Items ||
+                change.kind == Change::TakenBack)
+                m_source = 0;
     }
 
     int m_source = 0; // the file that its values come from; 0: nothing is kept
@@ -206,10 +213,12 @@ void loadChoices() {
     Document &document = *e.host->cursor().document();
     static LongList longOnes;
     const int options = e.object().fieldOptions & offered;
-    e.choices = e.kind == Edit::Buttons ? choicesOf(document, e.format().valueList, uint16_t(options), MostListed).valueOr({})
-                                        : longOnes.load(document, e.format().valueList, options);
+    e.choices = e.kind == Edit::Buttons
+                    ? choicesOf(document, e.format().valueList, uint16_t(options), MostListed).valueOr({})
+                    : longOnes.load(document, e.format().valueList, options);
     for (Choice &choice : e.choices)
-        if (choice.kind == Choice::Value) choice.value = asTyped({TextType, {choice.value, {}, {}}, 0, &document}).text;
+        if (choice.kind == Choice::Value)
+            choice.value = asTyped({TextType, {choice.value, {}, {}}, 0, &document}).text;
 }
 
 int firstHeld() {

@@ -14,8 +14,8 @@
 namespace fields {
 namespace {
 
-const std::string TextPart = "TEXT", StylePart = "styl", ParagraphPart = "para", OwnStylesPart = "TBST", FilePart = "OFN ",
-                  SeveralFiles = "OFNS", AnyPicture = "BIT ";
+const std::string TextPart = "TEXT", StylePart = "styl", ParagraphPart = "para", OwnStylesPart = "TBST",
+                  FilePart = "OFN ", SeveralFiles = "OFNS", AnyPicture = "BIT ";
 constexpr int16_t OneFileOnly = 4210;
 
 // Embedded objects go with what belongs to them.
@@ -35,7 +35,8 @@ Parts textParts() {
     parts.put(TextPart, text.text);
     if (e.isText() && !text.styles.empty()) parts.put(StylePart, SwapStyleScrap(text.styles));
     if (parts.has(StylePart)) // which looks differ from the field's
-        parts.put(OwnStylesPart, ByteWriter().u16(fromEdit(text, TextType, e.format(), *e.home).ownStyles & 0x0F).bytes());
+        parts.put(OwnStylesPart,
+                  ByteWriter().u16(fromEdit(text, TextType, e.format(), *e.home).ownStyles & 0x0F).bytes());
     if (e.isText() && !text.paras.empty()) parts.put(ParagraphPart, QTESwapParaScrap(text.paras));
     return parts;
 }
@@ -46,7 +47,8 @@ Text cleaned(Text text, bool lines) {
     std::ranges::replace(text, '\n', '\r');
     std::erase(text, '\0');
     if (lines) return text;
-    while (!text.empty() && text.back() == '\r') text.pop_back();
+    while (!text.empty() && text.back() == '\r')
+        text.pop_back();
     std::ranges::replace(text, '\r', ' ');
     return text;
 }
@@ -103,16 +105,18 @@ Parts containerParts(const Contents &contents, const Document *home) {
         if (!kind) continue;
         const bool isPicture = kind->form == ContentForm::Picture;
         if (isPicture && !parts.has(AnyPicture)) parts.put(AnyPicture, part.data);
-        // The file itself; of pictures others get what all know, unless its bytes tell that it is of this kind.
-        if (!kind->media.empty() && (!isPicture || !kind->begins.empty())) parts.put(kind->media[0], part.data);
+        // The file itself; of pictures others get what all know, unless its bytes tell that it is of this
+        // kind.
+        if (!kind->media.empty() && (!isPicture || !kind->begins.empty()))
+            parts.put(kind->media[0], part.data);
     }
     if (contents.part("PTFR"))
         parts.promise(AnyPicture, [path = contents.file(home)] { return readFile(path); });
     return parts;
 }
 
-// What this program copied comes back whole. Others name their best form first: many make a poorer JPEG of every
-// picture too.
+// What this program copied comes back whole. Others name their best form first: many make a poorer JPEG of
+// every picture too.
 Contents contentsIn(const Parts &parts, bool dotsFirst) {
     Item item;
     for (const std::string &type : parts.types()) {
@@ -125,7 +129,8 @@ Contents contentsIn(const Parts &parts, bool dotsFirst) {
     for (const std::string &type : parts.types()) {
         const ContentKind *kind = kindOfMedia(type);
         if (!kind || (dotsFirst && std::string_view(kind->part) == "META" && parts.has(AnyPicture))) continue;
-        if (Contents contents = Contents::ofKind(*kind, parts.get(type).value_or("")); !contents.isEmpty()) return contents;
+        if (Contents contents = Contents::ofKind(*kind, parts.get(type).value_or("")); !contents.isEmpty())
+            return contents;
     }
     return Contents::picture(parts.get(AnyPicture).value_or(""));
 }
@@ -142,12 +147,15 @@ Parts takenFrom(const Parts &parts, bool forContainer) {
         if (parts.has(type)) taken.put(type, parts.get(type).value_or(""));
     };
     if (!forContainer) {
-        for (const std::string &type : {TextPart, StylePart, ParagraphPart}) take(type);
+        for (const std::string &type : {TextPart, StylePart, ParagraphPart})
+            take(type);
     } else if (parts.has(FilePart)) {
-        for (const std::string &type : {FilePart, SeveralFiles}) take(type);
+        for (const std::string &type : {FilePart, SeveralFiles})
+            take(type);
     } else {
         const Contents contents = contentsIn(parts);
-        for (const ItemPart &part : contents.parts()) taken.put(part.type, part.data);
+        for (const ItemPart &part : contents.parts())
+            taken.put(part.type, part.data);
     }
     return taken;
 }
@@ -172,12 +180,14 @@ Parts partsToDrag() {
     if (!contents->kind() || contents->form() == ContentForm::Object) return parts;
     const Answer<FieldValue> value = getValue(edit().record(), edit().field);
     if (const std::string path = contents->file(value ? value->home : nullptr); !path.empty()) {
-        parts.put("text/uri-list", QUrl::fromLocalFile(QString::fromStdString(path)).toEncoded().toStdString() + "\r\n");
+        parts.put("text/uri-list",
+                  QUrl::fromLocalFile(QString::fromStdString(path)).toEncoded().toStdString() + "\r\n");
         return parts;
     }
     const Bytes *program = contents->part("EPS "); // with a picture beside it
     QByteArray file = QByteArray::fromStdString(program ? *program : *contents->part(contents->kind()->part));
-    if (contents->form() == ContentForm::Picture && !program && !QMimeDatabase().mimeTypeForData(file).name().startsWith("image/")) {
+    if (contents->form() == ContentForm::Picture && !program &&
+        !QMimeDatabase().mimeTypeForData(file).name().startsWith("image/")) {
         QBuffer png(&file); // a drawing of a former system
         DecodePicture(*contents->part(contents->kind()->part)).save(&png, "PNG");
     }

@@ -1,7 +1,8 @@
 // Dragging out of the field in edit, and dropping into any field.
 //
-// A drag gives a copy, wherever it ends; only within one text it moves, unless Ctrl is held. What a drop brings is
-// taken at once and put in as soon as the drag is over: the program that it comes from must not wait for a question.
+// A drag gives a copy, wherever it ends; only within one text it moves, unless Ctrl is held. What a drop
+// brings is taken at once and put in as soon as the drag is over: the program that it comes from must not
+// wait for a question.
 #include "runtime/fields/edit.h"
 
 #include "platform/toolbox/clipboard.h"
@@ -27,7 +28,8 @@ bool isDrag(const MousePress &press) {
     Window &window = edit().host->window();
     while (StillDown()) {
         const Point16 at = window.mouse();
-        if (std::max(std::abs(at.h - press.at.h), std::abs(at.v - press.at.v)) >= settings.distance) return true;
+        if (std::max(std::abs(at.h - press.at.h), std::abs(at.v - press.at.v)) >= settings.distance)
+            return true;
         if (TickCount() - start > settings.delay) return true;
     }
     return false;
@@ -73,7 +75,8 @@ bool ActiveEdit::canDragText(Point16 at) {
 bool dragFrom(const MousePress &press) {
     Edit &e = edit();
     const bool onText = ActiveEdit::canDragText(press.at);
-    if (isDragging || press.clicks > 1 || press.modifiers & ShiftKey || !(onText || e.kind == Edit::Container))
+    if (isDragging || press.clicks > 1 || press.modifiers & ShiftKey ||
+        !(onText || e.kind == Edit::Container))
         return false;
     const Parts parts = partsToDrag();
     if (parts.types().empty() || !isDrag(press) || !ActiveEdit::isActive()) return false;
@@ -83,7 +86,8 @@ bool dragFrom(const MousePress &press) {
     return true;
 }
 
-bool ActiveEdit::takesDrop(FieldHost &host, const RecordCursor &record, const FieldPlace &place, const Parts &parts) {
+bool ActiveEdit::takesDrop(FieldHost &host, const RecordCursor &record, const FieldPlace &place,
+                           const Parts &parts) {
     const LayoutObject &object = host.layout().objects[size_t(place.object)];
     const CatalogKey key{object.relationship, object.field, place.repetition};
     const Answer<FieldRef> field = resolveField(*host.cursor().document(), key);
@@ -99,15 +103,17 @@ bool ActiveEdit::takesDrop(FieldHost &host, const RecordCursor &record, const Fi
     return !value || value->isEmpty();
 }
 
-void ActiveEdit::drop(FieldHost &host, const FieldPlace &place, Point16 at, const Parts &parts, int modifiers) {
+void ActiveEdit::drop(FieldHost &host, const FieldPlace &place, Point16 at, const Parts &parts,
+                      int modifiers) {
     const bool moves = isDragging && isInField(&host) && edit().place == place && !(modifiers & CommandKey);
     const bool forContainer = host.layout().objects[size_t(place.object)].dataType == ContainerType;
-    QTimer::singleShot(0, host.window().widget(), [&host, place, at, moves, parts = takenFrom(parts, forContainer)] {
-        if (!enter(host, place)) return;
-        int16_t code = dropHere(parts, at, moves);
-        if (code == Fail::NothingThere) code = DoesNotFit;
-        if (code) questions().report({code, {}, {}});
-    });
+    QTimer::singleShot(0, host.window().widget(),
+                       [&host, place, at, moves, parts = takenFrom(parts, forContainer)] {
+                           if (!enter(host, place)) return;
+                           int16_t code = dropHere(parts, at, moves);
+                           if (code == Fail::NothingThere) code = DoesNotFit;
+                           if (code) questions().report({code, {}, {}});
+                       });
 }
 
 } // namespace fields

@@ -93,18 +93,21 @@ void takeBack(Edit::Open &record) {
     if (!revertEdit(record.cursor)) action.commit();
 }
 
-// Ends the edits of records beyond the first `keep`, the last one first. When one may not be left, all are open again.
+// Ends the edits of records beyond the first `keep`, the last one first. When one may not be left, all are
+// open again.
 bool closeRecords(size_t keep) {
     Edit &e = edit();
     const Unhooked unhooked;
     for (size_t i = e.records.size(); i > keep; --i) {
         Edit::Open &last = e.records[i - 1];
         if (!last.inEdit) continue;
-        const int16_t code = storeAsking(last.cursor, [&](const Check &check) { return endEdit(last.cursor, check); });
+        const int16_t code =
+            storeAsking(last.cursor, [&](const Check &check) { return endEdit(last.cursor, check); });
         if (code == Fail::Stopped) takeBack(last);
         last.inEdit = code > Fail::Stopped;
         if (code <= Fail::Stopped) continue;
-        for (size_t closed = i; closed < e.records.size(); ++closed) open(e.records[closed]);
+        for (size_t closed = i; closed < e.records.size(); ++closed)
+            open(e.records[closed]);
         return false;
     }
     return true;
@@ -139,16 +142,18 @@ void forget() {
 Answer<RecordCursor> relatedRecord(const RecordCursor &master, const Bytes &relationship, int row) {
     Answer<RecordCursor> found = RecordCursor::related(master, relationship, row);
     if (found || found.failed()) return found;
-    const Answer<Relationship> through = relationship.empty() ? Answer<Relationship>()
-                                                              : documents::relationship(*master.document(), relationship);
-    if (!through || !(through->options & Relationship::CreatesRelated)) return Failure{Fail::NoRecord, {}, {}};
+    const Answer<Relationship> through = relationship.empty()
+                                             ? Answer<Relationship>()
+                                             : documents::relationship(*master.document(), relationship);
+    if (!through || !(through->options & Relationship::CreatesRelated))
+        return Failure{Fail::NoRecord, {}, {}};
     return RecordCursor::related(master, relationship, 0);
 }
 
 void enterRefused();
 
-// Leaves what was edited, as far as the new place lies in other records, and opens those. `relationship`: of the
-// field, or of the row.
+// Leaves what was edited, as far as the new place lies in other records, and opens those. `relationship`: of
+// the field, or of the row.
 Failure reach(FieldHost &host, const Bytes &relationship, int row) {
     Edit &e = edit();
     const Failure refused{Fail::Stopped, {}, {}};
@@ -244,20 +249,24 @@ bool usesTypographicQuotes(const Document &document) {
 // ---- What the record layer sees of the text
 
 bool Edit::holds(const RecordCursor &cursor, const CatalogKey &key) {
-    return text && cursor.document() == home && key.field == field.field && key.repetition == field.repetition &&
-           (isGlobal() || (cursor.record() == record().record() && cursor.isRequest() == record().isRequest() &&
-                           key.relationship == field.relationship));
+    return text && cursor.document() == home && key.field == field.field &&
+           key.repetition == field.repetition &&
+           (isGlobal() ||
+            (cursor.record() == record().record() && cursor.isRequest() == record().isRequest() &&
+             key.relationship == field.relationship));
 }
 
 FieldValue Edit::value() {
     StyledText typed = text->QTECopyData();
     // Paragraphs as the layout has them are not the text's own.
-    if (const auto usual = paragraph(); usual && QTEIsEqualParaScrap(typed.paras, *usual) == ParaAll) typed.paras.clear();
+    if (const auto usual = paragraph(); usual && QTEIsEqualParaScrap(typed.paras, *usual) == ParaAll)
+        typed.paras.clear();
     FieldValue value = fromEdit(typed, DataType(definition.dataType), format(), *home);
     // It was typed as the window's file shows it.
     const IntlFormats &shown = host->cursor().document()->formatsInUse();
     if (value.type != TextType && value.type != ContainerType && !shown.sameAs(home->formats()))
-        value.text.text = (host->findMode() ? criterionInFormats : Intl_XlatString)(value.type, shown, home->formats(), value.text.text);
+        value.text.text = (host->findMode() ? criterionInFormats : Intl_XlatString)(
+            value.type, shown, home->formats(), value.text.text);
     return value;
 }
 
@@ -289,7 +298,8 @@ void keepBegun(const RecordCursor &record) {
 bool storeTyped(bool endsUndo) {
     Edit &e = edit();
     if (e.kind == Edit::Container) {
-        return std::ranges::all_of(containerTools(), [](const ContainerTools &t) { return !t.store || t.store(); });
+        return std::ranges::all_of(containerTools(),
+                                   [](const ContainerTools &t) { return !t.store || t.store(); });
     }
     if (!e.text || !e.modified) return true;
     tellTyping(Typing::Left);
@@ -344,13 +354,17 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     if (field.failed() && !host.cursor().record().empty()) questions().report(field.failure());
     if (!field || !mayEnter(host, object, field->definition)) return false;
     const bool isGlobal = field->definition.storageKind == FieldDefinition::Global;
-    if (host.cursor().record().empty() && !(isGlobal && isScriptRunning())) return false; // nothing is drawn there either
+    if (host.cursor().record().empty() && !(isGlobal && isScriptRunning()))
+        return false; // nothing is drawn there either
     // Only rows with a record, or the one for a new record; a request has one row.
-    if (object.portal >= 0 && place.row > (host.findMode() ? 1 : portalRowCount(host, object.portal))) return false;
+    if (object.portal >= 0 && place.row > (host.findMode() ? 1 : portalRowCount(host, object.portal)))
+        return false;
 
-    if (const Failure failure = reach(host, isGlobal ? Bytes() : object.relationship, rowOf(layout, object, place))) {
+    if (const Failure failure =
+            reach(host, isGlobal ? Bytes() : object.relationship, rowOf(layout, object, place))) {
         // A click beyond the rows of a portal is no mistake.
-        if (failure.code > Fail::Stopped && !(failure.code == Fail::NoRecord && object.portal >= 0)) questions().report(failure);
+        if (failure.code > Fail::Stopped && !(failure.code == Fail::NoRecord && object.portal >= 0))
+            questions().report(failure);
         return false;
     }
     const bool related = e.records.size() > 1;
@@ -375,7 +389,8 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
 bool ActiveEdit::enterRow(FieldHost &host, int portal, int row) {
     const Bytes relationship = host.layout().objects[size_t(portal)].relationship;
     if (host.findMode() || relationship.empty() || host.access() != FullAccess) return false;
-    if (const Failure failure = reach(host, relationship, row)) return failure.code == Fail::NoRecord && leave();
+    if (const Failure failure = reach(host, relationship, row))
+        return failure.code == Fail::NoRecord && leave();
     Edit &e = edit();
     if (e.record().record().empty()) return leave(); // the empty row below the last one
     forgetRow();

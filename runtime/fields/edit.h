@@ -9,7 +9,15 @@
 namespace fields {
 
 // Last kinds of change, see noteUndo().
-enum class Undo : uint8_t { Nothing = 0, Typing = 1, Deleting = 4, Format = 5, Cut = 6, Paste = 7, Clearing = 8 };
+enum class Undo : uint8_t {
+    Nothing = 0,
+    Typing = 1,
+    Deleting = 4,
+    Format = 5,
+    Cut = 6,
+    Paste = 7,
+    Clearing = 8
+};
 
 struct Edit : LiveField {
     enum Kind : uint8_t { Nothing, Typed, Buttons, Menu, Container, Row };
@@ -32,8 +40,8 @@ struct Edit : LiveField {
     // Check boxes and menus keep their value in it too, undrawn.
     std::unique_ptr<EditRecord> text;
     int scrollMaximum = 0, scrolled = 0; // of a field with a scroll bar
-    Point16 corner; // of the field when the text was placed...
-    Rect16 area;    // ...and where records were shown
+    Point16 corner;                      // of the field when the text was placed...
+    Rect16 area;                         // ...and where records were shown
 
     struct {
         Undo last = Undo::Nothing;
@@ -46,8 +54,8 @@ struct Edit : LiveField {
 
     // Value lists
     std::vector<Choice> choices;
-    int current = -1;     // among them, for the keys
-    Text letters;         // typed quickly, to find one
+    int current = -1; // among them, for the keys
+    Text letters;     // typed quickly, to find one
     uint32_t lettersAt = 0;
     bool pending = false; // list or menu open as soon as there is time
 
@@ -84,7 +92,7 @@ Failure storeInEdit(RecordCursor &record, const CatalogKey &field, const FieldVa
                     const Check &check = {});
 void keepBegun(const RecordCursor &record);
 void startEditing(const MousePress *press); // once the place is known
-void load(); // the stored value, into the text
+void load();                                // the stored value, into the text
 // A value as the text has it: people may see the formats of their computer, not the file's.
 StyledText asTyped(FieldValue value);
 // Keeps the text for undo(). Typing goes on as one step until something else happens.
@@ -103,7 +111,7 @@ void drawRow();
 // ---- Clipboard and drags
 Parts partsInEdit(); // what is selected, or all that the field holds; none when there is nothing
 Parts partsToDrag(); // pictures, sounds and films as files too
-int16_t putParts(const Parts &parts, bool withStyles); // in its place; an alert's number
+int16_t putParts(const Parts &parts, bool withStyles);  // in its place; an alert's number
 StyledText textOf(const Parts &parts, bool withStyles); // as the field in edit can hold it
 void undoContents();
 bool dragFrom(const MousePress &press); // false: it is a click

@@ -1,7 +1,8 @@
 // The one field that is being edited in the whole program, and the ways into it and out of it.
 //
-// A window lends it its canvas and its places (FieldHost) and hands it keys and clicks. While it is open, the record
-// layer reads the live text. Everything that may disturb it asks leave() first, and stays when that is refused.
+// A window lends it its canvas and its places (FieldHost) and hands it keys and clicks. While it is open, the
+// record layer reads the live text. Everything that may disturb it asks leave() first, and stays when that is
+// refused.
 #pragma once
 
 #include "platform/toolbox/clipboard.h"
@@ -14,9 +15,9 @@
 namespace fields {
 using namespace layouts;
 using namespace resources;
+using dialogs::isScriptRunning;
 using dialogs::Refusal;
 using dialogs::Refused;
-using dialogs::isScriptRunning;
 
 struct FieldPlace {
     int object = -1; // index in the layout
@@ -46,7 +47,9 @@ public:
     virtual void redraw(const Rect16 &rect) = 0;
     virtual bool findMode() = 0;
     virtual void selectionChanged() {} // or its formats; while the text is at work
-    virtual Access access() { return FullAccess; } // of the user to the layout: else no field is entered, but for finding
+    virtual Access access() {
+        return FullAccess;
+    } // of the user to the layout: else no field is entered, but for finding
 };
 
 enum class Typing {
@@ -60,8 +63,8 @@ bool usesTypographicQuotes(const Document &document);
 
 class ActiveEdit {
 public:
-    // Leaves what was edited before. False: the user stays there, or the place cannot be entered. A field that may
-    // only be read can be entered too, to copy from it.
+    // Leaves what was edited before. False: the user stays there, or the place cannot be entered. A field
+    // that may only be read can be entered too, to copy from it.
     static bool enter(FieldHost &host, const FieldPlace &place, const MousePress *press = nullptr);
     // A row of a portal as a whole, to delete or duplicate its record.
     static bool enterRow(FieldHost &host, int portal, int row);
@@ -70,24 +73,25 @@ public:
     static void revert(); // the records as they were; nothing is edited afterwards
     // The same with the one that holds the field only: the window's stays in edit when that is a related one.
     static void revertRecord();
-    // For a record that is about to be deleted: what its rules refuse is taken back without a question. False: another
-    // record may not be left.
+    // For a record that is about to be deleted: what its rules refuse is taken back without a question.
+    // False: another record may not be left.
     static bool leaveFor(const RecordCursor &deleted);
-    // The next place in tab order, round from the last to the first; through the rows of a portal. Without a field
-    // in edit: the first one.
+    // The next place in tab order, round from the last to the first; through the rows of a portal. Without a
+    // field in edit: the first one.
     static bool enterNext(FieldHost &host, bool forward);
-    // After a way in: a list or menu that would open by itself does not. For commands that go back to where the person
-    // was.
+    // After a way in: a list or menu that would open by itself does not. For commands that go back to where
+    // the person was.
     static void keepListClosed();
 
     static bool isActive();
     static FieldHost *host(); // null when nothing is edited
     static FieldPlace place();
-    static bool isInField(const FieldHost *host); // of this window; not between fields, nor on a row as a whole
-    static CatalogKey field();      // as named from record()
-    static CatalogKey shownField(); // as named from the window's record; in a field only
-    static RecordCursor *record();  // that holds the field or is the row; null when nothing is edited
-    static EditRecord *text();     // null for fields without a text: check boxes, menus, containers
+    static bool
+    isInField(const FieldHost *host); // of this window; not between fields, nor on a row as a whole
+    static CatalogKey field();        // as named from record()
+    static CatalogKey shownField();   // as named from the window's record; in a field only
+    static RecordCursor *record();    // that holds the field or is the row; null when nothing is edited
+    static EditRecord *text();        // null for fields without a text: check boxes, menus, containers
     static bool isContainer();
     static bool isGlobal();
     static bool isModified(); // what was typed is not stored yet
@@ -101,18 +105,20 @@ public:
     static bool contains(Point16 point);  // the click is for click()
     static void click(const MousePress &press);
     static bool wheel(Point16 at, int distance); // false: not over a text that scrolls
-    static void draw(); // over the record that the window has just drawn
+    static void draw();                          // over the record that the window has just drawn
     static void idle();
     static void onTyping(std::function<void(Typing)> follow); // in texts; one listens
 
     // Changes by commands and scripts, as if typed; one undo step each. The code is an alert's, 0 when done.
     static int16_t insert(const FieldValue &value);
     static int16_t clearSelection();
-    static int16_t setContents(const Contents &contents); // of a container; empty: nothing is in it afterwards
+    static int16_t
+    setContents(const Contents &contents); // of a container; empty: nothing is in it afterwards
     static void selectAll();
     static bool canUndo();
     static void undo(); // and again: does it again
-    static int undoKind(); // what it was: 1 typing, 4 deleting, 5 format, 6 cut, 7 paste, 8 clearing; 0 nothing
+    static int
+    undoKind(); // what it was: 1 typing, 4 deleting, 5 format, 6 cut, 7 paste, 8 clearing; 0 nothing
     static bool isUndone(); // undo() does it again
 
     // The clipboard. Check boxes and menus give and take their whole value. Without a selection: 3000.
@@ -123,18 +129,21 @@ public:
     static bool canPaste();
 
     static bool canDragText(Point16 at); // a press there begins a drag, as far as the person wants such drags
-    // Drags from anywhere. takesDrop(): whether they fit, asked while the mouse moves; `record`: the one that the place
-    // is shown of. drop() returns at once; the field is entered then, and a refusal is told.
-    static bool takesDrop(FieldHost &host, const RecordCursor &record, const FieldPlace &place, const Parts &parts);
+    // Drags from anywhere. takesDrop(): whether they fit, asked while the mouse moves; `record`: the one that
+    // the place is shown of. drop() returns at once; the field is entered then, and a refusal is told.
+    static bool takesDrop(FieldHost &host, const RecordCursor &record, const FieldPlace &place,
+                          const Parts &parts);
     static void drop(FieldHost &host, const FieldPlace &place, Point16 at, const Parts &parts, int modifiers);
 
-    // Containers: a file as what it holds, and what a double click does, with its name for a menu; empty: nothing.
+    // Containers: a file as what it holds, and what a double click does, with its name for a menu; empty:
+    // nothing.
     static int16_t insertFile(const std::string &path);
     static Text toolOfContents();
     static void openContents();
 
-    // Formats of the selection, or of what will be typed. Everything is in points, fonts are local ones; masks are
-    // those of the edit record, and come back as what is the same everywhere. Only texts have formats.
+    // Formats of the selection, or of what will be typed. Everything is in points, fonts are local ones;
+    // masks are those of the edit record, and come back as what is the same everywhere. Only texts have
+    // formats.
     static bool canFormat();
     static int16_t setStyle(int mask, CharStyle style);
     static int16_t setParagraph(int mask, ParaStyle style);
@@ -152,22 +161,25 @@ std::optional<TextKey> textKey(const KeyPress &key);
 // What the folders above do with the contents of the container in edit: they play, open or edit them.
 struct ContainerTools {
     std::function<bool(const Contents &)> open; // a double click; false: not of their kind. Empty ones too
-    std::function<bool()> store;                // before the field is left, or a command runs; false: the user stays
-    std::function<void()> closed;               // it is left, stored or not
-    std::function<void()> drawn;                // what is shown over it may have to move
-    std::function<Text(const Contents &)> name = {}; // of what `open` does, for menus; empty: not of their kind
+    std::function<bool()> store;  // before the field is left, or a command runs; false: the user stays
+    std::function<void()> closed; // it is left, stored or not
+    std::function<void()> drawn;  // what is shown over it may have to move
+    std::function<Text(const Contents &)> name =
+        {}; // of what `open` does, for menus; empty: not of their kind
     // Puts a file into the container in edit. An alert's number; nothing: not a file of their kind.
     std::function<std::optional<int16_t>(const std::string &path)> file = {};
     std::function<void(const Contents &, Parts &)> drag = {}; // adds the file that other programs get of it
 };
-void addContainerTools(ContainerTools tools);   // any may be missing
+void addContainerTools(ContainerTools tools); // any may be missing
 
 // What containers hold, as the clipboard and drags carry it.
 Parts containerParts(const Contents &contents, const Document *home);
-// Of other programs' forms the one they name first; empty: nothing that fits. `dotsFirst`: rather a picture than a drawing.
+// Of other programs' forms the one they name first; empty: nothing that fits. `dotsFirst`: rather a picture
+// than a drawing.
 Contents contentsIn(const Parts &parts, bool dotsFirst = false);
 bool fitsContainer(const Parts &parts); // files too
-// What a drop brings, as long as it can be had: only what will be used, for others make each form when it is asked for.
+// What a drop brings, as long as it can be had: only what will be used, for others make each form when it is
+// asked for.
 Parts takenFrom(const Parts &parts, bool forContainer);
 
 // Onto the clipboard, with what describes it to other programs.
@@ -177,8 +189,8 @@ void describeCopies(std::function<void(Parts &)> describe);
 // What commands, steps, buttons and dialogs work on: all of them ask here.
 struct InUse {
     RecordCursor record; // the window's; through the row's relationship it gives the row's values
-    std::optional<RecordCursor> row = {}; // of a portal, or another related record: while it is edited, or its button
-                                          // does its work. On no record: the empty row
+    std::optional<RecordCursor> row = {}; // of a portal, or another related record: while it is edited, or
+                                          // its button does its work. On no record: the empty row
     int portal = -1, number = 0;          // the row's place; -1, 0: none
     bool isWhole = false;                 // it is the row itself, not a field in it
 
@@ -186,16 +198,16 @@ struct InUse {
     bool isRowOf(const Bytes &relationship) const { return row && row->relationship() == relationship; }
 };
 InUse inUse(FieldHost &host);
-// Changes data as an action of its own. Where that needs a file that is missing, or is of the former generation, it is
-// asked for or converted, and the change is made again.
+// Changes data as an action of its own. Where that needs a file that is missing, or is of the former
+// generation, it is asked for or converted, and the change is made again.
 Failure inAction(const std::function<Failure()> &change);
 // What was typed into an empty row begins its record, so that others can read it. False: it was refused.
 bool beginTypedRow();
 // A value for a field of the layout's file, or a related one, in the records in use. In an empty row it
 // begins the record, which stays in use. Not in an Action.
 Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &value);
-// A button in a row was pressed: the row is in use until something else is entered, or forgetRow(). False: there is
-// no record.
+// A button in a row was pressed: the row is in use until something else is entered, or forgetRow(). False:
+// there is no record.
 bool useRow(FieldHost &host, int portal, int row);
 void forgetRow();
 // The rows that can be entered: those with records, and an empty one where a new record may be made.

@@ -76,7 +76,8 @@ Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &val
     RecordCursor record;
     const Failure failure = inAction([&] {
         record = begins ? *used.row : used.record;
-        return begins ? storeInEdit(record, {{}, field.field, field.repetition}, value) : setValue(record, field, value);
+        return begins ? storeInEdit(record, {{}, field.field, field.repetition}, value)
+                      : setValue(record, field, value);
     });
     if (failure || !begins) return failure;
     keepBegun(record);

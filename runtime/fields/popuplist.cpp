@@ -55,7 +55,8 @@ void place() {
         width = std::max(width, font.horizontalAdvance(toQString(e.choices[i].shown)) + 40);
     width = std::min(width, area.width());
     const auto *table = static_cast<QTableView *>(dropDown->list.widget());
-    const int line = table->rowHeight(0), edges = 2 * (dropDown->frame.frameWidth() + Inside + table->frameWidth());
+    const int line = table->rowHeight(0),
+              edges = 2 * (dropDown->frame.frameWidth() + Inside + table->frameWidth());
     const int above = field.top() - area.top(), below = area.bottom() - field.bottom();
     const int rows = std::clamp(int(e.choices.size()), FewestRows, 14);
     const int height = std::min(rows * line + edges, std::max({above, below, line}) - Gap);

@@ -21,13 +21,19 @@ struct Bar {
 Bar bar() {
     Edit &e = edit();
     const Rect16 view = e.text->QTEGetViewRect(), bounds = e.text->QTEGetBounds();
-    Bar result{{int16_t(bounds.right - toUnits(Width, e.zoom()) + 1), bounds.top, bounds.right, bounds.bottom}, {}, 0};
+    Bar result{
+        {int16_t(bounds.right - toUnits(Width, e.zoom()) + 1), bounds.top, bounds.right, bounds.bottom},
+        {},
+        0};
     if (e.scrollMaximum <= 0) return result;
     const int gap = std::max(1, toUnits(3, e.zoom())), length = result.strip.height() - 2 * gap;
-    const int thumb = std::clamp(length * view.height() / (view.height() + e.scrollMaximum), std::min(12, length), length);
+    const int thumb =
+        std::clamp(length * view.height() / (view.height() + e.scrollMaximum), std::min(12, length), length);
     result.travel = length - thumb;
-    const int top = result.strip.top + gap + result.travel * std::min(e.scrolled, e.scrollMaximum) / e.scrollMaximum;
-    result.thumb = {int16_t(result.strip.left + gap), int16_t(top), int16_t(result.strip.right - gap), int16_t(top + thumb)};
+    const int top =
+        result.strip.top + gap + result.travel * std::min(e.scrolled, e.scrollMaximum) / e.scrollMaximum;
+    result.thumb = {int16_t(result.strip.left + gap), int16_t(top), int16_t(result.strip.right - gap),
+                    int16_t(top + thumb)};
     return result;
 }
 
@@ -55,11 +61,17 @@ void dragThumb(Point16 start, const Bar &first) {
     Edit &e = edit();
     const int from = e.scrolled, around = toUnits(Around, e.zoom());
     const auto scrollBy = [&](int distance) {
-        if (e.text) scrollTo(from + (distance * e.scrollMaximum + first.travel / 2) / std::max(1, first.travel));
+        if (e.text)
+            scrollTo(from + (distance * e.scrollMaximum + first.travel / 2) / std::max(1, first.travel));
     };
-    const Rect16 way{first.thumb.left, int16_t(first.thumb.top - first.travel * std::min(from, e.scrollMaximum) / e.scrollMaximum),
-                     first.thumb.right, 0};
-    OutlineDrag drag{.outline = first.thumb, .limit = way, .tolerance = insetRect(first.strip, -around, -around), .moved = scrollBy};
+    const Rect16 way{
+        first.thumb.left,
+        int16_t(first.thumb.top - first.travel * std::min(from, e.scrollMaximum) / e.scrollMaximum),
+        first.thumb.right, 0};
+    OutlineDrag drag{.outline = first.thumb,
+                     .limit = way,
+                     .tolerance = insetRect(first.strip, -around, -around),
+                     .moved = scrollBy};
     drag.scroll = [&](Point16 at) {
         const Point16 before = e.host->placeOf(e.place).topLeft();
         e.host->scrollTo({at.h, at.v, int16_t(at.h + 1), int16_t(at.v + 1)});

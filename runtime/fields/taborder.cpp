@@ -21,7 +21,8 @@ class Walk {
 public:
     Walk(FieldHost &host, bool forward)
         : m_host(host), m_layout(host.layout()), m_order(m_layout.derived.tabOrder), m_forward(forward),
-          m_source(recordSource(host.cursor())), m_body(m_layout.isList() ? listMetrics(m_layout).body : -1) {}
+          m_source(recordSource(host.cursor())), m_body(m_layout.isList() ? listMetrics(m_layout).body : -1) {
+    }
 
     int count() const { return int(m_order.size()); }
     int indexOf(const FieldPlace &place) const {
@@ -33,7 +34,8 @@ public:
     bool canEnter(int index) {
         const LayoutObject &object = m_layout.objects[size_t(m_order[size_t(index)].object)];
         // Its file may not be open yet.
-        if (!object.relationship.empty()) resolveField(*m_host.cursor().document(), {object.relationship, object.field});
+        if (!object.relationship.empty())
+            resolveField(*m_host.cursor().document(), {object.relationship, object.field});
         return isEnterable(*m_source, object, m_host.findMode()) && hasRecord(object) &&
                (m_body < 0 || partAt(m_layout, object.rect.top) == m_body);
     }
@@ -62,11 +64,14 @@ public:
     }
 
 private:
-    // Where no related record belongs to this one, its fields are passed over; the rows of portals are counted.
+    // Where no related record belongs to this one, its fields are passed over; the rows of portals are
+    // counted.
     bool hasRecord(const LayoutObject &object) {
         if (object.relationship.empty() || m_host.findMode()) return true;
-        if (object.portal >= 0 && m_layout.objects[size_t(object.portal)].relationship == object.relationship) return true;
-        const Answer<FieldRef> field = resolveField(*m_host.cursor().document(), {object.relationship, object.field});
+        if (object.portal >= 0 && m_layout.objects[size_t(object.portal)].relationship == object.relationship)
+            return true;
+        const Answer<FieldRef> field =
+            resolveField(*m_host.cursor().document(), {object.relationship, object.field});
         return (field && field->definition.storageKind == FieldDefinition::Global) ||
                RecordCursor::related(m_host.cursor(), object.relationship) ||
                takesNewRows(*m_host.cursor().document(), object.relationship);
@@ -101,7 +106,8 @@ bool ActiveEdit::enterNext(FieldHost &host, bool forward) {
     for (int tried = 0; tried < walk.count(); ++tried) {
         at = walk.step(at);
         if (!walk.canEnter(at)) continue;
-        const int into = walk.portalAt(at), rows = into >= 0 && into != portal ? portalRowCount(host, into) : from.row;
+        const int into = walk.portalAt(at),
+                  rows = into >= 0 && into != portal ? portalRowCount(host, into) : from.row;
         if (into >= 0 && rows < 1) continue;
         const int row = into < 0 ? 1 : into == portal || !forward ? rows : 1;
         if (isThere(walk.placeAt(at, row))) return true;

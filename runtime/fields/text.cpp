@@ -21,7 +21,8 @@ bool covers(const Rect16 &outer, const Rect16 &inner) {
            outer.bottom >= inner.bottom;
 }
 
-// What is seen behind a field without a fill of its own: a shape that it lies on, the portal's row or the part.
+// What is seen behind a field without a fill of its own: a shape that it lies on, the portal's row or the
+// part.
 EditInfo background() {
     Edit &e = edit();
     const Layout &layout = e.host->layout();
@@ -63,12 +64,14 @@ int lowest() {
     Edit &e = edit();
     const int portal = e.object().portal, area = e.host->area().bottom;
     if (portal < 0 || e.host->findMode()) return area;
-    return std::min<int>(area, toUnits(e.host->layout().objects[size_t(portal)].rect, e.host->drawing()).bottom);
+    return std::min<int>(area,
+                         toUnits(e.host->layout().objects[size_t(portal)].rect, e.host->drawing()).bottom);
 }
 
 Expand expansion() {
     const LayoutObject &object = edit().object();
-    const bool grows = edit().kind == Edit::Typed && object.displayStyle != ScrollingBox && object.rotation % 3600 == 0;
+    const bool grows =
+        edit().kind == Edit::Typed && object.displayStyle != ScrollingBox && object.rotation % 3600 == 0;
     return grows ? Expand::Down : Expand::None;
 }
 
@@ -105,11 +108,13 @@ void selectOnEntry(bool clicked) {
     Edit &e = edit();
     const Text &text = e.text->QTEGetText();
     if (clicked) {
-        if (e.object().fieldOptions & SelectOnEntry && !e.text->QTEIsSelected()) e.text->QTESetSelect(0, EndOfText);
+        if (e.object().fieldOptions & SelectOnEntry && !e.text->QTEIsSelected())
+            e.text->QTESetSelect(0, EndOfText);
         return;
     }
     // A long text is read and continued, a short one is typed anew.
-    const bool lines = e.isText() && (e.object().displayStyle == ScrollingBox || text.find('\r') != Text::npos);
+    const bool lines =
+        e.isText() && (e.object().displayStyle == ScrollingBox || text.find('\r') != Text::npos);
     e.text->QTESetSelect(lines && !(e.object().fieldOptions & SelectOnEntry) ? EndOfText : 0, EndOfText);
 }
 
@@ -140,8 +145,10 @@ void startEditing(const MousePress *press) {
     } else {
         loadChoices();
         e.pending = e.kind == Edit::Menu && !press && e.writable;
-        if (press) ActiveEdit::click(*press);
-        else if (e.kind == Edit::Buttons) e.current = firstHeld();
+        if (press)
+            ActiveEdit::click(*press);
+        else if (e.kind == Edit::Buttons)
+            e.current = firstHeld();
     }
     if (e.pending && !isScriptRunning()) QTimer::singleShot(0, e.host->window().widget(), openPending);
 }
@@ -166,7 +173,9 @@ void load() {
         setup.text.paras = QTEParaScrapFromParaStyle(*usual);
     setup.style = charStyle(format, document, 1);
     setup.alignment = alignmentOf(format);
-    setup.spacing = format.flags & 0x08 ? SpacingSingle : (format.flags & SpacingBits) ? SpacingDouble : SpacingOther;
+    setup.spacing = format.flags & 0x08            ? SpacingSingle
+                    : (format.flags & SpacingBits) ? SpacingDouble
+                                                   : SpacingOther;
     setup.verticalJustification = format.flags & MiddleBit ? 1 : format.flags & BottomBit ? 2 : 0;
     setup.rotation = (e.object().rotation % 3600 + 3600) % 3600; // in its place, as it is shown
     setup.active = typed && e.text->isActive();
@@ -174,8 +183,9 @@ void load() {
     setup.zoom = e.zoom();
     e.text->QTESetEditDraw(false);
     e.text->setPort(typed ? &e.host->window().port() : nullptr);
-    EditRecord::QTESmartQuotes(!e.host->findMode() && usesTypographicQuotes(*document)); // criteria have signs of their own
-    if (typed) setCallbacks(); // which say how far the text may grow
+    EditRecord::QTESmartQuotes(!e.host->findMode() &&
+                               usesTypographicQuotes(*document)); // criteria have signs of their own
+    if (typed) setCallbacks();                                    // which say how far the text may grow
     e.text->QTESetRecord(std::move(setup));
     if (typed) e.text->QTESetInfo(background());
     e.text->QTESetEditDraw(typed);
@@ -208,7 +218,8 @@ void noteUndo(Undo kind) {
 }
 
 bool ActiveEdit::canUndo() {
-    return (edit().text || edit().kind == Edit::Container) && edit().writable && edit().undo.last != Undo::Nothing;
+    return (edit().text || edit().kind == Edit::Container) && edit().writable &&
+           edit().undo.last != Undo::Nothing;
 }
 
 void ActiveEdit::undo() {
@@ -247,7 +258,8 @@ void changeText(const std::function<void()> &change) {
     const Clipped clipped;
     const Rect16 before = e.text->QTEGetBounds();
     change();
-    if (e.text->QTEGetBounds() != before) e.host->redraw(e.host->area()); // a text that grows covers its neighbours
+    if (e.text->QTEGetBounds() != before)
+        e.host->redraw(e.host->area()); // a text that grows covers its neighbours
 }
 
 void changed() {
@@ -303,12 +315,13 @@ void ActiveEdit::selectAll() {
 // ---- Keys and mouse
 
 std::optional<TextKey> textKey(const KeyPress &key) {
-    static const std::map<int, uint8_t> codes{{Qt::Key_Left, 0x1C}, {Qt::Key_Right, 0x1D},    {Qt::Key_Up, 0x1E},
-                                              {Qt::Key_Down, 0x1F}, {Qt::Key_Delete, 0x7F},   {Qt::Key_Backspace, 8},
-                                              {Qt::Key_Home, 0x1C}, {Qt::Key_End, 0x1D}};
+    static const std::map<int, uint8_t> codes{
+        {Qt::Key_Left, 0x1C},   {Qt::Key_Right, 0x1D},  {Qt::Key_Up, 0x1E},   {Qt::Key_Down, 0x1F},
+        {Qt::Key_Delete, 0x7F}, {Qt::Key_Backspace, 8}, {Qt::Key_Home, 0x1C}, {Qt::Key_End, 0x1D}};
     constexpr uint8_t FixedSpace = 0xCA; // no line ends there
     const int modifiers = key.modifiers;
-    if (key.key == Qt::Key_Space && (modifiers & (CommandKey | OptionKey)) == CommandKey) return TextKey{FixedSpace, 0};
+    if (key.key == Qt::Key_Space && (modifiers & (CommandKey | OptionKey)) == CommandKey)
+        return TextKey{FixedSpace, 0};
     if (key.key == Qt::Key_Home || key.key == Qt::Key_End) {
         // To the ends of the line; with Ctrl of the text.
         const bool whole = modifiers & CommandKey;
@@ -318,18 +331,22 @@ std::optional<TextKey> textKey(const KeyPress &key) {
     const auto code = codes.find(key.key);
     const uint8_t character = code == codes.end() ? uint8_t(key.character) : code->second;
     const int held = modifiers & (CommandKey | OptionKey); // both: a character of the key's third level
-    const bool commands = code == codes.end() && key.key != Qt::Key_Tab && (held == CommandKey || held == OptionKey);
-    if (commands || (code == codes.end() && character < ' ' && character != '\r' && character != '\t')) return {};
+    const bool commands =
+        code == codes.end() && key.key != Qt::Key_Tab && (held == CommandKey || held == OptionKey);
+    if (commands || (code == codes.end() && character < ' ' && character != '\r' && character != '\t'))
+        return {};
     // Ctrl goes by words and paragraphs here.
     const bool arrow = character >= 0x1C && character <= 0x1F;
-    return TextKey{character, arrow && modifiers & CommandKey ? (modifiers & ~CommandKey) | OptionKey : modifiers};
+    return TextKey{character,
+                   arrow && modifiers & CommandKey ? (modifiers & ~CommandKey) | OptionKey : modifiers};
 }
 
 bool ActiveEdit::key(const KeyPress &key) {
     Edit &e = edit();
     const int held = key.modifiers & (CommandKey | OptionKey | ShiftKey);
     const bool isReturn = key.key == Qt::Key_Return || key.key == Qt::Key_Enter;
-    const bool opens = isReturn ? held == OptionKey : key.character == ' ' && !(held & (CommandKey | OptionKey));
+    const bool opens =
+        isReturn ? held == OptionKey : key.character == ' ' && !(held & (CommandKey | OptionKey));
     if (e.kind == Edit::Container && opens) {
         openContents();
         return true;

@@ -103,7 +103,8 @@ void count(Evaluation &e) {
     values.finish(count > 0, count);
 }
 
-// Of numbers that hardly differ, the difference of their sums of squares would be no more than rounding errors.
+// Of numbers that hardly differ, the difference of their sums of squares would be no more than rounding
+// errors.
 template <int less> void deviation(Evaluation &e) {
     Aggregate values(e);
     double n = 0, mean = 0, squares = 0; // of what differs from the mean

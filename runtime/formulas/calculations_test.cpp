@@ -67,7 +67,8 @@ TEST_F(Calculations, CentsStayCents) {
         const int a = number(-2000000, 2000000), b = number(1, 2000), times = number(-500, 500);
         const Text first = typed(a / 100.0), second = typed(b / 100.0), multiple = typed(b * times / 100.0);
         EXPECT_EQ(result(first + "-" + second), (a - b) / 100.0) << first << " - " << second;
-        EXPECT_EQ(result("Somma(" + first + ";" + second + ";" + multiple + ")"), (a + b + b * times) / 100.0);
+        EXPECT_EQ(result("Somma(" + first + ";" + second + ";" + multiple + ")"),
+                  (a + b + b * times) / 100.0);
         EXPECT_EQ(result("Resto(" + multiple + ";" + second + ")"), 0) << multiple << " : " << second;
         EXPECT_EQ(result("Resto(" + first + ";" + second + ")"), a % b / 100.0) << first << " : " << second;
     }

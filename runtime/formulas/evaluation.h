@@ -47,7 +47,8 @@ struct Evaluation {
     Validity merged(Validity a, Validity b) const; // of what is made of two values
     // The top entry goes; the one below it takes both validities.
     void mergeDown();
-    // The place of the marker before a list of arguments. Damaged code may have none: it stops the evaluation.
+    // The place of the marker before a list of arguments. Damaged code may have none: it stops the
+    // evaluation.
     size_t listStart();
 
     // The entry as a number or a text from now on.

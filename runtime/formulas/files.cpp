@@ -149,7 +149,9 @@ Text lineOf(const Call &call, size_t argument) {
 
 Document *fileOf(const Call &call) {
     const Text title = lineOf(call, 0);
-    const auto folder = [](const Document &document) { return std::filesystem::path(document.path()).parent_path(); };
+    const auto folder = [](const Document &document) {
+        return std::filesystem::path(document.path()).parent_path();
+    };
     Document *found = nullptr;
     int nearest = 0;
     for (Document *document : openDocuments()) {

@@ -20,7 +20,7 @@ std::map<int, Function> fileFunctions();
 FieldValue textResult(const Call &call, const Text &text);
 FieldValue numberResult(const Call &call, double number);
 Text lineOf(const Call &call, size_t argument); // the first one
-Document *fileOf(const Call &call);             // that the first argument names, the nearest one; null when none is open
+Document *fileOf(const Call &call); // that the first argument names, the nearest one; null when none is open
 
 template <class List, class Name> // one line for each
 FieldValue linesResult(const Call &call, const List &list, const Name &name) {

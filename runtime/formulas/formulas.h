@@ -72,14 +72,57 @@ struct Call {
 };
 using Function = std::function<Answer<FieldValue>(const Call &)>;
 enum class Asks : uint8_t { // functions of several folders
-    Plugin = 124, FileNames, LayoutNames, FieldNames, ValueListNames, ValueListItems, ScriptNames,
-    RelationshipNames, RelationshipInfo, FieldInfo, FieldStyle, FieldRepetitions, FieldBounds
+    Plugin = 124,
+    FileNames,
+    LayoutNames,
+    FieldNames,
+    ValueListNames,
+    ValueListItems,
+    ScriptNames,
+    RelationshipNames,
+    RelationshipInfo,
+    FieldInfo,
+    FieldStyle,
+    FieldRepetitions,
+    FieldBounds
 };
 enum class Tells : uint8_t { // what the status function tells, without arguments
-    ProgramVersion = 1, Today, LastError, FieldName, FileName, FileSize, FoundCount, HostName, Language, LayoutCount,
-    LayoutName, LayoutNumber, MessageChoice, Mode, Sharing, PageNumber, Platform, RowNumber, PrinterName, RecordCount,
-    RecordNumber, Repetition, RequestCount, ColourDepth, ScreenHeight, ScreenWidth, ScriptName, SortState,
-    SystemVersion, Time, UserCount, UserName, Groups, KeysHeld, NetworkName, RecordId
+    ProgramVersion = 1,
+    Today,
+    LastError,
+    FieldName,
+    FileName,
+    FileSize,
+    FoundCount,
+    HostName,
+    Language,
+    LayoutCount,
+    LayoutName,
+    LayoutNumber,
+    MessageChoice,
+    Mode,
+    Sharing,
+    PageNumber,
+    Platform,
+    RowNumber,
+    PrinterName,
+    RecordCount,
+    RecordNumber,
+    Repetition,
+    RequestCount,
+    ColourDepth,
+    ScreenHeight,
+    ScreenWidth,
+    ScriptName,
+    SortState,
+    SystemVersion,
+    Time,
+    UserCount,
+    UserName,
+    Groups,
+    KeysHeld,
+    NetworkName,
+    RecordId
 };
 void setFunction(Asks function, Function does); // null: it has no result
 void setFunction(Tells what, Function does);

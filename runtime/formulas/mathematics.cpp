@@ -147,7 +147,8 @@ void chooseByIndex(Evaluation &e) {
 void isEmpty(Evaluation &e) {
     Entry &x = e.top();
     // A text without characters, whatever it was made of; a number only where there was none.
-    const bool empty = x.isText ? x.text.empty() : x.number == 0 && (x.validity == Empty || x.validity == Invalid);
+    const bool empty =
+        x.isText ? x.text.empty() : x.number == 0 && (x.validity == Empty || x.validity == Invalid);
     e.setNumber(x, empty);
     x.validity = Valid;
 }

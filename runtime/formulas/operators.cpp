@@ -88,8 +88,12 @@ double quotient(double a, double b) {
 } // namespace
 
 void addOperators(Operations &table) {
-    table[Add] = {2, [](Evaluation &e) { combine(e, [](double a, double b) { return RoundedSum(a + b, larger(a, b)); }); }};
-    table[Subtract] = {2, [](Evaluation &e) { combine(e, [](double a, double b) { return RoundedSum(a - b, larger(a, b)); }); }};
+    table[Add] = {2, [](Evaluation &e) {
+                      combine(e, [](double a, double b) { return RoundedSum(a + b, larger(a, b)); });
+                  }};
+    table[Subtract] = {2, [](Evaluation &e) {
+                           combine(e, [](double a, double b) { return RoundedSum(a - b, larger(a, b)); });
+                       }};
     table[Multiply] = {2, [](Evaluation &e) { combine(e, std::multiplies()); }};
     table[Divide] = {2, [](Evaluation &e) { combine(e, quotient); }};
     table[Power] = {2, [](Evaluation &e) { combine(e, [](double a, double b) { return std::pow(a, b); }); }};

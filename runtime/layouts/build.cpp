@@ -55,8 +55,8 @@ DefaultTextFormat programFormats(Document &document) {
     all.date.elements = names.elements;
     for (size_t i = 0; i < all.date.texts.size(); ++i)
         all.date.texts[i] = names.separators[i].substr(0, 7);
-    all.time.flags = uint16_t(TimeFormat::Hours | TimeFormat::Minutes | TimeFormat::Seconds | TimeFormat::AsEntered |
-                              (formats.twelveHours ? 0 : TimeFormat::Clock24));
+    all.time.flags = uint16_t(TimeFormat::Hours | TimeFormat::Minutes | TimeFormat::Seconds |
+                              TimeFormat::AsEntered | (formats.twelveHours ? 0 : TimeFormat::Clock24));
     all.time.hourPadding = formats.hourZero;
     all.time.minutePadding = 1;
     all.time.separator = uint8_t(formats.timeSeparator);
@@ -152,8 +152,9 @@ int addText(Document &document, Layout &layout, const Text &text, const Rect16 &
     data.field.time = formats.time;
     data.text = withMergedKeys(document, {text, {}, {}});
     const Text &stored = data.text.text;
-    const bool symbols = stored.find("##") != Text::npos || stored.find("||") != Text::npos || stored.find("@@") != Text::npos ||
-                         stored.find("//") != Text::npos || stored.find("::") != Text::npos;
+    const bool symbols = stored.find("##") != Text::npos || stored.find("||") != Text::npos ||
+                         stored.find("@@") != Text::npos || stored.find("//") != Text::npos ||
+                         stored.find("::") != Text::npos;
     if (symbols || !mergedFields(stored).empty()) object.textFlags |= Merges;
     if (stored.find('\t') != Text::npos) object.textFlags |= HasTab;
     if (stored.find('\r') != Text::npos) object.textFlags |= ManyLines;
@@ -249,7 +250,8 @@ void fitText(Document &document, Layout &layout, int index, bool mayShrink) {
     const StyledText text = longest(document, data, object.textFlags & Merges);
     const TextSize needed = measureText(insetRect(rect, 1, 1), text, look, object.textFlags & Wraps);
     int width = needed.width + 2, height = needed.height + 2;
-    // The face of a button, a text that stands in the middle of its box, and one whose values differ in length keep theirs.
+    // The face of a button, a text that stands in the middle of its box, and one whose values differ in
+    // length keep theirs.
     if (!mayShrink || look.vertical || object.textFlags & Merges || object.attributes.style) {
         width = std::max(width, rect.width());
         height = std::max(height, rect.height());
@@ -330,13 +332,16 @@ public:
         return index;
     }
 
-    TextFormat nameFormat(int alignment) { return text(std::max(9, m_text.size - 1), Face::Plain, Ink2, alignment); }
+    TextFormat nameFormat(int alignment) {
+        return text(std::max(9, m_text.size - 1), Face::Plain, Ink2, alignment);
+    }
     // The fields stand behind the longest of their names, within reason.
     void makeRoomForNames(const std::vector<Column> &columns) {
         constexpr int most = 280;
         const TextFormat format = nameFormat(JustRight);
         for (const Column &column : columns)
-            m_left = int16_t(std::clamp<int>(Margin + widthFor(m_document, column.name, format) + 10, m_left, most));
+            m_left = int16_t(
+                std::clamp<int>(Margin + widthFor(m_document, column.name, format) + 10, m_left, most));
     }
 
     // With its name in front; answers where the next one goes.
@@ -349,9 +354,11 @@ public:
                                                                    : 121;
         const int width = std::min(one * repetitions, Widest - left);
         TextFormat format = nameFormat(JustRight);
-        if (widthFor(m_document, column.name, format) > left - 10 - Margin) setAlignment(format, JustLeft); // its beginning tells most
-        const int label = addText(m_document, m_layout, column.name,
-                                  {Margin, int16_t(top), int16_t(left - 10), int16_t(top + m_height)}, format);
+        if (widthFor(m_document, column.name, format) > left - 10 - Margin)
+            setAlignment(format, JustLeft); // its beginning tells most
+        const int label =
+            addText(m_document, m_layout, column.name,
+                    {Margin, int16_t(top), int16_t(left - 10), int16_t(top + m_height)}, format);
         m_layout.objects[size_t(label)].textFlags &= uint16_t(~Merges);
         const int bottom = top + heightOf(column);
         const int box = field(column, {left, int16_t(top), int16_t(left + width), int16_t(bottom)}, true);
@@ -398,7 +405,8 @@ public:
             moveBelow(end, growth);
         }
         if (m_layout.objects.empty()) makeRoomForNames(columns);
-        for (const Column &column : columns) top = row(column, top);
+        for (const Column &column : columns)
+            top = row(column, top);
         return int(columns.size());
     }
 
@@ -407,7 +415,9 @@ public:
         int depth = 0, top = 0;
         for (auto object = m_layout.objects.rbegin(); object != m_layout.objects.rend(); ++object) {
             if (depth == 0) top = object->rect.top;
-            depth += object->kind == LayoutObject::GroupEnd ? 1 : object->kind == LayoutObject::GroupBegin ? -1 : 0;
+            depth += object->kind == LayoutObject::GroupEnd     ? 1
+                     : object->kind == LayoutObject::GroupBegin ? -1
+                                                                : 0;
             if (top >= edge) object->rect = offsetRect(object->rect, 0, by);
         }
     }
@@ -424,7 +434,9 @@ public:
         for (const Column &column : columns) {
             TextFormat format = label;
             if (column.definition.dataType == NumberType) setAlignment(format, JustRight);
-            const int width = (std::max(widthFor(m_document, column.name, format) + 11, column.isLong() ? 141 : 91) + 10) / 6 * 6;
+            const int width =
+                (std::max(widthFor(m_document, column.name, format) + 11, column.isLong() ? 141 : 91) + 10) /
+                6 * 6;
             if (left + width > Widest - 10) break;
             const int name =
                 addText(m_document, m_layout, column.name,

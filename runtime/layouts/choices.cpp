@@ -43,7 +43,8 @@ Answer<std::vector<Choice>> storedChoices(Document &document, Document &source, 
     GetFieldDefinition(source, ordered.field, definition);
     for (const IndexedText &text : *texts) {
         cursor.place(text.record);
-        const FieldValue value{DataType(definition.dataType), {textOf(source, ordered.field, text), {}, {}}, 0, &source};
+        const FieldValue value{
+            DataType(definition.dataType), {textOf(source, ordered.field, text), {}, {}}, 0, &source};
         if (value.isEmpty()) continue;
         Choice choice{inFormatsOf(document, value), {}};
         choice.shown = choice.value;
@@ -75,7 +76,8 @@ Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &key, uint
             return failure(Fail::NoField, list->name);
         if (definition.state == NoAccess) return Failure(Fail::FieldHidden, list->field);
         Answer<std::vector<Choice>> stored;
-        if (!list->second.field.empty()) stored = storedChoices(document, **source, *list, list->second, most);
+        if (!list->second.field.empty())
+            stored = storedChoices(document, **source, *list, list->second, most);
         if (!stored) stored = storedChoices(document, **source, *list, list->field, most);
         if (!stored) return stored.failed() ? stored.failure() : failure(Fail::CannotBeIndexed, list->name);
         choices = std::move(*stored);

@@ -32,8 +32,7 @@ Slide slideUp(const std::vector<Sliding> &objects, const std::vector<int> &order
     for (const int i : order) {
         const Sliding &above = objects[size_t(i)];
         if (above.rect.bottom > rect.top + Touch || i == self) break;
-        const bool isBeside =
-            above.rect.right < rect.left + Touch || above.rect.left > rect.right - Touch;
+        const bool isBeside = above.rect.right < rect.left + Touch || above.rect.left > rect.right - Touch;
         if (isBeside && byAbove) continue;
         if (above.up) {
             total.up -= step;

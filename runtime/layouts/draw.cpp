@@ -193,7 +193,8 @@ void Painter::graphic(const Object &o) {
     Document *document = o.base->document();
     const int clears = look.fillPattern > 1 ? 0 : ClearWhite;
     if (document)
-        drawPicture(*document, ItemStore::LayoutGraphics, o.object.dataKey, frame, uint16_t(o.object.pictureFormat & ~clears));
+        drawPicture(*document, ItemStore::LayoutGraphics, o.object.dataKey, frame,
+                    uint16_t(o.object.pictureFormat & ~clears));
 }
 
 // ---- Portals

@@ -94,7 +94,9 @@ void Painter::field(const Object &o) {
     if (!definition) {
         TextLook look = textLook(o.data.field.text, o.base->document(), m_settings.zoom);
         const Bytes &relationship = o.object.relationship;
-        const bool hasFile = relationship.empty() || (o.base->document() && relatedDocument(*o.base->document(), relationship, false));
+        const bool hasFile =
+            relationship.empty() ||
+            (o.base->document() && relatedDocument(*o.base->document(), relationship, false));
         const Text why = GetIndString(ObjectTexts, hasFile ? 16 : 15);
         return drawText(m_canvas, units(repetitionBox(o.object, o.data.field, 1)), {why, {}, {}}, look);
     }
@@ -179,7 +181,10 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
     }
     if (object.displayStyle == PopupMenu) menuBox(o, box);
     if (object.displayStyle == CheckBoxes || object.displayStyle == RadioButtons)
-        return choices(o, number, box, value ? Intl_XlatString(value->type, formatsOf(value->home), formatsOf(document), value->text.text) : Text());
+        return choices(o, number, box,
+                       value ? Intl_XlatString(value->type, formatsOf(value->home), formatsOf(document),
+                                               value->text.text)
+                             : Text());
     if (object.displayStyle == SelectList) return;
 
     TextLook look = fieldLook(o.data, document, m_settings.zoom);
@@ -206,7 +211,8 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
         if (value->type == NumberType && oneLine && !m_settings.findMode && !fits()) {
             // Digits behind the comma may go where the format asks for none.
             const bool mayRound = !(used.number.flags & NumberFormat::FixedDecimals);
-            used.number.flags = uint16_t((used.number.flags & ~NumberFormat::AsEntered) | NumberFormat::FixedDecimals);
+            used.number.flags =
+                uint16_t((used.number.flags & ~NumberFormat::AsEntered) | NumberFormat::FixedDecimals);
             for (int decimals = 15; mayRound && decimals >= 0 && !fits(); --decimals) {
                 used.number.decimals = int16_t(decimals);
                 shown = show(*value, used, document, m_settings.zoom);
@@ -249,12 +255,14 @@ void Painter::menuBox(const Object &o, Rect16 &box) {
     painter.drawPath(arrow);
 }
 
-// One choice a line, and further columns when the lines are full. Fonts do not grow evenly with the zoom: lines and
-// columns are those at 100 percent.
-std::vector<ChoicePlace> choicePlaces(const std::vector<Choice> &choices, const Rect16 &points, Point16 corner,
-                                      const FieldFormat &format, Document *display, double zoom) {
+// One choice a line, and further columns when the lines are full. Fonts do not grow evenly with the zoom:
+// lines and columns are those at 100 percent.
+std::vector<ChoicePlace> choicePlaces(const std::vector<Choice> &choices, const Rect16 &points,
+                                      Point16 corner, const FieldFormat &format, Document *display,
+                                      double zoom) {
     constexpr int One = 1, Gap = 4;
-    const TextStyle style = charStyle(format.text, display, 1).text, zoomed = charStyle(format.text, display, zoom).text;
+    const TextStyle style = charStyle(format.text, display, 1).text,
+                    zoomed = charStyle(format.text, display, zoom).text;
     const FontInfo font = fontInfo(style);
     const int step = font.ascent + font.descent + font.leading, side = std::max(3, font.ascent - One);
     DrawSettings settings;
@@ -269,11 +277,13 @@ std::vector<ChoicePlace> choicePlaces(const std::vector<Choice> &choices, const 
             if (left + side > points.width()) break;
         }
         const Text &text = choices[i].shown;
-        const int width = int(std::ceil(textWidth(style, text))), v = top + (step - side) / 2, beside = left + side + Gap;
+        const int width = int(std::ceil(textWidth(style, text))), v = top + (step - side) / 2,
+                  beside = left + side + Gap;
         if (!text.empty() && text != "-") {
             ChoicePlace place{int(i), toUnits(toRect16({left, v, side, side}), settings),
                               toUnits(toRect16({beside, top, width + One, step}), settings)};
-            place.text.right = std::max(place.text.right, int16_t(place.text.left + std::ceil(textWidth(zoomed, text)) + 1));
+            place.text.right =
+                std::max(place.text.right, int16_t(place.text.left + std::ceil(textWidth(zoomed, text)) + 1));
             places.push_back(place);
         }
         widest = std::max(widest, width);
@@ -308,7 +318,8 @@ void Painter::choices(const Object &o, int repetition, const Rect16 &box, const 
     look.vertical = 0;
     look.wraps = false;
     const Rect16 points = repetitionBox(o.object, format, repetition);
-    for (const ChoicePlace &place : choicePlaces(choices, points, box.topLeft(), format, o.base->document(), m_settings.zoom)) {
+    for (const ChoicePlace &place :
+         choicePlaces(choices, points, box.topLeft(), format, o.base->document(), m_settings.zoom)) {
         drawMark(o, place.mark, on[size_t(place.choice)], toColour(look.style.colour));
         drawText(m_canvas, place.text, {choices[size_t(place.choice)].shown, {}, {}}, look);
     }

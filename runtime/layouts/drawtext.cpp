@@ -52,7 +52,8 @@ TextLook fieldLook(const ObjectData &data, Document *document, double zoom) {
 
 EditSetup editSetup(const Layout &layout, int object, const Rect16 &rect, StyledText text, Document *display,
                     double zoom) {
-    EditSetup setup = setupOf(rect, std::move(text), fieldLook(layout.objects[size_t(object)].data, display, 1));
+    EditSetup setup =
+        setupOf(rect, std::move(text), fieldLook(layout.objects[size_t(object)].data, display, 1));
     setup.zoom = zoom;
     return setup;
 }

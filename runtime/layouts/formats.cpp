@@ -168,8 +168,8 @@ Text numericDate(const DateRec &date, const DateFormat &format, const IntlFormat
     return text;
 }
 
-// People who chose the computer's formats type in them, and read in them: what a layout says otherwise would be taken for
-// another number or day.
+// People who chose the computer's formats type in them, and read in them: what a layout says otherwise would
+// be taken for another number or day.
 void adopt(NumberFormat &format) {
     for (uint16_t *separator : {&format.thousandsSeparator, &format.decimalSeparator})
         if (*separator == '.' || *separator == ',') *separator = 0;
@@ -307,7 +307,8 @@ void formatTime(Text &text, const TimeFormat &format, const IntlFormats &from) {
     if (format.flags & TimeFormat::Seconds) text += padded(seconds, format.minutePadding);
     if (negative) text = "-" + text;
     const Text &suffix = !halfDays ? format.suffix24 : morning ? format.morning : format.afternoon;
-    text = format.flags & (halfDays ? TimeFormat::HalfDayFirst : TimeFormat::Suffix24First) ? suffix + text : text + suffix;
+    text = format.flags & (halfDays ? TimeFormat::HalfDayFirst : TimeFormat::Suffix24First) ? suffix + text
+                                                                                            : text + suffix;
 }
 
 // ---- Texts
@@ -370,8 +371,8 @@ Shown show(const FieldValue &value, const FieldFormat &format, Document *display
 
 Shown showCriterion(const FieldValue &value, const FieldFormat &format, Document *display, double zoom) {
     if (value.type == TextType) return show(value, format, display, zoom);
-    const Text text =
-        records::criterionInFormats(value.type, formatsOf(value.home), shownFormats(display), value.text.text);
+    const Text text = records::criterionInFormats(value.type, formatsOf(value.home), shownFormats(display),
+                                                  value.text.text);
     return {{text, {}, {}}};
 }
 

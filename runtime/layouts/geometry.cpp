@@ -70,7 +70,8 @@ PortalRows rowsOf(const LayoutObject &object, const PortalFormat &format) {
 }
 
 Rect16 repetitionRect(const Layout &layout, int index, int repetition, bool whole) {
-    return repetitionBox(layout.objects[size_t(index)], layout.objects[size_t(index)].data.field, repetition, whole);
+    return repetitionBox(layout.objects[size_t(index)], layout.objects[size_t(index)].data.field, repetition,
+                         whole);
 }
 
 Rect16 repetitionBox(const LayoutObject &object, const FieldFormat &format, int repetition, bool whole) {
@@ -103,7 +104,8 @@ Rect16 repetitionBox(const LayoutObject &object, const FieldFormat &format, int 
     else if (whole)
         box = {upright.left, repetition == 1 ? upright.top : cut(box.top - gap), upright.right,
                repetition == count ? upright.bottom : cut(box.bottom + gap)};
-    return TurnRect(offsetRect(box, object.rect.left - upright.left, object.rect.top - upright.top), object.rotation, object.rect);
+    return TurnRect(offsetRect(box, object.rect.left - upright.left, object.rect.top - upright.top),
+                    object.rotation, object.rect);
 }
 
 Rect16 fieldRect(const Layout &layout, int object, int row, int repetition, const DrawSettings &settings) {

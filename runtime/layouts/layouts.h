@@ -68,7 +68,12 @@ enum DisplayStyle : uint8_t {
     ScrollingBox,
     SelectList
 };
-enum EntryOption : uint16_t { OfferOther = 0x0001, SelectOnEntry = 0x0002, NoEntry = 0x0004, OfferEdit = 0x0008 };
+enum EntryOption : uint16_t {
+    OfferOther = 0x0001,
+    SelectOnEntry = 0x0002,
+    NoEntry = 0x0004,
+    OfferEdit = 0x0008
+};
 enum Border : uint8_t {
     TopLine = 1,
     LeftLine = 2,
@@ -110,8 +115,8 @@ struct ObjectData {    // what is stored beside an object
     std::shared_ptr<const Contents> picture;
 };
 
-// An object with all that belongs to it. Its place among the others changes, its id stays while the layout is in
-// memory; arrange() gives it, and copies of a layout keep it.
+// An object with all that belongs to it. Its place among the others changes, its id stays while the layout is
+// in memory; arrange() gives it, and copies of a layout keep it.
 struct LaidObject : LayoutObject {
     LaidObject() = default;
     explicit LaidObject(LayoutObject object, ObjectData beside = {})
@@ -130,7 +135,7 @@ struct Layout {
     Bytes key; // empty: not stored yet
     Text name;
     LayoutHeader header;
-    std::vector<LayoutPart> parts; // from top to bottom
+    std::vector<LayoutPart> parts;   // from top to bottom
     std::vector<LaidObject> objects; // from back to front
     int lastId = 0;
 
@@ -160,15 +165,16 @@ struct LayoutName {
 std::vector<LayoutName> layoutNames(Document &document); // all, in the order of the menu
 
 Answer<Layout> loadLayout(Document &document, const Bytes &key);
-// What fields of related files are by now, as far as those are open: nobody tells this file of changes there. True:
-// the layout has changed. Loading does it too.
+// What fields of related files are by now, as far as those are open: nobody tells this file of changes there.
+// True: the layout has changed. Loading does it too.
 bool followRelated(Document &document, Layout &layout);
 Failure saveLayout(Document &document, Layout &layout); // in an Action; gives a new one its key
 // Keeps a graphic's picture with the object: it can then come back after the layout was saved without it.
 Failure holdPicture(Document &document, LaidObject &object);
-// Another program has changed what a layout shows: `item` is the graphic's key, the answer its new one. Absent: it is
-// there no more. In an Action.
-Answer<Bytes> replacePicture(Document &document, const Bytes &layout, const Bytes &item, const Contents &contents);
+// Another program has changed what a layout shows: `item` is the graphic's key, the answer its new one.
+// Absent: it is there no more. In an Action.
+Answer<Bytes> replacePicture(Document &document, const Bytes &layout, const Bytes &item,
+                             const Contents &contents);
 // Why the person may not change its design, if so.
 Failure mayDesign(Document &document, const Layout &layout);
 Failure saveViewOptions(Document &document, const Layout &layout); // the header alone, as a window is left
@@ -188,7 +194,8 @@ TextFormat textFormat(Document &document, const TextStyle &style, Colour colour 
                       int alignment = JustLeft);
 void setAlignment(TextFormat &format, int alignment); // Justification
 int alignmentOf(const TextFormat &format);
-int widthFor(Document &document, const Text &text, const TextFormat &format); // of an object that shows it on one line
+int widthFor(Document &document, const Text &text,
+             const TextFormat &format); // of an object that shows it on one line
 
 int addPart(Layout &layout, PartKind kind, int height, Colour fill = White); // in its place; its index
 int addField(Document &document, Layout &layout, const CatalogKey &field, const Rect16 &rect);
@@ -204,12 +211,12 @@ int addPicture(Layout &layout, const Rect16 &rect, const Bytes &file); // PNG, J
 int addButton(Document &document, Layout &layout, const Text &text, const Rect16 &rect, uint16_t step,
               uint32_t options = 0, const Bytes &parameters = {});
 
-// A text object takes the room that its text needs; one that wraps keeps its width, and one in a box of its own size
-// only grows. `mayShrink` false: the person has just made it that large.
+// A text object takes the room that its text needs; one that wraps keeps its width, and one in a box of its
+// own size only grows. `mayShrink` false: the person has just made it that large.
 void fitText(Document &document, Layout &layout, int object, bool mayShrink = true);
 
-// A layout for a file that has none: `form` one field below the other, else a list. `heading`: above them, else the
-// file's title.
+// A layout for a file that has none: `form` one field below the other, else a list. `heading`: above them,
+// else the file's title.
 Layout defaultLayout(Document &document, const Text &name, bool form, const Text &heading = {});
 // Text objects that show a field's name follow it, and so on: for whoever changes definitions. In an Action.
 struct FieldChange {
@@ -247,7 +254,8 @@ struct Choice {
     Text value, shown; // beside the value that of a second field
     Kind kind = Value;
 };
-Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &valueList, uint16_t fieldOptions = 0, size_t most = SIZE_MAX);
+Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &valueList, uint16_t fieldOptions = 0,
+                                      size_t most = SIZE_MAX);
 constexpr size_t MostListed = 1024; // values, where they become a text or buttons
 
 // ---- Drawing
@@ -260,17 +268,17 @@ struct DrawSettings {
     Place at;              // of the layout's, or the part's, top-left corner
     bool printing = false; // or in preview
     bool findMode = false;
-    bool outlines = false; // show where something can be typed
+    bool outlines = false;     // show where something can be typed
     bool objectFrames = false; // around embedded objects
-    int page = 0;          // when printing
-    int64_t clock = -1;    // the job's date and time in seconds, see GetDateTime(); negative: now
-    int leaveOut = -1;     // the object that is being edited, drawn by its editor...
+    int page = 0;              // when printing
+    int64_t clock = -1;        // the job's date and time in seconds, see GetDateTime(); negative: now
+    int leaveOut = -1;         // the object that is being edited, drawn by its editor...
     int leaveOutRow = 1, leaveOutRepetition = 1;
     std::function<int(int portal)> firstRow; // how far a portal is scrolled: its first row shown, from 1
 };
 
-// Large photographs leave a gap on the screen until they are read; then this is called, to draw again. Without it they
-// are waited for.
+// Large photographs leave a gap on the screen until they are read; then this is called, to draw again.
+// Without it they are waited for.
 extern std::function<void()> picturesArrived;
 
 // What is shown: a record, or a sample in its place.
@@ -296,7 +304,8 @@ void drawRecord(Canvas &canvas, const Layout &layout, const RecordCursor &cursor
 void drawPart(Canvas &canvas, const Layout &layout, int part, const RecordCursor &cursor,
               const DrawSettings &settings);
 void drawRecord(Canvas &canvas, const Layout &layout, Source &source, const DrawSettings &settings);
-void fillGround(Canvas &canvas, const LayoutPart &part, const Rect16 &rect); // as the part has it; maybe not at all
+void fillGround(Canvas &canvas, const LayoutPart &part,
+                const Rect16 &rect); // as the part has it; maybe not at all
 void drawPart(Canvas &canvas, const Layout &layout, int part, Source &source, const DrawSettings &settings);
 
 int toUnits(int points, double zoom);
@@ -327,14 +336,15 @@ Rect16 repetitionRect(const Layout &layout, int object, int repetition, bool who
 // Where a field's repetition is on the canvas, in a portal's row. Rows are counted from 1, scrolled or not.
 Rect16 fieldRect(const Layout &layout, int object, int row, int repetition, const DrawSettings &settings);
 int shownRepetitions(const LayoutObject &object); // at least 1
-// Check boxes and radio buttons within a repetition, upright; those that fit, which are the same at every zoom.
-// `points`: its rectangle on the layout, `corner`: the same corner on the canvas.
+// Check boxes and radio buttons within a repetition, upright; those that fit, which are the same at every
+// zoom. `points`: its rectangle on the layout, `corner`: the same corner on the canvas.
 struct ChoicePlace {
     int choice;
     Rect16 mark, text;
 };
-std::vector<ChoicePlace> choicePlaces(const std::vector<Choice> &choices, const Rect16 &points, Point16 corner,
-                                      const FieldFormat &format, Document *display, double zoom);
+std::vector<ChoicePlace> choicePlaces(const std::vector<Choice> &choices, const Rect16 &points,
+                                      Point16 corner, const FieldFormat &format, Document *display,
+                                      double zoom);
 
 // ---- Hits
 

@@ -1,5 +1,5 @@
-#include "runtime/layouts/newfields.h"
 #include "runtime/documents/test_document.h"
+#include "runtime/layouts/newfields.h"
 #include "runtime/layouts/sample_record.h"
 #include "runtime/layouts/shown.h"
 #include "tools/tbmake/maker.h"
@@ -125,7 +125,8 @@ TEST_F(FullLayout, ComesBackAsItWasStored) {
     EXPECT_EQ(read->name, "Tutto");
     EXPECT_FALSE(read->inMenu());
     ASSERT_EQ(read->objects.size(), layout.objects.size());
-    EXPECT_EQ(toStored(LayoutObjects(read->objects.begin(), read->objects.end())), toStored(LayoutObjects(layout.objects.begin(), layout.objects.end())));
+    EXPECT_EQ(toStored(LayoutObjects(read->objects.begin(), read->objects.end())),
+              toStored(LayoutObjects(layout.objects.begin(), layout.objects.end())));
     EXPECT_EQ(read->objects[2].data.paragraph, layout.objects[2].data.paragraph);
     EXPECT_EQ(read->objects[0].data.text.text, layout.objects[0].data.text.text);
     ASSERT_EQ(read->parts.size(), 3u);
@@ -440,12 +441,15 @@ TEST(Formats, WhoChoseTheComputersReadsWhatHeTypes) {
     const auto shown = [&](DataType type, const char *text) {
         return show({type, {text, {}, {}}, 0, file.document}, format, file.document, 1).text.text;
     };
-    EXPECT_EQ(shown(NumberType, "1234567.891") + " " + shown(DateType, "12/31/2026"), "1,234,567.89 12-31-2026");
+    EXPECT_EQ(shown(NumberType, "1234567.891") + " " + shown(DateType, "12/31/2026"),
+              "1,234,567.89 12-31-2026");
     file->useSystemFormats(true);
-    EXPECT_EQ(shown(NumberType, "1234567.891") + " " + shown(DateType, "12/31/2026"), "1.234.567,89 31-12-2026");
+    EXPECT_EQ(shown(NumberType, "1234567.891") + " " + shown(DateType, "12/31/2026"),
+              "1.234.567,89 31-12-2026");
     format.number.thousandsSeparator = '\'';
     format.date.elements = {1, 6, 8, 0};
-    EXPECT_EQ(shown(NumberType, "1234567.891") + " " + shown(DateType, "12/31/2026"), "1'234'567,89 31-dicembre-2026");
+    EXPECT_EQ(shown(NumberType, "1234567.891") + " " + shown(DateType, "12/31/2026"),
+              "1'234'567,89 31-dicembre-2026");
 }
 
 TEST(Merging, SymbolsAndFields) {
@@ -632,10 +636,12 @@ value list Clienti from Codice with Nome
 
 TEST(Choices, ThatFitAreTheSameAtEveryZoom) {
     std::vector<Choice> choices;
-    for (const char *name : {"Bozza", "Emessa", "Pagata", "Sollecitata", "Annullata"}) choices.push_back({name, name});
+    for (const char *name : {"Bozza", "Emessa", "Pagata", "Sollecitata", "Annullata"})
+        choices.push_back({name, name});
     const auto fitting = [&](const Rect16 &points, double zoom) {
         std::string all;
-        for (const ChoicePlace &place : choicePlaces(choices, points, {}, FieldFormat(), nullptr, zoom)) all += std::to_string(place.choice);
+        for (const ChoicePlace &place : choicePlaces(choices, points, {}, FieldFormat(), nullptr, zoom))
+            all += std::to_string(place.choice);
         return all;
     };
     for (int height = 10; height < 90; ++height)

@@ -72,7 +72,9 @@ ObjectData readData(Document &document, FileSlot &formats, FileSlot &values, con
 bool followDefinition(Document &document, LayoutObject &object) {
     if (object.kind != LayoutObject::Field || object.relationship.empty()) return false;
     const Answer<FieldRef> field = resolveField(document, {object.relationship, object.field}, false);
-    if (!field || (object.storageKind == field->definition.storageKind && object.dataType == field->definition.dataType)) return false;
+    if (!field || (object.storageKind == field->definition.storageKind &&
+                   object.dataType == field->definition.dataType))
+        return false;
     object.storageKind = field->definition.storageKind;
     object.dataType = field->definition.dataType;
     if (object.dataType == ContainerType) object.displayStyle = PlainBox;
@@ -93,7 +95,8 @@ std::vector<LayoutPart> readParts(FileSlot &tree) {
     if (!DBFindPtr(tree, at::layout::Parts, slot)) return parts;
     for (const Bytes &key : DBKeysBelow(slot, {})) {
         LayoutPart part;
-        if (DBGetRecord(slot, key + at::layout::PartHeader, part) && part.kind <= TitleFooter) parts.push_back(part);
+        if (DBGetRecord(slot, key + at::layout::PartHeader, part) && part.kind <= TitleFooter)
+            parts.push_back(part);
     }
     return parts;
 }
@@ -168,9 +171,11 @@ void writeData(Writer &write, Document &document, FileSlot &formats, FileSlot &v
     if (hasFormat(object)) write.put(formats, key, formatOf(object, data));
     if (object.kind == LayoutObject::TextObject) writeText(write, document, values, key, data);
     if (hasParameters(object)) write.putOrRemove(values, key, data.stepParameters);
-    if (object.kind == LayoutObject::Portal) write.putOrRemove(values, key, members.empty() ? Bytes() : toStored(words(members)));
+    if (object.kind == LayoutObject::Portal)
+        write.putOrRemove(values, key, members.empty() ? Bytes() : toStored(words(members)));
     if (object.kind == LayoutObject::Field) {
-        write.putOrRemove(values, key + at::layout::TabOrder, data.tabOrder.empty() ? Bytes() : toStored(data.tabOrder));
+        write.putOrRemove(values, key + at::layout::TabOrder,
+                          data.tabOrder.empty() ? Bytes() : toStored(data.tabOrder));
         write.putOrRemove(values, key + ParagraphsKey,
                           data.paragraph ? toStored(QTEParaScrapFromParaStyle(*data.paragraph)) : Bytes());
     }
@@ -243,12 +248,13 @@ void writeName(Writer &write, FileSlot &root, const Layout &layout) {
     const Bytes entry = at::LayoutNames + layout.key;
     Bytes count;
     ByteWriter next;
-    const bool counted =
-        DBKeyExists(root, entry + at::layout::NameChanges) && readBytes(root, entry + at::layout::NameChanges, count) && count.size() == 4;
+    const bool counted = DBKeyExists(root, entry + at::layout::NameChanges) &&
+                         readBytes(root, entry + at::layout::NameChanges, count) && count.size() == 4;
     next.u16(0).u16(counted ? unsigned(ByteReader(count).u32() + 1) & 0xFFFF : FirstCount);
     write.put(root, entry + at::layout::NameChanges, next.bytes());
     write.put(root, entry + at::layout::Name, layout.name);
-    layout.inMenu() ? write.remove(root, entry + at::layout::NotInMenu) : write.put(root, entry + at::layout::NotInMenu, {});
+    layout.inMenu() ? write.remove(root, entry + at::layout::NotInMenu)
+                    : write.put(root, entry + at::layout::NotInMenu, {});
 }
 
 std::map<Bytes, int> picturesOf(const LayoutObjects &objects) {
@@ -271,13 +277,15 @@ Failure takeOwnItem(Document &document, Bytes &key, std::map<Bytes, int> &entere
 
 // Pictures that came with the layout become items of the file. Tells how many references each has got by
 // that.
-Answer<std::map<Bytes, int>> enterPictures(Document &document, Layout &layout, const std::map<Bytes, int> &before) {
+Answer<std::map<Bytes, int>> enterPictures(Document &document, Layout &layout,
+                                           const std::map<Bytes, int> &before) {
     std::map<Bytes, int> entered;
     std::set<Bytes> taken;
     for (LaidObject &object : layout.objects) {
         const std::shared_ptr<const Contents> &picture = object.data.picture;
         Bytes &key = object.dataKey;
-        if (object.kind == LayoutObject::Graphic && !key.empty() && (!taken.insert(key).second || !before.contains(key)))
+        if (object.kind == LayoutObject::Graphic && !key.empty() &&
+            (!taken.insert(key).second || !before.contains(key)))
             if (const Failure failure = takeOwnItem(document, key, entered)) return failure;
         if (!picture || picture->isEmpty()) continue;
         const Answer<Item> stored = readItem(document, ItemStore::LayoutGraphics, key);
@@ -317,7 +325,8 @@ Failure holdPicture(Document &document, LaidObject &object) {
     return item.failure();
 }
 
-Answer<Bytes> replacePicture(Document &document, const Bytes &layout, const Bytes &item, const Contents &contents) {
+Answer<Bytes> replacePicture(Document &document, const Bytes &layout, const Bytes &item,
+                             const Contents &contents) {
     Answer<Layout> changed = loadLayout(document, layout);
     if (!changed) return changed.failure();
     const auto object = std::ranges::find_if(changed->objects, [&](const LaidObject &each) {
@@ -356,7 +365,8 @@ Answer<Layout> loadLayout(Document &document, const Bytes &key) {
     DBGetRecord(tree, at::layout::Header, layout.header);
     layout.parts = readParts(tree);
     FileSlot formats, values;
-    const bool found = DBFindPtr(tree, at::layout::Formats, formats) && DBFindPtr(tree, at::layout::Values, values);
+    const bool found =
+        DBFindPtr(tree, at::layout::Formats, formats) && DBFindPtr(tree, at::layout::Values, values);
     for (LayoutObject &object : readObjects(tree)) {
         ObjectData data = found ? readData(document, formats, values, object) : ObjectData();
         layout.objects.emplace_back(std::move(object), std::move(data));
@@ -369,7 +379,8 @@ Answer<Layout> loadLayout(Document &document, const Bytes &key) {
 
 bool followRelated(Document &document, Layout &layout) {
     bool changed = false;
-    for (LaidObject &object : layout.objects) changed |= followDefinition(document, object);
+    for (LaidObject &object : layout.objects)
+        changed |= followDefinition(document, object);
     if (changed) arrange(layout);
     return changed;
 }
@@ -395,10 +406,12 @@ Failure saveLayout(Document &document, Layout &layout) {
         before[picture] += count;
 
     Writer write;
-    write.check(DBFindOrPutPtr(tree, at::layout::Formats, formats) && DBFindOrPutPtr(tree, at::layout::Values, values));
+    write.check(DBFindOrPutPtr(tree, at::layout::Formats, formats) &&
+                DBFindOrPutPtr(tree, at::layout::Values, values));
     for (size_t i = 0; i < layout.objects.size() && !write.failure; ++i) {
         markParagraph(layout.objects[i]);
-        writeData(write, document, formats, values, layout.objects[i], layout.objects[i].data, layout.derived.ofPortal[i]);
+        writeData(write, document, formats, values, layout.objects[i], layout.objects[i].data,
+                  layout.derived.ofPortal[i]);
     }
     write.put(tree, at::layout::Name, layout.name);
     write.record(tree, at::layout::Header, layout.header);
@@ -420,13 +433,15 @@ Failure orderLayoutsAs(Document &document, const std::vector<Bytes> &keys) {
     FileSlot root = document.write(), order;
     bool done = bool(DBPutPtr(root, at::LayoutOrder, order));
     uint16_t position = 0;
-    for (const Bytes &key : keys) done = done && DBPut(order, IdKey(++position), key);
+    for (const Bytes &key : keys)
+        done = done && DBPut(order, IdKey(++position), key);
     if (Action *action = Action::current()) action->note({Change::Layout, document.id(), {}, {}});
     return failureUnless(done);
 }
 
 Failure mayDesign(Document &document, const Layout &layout) {
-    if (document.readOnly() || !document.may(PrivilegeDesignLayouts) || layoutAccess(document, layout.key) != FullAccess)
+    if (document.readOnly() || !document.may(PrivilegeDesignLayouts) ||
+        layoutAccess(document, layout.key) != FullAccess)
         return Fail::MayNotDesign;
     return layout.header.flags & Unchangeable ? Failure(Fail::LayoutUnchangeable) : Failure();
 }

@@ -7,7 +7,7 @@
 namespace layouts {
 using namespace resources;
 
-constexpr int ClearWhite = 0x40; // of a picture: its ground shows through, where it has one
+constexpr int ClearWhite = 0x40;   // of a picture: its ground shows through, where it has one
 constexpr int ScrollBarWidth = 13; // of fields and portals, in points
 
 // Whether records can be found and sorted by the field.
@@ -95,7 +95,8 @@ private:
     };
     // What measuring notes and slices leave to other pages; false for what is not to be drawn here.
     bool isHere(const Rect16 &rect); // of what is not to be cut
-    void putText(const Object &o, int repetition, const Rect16 &box, const StyledText &text, const TextLook &look);
+    void putText(const Object &o, int repetition, const Rect16 &box, const StyledText &text,
+                 const TextLook &look);
     void note(const Object &o, int repetition, QSize free, const TextLook &look);
     bool move(Object &o) const; // false: closed up altogether
     QRect seen() const;
@@ -135,7 +136,7 @@ private:
     QRect m_seen;
     int m_top = 0;        // of the part, on the canvas
     bool m_inOne = false; // within something that is not to be cut: a row, or a turned object
-    CatalogKey m_break; // of the part: its summaries are over one group
+    CatalogKey m_break;   // of the part: its summaries are over one group
 };
 
 } // namespace layouts

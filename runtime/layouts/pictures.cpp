@@ -17,9 +17,9 @@
 namespace layouts {
 namespace {
 
-constexpr int CacheSize = 96 * 1024;                      // in KB of dots
+constexpr int CacheSize = 96 * 1024;                       // in KB of dots
 constexpr int MostSharp = 600, MostSharpDots = 16'000'000; // dots an inch of paper, and in all
-constexpr qint64 LargeDots = 2'000'000; // from here on a photograph is read while the window goes on
+constexpr qint64 LargeDots = 2'000'000;        // from here on a photograph is read while the window goes on
 constexpr int MostAwaited = 4, MostAtOnce = 2; // each takes its memory; those still seen are asked for again
 constexpr int SoundPicture = 270, FilmPicture = 271;
 constexpr int PlaceTexts = 32, NoFile = 4, Unreadable = 5;
@@ -41,10 +41,10 @@ size_t qHash(const ItemKey &key, size_t seed) {
 // By what an item is shown.
 struct Visible {
     enum Form : uint8_t { Nothing, Picture, Program, Symbol, Message } form = Nothing;
-    Bytes bytes; // of the picture
-    QSize size;  // natural
-    int number = 0; // of the symbol, or the message...
-    Text name;      // ...with a file's name
+    Bytes bytes;            // of the picture
+    QSize size;             // natural
+    int number = 0;         // of the symbol, or the message...
+    Text name;              // ...with a file's name
     bool mayChange = false; // without the document: the file comes back
 };
 
@@ -109,10 +109,14 @@ Visible shownBy(Document &document, ItemStore store, const Bytes &item) {
         any = true;
         QSize size;
         switch (kind.form) {
-        case ContentForm::File: return referred(document, store, item);
-        case ContentForm::Sound: return symbol(SoundPicture);
-        case ContentForm::Film: return symbol(FilmPicture);
-        case ContentForm::Object: return {};
+        case ContentForm::File:
+            return referred(document, store, item);
+        case ContentForm::Sound:
+            return symbol(SoundPicture);
+        case ContentForm::Film:
+            return symbol(FilmPicture);
+        case ContentForm::Object:
+            return {};
         case ContentForm::Program:
             size = PostScriptBounds(*part).size();
             if (!size.isEmpty()) return {Visible::Program, std::move(*part), size, 0, {}};
@@ -140,7 +144,8 @@ QImage message(const Visible &shown, QSize dots) {
     QImage image(dots.expandedTo({1, 1}), QImage::Format_ARGB32_Premultiplied);
     image.fill(Qt::transparent);
     QPainter painter(&image);
-    const double scale = std::min(double(image.width()) / shown.size.width(), double(image.height()) / shown.size.height());
+    const double scale =
+        std::min(double(image.width()) / shown.size.width(), double(image.height()) / shown.size.height());
     painter.scale(scale, scale);
     const QRect all(QPoint(), (QSizeF(image.size()) / scale).toSize());
     painter.setPen(Qt::gray);
@@ -160,11 +165,16 @@ QImage orMessage(const QImage &image, QSize dots) { // its head was sound, the r
 
 QImage draw(const Visible &shown, QSize dots) {
     switch (shown.form) {
-    case Visible::Picture: return orMessage(DecodePicture(shown.bytes, dots), dots);
-    case Visible::Program: return DrawPostScript(shown.bytes, dots);
-    case Visible::Symbol: return GetPicture(shown.number, double(dots.width()) / std::max(1, shown.size.width()));
-    case Visible::Message: return message(shown, dots);
-    default: return {};
+    case Visible::Picture:
+        return orMessage(DecodePicture(shown.bytes, dots), dots);
+    case Visible::Program:
+        return DrawPostScript(shown.bytes, dots);
+    case Visible::Symbol:
+        return GetPicture(shown.number, double(dots.width()) / std::max(1, shown.size.width()));
+    case Visible::Message:
+        return message(shown, dots);
+    default:
+        return {};
     }
 }
 
@@ -250,7 +260,8 @@ QImage pictureOf(Document &document, ItemStore store, const Bytes &item, QSize d
     const ItemKey key{document.id(), store, item, dots};
     const auto make = [&] { return draw(find(document, store, item), dots); };
     // What is missing may be there next time.
-    if (!pictures().cache.contains(key) && find(document, store, item).form == Visible::Message) return make();
+    if (!pictures().cache.contains(key) && find(document, store, item).form == Visible::Message)
+        return make();
     return kept(key, make);
 }
 
@@ -287,10 +298,12 @@ void Painter::drawPicture(Document &document, ItemStore store, const Bytes &item
         if (const QImage sharp = sharpPicture(document, store, item, whole); !sharp.isNull())
             return m_canvas.drawImage(sharp, to);
     const ItemKey key{document.id(), store, item, whole};
-    if (!m_settings.printing && !pictures().cache.contains(key) && !isReady(key, find(document, store, item))) return;
+    if (!m_settings.printing && !pictures().cache.contains(key) && !isReady(key, find(document, store, item)))
+        return;
     const QImage picture = pictureOf(document, store, item, whole);
     if (options & ClearWhite)
-        return m_canvas.drawImage(kept({document.id(), store, item + "clear", whole}, [&] { return withoutWhite(picture); }), to);
+        return m_canvas.drawImage(
+            kept({document.id(), store, item + "clear", whole}, [&] { return withoutWhite(picture); }), to);
     m_canvas.drawImage(picture, to);
 }
 

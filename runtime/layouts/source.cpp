@@ -128,7 +128,8 @@ private:
     Document *m_document;
     bool m_quiet;
     std::map<Bytes, Answer<RecordCursor>> m_related;
-    std::set<Bytes> m_leftOut; // relationships whose rows are not known yet: an empty one would look like the only one
+    std::set<Bytes>
+        m_leftOut; // relationships whose rows are not known yet: an empty one would look like the only one
 };
 
 } // namespace

@@ -77,7 +77,8 @@ bool follow(Document &document, Layout &layout, int index, const FieldChange &ch
     switch (change.kind) {
     case FieldChange::Deleted:
         // A button of the same name does something else.
-        return (label && layout.derived.button[size_t(index)] < 0 && data.text.text == change.name) || shows(object, change.field);
+        return (label && layout.derived.button[size_t(index)] < 0 && data.text.text == change.name) ||
+               shows(object, change.field);
     case FieldChange::Renamed:
         if (!label || data.text.text != change.oldName) return false;
         data.text.text = change.name;

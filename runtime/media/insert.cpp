@@ -17,10 +17,13 @@ namespace media {
 namespace {
 
 constexpr int16_t NoPreview = 706, UnknownPicture = 707, DamagedPicture = 708, DamagedFilm = 709;
-constexpr int PicturePrompt = 4210, PictureTypes = 4211, FilmPrompt = 4212, FilmTypes = 4213, ReferenceText = 4214;
+constexpr int PicturePrompt = 4210, PictureTypes = 4211, FilmPrompt = 4212, FilmTypes = 4213,
+              ReferenceText = 4214;
 constexpr int ReferenceBox = 1053;
-constexpr auto PicturePatterns = "*.png *.jpg *.jpeg *.gif *.bmp *.tif *.tiff *.webp *.svg *.eps *.wmf *.emf *.pct *.pict";
-constexpr auto FilmPatterns = "*.mp4 *.mov *.m4v *.avi *.mkv *.webm *.mpg *.mpeg *.ogv *.wav *.mp3 *.m4a *.ogg *.flac";
+constexpr auto PicturePatterns =
+    "*.png *.jpg *.jpeg *.gif *.bmp *.tif *.tiff *.webp *.svg *.eps *.wmf *.emf *.pct *.pict";
+constexpr auto FilmPatterns =
+    "*.mp4 *.mov *.m4v *.avi *.mkv *.webm *.mpg *.mpeg *.ogv *.wav *.mp3 *.m4a *.ogg *.flac";
 
 Text nameOf(const std::string &path) {
     return toText(QFileInfo(QString::fromStdString(path)).fileName());
@@ -40,7 +43,10 @@ Answer<Contents> picture(const std::string &path, bool asReference) {
     if (size.isEmpty()) size = PostScriptBounds(bytes).size();
     if (size.isEmpty()) return Failure(DamagedPicture, {}, nameOf(path));
     ByteWriter record; // its frame and kind
-    record.u16(0).u16(0).u16(unsigned(std::min(size.height(), 32767))).u16(unsigned(std::min(size.width(), 32767)));
+    record.u16(0)
+        .u16(0)
+        .u16(unsigned(std::min(size.height(), 32767)))
+        .u16(unsigned(std::min(size.width(), 32767)));
     return Contents::reference({"PTFR", record.u8(1).zeros(7).bytes()}, path);
 }
 
@@ -56,7 +62,8 @@ Answer<Contents> soundOrFilm(const std::string &path, bool isSound) {
     const std::optional<QImage> first = FilmPoster(path);
     if (!first) return Failure(DamagedFilm);
     QBuffer poster;
-    if (!first->isNull() && first->save(&poster, "PNG")) parts.push_back({"PICT", poster.data().toStdString()});
+    if (!first->isNull() && first->save(&poster, "PNG"))
+        parts.push_back({"PICT", poster.data().toStdString()});
     return Contents(std::move(parts));
 }
 
@@ -125,8 +132,11 @@ std::optional<int16_t> takeFile(const std::string &path) {
 
 int16_t pasteReference(bool) {
     const std::string path = GetScrap().get("OFN ").value_or("");
-    const Answer<Contents> contents = kindOf(path) == Picture ? contentsOfFile(path, true) : Answer<Contents>();
-    return contents ? ActiveEdit::setContents(*contents) : contents.failed() ? contents.failure().code : UnknownPicture;
+    const Answer<Contents> contents =
+        kindOf(path) == Picture ? contentsOfFile(path, true) : Answer<Contents>();
+    return contents            ? ActiveEdit::setContents(*contents)
+           : contents.failed() ? contents.failure().code
+                               : UnknownPicture;
 }
 
 } // namespace
@@ -143,9 +153,12 @@ Answer<Contents> contentsOfFile(const std::string &path, bool asReference) {
         // Of a form that nobody here knows: an object, then.
         return contents.failed() && contents.failure().code == DamagedPicture ? Answer<Contents>() : contents;
     }
-    case Sound: return soundOrFilm(path, true);
-    case Film: return soundOrFilm(path, false);
-    default: return {};
+    case Sound:
+        return soundOrFilm(path, true);
+    case Film:
+        return soundOrFilm(path, false);
+    default:
+        return {};
     }
 }
 
@@ -157,7 +170,12 @@ void install() {
     };
     addCommands(rows);
     static const bool once = [] {
-        addContainerTools({.open = open, .store = {}, .closed = stop, .drawn = follow, .name = nameOfOpening, .file = takeFile});
+        addContainerTools({.open = open,
+                           .store = {},
+                           .closed = stop,
+                           .drawn = follow,
+                           .name = nameOfOpening,
+                           .file = takeFile});
         return true;
     }();
     (void)once;

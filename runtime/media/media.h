@@ -1,7 +1,8 @@
 // Pictures, sounds and films in containers: from files, recorded, played in their field.
 //
-// Pictures and sounds are kept in the solution, pictures also as a reference to their file; films always so, with
-// their first picture. What a dropped or pasted file becomes is decided here too, before it becomes an object.
+// Pictures and sounds are kept in the solution, pictures also as a reference to their file; films always so,
+// with their first picture. What a dropped or pasted file becomes is decided here too, before it becomes an
+// object.
 #pragma once
 
 #include "runtime/objects/objects.h"
@@ -9,8 +10,8 @@
 namespace media {
 using namespace objects;
 
-void install(); // before objects::install()
-void addForms(); // of Paste special; after it
+void install();   // before objects::install()
+void addForms();  // of Paste special; after it
 void uninstall(); // what plays ends
 
 Answer<Contents> askPicture(); // that a person chooses; absent: given up

@@ -33,9 +33,12 @@ void record() {
 void playSound(const Bytes &sound) {
     if (!dialogs::isScriptRunning() && SndPlays(sound)) return SndStop(); // it may last an hour
     switch (SndPlay(sound)) {
-    case 0: return;
-    case NoSoundHardware: return questions().report(NoSpeaker);
-    default: questions().report(DamagedSound);
+    case 0:
+        return;
+    case NoSoundHardware:
+        return questions().report(NoSpeaker);
+    default:
+        questions().report(DamagedSound);
     }
 }
 
@@ -54,7 +57,8 @@ std::string fileOfFilm(const Contents &contents) {
     const Bytes *inside = contents.part("moov");
     if (!inside) return contents.file(homeInEdit());
     kept = std::make_unique<QTemporaryFile>();
-    if (!kept->open() || kept->write(inside->data(), qint64(inside->size())) != qint64(inside->size())) return {};
+    if (!kept->open() || kept->write(inside->data(), qint64(inside->size())) != qint64(inside->size()))
+        return {};
     kept->flush();
     return kept->fileName().toStdString();
 }
@@ -62,7 +66,8 @@ std::string fileOfFilm(const Contents &contents) {
 // A script goes on when the film has ended, or somebody wants no more of it.
 void waitInScript() {
     const auto isStopped = [] { return dialogs::mayStopScript() && UserAbortRequested(); };
-    while (dialogs::isScriptRunning() && player && player->plays() && !isStopped()) Delay(2);
+    while (dialogs::isScriptRunning() && player && player->plays() && !isStopped())
+        Delay(2);
 }
 
 void playFilm(const Contents &contents) {
@@ -87,12 +92,17 @@ bool open(const Contents &contents) {
         return true;
     }
     switch (contents.form()) {
-    case ContentForm::Film: playFilm(contents); return true;
-    case ContentForm::Sound: playSound(*contents.part("snd ")); return true;
+    case ContentForm::Film:
+        playFilm(contents);
+        return true;
+    case ContentForm::Sound:
+        playSound(*contents.part("snd "));
+        return true;
     case ContentForm::File:
         if (contents.file(homeInEdit()).empty()) tellMissing(contents, Do::InsertPicture);
         return true;
-    default: return false;
+    default:
+        return false;
     }
 }
 

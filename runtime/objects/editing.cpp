@@ -36,10 +36,12 @@ struct Seen {
 };
 std::optional<Seen> seen() {
     if (FieldHost *host = ActiveEdit::host())
-        return Seen{host->window().widget(), host->placeOf(ActiveEdit::place()), host->area(), ActiveEdit::isWritable()};
+        return Seen{host->window().widget(), host->placeOf(ActiveEdit::place()), host->area(),
+                    ActiveEdit::isWritable()};
     const std::optional<DrawnObject> drawn = selectedObject();
     if (!drawn) return {};
-    return Seen{drawn->window->window().widget(), drawn->frame(), drawn->window->window().port().bounds(), !drawn->window->document().readOnly()};
+    return Seen{drawn->window->window().widget(), drawn->frame(), drawn->window->window().port().bounds(),
+                !drawn->window->document().readOnly()};
 }
 
 void giveWindowContext(TbOleMessage &message) {
@@ -205,12 +207,15 @@ void addEditing() {
         .store = leaveActive,
         .closed = closeActive,
         .drawn = followActive,
-        .file = [](const std::string &path) -> std::optional<int16_t> { return insertFile(path, TbOleInsertFile); },
+        .file = [](const std::string &path) -> std::optional<int16_t> {
+            return insertFile(path, TbOleInsertFile);
+        },
         .drag = addFile,
     });
     onAdjust([] {
         if (!active) return;
-        const bool inFront = ActiveEdit::host() ? ActiveEdit::host() == frontWindow() : placeInEdit().has_value();
+        const bool inFront =
+            ActiveEdit::host() ? ActiveEdit::host() == frontWindow() : placeInEdit().has_value();
         TbOleOnIPDocWindowActivate(active->object, inFront);
     });
 }

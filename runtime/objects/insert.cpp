@@ -33,7 +33,8 @@ std::optional<MadeObject> make(DocumentWindow &window, const TbOleInsertRequest 
     LiveObject object({window.document().id(), {}, {}, 1}, window.window().widget());
     object.isLost = true; // lies nowhere yet: nothing is stored
     if (!TbOleCreateObject(object.object, &request)) return {};
-    return MadeObject{object.contents(), request.flags & TbOleInsertNew && !(request.flags & TbOleInsertAsIcon)};
+    return MadeObject{object.contents(),
+                      request.flags & TbOleInsertNew && !(request.flags & TbOleInsertAsIcon)};
 }
 
 } // namespace

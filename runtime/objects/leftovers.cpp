@@ -24,9 +24,11 @@ struct Offer {
     std::vector<Choice> choices; // its buttons
 };
 const Offer OfferUsual{4202, {Choice::Store, Choice::Discard, Choice::Later}},
-    OfferOther{4203, {Choice::Keep, Choice::Save, Choice::Store, Choice::Later}}, // its field holds something else by now
-    OfferGone{4204, {Choice::Save, Choice::Discard, Choice::Later}};              // and so does nothing
-constexpr int DaysKept = 30; // of what has no place any more
+    OfferOther{
+        4203,
+        {Choice::Keep, Choice::Save, Choice::Store, Choice::Later}}, // its field holds something else by now
+    OfferGone{4204, {Choice::Save, Choice::Discard, Choice::Later}}; // and so does nothing
+constexpr int DaysKept = 30;                                         // of what has no place any more
 
 QJsonObject readNote(const QString &folder) {
     QFile file(folder + '/' + NoteName);
@@ -72,12 +74,15 @@ void changeNote(const QString &folder, const std::function<void(QJsonObject &)> 
 QString versionOf(const Contents &contents) {
     const Bytes *object = contents.part("EMBO");
     if (!object) return {};
-    return QCryptographicHash::hash(QByteArrayView(object->data(), qsizetype(object->size())), QCryptographicHash::Sha256).toHex();
+    return QCryptographicHash::hash(QByteArrayView(object->data(), qsizetype(object->size())),
+                                    QCryptographicHash::Sha256)
+        .toHex();
 }
 
 QJsonArray valuesOf(const LiveObject &live) {
     QJsonArray values;
-    for (const Bytes &value : live.known) values.append(toHex(value));
+    for (const Bytes &value : live.known)
+        values.append(toHex(value));
     return values;
 }
 
@@ -88,10 +93,13 @@ struct Left {
     QString file = editedFile(folder, note);
     QDateTime saved = QFileInfo(file).lastModified();
 
-    bool isNew() const { return !file.isEmpty() && saved > QFileInfo(folder + '/' + NoteName).lastModified(); }
+    bool isNew() const {
+        return !file.isEmpty() && saved > QFileInfo(folder + '/' + NoteName).lastModified();
+    }
     QString object() const {
         QStringList place;
-        for (const char *part : {"record", "field", "layout"}) place.append(note[part].toString());
+        for (const char *part : {"record", "field", "layout"})
+            place.append(note[part].toString());
         return place.join(' ') + ' ' + QString::number(note["repetition"].toInt(1));
     }
 };
@@ -113,14 +121,16 @@ bool isGone(const Document &document, const ContentPlace &place) {
 }
 
 bool saveElsewhere(const Document &document, const Left &left) {
-    const QString proposed = QFileInfo(QString::fromStdString(document.path())).path() + '/' + QFileInfo(left.file).fileName();
+    const QString proposed =
+        QFileInfo(QString::fromStdString(document.path())).path() + '/' + QFileInfo(left.file).fileName();
     const std::string path = questions().saveFile(GetString(SavePrompt), proposed.toStdString(), {});
     if (path.empty()) return false;
     QFile source(left.file);
     QSaveFile target(QString::fromStdString(path));
     const bool read = source.open(QIODevice::ReadOnly);
     const QByteArray bytes = source.readAll();
-    if (read && target.open(QIODevice::WriteOnly) && target.write(bytes) == bytes.size() && target.commit()) return true;
+    if (read && target.open(QIODevice::WriteOnly) && target.write(bytes) == bytes.size() && target.commit())
+        return true;
     questions().report({Fail::CannotCreateFile, {}, toText(QFileInfo(target.fileName()).fileName())});
     return false;
 }
@@ -144,8 +154,10 @@ Answered offer(Document &document, const Left &left) {
     const bool isOther = !known.isEmpty() && !known.contains(toHex(value ? value->text.text : Bytes()));
     const Offer &asked = isGone(document, place) ? OfferGone : isOther ? OfferOther : OfferUsual;
     const int chosen = questions().choose(asked.alert, {toText(QFileInfo(left.file).fileName()), where});
-    const Choice choice = chosen < 1 || chosen > int(asked.choices.size()) ? Choice::Later : asked.choices[size_t(chosen) - 1];
-    if (choice == Choice::Later || (choice == Choice::Save && !saveElsewhere(document, left))) return Answered::Later;
+    const Choice choice =
+        chosen < 1 || chosen > int(asked.choices.size()) ? Choice::Later : asked.choices[size_t(chosen) - 1];
+    if (choice == Choice::Later || (choice == Choice::Save && !saveElsewhere(document, left)))
+        return Answered::Later;
     if (choice == Choice::Store) {
         if (const Failure failure = storeAt(place, contents)) {
             questions().report(failure);
@@ -179,7 +191,8 @@ Answered offerNewest(Document &document, const Left &left, std::map<QString, Ans
 // Of the file, and folders that no file claims; the newest first.
 std::vector<Left> leftOf(const Document &document) {
     std::vector<Left> found;
-    for (const QFileInfo &entry : QDir(QString::fromStdString(folderForFiles())).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+    for (const QFileInfo &entry :
+         QDir(QString::fromStdString(folderForFiles())).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
         Left left{entry.filePath(), readNote(entry.filePath())};
         if (left.note.isEmpty() || left.note["solution"].toString().toStdString() == document.path())
             found.push_back(std::move(left));
@@ -242,12 +255,14 @@ void offerLeftovers(Document &document) {
         QLockFile lock(left.folder + '/' + LockName);
         lock.setStaleLockTime(0);
         if (!lock.tryLock()) continue; // another program has it open
-        const bool old = QFileInfo(left.folder).lastModified().daysTo(QDateTime::currentDateTime()) > DaysKept;
+        const bool old =
+            QFileInfo(left.folder).lastModified().daysTo(QDateTime::currentDateTime()) > DaysKept;
         bool done = old && left.note.isEmpty();
         if (Document *home = documentById(id); home && !left.note.isEmpty()) {
             const Answered answer = left.isNew() ? offerNewest(*home, left, answered) : Answered::Nothing;
             const bool isKept = answer == Answered::Later || answer == Answered::Kept;
-            done = !isKept && (old || !(left.note["kept"].toBool() || isOpenElsewhere(left.folder, left.note)));
+            done =
+                !isKept && (old || !(left.note["kept"].toBool() || isOpenElsewhere(left.folder, left.note)));
         }
         lock.unlock();
         if (done) QDir(left.folder).removeRecursively();

@@ -45,7 +45,9 @@ bool isObject(const Contents &contents) {
 Found findAt(const ContentPlace &place) {
     if (!place.layout.empty()) {
         Document *document = documentById(place.document);
-        const Answer<Bytes> part = document ? readItemPart(*document, ItemStore::LayoutGraphics, place.field, "OLER") : Answer<Bytes>();
+        const Answer<Bytes> part =
+            document ? readItemPart(*document, ItemStore::LayoutGraphics, place.field, "OLER")
+                     : Answer<Bytes>();
         return !part ? Found::Nothing : reference(&*part).link ? Found::Link : Found::Object;
     }
     const Answer<FieldValue> value = valueAt(place);
@@ -153,7 +155,8 @@ LiveObject *loadedAt(const ContentPlace &place, const Bytes &value) {
     for (const auto &live : liveObjects()) {
         const ContentPlace &at = live->place;
         if (at.document == place.document && at.record == place.record && at.field == place.field &&
-            at.repetition == place.repetition && at.layout == place.layout && std::ranges::count(live->known, value))
+            at.repetition == place.repetition && at.layout == place.layout &&
+            std::ranges::count(live->known, value))
             return live.get();
     }
     return nullptr;

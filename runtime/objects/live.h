@@ -51,7 +51,8 @@ void forget(LiveObject *live);
 Bytes bytesOf(const TbOleBlock &block); // which it frees
 bool isObject(const Contents &contents);
 Answer<FieldValue> valueAt(const ContentPlace &place);
-Failure storeAt(ContentPlace &place, const Contents &contents); // which follows it; Fail::NoRecord: it is gone
+Failure storeAt(ContentPlace &place,
+                const Contents &contents); // which follows it; Fail::NoRecord: it is gone
 // Of an object's small parts: "OLER" is there for every object.
 enum class Found { Nothing, Object, Link };
 Found findAt(const ContentPlace &place);
@@ -67,7 +68,7 @@ void addEditing();
 
 // ---- Commands
 void addInsertCommand();
-Failure insert(const TbOleInsertRequest &request); // into the container in edit
+Failure insert(const TbOleInsertRequest &request);      // into the container in edit
 int16_t insertFile(const std::string &path, int flags); // an alert's number
 void addPasteCommand();
 void addLinkCommands();

@@ -21,7 +21,8 @@ public:
             if (!live->isLost && live->writable && live->store()) {
                 // What was put into a record in edit is stored by now, if it was not given up.
                 const Answer<FieldValue> value = valueAt(live->place);
-                if (value && !live->known.empty() && live->known.back() == value->text.text) keepNote(*live, true);
+                if (value && !live->known.empty() && live->known.back() == value->text.text)
+                    keepNote(*live, true);
             }
             return true;
         });

@@ -15,7 +15,8 @@ void install(Frame &frame);
 void uninstall(); // when all files are closed
 void idle();      // stores what could not be stored at once, and offers what was left
 
-// An embedded object on a layout that is being drawn, while it alone is selected. Whoever draws layouts tells of it.
+// An embedded object on a layout that is being drawn, while it alone is selected. Whoever draws layouts tells
+// of it.
 struct DrawnObject {
     ContentPlace place;
     DocumentWindow *window = nullptr;
@@ -25,7 +26,7 @@ extern std::function<std::optional<DrawnObject>()> drawnObject;
 
 // Opens the object in use, or selected: in its place or by its own program. The library tells what fails.
 bool openActive(int verb = 0);
-bool leaveActive(); // before anything else is done; false: it could not be stored, and the user stays
+bool leaveActive();  // before anything else is done; false: it could not be stored, and the user stays
 void followActive(); // the window has scrolled, or is drawn anew
 
 // What Insert object, and a file, put into a container. Absent: given up, or told why not.
@@ -38,11 +39,12 @@ std::optional<MadeObject> objectOfFile(DocumentWindow &window, const std::string
 
 // The forms that Paste special offers, the best one first. Each folder adds its own.
 struct PasteForm {
-    const char *format;   // a part that contents may have; else a media type on the clipboard
-    int text;             // item of list 58: its name; the next one says what it does
-    bool forText = false; // for texts; else for containers
-    bool link = false, asIcon = false;       // pastes a link; may be shown as an icon
-    int16_t (*paste)(bool asIcon) = nullptr; // into the field in edit; an alert's number. Null: this part alone
+    const char *format;                // a part that contents may have; else a media type on the clipboard
+    int text;                          // item of list 58: its name; the next one says what it does
+    bool forText = false;              // for texts; else for containers
+    bool link = false, asIcon = false; // pastes a link; may be shown as an icon
+    int16_t (*paste)(bool asIcon) =
+        nullptr; // into the field in edit; an alert's number. Null: this part alone
 };
 void addPasteForms(std::span<const PasteForm> forms);
 

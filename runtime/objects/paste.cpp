@@ -45,7 +45,8 @@ void describe(Parts &parts) {
 std::string offeredAs(const PasteForm &form) {
     const ContentKind *kind = contentKind(form.format);
     const std::vector<const char *> names = kind ? kind->media : std::vector{form.format};
-    const auto found = std::ranges::find_if(names, [](const char *name) { return TbOleQueryGetData(nullptr, name); });
+    const auto found =
+        std::ranges::find_if(names, [](const char *name) { return TbOleQueryGetData(nullptr, name); });
     return found == names.end() ? std::string() : *found;
 }
 
@@ -116,8 +117,12 @@ void addPasteCommand() {
         {TbOleFiles, 25, false, false, true, [](bool icon) { return pasteFile(icon, TbOleInsertFile); }},
         {TbOleFiles, 27, false, true, true, [](bool icon) { return pasteFile(icon, TbOleInsertLink); }},
         {"application/x-qt-image", 7, false, false, false,
-         [](bool) { return ActiveEdit::pasteOnly({"PICT", "image/png", "BIT "}); }},
-        {"META", 17}, {"GIFf", 31}, {"JPEG", 33},
+         [](bool) {
+             return ActiveEdit::pasteOnly({"PICT", "image/png", "BIT "});
+         }},
+        {"META", 17},
+        {"GIFf", 31},
+        {"JPEG", 33},
         {"text/plain", 3, true, false, false, [](bool) { return ActiveEdit::paste(true); }},
         {"text/plain", 5, true, false, false, [](bool) { return ActiveEdit::paste(false); }},
     };

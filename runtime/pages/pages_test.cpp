@@ -268,7 +268,8 @@ layout L
   body 60
     field Nome 0 0 90 16 slides up
     field Via 100 0 90 26
-    field Note 0 40 90 16 slides up)") + (byAbove ? " by above" : "") + R"(
+    field Note 0 40 90 16 slides up)") +
+                          (byAbove ? " by above" : "") + R"(
 record
   Via: x
   Note: sotto
@@ -362,7 +363,8 @@ layout L margins 20 10 60 0 facing pages
         return std::lround(words.all.at(0).x) - 1; // texts keep a point away from their edge
     };
     Pages pages = solution.pages();
-    while (pages.next()) {}
+    while (pages.next()) {
+    }
     ASSERT_EQ(pages.count(), 4);
     EXPECT_EQ(leftOf(pages, 1), 20);
     EXPECT_EQ(leftOf(pages, 2), 60);

@@ -61,7 +61,8 @@ bool Setup::operator==(const Setup &other) const {
     const auto stored = [](const Setup &setup) {
         const PrintSettings &p = setup.print;
         return std::tuple(toDevice(setup), p.firstPageNumber, p.printKind, p.blankStyle, p.firstPage,
-                          p.lastPage, p.copies, p.scale, p.portrait, p.allPages, p.toFile, p.collate, setup.updatesLinks);
+                          p.lastPage, p.copies, p.scale, p.portrait, p.allPages, p.toFile, p.collate,
+                          setup.updatesLinks);
     };
     return stored(*this) == stored(other);
 }

@@ -5,7 +5,6 @@
 
 namespace pages {
 
-
 struct Setup {
     PrintSettings print; // what, which pages, copies, scale, which way round
     int width = 595,

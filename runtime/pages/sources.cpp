@@ -49,12 +49,15 @@ private:
 
 class Empty : public Numbered {
 public:
-    Empty(Document &document, bool hasRows) : Numbered(RecordCursor(document, AllRecords), 0), m_hasRows(hasRows) {}
+    Empty(Document &document, bool hasRows)
+        : Numbered(RecordCursor(document, AllRecords), 0), m_hasRows(hasRows) {}
 
     Answer<FieldValue> value(const CatalogKey &) override { return {}; }
     Answer<FieldValue> summary(const CatalogKey &, const CatalogKey &) override { return {}; }
     int rows(const Bytes &) override { return m_hasRows ? std::numeric_limits<int16_t>::max() : 0; }
-    std::unique_ptr<Source> row(const Bytes &, int) override { return std::make_unique<Empty>(*document(), false); }
+    std::unique_ptr<Source> row(const Bytes &, int) override {
+        return std::make_unique<Empty>(*document(), false);
+    }
 
 private:
     const bool m_hasRows;

@@ -1,5 +1,5 @@
-#include "runtime/commands/formuladialog.h"
 #include "runtime/plugins/host.h"
+#include "runtime/commands/formuladialog.h"
 
 #include "platform/profile/profile.h"
 #include "runtime/formulas/files.h"
@@ -315,7 +315,8 @@ void addPluginCommands() {
     pluginFunctions = [] { // for whoever writes a formula
         std::vector<FunctionGroup> groups;
         for (size_t i = 0; i < libraries.size(); ++i)
-            if (known[i].enabled && !libraries[i].functions.empty()) groups.push_back({known[i].name, libraries[i].functions});
+            if (known[i].enabled && !libraries[i].functions.empty())
+                groups.push_back({known[i].name, libraries[i].functions});
         return groups;
     };
     addMenuItems();

@@ -30,7 +30,8 @@ Failure printNow(DocumentWindow &window, const Setup &setup) {
     pages::Options options = setup.options();
     options.kind = pages::possibleKind(document, print.printKind);
     options.current = window.cursor();
-    if (refresh && setup.updatesLinks && options.kind != pages::EmptyForm) refresh(window, options.kind == pages::FoundRecords);
+    if (refresh && setup.updatesLinks && options.kind != pages::EmptyForm)
+        refresh(window, options.kind == pages::FoundRecords);
     pages::Range range{.copies = print.copies, .collated = print.collate};
     if (!print.allPages) {
         range.first = print.firstPage;

@@ -55,8 +55,8 @@ private:
 
 } // namespace
 
-Failure readColumns(Document &document, const std::vector<Bytes> &fields, SomeRecords wanted, const UseText &use,
-                    const Reading &reading) {
+Failure readColumns(Document &document, const std::vector<Bytes> &fields, SomeRecords wanted,
+                    const UseText &use, const Reading &reading) {
     const std::span<const Bytes> records = wanted.value_or(std::span<const Bytes>());
     constexpr size_t FewOfThem = 4;
     Progress *progress = reading.progress;
@@ -95,7 +95,8 @@ Failure readColumns(Document &document, const std::vector<Bytes> &fields, SomeRe
             use(place, field, *text);
         return true;
     };
-    const Found read = DBColumns(data, fields, take, wanted ? std::string_view(records.front()) : std::string_view());
+    const Found read =
+        DBColumns(data, fields, take, wanted ? std::string_view(records.front()) : std::string_view());
     if (stopped) return Fail::Stopped;
     if (read.failed()) return engineFailure(document.title());
     for (const auto &[record, place, field] : large)

@@ -35,12 +35,12 @@ private:
 // there are. Nothing may be written meanwhile. Failed: 1 the user stopped it.
 struct Reading {
     Progress *progress = nullptr;
-    bool asStored = false;  // not what is in edit
+    bool asStored = false;   // not what is in edit
     bool neighbours = false; // they lie one behind the other in the file, which need not be read as a whole
 };
 using UseText = std::function<void(size_t place, size_t field, std::string_view text)>;
 using SomeRecords = std::optional<std::span<const Bytes>>;
-Failure readColumns(Document &document, const std::vector<Bytes> &fields, SomeRecords records, const UseText &use,
-                    const Reading &reading = {});
+Failure readColumns(Document &document, const std::vector<Bytes> &fields, SomeRecords records,
+                    const UseText &use, const Reading &reading = {});
 
 } // namespace records

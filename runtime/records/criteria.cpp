@@ -331,7 +331,8 @@ Answer<Criterion> parseCriterion(std::string_view text, DataType type, const Int
     return wordPieces(typed);
 }
 
-Text criterionInFormats(DataType type, const IntlFormats &from, const IntlFormats &to, std::string_view text) {
+Text criterionInFormats(DataType type, const IntlFormats &from, const IntlFormats &to,
+                        std::string_view text) {
     if (type == TextType || type == ContainerType) return Text(text);
     static constexpr std::string_view signs = "<>=!?*\xB2\xB3\xC9", range = "...", today = "//";
     const auto signAt = [&](size_t at) -> size_t {

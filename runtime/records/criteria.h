@@ -48,7 +48,8 @@ struct Piece { // one of several things that must all be true of a field
     bool atStart = false; // only from the beginning of a word
     bool toEnd = false;   // only up to the end of one
     bool whole = false;   // only a whole line
-    // What `from` alone tells too, where both ends come from one text: what begins with its weights, or has just these.
+    // What `from` alone tells too, where both ends come from one text: what begins with its weights, or has
+    // just these.
     enum Like : uint8_t { Between, Begins, Equals } like = Between;
 };
 using Criterion = std::vector<Piece>; // of blanks alone: empty, it asks for nothing

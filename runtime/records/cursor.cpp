@@ -25,7 +25,8 @@ void sortByKey(std::vector<Bytes> &records) {
     std::vector<std::pair<uint64_t, const Bytes *>> places;
     places.reserve(before.size());
     for (const Bytes &record : before)
-        places.emplace_back(startOf(std::string_view(record).substr(std::min<size_t>(1, record.size()))), &record);
+        places.emplace_back(startOf(std::string_view(record).substr(std::min<size_t>(1, record.size()))),
+                            &record);
     std::ranges::sort(places, [](const auto &a, const auto &b) {
         return a.first != b.first ? a.first < b.first : KeyOrder()(*a.second, *b.second);
     });

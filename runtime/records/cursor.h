@@ -33,11 +33,12 @@ public:
     bool goTo(const Bytes &record); // false, and unmoved, when the list does not hold it
     bool step(int by);              // false at the end, unmoved
 
-    // On a record, whether the list holds it or not; empty: on none. `near` tells where the list may have it, from 0.
+    // On a record, whether the list holds it or not; empty: on none. `near` tells where the list may have it,
+    // from 0.
     void place(const Bytes &record, int near = -1);
 
-    // Values through a relationship are those of its first record, unless one of the others is chosen. Holds as
-    // long as the cursor stays on its record.
+    // Values through a relationship are those of its first record, unless one of the others is chosen. Holds
+    // as long as the cursor stays on its record.
     void choose(RecordCursor related);
     const RecordCursor *chosen(const Bytes &relationship) const; // null: none
     RecordCursor withoutChoice() const;

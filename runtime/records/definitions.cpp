@@ -36,8 +36,8 @@ FieldInfo infoOf(Document &document, const Bytes &field) {
     info.code = formulaOf(document, field).code;
     const Reads reads = readsOf(info.code);
     const auto isRelated = [](const CatalogKey &key) { return !key.relationship.empty(); };
-    info.readsOthers =
-        reads.isVolatile || std::ranges::any_of(reads.values, isRelated) || std::ranges::any_of(reads.aggregates, isRelated);
+    info.readsOthers = reads.isVolatile || std::ranges::any_of(reads.values, isRelated) ||
+                       std::ranges::any_of(reads.aggregates, isRelated);
     for (const CatalogKey &key : reads.values)
         info.repeats.push_back(MakeCatalogKey({key.relationship, key.field}));
     return info;
@@ -71,7 +71,8 @@ Definitions::Definitions(Document &document) {
     for (const Bytes &key : setOf(document, at::SingleResults))
         fields[key].single = true;
     for (auto &[key, info] : fields)
-        for (Dependent &dependent : info.dependents) dependent.whole = dependent.whole || followsInAll(key, info, dependent.field);
+        for (Dependent &dependent : info.dependents)
+            dependent.whole = dependent.whole || followsInAll(key, info, dependent.field);
     for (auto &[key, info] : fields) {
         for (const Dependent &dependent : info.dependents) {
             const auto follows = fields.find(dependent.field);
@@ -82,10 +83,13 @@ Definitions::Definitions(Document &document) {
     }
 }
 
-// A calculation that repeats reads a field that does not in each of its repetitions: `source`, or what follows from it.
+// A calculation that repeats reads a field that does not in each of its repetitions: `source`, or what
+// follows from it.
 bool Definitions::followsInAll(const Bytes &source, const FieldInfo &info, const Bytes &dependent) const {
     const FieldInfo *calculation = field(dependent);
-    if (!calculation || !calculation->is(FieldDefinition::StoredCalculation) || calculation->repetitions() == 1) return false;
+    if (!calculation || !calculation->is(FieldDefinition::StoredCalculation) ||
+        calculation->repetitions() == 1)
+        return false;
     return std::ranges::any_of(calculation->repeats, [&](const Bytes &read) {
         const CatalogKey key = SplitCatalogKey(read);
         const FieldInfo *known = key.relationship.empty() ? field(key.field) : nullptr;

@@ -19,7 +19,7 @@ struct Dependent {
 
 struct FieldInfo {
     FieldDefinition definition;
-    Bytes code;                        // of a calculation, or of the one that enters its first value
+    Bytes code; // of a calculation, or of the one that enters its first value
     SummaryOptions summary;
     std::vector<Bytes> repeats;        // catalogue keys of what its code reads repetition by repetition
     bool single = false;               // a calculation with one result, however many repetitions it may have

@@ -82,11 +82,13 @@ void dropFromOrders(Document &document, const std::set<Bytes> &gone) {
         std::vector<Bytes> &records = order->records;
         const auto first = records.begin() + order->placeOf(*least);
         const auto last = std::upper_bound(first, records.end(), *most, KeyOrder());
-        records.erase(std::remove_if(first, last, [&](const Bytes &record) { return gone.contains(record); }), last);
+        records.erase(std::remove_if(first, last, [&](const Bytes &record) { return gone.contains(record); }),
+                      last);
     }
 }
 
-Failure deleteWithRelated(Document &document, const std::vector<Bytes> &records, Progress *progress, int64_t done = 0) {
+Failure deleteWithRelated(Document &document, const std::vector<Bytes> &records, Progress *progress,
+                          int64_t done = 0) {
     if (document.readOnly() || !document.may(PrivilegeDeleteRecords)) return Fail::NoAccess;
     Doomed doomed;
     doomed[&document].insert(records.begin(), records.end());
@@ -103,7 +105,8 @@ Failure deleteWithRelated(Document &document, const std::vector<Bytes> &records,
             dropFromOrders(*file, keys);
             stateOf(*file).forgetSummaries();
         }
-        if (Failure failure = dropIndexesFor(*file, {keys.size(), size_t(file->recordCount()), false, true})) return failure;
+        if (Failure failure = dropIndexesFor(*file, {keys.size(), size_t(file->recordCount()), false, true}))
+            return failure;
         for (const Bytes &record : keys) {
             if (progress && !progress->step(++done)) return Fail::Stopped;
             if (Failure failure = removeOne(*file, record)) return failure;
@@ -196,7 +199,8 @@ Failure deleteRecords(Document &document, const Bytes &list, Progress &progress,
     if (total > recordsAtOnce) {
         Action action; // to take some out of a sorted order means to go through it
         if (Failure failure = setSortState(document, SortState::Unsorted)) return failure;
-        if (Failure failure = dropIndexesFor(document, {total, size_t(document.recordCount()), false, true})) return failure;
+        if (Failure failure = dropIndexesFor(document, {total, size_t(document.recordCount()), false, true}))
+            return failure;
         if (Failure failure = action.commit()) return failure;
         sortByKey(left);
     }
@@ -204,10 +208,10 @@ Failure deleteRecords(Document &document, const Bytes &list, Progress &progress,
         const size_t first = left.size() - std::min(recordsAtOnce, left.size());
         std::vector<Bytes> some(left.begin() + int64_t(first), left.end());
         Action action;
-        const size_t inUse = std::erase_if(some, [&](const Bytes &record) {
-            return bool(lockedByOthers(document, at::Records + record));
-        });
-        if (Failure failure = deleteWithRelated(document, some, &progress, int64_t(total - left.size()))) return failure;
+        const size_t inUse = std::erase_if(
+            some, [&](const Bytes &record) { return bool(lockedByOthers(document, at::Records + record)); });
+        if (Failure failure = deleteWithRelated(document, some, &progress, int64_t(total - left.size())))
+            return failure;
         if (Failure failure = action.commit()) return failure;
         deleted.count += int(some.size());
         deleted.inUse += int(inUse);

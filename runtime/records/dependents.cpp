@@ -81,7 +81,8 @@ Answer<RecordCursor> lookedUp(const Held &held, const Lookup &lookup) {
     const Answer<Document *> other = relatedDocument(document, lookup.relationship);
     if (!other) return other.failure();
     const FieldInfo *match = stateOf(**other).definitions().field(at->second.relatedField);
-    if (match && !mayRead(**other, *match)) return Failure{Fail::FieldHidden, {lookup.relationship, at->second.relatedField}};
+    if (match && !mayRead(**other, *match))
+        return Failure{Fail::FieldHidden, {lookup.relationship, at->second.relatedField}};
     const Nearest nearest = lookup.options & 1   ? Nearest::Lower
                             : lookup.options & 2 ? Nearest::Higher
                                                  : Nearest::No;
@@ -94,7 +95,8 @@ Answer<RecordCursor> lookedUp(const Held &held, const Lookup &lookup) {
 
 int matchRepetitions(const Held &held, const Lookup &lookup) {
     const Definitions &definitions = stateOf(held.document()).definitions();
-    const FieldInfo *master = definitions.field(definitions.relationships.at(lookup.relationship).masterField);
+    const FieldInfo *master =
+        definitions.field(definitions.relationships.at(lookup.relationship).masterField);
     return std::max(1, master ? master->repetitions() : 1);
 }
 
@@ -111,7 +113,8 @@ Entered lookUp(const Held &held) {
     if (from.failed()) return from.failure();
     if (!from) {
         // Repetitions beyond those of the field that is matched have nothing to be looked up by.
-        if (!(lookup.options & OtherwiseText) || held.field.repetition > matchRepetitions(held, lookup)) return {};
+        if (!(lookup.options & OtherwiseText) || held.field.repetition > matchRepetitions(held, lookup))
+            return {};
         return textValue(held, container ? Text() : lookup.otherwise);
     }
     const Answer<Held> source = holderOf(*from, {{}, lookup.field, held.field.repetition});
@@ -143,7 +146,8 @@ Entered valueFor(const Held &held, bool event) {
     if (before && !before->isEmpty()) return {};
     const Entered value = calculate(held.cursor, held.field, *held.info, held.info->code);
     const Failure failure = value.failure();
-    if (failure.code == Fail::NoFile && isKnownToBeMissing(held.document(), failure.field.relationship)) return {};
+    if (failure.code == Fail::NoFile && isKnownToBeMissing(held.document(), failure.field.relationship))
+        return {};
     return value;
 }
 
@@ -178,11 +182,12 @@ Failure updateOne(Held held, const Dependent &dependent, int repetition) {
     return worst;
 }
 
-// The lookup names what is gone: the field stays as it is, as when nothing is found. Where there is a value that the
-// user may not see, what was right before would stand beside it.
+// The lookup names what is gone: the field stays as it is, as when nothing is found. Where there is a value
+// that the user may not see, what was right before would stand beside it.
 bool isOutOfReach(const Held &held, const Failure &failure) {
     if (!held.info->is(FieldDefinition::Data) || !(held.info->definition.options & LooksUp)) return false;
-    if (failure.code != Fail::FieldHidden) return failure.code == Fail::NoField || failure.code == Fail::WrongRelationship;
+    if (failure.code != Fail::FieldHidden)
+        return failure.code == Fail::NoField || failure.code == Fail::WrongRelationship;
     const Answer<FieldValue> former = storedValue(held);
     return former && former->isEmpty();
 }
@@ -211,8 +216,8 @@ bool NoAutomatic::isOn() {
 
 // The list holds what follows indirectly too, so nothing is followed up here. A dependent that fails does not
 // keep the others from being worked out; the first failure is reported.
-Failure updateDependents(const RecordCursor &cursor, const std::vector<Dependent> &dependents,
-                         int repetition, Lookups lookups) {
+Failure updateDependents(const RecordCursor &cursor, const std::vector<Dependent> &dependents, int repetition,
+                         Lookups lookups) {
     Failure first;
     for (const Dependent &dependent : dependents) {
         const Answer<Held> held = holderOf(cursor, {{}, dependent.field});
@@ -361,7 +366,8 @@ Failure updateForToday(Document &document) {
     if (DBGet(slot, key, last) && last == todayText()) return {};
     if (!dependents.empty()) {
         const auto progress = questions().progress(522, recordsOf(document, AllRecords).size(), true);
-        if (Failure failure = workOutAgain(document, dependents, *progress)) return failure; // tried again at the next opening
+        if (Failure failure = workOutAgain(document, dependents, *progress))
+            return failure; // tried again at the next opening
     }
     Action action;
     slot = document.write();

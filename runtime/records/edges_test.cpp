@@ -132,7 +132,8 @@ TEST(Edges, ARelatedFileThatAnotherProgramHasIsUsedOnceItIsFree) {
 
 TEST(Edges, LookupsFillWhatHasASource) {
     Solution file;
-    const CatalogKey code = file.data("Codice"), wanted = file.data("Cercato"), name = file.data("Nomi", TextType, 0, 2);
+    const CatalogKey code = file.data("Codice"), wanted = file.data("Cercato"),
+                     name = file.data("Nomi", TextType, 0, 2);
     const Bytes self = file.relate("Altri", wanted, code);
     const auto lookup = [&](const char *title, const CatalogKey &source, int options) {
         FieldEntry entry = lookupField(title, self, source);
@@ -191,7 +192,8 @@ TEST(Edges, SummariesFollowOtherFiles) {
 TEST(Edges, ATotalThatIsNotKnownYetIsBlank) {
     Solution file;
     Solution other("Altro.TB3");
-    const CatalogKey code = file.data("Codice"), key = other.data("Chiave"), price = other.data("Prezzo", NumberType);
+    const CatalogKey code = file.data("Codice"), key = other.data("Chiave"),
+                     price = other.data("Prezzo", NumberType);
     file.relate("Altri", code, key, 0, other.document);
     FieldEntry entry = Solution::entry("Tutto", FieldDefinition::Calculation, NumberType, AlwaysEvaluated);
     entry.formula = file.compiled("Somma(Altri::Prezzo)");
@@ -310,7 +312,11 @@ TEST(Edges, DeletingSomeOfASortedWindow) {
     SortField by;
     by.field = text;
     must(sortRecords(*file, {by}));
-    must([&] { Action action; must(writeList(*file, Key({99}), some)); return action.commit(); }());
+    must([&] {
+        Action action;
+        must(writeList(*file, Key({99}), some));
+        return action.commit();
+    }());
     const std::clock_t start = std::clock();
     Quietly progress;
     Action action;

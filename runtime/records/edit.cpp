@@ -123,8 +123,7 @@ Answer<Bytes> makeRecord(Document &document, const Bytes &list, const Bytes &aft
 Answer<Bytes> makeRequest(Document &document, const Bytes &list) {
     FileSlot slot = document.lists(), all;
     Bytes request;
-    if (!DBFindOrPutPtr(slot, at::RequestTree, all) || !DBNewSerialKey(all, request))
-        return engineFailure();
+    if (!DBFindOrPutPtr(slot, at::RequestTree, all) || !DBNewSerialKey(all, request)) return engineFailure();
     slot = document.lists();
     if (Failure failure = putEmpty(slot, list + request)) return failure;
     listChanged(document, list);
@@ -150,8 +149,8 @@ Failure newRecord(RecordCursor &cursor, const RecordCursor *source) {
     Document *document = cursor.document();
     if (!document) return Fail::NoRecord;
     const bool request = cursor.isRequest();
-    const Answer<Bytes> record =
-        request ? makeRequest(*document, cursor.list()) : makeRecord(*document, cursor.list(), cursor.record());
+    const Answer<Bytes> record = request ? makeRequest(*document, cursor.list())
+                                         : makeRecord(*document, cursor.list(), cursor.record());
     if (!record) return record.failure();
     RecordCursor made = cursor;
     made.place(*record);
@@ -160,7 +159,8 @@ Failure newRecord(RecordCursor &cursor, const RecordCursor *source) {
         if (Failure failure = copyValues(*source, made)) return failure;
     }
     if (!request) {
-        if (Failure failure = updateDependents(made, stateOf(*document).definitions().created)) return failure;
+        if (Failure failure = updateDependents(made, stateOf(*document).definitions().created))
+            return failure;
     }
     cursor = made;
     return {};
@@ -181,16 +181,21 @@ Answer<Joint> jointOf(const RecordCursor &cursor) {
     const Relationship relationship = stateOf(home).definitions().relationships.at(cursor.relationship());
     const FieldInfo *related = stateOf(document).definitions().field(relationship.relatedField);
     if (!related || !related->is(FieldDefinition::Data))
-        return Failure(Fail::WrongRelationship, {relationship.key, relationship.relatedField}, relationship.name);
+        return Failure(Fail::WrongRelationship, {relationship.key, relationship.relatedField},
+                       relationship.name);
 
     const Answer<Held> held = holderOf(master, {{}, relationship.masterField});
-    if (!held) return held.failed() ? held.failure() : Failure(Fail::WrongRelationship, {{}, relationship.masterField}, relationship.name);
+    if (!held)
+        return held.failed()
+                   ? held.failure()
+                   : Failure(Fail::WrongRelationship, {{}, relationship.masterField}, relationship.name);
     const Answer<FieldValue> value = valueOf(*held);
     const Failure unmatched = fieldFailure(Fail::MasterFieldEmpty, home, {{}, relationship.masterField});
     if (!value) return unmatched;
     Joint joint{relationship, inFile(*value, document), value->isEmpty()};
-    if (joint.fromRelated ? !held->info->is(FieldDefinition::Data) || !(related->definition.options & EntersSerial)
-                          : indexEntry(joint.match, DataType(related->definition.dataType)).empty()) {
+    if (joint.fromRelated
+            ? !held->info->is(FieldDefinition::Data) || !(related->definition.options & EntersSerial)
+            : indexEntry(joint.match, DataType(related->definition.dataType)).empty()) {
         return unmatched;
     }
     return joint;
@@ -209,7 +214,10 @@ Failure makeRelated(RecordCursor &cursor) {
     const Check unchecked{false, {}};
     if (joint->fromRelated) {
         const Answer<FieldValue> serial = getValue(made, matchField);
-        if (!serial) return serial.failed() ? serial.failure() : fieldFailure(Fail::MasterFieldEmpty, *master.document(), {{}, relationship.masterField});
+        if (!serial)
+            return serial.failed() ? serial.failure()
+                                   : fieldFailure(Fail::MasterFieldEmpty, *master.document(),
+                                                  {{}, relationship.masterField});
         RecordCursor changed = master;
         if (Failure failure = setValue(changed, {{}, relationship.masterField}, *serial, unchecked))
             return failure;
@@ -320,7 +328,8 @@ Failure saveEdit(RecordCursor &cursor, bool filled) {
     if (!edit) return {};
     if (Failure failure = writeBack(cursor, place)) return failure;
     edit = stateOf(*document).edit(place);
-    undo(*document, [place, held = std::make_shared<Edit>(*edit)](State &state) { state.edits[place] = *held; });
+    undo(*document,
+         [place, held = std::make_shared<Edit>(*edit)](State &state) { state.edits[place] = *held; });
     edit->values.clear(); // the file has them, with their references to items
     const bool unfinished = edit->isNew && !cursor.isRequest() && (!filled || checkRecord(cursor, {}));
     edit = stateOf(*document).edit(place); // rules may read other files

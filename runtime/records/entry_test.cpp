@@ -58,7 +58,8 @@ TEST(Serials, GoOnBeyondThoseThatRecordsBring) {
         serial.autoEnter.increment = int16_t(check.by);
         const CatalogKey code = file.add(serial);
         BroughtSerials serials(*file, code.field);
-        for (const char *number : check.brought) serials.add(number);
+        for (const char *number : check.brought)
+            serials.add(number);
         Action action;
         EXPECT_FALSE(serials.pass());
         EXPECT_FALSE(action.commit());
@@ -73,7 +74,8 @@ TEST(Entered, ACountThatHasEndedKeepsNoRecordBack) {
     serial.autoEnter.nextSerial = "A1";
     serial.autoEnter.increment = -1;
     const CatalogKey place = file.add(serial);
-    for (const char *expected : {"A1", "A0", "A0"}) EXPECT_EQ(file.get(file.record(), place), expected);
+    for (const char *expected : {"A1", "A0", "A0"})
+        EXPECT_EQ(file.get(file.record(), place), expected);
 }
 
 TEST(Entered, NewRecordsBeginWithTheirValues) {
@@ -113,7 +115,8 @@ TEST(Entered, RowsBeginAsThoseOfTheRecordShownLast) {
     Solution file;
     const CatalogKey code = file.data("Codice"), order = file.data("Di"), name = file.data("Nome");
     const Bytes rows = file.relate("Righe", code, order, 2);
-    const CatalogKey day = file.add(Solution::entry("Giorno", FieldDefinition::Data, TextType, EntersLastRecord));
+    const CatalogKey day =
+        file.add(Solution::entry("Giorno", FieldDefinition::Data, TextType, EntersLastRecord));
     const RecordCursor first = file.record({{code, "A"}, {day, "ieri"}});
     file.record({{order, "A"}, {day, "oggi"}});
     setLastVisited(*file, first.record());

@@ -64,7 +64,8 @@ Range rangeOf(const Piece &piece) {
     if (piece.kind == Piece::Empty) return {NoValue, OtherValue};
     if (piece.kind == Piece::Invalid) return {OtherValue, behindMarks};
     const bool words = piece.kind == Piece::Word || piece.kind == Piece::Pattern;
-    return {piece.from.empty() ? behindMarks : piece.from, piece.until, words ? IndexEntry::Word : IndexEntry::Value};
+    return {piece.from.empty() ? behindMarks : piece.from, piece.until,
+            words ? IndexEntry::Word : IndexEntry::Value};
 }
 
 Answer<Found> findInIndex(Document &document, const Bytes &field, const Piece &piece) {
@@ -202,7 +203,8 @@ Answer<Found> Search::scan(Document &document, const Bytes &field, DataType type
 
 Answer<Found> Search::related(const CatalogKey &field, const Criterion &criterion) {
     const Answer<Relationship> relationship = documents::relationship(m_document, field.relationship);
-    if (!relationship) return relationship.failed() ? relationship.failure() : Failure(Fail::WrongRelationship, field);
+    if (!relationship)
+        return relationship.failed() ? relationship.failure() : Failure(Fail::WrongRelationship, field);
     const Answer<Document *> other = relatedDocument(m_document, field.relationship);
     if (!other) return other.failed() ? other.failure() : Failure(Fail::NoFile, field, relationship->name);
     const Answer<Found> there = own(**other, field.field, criterion);
@@ -214,19 +216,26 @@ Answer<Found> Search::joinedAtOnce(const Relationship &relationship, Document &o
     const auto typeOf = [](Document &document, const Bytes &field) {
         return DataType(stateOf(document).definitions().field(field)->definition.dataType);
     };
-    const DataType type = typeOf(m_document, relationship.masterField), from = typeOf(other, relationship.relatedField);
+    const DataType type = typeOf(m_document, relationship.masterField),
+                   from = typeOf(other, relationship.relatedField);
     std::unordered_set<Bytes> wanted;
-    Failure failure = readColumns(other, {relationship.relatedField}, there, [&](size_t, size_t, std::string_view text) {
-        const FieldValue value{from, {Text(text), {}, {}}, 0, &other};
-        eachLineEntry(inFile(value, m_document), type, [&](const Bytes &entry) { wanted.insert(entry); });
-    });
+    Failure failure =
+        readColumns(other, {relationship.relatedField}, there, [&](size_t, size_t, std::string_view text) {
+            const FieldValue value{from, {Text(text), {}, {}}, 0, &other};
+            eachLineEntry(inFile(value, m_document), type, [&](const Bytes &entry) { wanted.insert(entry); });
+        });
     const Found all = recordsByKey(m_document);
     Found found;
-    if (!failure) failure = readColumns(m_document, {relationship.masterField}, all, [&](size_t place, size_t, std::string_view text) {
-        bool isWanted = false;
-        eachLineEntry({type, {Text(text), {}, {}}, 0, &m_document}, type, [&](const Bytes &entry) { isWanted |= wanted.contains(entry); });
-        if (isWanted) found.push_back(all[place]);
-    }, {m_progress.get()});
+    if (!failure)
+        failure =
+            readColumns(m_document, {relationship.masterField}, all,
+                        [&](size_t place, size_t, std::string_view text) {
+                            bool isWanted = false;
+                            eachLineEntry({type, {Text(text), {}, {}}, 0, &m_document}, type,
+                                          [&](const Bytes &entry) { isWanted |= wanted.contains(entry); });
+                            if (isWanted) found.push_back(all[place]);
+                        },
+                        {m_progress.get()});
     if (failure) return failure;
     inOrder(found);
     return found;
@@ -252,7 +261,8 @@ Answer<Found> Search::joined(const Relationship &relationship, Document &other, 
         return found;
     }
     const FieldInfo *related = stateOf(other).definitions().field(relationship.relatedField);
-    if (related && there.size() > ManyRelated && Column::suits(*match) && Column::suits(*related) && mayRead(other, *related))
+    if (related && there.size() > ManyRelated && Column::suits(*match) && Column::suits(*related) &&
+        mayRead(other, *related))
         return joinedAtOnce(relationship, other, there);
     RecordCursor cursor(other, AllRecords);
     for (const Bytes &record : there) {
@@ -287,7 +297,6 @@ Answer<Found> Search::run(const Request &request) {
     }
     return found ? Answer<Found>(std::move(*found)) : Answer<Found>();
 }
-
 
 } // namespace
 

@@ -3,8 +3,8 @@
 //     Answer<std::vector<Bytes>> found = findRecords(document, {{{{field, "ros"}}}});
 //     if (found) showFoundSet(document, *found);
 //
-// A field's index is made when it is first asked; with many records that waits until there is time, and what they have
-// stored is read meanwhile. Fields that have no index are read record by record.
+// A field's index is made when it is first asked; with many records that waits until there is time, and what
+// they have stored is read meanwhile. Fields that have no index are read record by record.
 #pragma once
 
 #include "runtime/records/criteria.h"

@@ -1,4 +1,5 @@
-// Finding and sorting among 100,000 records, beside SQLite with ordinary columns and indexes over the same values.
+// Finding and sorting among 100,000 records, beside SQLite with ordinary columns and indexes over the same
+// values.
 #include "runtime/records/finding.h"
 #include "runtime/records/matches.h"
 #include "runtime/records/sorting.h"
@@ -22,13 +23,15 @@ struct Big : Solution {
 
     Big() {
         std::mt19937 random(1);
-        const char *const names[] = {"Rossi", "Bianchi", "Esposito", "Ferrari", "Ricci", "Marino", "Greco", "Bruno", "Gallo", "Conti"};
+        const char *const names[] = {"Rossi",  "Bianchi", "Esposito", "Ferrari", "Ricci",
+                                     "Marino", "Greco",   "Bruno",    "Gallo",   "Conti"};
         sqlite3_open(folder.filePath("plain.db").toUtf8(), &plain);
         run("CREATE TABLE p(id INTEGER PRIMARY KEY, name TEXT COLLATE NOCASE, amount REAL); BEGIN");
         for (int at = 0; at < Many;) {
             Action action;
             for (const int end = at + 1000; at < end; ++at) {
-                const std::string who = std::string(names[random() % 10]) + ' ' + std::to_string(random() % 10000);
+                const std::string who =
+                    std::string(names[random() % 10]) + ' ' + std::to_string(random() % 10000);
                 const int number = int(random() % 10000);
                 RecordCursor cursor(*document, AllRecords);
                 must(addRecord(cursor));
@@ -54,7 +57,8 @@ void find(benchmark::State &state, CatalogKey Big::*field, const char *criterion
     Big &file = big();
     must(makeIndex(*file, (file.*field).field));
     size_t found = 0;
-    for (auto _ : state) found = must(findRecords(*file, {{{{file.*field, criterion}}}})).size();
+    for (auto _ : state)
+        found = must(findRecords(*file, {{{{file.*field, criterion}}}})).size();
     state.counters["found"] = double(found);
 }
 
@@ -65,7 +69,8 @@ void plain(benchmark::State &state, const char *sql) {
     size_t found = 0;
     for (auto _ : state) {
         std::vector<int64_t> records;
-        while (sqlite3_step(statement) == SQLITE_ROW) records.push_back(sqlite3_column_int64(statement, 0));
+        while (sqlite3_step(statement) == SQLITE_ROW)
+            records.push_back(sqlite3_column_int64(statement, 0));
         sqlite3_reset(statement);
         found = records.size();
     }
@@ -76,8 +81,10 @@ void plain(benchmark::State &state, const char *sql) {
 void sort(benchmark::State &state, std::vector<CatalogKey Big::*> fields) {
     Big &file = big();
     SortOrder order;
-    for (const auto field : fields) order.push_back({file.*field, SortField::Up, {}, false, {}});
-    for (auto _ : state) must(sortRecords(*file, order));
+    for (const auto field : fields)
+        order.push_back({file.*field, SortField::Up, {}, false, {}});
+    for (auto _ : state)
+        must(sortRecords(*file, order));
 }
 
 void index(benchmark::State &state) {
@@ -96,16 +103,21 @@ void index(benchmark::State &state) {
 BENCHMARK_CAPTURE(find, equal_number, &Big::amount, "5000")->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(plain, equal_number, "SELECT id FROM p WHERE amount = 5000")->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(find, range, &Big::amount, "1000...2000")->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(plain, range, "SELECT id FROM p WHERE amount BETWEEN 1000 AND 2000 ORDER BY id")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(plain, range, "SELECT id FROM p WHERE amount BETWEEN 1000 AND 2000 ORDER BY id")
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(find, beginning, &Big::name, "ross")->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(plain, beginning, "SELECT id FROM p WHERE name >= 'ross' AND name < 'rost' ORDER BY id")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(plain, beginning, "SELECT id FROM p WHERE name >= 'ross' AND name < 'rost' ORDER BY id")
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(find, line, &Big::name, ">=greco")->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(plain, line, "SELECT id FROM p WHERE name >= 'greco' ORDER BY id")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(plain, line, "SELECT id FROM p WHERE name >= 'greco' ORDER BY id")
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(sort, name, {&Big::name})->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(plain, sort_name, "SELECT id FROM p ORDER BY name, id")->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(plain, sort_name_without_index, "SELECT id FROM p NOT INDEXED ORDER BY name, id")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(plain, sort_name_without_index, "SELECT id FROM p NOT INDEXED ORDER BY name, id")
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(sort, amount_name, {&Big::amount, &Big::name})->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(plain, sort_amount_name, "SELECT id FROM p NOT INDEXED ORDER BY amount, name, id")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(plain, sort_amount_name, "SELECT id FROM p NOT INDEXED ORDER BY amount, name, id")
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK(index)->Unit(benchmark::kMillisecond);
 
 } // namespace

@@ -1,5 +1,5 @@
-// Random records against answers worked out in another way: every criterion by reading all values, every order by the
-// collator. RECORDS=100000 for the full number.
+// Random records against answers worked out in another way: every criterion by reading all values, every
+// order by the collator. RECORDS=100000 for the full number.
 #include "runtime/records/finding.h"
 #include "runtime/records/sorting.h"
 #include "runtime/records/test_solution.h"
@@ -38,10 +38,12 @@ struct People : Solution {
     std::mt19937 random{7};
 
     explicit People(int count) {
-        const QStringList parts{"rossi", "Rossi", "Ròssini", "De Luca", "D'Angelo", "Perché", "perch", "ba", "Bà", "San", "Marco", "x1", "12"};
+        const QStringList parts{"rossi", "Rossi", "Ròssini", "De Luca", "D'Angelo", "Perché", "perch",
+                                "ba",    "Bà",    "San",     "Marco",   "x1",       "12"};
         for (int at = 0; at < count;) {
             Action action;
-            for (const int end = std::min(count, at + 1000); at < end; ++at) add(parts);
+            for (const int end = std::min(count, at + 1000); at < end; ++at)
+                add(parts);
             must(action.commit());
         }
         keys = recordsOf(*document, AllRecords);
@@ -49,7 +51,8 @@ struct People : Solution {
     int pick(int below) { return int(random() % unsigned(below)); }
     void add(const QStringList &parts) {
         Person person;
-        for (int words = pick(4); words > 0; --words) person.name += (person.name.isEmpty() ? "" : " ") + parts[pick(int(parts.size()))];
+        for (int words = pick(4); words > 0; --words)
+            person.name += (person.name.isEmpty() ? "" : " ") + parts[pick(int(parts.size()))];
         if (pick(10)) person.amount = (pick(4001) - 2000) / 4.0;
         if (pick(10)) person.day = 737000 + pick(3000);
         RecordCursor cursor(*document, AllRecords);
@@ -68,7 +71,8 @@ struct People : Solution {
         std::vector<Bytes> wanted;
         for (size_t at = 0; at < people.size(); ++at)
             if (holds(people[at])) wanted.push_back(keys[at]);
-        EXPECT_TRUE(found == wanted) << criterion.toStdString() << ": " << found.size() << " for " << wanted.size();
+        EXPECT_TRUE(found == wanted) << criterion.toStdString() << ": " << found.size() << " for "
+                                     << wanted.size();
     }
 };
 
@@ -81,19 +85,28 @@ TEST(FindingRandom, EveryCriterionFindsWhatReadingAllFinds) {
     People file(wantedRecords());
     for (const int limit : {0, 1 << 30}) { // read record by record, in an index
         manyRecords = limit;
-        const auto words = [](const Person &person) { return folded(person.name).split(QRegularExpression("[ ']"), Qt::SkipEmptyParts); };
+        const auto words = [](const Person &person) {
+            return folded(person.name).split(QRegularExpression("[ ']"), Qt::SkipEmptyParts);
+        };
         for (const CatalogKey &field : {file.name, file.nameAgain}) {
             for (const QString word : {"ro", "ba", "rossini", "perche", "1", "angelo", "zz"}) {
                 file.expect(field, word, [&](const Person &one) {
-                    return std::ranges::any_of(words(one), [&](const QString &own) { return own.startsWith(word); });
+                    return std::ranges::any_of(words(one),
+                                               [&](const QString &own) { return own.startsWith(word); });
                 });
                 file.expect(field, "=" + word, [&](const Person &one) { return words(one).contains(word); });
                 file.expect(field, "==" + word, [&](const Person &one) { return folded(one.name) == word; });
-                file.expect(field, ">=" + word, [&](const Person &one) { return !one.name.isEmpty() && folded(one.name) >= word; });
+                file.expect(field, ">=" + word, [&](const Person &one) {
+                    return !one.name.isEmpty() && folded(one.name) >= word;
+                });
             }
-            file.expect(field, "\"san marco\"", [&](const Person &one) { return (' ' + folded(one.name)).contains(" san marco"); });
-            file.expect(field, "san mar", [&](const Person &one) { return words(one).contains("san") && words(one).contains("marco"); });
-            file.expect(field, "r@ss", [&](const Person &one) { return (' ' + folded(one.name)).contains(" ross"); });
+            file.expect(field, "\"san marco\"",
+                        [&](const Person &one) { return (' ' + folded(one.name)).contains(" san marco"); });
+            file.expect(field, "san mar", [&](const Person &one) {
+                return words(one).contains("san") && words(one).contains("marco");
+            });
+            file.expect(field, "r@ss",
+                        [&](const Person &one) { return (' ' + folded(one.name)).contains(" ross"); });
             file.expect(field, "=*i", [&](const Person &one) {
                 return std::ranges::any_of(words(one), [](const QString &own) { return own.endsWith('i'); });
             });
@@ -103,15 +116,20 @@ TEST(FindingRandom, EveryCriterionFindsWhatReadingAllFinds) {
             const double limit = file.pick(400);
             const QString typed = QString::number(limit);
             file.expect(field, typed, [&](const Person &one) { return one.amount == limit; });
-            file.expect(field, "<" + typed, [&](const Person &one) { return one.amount && *one.amount < limit; });
-            file.expect(field, ">" + typed, [&](const Person &one) { return one.amount && *one.amount > limit; });
-            file.expect(field, "-50..." + typed, [&](const Person &one) { return one.amount && *one.amount >= -50 && *one.amount <= limit; });
+            file.expect(field, "<" + typed,
+                        [&](const Person &one) { return one.amount && *one.amount < limit; });
+            file.expect(field, ">" + typed,
+                        [&](const Person &one) { return one.amount && *one.amount > limit; });
+            file.expect(field, "-50..." + typed, [&](const Person &one) {
+                return one.amount && *one.amount >= -50 && *one.amount <= limit;
+            });
             file.expect(field, "*", [&](const Person &one) { return one.amount.has_value(); });
         }
         std::map<double, int> times;
         for (const Person &one : file.people)
             if (one.amount) ++times[*one.amount];
-        file.expect(file.amount, "!", [&](const Person &one) { return one.amount && times[*one.amount] > 1; });
+        file.expect(file.amount, "!",
+                    [&](const Person &one) { return one.amount && times[*one.amount] > 1; });
         file.expect(file.day, "3/2021", [&](const Person &one) {
             const DateRec date = Intl_DaysToDRec(one.day);
             return one.day && date.month == 3 && date.year == 2021;
@@ -125,13 +143,15 @@ TEST(SortingRandom, EveryOrderIsTheCollators) {
     QCollator collator(QLocale(QLocale::Italian, QLocale::Italy));
     collator.setCaseSensitivity(Qt::CaseInsensitive);
     std::vector<QCollatorSortKey> names;
-    for (const Person &one : file.people) names.push_back(collator.sortKey(one.name));
+    for (const Person &one : file.people)
+        names.push_back(collator.sortKey(one.name));
     const auto byName = [&](int a, int b) { return names[a].compare(names[b]); };
     const auto number = [&](int at) { return file.people[at].amount.value_or(-1e9); };
     const auto byAmount = [&](int a, int b) { return number(a) < number(b) ? -1 : number(a) > number(b); };
     const auto byDay = [&](int a, int b) { return file.people[a].day - file.people[b].day; };
     using Compare = std::function<int(int, int)>;
-    const std::pair<CatalogKey, Compare> fields[] = {{file.name, byName}, {file.amount, byAmount}, {file.day, byDay}, {file.amountAgain, byAmount}};
+    const std::pair<CatalogKey, Compare> fields[] = {
+        {file.name, byName}, {file.amount, byAmount}, {file.day, byDay}, {file.amountAgain, byAmount}};
     for (const auto &[first, compareFirst] : fields)
         for (const auto &[second, compareSecond] : fields)
             for (const bool down : {false, true}) {
@@ -142,10 +162,13 @@ TEST(SortingRandom, EveryOrderIsTheCollators) {
                     return result ? (down ? result > 0 : result < 0) : compareSecond(a, b) < 0;
                 });
                 const SortField::Order way = down ? SortField::Down : SortField::Up;
-                must(sortRecords(*file, {{first, way, {}, false, {}}, {second, SortField::Up, {}, false, {}}}));
+                must(sortRecords(*file,
+                                 {{first, way, {}, false, {}}, {second, SortField::Up, {}, false, {}}}));
                 std::vector<Bytes> wanted;
-                for (const int at : order) wanted.push_back(file.keys[at]);
-                EXPECT_TRUE(recordsOf(*file, AllRecords) == wanted) << fieldName(*file, first) << ' ' << fieldName(*file, second) << down;
+                for (const int at : order)
+                    wanted.push_back(file.keys[at]);
+                EXPECT_TRUE(recordsOf(*file, AllRecords) == wanted)
+                    << fieldName(*file, first) << ' ' << fieldName(*file, second) << down;
             }
 }
 

@@ -190,7 +190,9 @@ TEST_F(Finding, ThroughRelationshipsToManyRecords) {
     const Bytes same = relate("Omonimi", text, text);
     const SortOrder byRelated{{{same, number.field}, SortField::Up, {}, false, {}}};
     for (int at = 0; at < 300; ++at)
-        record({{name, at / 2 % 3 ? "x" : "a"}, {text, std::to_string(at / 2)}, {number, std::to_string(at % 7)}});
+        record({{name, at / 2 % 3 ? "x" : "a"},
+                {text, std::to_string(at / 2)},
+                {number, std::to_string(at % 7)}});
     const auto slowly = [&](const auto &wanted) {
         std::vector<Bytes> found;
         RecordCursor cursor(*document, AllRecords);
@@ -198,7 +200,8 @@ TEST_F(Finding, ThroughRelationshipsToManyRecords) {
             if (wanted(cursor)) found.push_back(cursor.record());
         return found;
     };
-    EXPECT_EQ(must(findRecords(*document, {{{{{same, name.field}, "x"}}}})), slowly([&](const RecordCursor &cursor) {
+    EXPECT_EQ(must(findRecords(*document, {{{{{same, name.field}, "x"}}}})),
+              slowly([&](const RecordCursor &cursor) {
                   return get(must(RecordCursor::related(cursor, same)), name) == "x";
               }));
     // Sorted by what the first related record has.
@@ -252,7 +255,8 @@ struct Killing : Answers {
 };
 
 TEST_F(Finding, ProgramKilledWhileAnIndexIsMade) {
-    for (int at = 0; at < 60; ++at) record({{name, "a"}, {text, at % 2 ? "pari" : "dispari"}});
+    for (int at = 0; at < 60; ++at)
+        record({{name, "a"}, {text, at % 2 ? "pari" : "dispari"}});
     const std::string file = document->path();
     must(closeDocument(*document));
     EXPECT_EXIT(
@@ -274,7 +278,8 @@ TEST_F(Finding, ListsValuesAndWords) {
     record({{text, "Anna"}, {number, "7"}});
     const auto list = [&](const CatalogKey &field, bool words) {
         std::string all;
-        for (const IndexedText &one : must(indexedTexts(*document, field.field, words))) all += textOf(*document, field.field, one) + "|";
+        for (const IndexedText &one : must(indexedTexts(*document, field.field, words)))
+            all += textOf(*document, field.field, one) + "|";
         return all;
     };
     EXPECT_EQ(list(text, false), "Anna|Mario Rossi|rossi|solo|");

@@ -1,7 +1,8 @@
 // Keeping the value indexes. Private to this folder.
 //
-// [1][field][entry]: the records that have the entry, see postings.h, each with what it is of them: a word, a whole
-// value or line, or both. Entries for records without a value, or without a readable one, stand before all others.
+// [1][field][entry]: the records that have the entry, see postings.h, each with what it is of them: a word, a
+// whole value or line, or both. Entries for records without a value, or without a readable one, stand before
+// all others.
 #pragma once
 
 #include "runtime/records/criteria.h"

@@ -6,7 +6,8 @@
 
 namespace records {
 
-Answer<std::vector<IndexedText>> indexedTexts(Document &document, const Bytes &field, bool words, size_t most) {
+Answer<std::vector<IndexedText>> indexedTexts(Document &document, const Bytes &field, bool words,
+                                              size_t most) {
     const FieldInfo *info = stateOf(document).definitions().field(field);
     if (info && !mayRead(document, *info)) return fieldFailure(Fail::FieldHidden, document, {{}, field});
     if (Quiet::isOn() && !isIndexed(document, field)) {
@@ -50,7 +51,8 @@ Text textOf(Document &document, const Bytes &field, const IndexedText &indexed) 
         for (FieldValue line = value; GetTextLine(value.text.text, 1, at, line.text.text);) {
             const Text whole = line.text.text;
             if (indexEntry(line, type) == indexed.entry) return whole;
-            for (std::pair<size_t, size_t> word{0, 0}; (word = VIUFindWordEx(whole, word.second)).first < word.second;) {
+            for (std::pair<size_t, size_t> word{0, 0};
+                 (word = VIUFindWordEx(whole, word.second)).first < word.second;) {
                 line.text.text = whole.substr(word.first, word.second - word.first);
                 if (indexEntry(line, type) == indexed.entry) return line.text.text;
             }

@@ -13,8 +13,8 @@ public:
     IndexMaker(Document &document, const Bytes &field);
 
     const Bytes &field() const { return m_field; }
-    // The next records, entries or changes, at most so many; the index counts once all is done. An action that is
-    // taken back may hold all parts, or whole ones.
+    // The next records, entries or changes, at most so many; the index counts once all is done. An action
+    // that is taken back may hold all parts, or whole ones.
     Failure goOn(size_t most, Progress *progress = nullptr);
     bool hasRead() const { return m_read == m_all.size(); }
     bool isDone() const { return m_isDone; }
@@ -39,7 +39,9 @@ private:
     Failure settle(FileSlot &slot, size_t most);
     Failure finish(FileSlot &slot);
     void add(size_t place, std::string_view text);
-    void add(size_t place, const IndexEntry &entry) { add(place, *m_entries.try_emplace(entry.text).first, entry.kind); }
+    void add(size_t place, const IndexEntry &entry) {
+        add(place, *m_entries.try_emplace(entry.text).first, entry.kind);
+    }
     void add(size_t place, Entries::value_type &entry, uint8_t kind);
 
     Document &m_document;
@@ -53,7 +55,7 @@ private:
     size_t m_again = 0; // so often a text was known
     Text m_text;
     std::vector<std::pair<size_t, IndexEntry>> m_late; // records that came out of their order
-    std::vector<Next> m_next;                          // a heap: the first entry that is not written yet on top
+    std::vector<Next> m_next; // a heap: the first entry that is not written yet on top
     bool m_hasBegun = false, m_isDone = false, m_isOutdated = false, m_isTemporary = false;
     std::map<Bytes, IndexEntries> m_changed; // all that these records had since the beginning
 };

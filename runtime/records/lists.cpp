@@ -37,11 +37,13 @@ std::shared_ptr<Order> readByKey(Document &document, const Bytes &list) {
     auto order = std::make_shared<Order>();
     if (read) {
         if (document.recordCount() > Many) settleOnDisk(slot);
-        if (list == AllRecords) order->records.reserve(size_t(std::max(0, document.recordCount())) + 10000); // and some new ones
+        if (list == AllRecords)
+            order->records.reserve(size_t(std::max(0, document.recordCount())) + 10000); // and some new ones
         const Bytes counter = at::LastKey;
         read = DBWalk(records, {}, [&](std::string_view key, std::string_view) {
             // Requests have their criteria below them.
-            if (engine::firstElement(key).size() == key.size() && key != counter) order->records.emplace_back(key);
+            if (engine::firstElement(key).size() == key.size() && key != counter)
+                order->records.emplace_back(key);
             return true;
         });
     } else if (!read.failed()) {
@@ -131,7 +133,8 @@ Failure omitRecords(RecordCursor &cursor, int count) {
     at = std::min(at, int(left.size()) - count);
     const auto first = left.begin() + at, last = first + count;
     FileSlot slot = document->lists();
-    if (sorted != SortState::Unsorted && !KeyListRemoveItems(slot, at::Sorted, {first, last})) return engineFailure();
+    if (sorted != SortState::Unsorted && !KeyListRemoveItems(slot, at::Sorted, {first, last}))
+        return engineFailure();
     left.erase(first, last);
     if (at == int(left.size())) --at;
     // The sorted order stays as it is; the set itself is kept by key.
@@ -144,7 +147,8 @@ Failure omitRecords(RecordCursor &cursor, int count) {
 }
 
 std::vector<Bytes> recordsByKey(Document &document) {
-    const std::shared_ptr<Order> all = isShownSorted(document, AllRecords) ? readByKey(document, AllRecords) : nullptr;
+    const std::shared_ptr<Order> all =
+        isShownSorted(document, AllRecords) ? readByKey(document, AllRecords) : nullptr;
     return all ? std::move(all->records) : recordsOf(document, AllRecords);
 }
 

@@ -21,8 +21,8 @@ void listChanged(Document &document, const Bytes &list);
 
 // Told by windows: its values are those that fields of new records may begin with.
 void setLastVisited(Document &document, const Bytes &record);
-// Told when a person begins to work in a record. From the one before that its values can be inserted, into requests from
-// the last one itself; empty when there was none.
+// Told when a person begins to work in a record. From the one before that its values can be inserted, into
+// requests from the last one itself; empty when there was none.
 void setLastEntered(Document &document, const Bytes &record);
 Bytes lastEntered(Document &document, bool before);
 

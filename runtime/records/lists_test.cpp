@@ -141,7 +141,9 @@ TEST(Lists, OneThatIsDamagedIsNotShownAsIfItWereWhole) {
     // Damaged while it is open: whoever asks again each time something is taken back comes to an end.
     struct Asks : Observer {
         explicit Asks(Document &document) : document(document) {}
-        void changed(const std::vector<Change> &) override { counts.push_back(RecordCursor(document, AllRecords).count()); }
+        void changed(const std::vector<Change> &) override {
+            counts.push_back(RecordCursor(document, AllRecords).count());
+        }
         Document &document;
         std::vector<int> counts;
     };
@@ -207,7 +209,8 @@ TEST(Lists, ASortedWindowIsWalkedInItsOrder) {
 TEST(Lists, NewRecordsStandBehindTheOneShownInASortedWindow) {
     Numbers file(6);
     const CatalogKey running = file.summary("Fin qui", 1, file.value, 1);
-    must(sortRecords(*file, {{file.group, SortField::Up, {}, false, {}}, {file.value, SortField::Down, {}, false, {}}}));
+    must(sortRecords(
+        *file, {{file.group, SortField::Up, {}, false, {}}, {file.value, SortField::Down, {}, false, {}}}));
     EXPECT_EQ(file.shown(), "531642");
     RecordCursor cursor(*file, AllRecords);
     ASSERT_TRUE(cursor.goTo(6));
@@ -264,7 +267,9 @@ TEST(Lists, ASortedOrderIsTheSameInMemoryAndInTheFile) {
         }
     };
     for (int round = 0; round < 40; ++round) {
-        if (any(4) == 0) must(sortRecords(*file, {{file.group, SortField::Up, {}, false, {}}, {file.value, SortField::Down, {}, false, {}}}));
+        if (any(4) == 0)
+            must(sortRecords(*file, {{file.group, SortField::Up, {}, false, {}},
+                                     {file.value, SortField::Down, {}, false, {}}}));
         for (int step = 0; step < 8; ++step) {
             RecordCursor cursor(*file, shownList(*file));
             cursor.goTo(1 + any(cursor.count()));
@@ -277,7 +282,8 @@ TEST(Lists, ASortedOrderIsTheSameInMemoryAndInTheFile) {
         const auto sums = [&] {
             std::string all = file.shown() + ":";
             RecordCursor cursor(*file, shownList(*file));
-            for (bool more = cursor.goTo(1); more; more = cursor.step(1)) all += file.get(cursor, running) + ",";
+            for (bool more = cursor.goTo(1); more; more = cursor.step(1))
+                all += file.get(cursor, running) + ",";
             return all;
         };
         const std::string before = sums();
@@ -288,7 +294,8 @@ TEST(Lists, ASortedOrderIsTheSameInMemoryAndInTheFile) {
 
 TEST(Lists, TheRecordEnteredBeforeIsOneThatIsStillThere) {
     Numbers file(4);
-    for (const int at : {0, 1, 2}) setLastEntered(*file, file.records[size_t(at)]);
+    for (const int at : {0, 1, 2})
+        setLastEntered(*file, file.records[size_t(at)]);
     const auto remove = [&](int at) {
         RecordCursor cursor(*file, AllRecords);
         cursor.place(file.records[size_t(at)]);

@@ -22,7 +22,8 @@ Failure IndexMaker::goOn(size_t most, Progress *progress) {
     if (!hasRead()) return read(most, progress);
     Action action;
     if (!m_hasBegun) m_isTemporary = m_document.readOnly();
-    if (m_isOutdated || m_isTemporary != m_document.readOnly()) return Fail::Stopped; // the file's host may have gone
+    if (m_isOutdated || m_isTemporary != m_document.readOnly())
+        return Fail::Stopped; // the file's host may have gone
     FileSlot slot = m_isTemporary ? m_document.temporary() : m_document.write();
     const bool hasWritten = m_hasBegun && m_next.empty() && m_late.empty();
     Failure failure;
@@ -52,7 +53,8 @@ Failure IndexMaker::read(size_t most, Progress *progress) {
         FileSlot slot = m_document.read();
         for (size_t place = 0; place < count; ++place) {
             if (progress && !progress->step(int64_t(m_read + place) + 1)) return Fail::Stopped;
-            for (const IndexEntry &entry : entriesOf(storedValues(m_document, slot, records[place], m_field, m_info), m_type))
+            for (const IndexEntry &entry :
+                 entriesOf(storedValues(m_document, slot, records[place], m_field, m_info), m_type))
                 add(m_read + place, entry);
             filled[place] = true;
         }
@@ -120,7 +122,8 @@ Failure IndexMaker::write(FileSlot &slot, size_t most) {
     if (!DBPutMany(slot, std::move(data))) return engineFailure();
     for (size_t done = 0; m_next.empty() && !m_late.empty() && done < most; ++done) {
         const auto &[place, entry] = m_late.back();
-        if (Failure failure = putPosting(slot, index + engine::element(entry.text), m_all[place], entry.kind)) return failure;
+        if (Failure failure = putPosting(slot, index + engine::element(entry.text), m_all[place], entry.kind))
+            return failure;
         m_late.pop_back();
     }
     return {};
@@ -142,10 +145,14 @@ Failure IndexMaker::settle(FileSlot &slot, size_t most) {
     for (size_t done = 0; !m_changed.empty() && done < most; ++done) {
         const auto &[record, had] = *m_changed.begin();
         for (const IndexEntry &entry : had)
-            if (Failure failure = removePosting(slot, index + engine::element(entry.text), record)) return failure;
+            if (Failure failure = removePosting(slot, index + engine::element(entry.text), record))
+                return failure;
         if (DBKeyExists(values, at::Records + record)) {
-            for (const IndexEntry &entry : entriesOf(storedValues(m_document, values, record, m_field, m_info), m_type))
-                if (Failure failure = putPosting(slot, index + engine::element(entry.text), record, entry.kind)) return failure;
+            for (const IndexEntry &entry :
+                 entriesOf(storedValues(m_document, values, record, m_field, m_info), m_type))
+                if (Failure failure =
+                        putPosting(slot, index + engine::element(entry.text), record, entry.kind))
+                    return failure;
         }
         m_changed.erase(m_changed.begin());
     }

@@ -1,8 +1,8 @@
-// A field in many records gets new values, or calculations are worked out anew in them: read in one pass, written in
-// another, which takes a fifth of the time.
+// A field in many records gets new values, or calculations are worked out anew in them: read in one pass,
+// written in another, which takes a fifth of the time.
 //
-// That does for records that lie quietly in the file, and for fields whose values depend on nothing else. All others go
-// the way of single records.
+// That does for records that lie quietly in the file, and for fields whose values depend on nothing else. All
+// others go the way of single records.
 #include "runtime/documents/dependencies.h"
 #include "runtime/records/column.h"
 #include "runtime/records/indexes.h"
@@ -26,7 +26,8 @@ bool readsRecord(const Definitions &definitions, std::string_view code) {
         const FieldInfo *info = key.relationship.empty() ? definitions.field(key.field) : nullptr;
         return info && !info->is(FieldDefinition::Summary) && !info->is(FieldDefinition::Calculation);
     };
-    return !reads.isVolatile && std::ranges::all_of(reads.values, isStored) && std::ranges::all_of(reads.aggregates, isStored);
+    return !reads.isVolatile && std::ranges::all_of(reads.values, isStored) &&
+           std::ranges::all_of(reads.aggregates, isStored);
 }
 
 // The field that records are matched by, as it is about to be stored: lookups then go by it.
@@ -37,7 +38,8 @@ public:
         setLiveField(this);
     }
     bool holds(const RecordCursor &cursor, const CatalogKey &field) override {
-        return field == CatalogKey{{}, m_field} && cursor.document() == m_cursor.document() && cursor.record() == m_cursor.record();
+        return field == CatalogKey{{}, m_field} && cursor.document() == m_cursor.document() &&
+               cursor.record() == m_cursor.record();
     }
     FieldValue value() override { return m_value; }
     void stored() override {}
@@ -99,7 +101,8 @@ private:
     const NewValue *m_value;
     const std::vector<Dependent> m_dependents;
     std::vector<Bytes> m_all;
-    std::vector<Answer<FieldValue>> m_drawn; // for each of them, where the list has another order than the file
+    std::vector<Answer<FieldValue>>
+        m_drawn; // for each of them, where the list has another order than the file
     RecordCursor m_cursor;
     bool m_isPlain = true;
     std::vector<Bytes> m_reads, m_writes;
@@ -120,13 +123,15 @@ private:
 
 ManyRecords::ManyRecords(Document &document, const Bytes &list, const Bytes &field, const NewValue *value,
                          const std::vector<Dependent> &dependents)
-    : m_document(document), m_state(stateOf(document)), m_kept(m_state.keptDefinitions()), m_definitions(*m_kept), m_field(field), m_value(value),
-      m_dependents(dependents), m_all(recordsOf(document, list)), m_cursor(document, AllRecords) {
+    : m_document(document), m_state(stateOf(document)), m_kept(m_state.keptDefinitions()),
+      m_definitions(*m_kept), m_field(field), m_value(value), m_dependents(dependents),
+      m_all(recordsOf(document, list)), m_cursor(document, AllRecords) {
     if (!value || !value->next) sortByKey(m_all);
     m_isPlain = !document.readOnly();
     if (value) {
         const FieldInfo *info = m_definitions.field(field);
-        m_isPlain = m_isPlain && info && info->is(FieldDefinition::Data) && info->definition.state == 1 && readsRecord(m_definitions, value->formula);
+        m_isPlain = m_isPlain && info && info->is(FieldDefinition::Data) && info->definition.state == 1 &&
+                    readsRecord(m_definitions, value->formula);
         write(field);
     }
     m_counts = value;
@@ -158,7 +163,8 @@ void ManyRecords::write(const Bytes &field) {
     m_writes.push_back(field);
 }
 
-// What a lookup goes by, where it takes over what is stored in another file: nothing that is done here changes that.
+// What a lookup goes by, where it takes over what is stored in another file: nothing that is done here
+// changes that.
 std::optional<Bytes> ManyRecords::quickMatch(const Bytes &field) {
     constexpr int Nearest = 3;
     const Lookup lookup = lookupOf(m_document, field);
@@ -168,7 +174,8 @@ std::optional<Bytes> ManyRecords::quickMatch(const Bytes &field) {
     if (!other || *other == &m_document) return {};
     for (const Bytes &read : {lookup.field, through->second.relatedField}) {
         const FieldInfo *info = stateOf(**other).definitions().field(read);
-        if (!info || !Column::suits(*info) || info->readsOthers || info->definition.dataType == ContainerType) return {};
+        if (!info || !Column::suits(*info) || info->readsOthers || info->definition.dataType == ContainerType)
+            return {};
     }
     return through->second.masterField;
 }
@@ -177,20 +184,28 @@ void ManyRecords::follow(const std::vector<Dependent> &dependents) {
     constexpr int OtherWays = EntersSerial | EntersData | EntersLastRecord | EntersFormula | LooksUp;
     for (const auto &[field, whole, event] : dependents) {
         const FieldInfo *info = m_definitions.field(field);
-        if (!info || info->is(FieldDefinition::Summary) || info->is(FieldDefinition::Calculation)) continue; // not stored
+        if (!info || info->is(FieldDefinition::Summary) || info->is(FieldDefinition::Calculation))
+            continue; // not stored
         if (info->is(FieldDefinition::Data) && NoAutomatic::isOn()) continue;
         const int options = info->definition.options;
-        const bool isStamp = event && info->is(FieldDefinition::Data) && options & EntersMoment && !(options & OtherWays);
+        const bool isStamp =
+            event && info->is(FieldDefinition::Data) && options & EntersMoment && !(options & OtherWays);
         const bool looksUp = !event && info->is(FieldDefinition::Data) && options & LooksUp;
         const std::optional<Bytes> match = looksUp ? quickMatch(field) : std::nullopt;
         const size_t by = match ? read(*match) : 0;
         m_counts = m_counts || match;
-        m_isPlain = m_isPlain && (isStamp || match || (info->is(FieldDefinition::StoredCalculation) && !info->readsOthers));
+        m_isPlain = m_isPlain && (isStamp || match ||
+                                  (info->is(FieldDefinition::StoredCalculation) && !info->readsOthers));
         const Reads reads = readsOf(isStamp || match ? std::string_view() : std::string_view(info->code));
         for (const auto *all : {&reads.values, &reads.aggregates})
-            for (const CatalogKey &key : *all) read(key.field);
+            for (const CatalogKey &key : *all)
+                read(key.field);
         write(field);
-        m_steps.push_back({field, info, read(field), isStamp ? Way::Stamp : match ? Way::Lookup : Way::Calculation, by});
+        m_steps.push_back({field, info, read(field),
+                           isStamp ? Way::Stamp
+                           : match ? Way::Lookup
+                                   : Way::Calculation,
+                           by});
     }
 }
 
@@ -230,7 +245,8 @@ Failure ManyRecords::readRows(std::span<const Bytes> records) {
         if (text) row.texts[field].assign(*text);
         return true;
     };
-    return DBColumns(data, m_reads, use, records.front()).failed() ? engineFailure(m_document.title()) : Failure();
+    return DBColumns(data, m_reads, use, records.front()).failed() ? engineFailure(m_document.title())
+                                                                   : Failure();
 }
 
 void ManyRecords::put(Row &row, size_t place, Text text) {
@@ -248,7 +264,8 @@ bool ManyRecords::take(Row &row, size_t place, const Answer<FieldValue> &value, 
     constexpr size_t Longest = 255; // longer ones are stored in another way, as styles are
     if (!value) return !value.failed();
     Answer<FieldValue> own = ownValue(*value, m_document, DataType(info.definition.dataType));
-    if (!own || own->text.text.size() > Longest || !own->text.styles.empty() || !own->text.paras.empty()) return false;
+    if (!own || own->text.text.size() > Longest || !own->text.styles.empty() || !own->text.paras.empty())
+        return false;
     put(row, place, std::move(own->text.text));
     return true;
 }
@@ -257,7 +274,8 @@ Answer<FieldValue> ManyRecords::workedOut(const Step &step, const Row &row) {
     const Held held{m_cursor, {{}, step.field}, step.info};
     if (step.way == Way::Stamp) return stampOf(held);
     const ReadAhead ahead{m_reads, row.texts};
-    if (step.way == Way::Calculation) return calculate(m_cursor, held.field, *step.info, step.info->code, &ahead);
+    if (step.way == Way::Calculation)
+        return calculate(m_cursor, held.field, *step.info, step.info->code, &ahead);
     const Bytes &field = m_reads[step.match];
     const Text &match = row.texts[step.match];
     const auto [at, isNew] = m_lookedUp.try_emplace({step.field, match});
@@ -298,7 +316,8 @@ Failure ManyRecords::changeRows(std::span<const Bytes> records, Progress &progre
         const Answer<FieldValue> value = !m_value          ? Answer<FieldValue>()
                                          : m_drawn.empty() ? valueFor(*m_value, m_cursor, m_field)
                                                            : std::move(m_drawn[m_at + at]);
-        const bool isQuiet = row.exists && !row.isLarge && !m_state.edit(place) && !lockedByOthers(m_document, place);
+        const bool isQuiet =
+            row.exists && !row.isLarge && !m_state.edit(place) && !lockedByOthers(m_document, place);
         if (isQuiet && change(row, value)) {
             ++m_changed;
             note(m_document, Change::Record, records[at]);
@@ -368,8 +387,8 @@ Failure ManyRecords::run(Progress &progress) {
 
 } // namespace
 
-Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &field, const NewValue &value, Progress &progress,
-                      int &changed) {
+Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &field, const NewValue &value,
+                      Progress &progress, int &changed) {
     changed = 0;
     if (Failure failure = maySee(document, value.formula)) return failure;
     const FieldInfo *info = stateOf(document).definitions().field(field.field);
@@ -390,7 +409,8 @@ Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &f
     return forEachRecord(document, list, progress, replace).failure();
 }
 
-static Failure workOutAgain(Document &document, const Bytes &list, const std::vector<Dependent> &dependents, Progress &progress) {
+static Failure workOutAgain(Document &document, const Bytes &list, const std::vector<Dependent> &dependents,
+                            Progress &progress) {
     ManyRecords many(document, list, {}, nullptr, dependents);
     if (many.isPlain()) return many.run(progress);
     const auto again = [&](RecordCursor &cursor) { return workOutAgain(cursor, dependents); };

@@ -1,5 +1,5 @@
-// What goes through many records at once, between other changes, leaves values and indexes that are the same as if
-// all were worked out from nothing.
+// What goes through many records at once, between other changes, leaves values and indexes that are the same
+// as if all were worked out from nothing.
 #include "runtime/documents/sharedfiles.h"
 #include "runtime/records/finding.h"
 #include "runtime/records/indexmaker.h"
@@ -32,7 +32,8 @@ Index wantedIndex(Document &document, const Bytes &field) {
     const FieldInfo &info = *stateOf(document).definitions().field(field);
     FileSlot slot = document.read();
     for (const Bytes &record : recordsByKey(document))
-        for (const IndexEntry &entry : entriesOf(storedValues(document, slot, record, field, info), DataType(info.definition.dataType)))
+        for (const IndexEntry &entry :
+             entriesOf(storedValues(document, slot, record, field, info), DataType(info.definition.dataType)))
             index[entry.text][record] = entry.kind;
     return index;
 }
@@ -65,7 +66,11 @@ struct People : Solution {
             must(duplicateRecord(cursor));
             must(endEdit(cursor));
         } else {
-            must(setValue(cursor, what == 2 ? amount : what == 3 ? many : name, value(what == 2 ? "5" : word())));
+            must(setValue(cursor,
+                          what == 2   ? amount
+                          : what == 3 ? many
+                                      : name,
+                          value(what == 2 ? "5" : word())));
         }
         if (any(4)) must(action.commit()); // else it is taken back
     }
@@ -80,7 +85,8 @@ TEST(IndexMaker, FollowsWhatChangesMeanwhile) {
         stateOf(*file).making = maker;
         while (!maker->isDone()) {
             must(maker->goOn(size_t(1 + file.any(60))));
-            for (int changes = file.any(4); changes > 0 && !maker->isDone(); --changes) file.changeOne();
+            for (int changes = file.any(4); changes > 0 && !maker->isDone(); --changes)
+                file.changeOne();
         }
         stateOf(*file).making.reset();
         ASSERT_TRUE(isIndexed(*file, field.field));
@@ -141,18 +147,20 @@ TEST(ManyRecords, LetTheIndexesGoThatWouldHoldThemUp) {
     } cases[] = {
         {{1000, 20'000}, "11111"}, // a twentieth
         {{1001, 20'000}, "11000"},
-        {{1000, 1000}, "11111"},   // few records
+        {{1000, 1000}, "11111"}, // few records
         {{1001, 20'000, true}, "11010"},
         {{1001, 20'000, false, true}, "01000"},
         {{1001, 20'000, false, false, {file.amount.field}}, "11010"},
     };
     for (const auto &[many, left] : cases) {
-        for (const CatalogKey &field : fields) must(makeIndex(*file, field.field));
+        for (const CatalogKey &field : fields)
+            must(makeIndex(*file, field.field));
         Action action;
         must(dropIndexesFor(*file, many));
         must(action.commit());
         std::string found;
-        for (const CatalogKey &field : fields) found += isIndexed(*file, field.field) ? '1' : '0';
+        for (const CatalogKey &field : fields)
+            found += isIndexed(*file, field.field) ? '1' : '0';
         EXPECT_EQ(found, left) << &many - &cases[0].many;
     }
     Action action;
@@ -164,8 +172,10 @@ TEST(ManyRecords, LetTheIndexesGoThatWouldHoldThemUp) {
 // Each record after each run against what it must hold, whichever way it went.
 TEST(ManyRecords, GetNewValuesWithAllThatFollows) {
     People file;
-    const CatalogKey price = file.data("Prezzo", NumberType), total = file.calculation("Totale", "Importo * Prezzo"),
-                     label = file.calculation("Etichetta", "Nome & \"/\" & Totale", TextType), sum = file.summary("Somma", 1, total);
+    const CatalogKey price = file.data("Prezzo", NumberType),
+                     total = file.calculation("Totale", "Importo * Prezzo"),
+                     label = file.calculation("Etichetta", "Nome & \"/\" & Totale", TextType),
+                     sum = file.summary("Somma", 1, total);
     FieldEntry user = Solution::entry("Da", FieldDefinition::Data, TextType, EntersMoment);
     user.autoEnter.kind = 5; // who changed it
     const CatalogKey by = file.Solution::add(user);
@@ -217,7 +227,11 @@ TEST(ManyRecords, GetNewValuesWithAllThatFollows) {
         }
         const auto progress = questions().progress(0, 0, true);
         int changed = 0;
-        must(replaceValues(*file, FoundSetList, file.amount, kind == 2 ? each : kind == 3 ? formula : same, *progress, changed));
+        must(replaceValues(*file, FoundSetList, file.amount,
+                           kind == 2   ? each
+                           : kind == 3 ? formula
+                                       : same,
+                           *progress, changed));
         ASSERT_EQ(changed, int(some.size()));
         if (edits) {
             Action ending;
@@ -232,7 +246,8 @@ TEST(ManyRecords, GetNewValuesWithAllThatFollows) {
             const Text worked = file.get(cursor, total);
             for (const CatalogKey &field : {total, label}) {
                 const FieldInfo &info = *stateOf(*file).definitions().field(field.field);
-                ASSERT_EQ(file.get(cursor, field), must(calculate(cursor, field, info, info.code)).text.text) << round;
+                ASSERT_EQ(file.get(cursor, field), must(calculate(cursor, field, info, info.code)).text.text)
+                    << round;
             }
             if (std::ranges::count(some, record)) {
                 ASSERT_EQ(file.get(cursor, by), me);
@@ -244,7 +259,9 @@ TEST(ManyRecords, GetNewValuesWithAllThatFollows) {
         const Text summed = file.get(shown, sum);
         ASSERT_EQ(summed.empty() ? 0 : std::stoll(summed), whole) << round;
         for (const CatalogKey &field : {file.amount, total, label}) {
-            ASSERT_TRUE(!isIndexed(*file, field.field) || storedIndex(*file, field.field) == wantedIndex(*file, field.field)) << round;
+            ASSERT_TRUE(!isIndexed(*file, field.field) ||
+                        storedIndex(*file, field.field) == wantedIndex(*file, field.field))
+                << round;
         }
         Action changes;
         for (int at = 0; at < 30; ++at) { // prices, and names that are too long for the quick way
@@ -263,7 +280,8 @@ TEST(ManyRecords, TakeOverWhatTheirNewValuesLeadTo) {
     People file;
     Solution goods("Merci.TB3");
     const CatalogKey code = goods.data("Codice", NumberType), price = goods.data("Prezzo", NumberType);
-    for (const char *each : {"1", "2", "4"}) goods.record({{code, each}, {price, Text(each) + "00"}});
+    for (const char *each : {"1", "2", "4"})
+        goods.record({{code, each}, {price, Text(each) + "00"}});
     const Bytes relationship = file.relate("Listino", file.amount, code, 0, goods.document);
     FieldEntry taken = Solution::entry("Preso", FieldDefinition::Data, NumberType, LooksUp);
     taken.lookup.relationship = relationship;
@@ -284,7 +302,8 @@ TEST(ManyRecords, TakeOverWhatTheirNewValuesLeadTo) {
     };
     const auto progress = questions().progress(0, 0, true);
     int changed = 0;
-    for (const auto &[amount, wanted, doubled] : {std::tuple{"2", "200", "400"}, {"3", "200", "400"}, {"4", "400", "800"}, {"", "400", "800"}}) {
+    for (const auto &[amount, wanted, doubled] :
+         {std::tuple{"2", "200", "400"}, {"3", "200", "400"}, {"4", "400", "800"}, {"", "400", "800"}}) {
         must(replaceValues(*file, AllRecords, file.amount, {file.value(amount)}, *progress, changed));
         check(amount, wanted, doubled);
     }
@@ -321,7 +340,8 @@ TEST(ManyRecords, OutliveAKilledProgram) {
         [&](int64_t at) {
             wishIndex(*file, file.name.field);
             const auto maker = std::make_shared<IndexMaker>(*file, file.name.field);
-            for (int64_t part = 0; part < at / 8; ++part) must(maker->goOn(20));
+            for (int64_t part = 0; part < at / 8; ++part)
+                must(maker->goOn(20));
             engine::flushAll();
             raise(SIGKILL);
         },

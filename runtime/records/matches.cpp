@@ -23,7 +23,8 @@ const std::vector<Bytes> &indexedFields(State &state) {
 
 Failure putEntries(FileSlot &slot, const Bytes &field, const Bytes &record, const IndexEntries &entries) {
     for (const IndexEntry &entry : entries) {
-        if (Failure failure = putPosting(slot, indexKey(field) + engine::element(entry.text), record, entry.kind))
+        if (Failure failure =
+                putPosting(slot, indexKey(field) + engine::element(entry.text), record, entry.kind))
             return failure;
     }
     return {};
@@ -31,7 +32,8 @@ Failure putEntries(FileSlot &slot, const Bytes &field, const Bytes &record, cons
 
 Failure removeEntries(FileSlot &slot, const Bytes &field, const Bytes &record, const IndexEntries &entries) {
     for (const IndexEntry &entry : entries) {
-        if (Failure failure = removePosting(slot, indexKey(field) + engine::element(entry.text), record)) return failure;
+        if (Failure failure = removePosting(slot, indexKey(field) + engine::element(entry.text), record))
+            return failure;
     }
     return {};
 }
@@ -45,7 +47,8 @@ IndexEntries readEntries(Document &document, FileSlot &slot, const Bytes &record
 void tellMaker(State &state, const Bytes &record, const Bytes &field, const FieldInfo &info) {
     if (!state.making || state.making->field() != field) return;
     FileSlot slot = state.document.write();
-    if (!state.making->changes(record, readEntries(state.document, slot, record, field, info))) stopMaker(state);
+    if (!state.making->changes(record, readEntries(state.document, slot, record, field, info)))
+        stopMaker(state);
 }
 void tellMaker(State &state, const Bytes &record) {
     if (!state.making) return;
@@ -78,7 +81,9 @@ FileSlot indexOf(Document &document, const Bytes &field) {
     FileSlot index;
     Text kind; // a file that cannot be written may hold one that was never finished
     for (FileSlot slot : {document.read(), document.temporary()})
-        if (DBGet(slot, indexKey(field), kind) && kind == PackedIndex && DBFindPtr(slot, indexKey(field), index)) break;
+        if (DBGet(slot, indexKey(field), kind) && kind == PackedIndex &&
+            DBFindPtr(slot, indexKey(field), index))
+            break;
     return index;
 }
 
@@ -185,7 +190,9 @@ IndexUpdate::IndexUpdate(Document &document, const Bytes &record, const std::map
                          bool isNew)
     : m_document(document), m_record(record), m_isNew(isNew) {
     State &state = stateOf(document);
-    const auto changesField = [&](const auto &value) { return SplitCatalogKey(value.first).field == state.making->field(); };
+    const auto changesField = [&](const auto &value) {
+        return SplitCatalogKey(value.first).field == state.making->field();
+    };
     if (state.making && (isNew || std::ranges::any_of(changed, changesField))) tellMaker(state, record);
     const std::vector<Bytes> &indexed = indexedFields(state);
     if (indexed.empty()) return;

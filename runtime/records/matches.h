@@ -23,9 +23,9 @@ Answer<Bytes> matchFor(Document &document, const Bytes &field, const FieldValue 
 // 3153: the field has no stored values. 1: the user stopped it. Makes an action of its own.
 Failure makeIndex(Document &document, const Bytes &field);
 
-// Whoever changes, adds or deletes more than a twentieth of all records, or of manyRecords, first lets the indexes go that
-// would have to be kept up: to make them anew is quicker. They come back when they are needed, or when there is time, those
-// of unique checks first.
+// Whoever changes, adds or deletes more than a twentieth of all records, or of manyRecords, first lets the
+// indexes go that would have to be kept up: to make them anew is quicker. They come back when they are
+// needed, or when there is time, those of unique checks first.
 struct ManyAtOnce {
     size_t changed = 0, all = 0;
     bool checks = false, deletes = false; // what the run itself finds records by keeps its index
@@ -34,8 +34,8 @@ struct ManyAtOnce {
 bool outgrowsIndexes(const ManyAtOnce &many);
 Failure dropIndexesFor(Document &document, const ManyAtOnce &many); // in an action
 
-// Whoever can do without an index, as finds in many records can, wishes for it; a file forgets such wishes when it closes.
-// They come true a while at a time, when nothing else goes on. True: there is more to do.
+// Whoever can do without an index, as finds in many records can, wishes for it; a file forgets such wishes
+// when it closes. They come true a while at a time, when nothing else goes on. True: there is more to do.
 void wishIndex(Document &document, const Bytes &field);
 bool makeWishedIndexes(int milliseconds);
 

@@ -37,8 +37,8 @@ public:
     static int misses(); // so far
 };
 
-// While it lives, new and changed records get no lookups and no values that the program enters. Calculations are
-// worked out as ever.
+// While it lives, new and changed records get no lookups and no values that the program enters. Calculations
+// are worked out as ever.
 class NoAutomatic {
 public:
     NoAutomatic();
@@ -66,8 +66,8 @@ Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &fiel
 // A formula's value for a record; empty fields count as values in it.
 Answer<FieldValue> workOut(const RecordCursor &cursor, std::string_view code, DataType type = TextType);
 
-// For results that are to be stored: fields that the user may not see count as empty in a formula, and would clear what is
-// there. 202 when it reads one.
+// For results that are to be stored: fields that the user may not see count as empty in a formula, and would
+// clear what is there. 202 when it reads one.
 Failure maySee(Document &document, std::string_view code);
 
 // Without a record in edit, it begins and ends one. Failed: nothing has changed, once the action is taken
@@ -75,8 +75,8 @@ Failure maySee(Document &document, std::string_view code);
 Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue &value,
                  const Check &check = {});
 
-// Stores contents that come back by themselves: from the program that a person edits them in, from a link. The record
-// may be shown, edited or neither; 101: it is gone. Not in an Action.
+// Stores contents that come back by themselves: from the program that a person edits them in, from a link.
+// The record may be shown, edited or neither; 101: it is gone. Not in an Action.
 Failure storeContents(const ContentPlace &place, const Contents &contents);
 
 // Whether the user may change a field here: 0, 200 not this record, 201 not this field, 202 there is none.
@@ -87,15 +87,17 @@ Failure mayChange(const RecordCursor &cursor, const CatalogKey &field);
 Failure beginEdit(RecordCursor &cursor);
 Failure endEdit(RecordCursor &cursor, const Check &check = {});
 Failure revertEdit(RecordCursor &cursor);
-// Writes what the edit has changed so far, and goes on: for new records, which others see at once. If the program is
-// killed before it is left, a record that nobody `filled`, or that breaks its rules, goes when the file opens again.
+// Writes what the edit has changed so far, and goes on: for new records, which others see at once. If the
+// program is killed before it is left, a record that nobody `filled`, or that breaks its rules, goes when the
+// file opens again.
 Failure saveEdit(RecordCursor &cursor, bool filled = true);
 Failure removeUnfinished(Document &document); // once, when a file was opened for people
 bool isEdited(const RecordCursor &cursor);
-bool isChanged(const RecordCursor &cursor); // by the edit that is going on
+bool isChanged(const RecordCursor &cursor);   // by the edit that is going on
 bool isNewRecord(const RecordCursor &cursor); // made by the edit that is going on
 
-// Whether the empty row below related records takes new ones, by the relationship and by the user's rights there.
+// Whether the empty row below related records takes new ones, by the relationship and by the user's rights
+// there.
 bool takesNewRows(Document &document, const Bytes &relationship);
 // Whether a value written in that row can begin a record: not while the master's match field is empty.
 Failure mayBegin(const RecordCursor &row);
@@ -107,8 +109,8 @@ Failure deleteRecord(RecordCursor &cursor); // with the related ones that go wit
 // Once a day, when a file opens: values that depend on the date.
 Failure updateForToday(Document &document);
 
-// Deletes all of a list, asking nothing. Commits some thousands at a time, each with the related ones that go with it: what
-// is stopped, or killed, leaves the others whole.
+// Deletes all of a list, asking nothing. Commits some thousands at a time, each with the related ones that go
+// with it: what is stopped, or killed, leaves the others whole.
 struct Deleted {
     int count = 0;
     int inUse = 0; // by other machines: they stay
@@ -132,12 +134,12 @@ Answer<int> forEachRecord(Document &document, const Bytes &list, Progress &progr
 
 // What a field is to have in many records, one of these.
 struct NewValue {
-    std::optional<FieldValue> same;              // in all of them
-    Bytes formula = {};                          // worked out for each
+    std::optional<FieldValue> same;                // in all of them
+    Bytes formula = {};                            // worked out for each
     std::function<Answer<FieldValue>()> next = {}; // in the list's order
 };
-// Runs over a list as forEachRecord() does, and checks nothing. Where nothing but the record itself depends on the field,
-// it takes a fifth of the time. `changed`: how many records have it now, also after a failure.
+// Runs over a list as forEachRecord() does, and checks nothing. Where nothing but the record itself depends
+// on the field, it takes a fifth of the time. `changed`: how many records have it now, also after a failure.
 Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &field, const NewValue &value,
                       Progress &progress, int &changed);
 // Repeats the lookups that follow from a field, in the same way.

@@ -159,7 +159,8 @@ TEST(Values, RelatedOnesFollowTheirMatchFields) {
     RecordCursor none = must(RecordCursor::related(nobody, staff, 0));
     Action refused;
     const Failure failure = setValue(none, staffName, file.value("Elia"));
-    EXPECT_EQ(std::pair(int(failure.code), failure.about), std::pair(510, Text("Codice"))) << "the field to fill first";
+    EXPECT_EQ(std::pair(int(failure.code), failure.about), std::pair(510, Text("Codice")))
+        << "the field to fill first";
 }
 
 TEST(Values, RelatedOnesCanBeSorted) {
@@ -176,7 +177,8 @@ TEST(Values, RelatedOnesCanBeSorted) {
         must(action.commit());
     }
     RecordCursor master = file.record({{code, "1"}});
-    for (const char *text : {"b", "c", "a"}) file.record({{owner, "1"}, {name, text}});
+    for (const char *text : {"b", "c", "a"})
+        file.record({{owner, "1"}, {name, text}});
     RecordCursor row = must(RecordCursor::related(master, all));
     EXPECT_EQ(file.get(row, name), "c");
     EXPECT_TRUE(row.step(2));
@@ -197,15 +199,22 @@ TEST(Values, FormulasKnowTheirRecord) {
 
 TEST(Values, RepetitionsFollowWhatDoesNotRepeat) {
     Solution file;
-    const CatalogKey price = file.data("Prezzo", NumberType, 0, 3), discount = file.data("Sconto", NumberType);
+    const CatalogKey price = file.data("Prezzo", NumberType, 0, 3),
+                     discount = file.data("Sconto", NumberType);
     const CatalogKey left = file.calculation("Resta", "100 - Sconto");
-    const CatalogKey net = file.calculation("Netto", "Prezzo * Resta / 100", NumberType, FieldDefinition::StoredCalculation, 3);
+    const CatalogKey net =
+        file.calculation("Netto", "Prezzo * Resta / 100", NumberType, FieldDefinition::StoredCalculation, 3);
     const CatalogKey total = file.calculation("Totale", "Somma(Netto)");
-    const auto at = [](const CatalogKey &field, int repetition) { return CatalogKey{{}, field.field, repetition}; };
-    RecordCursor record = file.record({{price, "10"}, {at(price, 2), "20"}, {at(price, 3), "30"}, {discount, "0"}});
+    const auto at = [](const CatalogKey &field, int repetition) {
+        return CatalogKey{{}, field.field, repetition};
+    };
+    RecordCursor record =
+        file.record({{price, "10"}, {at(price, 2), "20"}, {at(price, 3), "30"}, {discount, "0"}});
     EXPECT_EQ(file.get(record, total), "60");
     EXPECT_EQ(file.set(record, discount, "50"), 0);
-    EXPECT_EQ(file.get(record, at(net, 1)) + " " + file.get(record, at(net, 2)) + " " + file.get(record, at(net, 3)), "5 10 15");
+    EXPECT_EQ(file.get(record, at(net, 1)) + " " + file.get(record, at(net, 2)) + " " +
+                  file.get(record, at(net, 3)),
+              "5 10 15");
     EXPECT_EQ(file.get(record, total), "30");
     EXPECT_EQ(file.set(record, at(price, 2), "40"), 0);
     EXPECT_EQ(file.get(record, total), "40");
@@ -215,10 +224,11 @@ TEST(Values, RepetitionsFollowWhatDoesNotRepeat) {
 TEST(Values, BeyondTheLastRepetitionThereIsNone) {
     Solution file;
     const CatalogKey size = file.data("Misura", NumberType, 0, 3), unit = file.data("Cambio", NumberType);
-    const CatalogKey longer = file.calculation("Lunga", "Misura * Cambio", NumberType, FieldDefinition::Calculation, 5);
+    const CatalogKey longer =
+        file.calculation("Lunga", "Misura * Cambio", NumberType, FieldDefinition::Calculation, 5);
     RecordCursor record = file.record({{size, "7"}, {{{}, size.field, 3}, "9"}, {unit, "2"}});
     const std::pair<const char *, const char *> formulas[] = {
-        {"Ripetizione(Misura; 3)", "9"}, {"Ripetizione(Misura; 4)", ""}, {"Ripetizione(Misura; 9)", ""},
+        {"Ripetizione(Misura; 3)", "9"}, {"Ripetizione(Misura; 4)", ""},  {"Ripetizione(Misura; 9)", ""},
         {"Ripetizione(Cambio; 9)", "2"}, {"Ripetizione(Lunga; 3)", "18"}, {"Ripetizione(Lunga; 4)", ""}};
     for (const auto &[formula, result] : formulas)
         EXPECT_EQ(must(workOut(record, file.compiled(formula).code)).text.text, result) << formula;

@@ -80,12 +80,12 @@ Answer<bool> SortKeys::ofRelated(const std::vector<Bytes> &records, std::vector<
     Matches matches(**other, through->second, DataType(match->definition.dataType), *this);
     if (Failure failure = matches.read(m_field.field.field)) return failure;
     std::ranges::fill(keys, ofText({}));
-    const Failure failure = readColumns(
-        m_document, {through->second.masterField}, records,
-        [&](size_t place, size_t, std::string_view text) {
-            keys[place] = matches.of(text, DataType(master->definition.dataType), m_document);
-        },
-        {progress});
+    const Failure failure =
+        readColumns(m_document, {through->second.masterField}, records,
+                    [&](size_t place, size_t, std::string_view text) {
+                        keys[place] = matches.of(text, DataType(master->definition.dataType), m_document);
+                    },
+                    {progress});
     return failure ? Answer<bool>(failure) : true;
 }
 

@@ -80,7 +80,8 @@ Failure reshapeRecords(Document &document, const std::vector<Reshape> &fields,
         if (Failure failure = reshape(document, document.write(), at::Records + record, fields, false))
             return failure;
     }
-    if (Failure failure = dependents.empty() ? Failure() : workOutAgain(document, dependents, progress)) return failure;
+    if (Failure failure = dependents.empty() ? Failure() : workOutAgain(document, dependents, progress))
+        return failure;
     forget(stateOf(document));
     return {};
 }

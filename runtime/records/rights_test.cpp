@@ -107,17 +107,21 @@ struct Staff : Solution {
     void leave(const CatalogKey &sortedBy, const CatalogKey &asked) {
         Action action;
         must(writeRequests(*document, {{{{asked, ">10"}, {name, "*"}}}}));
-        must(showFoundSet(*document, {recordsOf(*document, AllRecords)[0], recordsOf(*document, AllRecords)[2]}));
+        must(showFoundSet(*document,
+                          {recordsOf(*document, AllRecords)[0], recordsOf(*document, AllRecords)[2]}));
         must(action.commit());
-        must(sortRecords(*document, {{sortedBy, SortField::Down, {}, false, {}}, {name, SortField::Up, {}, false, {}}}));
+        must(sortRecords(*document,
+                         {{sortedBy, SortField::Down, {}, false, {}}, {name, SortField::Up, {}, false, {}}}));
     }
     // What is shown, how many fields it is sorted by, and how many are asked for.
     std::string view() {
         RecordCursor cursor(*document, shownList(*document));
         std::string names;
-        for (bool more = cursor.goTo(1); more; more = cursor.step(1)) names += get(cursor, name)[0];
+        for (bool more = cursor.goTo(1); more; more = cursor.step(1))
+            names += get(cursor, name)[0];
         const std::vector<Request> requests = requestsOf(*document);
-        return names + (sortState(*document) == SortState::Unsorted ? " " : " sorted ") + std::to_string(sortOrder(*document).size()) +
+        return names + (sortState(*document) == SortState::Unsorted ? " " : " sorted ") +
+               std::to_string(sortOrder(*document).size()) +
                std::to_string(requests.empty() ? 0 : requests[0].wishes.size());
     }
 };
@@ -131,16 +135,21 @@ TEST(Rights, WhatAnotherPasswordFoundAndSortedTellsNothing) {
         bool readOnly, names; // it was sorted and found by a field that everyone may see
         const char *view;
     } cases[] = {
-        {Staff::Boss, Staff::Boss, false, false, "AC sorted 22"},   {Staff::Boss, Staff::Clerk, false, false, "ABC 11"},
-        {Staff::Boss, Staff::Clerk, true, false, "ABC 10"},         {Staff::Boss, Staff::Boss, true, false, "AC sorted 20"},
-        {Staff::Clerk, Staff::Boss, false, true, "CA sorted 22"},   {Staff::Clerk, Staff::Clerk, false, true, "CA sorted 22"},
-        {Staff::Clerk, Staff::Clerk, true, true, "CA sorted 20"},   {Staff::Clerk, Staff::Other, false, true, "ABC 22"},
+        {Staff::Boss, Staff::Boss, false, false, "AC sorted 22"},
+        {Staff::Boss, Staff::Clerk, false, false, "ABC 11"},
+        {Staff::Boss, Staff::Clerk, true, false, "ABC 10"},
+        {Staff::Boss, Staff::Boss, true, false, "AC sorted 20"},
+        {Staff::Clerk, Staff::Boss, false, true, "CA sorted 22"},
+        {Staff::Clerk, Staff::Clerk, false, true, "CA sorted 22"},
+        {Staff::Clerk, Staff::Clerk, true, true, "CA sorted 20"},
+        {Staff::Clerk, Staff::Other, false, true, "ABC 22"},
     };
     for (const auto &each : cases) {
         file.reopen({.password = each.left});
         file.leave(each.names ? file.name : file.wage, each.names ? file.note : file.wage);
         file.reopen({.readOnly = each.readOnly, .password = each.opens});
-        EXPECT_EQ(file.view(), each.view) << each.left << " then " << each.opens << (each.readOnly ? ", read-only" : "");
+        EXPECT_EQ(file.view(), each.view)
+            << each.left << " then " << each.opens << (each.readOnly ? ", read-only" : "");
     }
 }
 
@@ -180,7 +189,8 @@ TEST(Summaries, OfMoneyAreMoneyWhateverCameBefore) {
     RecordCursor first = file.record({{amount, "97"}}), last = file.record({{amount, "-102,99"}});
     EXPECT_EQ(file.get(first, sum), "-5,99");
     EXPECT_EQ(file.get(last, running), "-5,99");
-    for (const char *other : {"123456789,01", "0,1", "97"}) EXPECT_EQ(file.set(first, amount, other), 0);
+    for (const char *other : {"123456789,01", "0,1", "97"})
+        EXPECT_EQ(file.set(first, amount, other), 0);
     EXPECT_EQ(file.get(first, sum), "-5,99");
     EXPECT_EQ(file.set(first, amount, "102,99"), 0);
     EXPECT_EQ(file.get(last, running) + " " + file.get(first, sum), "0 0");

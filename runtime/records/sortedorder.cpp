@@ -8,7 +8,8 @@
 namespace records {
 namespace {
 
-// The leaf of the stored order where the values that a record has now lead to; nothing when they have changed since.
+// The leaf of the stored order where the values that a record has now lead to; nothing when they have changed
+// since.
 std::optional<KeyListState> leafByValues(Document &document, FileSlot slot, const Bytes &record) {
     FileSlot pages;
     KeyListState leaf;
@@ -62,7 +63,8 @@ void noteSortedValues(Document &document, const std::function<bool(const Bytes &
     // Calculations that are not stored are nowhere among what was written.
     const auto follows = [&](const Bytes &field) {
         return std::ranges::any_of(stateOf(document).definitions().fields, [&](const auto &each) {
-            return std::ranges::count(each.second.dependents, field, &Dependent::field) > 0 && isChanged(each.first);
+            return std::ranges::count(each.second.dependents, field, &Dependent::field) > 0 &&
+                   isChanged(each.first);
         });
     };
     for (const SortField &field : sortOrder(document)) {
@@ -80,8 +82,7 @@ bool appendSorted(Document &document, const Bytes &record) {
     KeyList order;
     Bytes last;
     int32_t added = 0;
-    if (!KeyListOpenLast(slot, at::Sorted, order, last) || !KeyListAppend(order, record, added))
-        return false;
+    if (!KeyListOpenLast(slot, at::Sorted, order, last) || !KeyListAppend(order, record, added)) return false;
     setChanged(document);
     return true;
 }

@@ -32,7 +32,8 @@ void sortPlaces(const Table &table, size_t field, std::span<Place> places) {
         return;
     }
     const std::vector<Bytes> &keys = table.keys[field];
-    for (Place &place : places) place.start = startOf(keys[place.record]);
+    for (Place &place : places)
+        place.start = startOf(keys[place.record]);
     std::ranges::sort(places, [&](const Place &a, const Place &b) {
         return a.start != b.start ? a.start < b.start : keys[a.record] < keys[b.record];
     });
@@ -46,9 +47,11 @@ void sortPlaces(const Table &table, size_t field, std::span<Place> places) {
 
 void sortTable(Table &table) {
     std::vector<Place> places(table.records.size());
-    for (uint32_t at = 0; at < places.size(); ++at) places[at].record = at;
+    for (uint32_t at = 0; at < places.size(); ++at)
+        places[at].record = at;
     sortPlaces(table, 0, places);
-    for (const Place &place : places) table.order.push_back(place.record);
+    for (const Place &place : places)
+        table.order.push_back(place.record);
 }
 
 // How many of the first sort fields two records share.
@@ -106,7 +109,8 @@ bool isSortable(const FieldRef &field) {
 }
 
 // The keys of all fields that lie in the records themselves.
-Failure readStored(Document &document, const std::vector<SortKeys> &columns, Table &table, Progress *progress) {
+Failure readStored(Document &document, const std::vector<SortKeys> &columns, Table &table,
+                   Progress *progress) {
     std::vector<Bytes> fields;
     std::vector<size_t> places; // of their columns
     for (size_t column = 0; column < columns.size(); ++column) {
@@ -116,9 +120,11 @@ Failure readStored(Document &document, const std::vector<SortKeys> &columns, Tab
         std::ranges::fill(table.keys[column], columns[column].ofText({}));
     }
     if (fields.empty()) return {};
-    return readColumns(document, fields, table.records, [&](size_t record, size_t field, std::string_view text) {
-        table.keys[places[field]][record] = columns[places[field]].ofText(text);
-    }, {progress});
+    return readColumns(document, fields, table.records,
+                       [&](size_t record, size_t field, std::string_view text) {
+                           table.keys[places[field]][record] = columns[places[field]].ofText(text);
+                       },
+                       {progress});
 }
 
 Answer<Table> sortedTable(Document &document, std::vector<Bytes> records, const SortOrder &order,
@@ -187,7 +193,8 @@ Failure sortRecords(Document &document, const SortOrder &order) {
         if (Failure failure = setSortOrder(document, order)) return failure;
         return action.commit();
     }
-    const auto progress = questions().progress(280, int64_t(records.size() * std::max<size_t>(1, order.size())), true);
+    const auto progress =
+        questions().progress(280, int64_t(records.size() * std::max<size_t>(1, order.size())), true);
     Answer<Table> table = sortedTable(document, records, order, progress.get());
     if (!table) return table.failure();
 
@@ -201,7 +208,9 @@ Failure sortRecords(Document &document, const SortOrder &order) {
     if (Failure failure = setSortOrder(document, order)) return failure;
     if (Failure failure = setSortState(document, SortState::Unsorted)) return failure;
     State &state = stateOf(document);
-    const auto write = [&document, kept = std::make_shared<Table>(std::move(*table))] { return Pages(document.lists(), *kept).write(); };
+    const auto write = [&document, kept = std::make_shared<Table>(std::move(*table))] {
+        return Pages(document.lists(), *kept).write();
+    };
     state.unwritten = std::make_shared<UnwrittenOrder>(UnwrittenOrder{std::move(known), write});
     undo(document, [](State &state) { state.unwritten = nullptr; });
     if (Failure failure = setSortState(document, SortState::Sorted)) return failure;
@@ -235,7 +244,8 @@ SortOrder relatedOrder(std::string_view stored) {
 }
 
 static Bytes storedField(const SortField &field) {
-    const unsigned flags = field.order | (field.isSummary ? SummaryBit : 0) | (field.language ? LanguageBit : 0);
+    const unsigned flags =
+        field.order | (field.isSummary ? SummaryBit : 0) | (field.language ? LanguageBit : 0);
     return ByteWriter()
         .u8(field.language.value_or(0))
         .u8(flags)
@@ -269,7 +279,8 @@ SortOrder sortOrder(Document &document) {
     return readSortOrder(listsOf(document), at::SortFields);
 }
 
-// The groups of a sorted window go by the first fields of what is stored: as long as it begins with those, they hold.
+// The groups of a sorted window go by the first fields of what is stored: as long as it begins with those,
+// they hold.
 static bool keepsGroups(const SortOrder &before, const SortOrder &order) {
     const auto fields = [](const SortOrder &all) {
         std::vector<CatalogKey> keys;

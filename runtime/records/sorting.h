@@ -23,7 +23,8 @@ SortOrder relatedOrder(std::string_view stored); // of a relationship: entries o
 Bytes storedRelatedOrder(const SortOrder &order);
 Failure writeSortOrder(FileSlot slot, const Bytes &key, const SortOrder &order);
 SortOrder sortOrder(Document &document); // of the window
-// A window that is sorted by other fields is sorted no longer: its groups would be taken for those of the new ones.
+// A window that is sorted by other fields is sorted no longer: its groups would be taken for those of the new
+// ones.
 Failure setSortOrder(Document &document, const SortOrder &order);
 
 // Corrects what changed definitions have made of it. Failed: 404 it names a field that is gone or cannot be

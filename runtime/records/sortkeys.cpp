@@ -16,7 +16,8 @@ void eachOf(Document &document, const ValueList &list, const std::function<void(
     const Answer<Document *> source = sourceOf(document, list);
     if (!source) return;
     const auto indexed = [&](const CatalogKey &field) {
-        return field.field.empty() ? Answer<std::vector<IndexedText>>() : indexedTexts(**source, field.field, false);
+        return field.field.empty() ? Answer<std::vector<IndexedText>>()
+                                   : indexedTexts(**source, field.field, false);
     };
     RecordCursor cursor(**source, AllRecords);
     if (const Answer<std::vector<IndexedText>> texts = indexed(list.second)) {
@@ -68,7 +69,8 @@ void SortKeys::readList(Document &home) {
     };
     if (list && list->isFromField()) return eachOf(m_document, *list, add);
     FieldValue line{m_type, {}, 0, &m_document};
-    for (size_t at = 0; list && GetTextLine(list->values, 1, at, line.text.text);) add(line);
+    for (size_t at = 0; list && GetTextLine(list->values, 1, at, line.text.text);)
+        add(line);
 }
 
 Answer<Bytes> SortKeys::of(const Bytes &record) {

@@ -22,7 +22,8 @@ public:
     const Bytes &field() const { return m_field.field.field; }
     Bytes ofText(std::string_view text) const { return ofText(text, m_document); }
     Bytes ofText(std::string_view text, Document &home) const;
-    // Of a related field for many records by key, much faster than one by one. False when it has to be so all the same.
+    // Of a related field for many records by key, much faster than one by one. False when it has to be so all
+    // the same.
     Answer<bool> ofRelated(const std::vector<Bytes> &records, std::vector<Bytes> &keys, Progress *progress);
 
 private:

@@ -61,15 +61,15 @@ struct UnwrittenOrder {
     std::shared_ptr<Order> order;
     std::function<Failure()> write;
 };
-// Reading through a whole file is so much faster from the disk that a flush before it pays. A full disk is told by
-// whoever has something to store.
+// Reading through a whole file is so much faster from the disk that a flush before it pays. A full disk is
+// told by whoever has something to store.
 inline void settleOnDisk(const FileSlot &slot) {
     if (!Action::current()) engine::flush(slot.cursor);
 }
 
 Failure writeSortedOrder(Document &document); // whoever changes the pages calls it first; in an action
 
-class Summaries; // see summaries.h
+class Summaries;  // see summaries.h
 class IndexMaker; // see indexmaker.h
 
 class State {
@@ -79,7 +79,9 @@ public:
 
     Records order(const Bytes &list); // null when there is no such list
     const Definitions &definitions();
-    std::shared_ptr<const Definitions> keptDefinitions() { return definitions(), m_definitions; } // while they are used
+    std::shared_ptr<const Definitions> keptDefinitions() {
+        return definitions(), m_definitions;
+    } // while they are used
     Edit *edit(const Bytes &place);
 
     Document &document;
@@ -87,17 +89,18 @@ public:
     std::unordered_map<Bytes, Edit> edits; // by the place of the record's data
     // Records by a field's value. They hold as long as `matchesOf` equals `generation`.
     std::unordered_map<Bytes, Records> matches;
-    int64_t generation = 0, matchesOf = 0;                  // counts changes of stored values
-    static inline int64_t changes = 0;                      // of any value or list, in all files
-    std::shared_ptr<Summaries> summaries;                   // of what is shown; walks may share them
+    int64_t generation = 0, matchesOf = 0; // counts changes of stored values
+    static inline int64_t changes = 0;     // of any value or list, in all files
+    std::shared_ptr<Summaries> summaries;  // of what is shown; walks may share them
     void forgetSummaries() {
         ++changes;
         summaries.reset();
     }
-    int64_t deletions = 0;                                  // of records, so far
-    Bytes created; // the first new record since the file was opened: whoever may only add records may still change these
-    Bytes visited;                // the record that the window showed last
-    Bytes entered, enteredBefore; // those that a person worked in last
+    int64_t deletions = 0; // of records, so far
+    Bytes created; // the first new record since the file was opened: whoever may only add records may still
+                   // change these
+    Bytes visited; // the record that the window showed last
+    Bytes entered, enteredBefore;              // those that a person worked in last
     std::optional<std::vector<Bytes>> indexed; // fields that have a value index
     std::vector<Bytes> wished;                 // fields that are to get one when there is time
     std::shared_ptr<IndexMaker> making;        // the one that has been begun
@@ -130,12 +133,12 @@ void note(Document &document, Change::Kind kind, const Bytes &key, const Catalog
 // Where the data of a record, or of a request, lies; and the slot that it is read from and written to.
 Bytes placeOf(const RecordCursor &cursor);
 FileSlot slotOf(Document &document, const Bytes &place, bool write);
-std::vector<Bytes> recordsByKey(Document &document); // all of the file, whatever order it shows
+std::vector<Bytes> recordsByKey(Document &document);   // all of the file, whatever order it shows
 void stopMaker(State &state, const Bytes &field = {}); // of that field's index, or of any
 // Where a list lies.
 FileSlot listSlot(Document &document, const Bytes &list, bool write);
-// The file on the other side of a relationship that there is. Opened when it must be, but not while painting: then it
-// may be absent. One that is known to be missing is a failure: nobody can tell what it holds.
+// The file on the other side of a relationship that there is. Opened when it must be, but not while painting:
+// then it may be absent. One that is known to be missing is a failure: nobody can tell what it holds.
 Answer<Document *> reach(Document &document, const Bytes &relationship);
 
 // Related records of a master, by their keys.
@@ -155,8 +158,8 @@ Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool 
 
 // Whether the user may see what is in a field, else reading it fails with 202: the one place that tells.
 bool mayRead(const Document &document, const FieldInfo &info);
-// While it lives, a file reads its own fields whatever the user may see: for its calculations, its lookups and what
-// it checks. Other files are asked as ever.
+// While it lives, a file reads its own fields whatever the user may see: for its calculations, its lookups
+// and what it checks. Other files are asked as ever.
 class OwnRights {
 public:
     explicit OwnRights(const Document &document);
@@ -212,7 +215,8 @@ bool mayEdit(const RecordCursor &cursor);
 Failure dropFromList(Document &document, const Bytes &list, const Bytes &record);
 Failure dropFromSorted(Document &document, const std::set<Bytes> &records);
 bool appendSorted(Document &document, const Bytes &record);
-// Behind a record of what is shown; what memory holds of the order follows. False: it could not, and nothing has changed.
+// Behind a record of what is shown; what memory holds of the order follows. False: it could not, and nothing
+// has changed.
 bool insertSorted(Document &document, const Bytes &record, const Bytes &after);
 // Takes a record, or a request, out of the file and its lists. The cursor moves to the next one.
 Failure removeRecord(RecordCursor &cursor);

@@ -129,8 +129,7 @@ public:
             if (const auto number = numberOf(text, type(), formats)) use(*number, 0.0);
         };
         return readColumns(m_document, {options.field.field},
-                           all ? SomeRecords() : SomeRecords(order.byKey ? order.records : found),
-                           add);
+                           all ? SomeRecords() : SomeRecords(order.byKey ? order.records : found), add);
     }
 
     FieldValue result(const Sums &sums, double total) const {
@@ -177,8 +176,8 @@ private:
         case Deviation: {
             // Of nearly equal values little is left here: nothing may be rounded before.
             const double squares = sums.squares.value(), exact = sums.sum.value(), middle = exact / n;
-            const double variance =
-                options.option ? squares / n - middle * middle : squares / (n - 1) - exact * exact / (n * (n - 1));
+            const double variance = options.option ? squares / n - middle * middle
+                                                   : squares / (n - 1) - exact * exact / (n * (n - 1));
             const double hours = type() == TimeType ? 3600 : 1;
             return std::sqrt(variance < 0 ? 0 : variance) /
                    hours; // a little below zero when all values are equal
@@ -362,7 +361,8 @@ Answer<FieldValue> Summaries::get(const Held &summary, const CatalogKey &breakFi
         if (!part) return part.failure();
         return field.kind() == Total && part->count == 0
                    ? field.value({}, TextType)
-                   : field.result(field.kind() == Total ? RoundedSum(double(part->sum), double(part->size)) : double(part->count));
+                   : field.result(field.kind() == Total ? RoundedSum(double(part->sum), double(part->size))
+                                                        : double(part->count));
     }
     const auto groupAt = [&](int level) {
         const auto [first, last] = order.groupOf(place, level);

@@ -65,7 +65,8 @@ struct Sums {
         knowsExtremes = knowsExtremes && value > least && value < most;
         change(value, weight, -1);
     }
-    // The sum as people work it out. How far it is rounded follows from the values alone, not from the way to them.
+    // The sum as people work it out. How far it is rounded follows from the values alone, not from the way to
+    // them.
     double total() const {
         const double exact = sum.value();
         return RoundedSum(exact, exact - 2 * negative.value());

@@ -67,7 +67,8 @@ struct Solution : TestDocument {
         return {formula.text, formula.code};
     }
     // `file`: where the other field is, when it is not this one.
-    Bytes relate(const char *name, const CatalogKey &own, const CatalogKey &other, int options = 0, Document *file = nullptr) {
+    Bytes relate(const char *name, const CatalogKey &own, const CatalogKey &other, int options = 0,
+                 Document *file = nullptr) {
         Relationship made;
         made.name = name;
         made.masterField = own.field;

@@ -4,9 +4,7 @@
 #include "runtime/records/state.h"
 
 namespace records {
-namespace {
-
-} // namespace
+namespace {} // namespace
 
 Failure markUnfinished(Document &document, const Bytes &record, bool on) {
     FileSlot slot = document.write();

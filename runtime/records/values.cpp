@@ -70,7 +70,10 @@ private:
         if (at == m_ahead->fields.end()) return {};
         Document &document = *m_cursor.document();
         const FieldInfo *info = stateOf(document).definitions().field(field.field);
-        return FieldValue{DataType(info->definition.dataType), {m_ahead->texts[size_t(at - m_ahead->fields.begin())], {}, {}}, 0, &document};
+        return FieldValue{DataType(info->definition.dataType),
+                          {m_ahead->texts[size_t(at - m_ahead->fields.begin())], {}, {}},
+                          0,
+                          &document};
     }
     struct Read {
         Answer<DataType> type;
@@ -97,7 +100,8 @@ private:
 
 // Painting meets these all the time, and tells nobody.
 Failure hidden(Document &document, const CatalogKey &field) {
-    return Quiet::isOn() ? Failure(Fail::FieldHidden, field) : fieldFailure(Fail::FieldHidden, document, field);
+    return Quiet::isOn() ? Failure(Fail::FieldHidden, field)
+                         : fieldFailure(Fail::FieldHidden, document, field);
 }
 
 } // namespace
@@ -167,7 +171,8 @@ Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relation
     return Records(records);
 }
 
-// A field that does not repeat has its one value wherever it is asked for; one that does is empty beyond its last.
+// A field that does not repeat has its one value wherever it is asked for; one that does is empty beyond its
+// last.
 static int repetitionIn(const FieldInfo &info, const CatalogKey &field) {
     return info.repetitions() == 1 ? 1 : field.repetition;
 }
@@ -259,7 +264,8 @@ Failure maySee(Document &document, std::string_view code) {
     for (const auto *all : {&reads.values, &reads.aggregates}) {
         for (const CatalogKey &key : *all) {
             const Answer<FieldRef> field = resolveField(document, {key.relationship, key.field});
-            if (field && field->definition.state == NoAccess) return fieldFailure(Fail::FieldHidden, document, key);
+            if (field && field->definition.state == NoAccess)
+                return fieldFailure(Fail::FieldHidden, document, key);
         }
     }
     return {};
@@ -269,7 +275,8 @@ Failure maySee(Document &document, std::string_view code) {
 static bool isBeyondSources(const Held &held) {
     int last = 1;
     for (const Bytes &key : held.info->repeats)
-        if (const Answer<Held> read = holderOf(held.cursor, SplitCatalogKey(key))) last = std::max(last, read->info->repetitions());
+        if (const Answer<Held> read = holderOf(held.cursor, SplitCatalogKey(key)))
+            last = std::max(last, read->info->repetitions());
     return last > 1 && held.field.repetition > last;
 }
 
@@ -279,7 +286,8 @@ Answer<FieldValue> valueOf(const Held &held) {
         if (held.cursor.isRequest()) return FieldValue{};
         return summaryOf(held, {});
     }
-    if (held.field.repetition > info.repetitions()) return FieldValue{DataType(info.definition.dataType), {}, 0, &held.document()};
+    if (held.field.repetition > info.repetitions())
+        return FieldValue{DataType(info.definition.dataType), {}, 0, &held.document()};
     if (info.is(FieldDefinition::Calculation) && !held.cursor.isRequest()) {
         if (held.field.repetition > 1 && (info.single || isBeyondSources(held)))
             return FieldValue{DataType(info.definition.dataType), {}, 0, &held.document()};
@@ -376,13 +384,15 @@ Failure refusal(const Held &held, const RecordCursor &cursor, const CatalogKey &
     return global && container && held.document().readOnly() ? unchangeable : Failure();
 }
 
-// A value that is back to what the file has needs no lookup that cannot be done: whoever tried another one gets out.
+// A value that is back to what the file has needs no lookup that cannot be done: whoever tried another one
+// gets out.
 bool isAsBefore(const Held &held, const Failure &failure) {
     if (failure.code != Fail::NoFile && failure.code != Fail::FieldHidden) return false;
     if (held.info->is(FieldDefinition::Global)) return false;
     const Bytes place = placeOf(held.cursor);
     FileSlot slot = slotOf(held.document(), place, false);
-    const Answer<FieldValue> stored = readValue(held.document(), slot, place + held.dataKey(), DataType(held.info->definition.dataType));
+    const Answer<FieldValue> stored =
+        readValue(held.document(), slot, place + held.dataKey(), DataType(held.info->definition.dataType));
     const Answer<FieldValue> now = storedValue(held);
     return !stored.failed() && now && stored.valueOr({}).text.text == now->text.text;
 }
@@ -434,7 +444,8 @@ Failure setValue(RecordCursor &cursor, const CatalogKey &field, const FieldValue
     }
 
     const DataType type = DataType(held->info->definition.dataType);
-    if ((value.type == ContainerType) != (type == ContainerType) && !value.isEmpty()) return {Fail::NoField, field};
+    if ((value.type == ContainerType) != (type == ContainerType) && !value.isEmpty())
+        return {Fail::NoField, field};
     FieldValue stored = value;
     stored.type = type;
     if (type != ContainerType)

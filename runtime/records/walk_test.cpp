@@ -67,7 +67,8 @@ TEST(Walk, KeepsItsOrderAndTellsItsGroups) {
     EXPECT_FALSE(walk.next()) << "its file was closed";
 }
 
-// A person closes the dialog with another order than the window has: its groups are not those of the new fields.
+// A person closes the dialog with another order than the window has: its groups are not those of the new
+// fields.
 TEST(Walk, GroupsAreThoseOfTheStoredOrder) {
     Sales file;
     file.sell({{"Lazio", "Roma", "1"}, {"Umbria", "Terni", "2"}, {"Lazio", "Latina", "3"}});
@@ -179,15 +180,17 @@ TEST(Walk, ValuesReadManyAtATimeAreThoseOfEachRecord) {
     Sales file;
     std::mt19937 random{5};
     const CatalogKey twice = file.calculation("Doppio", "Importo * 2"),
-                     shown = file.calculation("Triplo", "Importo * 3", NumberType, FieldDefinition::Calculation),
+                     shown =
+                         file.calculation("Triplo", "Importo * 3", NumberType, FieldDefinition::Calculation),
                      lines = file.data("Righe", TextType, 0, 2);
     for (int at = 0; at < 60; ++at)
         file.record({{file.region, std::to_string(random() % 5)},
                      {file.town, Text(random() % 3 * 150, 'x')}, // the long ones are stored in another way
                      {file.amount, at % 4 ? std::to_string(random() % 99) : ""},
                      {lines, "a"}});
-    const std::vector<CatalogKey> fields{file.region, file.town, file.amount, twice,      shown,      lines,
-                                         file.total,  file.most, file.share,  file.running, {{}, lines.field, 2}};
+    const std::vector<CatalogKey> fields{file.region, file.town,    file.amount,         twice,
+                                         shown,       lines,        file.total,          file.most,
+                                         file.share,  file.running, {{}, lines.field, 2}};
     manyRecords = 7;
     RecordCursor edited(*file, AllRecords);
     edited.goTo(20);
@@ -200,7 +203,8 @@ TEST(Walk, ValuesReadManyAtATimeAreThoseOfEachRecord) {
         WalkValues values(*file, fields);
         for (Walk walk(*file); walk.next();)
             for (size_t at = 0; at < fields.size(); ++at)
-                ASSERT_EQ(must(values.get(walk, at)).text.text, file.get(walk.cursor(), fields[at])) << at << " " << walk.position();
+                ASSERT_EQ(must(values.get(walk, at)).text.text, file.get(walk.cursor(), fields[at]))
+                    << at << " " << walk.position();
     }
     manyRecords = 20'000;
 }

@@ -17,8 +17,9 @@ constexpr size_t MostLoops = 1000; // within each other: more come from damaged 
 // What tells the person of a step's error, after the error's own text; 0 nothing.
 int alertAfter(int16_t error) {
     using namespace Fail;
-    constexpr int16_t failures[] = {NoMemory,   UnknownStep,     NoFile,   NoScript,       SortFieldHidden, FileInUse,
-                                    PrintFailed, WrongImportData, DiskFull, WriteProtected, TooManyFiles,    NoPrinter};
+    constexpr int16_t failures[] = {NoMemory,        UnknownStep,    NoFile,       NoScript,
+                                    SortFieldHidden, FileInUse,      PrintFailed,  WrongImportData,
+                                    DiskFull,        WriteProtected, TooManyFiles, NoPrinter};
     if (error == Fail::Stopped) return 1514;
     if (error == WrongSortOrder || error == WrongReplacement) return 1517;
     return std::ranges::count(failures, error) ? 1516 : 0;

@@ -45,21 +45,21 @@ public:
     void resume();
     void halt();
     void cancel(); // as the person does it while a script waits: back to the records
-    void again(); // the present step runs once more
+    void again();  // the present step runs once more
 
     void setMayStop(bool may); // the person, by Escape
     void setCapturesErrors(bool captures);
     bool mayStop() const { return m_mayStop; }
 
-    int16_t lastError = 0; // of the step before
+    int16_t lastError = 0;        // of the step before
     dialogs::ScriptErrors errors; // as the dialogs follow them
-    int messageChoice = 0; // the button of the last message
-    int shown = 0;         // id of the file that comes to the front at the end
+    int messageChoice = 0;        // the button of the last message
+    int shown = 0;                // id of the file that comes to the front at the end
     bool quitsAfterwards = false;
 
     void showNow(DocumentWindow &window); // in spite of the script
     void showWork(); // the same before the person is asked something, unless a step has frozen the windows
-    void freeze() { m_frozen = true; }    // until then, dialogs or not
+    void freeze() { m_frozen = true; } // until then, dialogs or not
 
 protected:
     bool eventFilter(QObject *receiver, QEvent *event) override;
@@ -81,7 +81,7 @@ private:
     State m_state = State::Idle;
     std::vector<ScriptCall> m_calls; // the last one runs
     QTimer m_soon, m_pause;
-    std::vector<int> m_held; // windows, by the ids of their files
+    std::vector<int> m_held;          // windows, by the ids of their files
     std::optional<int> m_wantedPause; // begins when the step is over
     bool m_inStep = false;
     bool m_inSlice = false, m_frozen = false, m_capturesErrors = false, m_mayStop = true;

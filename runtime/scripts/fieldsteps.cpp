@@ -16,7 +16,8 @@ Failure enterField(StepCall &call) {
 int digitsIn(const Text &text) {
     int64_t number = 0;
     for (const char character : text)
-        if (character >= '0' && character <= '9') number = std::min<int64_t>(number * 10 + character - '0', INT32_MAX);
+        if (character >= '0' && character <= '9')
+            number = std::min<int64_t>(number * 10 + character - '0', INT32_MAX);
     return int(text.starts_with('-') ? -number : number);
 }
 
@@ -51,7 +52,8 @@ Answer<FieldValue> valueOfField(StepCall &call, const Bytes &key) {
     const RecordCursor record = inUse(*call.window).record;
     const Answer<FieldValue> value = getValue(record, field);
     if (!value && !value.failed())
-        return record.record().empty() || known->isRelated() ? Failure(Fail::NoRecord) : Failure(Fail::NoField, field);
+        return record.record().empty() || known->isRelated() ? Failure(Fail::NoRecord)
+                                                             : Failure(Fail::NoField, field);
     return value;
 }
 
@@ -86,7 +88,8 @@ Failure setFieldStep(StepCall &call) {
     const Answer<FieldRef> known =
         field.field.empty() ? Answer<FieldRef>() : resolveField(call.document, field);
     if (!known) return known.failed() ? known.failure() : Failure(Fail::NoField, field);
-    const Answer<FieldValue> value = workOutStep(call, DataType(known->definition.dataType), ResultFor::Field);
+    const Answer<FieldValue> value =
+        workOutStep(call, DataType(known->definition.dataType), ResultFor::Field);
     if (value.failed()) return value.failure();
     FieldValue result = value.valueOr({});
     result.type = DataType(known->definition.dataType);

@@ -37,8 +37,9 @@ Failure performScriptStep(StepCall &call) {
         target = *opened;
         if (Frame::current()) showDocument(*target, false);
     }
-    return call.engine.start(*target, call.step.name,
-                             {.options = call.step.options, .mayCall = call.has(Step::PerformsOthers) || !running});
+    return call.engine.start(
+        *target, call.step.name,
+        {.options = call.step.options, .mayCall = call.has(Step::PerformsOthers) || !running});
 }
 
 // Stored: what kind, the field's key, the time as three numbers.

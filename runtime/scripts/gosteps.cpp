@@ -125,7 +125,8 @@ Failure goToLayoutStep(StepCall &call) {
 static Failure goToPage(StepCall &call) {
     constexpr int Last = 1 << 30;
     const int before = std::max(1, call.window->pages().number); // none yet right after the mode has changed
-    if (!call.window->pages().isWhole || call.window->pages().number == 0) call.window->goToPage(Last); // counts them
+    if (!call.window->pages().isWhole || call.window->pages().number == 0)
+        call.window->goToPage(Last); // counts them
     const Answer<int> target = targetOf(call, before, call.window->pages().count);
     call.window->goToPage(target ? *target : before);
     return target ? shownAgain(call) : target.failure();
@@ -151,7 +152,8 @@ Failure goToFieldStep(StepCall &call) {
     if (!ActiveEdit::enter(*call.window, place))
         return call.window->cursor().record().empty() ? Fail::NoRecord : Fail::Stopped;
     selectFor(call);
-    if (call.has(Step::SelectsAll) && call.step.code == Step::GoToField) ActiveEdit::openContents(); // plays a film to its end
+    if (call.has(Step::SelectsAll) && call.step.code == Step::GoToField)
+        ActiveEdit::openContents(); // plays a film to its end
     return shownAgain(call);
 }
 
@@ -196,7 +198,8 @@ Failure goToRelatedStep(StepCall &call) {
     return {};
 }
 
-// To a row of the portal in use, or of the first one on the layout. Elsewhere the window's own records are meant.
+// To a row of the portal in use, or of the first one on the layout. Elsewhere the window's own records are
+// meant.
 Failure goToRowStep(StepCall &call) {
     DocumentWindow &window = *call.window;
     const Layout &layout = window.layout();
@@ -217,14 +220,16 @@ Failure goToRowStep(StepCall &call) {
     const Answer<RecordCursor> related =
         RecordCursor::related(window.cursor(), layout.objects[size_t(portal)].relationship);
     const int records = related ? related->count() : 0;
-    // A loop over the records ends with the last of them: the empty row behind would become one more each time.
+    // A loop over the records ends with the last of them: the empty row behind would become one more each
+    // time.
     if (call.has(Step::ExitsLoop)) count = std::min(count, records);
     const Answer<int> target = targetOf(call, std::max(1, used.number), count);
     if (!target) return target.failure();
     place.row = *target;
     // The empty row is no record that could be selected: a field in it takes what comes.
     const bool whole = place.object < 0 || (call.has(Step::SelectsAll) && *target <= records);
-    if (!(whole ? ActiveEdit::enterRow(window, portal, *target) : ActiveEdit::enter(window, place))) return Fail::Stopped;
+    if (!(whole ? ActiveEdit::enterRow(window, portal, *target) : ActiveEdit::enter(window, place)))
+        return Fail::Stopped;
     return shownAgain(call);
 }
 

@@ -1,6 +1,6 @@
 // Where scripts start: their menu and its keys, buttons, files that open and close.
-#include "runtime/scripts/status.h"
 #include "runtime/scripts/ownsteps.h"
+#include "runtime/scripts/status.h"
 
 #include <QAction>
 #include <QMenu>
@@ -110,8 +110,7 @@ void install(Frame &frame) {
         startSoon(&frame, [id = window.document().id(), object, row] {
             Document *document = documentById(id);
             if (!document || !windowOf(*document)) return;
-            if (const Failure failure = pressButton(*windowOf(*document), object, row))
-                report(id, failure);
+            if (const Failure failure = pressButton(*windowOf(*document), object, row)) report(id, failure);
         });
     };
 }
@@ -129,7 +128,8 @@ Failure pressButton(DocumentWindow &window, int object, int row) {
         !(step.options & Step::InField) && stepCommand(step.code).inField)
         return Fail::NeedsActiveField;
     Engine &engine = Engine::one();
-    if (button.portal >= 0 && !window.findMode() && !useRow(window, button.portal, row)) return {}; // there is none
+    if (button.portal >= 0 && !window.findMode() && !useRow(window, button.portal, row))
+        return {}; // there is none
     StepCall call{window.document(), &window, step, engine};
     const Failure failure = performStep(call);
     if (state() != State::Running) forgetRow(); // else the script goes on with it

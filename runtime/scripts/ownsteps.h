@@ -35,6 +35,7 @@ Routine viewAsListStep, adjustWindowStep, freezeStep, refreshStep, scrollStep, z
 // Copies what is stored with the running script over the file's own.
 Failure restoreSetting(StepCall &call, Setting setting);
 
-void report(int document, const Failure &failure); // a step's, in a script or of a button; its file may be gone
+void report(int document,
+            const Failure &failure); // a step's, in a script or of a button; its file may be gone
 
 } // namespace scripts

@@ -1,4 +1,5 @@
-// Steps and commands in a portal's row: that row is meant, whether a field in it is edited or its button was pressed.
+// Steps and commands in a portal's row: that row is meant, whether a field in it is edited or its button was
+// pressed.
 #include "runtime/dialogs/user_test.h"
 #include "runtime/scripts/ownsteps.h"
 #include "runtime/scripts/test_solution.h"
@@ -60,7 +61,8 @@ std::string rowsOf(Solution &solution) {
     std::string all;
     for (bool more = bool(row); more; more = row->step(1)) {
         for (const Bytes &field : fieldsInOrder(*row->document()))
-            if (fieldName(*row->document(), {{}, field}) == "Articolo" || fieldName(*row->document(), {{}, field}) == "Prezzo")
+            if (fieldName(*row->document(), {{}, field}) == "Articolo" ||
+                fieldName(*row->document(), {{}, field}) == "Prezzo")
                 all += getValue(*row, {{}, field})->text.text + ' ';
     }
     return all;

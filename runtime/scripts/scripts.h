@@ -21,15 +21,15 @@ Failure startScript(Document &document, const Bytes &key);
 // The step of a layout's button; `object` is the end of its group, `row` that of its portal.
 Failure pressButton(DocumentWindow &window, int object, int row = 1);
 
-// Shows a file that is opened: with the layout and the script that it begins with. Without `front` it stays behind the
-// others.
+// Shows a file that is opened: with the layout and the script that it begins with. Without `front` it stays
+// behind the others.
 DocumentWindow &present(Document &document, bool front = true);
 // Closes a file; one with a closing script as soon as that has ended.
 Failure closeFile(Document &document);
 // Stores what is being edited, so that its file can close. Failed: the person stays, and was told why.
 Failure leaveToClose();
-// For a file that did not close: one that is damaged is closed all the same, and recovered, as the person wants it. Else
-// it answers the failure again; 1: the person keeps it open.
+// For a file that did not close: one that is damaged is closed all the same, and recovered, as the person
+// wants it. Else it answers the failure again; 1: the person keeps it open.
 Failure closeDamaged(Document &document, const Failure &failure);
 // Whether the program may end now. False: a closing script has to end first, or a script that nobody may stop
 // runs and does not end the program itself; in the first case the frame is closed again afterwards.

@@ -50,7 +50,8 @@ Failure restoreSetting(StepCall &call, Setting setting) {
         if (!DBKeyExists(source, home + kept.key)) continue;
         if (kept.unlessEmpty && isEmpty(source, home + kept.key)) continue;
         if (setting == Setting::SortOrder) {
-            if (Failure failure = setSortOrder(document, readSortOrder(source, home + kept.key))) return failure;
+            if (Failure failure = setSortOrder(document, readSortOrder(source, home + kept.key)))
+                return failure;
             continue;
         }
         FileSlot target = document.lists();

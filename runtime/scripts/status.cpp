@@ -82,16 +82,20 @@ const NumberStatus Numbers[] = {
     {Tells::LastError, [](const Call &) { return isScriptOpen() ? double(Engine::one().lastError) : 0; }},
     {Tells::LayoutCount, [](const Call &call) { return double(layoutNames(call.document).size()); }},
     {Tells::LayoutNumber, [](const Call &call) { return double(layoutNumber(call)); }},
-    {Tells::MessageChoice, [](const Call &) { return isScriptOpen() ? double(Engine::one().messageChoice) : 0; }},
+    {Tells::MessageChoice,
+     [](const Call &) { return isScriptOpen() ? double(Engine::one().messageChoice) : 0; }},
     {Tells::Mode, [](const Call &call) { return double(mode(call)); }},
     {Tells::PageNumber,
-     [](const Call &call) { return mode(call) == 2 ? std::max(1.0, double(windowOfCall(call)->pages().number)) : 0; }},
+     [](const Call &call) {
+         return mode(call) == 2 ? std::max(1.0, double(windowOfCall(call)->pages().number)) : 0;
+     }},
     {Tells::RowNumber,
      [](const Call &call) {
          DocumentWindow *window = windowOfCall(call);
          return window ? double(inUse(*window).number) : 0;
      }},
-    {Tells::Repetition, [](const Call &call) { return editedObject(call) ? double(ActiveEdit::place().repetition) : 0; }},
+    {Tells::Repetition,
+     [](const Call &call) { return editedObject(call) ? double(ActiveEdit::place().repetition) : 0; }},
     {Tells::RequestCount, [](const Call &call) { return double(requestCount(call)); }},
     {Tells::ColourDepth,
      [](const Call &) {
@@ -108,7 +112,8 @@ struct TextStatus {
 };
 const TextStatus Texts[] = {
     {Tells::FieldName, editedField},
-    {Tells::LayoutName, [](const Call &call) { return windowOfCall(call) ? windowOfCall(call)->layout().name : Text(); }},
+    {Tells::LayoutName,
+     [](const Call &call) { return windowOfCall(call) ? windowOfCall(call)->layout().name : Text(); }},
     {Tells::PrinterName, [](const Call &) { return printerName(); }},
     {Tells::ScriptName,
      [](const Call &) {
@@ -159,8 +164,7 @@ Answer<FieldValue> fieldNamesOf(const Call &call) {
 // Values typed by the list's author, or those of its field.
 Answer<FieldValue> valueListItemsOf(const Call &call) {
     Document *file = fileOf(call);
-    const Answer<ValueList> list =
-        file ? valueListByName(*file, lineOf(call, 1)) : Answer<ValueList>();
+    const Answer<ValueList> list = file ? valueListByName(*file, lineOf(call, 1)) : Answer<ValueList>();
     const Answer<std::vector<Choice>> choices =
         list ? choicesOf(*file, list->key, 0, MostListed) : Answer<std::vector<Choice>>();
     if (!choices) return textResult(call, {});
@@ -172,8 +176,7 @@ template <Text (*tell)(Document &, const Layout &, int object)>
 Answer<FieldValue> objectInfo(const Call &call) {
     Document *file = fileOf(call);
     const Answer<Layout> layout = layoutOf(call);
-    const Answer<CatalogKey> field =
-        file ? findFieldByName(*file, lineOf(call, 2)) : Answer<CatalogKey>();
+    const Answer<CatalogKey> field = file ? findFieldByName(*file, lineOf(call, 2)) : Answer<CatalogKey>();
     if (!layout || !field) return textResult(call, {});
     for (size_t i = 0; i < layout->objects.size(); ++i) {
         const LayoutObject &object = layout->objects[i];

@@ -41,8 +41,7 @@ CommandCall callFor(StepCall &call) {
     made.name = step.name;
     made.settings = step.parameters;
     if (step.code == Step::OmitSeveral && step.name.size() > 1) made.settings = step.name.substr(1);
-    if (call.has(Step::HasFile))
-        made.file = fileOf(call).valueOr({});
+    if (call.has(Step::HasFile)) made.file = fileOf(call).valueOr({});
     return made;
 }
 

@@ -6,8 +6,8 @@
 //     };
 //     addSteps(rows);
 //
-// Which steps stand for a command of a menu is told in platform/resources/steps.txt. A command sees its step's
-// options, name and parameters in its CommandCall.
+// Which steps stand for a command of a menu is told in platform/resources/steps.txt. A command sees its
+// step's options, name and parameters in its CommandCall.
 #pragma once
 
 #include "runtime/commands/commands.h"
@@ -28,8 +28,8 @@ struct StepCall {
     char choice() const { return step.name.empty() ? 0 : step.name[0]; }
 };
 
-// Settings of a file of which a script may keep its own copy. A step with Step::RestoresSettings puts that copy
-// over the file's before it runs.
+// Settings of a file of which a script may keep its own copy. A step with Step::RestoresSettings puts that
+// copy over the file's before it runs.
 enum class Setting : uint8_t { None, SortOrder, Requests, PageSetup, ImportOrder, ExportOrder };
 
 struct StepRow {
@@ -37,8 +37,8 @@ struct StepRow {
     Failure (*run)(StepCall &) = nullptr; // null: its menu's command
     bool needsWindow = true;
     Setting restores = Setting::None;
-    // A failure that is told to the person even while the script captures errors, unless the step runs without
-    // its dialog; the script does not see it then.
+    // A failure that is told to the person even while the script captures errors, unless the step runs
+    // without its dialog; the script does not see it then.
     int16_t alwaysTold = Fail::None;
 };
 void addSteps(std::span<const StepRow> rows); // replaces those for the same codes
@@ -48,8 +48,9 @@ void onScriptEnd(std::function<void()> end);
 
 // ---- For the steps
 
-// The value of the formula that is stored with the step, for the record in use. Failed: Fail::NoParameter when
-// there is none. Only conditions may read fields that the user may not see: these are empty then, and are not to be stored.
+// The value of the formula that is stored with the step, for the record in use. Failed: Fail::NoParameter
+// when there is none. Only conditions may read fields that the user may not see: these are empty then, and
+// are not to be stored.
 enum class ResultFor : uint8_t { Condition, Field };
 Answer<FieldValue> workOutStep(StepCall &call, DataType type, ResultFor use);
 Answer<FieldValue> valueOfField(StepCall &call); // that the step names

@@ -85,7 +85,8 @@ const StepCase Cases[] = {
 TEST(Steps, LeaveWhatTheyShould) {
     for (const StepCase &each : Cases) {
         std::string steps = "  " + std::string(each.steps);
-        for (size_t at = 0; (at = steps.find('\n', at)) != std::string::npos; at += 3) steps.replace(at, 1, "\n  ");
+        for (size_t at = 0; (at = steps.find('\n', at)) != std::string::npos; at += 3)
+            steps.replace(at, 1, "\n  ");
         Solution solution(Source + steps + '\n');
         solution.run("Prova");
         EXPECT_EQ(state(), State::Idle) << each.steps;
@@ -151,7 +152,8 @@ table Codice | Nome
 )");
     namespace fs = std::filesystem;
     ASSERT_EQ(openDocuments().size(), 1u);
-    const fs::path folder = fs::path(solution.document().path()).parent_path(), moved = folder / "altrove" / "Spostato.TB3";
+    const fs::path folder = fs::path(solution.document().path()).parent_path(),
+                   moved = folder / "altrove" / "Spostato.TB3";
     fs::create_directory(moved.parent_path());
     fs::rename(folder / "Altri.TB3", moved);
     solution.answers.files = {moved};
@@ -164,7 +166,8 @@ table Codice | Nome
 // A condition takes what the user may not see as empty; stored, that would clear the field for good.
 TEST(Steps, StoreNothingOfWhatTheUserMayNotSee) {
     for (const char *step : {"set Nome = Età", "replace Nome = Età", "insert result Nome = Età"}) {
-        Solution solution(Source + std::string("  ") + step + "\n  set Esito = \"vuoto\"\n  if Età > 1\n    set Esito = \"letto\"\n");
+        Solution solution(Source + std::string("  ") + step +
+                          "\n  set Esito = \"vuoto\"\n  if Età > 1\n    set Esito = \"letto\"\n");
         const Bytes age = findFieldByName(solution.document(), toText(QString::fromUtf8("Età")))->field;
         setFieldAccess(solution.document(), age, NoAccess);
         tellChanged({{Change::Items, solution.document().id(), {}, {}}});

@@ -33,7 +33,8 @@ void fit(DocumentWindow &window, QMdiSubWindow &frame) {
 } // namespace
 
 Failure viewAsListStep(StepCall &call) {
-    const bool list = call.has(Step::SecondChoice) ? false : call.has(Step::FirstChoice) || !call.window->isList();
+    const bool list =
+        call.has(Step::SecondChoice) ? false : call.has(Step::FirstChoice) || !call.window->isList();
     call.window->showAsList(list);
     return {};
 }
@@ -53,7 +54,8 @@ Failure adjustWindowStep(StepCall &call) {
         restore ? frame->showNormal() : frame->showMaximized();
     } else {
         frame->showMinimized();
-        if (frame->isMinimized()) call.engine.shown = frontWindow() ? frontWindow()->document().id() : 0; // it stays so
+        if (frame->isMinimized())
+            call.engine.shown = frontWindow() ? frontWindow()->document().id() : 0; // it stays so
     }
     call.engine.showNow(*call.window);
     return {};

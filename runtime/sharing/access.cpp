@@ -118,8 +118,7 @@ Failure GuestAccess::check(Document &document, std::string_view changes, bool &p
     if (mayAll()) {
         return engine::chooseChanges(changes,
                                      [&](const engine::OneChange &change) {
-                                         passwords =
-                                             passwords || change.key.starts_with(at::Rights);
+                                         passwords = passwords || change.key.starts_with(at::Rights);
                                          return true;
                                      })
                    ? engineFailure(document.title())
@@ -188,7 +187,9 @@ bool GuestAccess::mayChangeField(Document &document, const engine::OneChange &ch
     if (key == at::field::NextSerial) return may(PrivilegeCreateRecords | PrivilegeEditRecords);
     FileSlot file = document.read();
     FieldDefinition now, then;
-    if (key != at::field::Definition || !DBGetRecord(file, change.key, now) || !fromStored(change.datum, then)) return false;
+    if (key != at::field::Definition || !DBGetRecord(file, change.key, now) ||
+        !fromStored(change.datum, then))
+        return false;
     then.indexFlags = now.indexFlags;
     return now == then;
 }

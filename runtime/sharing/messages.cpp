@@ -74,7 +74,8 @@ Text nameOf(const Document &document) {
 
 bool isOwn(std::string_view key) {
     static const Bytes own[] = {at::RequestTree, at::Found, at::Sorted, at::SortFields, at::GlobalValues,
-                                at::LastLayout, at::RecordCount, at::WindowState, at::LastRecord, at::ViewLeftBy,
+                                at::LastLayout, at::RecordCount, at::WindowState, at::LastRecord,
+                                at::ViewLeftBy,
                                 // Made by the host, who alone knows all passwords.
                                 at::PasswordsAgain, at::PasswordCheck};
     return std::ranges::any_of(own, [&](const Bytes &one) { return key.starts_with(one); });
@@ -86,9 +87,10 @@ Bytes withoutOwn(const Bytes &changes, bool *onlyRecords) {
         changes,
         [&](const engine::OneChange &change) {
             if (isOwn(change.key)) return false;
-            const bool ofRecords = std::ranges::any_of(
-                std::initializer_list<std::string_view>{at::LastKey, at::Records, at::AllRecords, at::Indexes},
-                [&](std::string_view one) { return change.key.starts_with(one); });
+            const bool ofRecords =
+                std::ranges::any_of(std::initializer_list<std::string_view>{at::LastKey, at::Records,
+                                                                            at::AllRecords, at::Indexes},
+                                    [&](std::string_view one) { return change.key.starts_with(one); });
             if (onlyRecords && !ofRecords) *onlyRecords = false;
             return true;
         },

@@ -115,13 +115,16 @@ public:
     // All records, as one long work; the answer tells how many.
     Text replaceAll(const Text &field, const Text &text) {
         int changed = 0;
-        const Failure failure = replaceValues(m_document, AllRecords, key(field), {value(text)}, *questions().progress(0, 0, true), changed);
+        const Failure failure = replaceValues(m_document, AllRecords, key(field), {value(text)},
+                                              *questions().progress(0, 0, true), changed);
         return std::to_string(changed) + ":" + std::to_string(failure.code);
     }
     Text removeAll() {
         Deleted deleted;
-        const Failure failure = deleteRecords(m_document, AllRecords, *questions().progress(0, 0, true), deleted);
-        return std::to_string(deleted.count) + ":" + std::to_string(deleted.inUse) + ":" + std::to_string(failure.code);
+        const Failure failure =
+            deleteRecords(m_document, AllRecords, *questions().progress(0, 0, true), deleted);
+        return std::to_string(deleted.count) + ":" + std::to_string(deleted.inUse) + ":" +
+               std::to_string(failure.code);
     }
     Text index(const Text &field) {
         wishIndex(m_document, key(field).field);

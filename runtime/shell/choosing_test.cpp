@@ -41,8 +41,8 @@ std::string shown(Program &program) {
     return all;
 }
 
-constexpr Command FindMode{4, 2}, New{4, 5}, Sort{4, 10}, Replace{4, 11}, All{5, 1}, Omitted{5, 2}, Again{5, 3}, Omit{5, 6},
-    OmitSeveral{5, 7}, FromIndex{10, 1}, FromLast{10, 2};
+constexpr Command FindMode{4, 2}, New{4, 5}, Sort{4, 10}, Replace{4, 11}, All{5, 1}, Omitted{5, 2},
+    Again{5, 3}, Omit{5, 6}, OmitSeveral{5, 7}, FromIndex{10, 1}, FromLast{10, 2};
 
 void choose(Program &program, Command command) {
     program.choose(command.menu, command.item);
@@ -106,7 +106,11 @@ record
     choose(program, Do::NextRecord);
     program.click("Giorno");
     {
-        User user({[] { dialogs::item(3)->setFocus(); press(Qt::Key_End); }, [] { dialogs::click(1); }});
+        User user({[] {
+                       dialogs::item(3)->setFocus();
+                       press(Qt::Key_End);
+                   },
+                   [] { dialogs::click(1); }});
         choose(program, FromIndex);
     }
     EXPECT_EQ(program.edited(), "01/03/2020");
@@ -137,7 +141,7 @@ table Nome | Giorno
     choose(program, FindMode);
     program.click("Giorno");
     program.type("<2/3/2020\t"); // 2 March
-    program.click("Giorno"); // shown again, and left without a change
+    program.click("Giorno");     // shown again, and left without a change
     program.key(Qt::Key_Enter);
     EXPECT_EQ(shown(program), "prima dopo");
 }
@@ -177,7 +181,10 @@ TEST(Choosing, FindingShowsWhatWasAskedFor) {
 TEST(Choosing, OmittingSeveralAsksForAPossibleNumber) {
     Program program(Customers);
     program.window().goToRecord(3);
-    User user({[] { QTest::keyClicks(dialogs::item(3), "9"); dialogs::click(1); },
+    User user({[] {
+                   QTest::keyClicks(dialogs::item(3), "9");
+                   dialogs::click(1);
+               },
                [] { dialogs::click(1); }, // only two are left
                [] { dialogs::click(1); }});
     choose(program, OmitSeveral);
@@ -187,13 +194,16 @@ TEST(Choosing, OmittingSeveralAsksForAPossibleNumber) {
 TEST(Choosing, TheSortDialogKeepsItsOrder) {
     Program program(Customers);
     {
-        User user({[] { dialogs::item(6)->setFocus(); press(Qt::Key_End); },
-                   [] { dialogs::click(9); },
-                   [] { dialogs::click(3); },
-                   [] { dialogs::item(6)->setFocus(); press(Qt::Key_Home); },
-                   [] { dialogs::click(8); },
-                   [] { dialogs::click(3); },
-                   [] { dialogs::click(1); }});
+        User user({[] {
+                       dialogs::item(6)->setFocus();
+                       press(Qt::Key_End);
+                   },
+                   [] { dialogs::click(9); }, [] { dialogs::click(3); },
+                   [] {
+                       dialogs::item(6)->setFocus();
+                       press(Qt::Key_Home);
+                   },
+                   [] { dialogs::click(8); }, [] { dialogs::click(3); }, [] { dialogs::click(1); }});
         choose(program, Sort);
     }
     EXPECT_EQ(shown(program), "Bianchi Verdi Rossini Rossi");
@@ -219,7 +229,10 @@ TEST(Choosing, ReplacesWithNumbersAndFormulas) {
     program.click("Codice");
     {
         User user({[] { dialogs::click(5); },
-                   [] { qobject_cast<QLineEdit *>(dialogs::item(7))->setText("A009"); dialogs::click(1); }});
+                   [] {
+                       qobject_cast<QLineEdit *>(dialogs::item(7))->setText("A009");
+                       dialogs::click(1);
+                   }});
         choose(program, Replace);
     }
     EXPECT_EQ(program.inField(), "Codice");
@@ -229,10 +242,8 @@ TEST(Choosing, ReplacesWithNumbersAndFormulas) {
 
     program.click("Codice");
     {
-        User user({[] { dialogs::click(11); },
-                   [] { QTest::keyClicks(dialogs::item(6), "Importo * 2"); },
-                   [] { dialogs::click(1); },
-                   [] { dialogs::click(1); }});
+        User user({[] { dialogs::click(11); }, [] { QTest::keyClicks(dialogs::item(6), "Importo * 2"); },
+                   [] { dialogs::click(1); }, [] { dialogs::click(1); }});
         choose(program, Replace);
     }
     EXPECT_EQ(program.value("Codice"), "60");
@@ -244,7 +255,11 @@ TEST(Choosing, InsertsFromTheIndexAndTheRecordBefore) {
     program.click("Nome");
     program.key(Qt::Key_A, Qt::ControlModifier);
     {
-        User user({[] { dialogs::item(3)->setFocus(); press(Qt::Key_End); }, [] { dialogs::click(1); }});
+        User user({[] {
+                       dialogs::item(3)->setFocus();
+                       press(Qt::Key_End);
+                   },
+                   [] { dialogs::click(1); }});
         choose(program, FromIndex);
     }
     EXPECT_EQ(program.edited(), "Verdi");
@@ -263,7 +278,8 @@ TEST(Choosing, BetweenFieldsThereIsNothingToFill) {
     program.window().setZoom(200);
     ASSERT_TRUE(ActiveEdit::isActive());
     ASSERT_EQ(program.inField(), "");
-    for (const Command command : {Replace, FromLast}) EXPECT_FALSE(isEnabled(command, frontCall()));
+    for (const Command command : {Replace, FromLast})
+        EXPECT_FALSE(isEnabled(command, frontCall()));
 }
 
 TEST(Choosing, CommandsLeadBackToAFieldWithoutOpeningItsMenu) {
@@ -314,7 +330,8 @@ table Nome | Sigla
 TEST(Choosing, TheTenthRequestIsAskedAboutOnce) {
     Program program(Customers);
     choose(program, FindMode);
-    for (int request = 2; request <= 10; ++request) choose(program, New);
+    for (int request = 2; request <= 10; ++request)
+        choose(program, New);
     {
         User user({[] { dialogs::click(2); }});
         choose(program, New);
@@ -351,13 +368,19 @@ TEST(Choosing, TurnedButtonsStandWhereTheyAreSeen) {
         int turned;
         bool first[2]; // whether the first value lies at the right, at the bottom
         Qt::Key next;
-    } cases[] = {{0, {false, false}, Qt::Key_Down}, {90, {true, false}, Qt::Key_Left}, {180, {true, true}, Qt::Key_Up}, {270, {false, true}, Qt::Key_Right}};
+    } cases[] = {{0, {false, false}, Qt::Key_Down},
+                 {90, {true, false}, Qt::Key_Left},
+                 {180, {true, true}, Qt::Key_Up},
+                 {270, {false, true}, Qt::Key_Right}};
     for (const auto &[turned, first, next] : cases)
         for (const char *style : {"radios", "checks"}) {
             const bool upright = turned % 180 == 0;
-            const std::string size = upright ? "200 50" : "50 200", turn = turned ? " turned " + std::to_string(turned) : "";
-            Program program(("value list Stati\n  Uno\n  Due\n  Tre\nfield Stato text\nlayout Scheda\n  body 300\n    field Stato 20 20 " + size + ' ' +
-                             style + " Stati" + turn + "\nrecord\n").c_str());
+            const std::string size = upright ? "200 50" : "50 200",
+                              turn = turned ? " turned " + std::to_string(turned) : "";
+            Program program(("value list Stati\n  Uno\n  Due\n  Tre\nfield Stato text\nlayout Scheda\n  body "
+                             "300\n    field Stato 20 20 " +
+                             size + ' ' + style + " Stati" + turn + "\nrecord\n")
+                                .c_str());
             const Rect16 box = program.window().placeOf({program.object("Stato"), 1, 1});
             const auto inside = [](int from, int to, bool end) { return int16_t(end ? to - 6 : from + 6); };
             program.clickAt({inside(box.left, box.right, first[0]), inside(box.top, box.bottom, first[1])});
@@ -372,8 +395,10 @@ TEST(Choosing, TurnedButtonsStandWhereTheyAreSeen) {
 }
 
 TEST(Choosing, TheListBelowAFieldOffersAllValues) {
-    std::string source = "field Codice text\nvalue list Codici from Codice\nlayout Scheda\n  body 100\n    field Codice 10 10 200 18 popup Codici\ntable Codice\n";
-    for (int i = 1000; i < 3500; ++i) source += "  C" + std::to_string(i) + '\n';
+    std::string source = "field Codice text\nvalue list Codici from Codice\nlayout Scheda\n  body 100\n    "
+                         "field Codice 10 10 200 18 popup Codici\ntable Codice\n";
+    for (int i = 1000; i < 3500; ++i)
+        source += "  C" + std::to_string(i) + '\n';
     Program program(source.c_str());
     program.click("Codice");
     program.type("C3499");

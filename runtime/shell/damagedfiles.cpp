@@ -9,7 +9,8 @@ using namespace scripts;
 static Document *damagedDocument(const std::string &path) {
     if (!path.empty()) return documentAt(path);
     for (Document *document : openDocuments())
-        if (!document->readOnly() && engine::flush(document->read().cursor) == engine::kDamaged) return document;
+        if (!document->readOnly() && engine::flush(document->read().cursor) == engine::kDamaged)
+            return document;
     return nullptr;
 }
 

@@ -9,7 +9,17 @@ using dialogs::Dialog;
 using services::dialSetting, services::initialDialSetting, services::storeDialSetting;
 namespace DialSetting = services::DialSetting;
 
-enum Item { UsesModem = 27, FirstText, LastText = 30, Port, Speed, Defaults, LocationChoice = 48, FirstEntry, Note = 57 };
+enum Item {
+    UsesModem = 27,
+    FirstText,
+    LastText = 30,
+    Port,
+    Speed,
+    Defaults,
+    LocationChoice = 48,
+    FirstEntry,
+    Note = 57
+};
 constexpr int LocationNames = 708, Speeds = 10004, Ports = 10006; // lists
 constexpr int TextLength = 40, EntryLength = 50, Entries = services::LocationPrefixes;
 constexpr int UsualLocation = 1;
@@ -20,7 +30,8 @@ QString text(int list, int item) {
 
 std::vector<Dialog::Choice> choices(int list) {
     std::vector<Dialog::Choice> all;
-    for (int item = 1; item <= CountIndStrings(list); ++item) all.emplace_back(GetIndString(list, item));
+    for (int item = 1; item <= CountIndStrings(list); ++item)
+        all.emplace_back(GetIndString(list, item));
     return all;
 }
 
@@ -34,7 +45,8 @@ int portChoice(const QString &port) {
 int speedChoice(const QString &speed) {
     const int last = CountIndStrings(Speeds);
     int choice = 1;
-    while (choice < last && text(Speeds, choice).toInt() < speed.toInt()) ++choice;
+    while (choice < last && text(Speeds, choice).toInt() < speed.toInt())
+        ++choice;
     return choice;
 }
 
@@ -61,10 +73,12 @@ DialingPages::DialingPages(Dialog &dialog) : m_dialog(dialog) {
     const QString name = dialSetting(DialSetting::Location);
     for (int i = 0; i < Locations; ++i) {
         if (text(LocationNames, i + 1) == name) m_location = i;
-        for (int part = 0; part < Parts; ++part) m_locations[i][part] = dialSetting(DialSetting::Locations + Parts * i + part);
+        for (int part = 0; part < Parts; ++part)
+            m_locations[i][part] = dialSetting(DialSetting::Locations + Parts * i + part);
     }
     dialog.setChoices(LocationChoice, choices(LocationNames), m_location + 1);
-    for (int item = FirstEntry; item <= Note; ++item) dialog.setMaxLength(item, EntryLength);
+    for (int item = FirstEntry; item <= Note; ++item)
+        dialog.setMaxLength(item, EntryLength);
     showLocation();
 }
 
@@ -72,7 +86,8 @@ void DialingPages::showLocation() {
     const QString *parts = m_locations[m_location];
     for (int list = 0; list < 2; ++list) {
         const QStringList entries = parts[list].split('|');
-        for (int i = 0; i < Entries; ++i) m_dialog.setText(FirstEntry + 2 * i + list, toText(entries.value(i)));
+        for (int i = 0; i < Entries; ++i)
+            m_dialog.setText(FirstEntry + 2 * i + list, toText(entries.value(i)));
     }
     m_dialog.setText(Note, toText(parts[2]));
 }
@@ -82,7 +97,8 @@ void DialingPages::takeLocation() {
     for (int list = 0; list < 2; ++list) {
         QStringList entries;
         for (int i = 0; i < Entries; ++i)
-            entries += toQString(m_dialog.text(FirstEntry + 2 * i + list)).remove('|'); // it parts the entries
+            entries +=
+                toQString(m_dialog.text(FirstEntry + 2 * i + list)).remove('|'); // it parts the entries
         parts[list] = entries.join('|');
     }
     parts[2] = toQString(m_dialog.text(Note));
@@ -90,7 +106,8 @@ void DialingPages::takeLocation() {
 
 void DialingPages::hit(int item) {
     if (item == Defaults) {
-        for (int i = FirstText; i <= LastText; ++i) m_dialog.setText(i, toText(initialDialSetting(textSetting(i))));
+        for (int i = FirstText; i <= LastText; ++i)
+            m_dialog.setText(i, toText(initialDialSetting(textSetting(i))));
         m_dialog.setChoice(Speed, speedChoice(initialDialSetting(DialSetting::Speed)));
         m_dialog.setChoice(Port, portChoice(initialDialSetting(DialSetting::Port)));
     }
@@ -110,13 +127,16 @@ bool DialingPages::save() {
         if (typed != storedText(item)) written &= storeDialSetting(textSetting(item), typed);
     }
     const int port = m_dialog.choice(Port), speed = m_dialog.choice(Speed);
-    if (port != portChoice(dialSetting(DialSetting::Port))) written &= storeDialSetting(DialSetting::Port, text(Ports, port));
-    if (speed != speedChoice(dialSetting(DialSetting::Speed))) written &= storeDialSetting(DialSetting::Speed, text(Speeds, speed));
+    if (port != portChoice(dialSetting(DialSetting::Port)))
+        written &= storeDialSetting(DialSetting::Port, text(Ports, port));
+    if (speed != speedChoice(dialSetting(DialSetting::Speed)))
+        written &= storeDialSetting(DialSetting::Speed, text(Speeds, speed));
     if (!m_hasLocation) return written;
     for (int i = 0; i < Locations; ++i)
         for (int part = 0; part < Parts; ++part) {
             const int setting = DialSetting::Locations + Parts * i + part;
-            if (m_locations[i][part] != dialSetting(setting)) written &= storeDialSetting(setting, m_locations[i][part]);
+            if (m_locations[i][part] != dialSetting(setting))
+                written &= storeDialSetting(setting, m_locations[i][part]);
         }
     return storeDialSetting(DialSetting::Location, text(LocationNames, m_location + 1)) && written;
 }

@@ -13,7 +13,9 @@ public:
     bool save();                                    // only what was changed; false: it could not be written
 
 private:
-    static constexpr int Locations = services::DialLocations, Parts = services::LocationParts; // a location's beginnings, their replacements, a note
+    static constexpr int Locations = services::DialLocations,
+                         Parts =
+                             services::LocationParts; // a location's beginnings, their replacements, a note
 
     void showLocation();
     void takeLocation();

@@ -18,7 +18,8 @@ Failure changePasswordCommand(CommandCall &call) {
     const Answer<KeyLock> lock = lockKey(call.window->document(), at::Rights, Fail::PasswordsInUse);
     if (!lock) return lock.failure();
     dialogs::Dialog dialog(526);
-    for (const int item : {Old, New, Again}) dialog.setMaxLength(item, 31);
+    for (const int item : {Old, New, Again})
+        dialog.setMaxLength(item, 31);
     for (int hit = 0; (hit = dialog.next()) != 2;) {
         Document *document = documentById(id);
         if (hit != OK || !document) continue;
@@ -27,13 +28,14 @@ Failure changePasswordCommand(CommandCall &call) {
             failure = changePassword(*document, dialog.text(Old), dialog.text(New));
         if (!failure) return {};
         questions().report(failure);
-        dialog.selectText(failure.code == Fail::PasswordsDiffer && dialog.text(New) != dialog.text(Again) ? New : Old);
+        dialog.selectText(
+            failure.code == Fail::PasswordsDiffer && dialog.text(New) != dialog.text(Again) ? New : Old);
     }
     return Fail::Stopped;
 }
 
-// A solution tells about itself and helps by scripts; the program knows their names. They are the main solution's,
-// else of the file in use.
+// A solution tells about itself and helps by scripts; the program knows their names. They are the main
+// solution's, else of the file in use.
 struct SolutionScript {
     Document *document = nullptr;
     Bytes key;

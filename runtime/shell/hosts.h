@@ -1,5 +1,5 @@
-// Files that other computers share, and what their hosts want of the person here. Nothing of it is seen while sharing
-// is closed.
+// Files that other computers share, and what their hosts want of the person here. Nothing of it is seen while
+// sharing is closed.
 #pragma once
 
 #include "platform/toolbox/filedialogs.h"

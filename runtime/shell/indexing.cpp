@@ -11,8 +11,8 @@
 namespace shell {
 namespace {
 
-constexpr int Slice = 25, Pause = 10;  // milliseconds: whoever begins to type does not notice
-constexpr uint32_t AfterInput = 60; // ticks
+constexpr int Slice = 25, Pause = 10; // milliseconds: whoever begins to type does not notice
+constexpr uint32_t AfterInput = 60;   // ticks
 
 } // namespace
 

@@ -33,8 +33,11 @@ TEST(Lists, AClickBesideTheRowsGoesToTheNearestRecordAndEntersNoField) {
     const int end = program.window().window().port().bounds().bottom;
     const struct {
         int v, record;
-    } clicks[] = {{Above + Leading + 3 * Row + 50, 3}, {15, 3},  {Above + Leading + Row + 25, 2},
-                  {end - 10, 2},                        {Above + 10, 1}};
+    } clicks[] = {{Above + Leading + 3 * Row + 50, 3},
+                  {15, 3},
+                  {Above + Leading + Row + 25, 2},
+                  {end - 10, 2},
+                  {Above + 10, 1}};
     for (const auto &[v, record] : clicks) {
         program.clickAt({400, int16_t(v)});
         EXPECT_EQ(program.window().cursor().number(), record) << v;
@@ -45,18 +48,26 @@ TEST(Lists, AClickBesideTheRowsGoesToTheNearestRecordAndEntersNoField) {
 
 TEST(Lists, TheGroundOfTheRowsGoesOnToTheEnd) {
     Program program(People);
-    const auto colour = [&](int v) { return program.window().window().port().image().pixelColor(500, v).name().toStdString(); };
+    const auto colour = [&](int v) {
+        return program.window().window().port().image().pixelColor(500, v).name().toStdString();
+    };
     const int end = program.window().window().port().bounds().bottom - 30;
-    for (const int v : {Above + Leading + 5, Above + Leading + 25, end - 5}) EXPECT_EQ(colour(v), "#ffeecc") << v;
-    for (const int v : {5, Above + 5, end + 5}) EXPECT_EQ(colour(v), "#ffffff") << v;
-    for (const int v : {Above - 1, end}) EXPECT_EQ(colour(v), "#000000") << v;
+    for (const int v : {Above + Leading + 5, Above + Leading + 25, end - 5})
+        EXPECT_EQ(colour(v), "#ffeecc") << v;
+    for (const int v : {5, Above + 5, end + 5})
+        EXPECT_EQ(colour(v), "#ffffff") << v;
+    for (const int v : {Above - 1, end})
+        EXPECT_EQ(colour(v), "#000000") << v;
 }
 
 TEST(Lists, ALastRowHalfSeenIsEnteredWhereItWasClicked) {
     std::string rows;
-    for (int i = 0; i < 20; ++i) rows += "  Anna Maria Luisa Rossi\n";
+    for (int i = 0; i < 20; ++i)
+        rows += "  Anna Maria Luisa Rossi\n";
     Program program(("field Nome text\nlayout Elenco list\n  body 70\n    field Nome 10 1 60 66\n"
-                    "table Nome\n" + rows).c_str());
+                     "table Nome\n" +
+                     rows)
+                        .c_str());
     const int last = program.window().window().port().bounds().bottom / 70;
     program.clickAt({16, int16_t(last * 70 + 6)});
     EXPECT_GT(program.window().scrolled().v, 20);
@@ -67,7 +78,8 @@ TEST(Lists, ALastRowHalfSeenIsEnteredWhereItWasClicked) {
 }
 
 TEST(Lists, WhoeverWantsToTypeWithoutRecordsIsToldThatThereAreNone) {
-    for (const char *layout : {"layout L\n  body 200\n    field Nome 10 10 200 18\n", "layout L list\n  body 20\n    field Nome 10 1 200 18\n"}) {
+    for (const char *layout : {"layout L\n  body 200\n    field Nome 10 10 200 18\n",
+                               "layout L list\n  body 20\n    field Nome 10 1 200 18\n"}) {
         Program program((std::string("field Nome text\n") + layout).c_str());
         int told = 0;
         const auto reads = [&] {

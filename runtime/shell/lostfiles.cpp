@@ -24,7 +24,8 @@ struct Place {
     bool found(const Document &document) { // false when it is another one than before, or none
         struct stat info = {};
         const bool there = stat(document.path().c_str(), &info) == 0 || errno != ENOENT;
-        const bool same = there && (info.st_ino == 0 || node == 0 || (info.st_dev == device && info.st_ino == node));
+        const bool same =
+            there && (info.st_ino == 0 || node == 0 || (info.st_dev == device && info.st_ino == node));
         device = info.st_dev;
         node = info.st_ino;
         return same || std::exchange(told, !same);
@@ -61,7 +62,8 @@ void watchFiles(const std::function<void(const std::string &)> &open) {
     last = Clock::now();
     const std::vector<Document *> all = openDocuments();
     for (Document *document : all) {
-        if (document->readOnly() || isOnHost(*document) || document->state<Place>().found(*document)) continue;
+        if (document->readOnly() || isOnHost(*document) || document->state<Place>().found(*document))
+            continue;
         if (questions().choose(Lost, {document->title()}) == Save) saveLost(*document, open);
         return; // others may have been closed meanwhile: the next round sees to them
     }

@@ -1,5 +1,5 @@
-// Open files that another program deletes, or puts another one in the place of: what is written to them is nowhere
-// once they close. The person is told as soon as it is noticed, and may save them as they are now.
+// Open files that another program deletes, or puts another one in the place of: what is written to them is
+// nowhere once they close. The person is told as soon as it is noticed, and may save them as they are now.
 #pragma once
 
 #include <functional>

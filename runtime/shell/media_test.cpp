@@ -95,7 +95,8 @@ TEST_F(MediaTest, APictureBeginsARowThatTheNextStepsGoOnIn) {
 
 // Each in several forms: the first one that is known here comes in.
 TEST_F(MediaTest, OtherProgramsGiveWhatTheyHave) {
-    const QByteArray png = fileOf(image, "PNG"), jpeg = fileOf(image, "JPEG"), program9 = "%!PS\n%%BoundingBox: 0 0 9 9\n";
+    const QByteArray png = fileOf(image, "PNG"), jpeg = fileOf(image, "JPEG"),
+                     program9 = "%!PS\n%%BoundingBox: 0 0 9 9\n";
     const char *drawing = "application/x-openoffice-wmf;windows_formatname=\"Image WMF\"";
     const struct {
         std::vector<std::pair<const char *, QByteArray>> offered;
@@ -110,7 +111,8 @@ TEST_F(MediaTest, OtherProgramsGiveWhatTheyHave) {
     program->click("Foto");
     for (const auto &c : cases) {
         auto *data = new QMimeData;
-        for (const auto &[type, bytes] : c.offered) data->setData(type, bytes);
+        for (const auto &[type, bytes] : c.offered)
+            data->setData(type, bytes);
         if (data->hasFormat("image/bmp")) data->setImageData(image);
         QApplication::clipboard()->setMimeData(data);
         program->choose(3, 5);
@@ -128,7 +130,8 @@ TEST_F(MediaTest, TextsKeepTheirStylesBetweenPrograms) {
     program->choose(3, 4);
     const QMimeData &data = *QApplication::clipboard()->mimeData();
     EXPECT_EQ(data.text(), "Un grande giorno\nperché");
-    EXPECT_TRUE(QRegularExpression("font-weight:bold[^>]*>grande<").match(data.html()).hasMatch()) << data.html().toStdString();
+    EXPECT_TRUE(QRegularExpression("font-weight:bold[^>]*>grande<").match(data.html()).hasMatch())
+        << data.html().toStdString();
 }
 
 TEST_F(MediaTest, FilesAreDroppedAsWhatTheyAre) {
@@ -141,12 +144,14 @@ TEST_F(MediaTest, FilesAreDroppedAsWhatTheyAre) {
     EXPECT_TRUE(drop("Righe::Pianta", data, 3)) << "the empty row begins a record";
     EXPECT_NE(program->value("Righe::Pianta", 3), "no row");
 
-    const QByteArray wave("RIFF\x28\0\0\0WAVEfmt \x10\0\0\0\1\0\1\0\x22\x56\0\0\x44\xAC\0\0\2\0\x10\0data\4\0\0\0\0\0\1\0", 48);
+    const QByteArray wave(
+        "RIFF\x28\0\0\0WAVEfmt \x10\0\0\0\1\0\1\0\x22\x56\0\0\x44\xAC\0\0\2\0\x10\0data\4\0\0\0\0\0\1\0", 48);
     data.setUrls({QUrl::fromLocalFile(write("voce.wav", wave))});
     EXPECT_TRUE(drop("Altra", data));
     EXPECT_EQ(part("Altra", "snd "), wave.toStdString());
     // Films may have sound only.
-    data.setUrls({QUrl::fromLocalFile(write("voce.mp4", wave.left(40) + QByteArray("\x10\x27\0\0", 4) + QByteArray(10000, '\0')))});
+    data.setUrls({QUrl::fromLocalFile(
+        write("voce.mp4", wave.left(40) + QByteArray("\x10\x27\0\0", 4) + QByteArray(10000, '\0')))});
     program->click("Altra");
     program->choose(3, 3);
     EXPECT_TRUE(drop("Altra", data));
@@ -207,7 +212,8 @@ TEST_F(MediaTest, PicturesMayStayInTheirFiles) {
 
     program->click("Foto");
     call = frontCall();
-    call.file = write("foto.eps", "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 0 0 90 60\n0 0 1 setrgbcolor 0 0 90 60 rectfill\nshowpage\n")
+    call.file = write("foto.eps", "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 0 0 90 60\n0 0 1 setrgbcolor 0 0 "
+                                  "90 60 rectfill\nshowpage\n")
                     .toStdString();
     call.options = 0x800;
     EXPECT_FALSE(perform(Do::InsertPicture, call));
@@ -230,8 +236,8 @@ TEST_F(MediaTest, LargePhotographsShowSoon) {
     }));
 }
 
-// With a password that may not change records, and in a file that cannot be written: the old contents stay, and can be
-// copied.
+// With a password that may not change records, and in a file that cannot be written: the old contents stay,
+// and can be copied.
 TEST_F(MediaTest, WhatMayNotChangeStays) {
     for (const bool isLocked : {false, true}) {
         isLocked ? use(Solution) : useWithoutRights();

@@ -28,7 +28,8 @@ record
   Nome: Anna
 )";
 
-constexpr Command Exchange{Do::FileMenu, 6}, Insert{Do::EditMenu, 11}, TextColour{Do::FormatMenu, 6}, FirstScript{Do::ScriptsMenu, 1};
+constexpr Command Exchange{Do::FileMenu, 6}, Insert{Do::EditMenu, 11}, TextColour{Do::FormatMenu, 6},
+    FirstScript{Do::ScriptsMenu, 1};
 
 bool isOffered(Command command) {
     adjustMenus();
@@ -66,7 +67,8 @@ TEST(Menus, GiveTheKeysBackToTheField) {
 TEST(Menus, OfTheFieldOpenByKeys) {
     Program program(Solution);
     program.click("Nome");
-    for (const auto &[key, modifiers] : {std::pair(Qt::Key_Menu, Qt::KeyboardModifiers()), {Qt::Key_F10, Qt::ShiftModifier}}) {
+    for (const auto &[key, modifiers] :
+         {std::pair(Qt::Key_Menu, Qt::KeyboardModifiers()), {Qt::Key_F10, Qt::ShiftModifier}}) {
         bool opened = false;
         QTimer timer;
         QObject::connect(&timer, &QTimer::timeout, [&] {
@@ -125,7 +127,8 @@ TEST(Menus, ThePaletteMarksTheTextsColour) {
     program.choose(Do::ColourMenu, 50);
     adjustMenus();
     const auto cells = Menus::GetMHandle(Do::ColourMenu)->widget()->findChildren<QToolButton *>();
-    for (int i = 0; i < cells.size(); ++i) EXPECT_EQ(cells[i]->isChecked(), i == 49) << i;
+    for (int i = 0; i < cells.size(); ++i)
+        EXPECT_EQ(cells[i]->isChecked(), i == 49) << i;
 }
 
 TEST(Menus, AnEmptyFileHasNothingToFind) {
@@ -136,23 +139,31 @@ TEST(Menus, AnEmptyFileHasNothingToFind) {
 TEST(Menus, PasswordsCutThemDown) {
     const std::string source = Solution;
     const auto with = [&](const char *rights) {
-        return source + "password capo full access\npassword banco edit create delete print export " + rights + " default\n";
+        return source + "password capo full access\npassword banco edit create delete print export " +
+               rights + " default\n";
     };
     {
         Program program(with("few menus").c_str());
         program.click("Foto");
         expect(true, {Exchange, Do::InsertPicture, Do::Close, FirstScript}, "few");
-        expect(false, {Do::ImportRecords, Do::ExportRecords, Do::Print, Do::SaveCopy, Do::ChangePassword, Do::NewRecord, Do::FindAll}, "few");
+        expect(false,
+               {Do::ImportRecords, Do::ExportRecords, Do::Print, Do::SaveCopy, Do::ChangePassword,
+                Do::NewRecord, Do::FindAll},
+               "few");
     }
     Program program(with("no menus").c_str());
     program.click("Nome");
     expect(true, {Do::Close, Do::Quit, Do::Open, FirstScript, Do::ProgramPreferences}, "none");
-    expect(false, {Do::Print, Do::PageSetup, Do::SaveCopy, Do::ChangePassword, Exchange, Do::Paste, Do::NewRecord, Do::FindAll}, "none");
+    expect(false,
+           {Do::Print, Do::PageSetup, Do::SaveCopy, Do::ChangePassword, Exchange, Do::Paste, Do::NewRecord,
+            Do::FindAll},
+           "none");
 }
 
 TEST(Menus, WhoMayOnlySeeALayoutStillChangesThePassword) {
     Program program("field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\nrecord\n"
-                    "group Banco\n  layout Scheda read only\npassword capo full access\npassword banco edit group Banco default\n");
+                    "group Banco\n  layout Scheda read only\npassword capo full access\npassword banco edit "
+                    "group Banco default\n");
     ASSERT_EQ(program.window().access(), ReadOnlyAccess);
     expect(true, {Do::ChangePassword, Do::DocumentPreferences}, "read only");
     expect(false, {Do::NewRecord}, "read only");

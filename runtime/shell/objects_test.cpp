@@ -153,7 +153,8 @@ TEST_F(ObjectsTest, OffersWhatWasLeft) {
 // The letter stays open in its own program, whatever becomes of the solution.
 // The program may ask as soon as it has started: whoever answers is there before.
 struct Asked {
-    explicit Asked(QList<int> choices, QString file = {}) : choices(std::move(choices)), file(std::move(file)) {
+    explicit Asked(QList<int> choices, QString file = {})
+        : choices(std::move(choices)), file(std::move(file)) {
         QObject::connect(&timer, &QTimer::timeout, [this] { answer(); });
         timer.start(30);
     }
@@ -183,7 +184,8 @@ protected:
         EXPECT_TRUE(objects::openActive(TbOlePrimary));
         EXPECT_TRUE(QTest::qWaitFor([&] { return !desktop->openedFile().isEmpty(); }, Patience));
         const QString file = desktop->openedFile();
-        EXPECT_TRUE(QTest::qWaitFor([&] { return QFile::exists(QFileInfo(file).path() + "/.~lock"); }, Patience));
+        EXPECT_TRUE(
+            QTest::qWaitFor([&] { return QFile::exists(QFileInfo(file).path() + "/.~lock"); }, Patience));
         ActiveEdit::leave();
         return file;
     }
@@ -195,7 +197,8 @@ protected:
     QString start(QList<int> choices = {}, const QString &file = {}) {
         Asked asked(std::move(choices), file);
         program->start();
-        for (int round = 0; round < 4; ++round) program->shell().frame().idleNow();
+        for (int round = 0; round < 4; ++round)
+            program->shell().frame().idleNow();
         return asked.labels;
     }
     static inline const QString Nothing, Usual = "3", Other = "4", Gone = "3";
@@ -358,8 +361,9 @@ TEST_F(ObjectsTest, SourcesNameWhatScriptsInsert) {
     QImage image(20, 10, QImage::Format_RGB32);
     ASSERT_TRUE(image.save(path("foto.png")));
     const std::string file = path("lettera.txt").toStdString(), picture = path("foto.png").toStdString();
-    use(std::string(Solution) + "script Lettera\n  go to field Foto\n  insert object " + file + "\n  go to field\n  insert picture " +
-        picture + " in Altra\n  go to field\nscript Nota\n  insert object note in Foto\n");
+    use(std::string(Solution) + "script Lettera\n  go to field Foto\n  insert object " + file +
+        "\n  go to field\n  insert picture " + picture +
+        " in Altra\n  go to field\nscript Nota\n  insert object note in Foto\n");
     program->choose(Do::ScriptsMenu, 1);
     scripts::runToEnd();
     EXPECT_EQ(text("Foto"), "Prima");
@@ -442,7 +446,9 @@ TEST_F(ObjectsTest, PortalsHoldObjectsToo) {
 TEST_F(ObjectsTest, ForeignObjectsBecomeFilesOnceTheyAreOpened) {
     const QByteArray foreign = foreignObject("CONTENTS", "%PDF-1.4\n");
     program->click("Foto");
-    ASSERT_EQ(ActiveEdit::setContents(Contents({{"EMBO", foreign.toStdString()}, {"OLER", toStored(OleRefRecord{})}})), 0);
+    ASSERT_EQ(ActiveEdit::setContents(
+                  Contents({{"EMBO", foreign.toStdString()}, {"OLER", toStored(OleRefRecord{})}})),
+              0);
     desktop->run("true");
     {
         dialogs::User user({[] { dialogs::front()->findChildren<QPushButton *>().last()->click(); },
@@ -469,7 +475,8 @@ TEST_F(ObjectsTest, DraggedObjectsAreFilesToOthers) {
     insert("Altra", "lettera.txt", true);
     parts = fields::partsToDrag();
     EXPECT_FALSE(parts.has("FILE"));
-    EXPECT_EQ(parts.get("text/uri-list"), QUrl::fromLocalFile(path("lettera.txt")).toEncoded().toStdString() + "\r\n");
+    EXPECT_EQ(parts.get("text/uri-list"),
+              QUrl::fromLocalFile(path("lettera.txt")).toEncoded().toStdString() + "\r\n");
 }
 
 TEST_F(ObjectsTest, LinksAreUpdatedAndBroken) {

@@ -13,7 +13,8 @@ namespace {
 constexpr int Minutes[] = {10, 15, 30, 60}; // between flushes
 
 // Settings by the numbers of their names.
-constexpr int CommandKeys = 10009, FlushMinutes = 10010, UserName = 10011, RealSize = 10012, DragTexts = 10035;
+constexpr int CommandKeys = 10009, FlushMinutes = 10010, UserName = 10011, RealSize = 10012,
+              DragTexts = 10035;
 constexpr int FirstYes = 10001, LastYes = 10005; // words for a switch that is on
 constexpr int ProgramDialog = 700, FlushChoices = 10003, DocumentDialog = 720;
 constexpr int FormatsDialog = 1123, OfSystem = 1, OfFile = 2;
@@ -41,7 +42,17 @@ int nearestMinutes(int stored) {
 }
 
 Failure applicationPreferences(CommandCall &) {
-    enum { OK = 1, Cancel = 2, Tabs = 3, AnyTime = 10, Interval = 11, Choice = 14, Name = 15, CommandKey = 16, DragText = 17 };
+    enum {
+        OK = 1,
+        Cancel = 2,
+        Tabs = 3,
+        AnyTime = 10,
+        Interval = 11,
+        Choice = 14,
+        Name = 15,
+        CommandKey = 16,
+        DragText = 17
+    };
     const int stored = databaseServices().flushInterval / (60 * 60);
     Dialog dialog(ProgramDialog, {toText(QString::number(engine::cacheSize() / 1024))});
     dialog.setMaxLength(Name, 31);

@@ -12,7 +12,8 @@ QString settingsSection(); // of the program's profile
 void loadPreferences(); // at the start; they hold at once
 void addPreferenceCommands();
 
-// A file may write numbers and dates in other ways than this computer. Asks once which ones to show, if it does.
+// A file may write numbers and dates in other ways than this computer. Asks once which ones to show, if it
+// does.
 void askFormats(Document &document);
 
 } // namespace shell

@@ -11,8 +11,8 @@
 //     program.type("Rossi\t");
 //     EXPECT_EQ(program.value("Nome"), "Rossi");
 //
-// The source is that of tbmake. Whatever asks something waits inside the key or click: begin a dialogs::User, see
-// user_test.h, before it.
+// The source is that of tbmake. Whatever asks something waits inside the key or click: begin a dialogs::User,
+// see user_test.h, before it.
 #pragma once
 
 #include "runtime/dialogs/user_test.h"
@@ -106,7 +106,8 @@ public:
         return taken;
     }
     void settle() { // what was put off happens now
-        for (int i = 0; i < 4; ++i) QTest::qWait(1);
+        for (int i = 0; i < 4; ++i)
+            QTest::qWait(1);
     }
 
     // ---- What there is

@@ -62,7 +62,8 @@ file Prova.TB3
 )";
 
 void turnWheel(QWidget *canvas, QPoint at, int notches) {
-    QWheelEvent turn(at, canvas->mapToGlobal(at), {}, {0, 120 * notches}, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
+    QWheelEvent turn(at, canvas->mapToGlobal(at), {}, {0, 120 * notches}, Qt::NoButton, Qt::NoModifier,
+                     Qt::NoScrollPhase, false);
     QTest::mouseMove(canvas, at);
     QApplication::sendEvent(canvas, &turn);
 }
@@ -92,8 +93,11 @@ TEST(Scrolling, TakesTheTextInEditAlong) {
     const struct {
         const char *layout, *field;
         int zoom, record, h, v;
-    } cases[] = {{"Scheda", "Nota", 100, 1, 0, 8}, {"Scheda", "Coda", 200, 1, 0, 60}, {"Elenco", "Nota", 100, 3, 0, 40},
-                 {"Elenco", "Nota", 100, 1, 7, 0}, {"Elenco", "Coda", 100, 2, 30, 0}};
+    } cases[] = {{"Scheda", "Nota", 100, 1, 0, 8},
+                 {"Scheda", "Coda", 200, 1, 0, 60},
+                 {"Elenco", "Nota", 100, 3, 0, 40},
+                 {"Elenco", "Nota", 100, 1, 7, 0},
+                 {"Elenco", "Coda", 100, 2, 30, 0}};
     for (const auto &[layout, field, zoom, record, h, v] : cases) {
         Program program(Notes);
         DocumentWindow &window = program.window();
@@ -107,7 +111,8 @@ TEST(Scrolling, TakesTheTextInEditAlong) {
         const Place before = window.scrolled();
         window.scrollBy(h, v);
         program.settle();
-        EXPECT_NE(std::pair(window.scrolled().h, window.scrolled().v), std::pair(before.h, before.v)) << layout << ' ' << field;
+        EXPECT_NE(std::pair(window.scrolled().h, window.scrolled().v), std::pair(before.h, before.v))
+            << layout << ' ' << field;
         EXPECT_EQ(seenField(program), text) << layout << ' ' << field;
         program.type("!");
         program.key(Qt::Key_Backspace);
@@ -127,7 +132,8 @@ TEST(Scrolling, AClickThatScrollsByItselfKeepsTextAndCaretTogether) {
     program.settle();
     program.click("Coda");
     program.type("in fondo");
-    EXPECT_EQ(ActiveEdit::text()->QTEGetViewRect().topLeft(), program.window().placeOf(ActiveEdit::place()).topLeft());
+    EXPECT_EQ(ActiveEdit::text()->QTEGetViewRect().topLeft(),
+              program.window().placeOf(ActiveEdit::place()).topLeft());
 }
 
 TEST(Scrolling, TheCaretStaysInSightOfALongText) {
@@ -135,7 +141,8 @@ TEST(Scrolling, TheCaretStaysInSightOfALongText) {
     program.click("Nota");
     {
         Text lines;
-        for (int i = 0; i < 120; ++i) lines += "riga\r";
+        for (int i = 0; i < 120; ++i)
+            lines += "riga\r";
         ActiveEdit::insert({TextType, {lines, {}, {}}});
     }
     program.key(Qt::Key_Enter);
@@ -163,8 +170,12 @@ TEST(Scrolling, WaitsWhileTheMouseIsHeldInAText) {
         std::function<void(Program &, QPoint)> meanwhile;
         std::function<bool(Program &)> done;
     } const cases[] = {
-        {"Righe::Voce", [](Program &program, QPoint at) { turnWheel(program.window().window().widget(), at, -1); },
-         [](Program &program) { return program.window().drawing().firstRow(program.window().layout().objects[size_t(program.object("Righe::Voce"))].portal) == 2; }},
+        {"Righe::Voce",
+         [](Program &program, QPoint at) { turnWheel(program.window().window().widget(), at, -1); },
+         [](Program &program) {
+             return program.window().drawing().firstRow(
+                        program.window().layout().objects[size_t(program.object("Righe::Voce"))].portal) == 2;
+         }},
         {"Nota", [](Program &program, QPoint at) { turnWheel(program.window().window().widget(), at, -1); },
          [](Program &program) { return program.window().cursor().number() == 2; }},
         {"Nota",

@@ -54,7 +54,8 @@ void onSignal(int) {
     [[maybe_unused]] const ssize_t written = write(signalPipe[0], &byte, 1);
 }
 
-// Without its display the program is ended from within the window library: what is open is closed on the way out.
+// Without its display the program is ended from within the window library: what is open is closed on the way
+// out.
 Shell *running = nullptr;
 
 void closeAtExit() {
@@ -71,7 +72,8 @@ void followToday() {
     static std::map<int, int32_t> done; // the day, by file
     const int32_t today = SecondsToTypedValue(DateType, GetDateTime());
     std::vector<int> open;
-    for (const Document *document : openDocuments()) open.push_back(document->id());
+    for (const Document *document : openDocuments())
+        open.push_back(document->id());
     for (const int id : open) {
         Document *document = documentById(id);
         const bool isNew = !done.contains(id);
@@ -163,7 +165,7 @@ bool isMainSolution(const Document &document) {
 
 bool handToRunning(const QStringList &files) {
     // Of programs started at the same time one goes on; the others wait until it listens.
-    constexpr int Pause = 100, Tries = 150; // milliseconds between them
+    constexpr int Pause = 100, Tries = 150;  // milliseconds between them
     static std::unique_ptr<QLockFile> first; // held while the program runs
     first.reset();
     first = std::make_unique<QLockFile>(socketName() + ".lock");
@@ -176,7 +178,8 @@ bool handToRunning(const QStringList &files) {
         QThread::msleep(Pause);
     }
     QStringList absolute;
-    for (const QString &file : files) absolute.append(QFileInfo(file).absoluteFilePath());
+    for (const QString &file : files)
+        absolute.append(QFileInfo(file).absoluteFilePath());
     socket.write(absolute.join('\n').toUtf8());
     socket.flush();
     socket.waitForBytesWritten(2000);
@@ -291,7 +294,8 @@ bool Shell::quit(bool must) {
         if (!failure || must) continue;
         // What it has not stored would be lost.
         constexpr int16_t NotChangeable = 4003;
-        if (failure.code == Fail::CannotCreateFile || failure.code == Fail::CannotOpenFile || failure.code == NotChangeable)
+        if (failure.code == Fail::CannotCreateFile || failure.code == Fail::CannotOpenFile ||
+            failure.code == NotChangeable)
             dialogs::tellUnsaved();
         else
             questions().report(failure);
@@ -344,16 +348,20 @@ void Shell::openWaiting() {
 
 void Shell::restorePlace() {
     if (m_frame->isKiosk()) return;
-    const QStringList place = Profile::varelo().text(settingsSection(), "Window", "").split(' ', Qt::SkipEmptyParts);
+    const QStringList place =
+        Profile::varelo().text(settingsSection(), "Window", "").split(' ', Qt::SkipEmptyParts);
     const QRect screen = m_frame->screen()->availableGeometry();
-    const int title = m_frame->style()->pixelMetric(QStyle::PM_TitleBarHeight) + 8; // what the desktop puts around it
+    const int title =
+        m_frame->style()->pixelMetric(QStyle::PM_TitleBarHeight) + 8; // what the desktop puts around it
     QRect rect(0, 0, std::min(1100, screen.width()), std::min(760, screen.height() - title));
     rect.moveCenter(screen.center() + QPoint(0, title / 2));
     bool valid = place.size() == 4;
     int numbers[4] = {};
-    for (int i = 0; valid && i < 4; ++i) numbers[i] = place[i].toInt(&valid);
+    for (int i = 0; valid && i < 4; ++i)
+        numbers[i] = place[i].toInt(&valid);
     if (valid) {
-        rect = QRect(numbers[0], numbers[1], std::min(numbers[2], screen.width()), std::min(numbers[3], screen.height() - title));
+        rect = QRect(numbers[0], numbers[1], std::min(numbers[2], screen.width()),
+                     std::min(numbers[3], screen.height() - title));
         rect.moveLeft(std::clamp(rect.left(), screen.left(), screen.right() + 1 - rect.width()));
         rect.moveTop(std::clamp(rect.top(), screen.top() + title, screen.bottom() + 1 - rect.height()));
     }
@@ -364,29 +372,29 @@ void Shell::restorePlace() {
 void Shell::savePlace() {
     if (m_frame->isKiosk() || m_frame->isMinimized() || !m_frame->isVisible()) return;
     const QRect rect = m_frame->geometry();
-    Profile::varelo().write(settingsSection(), "Window",
-                            m_frame->isMaximized() ? QString()
-                                                   : QString("%1 %2 %3 %4")
-                                                         .arg(rect.x())
-                                                         .arg(rect.y())
-                                                         .arg(rect.width())
-                                                         .arg(rect.height()));
+    Profile::varelo().write(
+        settingsSection(), "Window",
+        m_frame->isMaximized()
+            ? QString()
+            : QString("%1 %2 %3 %4").arg(rect.x()).arg(rect.y()).arg(rect.width()).arg(rect.height()));
 }
 
 // ---- Being told to end: at logout, by a signal
 
 // A desktop that lets nobody answer ends the program by a signal.
 void Shell::watchSession() {
-    QObject::connect(qApp, &QGuiApplication::commitDataRequest, m_frame.get(), [this](QSessionManager &session) {
-        if (!session.allowsInteraction()) return;
-        if (!endWithSession()) session.cancel();
-        session.release();
-    });
+    QObject::connect(qApp, &QGuiApplication::commitDataRequest, m_frame.get(),
+                     [this](QSessionManager &session) {
+                         if (!session.allowsInteraction()) return;
+                         if (!endWithSession()) session.cancel();
+                         session.release();
+                     });
 }
 
 bool Shell::endWithSession() {
     bringToFront();
-    const bool busy = dialogs::isDialogUp() || Action::current() || isOccupied() || scripts::state() != scripts::State::Idle;
+    const bool busy = dialogs::isDialogUp() || Action::current() || isOccupied() ||
+                      scripts::state() != scripts::State::Idle;
     if (!busy && m_frame->close()) return true;
     questions().report(Fail::StaysInSession);
     return false;
@@ -399,9 +407,10 @@ void Shell::watchSignals() {
         char byte;
         [[maybe_unused]] const ssize_t got = read(signalPipe[1], &byte, 1);
         m_isToEnd = dialogs::nobodyThere = true; // also while the program still starts
-        QCoreApplication::exit();                // a dialog ends first, then what asked it; the files are closed last
+        QCoreApplication::exit(); // a dialog ends first, then what asked it; the files are closed last
     });
-    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) std::signal(signal, onSignal);
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP})
+        std::signal(signal, onSignal);
 }
 
 } // namespace shell

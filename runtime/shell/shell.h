@@ -29,8 +29,8 @@ public:
     Shell &operator=(const Shell &) = delete;
 
     void open(const QStringList &files);
-    // Stores or takes back what is being edited and closes all files. False: the user stays. `must`: nobody is
-    // asked, and what is refused is given up.
+    // Stores or takes back what is being edited and closes all files. False: the user stays. `must`: nobody
+    // is asked, and what is refused is given up.
     bool quit(bool must = false);
     // The person logs out. False, and told why: something has to be finished first.
     bool endWithSession();

@@ -7,12 +7,12 @@
 #include "runtime/shell/desktop.h"
 #include "runtime/shell/preferences.h"
 
-#include <QProgressBar>
 #include <QComboBox>
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QMenuBar>
 #include <QProcess>
+#include <QProgressBar>
 #include <QSpinBox>
 #include <QTabWidget>
 #include <csignal>
@@ -51,7 +51,8 @@ void press(Program &program, const char *name) {
 }
 
 TEST(Shell, OffersToRecoverADamagedFile) {
-    Program program("field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\nrecord\n  Nome: Anna\n");
+    Program program(
+        "field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\nrecord\n  Nome: Anna\n");
     program.end();
     QFile file(QString::fromStdString(program.path()));
     ASSERT_TRUE(file.open(QFile::ReadWrite));
@@ -74,8 +75,10 @@ TEST(Shell, OffersToRecoverADamagedFile) {
 }
 
 TEST(Shell, ADamagedFileKeepsNobodyInTheProgram) {
-    constexpr int Offer = 6932, PartlyDamaged = 6933, Report = 29, Recover = 1, GoOn = 2, Cancel = 3, Many = 400;
-    Program program("field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\nrecords 400\n  Nome: Scheda {n}\n");
+    constexpr int Offer = 6932, PartlyDamaged = 6933, Report = 29, Recover = 1, GoOn = 2, Cancel = 3,
+                  Many = 400;
+    Program program("field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\nrecords 400\n  "
+                    "Nome: Scheda {n}\n");
     program.end();
     QFile file(QString::fromStdString(program.path()));
     ASSERT_TRUE(file.open(QFile::ReadWrite));
@@ -116,7 +119,8 @@ TEST(Shell, ADamagedFileKeepsNobodyInTheProgram) {
 }
 
 TEST(Shell, SavesAFileThatAnotherProgramTookAway) {
-    Program program("field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\nrecord\n  Nome: Anna\n");
+    Program program(
+        "field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\nrecord\n  Nome: Anna\n");
     program.settle();
     program.click("Nome");
     program.type("Bruno ");
@@ -127,7 +131,8 @@ TEST(Shell, SavesAFileThatAnotherProgramTookAway) {
     {
         const QuestionsScope scope(person); // the program may notice it at any time
         ASSERT_TRUE(QFile::remove(QString::fromStdString(program.path())));
-        EXPECT_TRUE(QTest::qWaitFor([&] { return program.shell().frame().idle(), !person.asked.empty(); }, 20'000));
+        EXPECT_TRUE(
+            QTest::qWaitFor([&] { return program.shell().frame().idle(), !person.asked.empty(); }, 20'000));
     }
     EXPECT_EQ(person.asked, std::vector<int>{6929});
     ASSERT_TRUE(QFile::exists(QString::fromStdString(program.path())));
@@ -198,7 +203,8 @@ TEST(Shell, LayoutsListsModesAndZoomFollowTheirControls) {
     EXPECT_EQ(window.zoom(), 100);
     press(program, "item23");
     EXPECT_EQ(window.zoom(), 150);
-    for (int i = 0; i < 9; ++i) press(program, "item24");
+    for (int i = 0; i < 9; ++i)
+        press(program, "item24");
     EXPECT_EQ(window.zoom(), 25);
 
     press(program, "item26");
@@ -309,8 +315,7 @@ TEST(Shell, EndsWithTheSessionUnlessSomethingIsToBeFinished) {
 TEST(Shell, PreferencesHoldAtOnceAndAtTheNextStart) {
     Program program(People);
     {
-        User user({[] { QTest::keyClicks(dialogs::item(15), "Aurora"); },
-                   [] { dialogs::click(16); },
+        User user({[] { QTest::keyClicks(dialogs::item(15), "Aurora"); }, [] { dialogs::click(16); },
                    [] { QTest::keyClick(dialogs::front(), Qt::Key_Return); }});
         program.choose(29, 1);
     }
@@ -323,7 +328,8 @@ TEST(Shell, PreferencesHoldAtOnceAndAtTheNextStart) {
         program.restart();
     }
     Profile profile = Profile::varelo();
-    for (const auto &[written, on] : {std::pair{"0", false}, {"", false}, {"TRUE", true}, {"2", true}, {"no", false}}) {
+    for (const auto &[written, on] :
+         {std::pair{"0", false}, {"", false}, {"TRUE", true}, {"2", true}, {"no", false}}) {
         profile.write(settingsSection(), "CommandKey", written);
         loadPreferences();
         EXPECT_EQ(Menus::alternatives("Ctrl+U").size(), on ? 2 : 1) << written;
@@ -344,7 +350,9 @@ TEST(Shell, DialingPreferencesAreSavedAndShownAgain) {
         auto *choices = qobject_cast<QComboBox *>(dialogs::item(item));
         return choices ? choices->currentText() : qobject_cast<QLineEdit *>(dialogs::item(item))->text();
     };
-    const auto page = [](int number) { dialogs::front()->findChild<QTabWidget *>()->setCurrentIndex(number); };
+    const auto page = [](int number) {
+        dialogs::front()->findChild<QTabWidget *>()->setCurrentIndex(number);
+    };
     const auto typeInto = [](int item, const char *text) {
         QTest::keyClick(dialogs::item(item), Qt::Key_A, Qt::ControlModifier);
         QTest::keyClicks(dialogs::item(item), text);
@@ -480,7 +488,8 @@ TEST(Shell, APasswordIsChangedByWhoKnowsIt) {
     };
     {
         const auto ok = [] { dialogs::click(1); };
-        User user({fill("due", "tre", "tre"), ok, fill("uno", "tre", "quattro"), ok, fill("uno", "tre", "tre")});
+        User user(
+            {fill("due", "tre", "tre"), ok, fill("uno", "tre", "quattro"), ok, fill("uno", "tre", "tre")});
         program.choose(2, 1);
     }
     EXPECT_TRUE(usePassword(program.document(), "uno")) << "a failure";
@@ -529,7 +538,8 @@ password banco edit create delete group Banco default
 // Asks the desktop's own reader of such entries.
 TEST(Desktop, StartsTheProgramFromAnyFolder) {
     const QTemporaryDir data;
-    const QString folder = data.filePath("al 100%/a=b $casa \"c\""), program = folder + "/prova", told = data.filePath("detto");
+    const QString folder = data.filePath("al 100%/a=b $casa \"c\""), program = folder + "/prova",
+                  told = data.filePath("detto");
     ASSERT_TRUE(QDir().mkpath(folder));
     QFile script(program);
     ASSERT_TRUE(script.open(QIODevice::WriteOnly));
@@ -543,7 +553,8 @@ TEST(Desktop, StartsTheProgramFromAnyFolder) {
     if (!starter.waitForStarted()) GTEST_SKIP() << "no gio here";
     starter.waitForFinished();
     QFile answer(told);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return answer.size() > 0; })) << starter.readAllStandardError().toStdString();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return answer.size() > 0; }))
+        << starter.readAllStandardError().toStdString();
     ASSERT_TRUE(answer.open(QIODevice::ReadOnly));
     EXPECT_EQ(QString::fromUtf8(answer.readAll()), solution);
 }
@@ -555,8 +566,10 @@ TEST(Desktop, SolutionsOpenWithThisProgram) {
     QFile entry(data + "/applications/TBPRO40R.desktop");
     ASSERT_TRUE(entry.open(QIODevice::ReadOnly));
     const QByteArray text = entry.readAll();
-    EXPECT_TRUE(text.contains("\nExec=\"/opt/nuova/\\\\$casa \\\\\"b\\\\\"/TBPRO40R\" %F\n")) << text.toStdString();
+    EXPECT_TRUE(text.contains("\nExec=\"/opt/nuova/\\\\$casa \\\\\"b\\\\\"/TBPRO40R\" %F\n"))
+        << text.toStdString();
     EXPECT_FALSE(writeDesktopEntries("/opt/nuova/$casa \"b\"/TBPRO40R", data));
     EXPECT_TRUE(writeDesktopEntries("/usr/bin/TBPRO40R", data));
-    EXPECT_FALSE(writeDesktopEntries("/usr/bin/TBPRO40R", entry.fileName())) << "nothing can be written there";
+    EXPECT_FALSE(writeDesktopEntries("/usr/bin/TBPRO40R", entry.fileName()))
+        << "nothing can be written there";
 }

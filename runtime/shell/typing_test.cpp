@@ -76,7 +76,9 @@ TEST(Typing, TheRulerFormatsTheTextInEdit) {
     Program program(Invoices);
     program.choose(6, 10);
     const auto control = [&](const char *name) { return program.shell().frame().findChild<QWidget *>(name); };
-    const auto pressed = [&](const char *name) { return static_cast<QToolButton *>(control(name))->isChecked(); };
+    const auto pressed = [&](const char *name) {
+        return static_cast<QToolButton *>(control(name))->isChecked();
+    };
     const auto tabs = [] {
         ParaStyle style;
         ActiveEdit::paragraph(ParaTabs, style);
@@ -188,9 +190,11 @@ TEST(Typing, ARecordIsNotLeftWithoutWhatItNeeds) {
 }
 
 TEST(Typing, ARowThatCannotBeginSaysSoBeforeAnythingIsTyped) {
-    Program program("field Codice text\nrelationship Righe\n  file Righe.TB3\n  match Codice = Codice\n  create related\n"
-                    "layout Scheda\n  body 300\n    field Codice 10 10 200 18\n    portal Righe 10 50 300 100 rows 4\n      field Righe::Voce 1 1 200 18\n"
-                    "record\nfile Righe.TB3\nfield Codice text\nfield Voce text\nfile Prova.TB3\n");
+    Program program(
+        "field Codice text\nrelationship Righe\n  file Righe.TB3\n  match Codice = Codice\n  create related\n"
+        "layout Scheda\n  body 300\n    field Codice 10 10 200 18\n    portal Righe 10 50 300 100 rows 4\n   "
+        "   field Righe::Voce 1 1 200 18\n"
+        "record\nfile Righe.TB3\nfield Codice text\nfield Voce text\nfile Prova.TB3\n");
     documents::Answers answers;
     program.click("Righe::Voce");
     program.type("V");
@@ -221,7 +225,9 @@ TEST(Typing, ThePortalsEmptyRowMakesARecordAndTabGoesFromRowToRow) {
     EXPECT_EQ(program.value("Totale"), "35");
     program.type("\t\t\t"); // nothing in the third one: on to what follows
     EXPECT_EQ(program.inField(), "Note");
-    EXPECT_EQ(RecordCursor::related(program.window().cursor(), program.field("Righe::Articolo").relationship)->count(), 2);
+    EXPECT_EQ(RecordCursor::related(program.window().cursor(), program.field("Righe::Articolo").relationship)
+                  ->count(),
+              2);
 
     program.click("Righe::Prezzo", 2);
     program.key(Qt::Key_Backtab, Qt::ShiftModifier);
@@ -283,7 +289,8 @@ TEST(Typing, MenusOpenForTheKeyboardAndTabLeavesThem) {
     };
     const auto later = [&](std::vector<Qt::Key> keys) {
         int wait = 60;
-        for (const Qt::Key key : keys) QTimer::singleShot(wait += 30, menuKey(key));
+        for (const Qt::Key key : keys)
+            QTimer::singleShot(wait += 30, menuKey(key));
     };
     later({Qt::Key_Down, Qt::Key_Down, Qt::Key_Return});
     program.key(Qt::Key_Tab);

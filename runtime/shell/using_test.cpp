@@ -167,7 +167,8 @@ TEST(Using, PortalsScrollByTheirBarAndTheWheel) {
     Program program(Orders);
     const int field = program.object("Righe::Articolo");
     const Rect16 first = program.window().placeOf({field, 1, 1});
-    const Point16 below{int16_t(first.left + 293), int16_t(first.top + 56)}, thumb{below.h, int16_t(first.top + 5)};
+    const Point16 below{int16_t(first.left + 293), int16_t(first.top + 56)},
+        thumb{below.h, int16_t(first.top + 5)};
     const auto firstRow = [&] { // of the five, with the empty one; three are seen
         for (int row = 1; row <= 3; ++row)
             if (program.window().placeOf({field, row, 1}).top == first.top) return row;
@@ -178,7 +179,8 @@ TEST(Using, PortalsScrollByTheirBarAndTheWheel) {
     EXPECT_EQ(firstRow(), 3) << "by a page, as far as there are rows";
     QWidget *canvas = program.window().window().widget();
     const QPointF at(thumb.h - 100, thumb.v);
-    QWheelEvent up(at, canvas->mapToGlobal(at), {}, {0, 120}, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
+    QWheelEvent up(at, canvas->mapToGlobal(at), {}, {0, 120}, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase,
+                   false);
     QTest::mouseMove(canvas, at.toPoint());
     QApplication::sendEvent(canvas, &up);
     program.settle();
@@ -203,9 +205,12 @@ TEST(Using, AScrolledPortalShowsTheRowsThatAreLeft) {
 }
 
 TEST(Using, AValueOutsideItsListCanBeAcceptedInTheEmptyRowToo) {
-    Program program("field Numero number\nrelationship Righe\n  file Righe.TB3\n  match Numero = Ordine\n  create related\n"
-                    "layout Ordine\n  body 300\n    portal Righe 10 50 300 100 rows 4\n      field Righe::Articolo 1 1 200 18\n"
-                    "table Numero\n  1\nfile Righe.TB3\nvalue list Pane\n  Bianco\nfield Ordine number\nfield Articolo text\n  in Pane\nfile Prova.TB3\n");
+    Program program("field Numero number\nrelationship Righe\n  file Righe.TB3\n  match Numero = Ordine\n  "
+                    "create related\n"
+                    "layout Ordine\n  body 300\n    portal Righe 10 50 300 100 rows 4\n      field "
+                    "Righe::Articolo 1 1 200 18\n"
+                    "table Numero\n  1\nfile Righe.TB3\nvalue list Pane\n  Bianco\nfield Ordine "
+                    "number\nfield Articolo text\n  in Pane\nfile Prova.TB3\n");
     for (const int row : {1, 2}) {
         program.click("Righe::Articolo", row);
         program.type("Nero");
@@ -216,9 +221,13 @@ TEST(Using, AValueOutsideItsListCanBeAcceptedInTheEmptyRowToo) {
 }
 
 TEST(Using, ButtonsWorkInSummariesAndWithoutRecords) {
-    const char *const layouts[] = {"layout A\n  body 100\n", "layout A list\n  body 20\n    field Nome 1 1 90 18\n  trailing grand summary 60\n"};
+    const char *const layouts[] = {
+        "layout A\n  body 100\n",
+        "layout A list\n  body 20\n    field Nome 1 1 90 18\n  trailing grand summary 60\n"};
     for (const char *layout : layouts) {
-        Program program((std::string("field Nome text\n") + layout + "    button Nuovo 10 10 90 20\n      new record\n").c_str());
+        Program program(
+            (std::string("field Nome text\n") + layout + "    button Nuovo 10 10 90 20\n      new record\n")
+                .c_str());
         const int top = program.window().isList() ? 10 : 14;
         program.clickAt({30, int16_t(top + 6)});
         program.settle();
@@ -276,7 +285,8 @@ TEST(Using, WhileAScriptWaitsOtherWindowsCannotBeUsed) {
     program.shell().open({QString::fromStdString(path)});
     const auto usable = [&] {
         int count = 0;
-        for (const QMdiSubWindow *each : program.shell().frame().findChildren<QMdiSubWindow *>()) count += each->isEnabled();
+        for (const QMdiSubWindow *each : program.shell().frame().findChildren<QMdiSubWindow *>())
+            count += each->isEnabled();
         return count;
     };
     Document &other = program.document();
@@ -310,7 +320,8 @@ TEST(Using, ScriptsLockZoomAndStatusArea) {
     scripts::runToEnd();
     program.settle();
     EXPECT_TRUE(isAt(150, false));
-    for (const char *name : {"item23", "item24", "item25", "item26"}) EXPECT_FALSE(control(name)->isEnabled()) << name;
+    for (const char *name : {"item23", "item24", "item25", "item26"})
+        EXPECT_FALSE(control(name)->isEnabled()) << name;
     program.key(Qt::Key_F3);
     program.choose(Do::ShowStatusArea.menu, Do::ShowStatusArea.item);
     EXPECT_TRUE(isAt(150, false));
@@ -318,7 +329,8 @@ TEST(Using, ScriptsLockZoomAndStatusArea) {
     scripts::runToEnd();
     program.settle();
     EXPECT_TRUE(isAt(100, true));
-    for (const char *name : {"item23", "item24", "item25", "item26"}) EXPECT_TRUE(control(name)->isEnabled()) << name;
+    for (const char *name : {"item23", "item24", "item25", "item26"})
+        EXPECT_TRUE(control(name)->isEnabled()) << name;
 }
 
 TEST(Using, AWindowFitsAListByAllItsHeight) {
@@ -370,9 +382,11 @@ TEST(Using, CommandsFollowRightsAndRequests) {
     const struct {
         const char *rights;
         bool adds, deletes, finds;
-    } cases[] = {{"full access", true, true, true}, {"edit", false, false, true}, {"edit create", true, false, true}};
+    } cases[] = {
+        {"full access", true, true, true}, {"edit", false, false, true}, {"edit create", true, false, true}};
     for (const auto &[rights, adds, deletes, finds] : cases) {
-        const std::string source = std::string(Orders) + "password capo full access\npassword tizio " + rights + " default\n";
+        const std::string source =
+            std::string(Orders) + "password capo full access\npassword tizio " + rights + " default\n";
         Program program(std::string(rights) == "full access" ? Orders : source.c_str());
         EXPECT_EQ(isEnabled(Do::NewRecord, frontCall()), adds) << rights;
         EXPECT_EQ(isEnabled(Do::DuplicateRecord, frontCall()), adds) << rights;
@@ -396,7 +410,8 @@ TEST(Using, ReplacingInARowTellsHowManyRecordsChange) {
     QString told;
     {
         User user({[&] {
-            for (const QLabel *label : dialogs::front()->findChildren<QLabel *>()) told += label->text();
+            for (const QLabel *label : dialogs::front()->findChildren<QLabel *>())
+                told += label->text();
             dialogs::click(1);
         }});
         program.choose(Do::Replace.menu, Do::Replace.item);
@@ -478,7 +493,8 @@ table Tipo | Nome
 )");
     const auto isShown = [&] { // something is written in the row
         const Rect16 row = program.window().placeOf({program.object("Scelti::Nome"), 1, 1});
-        const QImage image = program.window().window().widget()->grab(QRect(row.left + 2, row.top + 2, 90, 14)).toImage();
+        const QImage image =
+            program.window().window().widget()->grab(QRect(row.left + 2, row.top + 2, 90, 14)).toImage();
         for (int at = 0; at < image.width() * image.height(); ++at)
             if (qGray(image.pixel(at % image.width(), at / image.width())) < 100) return true;
         return false;
@@ -490,7 +506,8 @@ table Tipo | Nome
     EXPECT_TRUE(QTest::qWaitFor(isShown, 5000));
 }
 
-// The first find in many records wishes for an index: it comes while nobody types, whatever happens in between.
+// The first find in many records wishes for an index: it comes while nobody types, whatever happens in
+// between.
 TEST(Using, IndexesAreMadeWhileNobodyTypes) {
     Program program(Orders);
     manyRecords = 1;

@@ -53,14 +53,16 @@ QMdiSubWindow *frameOf(DocumentWindow &window) {
 
 TEST(Windows, StandBesideEachOtherAndComeBackThere) {
     Program program(Rentals);
-    const Answer<Document *> other = relatedDocument(program.document(), relationships(program.document())[0].key);
+    const Answer<Document *> other =
+        relatedDocument(program.document(), relationships(program.document())[0].key);
     ASSERT_TRUE(other);
     showDocument(**other, false);
     program.choose(Do::ShowTextRuler.menu, Do::ShowTextRuler.item);
     const QSize before = program.shell().frame().size();
     program.choose(Do::TileWindows.menu, Do::TileWindows.item);
     EXPECT_EQ(program.shell().frame().size(), before);
-    const QRect first = frameOf(program.window())->geometry(), second = frameOf(*windowOf(**other))->geometry();
+    const QRect first = frameOf(program.window())->geometry(),
+                second = frameOf(*windowOf(**other))->geometry();
     EXPECT_FALSE(first.intersects(second));
     auto *face = frameOf(program.window())->findChild<QWidget *>("ruler8");
     EXPECT_EQ(face->width(), face->minimumWidth()) << "the ruler leaves out what has no room";
@@ -104,7 +106,8 @@ TEST(Windows, LayoutsLearnOfRelatedFieldsWhenTheirFileOpens) {
 
 TEST(Windows, ARefusedValueIsAskedAboutInItsOwnWindow) {
     Program program(Rentals);
-    DocumentWindow &rentals = showDocument(**relatedDocument(program.document(), relationships(program.document())[0].key), false);
+    DocumentWindow &rentals =
+        showDocument(**relatedDocument(program.document(), relationships(program.document())[0].key), false);
     DocumentWindow &people = program.window();
     auto *area = program.shell().frame().findChild<QMdiArea *>();
     const auto chooseRentals = [&] {
@@ -130,7 +133,8 @@ TEST(Windows, ARefusedValueIsAskedAboutInItsOwnWindow) {
 
 TEST(Windows, APressIntoAnotherOneGoesNowhereWhenAValueIsRefused) {
     Program program(Rentals);
-    DocumentWindow &rentals = showDocument(**relatedDocument(program.document(), relationships(program.document())[0].key), false);
+    DocumentWindow &rentals =
+        showDocument(**relatedDocument(program.document(), relationships(program.document())[0].key), false);
     program.choose(Do::TileWindows.menu, Do::TileWindows.item);
     DocumentWindow &people = *frontWindow();
     ASSERT_NE(&people, &rentals);
@@ -143,7 +147,8 @@ TEST(Windows, APressIntoAnotherOneGoesNowhereWhenAValueIsRefused) {
     program.click("Nome");
     program.key(Qt::Key_A, Qt::ControlModifier);
     program.key(Qt::Key_Delete);
-    for (const auto &[at, point] : {std::pair(rentals.window().widget(), QPoint(60, 20)), {static_cast<QWidget *>(frameOf(rentals)), QPoint(40, 6)}}) {
+    for (const auto &[at, point] : {std::pair(rentals.window().widget(), QPoint(60, 20)),
+                                    {static_cast<QWidget *>(frameOf(rentals)), QPoint(40, 6)}}) {
         User user({[] { QTest::keyClick(dialogs::front(), Qt::Key_Escape); }});
         press(at, point);
         EXPECT_EQ(frontWindow(), &people);
@@ -158,7 +163,8 @@ TEST(Windows, APressIntoAnotherOneGoesNowhereWhenAValueIsRefused) {
 
 TEST(Windows, MinimisedOnesHaveNoEditAndGetNoCommands) {
     Program program(Rentals);
-    DocumentWindow &rentals = showDocument(**relatedDocument(program.document(), relationships(program.document())[0].key), false);
+    DocumentWindow &rentals =
+        showDocument(**relatedDocument(program.document(), relationships(program.document())[0].key), false);
     program.choose(Do::TileWindows.menu, Do::TileWindows.item);
     DocumentWindow &people = *frontWindow();
     program.click("Nome");
@@ -204,10 +210,12 @@ TEST(Windows, TextsTakeTabsAndTheirStops) {
     program.type("Neri");
     EXPECT_EQ(program.edited(), "Anna\tNeri");
     auto *scale = program.shell().frame().findChild<QWidget *>("scale");
-    for (const int at : {80, 160}) QTest::mouseClick(scale, Qt::LeftButton, {}, QPoint(at, 15));
+    for (const int at : {80, 160})
+        QTest::mouseClick(scale, Qt::LeftButton, {}, QPoint(at, 15));
     program.settle();
     User user({[] {
-        EXPECT_GT(qobject_cast<QLineEdit *>(dialogs::item(14))->text().replace(',', '.').toDouble(), 4) << "the second one";
+        EXPECT_GT(qobject_cast<QLineEdit *>(dialogs::item(14))->text().replace(',', '.').toDouble(), 4)
+            << "the second one";
         QTest::keyClick(dialogs::front(), Qt::Key_Escape);
     }});
     QTest::mouseDClick(scale, Qt::LeftButton, {}, QPoint(160, 15));
@@ -215,9 +223,7 @@ TEST(Windows, TextsTakeTabsAndTheirStops) {
 
 TEST(Windows, LettersFindTheValuesOfAMenu) {
     Program program(Rentals);
-    const struct {
-        const char *typed, *chosen;
-    } cases[] = {{"b", "Blu"}, {"verdo", "Verdone"}};
+    const struct { const char *typed, *chosen; } cases[] = {{"b", "Blu"}, {"verdo", "Verdone"}};
     for (const auto &[typed, chosen] : cases) {
         program.click("Nome");
         QTimer::singleShot(200, [typed = typed] {

@@ -16,7 +16,8 @@ template <Scope scope, bool allRecords = false> Failure checkFields(CommandCall 
     return failure;
 }
 template <Scope scope> bool mayCheck(const CommandCall &call) {
-    return canCheck(call.window->document(), scope, ActiveEdit::host() == call.window ? ActiveEdit::text() : nullptr);
+    return canCheck(call.window->document(), scope,
+                    ActiveEdit::host() == call.window ? ActiveEdit::text() : nullptr);
 }
 bool canChoose(const CommandCall &) {
     return library();
@@ -40,9 +41,15 @@ void nameCheck() {
 void addSpellingCommands() {
     constexpr uint32_t InText = Needs::Window | Needs::Text, InRecord = Needs::Window | Needs::Browse;
     static const CommandRow rows[] = {
-        {Do::CheckSelection, InText | Needs::Selection, {}, mayCheck<Scope::Selection>, checkFields<Scope::Selection>},
-        {Do::CheckRecord, InRecord | Needs::Record, Leave::Record, mayCheck<Scope::All>, checkFields<Scope::All>},
-        {Do::CheckAllRecords, InRecord | Needs::Record, Leave::Record, mayCheck<Scope::All>, checkFields<Scope::All, true>},
+        {Do::CheckSelection,
+         InText | Needs::Selection,
+         {},
+         mayCheck<Scope::Selection>,
+         checkFields<Scope::Selection>},
+        {Do::CheckRecord, InRecord | Needs::Record, Leave::Record, mayCheck<Scope::All>,
+         checkFields<Scope::All>},
+        {Do::CheckAllRecords, InRecord | Needs::Record, Leave::Record, mayCheck<Scope::All>,
+         checkFields<Scope::All, true>},
         {Do::CorrectWord, InText, {}, mayCheck<Scope::Word>, checkFields<Scope::Word>},
         {Do::ChooseDictionaries, InRecord | Needs::Writable, Leave::Stay, canChoose, chooseDictionaries},
         {Do::EditUserDictionary, InRecord, Leave::Stay, canEditWords, editUserDictionary},

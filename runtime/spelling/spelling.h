@@ -27,7 +27,11 @@ public:
     virtual void leave() = 0;
     virtual void pause() {} // a person looks at a text meanwhile
 };
-enum class Scope { Word, Selection, All }; // the last word that gave a sign, what is selected, one text after the other
+enum class Scope {
+    Word,
+    Selection,
+    All
+}; // the last word that gave a sign, what is selected, one text after the other
 bool canCheck(Document &document, Scope scope, const EditRecord *edited);
 Failure check(DocumentWindow &window, Scope scope, Texts &texts); // with the library's dialog
 

@@ -138,8 +138,9 @@ TEST(Export, EachTypeHasItsCharacters) {
     const struct {
         const char *name;
         exchange::CharacterSet characters;
-    } cases[] = {{"a.dif", exchange::WindowsSet}, {"a.dbf", exchange::DosSet},    {"a.wk1", exchange::WorksheetSet},
-                 {"b.wk1", exchange::WorksheetSet}, {"a.csv", exchange::WindowsSet}, {"a.tab", exchange::WindowsSet}};
+    } cases[] = {{"a.dif", exchange::WindowsSet},   {"a.dbf", exchange::DosSet},
+                 {"a.wk1", exchange::WorksheetSet}, {"b.wk1", exchange::WorksheetSet},
+                 {"a.csv", exchange::WindowsSet},   {"a.tab", exchange::WindowsSet}};
     for (const auto &[name, characters] : cases) {
         User user({[] { click(1); }});
         EXPECT_EQ(solution.exportTo(name), 0) << name;
@@ -223,7 +224,8 @@ TEST(Export, ScriptsBringTheirOwnOrder) {
     QFile::remove(beside + "/tutto.csv");
     ASSERT_FALSE(scripts::startScript(document, scriptByName(document, "Tutto")));
     scripts::runToEnd();
-    EXPECT_EQ(content("tutto.csv"), "\"nord\",\"2.5\",\"7.5\"\n\"nord\",\"4\",\"7.5\"\n\"sud\",\"1\",\"7.5\"\n");
+    EXPECT_EQ(content("tutto.csv"),
+              "\"nord\",\"2.5\",\"7.5\"\n\"nord\",\"4\",\"7.5\"\n\"sud\",\"1\",\"7.5\"\n");
 }
 
 } // namespace

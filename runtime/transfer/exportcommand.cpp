@@ -83,7 +83,8 @@ Failure exportCommand(CommandCall &call) {
         if (!askExportOrder(document, request.order, request.settings)) return Fail::Stopped;
         if (Failure failure = keep(document, request)) return failure;
         const exchange::FileType *type = exchange::fileType(request.settings.type);
-        if (type && !type->takesRepetitions && hasRepetitions(document, request.order)) questions().report(OneRepetition);
+        if (type && !type->takesRepetitions && hasRepetitions(document, request.order))
+            questions().report(OneRepetition);
     }
     takeFormats(call.window->layout(), request);
     std::vector<Failure> remarks;
@@ -103,7 +104,8 @@ bool hasRecords(const CommandCall &call) {
 
 void addExportCommands() {
     using namespace Needs;
-    static const CommandRow rows[] = {{Do::ExportRecords, Needs::Window | Needs::Browse | Needs::Paged | Needs::Export,
+    static const CommandRow rows[] = {{Do::ExportRecords,
+                                       Needs::Window | Needs::Browse | Needs::Paged | Needs::Export,
                                        Leave::Record, hasRecords, exportCommand, nullptr}};
     addCommands(rows);
 }

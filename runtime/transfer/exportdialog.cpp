@@ -109,7 +109,8 @@ public:
         m_dialog.setChoices(CharacterMenu, sets, settings.characterSet + 1);
         for (const int item : {CharacterMenu, CharacterLabel})
             m_dialog.enable(item, !m_type || m_type->asksCharacters);
-        m_dialog.setChecked(settings.formatted && (!m_type || m_type->asksFormats) ? FormattedRadio : StoredRadio);
+        m_dialog.setChecked(settings.formatted && (!m_type || m_type->asksFormats) ? FormattedRadio
+                                                                                   : StoredRadio);
         m_dialog.enable(FormattedRadio, !m_type || m_type->asksFormats);
         order().setReorder(true);
         order().setDeleteItem(MoveButton);

@@ -128,7 +128,8 @@ TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
 
 TEST(Import, OnlyCharactersThatWereChosenAreKept) {
     Importing solution;
-    const char *sheet = "TABLE\n0,1\n\"\"\nVECTORS\n0,1\n\"\"\nTUPLES\n0,1\n\"\"\nDATA\n0,0\n\"\"\n-1,0\nBOT\n1,0\n\"Citt\xE0\"\n-1,0\nEOD\n";
+    const char *sheet = "TABLE\n0,1\n\"\"\nVECTORS\n0,1\n\"\"\nTUPLES\n0,1\n\"\"\nDATA\n0,0\n\"\"\n-1,"
+                        "0\nBOT\n1,0\n\"Citt\xE0\"\n-1,0\nEOD\n";
     const struct {
         const char *name, *content;
         bool chooses;
@@ -210,7 +211,8 @@ script Scelti
   import dati.csv fields Anni - Nome without dialog
 )");
     const QString beside = QString::fromStdString(solution.document().path()).section('/', 0, -2);
-    for (const auto &[name, bytes] : {std::pair("/dati.mer", "ANNI,Nome\n41,Verdi\n"), std::pair("/dati.csv", "7,x,Neri\n")}) {
+    for (const auto &[name, bytes] :
+         {std::pair("/dati.mer", "ANNI,Nome\n41,Verdi\n"), std::pair("/dati.csv", "7,x,Neri\n")}) {
         QFile file(beside + name);
         ASSERT_TRUE(file.open(QFile::WriteOnly));
         file.write(bytes);
@@ -219,7 +221,8 @@ script Scelti
         using namespace exchange;
         Action action;
         ASSERT_FALSE(writeImportSettings(solution.document(), {.replaces = true}));
-        ASSERT_FALSE(writeImportOrder(solution.document(), {{findFieldByName(solution.document(), "Nome")->field, true}}));
+        ASSERT_FALSE(writeImportOrder(solution.document(),
+                                      {{findFieldByName(solution.document(), "Nome")->field, true}}));
         ASSERT_FALSE(action.commit());
     }
     solution.run("Importa");

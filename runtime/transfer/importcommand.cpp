@@ -78,7 +78,8 @@ void recognize(ImportSource &source, exchange::CharacterSet usual) {
     const exchange::FileType *type = exchange::fileType(source.type);
     if (type && type->ownSet) usual = *type->ownSet;
     const bool worksheet = source.type == "WKS ";
-    options.characters = worksheet ? exchange::WorksheetSet : exchange::recognizedCharacters(options.path, usual);
+    options.characters =
+        worksheet ? exchange::WorksheetSet : exchange::recognizedCharacters(options.path, usual);
 }
 
 // ---- What the end tells
@@ -164,13 +165,15 @@ private:
         if (!m_document.may(PrivilegeCreateRecords) && m_asks && !m_settings.replaces)
             questions().report(Fail::MayNotCreate);
         m_order = m_settings.byNames
-                      ? exchange::arranged(m_document, columns(), exchange::usualArrangement(m_document, m_settings, columns()),
+                      ? exchange::arranged(m_document, columns(),
+                                           exchange::usualArrangement(m_document, m_settings, columns()),
                                            m_source.isSolution())
                       : exchange::importOrder(m_document);
         if (m_asks && !askImportOrder(m_document, m_source, m_settings, m_order)) return Fail::Stopped;
         if (!documentById(id)) return Fail::Stopped;
         // Names that all differ would bring empty records.
-        if (m_settings.byNames && std::ranges::none_of(m_order, &exchange::ImportRow::imports)) return Fail::NothingToImport;
+        if (m_settings.byNames && std::ranges::none_of(m_order, &exchange::ImportRow::imports))
+            return Fail::NothingToImport;
         const Privilege needed = m_settings.replaces ? PrivilegeEditRecords : PrivilegeCreateRecords;
         if (!m_document.may(needed)) return Fail::NoAccess;
         if (m_asks && !(agreesToLosses() && askOptions())) return Fail::Stopped;
@@ -234,8 +237,8 @@ private:
         exchange::RowReader &rows = *m_source.rows;
         if (Failure failure = rows.rewind()) return failure;
         const auto targets = exchange::targetsOf(m_document, m_order, columns(), m_source.isSolution());
-        const auto progress = questions().progress(rows.count() > 0 ? WithCount : WithoutCount,
-                                                   exchange::ProgressSteps, true);
+        const auto progress =
+            questions().progress(rows.count() > 0 ? WithCount : WithoutCount, exchange::ProgressSteps, true);
         const exchange::FillOptions options{m_settings.automatic, progress.get()};
         if (m_settings.replaces) {
             m_found = int(recordsOf(m_document, shownList(m_document)).size());
@@ -285,7 +288,9 @@ private:
     int refusalCode() const {
         FieldDefinition definition;
         GetFieldDefinition(m_document, m_filled.samples[0].first.field, definition);
-        return definition.dataType == DateType ? Fail::NoDate : definition.dataType == TimeType ? Fail::NoTime : Fail::NoNumber;
+        return definition.dataType == DateType   ? Fail::NoDate
+               : definition.dataType == TimeType ? Fail::NoTime
+                                                 : Fail::NoNumber;
     }
 
     Document &m_document;

@@ -18,7 +18,8 @@ struct ImportSource {
 };
 
 bool chooseFile(ImportSource &source); // false: cancelled
-void recognize(ImportSource &source, exchange::CharacterSet usual); // its type, unless that is chosen, and characters
+void recognize(ImportSource &source,
+               exchange::CharacterSet usual); // its type, unless that is chosen, and characters
 // What an import tells at its end: one of the texts, with a number; then what was left out or cut.
 Text importText(int item, int count = 0);
 Text lossesOf(Document &document, const exchange::Filled &filled);

@@ -34,7 +34,9 @@ Failure newSolutionFromFile(CommandCall &) {
     exchange::Filled filled;
     {
         const auto progress = questions().progress(ProgressText, exchange::ProgressSteps, true);
-        if (Failure failure = exchange::makeSolution(*source.rows, path, {false, progress.get()}, filled, namesFirst)) return failure;
+        if (Failure failure =
+                exchange::makeSolution(*source.rows, path, {false, progress.get()}, filled, namesFirst))
+            return failure;
     }
     source.rows.reset(); // another solution is closed again
     const Answer<Document *> document = openDocument(path);

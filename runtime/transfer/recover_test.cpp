@@ -42,7 +42,11 @@ TEST(Recover, IsAskedForAndTold) {
     damage();
     solution.answers.asked.clear();
     Action action;
-    Step step{Step::Recover, Step::HasFile | Step::WithoutDialog, {}, {}, *addFileReference(solution.document(), file)};
+    Step step{Step::Recover,
+              Step::HasFile | Step::WithoutDialog,
+              {},
+              {},
+              *addFileReference(solution.document(), file)};
     Script script = *loadScript(solution.document(), scriptByName(solution.document(), "Vuoto"));
     script.steps = {step};
     EXPECT_FALSE(saveScript(solution.document(), script));

@@ -29,7 +29,8 @@ Failure recover(const std::string &path, bool tells) {
     return {};
 }
 
-// Without a solution in front there is nothing to go back to: the next file is asked for, until there is none.
+// Without a solution in front there is nothing to go back to: the next file is asked for, until there is
+// none.
 Failure recoverCommand(CommandCall &call) {
     const bool script = dialogs::isScriptRunning();
     for (;;) {
@@ -48,7 +49,8 @@ Failure recoverAndTell(const std::string &path) {
 }
 
 void addRecoverCommand() {
-    static const CommandRow rows[] = {{Do::Recover, Needs::Nothing, Leave::Record, nullptr, recoverCommand, nullptr}};
+    static const CommandRow rows[] = {
+        {Do::Recover, Needs::Nothing, Leave::Record, nullptr, recoverCommand, nullptr}};
     addCommands(rows);
 }
 

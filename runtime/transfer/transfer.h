@@ -1,4 +1,5 @@
-// What people and scripts do with files of other kinds: File > Import records, Export records, Save a copy, Recover.
+// What people and scripts do with files of other kinds: File > Import records, Export records, Save a copy,
+// Recover.
 #pragma once
 
 #include "runtime/scripts/scripts.h"

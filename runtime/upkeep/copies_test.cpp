@@ -122,7 +122,8 @@ TEST_F(Copies, LeaveOutUnusedSpaceUnlessStopped) {
 TEST_F(Copies, AClonesRecordsAreItsOwn) {
     ASSERT_FALSE(saveCopy(*document, path("Clone.TB3"), CopyKind::Clone));
     make("Vuoto.TB3", Design);
-    Document *reading = openDocument(path("Clone.TB3"), {.readOnly = true}).valueOr(nullptr); // nobody has opened it yet
+    Document *reading =
+        openDocument(path("Clone.TB3"), {.readOnly = true}).valueOr(nullptr); // nobody has opened it yet
     ASSERT_TRUE(reading);
     EXPECT_TRUE(reading->readOnly());
     EXPECT_FALSE(closeDocument(*reading));

@@ -24,8 +24,8 @@ Answer<std::vector<Bytes>> changeFields(Document &document, const std::vector<De
 // The same refusals for one change, before a person is asked about it.
 Failure mayChange(Document &document, const DefinitionChange &change);
 
-// Whether a field may be called so: as checkFieldName(), then 3201 for a name that formulas would take for something
-// else. That one is only a warning.
+// Whether a field may be called so: as checkFieldName(), then 3201 for a name that formulas would take for
+// something else. That one is only a warning.
 int16_t checkNewName(Document &document, std::string_view name, const Bytes &own = {});
 
 } // namespace upkeep

@@ -103,9 +103,13 @@ TEST(Definitions, SummariesHaveTheTypeOfTheirField) {
 }
 
 TEST(Definitions, NamesOnLayoutsGoWithTheirFields) {
-    Made file("field A text\nfield B text\nlayout Scheda\n  body 200\n    text \"B\" 10 10 90 28\n    text \"B:\" 10 40 90 58\n"
-              "    field A 100 10 200 28\n    field B 100 40 200 58\n    button \"B\" 10 110 90 128\n      new record\n");
-    const auto layout = [&] { return *layouts::loadLayout(*file.document, layouts::layoutNames(*file.document)[0].key); };
+    Made file("field A text\nfield B text\nlayout Scheda\n  body 200\n    text \"B\" 10 10 90 28\n    text "
+              "\"B:\" 10 40 90 58\n"
+              "    field A 100 10 200 28\n    field B 100 40 200 58\n    button \"B\" 10 110 90 128\n      "
+              "new record\n");
+    const auto layout = [&] {
+        return *layouts::loadLayout(*file.document, layouts::layoutNames(*file.document)[0].key);
+    };
     {
         Action action;
         layouts::Layout other = layout();
@@ -121,8 +125,13 @@ TEST(Definitions, NamesOnLayoutsGoWithTheirFields) {
 
 // Also through a relationship, whose file may be another one.
 TEST(Definitions, LayoutsKnowTheTypeOfRelatedFields) {
-    Made file("field A text\nfield B text\nrelationship R\n  match A = A\nlayout Scheda\n  body 200\n    field R::B 10 10 90 28\n");
-    const auto type = [&] { return layouts::loadLayout(*file.document, layouts::layoutNames(*file.document)[0].key)->objects[0].dataType; };
+    Made file("field A text\nfield B text\nrelationship R\n  match A = A\nlayout Scheda\n  body 200\n    "
+              "field R::B 10 10 90 28\n");
+    const auto type = [&] {
+        return layouts::loadLayout(*file.document, layouts::layoutNames(*file.document)[0].key)
+            ->objects[0]
+            .dataType;
+    };
     EXPECT_EQ(type(), TextType);
     FieldEntry entry = *readField(*file.document, file.field("B"));
     entry.definition.dataType = NumberType;

@@ -16,16 +16,16 @@ constexpr size_t FormerObjectSize = 24, FormerReferenceSize = 134;
 
 struct Former {
     FileSlot &old;
-    Document &document;                     // the new file
-    std::string path;                       // of the old one
-    std::map<Bytes, Bytes> valueLists = {}; // made from those of single fields, by field
-    std::map<Text, Bytes> files = {};       // references to related files, by name
+    Document &document;                      // the new file
+    std::string path;                        // of the old one
+    std::map<Bytes, Bytes> valueLists = {};  // made from those of single fields, by field
+    std::map<Text, Bytes> files = {};        // references to related files, by name
     std::function<void()> converted = [] {}; // one more of the things that people made
     std::function<void()> isBusy = [] {};    // with many records: there is time to show it
 
     std::vector<Bytes> keysBelow(const Bytes &place) const;
     std::vector<Bytes> serialsBelow(const Bytes &place) const; // of things that people made
-    Bytes read(const Bytes &key) const; // of any length; empty when there is nothing
+    Bytes read(const Bytes &key) const;                        // of any length; empty when there is nothing
 };
 
 Failure convertFields(Former &former);

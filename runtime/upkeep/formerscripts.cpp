@@ -182,7 +182,8 @@ Failure convertOpening(Former &former) {
     prefs.firstLayout = in.pstr(8);
     if (flags & (SetsStatusArea | SetsWindow)) {
         Script script{{}, resources::GetIndString(Texts, Name), false, {}};
-        const uint32_t area = Step::FirstChoice + (flags & HidesStatusArea ? 0u : uint32_t(Step::SecondChoice));
+        const uint32_t area =
+            Step::FirstChoice + (flags & HidesStatusArea ? 0u : uint32_t(Step::SecondChoice));
         if (flags & SetsStatusArea) script.steps.push_back({Step::ShowStatusArea, area, {}, {}, {}});
         if (flags & SetsWindow) script.steps.push_back({Step::AdjustWindow, Step::SecondChoice, {}, {}, {}});
         if (!prefs.openScript.empty())

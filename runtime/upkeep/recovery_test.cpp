@@ -59,7 +59,8 @@ protected:
         m_mistake = maker::make(Design, path("Prova.TB3"));
     }
     ~Recovery() override {
-        while (!openDocuments().empty()) closeDocument(*openDocuments().back(), true);
+        while (!openDocuments().empty())
+            closeDocument(*openDocuments().back(), true);
     }
     std::string path(const char *name) const { return folder.filePath(name).toStdString(); }
     static std::string described(const std::string &file) {
@@ -94,7 +95,8 @@ TEST_F(Recovery, GivesBackAWholeFileAsItWas) {
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path().toStdString()), {}), 2);
 }
 
-// All that is asked for: it ends, the result opens and agrees with itself, and holds the records of all other pages.
+// All that is asked for: it ends, the result opens and agrees with itself, and holds the records of all other
+// pages.
 TEST_F(Recovery, SavesTheRecordsOfAllOtherPages) {
     ASSERT_EQ(m_mistake, "");
     constexpr size_t Page = 4096;
@@ -172,8 +174,7 @@ TEST_F(Recovery, LeavesFilesOfLaterVersions) {
 
 // Nobody gets more rights by the loss of some.
 TEST_F(Recovery, KeepsPasswordsOrStaysClosed) {
-    const Bytes First = at::PasswordTree, Second = at::PasswordsAgain, Entries = Key({5}),
-                Check = Key({2});
+    const Bytes First = at::PasswordTree, Second = at::PasswordsAgain, Entries = Key({5}), Check = Key({2});
     const auto damaged = [&](const std::function<void(FileSlot &)> &damage) {
         fs::remove(path("Chiavi.TB3"));
         EXPECT_EQ(maker::make("field Nome text\nlayout Scheda\n  body 20\n", path("Chiavi.TB3")), "");

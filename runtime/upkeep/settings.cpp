@@ -1,6 +1,5 @@
 #include "runtime/upkeep/settings.h"
 
-
 namespace upkeep {
 namespace {
 

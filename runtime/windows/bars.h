@@ -43,7 +43,7 @@ public:
     std::function<void(int)> numberChosen;
     std::function<void()> find, omit, goOn, cancel;
     std::function<void(const Text &)> symbolChosen;
-    std::function<void()> left; // the number box gives the keys back
+    std::function<void()> left;          // the number box gives the keys back
     std::function<void(bool in)> zoomed; // by a key in the number box
 
 protected:

@@ -63,8 +63,8 @@ std::unique_ptr<ContentHandler> makeRecords(DocumentWindow &window);
 
 std::unique_ptr<ContentHandler> makePages(DocumentWindow &window); // in preview
 
-// The scale of a ruler, 12 units high or wide, with the pen's colour; `origin`: where it counts from. Drawn between `from`
-// and `to`.
+// The scale of a ruler, 12 units high or wide, with the pen's colour; `origin`: where it counts from. Drawn
+// between `from` and `to`.
 void drawTicks(QPainter &painter, RulerUnit unit, double zoom, int origin, int from, int to, bool upright);
 
 void drawMessage(Canvas &canvas, const QString &text); // in place of records

@@ -23,7 +23,8 @@ public:
         // The last part goes on to the window's end.
         if (!parts.empty()) {
             const int top = settings().at.v + units(parts.back().top);
-            fillGround(canvas, parts.back(), {seen.left, int16_t(std::max<int>(seen.top, top)), seen.right, seen.bottom});
+            fillGround(canvas, parts.back(),
+                       {seen.left, int16_t(std::max<int>(seen.top, top)), seen.right, seen.bottom});
         }
         // Without records too its buttons can make one, or lead elsewhere.
         if (m_window.cursor().number() > 0 || hasButtons())

@@ -53,10 +53,12 @@ struct Frame::State : Observer {
     // Files of one name are told apart as soon as there are two.
     void showTitles() {
         std::vector<const Document *> shown;
-        for (const auto &[id, view] : views) shown.push_back(&view->document());
+        for (const auto &[id, view] : views)
+            shown.push_back(&view->document());
         for (const auto &[id, view] : views) {
             const QString title = titleAmong(view->document(), shown);
-            view->subWindow()->setWindowTitle(view->document().readOnly() ? title + toQString(GetIndString(3001, 18)) : title);
+            view->subWindow()->setWindowTitle(
+                view->document().readOnly() ? title + toQString(GetIndString(3001, 18)) : title);
         }
         showFrontTitle();
     }
@@ -70,13 +72,15 @@ struct Frame::State : Observer {
         tabs->setExpanding(false);
         tabs->setIconSize(QSize(1, 1)); // all would have the program's
         // The area keeps their room, hidden or not.
-        tabs->setStyleSheet(views.size() > 1 && !kiosk ? "" : "QTabBar::tab { height: 0; margin: 0; padding: 0; border: 0 }");
+        tabs->setStyleSheet(
+            views.size() > 1 && !kiosk ? "" : "QTabBar::tab { height: 0; margin: 0; padding: 0; border: 0 }");
         QResizeEvent measure(area->size(), area->size());
         QApplication::sendEvent(area->viewport(), &measure); // it gives the tabs their room then
     }
 
     void opened(Document &) override {
-        for (const auto &[id, view] : views) view->fileOpened();
+        for (const auto &[id, view] : views)
+            view->fileOpened();
     }
     void closing(Document &document) override {
         if (View *view = this->view(document)) view->rememberPlace();
@@ -85,24 +89,31 @@ struct Frame::State : Observer {
         showTabs();
     }
     void changed(const std::vector<Change> &changes) override {
-        for (const auto &[id, view] : views) view->changed(changes);
+        for (const auto &[id, view] : views)
+            view->changed(changes);
     }
 
     void frontChanged() {
         View *front = this->front();
         showFrontTitle();
         // What is typed elsewhere has to be accepted first. Asked later: the area is still about to change.
-        if (front && ActiveEdit::isActive() && ActiveEdit::host() != front) startSoon(&frame, [this] { leaveOther(); });
+        if (front && ActiveEdit::isActive() && ActiveEdit::host() != front)
+            startSoon(&frame, [this] { leaveOther(); });
         if (frame.windowChanged) frame.windowChanged();
     }
 
-    // A press into another window than the one with the edit. True: it goes nowhere, because the edit refuses to be left,
-    // or because the button is up again after a question.
+    // A press into another window than the one with the edit. True: it goes nowhere, because the edit refuses
+    // to be left, or because the button is up again after a question.
     bool keepsPress(QWidget *pressed) {
-        if (!pressed || !ActiveEdit::isActive() || isOccupied() || dialogs::isDialogUp() || isScriptRunning()) return false;
-        const auto isIn = [&](const auto &each) { return each.second->subWindow()->isAncestorOf(pressed) || each.second->subWindow() == pressed; };
+        if (!pressed || !ActiveEdit::isActive() || isOccupied() || dialogs::isDialogUp() || isScriptRunning())
+            return false;
+        const auto isIn = [&](const auto &each) {
+            return each.second->subWindow()->isAncestorOf(pressed) || each.second->subWindow() == pressed;
+        };
         const auto wanted = std::ranges::find_if(views, isIn);
-        if (wanted == views.end() || wanted->second.get() == ActiveEdit::host() || !wanted->second->subWindow()->isEnabled()) return false;
+        if (wanted == views.end() || wanted->second.get() == ActiveEdit::host() ||
+            !wanted->second->subWindow()->isEnabled())
+            return false;
         const int id = wanted->first;
         if (!ActiveEdit::leave()) return true;
         if (QGuiApplication::mouseButtons()) return false;
@@ -116,12 +127,13 @@ struct Frame::State : Observer {
         if (View *front = this->front()) front->window().widget()->setFocus();
     }
 
-    // Another file came to the front while a record is edited. What is asked about that record is asked over it; without
-    // a question nobody sees it come back.
+    // Another file came to the front while a record is edited. What is asked about that record is asked over
+    // it; without a question nobody sees it come back.
     void leaveOther() {
         View *const wanted = front();
         if (dialogs::isDialogUp() || isScriptRunning() || !wanted || !ActiveEdit::isActive()) return;
-        const auto edited = std::ranges::find_if(views, [](const auto &each) { return each.second.get() == ActiveEdit::host(); });
+        const auto edited = std::ranges::find_if(
+            views, [](const auto &each) { return each.second.get() == ActiveEdit::host(); });
         if (edited == views.end() || edited->second.get() == wanted) return;
         const int id = wanted->document().id();
         edited->second->toFront();
@@ -133,7 +145,8 @@ struct Frame::State : Observer {
         if (Action::current() || dialogs::isDialogUp() || isOccupied()) return;
         if (ActiveEdit::isActive()) ActiveEdit::idle();
         std::vector<int> ids; // a password dialog may close one of them
-        for (const auto &[id, view] : views) ids.push_back(id);
+        for (const auto &[id, view] : views)
+            ids.push_back(id);
         for (const int id : ids)
             if (const auto found = views.find(id); found != views.end()) found->second->idle();
         if (frame.idle) frame.idle();
@@ -153,7 +166,8 @@ Frame::Frame(bool kiosk) : d(std::make_unique<State>(*this, kiosk)) {
     setWindowTitle(Program);
     setAcceptDrops(true);
     QIcon icon;
-    for (const int size : {16, 32, 64, 128}) icon.addPixmap(QPixmap::fromImage(GetPicture(1, size / 64.0)));
+    for (const int size : {16, 32, 64, 128})
+        icon.addPixmap(QPixmap::fromImage(GetPicture(1, size / 64.0)));
     setWindowIcon(icon);
     setCentralWidget(d->area);
     // Files lie behind tabs; with one file there is nothing to choose.
@@ -169,7 +183,8 @@ Frame::Frame(bool kiosk) : d(std::make_unique<State>(*this, kiosk)) {
     QObject::connect(&d->timer, &QTimer::timeout, this, [this] { d->idle(); });
     d->timer.start(500);
     picturesArrived = [this] {
-        for (const auto &[id, view] : d->views) view->refresh();
+        for (const auto &[id, view] : d->views)
+            view->refresh();
     };
     qApp->installEventFilter(this);
 }
@@ -177,7 +192,8 @@ Frame::Frame(bool kiosk) : d(std::make_unique<State>(*this, kiosk)) {
 Frame::~Frame() {
     d->timer.stop();
     picturesArrived = nullptr;
-    while (!d->views.empty()) d->forget(d->views.begin()->first);
+    while (!d->views.empty())
+        d->forget(d->views.begin()->first);
     theFrame = nullptr;
 }
 
@@ -189,22 +205,26 @@ bool Frame::isKiosk() const {
     return d->kiosk;
 }
 
-// The area itself would make the frame larger than the screen, to give each window what it would like to have.
+// The area itself would make the frame larger than the screen, to give each window what it would like to
+// have.
 void Frame::tileWindows() {
     const QList<QMdiSubWindow *> all = d->area->subWindowList();
-    const int count = int(all.size()), columns = int(std::ceil(std::sqrt(count))), rows = (count + columns - 1) / std::max(1, columns);
+    const int count = int(all.size()), columns = int(std::ceil(std::sqrt(count))),
+              rows = (count + columns - 1) / std::max(1, columns);
     const QSize size = d->area->viewport()->size();
     for (int i = 0; i < count; ++i) {
         const int row = i / columns, inRow = std::min(columns, count - row * columns), column = i % columns;
         const int left = size.width() * column / inRow, top = size.height() * row / rows;
         all[i]->showNormal();
-        all[i]->setGeometry(left, top, size.width() * (column + 1) / inRow - left, size.height() * (row + 1) / rows - top);
+        all[i]->setGeometry(left, top, size.width() * (column + 1) / inRow - left,
+                            size.height() * (row + 1) / rows - top);
     }
 }
 
 void Frame::holdWindows(bool hold) {
     const QMdiSubWindow *front = d->area->currentSubWindow();
-    for (QMdiSubWindow *each : d->area->subWindowList()) each->setEnabled(!hold || each == front);
+    for (QMdiSubWindow *each : d->area->subWindowList())
+        each->setEnabled(!hold || each == front);
     if (auto *tabs = d->area->findChild<QTabBar *>()) tabs->setEnabled(!hold);
 }
 
@@ -220,21 +240,24 @@ void Frame::idleNow() {
     d->idle();
 }
 
-// Ctrl+Tab goes from window to window, but not away from a script that waits. In a text it is a character: Tab alone
-// leaves the field.
+// Ctrl+Tab goes from window to window, but not away from a script that waits. In a text it is a character:
+// Tab alone leaves the field.
 bool Frame::eventFilter(QObject *object, QEvent *event) {
     // The frame's own window sees a press before it moves the focus, and with it the front.
     if (event->type() == QEvent::MouseButtonPress && object == windowHandle())
         return d->keptPress = d->keepsPress(childAt(static_cast<QMouseEvent *>(event)->position().toPoint()));
-    if (event->type() == QEvent::MouseButtonDblClick && object == windowHandle()) return d->keptPress; // it follows the press
+    if (event->type() == QEvent::MouseButtonDblClick && object == windowHandle())
+        return d->keptPress; // it follows the press
     // Opened from its own keyboard mode, a menu gives the keys back to the bar.
     const auto *bar = qobject_cast<QMenuBar *>(QApplication::focusWidget());
-    if (bar && (event->type() == QEvent::KeyRelease || object == bar)) startSoon(this, [this] { d->leaveMenuBar(); });
+    if (bar && (event->type() == QEvent::KeyRelease || object == bar))
+        startSoon(this, [this] { d->leaveMenuBar(); });
     if (event->type() != QEvent::KeyPress) return false;
     const auto &key = static_cast<QKeyEvent &>(*event);
     const bool isTab = key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab;
     if (!isTab || !(key.modifiers() & Qt::ControlModifier)) return false;
-    if (!ActiveEdit::text() || object != ActiveEdit::host()->window().widget() || key.modifiers() != Qt::ControlModifier)
+    if (!ActiveEdit::text() || object != ActiveEdit::host()->window().widget() ||
+        key.modifiers() != Qt::ControlModifier)
         return dialogs::isScriptPaused() && !dialogs::isDialogUp();
     ActiveEdit::key({Qt::Key_Tab, '\t', 0, false});
     return true;
@@ -254,13 +277,15 @@ void Frame::dropEvent(QDropEvent *event) {
 }
 
 QString titleAmong(const Document &document, const std::vector<const Document *> &others) {
-    const QString title = toQString(document.title()), folder = QFileInfo(QString::fromStdString(document.path())).path();
+    const QString title = toQString(document.title()),
+                  folder = QFileInfo(QString::fromStdString(document.path())).path();
     const auto last = [](const QString &path) { return path.section('/', -1); };
     bool isAlone = true, tellsLast = !last(folder).isEmpty();
     for (const Document *other : others) {
         if (other == &document || !EqualString(other->title(), document.title())) continue;
         isAlone = false;
-        tellsLast = tellsLast && last(QFileInfo(QString::fromStdString(other->path())).path()) != last(folder);
+        tellsLast =
+            tellsLast && last(QFileInfo(QString::fromStdString(other->path())).path()) != last(folder);
     }
     return isAlone ? title : title + " (" + (tellsLast ? last(folder) : folder) + ")";
 }
@@ -281,7 +306,8 @@ DocumentWindow &showDocument(Document &document, bool front) {
     if (front) view->toFront();
     if (front && isNew) view->showAtPlace(false); // the area enlarges what comes to the front
     // It makes new tabs whenever windows go back behind them.
-    if (const auto *tabs = state.area->findChild<QTabBar *>(); tabs && tabs->iconSize().width() > 1) state.showTabs();
+    if (const auto *tabs = state.area->findChild<QTabBar *>(); tabs && tabs->iconSize().width() > 1)
+        state.showTabs();
     return *view;
 }
 

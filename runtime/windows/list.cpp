@@ -135,7 +135,8 @@ void List::drawGround(Canvas &canvas, const Rows &all) {
         rest.bottom = int16_t(std::clamp(bottom, all.top, all.bottom));
         fillGround(canvas, layout.parts[size_t(part)], rest);
     };
-    const int end = all.of(m_window.cursor().count() + 1), trailing = partOfKind(layout, TrailingGrandSummary);
+    const int end = all.of(m_window.cursor().count() + 1),
+              trailing = partOfKind(layout, TrailingGrandSummary);
     fill(m_metrics.body, all.first, trailing < 0 ? all.bottom : end);
     if (trailing >= 0) fill(trailing, end, all.bottom);
 }
@@ -162,7 +163,9 @@ RecordContent::Located List::locate(Point16 point) {
     const int count = at.count(), end = all.of(count + 1);
     if (point.v < all.top) return besideRows(point, Header, 0, at.number());
     if (point.v >= all.bottom) return besideRows(point, Footer, all.bottom, at.number());
-    if (point.v < all.first) return besideRows(point, LeadingGrandSummary, all.first - units(m_metrics.leading), std::min(1, count));
+    if (point.v < all.first)
+        return besideRows(point, LeadingGrandSummary, all.first - units(m_metrics.leading),
+                          std::min(1, count));
     if (point.v >= end) return besideRows(point, TrailingGrandSummary, end, count);
     const int number = (point.v - all.first) / all.height + 1;
     if (!at.goTo(number)) return {{}, m_window.cursor().number()};
@@ -171,7 +174,8 @@ RecordContent::Located List::locate(Point16 point) {
     return {hit(m_window.layout(), at, point, settings, m_metrics.body), number};
 }
 
-// Only buttons can be used there, and they work on the current record. `number`: the record that is nearest otherwise.
+// Only buttons can be used there, and they work on the current record. `number`: the record that is nearest
+// otherwise.
 RecordContent::Located List::besideRows(Point16 point, PartKind kind, int top, int number) {
     const int part = partOfKind(m_window.layout(), kind);
     if (part < 0) return {{}, number};

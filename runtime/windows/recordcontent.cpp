@@ -63,7 +63,8 @@ void RecordContent::press(const MousePress &press) {
     Frame &frame = *Frame::current();
     switch (found.hit.kind) {
     case Hit::Field:
-        m_window.scrollBy(before.h - m_window.scrolled().h, before.v - m_window.scrolled().v); // entering shows it whole
+        m_window.scrollBy(before.h - m_window.scrolled().h,
+                          before.v - m_window.scrolled().v); // entering shows it whole
         ActiveEdit::enter(m_window, {found.hit.object, found.hit.row, found.hit.repetition}, &press);
         break;
     case Hit::Button:
@@ -84,7 +85,8 @@ void RecordContent::press(const MousePress &press) {
 
 // To whoever wants to type something.
 void RecordContent::tellWhenEmpty() {
-    if (m_window.cursor().count() == 0 && !m_window.document().readOnly()) questions().report(Fail::NoRecordToWrite);
+    if (m_window.cursor().count() == 0 && !m_window.document().readOnly())
+        questions().report(Fail::NoRecordToWrite);
 }
 
 // In another field than the one in use, that one is entered first.
@@ -92,7 +94,8 @@ void RecordContent::showContextMenu(const MousePress &press) {
     if (ActiveEdit::host() != &m_window || !ActiveEdit::contains(press.at)) {
         const Located found = locate(press.at);
         if (found.hit.kind != Hit::Field) return;
-        if (found.number != m_window.cursor().number() && !(leave() && m_window.goToRecord(found.number))) return;
+        if (found.number != m_window.cursor().number() && !(leave() && m_window.goToRecord(found.number)))
+            return;
         if (!ActiveEdit::enter(m_window, {found.hit.object, found.hit.row, found.hit.repetition})) return;
     }
     if (const Frame &frame = *Frame::current(); frame.contextMenu) frame.contextMenu(m_window, press.at);
@@ -103,7 +106,8 @@ bool RecordContent::openContextMenu() {
     const Frame &frame = *Frame::current();
     if (!ActiveEdit::isInField(&m_window) || !frame.contextMenu) return false;
     const Rect16 field = m_window.placeOf(ActiveEdit::place()), area = m_window.area();
-    frame.contextMenu(m_window, {std::clamp(field.left, area.left, area.right), std::clamp(field.bottom, area.top, area.bottom)});
+    frame.contextMenu(m_window, {std::clamp(field.left, area.left, area.right),
+                                 std::clamp(field.bottom, area.top, area.bottom)});
     return true;
 }
 
@@ -132,25 +136,31 @@ int RecordContent::scrollPortal(int portal, int first) {
     return first;
 }
 
-// The rows follow the thumb's outline, and go back when it is let go elsewhere. Beside it the portal turns by pages,
-// until the thumb is there.
+// The rows follow the thumb's outline, and go back when it is let go elsewhere. Beside it the portal turns by
+// pages, until the thumb is there.
 void RecordContent::pressInPortal(const Hit &hit) {
     constexpr int Around = 26; // points
     if (!leave(Leave::Field)) return;
-    const int portal = hit.object, shown = portalRows(m_window.layout(), portal).count, from = firstRow(portal);
-    const double rows = std::max(1, portalRowCount(m_window, portal)), length = std::max<int>(1, hit.rect.height());
+    const int portal = hit.object, shown = portalRows(m_window.layout(), portal).count,
+              from = firstRow(portal);
+    const double rows = std::max(1, portalRowCount(m_window, portal)),
+                 length = std::max<int>(1, hit.rect.height());
     const auto rowAt = [&](int v) { return (v - hit.rect.top) * rows / length; }; // from 0
     const Point16 start = m_window.window().mouse();
     if (const double grabbed = rowAt(start.v) - (from - 1); grabbed >= 0 && grabbed < shown) {
         Rect16 thumb = hit.rect;
         thumb.top = int16_t(hit.rect.top + (from - 1) * length / rows);
-        thumb.bottom = int16_t(std::min(length, thumb.top - hit.rect.top + shown * length / rows) + hit.rect.top);
-        OutlineDrag drag{.outline = thumb, .limit = hit.rect, .tolerance = insetRect(hit.rect, -units(Around), -units(Around))};
+        thumb.bottom =
+            int16_t(std::min(length, thumb.top - hit.rect.top + shown * length / rows) + hit.rect.top);
+        OutlineDrag drag{.outline = thumb,
+                         .limit = hit.rect,
+                         .tolerance = insetRect(hit.rect, -units(Around), -units(Around))};
         drag.limit.top = int16_t(hit.rect.top + thumb.height() - 1);
         drag.scroll = [&](Point16 at) {
             const Place before = m_window.scrolled();
             m_window.scrollTo({at.h, at.v, int16_t(at.h + 1), int16_t(at.v + 1)});
-            return Point16{int16_t(before.h - m_window.scrolled().h), int16_t(before.v - m_window.scrolled().v)};
+            return Point16{int16_t(before.h - m_window.scrolled().h),
+                           int16_t(before.v - m_window.scrolled().v)};
         };
         drag.moved = [&](int distance) {
             scrollPortal(portal, from + int(std::lround(distance * rows / length)));
@@ -161,7 +171,8 @@ void RecordContent::pressInPortal(const Hit &hit) {
     do {
         const double at = rowAt(m_window.window().mouse().v);
         const int first = firstRow(portal);
-        if (at < first - 1 || at >= first - 1 + shown) scrollPortal(portal, first + (at < first - 1 ? -shown : shown));
+        if (at < first - 1 || at >= first - 1 + shown)
+            scrollPortal(portal, first + (at < first - 1 ? -shown : shown));
         m_window.updateNow();
         Delay(8);
     } while (StillDown());
@@ -173,7 +184,8 @@ bool RecordContent::takesDrop(const Located &found, const Parts &parts) {
     if (found.hit.kind != Hit::Field || found.number < 1) return false;
     RecordCursor record = m_window.cursor();
     return (found.number == record.number() || record.goTo(found.number)) &&
-           ActiveEdit::takesDrop(m_window, record, {found.hit.object, found.hit.row, found.hit.repetition}, parts);
+           ActiveEdit::takesDrop(m_window, record, {found.hit.object, found.hit.row, found.hit.repetition},
+                                 parts);
 }
 
 bool RecordContent::drag(const Parts &parts, Point16 at) {
@@ -201,9 +213,11 @@ bool RecordContent::key(const KeyPress &key) {
     // Between its fields a record has no use for most keys.
     const bool open = ActiveEdit::host() == &m_window, editing = open && ActiveEdit::takesKeys();
     const bool plain = !(key.modifiers & (CommandKey | OptionKey));
-    if (key.key == Qt::Key_Menu || (key.key == Qt::Key_F10 && key.modifiers == ShiftKey)) return openContextMenu();
+    if (key.key == Qt::Key_Menu || (key.key == Qt::Key_F10 && key.modifiers == ShiftKey))
+        return openContextMenu();
     if (plain && (key.key == Qt::Key_Tab || key.key == Qt::Key_Backtab)) {
-        if (!ActiveEdit::enterNext(m_window, key.key == Qt::Key_Tab && !(key.modifiers & ShiftKey))) tellWhenEmpty();
+        if (!ActiveEdit::enterNext(m_window, key.key == Qt::Key_Tab && !(key.modifiers & ShiftKey)))
+            tellWhenEmpty();
         return true;
     }
     if (editing && ActiveEdit::isChoosing() && ActiveEdit::key(key)) return true;
@@ -218,7 +232,8 @@ bool RecordContent::key(const KeyPress &key) {
     }
     if (editing && ActiveEdit::isRow() && (key.key == Qt::Key_Delete || key.key == Qt::Key_Backspace)) {
         const bool asks = plain; // Ctrl or Alt: at once
-        if (const Frame &frame = *Frame::current(); frame.command) frame.command(asks ? Do::DeleteRecord : Do::DeleteWithoutAsking);
+        if (const Frame &frame = *Frame::current(); frame.command)
+            frame.command(asks ? Do::DeleteRecord : Do::DeleteWithoutAsking);
         return true;
     }
     if (editing && ActiveEdit::key(key)) return true;
@@ -226,7 +241,8 @@ bool RecordContent::key(const KeyPress &key) {
 }
 
 bool RecordContent::wheel(int distance) {
-    if (ActiveEdit::host() == &m_window && ActiveEdit::wheel(m_window.window().mouse(), distance)) return true;
+    if (ActiveEdit::host() == &m_window && ActiveEdit::wheel(m_window.window().mouse(), distance))
+        return true;
     if (m_window.mode() != Browse) return false;
     const int portal = locate(m_window.window().mouse()).hit.portal;
     if (portal < 0 || !(m_window.layout().objects[size_t(portal)].portalFlags & Scrolls)) return false;

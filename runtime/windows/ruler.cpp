@@ -120,7 +120,7 @@ public:
     }
 
     int unit = 0;
-    int16_t tabKind = Tab::Left; // of new ones
+    int16_t tabKind = Tab::Left;       // of new ones
     std::function<void(Command)> open; // a dialog
 
 protected:
@@ -379,7 +379,9 @@ void TextRuler::follow(int origin) {
     m_font->setText(same & StyleFont ? fontName(style.text.font) : QString());
     m_size->setText(same & StyleSize ? QString::number(style.text.size) : QString());
     ParaStyle lines;
-    const int alignment = formats && target.paragraph(ParaAlignment, lines) & ParaAlignment ? int(lines.alignment) : int(JustMixed);
+    const int alignment = formats && target.paragraph(ParaAlignment, lines) & ParaAlignment
+                              ? int(lines.alignment)
+                              : int(JustMixed);
     for (size_t i = 0; i < m_faces.size(); ++i)
         m_faces[i]->setChecked(same & StyleFace && style.text.face & Faces[i]);
     for (size_t i = 0; i < m_alignments.size(); ++i)
@@ -395,17 +397,20 @@ void TextRuler::follow(int origin) {
 // In a narrow window the rest keeps its size; the menus have what is left out.
 void TextRuler::resizeEvent(QResizeEvent *) {
     const std::vector<QToolButton *> groups[] = {{m_units}, m_tabs, m_alignments, m_faces, {m_font}};
-    int left = width() - m_controls->contentsMargins().left() - m_controls->contentsMargins().right() - m_size->width();
+    int left = width() - m_controls->contentsMargins().left() - m_controls->contentsMargins().right() -
+               m_size->width();
     int last = int(std::size(groups));
     while (last > 0) {
         int wanted = 6;
         for (const QToolButton *button : groups[last - 1])
-            wanted += std::max(button->minimumWidth(), button == m_units ? button->sizeHint().width() : 0) + m_controls->spacing();
+            wanted += std::max(button->minimumWidth(), button == m_units ? button->sizeHint().width() : 0) +
+                      m_controls->spacing();
         if ((left -= wanted) < 0) break;
         --last;
     }
     for (int i = 0; i < int(std::size(groups)); ++i)
-        for (QToolButton *button : groups[i]) button->setVisible(i >= last);
+        for (QToolButton *button : groups[i])
+            button->setVisible(i >= last);
 }
 
 void TextRuler::mouseDoubleClickEvent(QMouseEvent *) {

@@ -10,7 +10,8 @@ struct FieldTarget : TextTarget {
     DocumentWindow *window = nullptr;
 
     bool canFormat() override {
-        return window && ActiveEdit::host() == window && ActiveEdit::isInField(window) && ActiveEdit::text() && ActiveEdit::canFormat();
+        return window && ActiveEdit::host() == window && ActiveEdit::isInField(window) &&
+               ActiveEdit::text() && ActiveEdit::canFormat();
     }
     int16_t setStyle(int mask, CharStyle style) override { return ActiveEdit::setStyle(mask, style); }
     int16_t setParagraph(int mask, ParaStyle style) override { return ActiveEdit::setParagraph(mask, style); }

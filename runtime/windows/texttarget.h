@@ -1,5 +1,5 @@
-// Whose text the Format menu, its dialogs and the text ruler change: the field in edit, or what a mode of a folder above
-// has selected.
+// Whose text the Format menu, its dialogs and the text ruler change: the field in edit, or what a mode of a
+// folder above has selected.
 #pragma once
 
 #include "runtime/windows/windows.h"
@@ -10,13 +10,15 @@ class TextTarget {
 public:
     virtual ~TextTarget() = default;
     virtual bool canFormat() = 0;
-    // As those of ActiveEdit: masks of the edit record, sizes in points, local fonts. The code is an alert's, 0 when done.
+    // As those of ActiveEdit: masks of the edit record, sizes in points, local fonts. The code is an alert's,
+    // 0 when done.
     virtual int16_t setStyle(int mask, CharStyle style) = 0;
     virtual int16_t setParagraph(int mask, ParaStyle style) = 0;
     virtual int style(int mask, CharStyle &style) = 0;
     virtual int paragraph(int mask, ParaStyle &style) = 0;
-    virtual void undo() = 0;  // the last change
-    virtual Rect16 lines() = 0; // between whose sides lines run, on the window's canvas; empty when nothing can be formatted
+    virtual void undo() = 0; // the last change
+    virtual Rect16
+    lines() = 0; // between whose sides lines run, on the window's canvas; empty when nothing can be formatted
 };
 
 TextTarget &textTarget(DocumentWindow *window); // null: no window is there; then nothing can be formatted

@@ -33,7 +33,8 @@ protected:
     void changeEvent(QEvent *event) override {
         if (event->type() != QEvent::WindowStateChange) return QMdiSubWindow::changeEvent(event);
         if (m_asks) return;
-        const Qt::WindowStates before = static_cast<QWindowStateChangeEvent *>(event)->oldState(), now = windowState();
+        const Qt::WindowStates before = static_cast<QWindowStateChangeEvent *>(event)->oldState(),
+                               now = windowState();
         const bool changes = (before ^ now) & Qt::WindowMinimized;
         if (changes && isMinimized()) {
             m_asks = true;
@@ -64,7 +65,8 @@ View::View(Document &document, Frame &frame, QMdiArea &area)
     nothing.fill(Qt::transparent);
     m_sub->setWindowIcon(nothing);
     area.addSubWindow(m_sub);
-    m_sub->setWindowFlags(Qt::SubWindow | Qt::CustomizeWindowHint | Qt::WindowTitleHint | Qt::WindowMinMaxButtonsHint);
+    m_sub->setWindowFlags(Qt::SubWindow | Qt::CustomizeWindowHint | Qt::WindowTitleHint |
+                          Qt::WindowMinMaxButtonsHint);
     m_sub->resize(area.size() * 3 / 4); // where windows stand side by side
     m_window = std::make_unique<Window>(WindowKind::Document, m_pane);
     buildControls();
@@ -89,7 +91,8 @@ View::View(Document &document, Frame &frame, QMdiArea &area)
     m_ruler->setUnit(RulerUnit(std::min<uint8_t>(state.units, 2)));
     const std::vector<LayoutName> names = layoutNames(document);
     Answer<Layout> layout = last.empty() ? Answer<Layout>() : loadLayout(document, last);
-    for (size_t i = 0; !layout && i < names.size(); ++i) layout = loadLayout(document, names[i].key);
+    for (size_t i = 0; !layout && i < names.size(); ++i)
+        layout = loadLayout(document, names[i].key);
     adoptLayout(layout ? std::move(*layout) : defaultLayout(document, document.title(), true));
 }
 
@@ -150,10 +153,15 @@ void View::buildControls() {
     m_status->zoomed = [this](bool in) { zoomByUser(in); };
     m_status->find = [run] { run(5, 4); };
     m_status->omit = [run] { run(9, 16); };
-    m_status->goOn = [this] { if (m_goOn) m_goOn(); };
-    m_status->cancel = [this] { if (m_cancel) m_cancel(); };
+    m_status->goOn = [this] {
+        if (m_goOn) m_goOn();
+    };
+    m_status->cancel = [this] {
+        if (m_cancel) m_cancel();
+    };
     m_status->symbolChosen = [this](const Text &symbol) {
-        const int16_t failed = ActiveEdit::host() == this ? ActiveEdit::insert({TextType, {symbol, {}, {}}}) : 3850;
+        const int16_t failed =
+            ActiveEdit::host() == this ? ActiveEdit::insert({TextType, {symbol, {}, {}}}) : 3850;
         if (failed) questions().report({failed, {}, {}});
         // Between the two quotes, where the text goes.
         else if (symbol == "\"\"" && ActiveEdit::text())
@@ -228,7 +236,8 @@ bool View::setMode(WindowMode mode) {
     if ((mode == Preview) != (m_mode == Preview)) std::swap(m_zoom, m_previewZoom);
     const bool hasDrawn = m_mode == LayoutMode && m_layoutChanged;
     m_mode = mode;
-    if (Answer<Layout> drawn = hasDrawn ? loadLayout(m_document, m_layout.key) : Answer<Layout>()) adoptLayout(std::move(*drawn));
+    if (Answer<Layout> drawn = hasDrawn ? loadLayout(m_document, m_layout.key) : Answer<Layout>())
+        adoptLayout(std::move(*drawn));
     if (mode == Find) m_requests.goTo(1);
     makeContent();
     recordsChanged();
@@ -281,7 +290,8 @@ void View::recordsChanged() {
 void View::changed(const std::vector<Change> &changes) {
     bool counts = false, requests = false;
     for (const Change &change : changes) {
-        m_relatedChanged = m_relatedChanged || change.kind == Change::Items || change.kind == Change::TakenBack;
+        m_relatedChanged =
+            m_relatedChanged || change.kind == Change::Items || change.kind == Change::TakenBack;
         if (change.document != m_document.id()) continue;
         // A layout that nobody has drawn shows the fields that there are.
         m_layoutChanged = m_layoutChanged || (change.kind == Change::Items && m_layout.key.empty());
@@ -305,11 +315,13 @@ void View::changed(const std::vector<Change> &changes) {
 
 void View::showStatus() {
     if (m_mode == Browse && !m_records.record().empty()) setLastVisited(m_document, m_records.record());
-    m_statusOutdated = m_window->holdsUpdates(); // a script goes through many records: only the last one is seen
+    m_statusOutdated =
+        m_window->holdsUpdates(); // a script goes through many records: only the last one is seen
     if (m_statusOutdated) return refresh();
     const Book book = m_content->book();
     if (cursor().number() > 0) m_number = cursor().number();
-    StatusArea::Shown shown{.mode = m_mode, .number = book.number, .count = book.count, .isWhole = book.isWhole};
+    StatusArea::Shown shown{
+        .mode = m_mode, .number = book.number, .count = book.count, .isWhole = book.isWhole};
     shown.total = RecordCursor(m_document, AllRecords).count();
     shown.isFoundSet = m_records.list() != AllRecords;
     shown.sortState = int(sortState(m_document));
@@ -403,7 +415,8 @@ void View::rememberPlace() {
         return;
     Action action;
     FileSlot slot = m_document.write();
-    if (DBPut(slot, at::LastLayout, layout) && DBPut(slot, at::LastRecord, record) && !writeWindowState(m_document, state))
+    if (DBPut(slot, at::LastLayout, layout) && DBPut(slot, at::LastRecord, record) &&
+        !writeWindowState(m_document, state))
         action.commit();
 }
 

@@ -25,7 +25,7 @@ public:
     void fileOpened() { m_relatedChanged = true; }
     void toFront();
     void idle();
-    void rememberPlace(); // in the file, for the next time
+    void rememberPlace();         // in the file, for the next time
     void showAtPlace(bool alone); // as it was remembered; alone: no other file has a window yet
 
     // FieldHost
@@ -126,7 +126,7 @@ private:
     DrawSettings m_drawing;
     std::function<void()> m_goOn, m_cancel;
     bool m_missed = false, m_triedMissed = false; // while drawing something was left out
-    void fetchMissed(); // once; may open a file, or ask for its password
+    void fetchMissed();                           // once; may open a file, or ask for its password
     void keepViewOptions();
 
     bool m_layoutChanged = false, m_relatedChanged = false; // related files, perhaps

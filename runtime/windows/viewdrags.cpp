@@ -38,7 +38,8 @@ void DragScroll::follow(Point16 mouse, const Rect16 &inner, const Rect16 &seen) 
     m_v = seen.contains(mouse) ? step(mouse.v, inner.top, inner.bottom) : 0;
     const int now = direction(m_h, m_v);
     if (now == 0) return stop();
-    if (now != before || !m_timer.isActive()) m_timer.start(milliseconds(toolbox::dragSettings().scrollDelay));
+    if (now != before || !m_timer.isActive())
+        m_timer.start(milliseconds(toolbox::dragSettings().scrollDelay));
 }
 
 void DragScroll::stop() {
@@ -49,32 +50,32 @@ void DragScroll::stop() {
 // Solutions are opened by the frame around.
 void View::followDrags() {
     const auto given = [](bool taken) { return taken ? DragCopy : DragNone; };
-    SetDropTarget(*m_window,
-                  {.wants =
-                       [this](const Parts &parts) {
-                           if (m_mode == Preview) return false;
-                           const QString file = QString::fromStdString(parts.get("OFN ").value_or("")).toUpper();
-                           return !file.endsWith(".TB3") && !parts.types().empty();
-                       },
-                   .within =
-                       [this, given](const Parts &parts, Point16 at, int, int) {
-                           const int inset = dragSettings().scrollInset, bar = 16;
-                           Rect16 inner = insetRect(m_window->port().bounds(), inset, inset);
-                           inner.top = int16_t(inner.top + bar);
-                           if (!statusAreaShown()) inner.left = int16_t(inner.left + bar);
-                           m_dragScroll.follow(at, inner, m_window->port().bounds());
-                           return given(content()->drag(parts, at));
-                       },
-                   .leave =
-                       [this] {
-                           m_dragScroll.stop();
-                           content()->endDrag();
-                       },
-                   .drop =
-                       [this, given](const Parts &parts, Point16 at, int modifiers, int) {
-                           m_window->select();
-                           return given(content()->drop(parts, at, modifiers));
-                       }});
+    SetDropTarget(*m_window, {.wants =
+                                  [this](const Parts &parts) {
+                                      if (m_mode == Preview) return false;
+                                      const QString file =
+                                          QString::fromStdString(parts.get("OFN ").value_or("")).toUpper();
+                                      return !file.endsWith(".TB3") && !parts.types().empty();
+                                  },
+                              .within =
+                                  [this, given](const Parts &parts, Point16 at, int, int) {
+                                      const int inset = dragSettings().scrollInset, bar = 16;
+                                      Rect16 inner = insetRect(m_window->port().bounds(), inset, inset);
+                                      inner.top = int16_t(inner.top + bar);
+                                      if (!statusAreaShown()) inner.left = int16_t(inner.left + bar);
+                                      m_dragScroll.follow(at, inner, m_window->port().bounds());
+                                      return given(content()->drag(parts, at));
+                                  },
+                              .leave =
+                                  [this] {
+                                      m_dragScroll.stop();
+                                      content()->endDrag();
+                                  },
+                              .drop =
+                                  [this, given](const Parts &parts, Point16 at, int modifiers, int) {
+                                      m_window->select();
+                                      return given(content()->drop(parts, at, modifiers));
+                                  }});
 }
 
 // Over a text it tells that a click puts the insertion point there; over what can be dragged it is the arrow.

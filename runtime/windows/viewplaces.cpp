@@ -20,7 +20,8 @@ void View::setExtent() {
     const Extent all = m_content->extent();
     const int width = all.area.width(), height = all.area.height();
     m_vertical->setSingleStep(all.step);
-    m_vertical->setPageStep(std::max(1, height >= all.step && isList() ? height / all.step * all.step : height));
+    m_vertical->setPageStep(
+        std::max(1, height >= all.step && isList() ? height / all.step * all.step : height));
     m_vertical->setRange(0, std::max(0, all.height - height));
     m_horizontal->setSingleStep(24);
     m_horizontal->setPageStep(std::max(1, width));
@@ -129,7 +130,8 @@ void View::keepViewOptions() {
 }
 
 void View::showTextRuler(bool show) {
-    m_layout.header.flags = uint16_t(show ? m_layout.header.flags | ShowsRuler : m_layout.header.flags & ~ShowsRuler);
+    m_layout.header.flags =
+        uint16_t(show ? m_layout.header.flags | ShowsRuler : m_layout.header.flags & ~ShowsRuler);
     keepViewOptions();
     showStatus();
     followText();

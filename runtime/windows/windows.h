@@ -16,8 +16,8 @@ struct Book {
     bool isWhole = true; // false: there may be more, not counted yet
 };
 constexpr int ZoomSteps[] = {25, 50, 75, 100, 150, 200, 300, 400}; // percent
-// At 100 percent, records are as large as on paper, by the screen's dots for each inch; else a point is a dot.
-// Zooming then ends at 200 percent where there are more than 72.
+// At 100 percent, records are as large as on paper, by the screen's dots for each inch; else a point is a
+// dot. Zooming then ends at 200 percent where there are more than 72.
 void showRealSizes(bool on);
 
 enum class RulerUnit : uint8_t { Inches = 0, Centimetres = 1, Pixels = 2 }; // as files have it
@@ -37,17 +37,17 @@ public:
     virtual bool isList() = 0;                     // one row for each record
     virtual void showAsList(bool list) = 0;
 
-    // In browse mode the records, in find mode the requests. Goes to the nearest one there is. False: the edit
-    // refused, or the list is empty.
+    // In browse mode the records, in find mode the requests. Goes to the nearest one there is. False: the
+    // edit refused, or the list is empty.
     virtual bool goToRecord(int number) = 0;
     virtual bool goToRecord(const Bytes &record) = 0; // false too when it is not shown
-    virtual Book pages() = 0;             // in preview; elsewhere there are none
-    virtual QImage pagePicture() = 0; // to copy it; null elsewhere
+    virtual Book pages() = 0;                         // in preview; elsewhere there are none
+    virtual QImage pagePicture() = 0;                 // to copy it; null elsewhere
     virtual bool goToPage(int number) = 0; // false when it has to stay at the last one, or is not in preview
     // After another list or order: stays on its record where that is still there.
     virtual void recordsChanged() = 0;
 
-    virtual int zoom() = 0; // percent
+    virtual int zoom() = 0;     // percent
     virtual double scale() = 0; // units of the canvas for each point of the layout, or of the page
     virtual void setZoom(int percent) = 0;
     virtual void stepZoom(bool in) = 0;
@@ -68,7 +68,7 @@ public:
 
     virtual void contentChanged() = 0; // another extent or count
     virtual void refresh() = 0;        // soon
-    virtual void updateNow() = 0; // during a script; with all that idle time would fetch for it
+    virtual void updateNow() = 0;      // during a script; with all that idle time would fetch for it
     // What its status area offers while a script waits for the user. Null functions: nothing waits.
     virtual void openSymbols() = 0; // of criteria, in find mode
     virtual void showPaused(std::function<void()> goOn, std::function<void()> cancel) = 0;
@@ -79,7 +79,7 @@ DocumentWindow &showDocument(Document &document, bool front = true);
 DocumentWindow *windowOf(const Document &document); // null when it has none
 // The file's title, with its folder where others have the same one.
 QString titleAmong(const Document &document, const std::vector<const Document *> &others);
-DocumentWindow *frontWindow();                      // null when no file is shown
+DocumentWindow *frontWindow(); // null when no file is shown
 
 // The frame exists while a Frame lives.
 class Frame : public QMainWindow {
@@ -99,12 +99,13 @@ public:
     std::function<void(const QStringList &)> dropped; // files, from elsewhere
     // The right button in the field that is being edited.
     std::function<void(DocumentWindow &, Point16)> contextMenu;
-    std::function<std::shared_ptr<ContentHandler>(DocumentWindow &)> layoutMode; // null: there is no such mode
+    std::function<std::shared_ptr<ContentHandler>(DocumentWindow &)>
+        layoutMode;             // null: there is no such mode
     std::function<void()> idle; // about twice a second while nothing else goes on
     void idleNow();
     void holdWindows(bool hold); // in front only the one there can be used
-    void minimizedOrBack(); // one of them: the next one is in front, if there is any
-    void tileWindows(); // beside each other, each as large as there is room for
+    void minimizedOrBack();      // one of them: the next one is in front, if there is any
+    void tileWindows();          // beside each other, each as large as there is room for
 
 protected:
     void closeEvent(QCloseEvent *event) override;

@@ -59,11 +59,13 @@ private:
         static const char *const kinds[] = {"?",       "total",   "average",   "count",
                                             "minimum", "maximum", "deviation", "fraction"};
         const SummaryOptions &summary = m_entry.summary;
-        std::string text =
-            std::string(kinds[summary.kind <= SummaryOptions::Fraction ? summary.kind : 0]) + ' ' + nameOf(m_document, summary.field);
+        std::string text = std::string(kinds[summary.kind <= SummaryOptions::Fraction ? summary.kind : 0]) +
+                           ' ' + nameOf(m_document, summary.field);
         if (!summary.option) return text;
-        if (summary.kind == SummaryOptions::Average) return text + " weighted by " + nameOf(m_document, summary.second);
-        if (summary.kind == SummaryOptions::Fraction) return text + " by " + nameOf(m_document, summary.second);
+        if (summary.kind == SummaryOptions::Average)
+            return text + " weighted by " + nameOf(m_document, summary.second);
+        if (summary.kind == SummaryOptions::Fraction)
+            return text + " by " + nameOf(m_document, summary.second);
         return text + (summary.kind == SummaryOptions::Deviation ? " population" : " running");
     }
 
@@ -182,7 +184,8 @@ void describeScripts(Document &document, std::string &out) {
 } // namespace
 
 std::string describe(Document &document) {
-    for (const Relationship &each : relationships(document)) relatedDocument(document, each.key); // their fields have names
+    for (const Relationship &each : relationships(document))
+        relatedDocument(document, each.key); // their fields have names
     std::string out;
     for (const ValueList &list : valueLists(document))
         describeValueList(document, list, out);

@@ -70,8 +70,7 @@ public:
     void write() {
         FileSlot source = m_from.read();
         for (const Bytes &key :
-             {at::Records, at::Graphics, at::Fonts, at::LastKey,
-              at::WindowState, at::Formats, at::GroupTree})
+             {at::Records, at::Graphics, at::Fonts, at::LastKey, at::WindowState, at::Formats, at::GroupTree})
             if (DBKeyExists(source, key)) check(DBMakeCopy(source, key, m_to, key, true));
         put(at::CreatorVersion, Version);
         put(at::Version, Version);
@@ -317,8 +316,7 @@ private:
     void writeSettings(const Bytes &home) {
         FileSlot source = m_from.read();
         uint16_t number = 0;
-        for (const records::SortField &field :
-             records::readSortOrder(source, home + at::SortFields))
+        for (const records::SortField &field : records::readSortOrder(source, home + at::SortFields))
             put(home + at::SortFields + IdKey(++number),
                 ByteWriter().u8(0).u8(field.order).u8(0).pstr(field.field.field, 8).bytes());
         const Bytes requests = home + at::RequestTree;

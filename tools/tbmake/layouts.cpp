@@ -32,7 +32,8 @@ public:
         for (const LayoutName &known : layoutNames(m_document)) {
             if (known.name == m_layout.name) m_layout.key = known.key;
         }
-        while (readOption(words)) {}
+        while (readOption(words)) {
+        }
         words.end();
     }
 
@@ -106,7 +107,8 @@ private:
         if (words.take("by")) by = words.name("the field that groups the records");
         const int height = words.number("the part's height in points");
         const int index = layouts::addPart(m_layout, part->kind, height);
-        while (readOption(words, m_layout.parts[size_t(index)])) {}
+        while (readOption(words, m_layout.parts[size_t(index)])) {
+        }
         words.end();
         if (!by.empty())
             m_layout.parts[size_t(index)].breakField = MakeCatalogKey(fieldNamed(m_place, line, by));

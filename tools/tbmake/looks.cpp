@@ -122,7 +122,8 @@ void setTabPlace(Styled &it, Words &words) {
 }
 // How a picture is fitted into its frame.
 template <uint16_t set, uint16_t clear> void fitPicture(Styled &it, Words &) {
-    uint16_t &options = it.object().kind == LayoutObject::Graphic ? it.object().pictureFormat : it.field().pictureFormat;
+    uint16_t &options =
+        it.object().kind == LayoutObject::Graphic ? it.object().pictureFormat : it.field().pictureFormat;
     options = uint16_t((options & ~clear) | set);
 }
 void noEntry(Styled &it, Words &) {
@@ -178,7 +179,8 @@ const Option Options[] = {
     {"may delete", mayDelete},
     {"hours and minutes", formatTime<TimeFormat::Hours | TimeFormat::Minutes | TimeFormat::Clock24>},
     {"hours", formatTime<TimeFormat::Hours | TimeFormat::Clock24>},
-    {"whole time", formatTime<TimeFormat::Hours | TimeFormat::Minutes | TimeFormat::Seconds | TimeFormat::Clock24>},
+    {"whole time",
+     formatTime<TimeFormat::Hours | TimeFormat::Minutes | TimeFormat::Seconds | TimeFormat::Clock24>},
     {"turned", turn},
     {"tab", setTabPlace},
     {"fitted", fitPicture<Reduces | Enlarges | KeepsShape, 0>},

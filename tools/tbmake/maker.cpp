@@ -1,5 +1,5 @@
-#include "tools/tbmake/reasons.h"
 #include "tools/tbmake/maker.h"
+#include "tools/tbmake/reasons.h"
 
 #include "tools/tbmake/statements.h"
 
@@ -19,8 +19,7 @@ void demand(const Failure &failure, const Line &line) {
     case 3054:
         throw Mistake(line, "there is another field " + about + ".");
     default:
-        throw Mistake(line,
-                      "the file did not take " + about + ": " + reason(failure) + '.');
+        throw Mistake(line, "the file did not take " + about + ": " + reason(failure) + '.');
     }
 }
 
@@ -73,8 +72,8 @@ formulas::Formula compiled(Place &place, Words &words) {
     formulas::Formula formula;
     if (const auto error = formulas::compile(place.document, typed, formula)) {
         const std::string wrong = toQString(typed).mid(error.start).toStdString();
-        words.mistake("this formula is not understood from \"" + wrong + "\" on: " +
-                      formulaReason(error.code, wrong) + '.');
+        words.mistake("this formula is not understood from \"" + wrong +
+                      "\" on: " + formulaReason(error.code, wrong) + '.');
     }
     return formula;
 }
@@ -235,8 +234,8 @@ private:
         for (const Bytes &field : fieldsInOrder(document)) {
             const Text name = fieldName(document, {{}, field});
             if (!formulas::isUsableName(document, name))
-                warnings += "formulas cannot name the field \"" +
-                            toQString(name).toStdString() + "\": they would read something else.\n";
+                warnings += "formulas cannot name the field \"" + toQString(name).toStdString() +
+                            "\": they would read something else.\n";
         }
     }
 
@@ -259,7 +258,8 @@ private:
 
 } // namespace
 
-std::string make(std::string_view source, const std::string &path, const std::string &folder, std::string *warnings) {
+std::string make(std::string_view source, const std::string &path, const std::string &folder,
+                 std::string *warnings) {
     try {
         const Line lines = readLines(source);
         Solution solution(path, folder);

@@ -25,8 +25,8 @@ namespace maker {
 std::string make(std::string_view source, const std::string &path, const std::string &folder = ".",
                  std::string *warnings = nullptr);
 
-// Writes such a file as the former generation had it, as far as that could hold it: see README.md. What is wrong, or
-// nothing.
+// Writes such a file as the former generation had it, as far as that could hold it: see README.md. What is
+// wrong, or nothing.
 std::string makeFormer(const std::string &path, const std::string &former);
 
 // The other way: a source that makes such a file again, for people to read and for tests to compare.

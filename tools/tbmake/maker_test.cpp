@@ -169,7 +169,8 @@ TEST(Maker, ValuesAreCheckedAgainstListsOfOtherFiles) {
         record
           Codice: )";
     EXPECT_EQ(Made((source + "A1").c_str()).mistake, "");
-    EXPECT_EQ(Made((source + "B1").c_str()).mistake, "line 12: the file did not take this: the value is not in the field's value list.");
+    EXPECT_EQ(Made((source + "B1").c_str()).mistake,
+              "line 12: the file did not take this: the value is not in the field's value list.");
 }
 
 TEST(Maker, TellsWhereTheMistakeIsAndLeavesNoFile) {
@@ -181,8 +182,10 @@ TEST(Maker, TellsWhereTheMistakeIsAndLeavesNoFile) {
         {"feild A text", "line 1: \"feild A text\" is not known here"},
         {"field A number\n  uniqe", "line 2: \"uniqe\" is no option of a field"},
         {"field A number = 1 +", "line 1: this formula is not understood"},
-        {"field A number\nfield B number = Sum (A)", "line 2: this formula is not understood from \"Sum (A)\" on: the function is called Somma."},
-        {"field A number\n  unique\ntable A\n  1\n  1", "line 5: the file did not take this: another record has this value, and the field is unique."},
+        {"field A number\nfield B number = Sum (A)",
+         "line 2: this formula is not understood from \"Sum (A)\" on: the function is called Somma."},
+        {"field A number\n  unique\ntable A\n  1\n  1",
+         "line 5: the file did not take this: another record has this value, and the field is unique."},
         {"field A number = B\nfield B number = A",
          "line 2: this formula would in the end read its own result."},
         {"field A number\ntable A | B", "line 2: there is no field \"B\""},
@@ -194,10 +197,13 @@ TEST(Maker, TellsWhereTheMistakeIsAndLeavesNoFile) {
         {"script A\nscript a", "line 2: there is another script of this name"},
         {"layout A\n  body 10\nlayout A\n  body 10", "line 3: there is another layout of this name"},
         {"field A B number", "line 1: here follows the field's type"},
-        {"field \"A B\" number\nfield C number = \"A B\" + 1", "line 2: in formulas the names of fields stand without quotes: A B."},
-        {"field A text\n  required\n  message \"Chi?\"\nfield B text\ntable B\n  x", "line 5: the file did not take \"A\": the field is required, and empty"},
+        {"field \"A B\" number\nfield C number = \"A B\" + 1",
+         "line 2: in formulas the names of fields stand without quotes: A B."},
+        {"field A text\n  required\n  message \"Chi?\"\nfield B text\ntable B\n  x",
+         "line 5: the file did not take \"A\": the field is required, and empty"},
         {"field A text\nglobal values\n  A: x", "line 3: this field has a value for each record"},
-        {"field A number\nlayout L\n  body 99\n    button X 0 0 9 9\n      open A.TB3", "line 5: a button cannot keep all that"},
+        {"field A number\nlayout L\n  body 99\n    button X 0 0 9 9\n      open A.TB3",
+         "line 5: a button cannot keep all that"},
     };
     for (const auto &[source, mistake] : cases) {
         Made file(source);
@@ -265,9 +271,11 @@ table Nome | Anni | Anni-2 | (Doppio)
 
 // The first value of a row may be empty, and the others stand below each other all the same.
 TEST(Maker, RowsMayBeAligned) {
-    Made file("field A text\nfield B text\ntable A | B\n  Rossi | 1\n        | 2\n        | 3\n  Verdi | 4\n");
+    Made file(
+        "field A text\nfield B text\ntable A | B\n  Rossi | 1\n        | 2\n        | 3\n  Verdi | 4\n");
     ASSERT_EQ(file.mistake, "");
-    EXPECT_EQ(maker::describe(*file.document), "field A text\nfield B text\ntable A | B\n  Rossi | 1\n   | 2\n   | 3\n  Verdi | 4\n");
+    EXPECT_EQ(maker::describe(*file.document),
+              "field A text\nfield B text\ntable A | B\n  Rossi | 1\n   | 2\n   | 3\n  Verdi | 4\n");
 }
 
 TEST(Maker, LaysOutForPaper) {

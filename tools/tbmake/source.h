@@ -43,7 +43,7 @@ public:
 
     const Line &line() const { return m_line; }
     bool atEnd() const { return m_left.empty(); }
-    bool take(std::string_view words);  // "enter serial": whole words; false when something else stands here
+    bool take(std::string_view words); // "enter serial": whole words; false when something else stands here
     bool follows(std::string_view words) const { return Words(*this).take(words); }
     std::string name(const char *what); // `what` tells in the message which name is missing
     toolbox::Text text(const char *what) { return toText(name(what)); }

@@ -46,7 +46,8 @@ private:
     }
     void setPartner(size_t step, size_t partner) {
         steps[step].name = stepKey(partner);
-        steps[step].options |= Step::HasName | (steps[step].parameters.empty() ? 0 : uint32_t(Step::ParametersBehindName));
+        steps[step].options |=
+            Step::HasName | (steps[step].parameters.empty() ? 0 : uint32_t(Step::ParametersBehindName));
     }
     void addCondition(Words &words, const std::vector<Line> &then, const std::vector<Line> *otherwise) {
         const size_t test = addTest(Step::If, words);

@@ -2,11 +2,13 @@
 //              [--print FORMULA] [--code FORMULA] [--set FIELD=VALUE]...
 //
 // Works on the records that the file shows, or on all when it shows no found set. Options are done in turn:
-// --find and --omit choose other records (criteria are explained in runtime/records/criteria.h): what follows each
-// other must all hold, --request begins anew and adds what it finds; --sort sorts them, with - downwards. --print
-// gives a formula's value for each record, a line each; --code the code it compiles to; --set changes a field.
+// --find and --omit choose other records (criteria are explained in runtime/records/criteria.h): what follows
+// each other must all hold, --request begins anew and adds what it finds; --sort sorts them, with -
+// downwards. --print gives a formula's value for each record, a line each; --code the code it compiles to;
+// --set changes a field.
 //
-//     tbquery F.TB3 --find Cognome=Ros --find 'Importo=>100' --omit Città=Roma --sort Cognome,-Importo --print Nome
+//     tbquery F.TB3 --find Cognome=Ros --find 'Importo=>100' --omit Città=Roma --sort Cognome,-Importo
+//     --print Nome
 
 #include "runtime/records/finding.h"
 #include "runtime/records/sorting.h"
@@ -158,9 +160,10 @@ int main(int count, char **arguments) {
         writes |= option->writes;
     }
     if (!understood) {
-        std::fprintf(stderr, "usage: tbquery FILE [--find FIELD=CRITERION] [--omit FIELD=CRITERION] [--request]\n"
-                             "               [--sort FIELD,-FIELD] [--print FORMULA] [--code FORMULA] "
-                             "[--set FIELD=VALUE]...\n");
+        std::fprintf(stderr,
+                     "usage: tbquery FILE [--find FIELD=CRITERION] [--omit FIELD=CRITERION] [--request]\n"
+                     "               [--sort FIELD,-FIELD] [--print FORMULA] [--code FORMULA] "
+                     "[--set FIELD=VALUE]...\n");
         return 2;
     }
     OpenOptions how;

@@ -55,10 +55,13 @@ static bool printTo(const std::string &path, Document &document, const Layout &l
         order.push_back(by);
     }
     if (!order.empty())
-        if (const Failure failure = sortRecords(document, order)) return std::printf("%d\n", failure.code), false;
+        if (const Failure failure = sortRecords(document, order))
+            return std::printf("%d\n", failure.code), false;
     const pages::Setup setup = pages::setupOf(document);
     pages::Options options = setup.options();
-    options.kind = record == "all" ? pages::FoundRecords : record == "empty" ? pages::EmptyForm : pages::CurrentRecord;
+    options.kind = record == "all"     ? pages::FoundRecords
+                   : record == "empty" ? pages::EmptyForm
+                                       : pages::CurrentRecord;
     options.current = RecordCursor(document, AllRecords);
     options.current.goTo(record.toInt());
     pages::Pages all(document, layout, options);
