@@ -132,13 +132,6 @@ public:
         return header >= 0;
     }
 
-    QStringList sections() const {
-        QStringList names;
-        for (const QString &line : lines_)
-            if (isHeader(line)) names += headerName(line);
-        return names;
-    }
-
     QStringList keys(const QString &section) const {
         QStringList names;
         qsizetype header = findSection(section);
@@ -205,12 +198,6 @@ std::optional<int> Profile::number(const QString &section, const QString &key) c
 
 int Profile::number(const QString &section, const QString &key, int fallback) const {
     return number(section, key).value_or(fallback);
-}
-
-QStringList Profile::sections() const {
-    Lines lines;
-    lines.load(path_);
-    return lines.sections();
 }
 
 QStringList Profile::keys(const QString &section) const {

@@ -44,7 +44,6 @@ TEST_F(ProfileTest, ReadsWhatOldProgramsWrote) {
     EXPECT_EQ(profile.number("ManArc", "Huge"), INT_MAX);
     EXPECT_EQ(profile.number("ManArc", "Missing"), std::nullopt);
     EXPECT_EQ(profile.number("ManArc", "Missing", 7), 7);
-    EXPECT_EQ(profile.sections(), QStringList({"Other", "MANARC"}));
     EXPECT_EQ(Profile(folder.path() + "/no.ini").text("a", "b"), std::nullopt);
 }
 

@@ -84,7 +84,7 @@ TEST(Locale, NumbersOfFormulas) {
     // What a formula stores reads back as the same number.
     double seed = 5;
     for (int i = 0; i < 2000; ++i) {
-        const double x = std::stod(Num2StrSignificant(RandomX(seed) / 1e5 * (i % 2 ? 1 : -1), 13));
+        const double x = RandomX(seed) / 1e5 * (i % 2 ? 1 : -1);
         double back = 0;
         ASSERT_TRUE(TextToNumber(NumberToText(italian, x), back, italian));
         ASSERT_DOUBLE_EQ(back, x);

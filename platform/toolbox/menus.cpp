@@ -26,7 +26,7 @@ struct Bar {
     std::map<int, std::unique_ptr<Menu>> menus;
     std::vector<QPointer<QShortcut>> shortcuts; // of the window
     std::map<int, QString> keys;                // by command
-    bool keysOn = true, commandKey = false;
+    bool commandKey = false;
 };
 
 // Menus cannot outlive the application, of which a test program may have several.
@@ -111,12 +111,6 @@ int Menu::append(const QString &text, int number) {
     if (number == 0) number = d->actions.empty() ? 1 : d->actions.rbegin()->first + 1;
     d->widget->addAction(d->make(text, number));
     return number;
-}
-
-void Menu::insert(const QString &text, int number, int behind) {
-    const QList<QAction *> all = d->widget->actions();
-    const qsizetype next = behind == 0 ? 0 : all.indexOf(d->find(behind)) + 1;
-    d->widget->insertAction(next < all.size() ? all[next] : nullptr, d->make(text, number));
 }
 
 void Menu::appendSeparator() {
@@ -289,7 +283,6 @@ void Menus::setKeys(QWidget *window, const std::vector<Key> &keys) {
     for (const Key &key : keys) {
         auto *shortcut = new QShortcut(window);
         shortcut->setKeys(alternatives(key.key));
-        shortcut->setEnabled(bar().keysOn);
         QObject::connect(shortcut, &QShortcut::activated, window, [command = key.command] {
             if (chosen) chosen(command, false);
         });
@@ -299,16 +292,10 @@ void Menus::setKeys(QWidget *window, const std::vector<Key> &keys) {
     }
 }
 
-void Menus::enableKeys(bool on) {
-    bar().keysOn = on;
-    for (const auto &shortcut : bar().shortcuts)
-        if (shortcut) shortcut->setEnabled(on); // its window may be gone
-}
-
 void Menus::useCommandKey(bool on) {
     bar().commandKey = on;
     for (const auto &shortcut : bar().shortcuts)
-        if (shortcut) shortcut->setKeys(alternatives(shortcut->key().toString()));
+        if (shortcut) shortcut->setKeys(alternatives(shortcut->key().toString())); // its window may be gone
 }
 
 QList<QKeySequence> Menus::alternatives(const QString &key) {

@@ -30,7 +30,6 @@ public:
     // Texts are shown as they are but for "&"; doubleAmpersands() keeps that too. number 0: the next free
     // one.
     int append(const QString &text, int number = 0);
-    void insert(const QString &text, int number, int behind); // behind: an item's number, 0 for the start
     void appendSeparator();
     void removeItem(int item);
     void clear();
@@ -85,7 +84,6 @@ public:
         Command command;
     };
     static void setKeys(QWidget *window, const std::vector<Key> &keys);
-    static void enableKeys(bool on);
     // Each key with Ctrl also works with the Command key, which desktops take for the Super key.
     static void useCommandKey(bool on);
     static QList<QKeySequence> alternatives(const QString &key); // the key itself first

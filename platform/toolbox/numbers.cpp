@@ -107,10 +107,6 @@ Text Num2Str(double x, int decimals) {
     return kept;
 }
 
-Text Num2StrSignificant(double x, int digits) {
-    return std::isfinite(x) ? printed(std::chars_format::general, digits, x) : undefinedText(x);
-}
-
 double PStrToDouble(std::string_view text) {
     constexpr double undefined = std::numeric_limits<double>::quiet_NaN();
     text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));

@@ -33,11 +33,10 @@ struct Decimal {
 Decimal Num2Dec(double x, int significantDigits = 15);
 
 // Texts of numbers round as people do, on the 15 digits they see: 1.005 becomes 1.01, 2.5 becomes 3.
-Text Num2Str(double x, int decimals);               // fixed notation; below 0: rounded to tens, hundreds
-Text Num2StrSignificant(double x, int digits = 15); // shortest form; with an exponent where that is shorter
-double PStrToDouble(std::string_view text);         // the number a text begins with; 0 for blanks, else NaN
-int32_t PStrToLong(std::string_view text);          // the digits in order, others skipped, within 32 bits
-double RInt(double x);                              // integral value in the current rounding direction
+Text Num2Str(double x, int decimals);       // fixed notation; below 0: rounded to tens, hundreds
+double PStrToDouble(std::string_view text); // the number a text begins with; 0 for blanks, else NaN
+int32_t PStrToLong(std::string_view text);  // the digits in order, others skipped, within 32 bits
+double RInt(double x);                      // integral value in the current rounding direction
 // A sum or a difference as people work it out: to 15 digits of its largest operand, but at least to whole
 // numbers. From 1e15 on it stays as it is. 97 - 102.99 is the same number as -5.99 then.
 double RoundedSum(double sum, double largest);

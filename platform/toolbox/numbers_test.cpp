@@ -63,14 +63,12 @@ TEST(Numbers, TextsDoNotDependOnTheUsersLanguage) {
     const bool made = std::system(make.c_str()) == 0;
     setenv("LOCPATH", folder.c_str(), 1);
     const bool italian = std::setlocale(LC_NUMERIC, "it_IT.UTF-8") != nullptr;
-    const Text fixed = Num2Str(1.5, 2), shortest = Num2StrSignificant(1e300 / 3),
-               digits = Num2Dec(1.5).digits;
+    const Text fixed = Num2Str(1.5, 2), digits = Num2Dec(1.5).digits;
     std::setlocale(LC_NUMERIC, "C");
     unsetenv("LOCPATH");
     std::filesystem::remove_all(folder);
     ASSERT_TRUE(made && italian) << "needs the package locales";
     EXPECT_EQ(fixed, "1.50");
-    EXPECT_EQ(shortest, "3.33333333333333e+299");
     EXPECT_EQ(digits, "150000000000000");
 }
 

@@ -318,7 +318,6 @@ public:
     std::pair<int, int> QTEGetLineBand(int line) const;         // its top and bottom, likewise
     int QTEGetWidth(int end = EndOfText, int start = 0) const;  // of the widest line
     int QTEGetHeight(int end = EndOfText, int start = 0) const; // of all lines that hold the range
-    bool wrapsWords() const;                                    // some line ends without a return
 
     // Formats of the selection; without one, of what will be typed. Faces add up: a face clears only what
     // cannot stand with it, Plain clears all. StyleToggle takes a face away that all of the selection has.

@@ -458,10 +458,4 @@ int EditRecord::QTEGetHeight(int end, int start) const {
     return d->band(d->layout.lineAt(d->clamped(start)), d->layout.lineAt(d->clamped(end))).height();
 }
 
-bool EditRecord::wrapsWords() const {
-    d->calculate();
-    const std::vector<Line> &lines = d->layout.lines();
-    return std::any_of(lines.begin(), lines.end(), [](const Line &line) { return !line.startsParagraph; });
-}
-
 } // namespace toolbox

@@ -554,7 +554,7 @@ TEST_F(StyledTextTest, LeavesTheScrollBarToItsCallback) {
 
 TEST_F(StyledTextTest, FitsItsBoundsToTheText) {
     set("un testo che ha bisogno di pi\x9D di una riga");
-    EXPECT_TRUE(edit.wrapsWords());
+    EXPECT_GT(edit.QTENumLines(), 1);
     edit.QTERecalBounds(false, true);
     EXPECT_EQ(edit.QTEGetViewRect(), (Rect16{10, 20, 210, int16_t(20 + edit.QTEGetHeight())}));
     edit.QTERecalBounds(true, true);

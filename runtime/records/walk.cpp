@@ -128,12 +128,6 @@ bool Walk::next() {
     return false;
 }
 
-bool Walk::previous() {
-    for (int position = m_position - 1; position > 0; --position)
-        if (goTo(position)) return true;
-    return false;
-}
-
 int Walk::group() const {
     const auto &shared = m_order->records->shared;
     int common = m_order->levels, place = m_position - 1;

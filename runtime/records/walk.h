@@ -24,8 +24,7 @@ public:
     explicit Walk(Document &document, const WalkOptions &options = {});
 
     // False when there is no such record; the walk stays where it is then.
-    bool next(); // on to the first record, to the next one
-    bool previous();
+    bool next();             // on to the first record, to the next one
     bool goTo(int position); // from 1
 
     const RecordCursor &cursor() const { return m_cursor; }

@@ -59,9 +59,9 @@ TEST(Walk, KeepsItsOrderAndTellsItsGroups) {
         must(action.commit());
     }
     must(unsortRecords(*file));
-    EXPECT_TRUE(walk.previous());
+    EXPECT_TRUE(walk.goTo(2));
     EXPECT_EQ(walk.group(), 1) << "the record before it is gone";
-    EXPECT_FALSE(walk.previous());
+    EXPECT_FALSE(walk.goTo(1));
     EXPECT_EQ(file.walked(kept), "1 3, ");
     file.reopen();
     EXPECT_FALSE(walk.next()) << "its file was closed";
