@@ -317,11 +317,14 @@ void Canvas::penPat(const Pattern &pattern) {
 void Canvas::foreColor(Colour colour) {
     d->now.fore = colour;
 }
+void Canvas::backColor(Colour colour) {
+    d->now.back = colour;
+}
 Colour Canvas::foreColor() const {
     return d->now.fore;
 }
-void Canvas::backColor(Colour colour) {
-    d->now.back = colour;
+Colour Canvas::backColor() const {
+    return d->now.back;
 }
 
 void Canvas::moveTo(int h, int v) {
@@ -330,6 +333,10 @@ void Canvas::moveTo(int h, int v) {
 void Canvas::move(int dh, int dv) {
     moveTo(d->now.pen.at.h + dh, d->now.pen.at.v + dv);
 }
+void Canvas::line(int dh, int dv) {
+    lineTo(d->now.pen.at.h + dh, d->now.pen.at.v + dv);
+}
+
 void Canvas::lineTo(int h, int v) {
     const QPointF from(d->now.pen.at.h, d->now.pen.at.v), to(h, v);
     moveTo(h, v);
@@ -373,6 +380,10 @@ void Canvas::fillRect(const Rect16 &r, const Pattern &pattern) {
 void Canvas::eraseRect(const Rect16 &r) {
     fillRect(r, Patterns::White);
 }
+void Canvas::invertRect(const Rect16 &r) {
+    if (!r.isEmpty()) d->fill(rectPath(toQRect(r)), Patterns::Black, Mode::Invert);
+}
+
 void Canvas::frameOval(const Rect16 &r) {
     d->frame(
         r, [](const QRectF &s, int) { return ovalPath(s); }, true);

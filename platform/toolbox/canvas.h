@@ -157,16 +157,19 @@ public:
     void foreColor(Colour colour);
     void backColor(Colour colour);
     Colour foreColor() const;
+    Colour backColor() const;
 
     // Lines and shapes. frame: with the pen, inside the edge; paint: the pen's pattern and mode; fill:
     // another pattern; erase: the back colour; invert: every dot.
     void moveTo(int h, int v);
     void move(int dh, int dv);
     void lineTo(int h, int v);
+    void line(int dh, int dv);
     void frameRect(const Rect16 &r);
     void paintRect(const Rect16 &r);
     void fillRect(const Rect16 &r, const Pattern &pattern);
     void eraseRect(const Rect16 &r);
+    void invertRect(const Rect16 &r);
     void frameOval(const Rect16 &r);
     void paintOval(const Rect16 &r);
     void fillOval(const Rect16 &r, const Pattern &pattern);

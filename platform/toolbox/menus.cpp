@@ -103,6 +103,12 @@ Menu::~Menu() = default;
 int Menu::id() const {
     return d->id;
 }
+QString Menu::title() const {
+    return d->widget->title();
+}
+void Menu::setTitle(const QString &title) {
+    d->widget->setTitle(title);
+}
 QMenu *Menu::widget() const {
     return d->widget.get();
 }
@@ -199,6 +205,10 @@ void Menu::setSubmenu(int item, int menuId) {
 int Menu::submenu(int item) const {
     const auto found = d->submenus.find(item);
     return found == d->submenus.end() ? 0 : found->second;
+}
+
+void Menu::setDefaultItem(int item) {
+    d->widget->setDefaultAction(d->find(item));
 }
 
 void Menu::setPicture(int item, const QImage &picture) {

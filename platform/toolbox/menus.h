@@ -26,6 +26,8 @@ public:
     Menu &operator=(const Menu &) = delete;
 
     int id() const;
+    QString title() const; // "&" marks the access key
+    void setTitle(const QString &title);
 
     // Texts are shown as they are but for "&"; doubleAmpersands() keeps that too. number 0: the next free
     // one.
@@ -45,6 +47,7 @@ public:
     void hideItem(int item, bool hidden = true); // it can still be commanded by its key
     void setSubmenu(int item, int menuId);       // 0: none
     int submenu(int item) const;
+    void setDefaultItem(int item); // in bold
     void setPicture(int item, const QImage &picture);
 
     // Turns the menu into a palette: items 1, 2, ... are pictures that read row by row.

@@ -176,6 +176,10 @@ double Ln(double x) {
     return x > 0 ? std::log(x) : std::numeric_limits<double>::quiet_NaN();
 }
 
+double Log2(double x) {
+    return x > 0 ? std::log2(x) : std::numeric_limits<double>::quiet_NaN();
+}
+
 double Compound(double rate, double periods) {
     return std::pow(1 + rate, periods);
 }

@@ -43,7 +43,8 @@ double RoundedSum(double sum, double largest);
 double IntPartTolerant(double x);      // truncated, but 2.99999999999999999 is 3
 int32_t IntPartTolerantLong(double x); // held within 32 bits
 
-double Ln(double x);                          // undefined for 0 and less, as Log2
+double Ln(double x); // undefined for 0 and less, as Log2
+double Log2(double x);
 double Compound(double rate, double periods); // (1 + rate) raised to periods
 double Annuity(double rate, double periods);  // present value of that many payments of 1
 // Next number of a sequence between 1 and 2147483646; also becomes the new seed.

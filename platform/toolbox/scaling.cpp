@@ -61,4 +61,12 @@ Rect16 Scaling::deviceToDoc(const Rect16 &rect) const {
     return r;
 }
 
+double Scaling::docToDeviceExact(double value) const {
+    return value * resolution / 72 * zoom / 100;
+}
+
+double Scaling::deviceToDocExact(double value) const {
+    return zoom == 0 ? 0 : value * 72 / resolution * 100 / zoom;
+}
+
 } // namespace toolbox

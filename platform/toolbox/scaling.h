@@ -19,6 +19,8 @@ struct Scaling {
     Rect16 docToDevice(const Rect16 &rect) const;
     Rect16 deviceToDoc(const Rect16 &rect) const;
     // The same without rounding, for what used to be counted in fixed-point numbers.
+    double docToDeviceExact(double value) const;
+    double deviceToDocExact(double value) const;
 };
 
 } // namespace toolbox

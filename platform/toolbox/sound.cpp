@@ -221,4 +221,8 @@ int16_t WaveToSnd(const Bytes &wave, Bytes &sound) {
     return 0;
 }
 
+int16_t SndToWave(const Bytes &sound, Bytes &wave) {
+    return WaveToSnd(sound, wave);
+}
+
 } // namespace toolbox

@@ -21,5 +21,6 @@ void SndStop();
 int16_t SndRecord(QWidget *owner, Bytes &sound);
 
 int16_t WaveToSnd(const Bytes &wave, Bytes &sound);
+int16_t SndToWave(const Bytes &sound, Bytes &wave);
 
 } // namespace toolbox

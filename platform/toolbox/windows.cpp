@@ -263,6 +263,9 @@ void Window::show() {
     d->frame->show();
 }
 
+void Window::hide() {
+    d->frame->hide();
+}
 bool Window::isVisible() const {
     return d->frame && d->frame->isVisible() && !d->frame->isMinimized();
 }
@@ -418,6 +421,10 @@ void ScrollBar::setRect(const Rect16 &rect) {
 void ScrollBar::setVisible(bool visible) {
     d->bar->setVisible(visible);
 }
+void ScrollBar::setEnabled(bool enabled) {
+    d->bar->setEnabled(enabled);
+}
+
 void ScrollBar::setMaximum(int32_t maximum, int32_t page) {
     d->value = std::min(d->value, std::max(0, maximum));
     d->bar->setRange(0, std::max(0, maximum));
@@ -431,6 +438,9 @@ void ScrollBar::setValue(int32_t value) {
 
 int32_t ScrollBar::value() const {
     return d->value;
+}
+int32_t ScrollBar::maximum() const {
+    return d->bar->maximum();
 }
 QWidget *ScrollBar::widget() const {
     return d->bar;

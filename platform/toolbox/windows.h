@@ -39,6 +39,7 @@ public:
     QWidget *widget() const; // the inside
     QWidget *frame() const;  // with title bar, to move, size, minimise and close; or the inside itself
     void show();
+    void hide();
     bool isVisible() const; // shown and not minimised
     // Brings it to the front and gives it the keys. False when the window in front refuses to be left.
     bool select();
@@ -99,9 +100,11 @@ public:
 
     void setRect(const Rect16 &rect);
     void setVisible(bool visible);
+    void setEnabled(bool enabled);
     void setMaximum(int32_t maximum, int32_t page); // minimum 0; page: what is seen at once
     void setValue(int32_t value);                   // above the maximum: the maximum. Calls nothing
     int32_t value() const;
+    int32_t maximum() const;
     QWidget *widget() const;
 
     // What the user asks for. The bar has not moved, except for Thumb, where value() tells.

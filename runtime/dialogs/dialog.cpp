@@ -159,6 +159,11 @@ void Dialog::setMaxLength(int item, int characters) {
     }
 }
 
+void Dialog::setReadOnly(int item, bool readOnly) {
+    if (auto *line = d->widget<QLineEdit>(item)) line->setReadOnly(readOnly);
+    if (auto *lines = d->widget<QPlainTextEdit>(item)) lines->setReadOnly(readOnly);
+}
+
 bool Dialog::changed(int item) const {
     const Item *found = d->find(item);
     return found && found->changed;
@@ -352,6 +357,10 @@ void Dialog::setDraw(int item, const Draw &draw) {
 
 void Dialog::redraw(int item) {
     if (auto *widget = d->widget<QWidget>(item)) widget->update();
+}
+
+void Dialog::setPicture(int item, const QImage &picture) {
+    if (auto *label = d->widget<QLabel>(item)) label->setPixmap(QPixmap::fromImage(picture));
 }
 
 // ---- State of any item

@@ -53,6 +53,7 @@ public:
     // In place of what is selected. With a range, that part of the new text is selected then, else none.
     void insertText(int item, const Text &text, int from = -1, int to = -1);
     void setMaxLength(int item, int characters);
+    void setReadOnly(int item, bool readOnly);
     bool changed(int item) const; // by the user, since it was set
 
     // Edit items for numbers; the values read lie within the range.
@@ -98,6 +99,7 @@ public:
     using Draw = std::function<void(Canvas &, const Rect16 &, bool enabled)>;
     void setDraw(int item, const Draw &draw);
     void redraw(int item);
+    void setPicture(int item, const QImage &picture);
 
     void enable(int item, bool on = true);
     bool isEnabled(int item) const;

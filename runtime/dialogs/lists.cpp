@@ -384,6 +384,12 @@ std::vector<Row> List::rows() const {
     return d->model.rows;
 }
 
+void List::setRow(int number, Row row) {
+    if (number < 0 || size_t(number) >= d->model.rows.size()) return;
+    d->model.rows[size_t(number)] = std::move(row);
+    d->model.redraw(number, number);
+}
+
 void List::insertRow(int number, Row row) {
     auto &rows = d->model.rows;
     const int selected = this->selected();
@@ -422,6 +428,14 @@ bool List::selectText(const Text &typed) {
     const int found = d->search(typed);
     if (found >= 0) d->select(found);
     return found >= 0;
+}
+
+void List::setMarks(std::vector<QImage> states) {
+    d->model.change([&] {
+        d->model.marks = std::move(states);
+        d->model.checkMarks = false;
+    });
+    d->arrange();
 }
 
 void List::setCheckMarks() {

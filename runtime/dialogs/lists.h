@@ -71,7 +71,8 @@ public:
     void setRows(std::unique_ptr<Rows> rows); // cannot be changed or moved
     int count() const;
     Row row(int number) const;
-    std::vector<Row> rows() const;       // in their present order
+    std::vector<Row> rows() const; // in their present order
+    void setRow(int number, Row row);
     void insertRow(int number, Row row); // -1: at the end
     void removeRow(int number);
 
@@ -82,7 +83,8 @@ public:
     bool selectText(const Text &typed); // as typing does
 
     // What a user can do besides selecting
-    void setCheckMarks(); // the same with two states, unchecked and checked
+    void setMarks(std::vector<QImage> states); // shown in front; a click or a blank goes to the next one
+    void setCheckMarks();                      // the same with two states, unchecked and checked
     void setReorder(bool on,
                     bool swap = false); // by dragging and Ctrl with arrows; swap: only two change places
     bool changed() const;               // marks or order, by the user
