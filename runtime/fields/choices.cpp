@@ -2,13 +2,11 @@
 #include "runtime/fields/edit.h"
 
 #include "platform/toolbox/menus.h"
-#include "runtime/records/indexlist.h"
 
 #include <QApplication>
 #include <QKeyEvent>
 #include <QMenu>
 #include <algorithm>
-#include <tuple>
 
 namespace fields {
 namespace {
@@ -160,49 +158,6 @@ protected:
     }
 };
 
-// The values of a long list, until its file changes: people enter the same field again and again.
-class LongList : Observer {
-public:
-    std::vector<Choice> load(Document &document, const Bytes &key, int offered) {
-        const std::tuple wanted(document.id(), key, offered);
-        if (m_source && wanted == m_list) return m_choices;
-        std::vector<Choice> choices = choicesOf(document, key, uint16_t(offered)).valueOr({});
-        m_source = choices.size() > MostListed ? sourceThatTells(document, key) : 0;
-        m_list = wanted;
-        m_choices = m_source ? choices : std::vector<Choice>();
-        return choices;
-    }
-
-private:
-    // 0: other files may have a say in what it shows.
-    static int sourceThatTells(Document &document, const Bytes &key) {
-        const Answer<ValueList> list = valueList(document, key);
-        const Answer<Document *> source =
-            list && list->isFromField() ? sourceOf(document, *list) : Answer<Document *>();
-        if (!source) return 0;
-        for (const CatalogKey &field : {list->field, list->second}) {
-            FieldDefinition definition;
-            if (field.field.empty()) continue;
-            if (!GetFieldDefinition(**source, field.field, definition) ||
-                definition.storageKind != FieldDefinition::Data)
-                return 0;
-        }
-        return (*source)->id();
-    }
-    void opened(Document &) override { m_source = 0; }
-    void closing(Document &) override { m_source = 0; }
-    void changed(const std::vector<Change> &changes) override {
-        for (const Change &change : changes)
-            if (change.document == m_source || change.kind == Change::Items ||
-                change.kind == Change::TakenBack)
-                m_source = 0;
-    }
-
-    int m_source = 0; // the file that its values come from; 0: nothing is kept
-    std::tuple<int, Bytes, int> m_list;
-    std::vector<Choice> m_choices;
-};
-
 } // namespace
 
 void loadChoices() {
@@ -211,11 +166,9 @@ void loadChoices() {
                         : e.kind == Edit::Buttons ? int(OfferOther)
                                                   : int(OfferEdit);
     Document &document = *e.host->cursor().document();
-    static LongList longOnes;
-    const int options = e.object().fieldOptions & offered;
-    e.choices = e.kind == Edit::Buttons
-                    ? choicesOf(document, e.format().valueList, uint16_t(options), MostListed).valueOr({})
-                    : longOnes.load(document, e.format().valueList, options);
+    const size_t most = e.kind == Edit::Buttons ? MostListed : SIZE_MAX;
+    e.choices =
+        choicesOf(document, e.format().valueList, e.object().fieldOptions & offered, most).valueOr({});
     for (Choice &choice : e.choices)
         if (choice.kind == Choice::Value)
             choice.value = asTyped({TextType, {choice.value, {}, {}}, 0, &document}).text;

@@ -5,6 +5,8 @@
 #include "runtime/records/indexlist.h"
 
 #include <algorithm>
+#include <set>
+#include <unordered_map>
 
 namespace layouts {
 using namespace resources;
@@ -31,6 +33,63 @@ Text inFormatsOf(Document &document, const FieldValue &value) {
                : Intl_XlatString(value.type, formatsOf(value.home), document.formats(), value.text.text);
 }
 
+// Those of the last long list, until their records change: people enter the same field again and again.
+class KnownChoices : Observer {
+public:
+    struct Origin {
+        int document = 0, source = 0; // the file that shows them, and that of their records
+        CatalogKey ordered, first, second;
+        bool operator==(const Origin &) const = default;
+    };
+
+    void begin(const Origin &origin) {
+        if (!(origin == m_origin)) forget();
+        m_origin = origin;
+    }
+    const Choice *find(const IndexedText &text) const {
+        const auto found = m_all.find(text.entry);
+        const bool holds =
+            found != m_all.end() && found->second.first == text.record && !m_outdated.contains(text.record);
+        return holds ? &found->second.second : nullptr;
+    }
+    void keep(const IndexedText &text, const Choice &choice) {
+        m_all.insert_or_assign(text.entry, std::pair(text.record, choice));
+    }
+    void end(size_t count) {     // so many are there now
+        if (!m_outdated.empty()) // also entries that the index has no more, or not yet
+            std::erase_if(m_all, [&](const auto &each) { return m_outdated.contains(each.second.first); });
+        m_outdated.clear();
+        if (m_all.size() > 2 * count) forget();
+    }
+
+private:
+    void forget() {
+        m_origin = {};
+        m_all.clear();
+        m_outdated.clear();
+    }
+    void opened(Document &) override { forget(); }
+    void closing(Document &) override { forget(); }
+    void changed(const std::vector<Change> &changes) override {
+        if (m_all.empty()) return;
+        for (const Change &change : changes) {
+            if (change.kind == Change::Items || change.kind == Change::TakenBack) return forget();
+            if (change.document == m_origin.source) m_outdated.insert(change.key);
+        }
+    }
+
+    Origin m_origin;
+    std::unordered_map<Bytes, std::pair<Bytes, Choice>> m_all; // by the index's entries: record, choice
+    std::set<Bytes> m_outdated;                                // records
+};
+
+// Whether the record alone says what the field holds.
+bool isData(Document &source, const Bytes &field) {
+    FieldDefinition definition;
+    return field.empty() ||
+           (GetFieldDefinition(source, field, definition) && definition.storageKind == FieldDefinition::Data);
+}
+
 // Each different value once, in the order of the index. Absent: there is no index, and painting makes none.
 Answer<std::vector<Choice>> storedChoices(Document &document, Document &source, const ValueList &list,
                                           const CatalogKey &ordered, size_t most) {
@@ -41,7 +100,15 @@ Answer<std::vector<Choice>> storedChoices(Document &document, Document &source, 
     RecordCursor cursor(source, AllRecords);
     FieldDefinition definition;
     GetFieldDefinition(source, ordered.field, definition);
+    static KnownChoices known;
+    const bool keeps = texts->size() > MostListed && list.second.relationship.empty() &&
+                       isData(source, list.field.field) && isData(source, list.second.field);
+    if (keeps) known.begin({document.id(), source.id(), ordered, list.field, list.second});
     for (const IndexedText &text : *texts) {
+        if (const Choice *before = keeps ? known.find(text) : nullptr) {
+            choices.push_back(*before);
+            continue;
+        }
         cursor.place(text.record);
         const FieldValue value{
             DataType(definition.dataType), {textOf(source, ordered.field, text), {}, {}}, 0, &source};
@@ -55,8 +122,10 @@ Answer<std::vector<Choice>> storedChoices(Document &document, Document &source, 
             if (bySecond) choice.value = text;
             choice.shown = bySecond ? text + "  " + choice.shown : choice.shown + "  " + text;
         }
+        if (keeps) known.keep(text, choice);
         choices.push_back(std::move(choice));
     }
+    if (keeps) known.end(texts->size());
     return choices;
 }
 

@@ -185,6 +185,7 @@ Answer<Joint> jointOf(const RecordCursor &cursor) {
                        relationship.name);
 
     const Answer<Held> held = holderOf(master, {{}, relationship.masterField});
+    if (!held && !held.failed() && master.record().empty()) return Fail::NoRecord;
     if (!held)
         return held.failed()
                    ? held.failure()

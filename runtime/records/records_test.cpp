@@ -161,6 +161,9 @@ TEST(Values, RelatedOnesFollowTheirMatchFields) {
     const Failure failure = setValue(none, staffName, file.value("Elia"));
     EXPECT_EQ(std::pair(int(failure.code), failure.about), std::pair(510, Text("Codice")))
         << "the field to fill first";
+    RecordCursor orphan = must(RecordCursor::related(RecordCursor(*file, AllRecords), staff, 0));
+    EXPECT_EQ(setValue(orphan, staffName, file.value("Elia")).code, Fail::NoRecord)
+        << "no fault of the relationship";
 }
 
 TEST(Values, RelatedOnesCanBeSorted) {

@@ -405,4 +405,19 @@ TEST(Choosing, TheListBelowAFieldOffersAllValues) {
     EXPECT_TRUE(ActiveEdit::isChoosing());
     const Bytes list = valueLists(program.document())[0].key;
     EXPECT_EQ(choicesOf(program.document(), list, 0, MostListed)->size(), 1024u) << "as a text";
+
+    // What it keeps of a long list follows the records.
+    const auto ends = [&](const char *typed) {
+        program.window().goToRecord(1);
+        program.click("Codice");
+        program.key(Qt::Key_Escape);
+        program.key(Qt::Key_A, Qt::ControlModifier);
+        program.type(typed);
+        program.window().goToRecord(2);
+        const std::vector<Choice> all = *choicesOf(program.document(), list);
+        return all.front().value + " " + all.back().value;
+    };
+    EXPECT_EQ(ends("C9"), "C1001 C9");
+    EXPECT_EQ(ends("c9"), "C1001 c9");
+    EXPECT_EQ(ends("C1000"), "C1000 C3499");
 }

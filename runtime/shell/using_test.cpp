@@ -301,6 +301,11 @@ TEST(Using, WhileAScriptWaitsOtherWindowsCannotBeUsed) {
     Document &waiting = program.document();
     program.key(Qt::Key_Tab, Qt::ControlModifier);
     EXPECT_EQ(&program.document(), &waiting);
+    for (QMdiSubWindow *each : program.shell().frame().findChildren<QMdiSubWindow *>()) {
+        if (!each->isEnabled()) continue;
+        each->showMinimized();
+        EXPECT_FALSE(each->isMinimized());
+    }
     showDocument(other); // a button may lead there
     program.settle();
     EXPECT_TRUE(program.window().widget()->isEnabled());
