@@ -1,5 +1,6 @@
 #include "platform/forms/cut_text.h"
 #include "platform/forms/forms.h"
+#include "platform/forms/keys.h"
 
 #include <QAbstractItemView>
 #include <QAbstractListModel>
@@ -140,18 +141,13 @@ void DataCombo::takeBack() {
     if (droppedDown()) view()->setCurrentIndex(rows_->index(currentIndex(), modelColumn()));
 }
 
-static bool isCommand(const QKeyEvent &event) {
-    return event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
-}
-
 // Function keys and commands are the window's, but for those that open and close lists.
 static bool leavesList(const QKeyEvent &event) {
     const int key = event.key();
     if (key == Qt::Key_F4 ||
         (event.modifiers() == Qt::AltModifier && (key == Qt::Key_Up || key == Qt::Key_Down)))
         return false;
-    const bool modifier = (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock) || key == Qt::Key_AltGr;
-    return (key >= Qt::Key_F1 && key <= Qt::Key_F35) || (isCommand(event) && !modifier);
+    return (key >= Qt::Key_F1 && key <= Qt::Key_F35) || (isCommand(event) && !isModifier(event));
 }
 
 // With the voice that was typed or chosen. A list that was only opened marks a first row of its own accord
@@ -160,6 +156,15 @@ void DataCombo::leaveList() {
     const int row = view()->currentIndex().row();
     if (row >= 0 && row != qMax(0, currentIndex())) setCurrentIndex(row);
     hidePopup();
+}
+
+// Asked before the key is looked for among the window's: with the list closed they are found.
+bool DataCombo::leaveListBy(const QEvent &event) {
+    if (event.type() != QEvent::ShortcutOverride || !droppedDown() ||
+        !leavesList(static_cast<const QKeyEvent &>(event)))
+        return false;
+    leaveList();
+    return true;
 }
 
 // A closed list never changes its choice unseen.
@@ -209,10 +214,7 @@ void DataCombo::wheelEvent(QWheelEvent *event) {
 }
 
 bool DataCombo::event(QEvent *event) {
-    // Asked before the key is looked for among the window's: with the list closed they are found.
-    if (event->type() == QEvent::ShortcutOverride && droppedDown() &&
-        leavesList(*static_cast<QKeyEvent *>(event)))
-        leaveList();
+    leaveListBy(*event);
     if (event->type() != QEvent::ToolTip || !toolTip().isEmpty()) return QComboBox::event(event);
     QStyleOptionComboBox option;
     initStyleOption(&option);
@@ -229,9 +231,7 @@ bool DataCombo::eventFilter(QObject *object, QEvent *event) {
         showCutCell(*view(), *static_cast<QHelpEvent *>(event));
         return true;
     }
-    if (event->type() == QEvent::ShortcutOverride && object == view() && droppedDown() &&
-        leavesList(*static_cast<QKeyEvent *>(event))) {
-        leaveList();
+    if (watched_ && object == view() && leaveListBy(*event)) {
         event->ignore();
         return true;
     }

@@ -1,4 +1,5 @@
 #include "platform/forms/forms.h"
+#include "platform/forms/keys.h"
 
 #include <QApplication>
 #include <QClipboard>
@@ -113,12 +114,6 @@ void PlacesEdit::startOver() {
     home(false);
 }
 
-// Shift and its like type nothing by themselves.
-static bool isModifier(const QKeyEvent &event) {
-    return (event.key() >= Qt::Key_Shift && event.key() <= Qt::Key_ScrollLock) ||
-           event.key() == Qt::Key_AltGr;
-}
-
 void PlacesEdit::keyPressEvent(QKeyEvent *event) {
     if (isModifier(*event)) return QLineEdit::keyPressEvent(event);
     const bool first = std::exchange(entered_, false) && cursorPosition() == 0 && !hasSelectedText();
@@ -131,7 +126,7 @@ void PlacesEdit::keyPressEvent(QKeyEvent *event) {
         }
         return;
     }
-    const bool command = event->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
+    const bool command = isCommand(*event);
     const bool erases = event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace;
     const bool digit = !event->text().isEmpty() && event->text().at(0).isDigit();
     if (!command && (erases || digit)) startOver();

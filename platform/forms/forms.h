@@ -310,6 +310,7 @@ private:
     void selectRow(int row);
     void takeBack();
     void leaveList();
+    bool leaveListBy(const QEvent &event);
 
     Rows *rows_;
     qlonglong number_ = 0;

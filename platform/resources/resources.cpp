@@ -38,9 +38,13 @@ QImage draw(const QString &file, double scale) {
 
 } // namespace
 
-Text GetIndString(int list, int item) {
-    const Text *text = findItem(Store::get().lists, list, item);
-    return text ? *text : Text();
+Text GetIndString(int list, int item, const std::vector<Text> &with) {
+    const Text *known = findItem(Store::get().lists, list, item);
+    if (!known) return {};
+    Text text = *known;
+    for (size_t i = 0; i < with.size(); ++i)
+        ReplaceAll(text, "^" + std::to_string(i), with[i]);
+    return text;
 }
 
 int CountIndStrings(int list) {

@@ -18,8 +18,9 @@ namespace resources {
 using namespace toolbox;
 
 // ---- Texts. What does not exist is empty.
-Text GetIndString(int list, int item); // items from 1
-int CountIndStrings(int list);         // the highest item
+// Items count from 1. `with` takes the places of ^0, ^1 and so on.
+Text GetIndString(int list, int item, const std::vector<Text> &with = {});
+int CountIndStrings(int list); // the highest item
 Text GetString(int number);
 
 // ---- Tables: the bytes of a typed resource, numbers big-endian. Empty when there is none.

@@ -14,12 +14,7 @@ public:
     void add(const Text &phrase) {
         if (!phrase.empty()) m_text += (m_text.empty() ? "" : ", ") + phrase;
     }
-    void add(int list, int item, const std::vector<Text> &with = {}) {
-        Text phrase = GetIndString(list, item);
-        for (size_t i = 0; i < with.size(); ++i)
-            ReplaceAll(phrase, "^" + std::to_string(i), with[i]);
-        add(phrase);
-    }
+    void add(int list, int item, const std::vector<Text> &with = {}) { add(GetIndString(list, item, with)); }
     Text text() {
         std::ranges::replace(m_text, '\r', ' ');
         return m_text;

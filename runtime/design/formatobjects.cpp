@@ -12,7 +12,7 @@ namespace design {
 namespace {
 
 using dialogs::Dialog;
-constexpr int Ok = 1, NeedsRoom = 3415;
+constexpr int Ok = 1;
 
 GraphicAttributes &boxOf(LaidObject &object) {
     if (isField(object)) return object.data.field.box;
@@ -150,7 +150,7 @@ bool askDisplay(Editor &editor, Document &document) {
             repeat(object);
             if (object.rect.bottom > before) lowest = std::max<int>(lowest, object.rect.bottom);
         });
-    if (lowest > editor.layout().height() && !questions().confirm(NeedsRoom)) return false;
+    if (lowest > editor.layout().height() && !questions().confirm(Fail::LayoutMustGrow)) return false;
     changeFormats(editor, document, isField, [&](LaidObject &object) {
         object.displayStyle = uint8_t(object.dataType == ContainerType ? int(PlainBox) : style);
         object.data.field.valueList = offersValues(style) && list > 0 ? lists[size_t(list - 1)].key : Bytes();

@@ -11,9 +11,8 @@ namespace design {
 namespace {
 
 constexpr int Words = 8322;
-enum Word {
-    ByNumber = 5,
-    Finds,
+enum Word { // the first ones are those of Step::Place
+    Finds = Step::ByNumber + 1,
     Omits,
     Descending,
     ByList,
@@ -55,26 +54,20 @@ void tellReplacement(Told &told) {
     if (!fromStored(told.step.parameters, with)) return;
     if (with.kind == Replacement::Formula) told.add(formulas::formulaText(told.document, with.formula.text));
     if (with.kind != Replacement::Serials) return;
-    Text numbers = GetIndString(Words, Serials);
-    ReplaceAll(numbers, "^0", with.first);
-    ReplaceAll(numbers, "^1", std::to_string(with.step));
-    told.add(numbers);
+    told.add(GetIndString(Words, Serials, {with.first, std::to_string(with.step)}));
 }
 
 void tellText(Told &told) {
     told.add(told.step.parameters);
 }
 
-void tellMessage(Told &told) { // three titles of buttons, then the text
-    constexpr size_t TitleWidth = 34, Titles = 3;
-    ByteReader in(told.step.parameters);
+void tellMessage(Told &told) {
+    AlertParameters step;
+    if (!fromParameters(told.step.parameters, step)) return;
     Text titles;
-    for (size_t i = 0; i < Titles; ++i) {
-        const Text title = in.pstr(TitleWidth);
+    for (const Text &title : step.buttons)
         if (!title.empty()) titles += (titles.empty() ? "" : ", ") + title;
-    }
-    if (!in.ok()) return;
-    told.add(Text(in.raw(told.step.parameters.size() - Titles * TitleWidth)));
+    told.add(step.text);
     told.add(Buttons, titles);
 }
 
@@ -135,11 +128,9 @@ void tellRelationship(Told &told) {
 void tellPlace(Told &told) {
     if (told.step.options & Step::InField || told.step.name.empty()) return;
     const int choice = uint8_t(told.step.name[0]);
-    if (choice < 1 || choice > ByNumber) return;
-    Text place = GetIndString(Words, choice);
-    if (choice == ByNumber)
-        ReplaceAll(place, "^0", std::to_string(ByteReader(std::string_view(told.step.name).substr(1)).i32()));
-    told.add(place);
+    if (choice < Step::First || choice > Step::ByNumber) return;
+    const int number = ByteReader(std::string_view(told.step.name).substr(1)).i32();
+    told.add(GetIndString(Words, choice, {std::to_string(number)}));
 }
 
 // ---- What is stored with the script
@@ -164,9 +155,7 @@ void tellOrder(Told &told) {
         fields += (fields.empty() ? "" : ", ") + fieldName(told.document, field.field);
         if (field.order == SortField::Down) fields += GetIndString(Words, Descending);
         if (field.order != SortField::ByList) continue;
-        Text list = GetIndString(Words, ByList);
-        ReplaceAll(list, "^0", valueList(told.document, field.valueList).valueOr({}).name);
-        fields += list;
+        fields += GetIndString(Words, ByList, {valueList(told.document, field.valueList).valueOr({}).name});
     }
     told.add(Sorts, fields);
 }

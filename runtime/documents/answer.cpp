@@ -21,9 +21,8 @@ int16_t errorOfEngine(int code) {
 
 Failure engineFailure(const Text &about) {
     const int16_t code = errorOfEngine(EngineError());
-    return {code ? code : int16_t(Fail::CannotOpenFile),
-            {},
-            about}; // it has failed, whatever the engine remembers of it
+    // It has failed, whatever the engine remembers of it.
+    return {code ? code : int16_t(Fail::CannotOpenFile), {}, about};
 }
 
 } // namespace documents

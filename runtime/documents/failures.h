@@ -113,6 +113,7 @@ enum Number : int16_t {
     NoPlaceForPart = 3752,
     TooManyRows = 3907,   // for a type of file: the others are there
     NotChangeable = 4003, // a file
+    NoFolder = 4004,      // for it
     SecondSummary = 4050, // in a sort order
     NotSortable = 4051,
     SortedByAlready = 4052,

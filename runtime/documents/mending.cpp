@@ -53,9 +53,7 @@ private:
     void remove(const Bytes &key) { check(!DBDelete(m_file, key).failed()); }
     void note(int text, const Text &about) {
         if (m_mended.notes.size() >= MostNotes) return;
-        Text line = resources::GetIndString(Texts, text);
-        ReplaceAll(line, "^0", about);
-        m_mended.notes.push_back(std::move(line));
+        m_mended.notes.push_back(resources::GetIndString(Texts, text, {about}));
     }
 
     // All but the records, whose values may be anything.

@@ -14,6 +14,10 @@ struct Relationship {
     Bytes file;                      // key of the file reference, see references.h; empty: the file itself
     uint16_t options = 0;            // bits of Option
     Bytes sort;                      // the stored sort order of related records; empty when unsorted
+
+    bool matchesBy(const Bytes &field) const { // of the file that has the relationship, on either side
+        return masterField == field || (file.empty() && relatedField == field);
+    }
 };
 Answer<Relationship> relationship(Document &document, const Bytes &key);
 Answer<Relationship> relationshipByName(Document &document, std::string_view name);

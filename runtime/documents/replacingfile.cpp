@@ -19,9 +19,9 @@ constexpr std::string_view Pattern = ".XXXXXX";
 Failure systemFailure(int number, const std::string &path) {
     const bool full = number == ENOSPC || number == EDQUOT || number == EFBIG;
     const bool missing = number == ENOENT || number == ENOTDIR;
-    return {int16_t(full      ? 809
-                    : missing ? 4004
-                              : 4003),
+    return {int16_t(full      ? Fail::DiskFull
+                    : missing ? Fail::NoFolder
+                              : Fail::NotChangeable),
             {},
             missing ? toText(QString::fromStdString(fs::path(path).parent_path())) : titleOf(path)};
 }
@@ -79,7 +79,8 @@ Failure ReplacingFile::checkTarget() const {
     struct stat old;
     if (stat(m_target.c_str(), &old) != 0)
         return errno == ENOENT ? Failure() : systemFailure(errno, m_target);
-    if (!S_ISREG(old.st_mode) || access(m_target.c_str(), W_OK) != 0) return {4003, {}, titleOf(m_target)};
+    if (!S_ISREG(old.st_mode) || access(m_target.c_str(), W_OK) != 0)
+        return {Fail::NotChangeable, {}, titleOf(m_target)};
     const bool inUse = openDocumentOf(m_target) || engine::check(m_target) == engine::kOpenElsewhere;
     return inUse ? Failure{800, {}, titleOf(m_target)} : Failure();
 }

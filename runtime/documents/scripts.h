@@ -132,7 +132,8 @@ struct Step {
         ShowMessageToo = 110,
         OpenAddress = 111
     };
-    uint8_t code = 0; // 1 to 114
+    enum Place : uint8_t { First = 1, Last, Previous, Next, ByNumber }; // of a record or row, in `name`
+    uint8_t code = 0;                                                   // 1 to 114
     uint32_t options = 0;
     Text name;        // a key or a choice, at most 15 bytes; by step
     Bytes parameters; // of any length: a text, a formula; by step

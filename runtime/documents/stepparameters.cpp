@@ -8,7 +8,7 @@ namespace {
 using toolbox::ByteReader;
 using toolbox::ByteWriter;
 
-constexpr size_t FieldWidth = 16, TextWidth = 256, NameWidth = 130;
+constexpr size_t FieldWidth = 16, TextWidth = 256, NameWidth = 130, ButtonWidth = 34;
 
 template <class T> bool take(const ByteReader &in, T &target, T &&read) {
     if (!in.ok()) return false;
@@ -124,6 +124,22 @@ bool fromParameters(std::string_view parameters, MessageParameters &step) {
         else
             made.command = in.raw(size);
     }
+    return take(in, step, std::move(made));
+}
+
+Bytes toParameters(const AlertParameters &step) {
+    ByteWriter out;
+    for (const Text &button : step.buttons)
+        out.pstr(button, ButtonWidth);
+    return out.raw(step.text).bytes();
+}
+
+bool fromParameters(std::string_view parameters, AlertParameters &step) {
+    ByteReader in(parameters);
+    AlertParameters made;
+    for (Text &button : made.buttons)
+        button = in.pstr(ButtonWidth);
+    if (in.ok()) made.text = in.raw(parameters.size() - made.buttons.size() * ButtonWidth);
     return take(in, step, std::move(made));
 }
 

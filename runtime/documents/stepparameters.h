@@ -7,6 +7,8 @@
 #include "platform/toolbox/texts.h"
 #include "runtime/documents/keys.h"
 
+#include <array>
+
 namespace documents {
 using toolbox::Text;
 
@@ -50,6 +52,13 @@ struct MessageParameters { // Step::SendMessage: a document, or a program with w
 };
 Bytes toParameters(const MessageParameters &step);
 bool fromParameters(std::string_view parameters, MessageParameters &step);
+
+struct AlertParameters {         // Step::ShowMessage
+    std::array<Text, 3> buttons; // empty ones are not there
+    Text text;
+};
+Bytes toParameters(const AlertParameters &step);
+bool fromParameters(std::string_view parameters, AlertParameters &step);
 
 struct ExchangeParameters {   // Step::ExchangeData
     StepText service, topic;  // at most 127 characters

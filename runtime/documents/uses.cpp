@@ -50,8 +50,7 @@ std::vector<FieldUse> fieldUses(Document &document, const Bytes &field) {
         if (needs(document, other, field))
             uses.push_back({FieldUse::Field, fieldName(document, {{}, other})});
     for (const Relationship &each : relationships(document))
-        if (each.masterField == field || (each.file.empty() && each.relatedField == field))
-            uses.push_back({FieldUse::Relationship, each.name});
+        if (each.matchesBy(field)) uses.push_back({FieldUse::Relationship, each.name});
     for (const ValueList &list : valueLists(document))
         if (list.file.empty() && list.isFromField() &&
             (list.field.field == field || list.second.field == field))

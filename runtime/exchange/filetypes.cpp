@@ -62,17 +62,17 @@ const FileType *fileType(std::string_view code) {
     return type == std::end(Types) ? nullptr : type;
 }
 
+bool FileType::hasEnding(const std::string &ending) const {
+    return (' ' + std::string(endings) + ' ').find(' ' + ending + ' ') != std::string::npos;
+}
+
 std::string_view typeOfName(const std::string &path, std::string_view chosen) {
-    const QString ending = QFileInfo(QString::fromStdString(path)).suffix().toLower();
-    const auto has = [&](const FileType &type) {
-        return QString::fromUtf8(type.endings.data(), qsizetype(type.endings.size()))
-            .split(' ')
-            .contains(ending);
-    };
+    const std::string ending = QFileInfo(QString::fromStdString(path)).suffix().toLower().toStdString();
     const FileType *known = fileType(chosen);
-    if (ending.isEmpty() || (ending == "txt" && !chosen.empty()) || (known && has(*known))) return chosen;
-    const auto *meant =
-        std::ranges::find_if(Types, [&](const FileType &type) { return type.write && has(type); });
+    if (ending.empty() || (ending == "txt" && !chosen.empty()) || (known && known->hasEnding(ending)))
+        return chosen;
+    const auto *meant = std::ranges::find_if(
+        Types, [&](const FileType &type) { return type.write && type.hasEnding(ending); });
     return meant == std::end(Types) ? chosen : meant->code;
 }
 

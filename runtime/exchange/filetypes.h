@@ -31,6 +31,8 @@ struct FileType {
     bool takesRepetitions = true; // else the first one of a field
     bool asksCharacters = true;   // when exporting
     bool asksFormats = true;      // whether values look as on the layout
+
+    bool hasEnding(const std::string &ending) const; // in lower case
 };
 std::span<const FileType> fileTypes(); // the program's own, in the order in which people choose
 const FileType *fileType(std::string_view code);

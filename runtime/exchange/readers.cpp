@@ -9,10 +9,6 @@
 namespace exchange {
 namespace {
 
-bool hasEnding(std::string_view endings, const std::string &ending) {
-    return (' ' + std::string(endings) + ' ').find(' ' + ending + ' ') != std::string::npos;
-}
-
 // Empty for an ending that tells nothing.
 Text typeByName(const std::string &path) {
     struct Other {
@@ -24,7 +20,7 @@ Text typeByName(const std::string &path) {
     ending = QString::fromStdString(ending.substr(1)).toLower().toStdString();
     if (ending == "txt") return {}; // text of any kind
     for (const FileType &type : fileTypes())
-        if (hasEnding(type.endings, ending)) return Text(type.code);
+        if (type.hasEnding(ending)) return Text(type.code);
     for (const Other &other : Others)
         if (other.ending == ending) return Text(other.type);
     for (const Translator &translator : translators())

@@ -24,15 +24,12 @@ Verbs verbsOf(const ContentPlace &place, const FieldValue &value) {
     TbOleBlock verbs{};
     if (!contents || !live.load(*contents) || !TbOleGetObjectVerbs(live.object, kind, &count, &verbs))
         return found;
-    const Text text = GetIndString(VerbTexts, TbOleIsLink(live.object) ? 2 : 1);
+    const int text = TbOleIsLink(live.object) ? 2 : 1;
     const char *at = reinterpret_cast<const char *>(verbs.data);
     for (int32_t i = 0; i < count; ++i) {
         const Text name = toText(QString::fromUtf8(at + 1));
         at += 1 + strlen(at + 1) + 1;
-        Text shown = text;
-        ReplaceAll(shown, "^0", name);
-        ReplaceAll(shown, "^1", toText(QString::fromUtf8(kind)));
-        found.texts.push_back(std::move(shown));
+        found.texts.push_back(GetIndString(VerbTexts, text, {name, toText(QString::fromUtf8(kind))}));
     }
     free(verbs.data);
     return found;

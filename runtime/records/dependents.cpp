@@ -302,9 +302,10 @@ bool leadsTo(const Text &from, const Text &number, int64_t by) {
 } // namespace
 
 Answer<Text> advanceSerial(const Text &text, int64_t by) {
-    auto [before, digits, after] = Serial(text);
+    Serial serial(text);
+    auto &[before, digits, after] = serial;
     if (digits.empty()) return text;
-    const bool isNumber = Serial(text).isNumber();
+    const bool isNumber = serial.isNumber();
     if (isNumber && !before.empty()) by = -by;
     if (const int64_t below = belowZero(digits, by)) {
         if (!isNumber) return Failure(Fail::WrongReplacement, {}, text);

@@ -42,15 +42,15 @@ Answer<int> targetOf(StepCall &call, int current, int count) {
         return !number || (*number >= 1 && *number <= count) ? number : Fail::NoRecord;
     }
     switch (call.choice()) {
-    case 1:
+    case Step::First:
         return 1;
-    case 2:
+    case Step::Last:
         return count;
-    case 3:
+    case Step::Previous:
         return current > 1 ? current - 1 : end();
-    case 4:
+    case Step::Next:
         return current < count ? current + 1 : end();
-    case 5:
+    case Step::ByNumber:
         return askNumber(call, ByteReader(std::string_view(call.step.name).substr(1)).i32(), count);
     default:
         return current;

@@ -1,5 +1,6 @@
 // Steps that change windows or talk to the person.
 #include "platform/toolbox/bytes.h"
+#include "runtime/documents/stepparameters.h"
 #include "runtime/scripts/ownsteps.h"
 
 #include <QMdiArea>
@@ -107,19 +108,14 @@ Failure zoomStep(StepCall &call) {
     return {};
 }
 
-// Stored: three titles in places of equal width, behind them the message.
 Failure messageStep(StepCall &call) {
     constexpr int MessageDialog = 5512;
-    constexpr size_t TitleWidth = 34;
-    ByteReader in(call.step.parameters);
-    std::array<Text, 3> titles;
-    for (Text &title : titles)
-        title = in.pstr(TitleWidth);
-    if (!in.ok()) return Fail::NoParameter;
-    const Text message(in.raw(call.step.parameters.size() - titles.size() * TitleWidth));
+    AlertParameters step;
+    if (!fromParameters(call.step.parameters, step)) return Fail::NoParameter;
+    std::array<Text, 3> &titles = step.buttons;
     if (titles[0].empty() && titles[1].empty() && titles[2].empty()) titles[0] = "OK";
     call.engine.showWork();
-    dialogs::Dialog dialog(MessageDialog, {message});
+    dialogs::Dialog dialog(MessageDialog, {step.text});
     int last = 1;
     for (int item = 1; item <= 3; ++item) {
         const Text &title = titles[size_t(item - 1)];

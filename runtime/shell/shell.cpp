@@ -293,9 +293,8 @@ bool Shell::quit(bool must) {
         if (failure && !must) failure = scripts::closeDamaged(document, failure);
         if (!failure || must) continue;
         // What it has not stored would be lost.
-        constexpr int16_t NotChangeable = 4003;
         if (failure.code == Fail::CannotCreateFile || failure.code == Fail::CannotOpenFile ||
-            failure.code == NotChangeable)
+            failure.code == Fail::NotChangeable)
             dialogs::tellUnsaved();
         else
             questions().report(failure);

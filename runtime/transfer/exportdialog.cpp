@@ -99,8 +99,8 @@ void askGroups(Document &document, ExportPlan &plan) {
 class OrderDialog {
 public:
     OrderDialog(Document &document, ExportPlan &plan, ExportSettings &settings)
-        : m_document(document), m_plan(plan), m_settings(settings), m_type(exchange::fileType(settings.type)),
-          m_files(document) {
+        : m_document(document), m_plan(plan), m_settings(settings), m_files(document) {
+        if (const exchange::FileType *type = exchange::fileType(settings.type)) m_type = *type;
         m_dialog.setCancelItem(CancelButton);
         m_dialog.setChoices(FileMenu, m_files.names());
         std::vector<dialogs::Dialog::Choice> sets;
@@ -108,10 +108,9 @@ public:
             sets.emplace_back(GetIndString(CharacterSets, i));
         m_dialog.setChoices(CharacterMenu, sets, settings.characterSet + 1);
         for (const int item : {CharacterMenu, CharacterLabel})
-            m_dialog.enable(item, !m_type || m_type->asksCharacters);
-        m_dialog.setChecked(settings.formatted && (!m_type || m_type->asksFormats) ? FormattedRadio
-                                                                                   : StoredRadio);
-        m_dialog.enable(FormattedRadio, !m_type || m_type->asksFormats);
+            m_dialog.enable(item, m_type.asksCharacters);
+        m_dialog.setChecked(settings.formatted && m_type.asksFormats ? FormattedRadio : StoredRadio);
+        m_dialog.enable(FormattedRadio, m_type.asksFormats);
         order().setReorder(true);
         order().setDeleteItem(MoveButton);
         for (List *list : {&fields(), &order()})
@@ -233,7 +232,7 @@ private:
     Document &m_document;
     ExportPlan &m_plan;
     ExportSettings &m_settings;
-    const exchange::FileType *m_type;
+    exchange::FileType m_type; // an unknown one asks for all
     FileChoices m_files;
     dialogs::Dialog m_dialog{OrderTemplate};
 };

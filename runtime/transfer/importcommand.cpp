@@ -85,9 +85,7 @@ void recognize(ImportSource &source, exchange::CharacterSet usual) {
 // ---- What the end tells
 
 Text importText(int item, int count) {
-    Text text = GetIndString(ImportTexts, item);
-    ReplaceAll(text, "^0", std::to_string(count));
-    return text;
+    return GetIndString(ImportTexts, item, {std::to_string(count)});
 }
 
 namespace {

@@ -44,9 +44,7 @@ public:
 
 private:
     void note(int text, const Text &about) {
-        Text line = resources::GetIndString(Texts, text);
-        ReplaceAll(line, "^0", about);
-        m_mended.notes.push_back(std::move(line));
+        m_mended.notes.push_back(resources::GetIndString(Texts, text, {about}));
     }
 
     std::vector<Bytes> keysBelow(const Bytes &place) {

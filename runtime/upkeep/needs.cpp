@@ -5,8 +5,6 @@
 namespace upkeep {
 namespace {
 
-enum SummaryKind : uint8_t { Average = 2, Count = 3 };
-
 bool storesValues(const FieldDefinition &definition) {
     return definition.storageKind == FieldDefinition::Data ||
            definition.storageKind == FieldDefinition::Global ||
@@ -45,11 +43,11 @@ bool sumsUp(Document &document, const Bytes &other, const Bytes &field, const Fi
 
 bool canBeSummed(const FieldDefinition &field, uint8_t kind) {
     return isOfRecord(field) &&
-           (kind == Count || (field.dataType != TextType && field.dataType != ContainerType));
+           (kind == SummaryOptions::Count || (field.dataType != TextType && field.dataType != ContainerType));
 }
 
 bool canBeSecond(const FieldDefinition &field, uint8_t kind) {
-    if (kind == Average)
+    if (kind == SummaryOptions::Average)
         return field.storageKind != FieldDefinition::Summary &&
                (field.dataType == NumberType || field.dataType == TimeType);
     return isOfRecord(field) && field.dataType != ContainerType;
@@ -68,8 +66,7 @@ Failure checkType(Document &document, const Bytes &field, const FieldDefinition 
     if (before.storageKind == after.storageKind && before.dataType == after.dataType) return {};
     if (canMatch(before) && !canMatch(after))
         for (const Relationship &each : relationships(document))
-            if (each.masterField == field || (each.file.empty() && each.relatedField == field))
-                return refuse(ForRelationship, each.name);
+            if (each.matchesBy(field)) return refuse(ForRelationship, each.name);
     const bool becomesContainer = before.dataType != ContainerType && after.dataType == ContainerType;
     for (const Bytes &other : fieldsInOrder(document)) {
         FieldDefinition definition;

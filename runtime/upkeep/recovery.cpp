@@ -126,16 +126,14 @@ Text reportOf(const Recovered &recovered) {
     std::vector<Text> lines;
     for (const auto &[text, count] : counts) {
         if (count == 0) continue;
-        lines.push_back(resources::GetIndString(Texts, text));
-        ReplaceAll(lines.back(), "^0", std::to_string(count));
+        lines.push_back(resources::GetIndString(Texts, text, {std::to_string(count)}));
     }
     lines.insert(lines.end(), mended.notes.begin(), mended.notes.end());
     if (lines.empty()) lines.push_back(resources::GetIndString(Texts, AllWell));
     if (lines.size() > MostLines) {
         const Text rest = std::to_string(lines.size() - MostLines);
         lines.resize(MostLines);
-        lines.push_back(resources::GetIndString(Texts, More));
-        ReplaceAll(lines.back(), "^0", rest);
+        lines.push_back(resources::GetIndString(Texts, More, {rest}));
     }
     Text report;
     for (const Text &line : lines)

@@ -7,8 +7,6 @@
 namespace maker {
 namespace {
 
-enum Target : char { First = 1, Last, Previous, Next, ByNumber }; // as steps store it
-
 Bytes numberedName(int kind, int number) {
     return ByteWriter().u8(unsigned(kind)).u32(uint32_t(number)).bytes();
 }
@@ -16,15 +14,15 @@ Bytes numberedName(int kind, int number) {
 } // namespace
 
 void readRecord(Reader &it) {
-    constexpr std::pair<const char *, Target> Targets[] = {
-        {"first", First}, {"last", Last}, {"previous", Previous}, {"next", Next}};
+    constexpr std::pair<const char *, Step::Place> Targets[] = {
+        {"first", Step::First}, {"last", Step::Last}, {"previous", Step::Previous}, {"next", Step::Next}};
     for (const auto &[words, target] : Targets)
-        if (it.words.take(words)) return it.setName(Bytes(1, target));
+        if (it.words.take(words)) return it.setName(Bytes(1, char(target)));
     if (it.words.take("by")) return it.takeField();
     const bool asks = it.words.take("ask");
     const int number =
         asks ? 1 : it.words.number("first, last, previous, next, ask, by FIELD or the record's number");
-    it.setName(numberedName(ByNumber, number));
+    it.setName(numberedName(Step::ByNumber, number));
     if (!asks) it.step.options |= Step::WithoutDialog;
 }
 

@@ -1,4 +1,5 @@
 // Each step as people write it, and what it stores.
+#include "runtime/documents/stepparameters.h"
 #include "runtime/layouts/layouts.h"
 #include "tools/tbmake/stepreader.h"
 
@@ -125,12 +126,10 @@ void pause(Reader &it) {
 }
 
 void message(Reader &it) {
-    constexpr size_t TitleWidth = 34;
-    const Text text = it.words.text("the message");
-    ByteWriter out;
-    for (int button = 0; button < 3; ++button)
-        out.pstr(it.atEnd() ? (button == 0 ? "OK" : "") : it.words.text("a button's title"), TitleWidth);
-    it.step.parameters = out.raw(text).bytes();
+    AlertParameters step{{"OK"}, it.words.text("the message")};
+    for (Text &button : step.buttons)
+        if (!it.atEnd()) button = it.words.text("a button's title");
+    it.step.parameters = toParameters(step);
 }
 
 void remark(Reader &it) {
