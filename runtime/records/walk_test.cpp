@@ -188,9 +188,10 @@ TEST(Walk, ValuesReadManyAtATimeAreThoseOfEachRecord) {
                      {file.town, Text(random() % 3 * 150, 'x')}, // the long ones are stored in another way
                      {file.amount, at % 4 ? std::to_string(random() % 99) : ""},
                      {lines, "a"}});
-    const std::vector<CatalogKey> fields{file.region, file.town,    file.amount,         twice,
-                                         shown,       lines,        file.total,          file.most,
-                                         file.share,  file.running, {{}, lines.field, 2}};
+    const std::vector<CatalogKey> fields{file.region, file.town,    file.amount,          twice,
+                                         shown,       lines,        file.total,           file.most,
+                                         file.share,  file.running, {{}, lines.field, 2}, file.amount,
+                                         file.region}; // some people want a column twice
     manyRecords = 7;
     RecordCursor edited(*file, AllRecords);
     edited.goTo(20);

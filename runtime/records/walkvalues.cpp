@@ -22,8 +22,10 @@ WalkValues::WalkValues(Document &document, std::vector<CatalogKey> fields, bool 
             } else if (Column::suits(*info) && field.type != ContainerType &&
                        !(styled && field.type == TextType)) {
                 field.way = Way::Column;
-                field.column = m_columns.size();
-                m_columns.push_back(field.key.field);
+                // Who reads them answers each only once.
+                const auto known = std::ranges::find(m_columns, field.key.field);
+                field.column = size_t(known - m_columns.begin());
+                if (known == m_columns.end()) m_columns.push_back(field.key.field);
             }
         }
         m_fields.push_back(std::move(field));
