@@ -104,7 +104,7 @@ void readReplacement(Reader &it) {
         replacement.asField = it.atEnd() || it.words.follows("keep next");
         if (!replacement.asField) replacement.first = it.words.text("the first number");
         if (!replacement.asField && it.words.take("by")) replacement.step = it.words.number("the step");
-        replacement.keepsNext = it.words.take("keep next");
+        replacement.keepsNext = it.words.take("keep next") || replacement.asField;
     } else if (!it.words.take("with contents")) {
         return;
     }

@@ -38,7 +38,7 @@ Bytes replaced(Replacement::Kind kind, const Text &first = "1", int step = 1, bo
     made.first = first;
     made.step = step;
     made.asField = first == "1";
-    made.keepsNext = keepsNext;
+    made.keepsNext = keepsNext || (kind == Replacement::Serials && made.asField);
     return toStored(made);
 }
 
