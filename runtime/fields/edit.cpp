@@ -8,13 +8,6 @@
 namespace fields {
 namespace {
 
-struct Unhooked { // the record layer reads and writes the record itself
-    Unhooked() { setLiveField(nullptr); }
-    ~Unhooked() {
-        if (edit().text && edit().writable) setLiveField(&edit());
-    }
-};
-
 bool isSame(const RecordCursor &one, const RecordCursor &other) {
     return one.document() && one.document() == other.document() && one.record() == other.record() &&
            one.isRequest() == other.isRequest();

@@ -74,6 +74,13 @@ struct Edit : LiveField {
 };
 Edit &edit();
 
+struct Unhooked { // while it lives, the record layer reads and writes the record itself
+    Unhooked() { setLiveField(nullptr); }
+    ~Unhooked() {
+        if (edit().text && edit().writable) setLiveField(&edit());
+    }
+};
+
 // Drawing stays where records are shown.
 class Clipped {
 public:

@@ -206,8 +206,8 @@ bool beginTypedRow();
 // A value for a field of the layout's file, or a related one, in the records in use. In an empty row it
 // begins the record, which stays in use. Not in an Action.
 Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &value);
-// A button in a row was pressed: the row is in use until something else is entered, or forgetRow(). False:
-// there is no record.
+// A button in a row was pressed: the row is in use until something else is entered, or forgetRow(). One that
+// was just typed is begun first. False: there is no record.
 bool useRow(FieldHost &host, int portal, int row);
 void forgetRow();
 // The rows that can be entered: those with records, and an empty one where a new record may be made.

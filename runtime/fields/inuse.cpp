@@ -21,8 +21,12 @@ struct Pressed { // the row whose button does its work
 bool useRow(FieldHost &host, int portal, int row) {
     forgetRow();
     const Bytes &relationship = host.layout().objects[size_t(portal)].relationship;
-    const Answer<RecordCursor> found = RecordCursor::related(host.cursor(), relationship, row);
-    if (!found) return false;
+    Answer<RecordCursor> found = RecordCursor::related(host.cursor(), relationship, row);
+    const bool isTyped = ActiveEdit::isInField(&host) && edit().object().portal == portal &&
+                         edit().place.row == row && isNewRow(edit().record());
+    // Once it is begun, the order may put it elsewhere: only the edit knows it.
+    if (!found && isTyped && beginTypedRow()) found = edit().record();
+    if (!found || found->record().empty()) return false;
     pressed = {&host, host.layout().key, portal, *found};
     return true;
 }
@@ -81,6 +85,7 @@ Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &val
     });
     if (failure || !begins) return failure;
     keepBegun(record);
+    const Unhooked unhooked; // its text is still that of the empty row
     if (e.text) e.stored();
     e.host->redraw(e.host->area());
     return {};

@@ -7,8 +7,10 @@ namespace {
 
 // Their own field first, when they name one.
 Failure enterField(StepCall &call) {
-    if (call.has(Step::InField))
-        if (Failure failure = goToFieldStep(call)) return failure;
+    if (!call.has(Step::InField))
+        selectFor(call);
+    else if (Failure failure = goToFieldStep(call))
+        return failure;
     return ActiveEdit::isInField(call.window) ? Failure() : Fail::NoParameter;
 }
 

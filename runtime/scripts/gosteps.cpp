@@ -84,7 +84,7 @@ Fail::Number whyClosed(StepCall &call, const CatalogKey &field) {
                                                                             : Fail::NoField;
 }
 
-// What these put into a text comes behind what is there. Dates and numbers are one value, which they replace.
+// What these put into a text comes behind what is there.
 bool addsText(int code) {
     constexpr Step::Code adding[] = {Step::Paste,          Step::PasteSpecial, Step::InsertFromIndex,
                                      Step::InsertFromLast, Step::InsertDate,   Step::InsertTime,
@@ -92,18 +92,27 @@ bool addsText(int code) {
     return std::ranges::count(adding, code) > 0;
 }
 
-void selectFor(StepCall &call) {
-    EditRecord *text = ActiveEdit::text();
-    if (!text) return;
-    if (call.has(Step::SelectsAll)) return ActiveEdit::selectAll();
-    const LayoutObject &object = call.window->layout().objects[size_t(ActiveEdit::place().object)];
-    const Answer<FieldRef> field = resolveField(call.document, ActiveEdit::shownField());
-    const bool isText = field && (field->definition.dataType == TextType || call.window->findMode());
-    if (addsText(call.step.code) && isText && !(object.fieldOptions & SelectOnEntry))
-        text->QTESetSelect(EndOfText, EndOfText);
+// These give a date or a number as a whole. Keypads build numbers with the others.
+bool givesValue(int code) {
+    constexpr Step::Code giving[] = {Step::InsertFromIndex, Step::InsertFromLast, Step::InsertDate,
+                                     Step::InsertTime, Step::InsertResult};
+    return std::ranges::count(giving, code) > 0;
 }
 
 } // namespace
+
+void selectFor(StepCall &call) {
+    EditRecord *text = ActiveEdit::text();
+    if (!text || !ActiveEdit::isInField(call.window)) return;
+    const LayoutObject &object = call.window->layout().objects[size_t(ActiveEdit::place().object)];
+    const Answer<FieldRef> field = resolveField(call.document, ActiveEdit::shownField());
+    const bool isText = field && (field->definition.dataType == TextType || call.window->findMode());
+    if (call.has(Step::SelectsAll) || (givesValue(call.step.code) && !isText))
+        ActiveEdit::selectAll();
+    else if (call.has(Step::InField) && addsText(call.step.code) && isText &&
+             !(object.fieldOptions & SelectOnEntry))
+        text->QTESetSelect(EndOfText, EndOfText);
+}
 
 Failure goToLayoutStep(StepCall &call) {
     if (!ActiveEdit::leave()) return Fail::Stopped;
@@ -198,31 +207,61 @@ Failure goToRelatedStep(StepCall &call) {
     return {};
 }
 
-// To a row of the portal in use, or of the first one on the layout. Elsewhere the window's own records are
-// meant.
+// The field to enter in a portal's row: the first one in tab order that belongs to its record. `portal` -1:
+// of the first portal that has one. Absent: there is none.
+static Answer<FieldPlace> firstInRow(StepCall &call, int portal) {
+    const Layout &layout = call.window->layout();
+    std::vector<int> fields;
+    for (const TabPlace &tab : layout.derived.tabOrder)
+        fields.push_back(tab.object);
+    for (size_t i = 0; i < layout.objects.size(); ++i) // those that the Tab key passes over come last
+        fields.push_back(int(i));
+    const auto source = recordSource(call.window->cursor());
+    for (const int index : fields) {
+        const LayoutObject &object = layout.objects[size_t(index)];
+        if (object.kind != LayoutObject::Field || object.portal < 0) continue;
+        if (portal >= 0 && object.portal != portal) continue;
+        const Bytes &relationship = layout.objects[size_t(object.portal)].relationship;
+        // It may not be open yet. Without it, another portal's rows would be the wrong ones.
+        if (!relatedDocument(call.document, relationship)) return missingFile(call.document, relationship);
+        const Answer<FieldRef> field = resolveField(call.document, {object.relationship, object.field});
+        const bool isOfRow = field && object.relationship == relationship &&
+                             field->definition.storageKind != FieldDefinition::Global;
+        if (isOfRow && isEnterable(*source, object, false)) return FieldPlace{index, 1, 1};
+    }
+    return {};
+}
+
+// A layout without rows to enter counts as one.
+static Failure goToOnlyRow(StepCall &call) {
+    const Answer<int> target = targetOf(call, 1, call.window->cursor().record().empty() ? 0 : 1);
+    if (!target) return target.failure();
+    const bool isThere = ActiveEdit::isInField(call.window) || ActiveEdit::enterNext(*call.window, true);
+    return isThere ? shownAgain(call) : Fail::NotAvailable;
+}
+
+// To a row of the portal in use, else of the first one. The window stays on its record: what follows changes
+// or deletes the row that is in use.
 Failure goToRowStep(StepCall &call) {
     DocumentWindow &window = *call.window;
-    const Layout &layout = window.layout();
     if (window.mode() != windows::Browse) return Fail::NotAvailable;
     const InUse used = inUse(window);
+    const auto &objects = window.layout().objects;
     FieldPlace place = ActiveEdit::isInField(&window) ? ActiveEdit::place() : FieldPlace();
-    int portal = used.portal;
-    const auto source = recordSource(window.cursor());
-    for (const TabPlace &tab : layout.derived.tabOrder) {
-        const LayoutObject &object = layout.objects[size_t(tab.object)];
-        if (place.object >= 0) break;
-        if (!isEnterable(*source, object, false) || (portal >= 0 && object.portal != portal)) continue;
-        place = {tab.object, 1, 1};
+    if (used.portal < 0 || place.object < 0 || objects[size_t(place.object)].portal != used.portal) {
+        const Answer<FieldPlace> first = firstInRow(call, used.portal);
+        if (first.failed()) return first.failure();
+        if (!first && used.portal < 0) return goToOnlyRow(call);
+        place = first.valueOr({});
     }
-    if (portal < 0 && place.object >= 0) portal = layout.objects[size_t(place.object)].portal;
-    if (portal < 0) return place.object < 0 ? Failure(Fail::NotAvailable) : goToRecordStep(call);
-    int count = portalRowCount(window, portal);
+    const int portal = used.portal < 0 ? objects[size_t(place.object)].portal : used.portal;
     const Answer<RecordCursor> related =
-        RecordCursor::related(window.cursor(), layout.objects[size_t(portal)].relationship);
+        RecordCursor::related(window.cursor(), objects[size_t(portal)].relationship);
     const int records = related ? related->count() : 0;
+    int count = window.cursor().record().empty() ? 0 : portalRowCount(window, portal);
     // A loop over the records ends with the last of them: the empty row behind would become one more each
-    // time.
-    if (call.has(Step::ExitsLoop)) count = std::min(count, records);
+    // time. Without a field to enter it cannot be used at all.
+    if (call.has(Step::ExitsLoop) || place.object < 0) count = std::min(count, records);
     const Answer<int> target = targetOf(call, std::max(1, used.number), count);
     if (!target) return target.failure();
     place.row = *target;

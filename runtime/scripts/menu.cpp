@@ -135,7 +135,6 @@ Failure pressButton(DocumentWindow &window, int object, int row) {
     if (state() != State::Running) forgetRow(); // else the script goes on with it
     engine.errors.step = 0;
     if (failure.code == Fail::NotAvailable && failure.about.empty()) {
-        constexpr int NotNow = 1518;
         dialogs::alert(NotNow, {stepName(step.code)});
         return {};
     }

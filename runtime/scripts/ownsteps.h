@@ -16,7 +16,10 @@ struct StepCommand {      // from the table of steps.txt
 };
 StepCommand stepCommand(int code);
 
+constexpr int NotNow = 1518; // the alert for a command that is off just now
 Failure performStep(StepCall &call);
+// In the field in edit, what the step replaces; or, where it names the field, the end that it adds to.
+void selectFor(StepCall &call);
 
 using Routine = Failure(StepCall &);
 // flowsteps.cpp: what runs next

@@ -1,6 +1,7 @@
 // Steps and commands in a portal's row: that row is meant, whether a field in it is edited or its button was
 // pressed.
 #include "runtime/dialogs/user_test.h"
+#include "runtime/records/sorting.h"
 #include "runtime/scripts/ownsteps.h"
 #include "runtime/scripts/test_solution.h"
 
@@ -26,6 +27,8 @@ field Fattura number
 field Articolo text
 field Prezzo number
 field Doppio number = Prezzo * 2
+field Quanti number
+field Importo number = Prezzo * Quanti
 table Fattura | Articolo | Prezzo
   1 | Pane | 1
   1 | Vino | 8
@@ -134,21 +137,121 @@ TEST(Rows, StayInUseWhenAStepBeginsThem) {
     }
 }
 
+bool enterRow(DocumentWindow &window, int row) {
+    for (const TabPlace &place : window.layout().derived.tabOrder)
+        if (window.layout().objects[size_t(place.object)].portal >= 0)
+            return ActiveEdit::enter(window, {place.object, row, 1});
+    return false;
+}
+
 // With a field of the second row in edit.
 TEST(Rows, AreWhatCommandsWorkOn) {
-    const auto enterSecond = [](DocumentWindow &window) {
-        for (const TabPlace &place : window.layout().derived.tabOrder)
-            if (window.layout().objects[size_t(place.object)].portal >= 0)
-                return ActiveEdit::enter(window, {place.object, 2, 1});
-        return false;
-    };
     Solution solution(solutionWith({}));
-    ASSERT_TRUE(enterSecond(solution.window()));
+    ASSERT_TRUE(enterRow(solution.window(), 2));
     CommandCall call;
     call.window = &solution.window();
     EXPECT_FALSE(perform(Do::DeleteWithoutAsking, call));
     EXPECT_EQ(rowsOf(solution), "Pane 1 Sale 2 ");
     EXPECT_EQ(solution.window().cursor().count(), 2);
+}
+
+std::string without(std::string source, const std::string &words) {
+    const size_t at = source.find(words);
+    return at == source.npos ? "no " + words : source.erase(at, words.size());
+}
+
+// Whoever goes to a row from elsewhere comes to the first portal, never to another record of the window.
+TEST(Rows, AreReachedFromAnywhere) {
+    const char *Loop = "loop\n  set Righe::Prezzo = Righe::Prezzo + 1\n  go to row next or exit loop";
+    const struct {
+        const char *steps, *missing, *rows, *error = "0";
+    } cases[] = {
+        {"go to row last\nset Righe::Articolo = \"Olio\"", "", "Pane 1 Vino 8 Sale 2 Olio  "},
+        {"go to field Numero\ngo to row 2\ndelete record without dialog", "", "Pane 1 Sale 2 "},
+        {"go to row 3 all\ndelete record without dialog", "", "Pane 1 Vino 8 "},
+        {Loop, "", "Pane 2 Vino 9 Sale 3 ", "101"},
+        {"go to row last", "  create related\n", "Pane 1 Vino 8 Sale 2 "},
+        {"set Numero = 7\ngo to row last", "  create related\n", "", "101"},
+        {"go to row last",
+         "    portal Righe 10 40 400 300 rows 4 may delete\n      field Righe::Articolo 1 1 100 "
+         "18\n      field Righe::Prezzo 110 1 50 18\n",
+         "Pane 1 Vino 8 Sale 2 "},
+    };
+    for (const auto &each : cases) {
+        Solution solution(without(
+            solutionWith({}, std::string(each.steps) + "\nset Esito = Stato (UltimoErrore)"), each.missing));
+        for (Document *other : std::vector(openDocuments()))
+            if (other != &solution.document()) closeDocument(*other);
+        solution.run("Prova");
+        EXPECT_TRUE(ActiveEdit::leave()) << each.steps;
+        EXPECT_EQ(rowsOf(solution), each.rows) << each.steps;
+        EXPECT_EQ(solution.value("Esito"), each.error) << each.steps;
+        EXPECT_EQ(solution.window().cursor().number(), 1) << each.steps;
+        EXPECT_EQ(solution.window().cursor().count(), 2) << each.steps;
+    }
+}
+
+TEST(Rows, TellThatTheyMayNotBeDeleted) {
+    Solution solution(without(solutionWith({}, "go to row 2\ndelete record without dialog"), " may delete"));
+    solution.run("Prova");
+    ASSERT_EQ(solution.answers.reports.size(), 1u);
+    EXPECT_EQ(solution.answers.reports[0].alert, NotNow);
+    EXPECT_EQ(rowsOf(solution), "Pane 1 Vino 8 Sale 2 ");
+}
+
+// However the field in edit shows the value that begins a row, all others read it.
+TEST(Rows, KeepTheValueThatBeginsThem) {
+    for (const std::string look : {"", " menu Prezzi", " checks Prezzi"}) {
+        std::string source = solutionWith({}, R"(go to field Righe::Prezzo
+go to row last
+set Righe::Prezzo = 3
+set Righe::Quanti = 2
+set Righe::Articolo = "Olio"
+set Esito = Righe::Prezzo & " " & Righe::Importo & " " & Somma (Righe::Prezzo))");
+        source.insert(source.find("Righe::Prezzo 110 1 50 18") + 25, look);
+        Solution solution(source + "value list Prezzi\n  3\n  4\n");
+        solution.run("Prova");
+        EXPECT_EQ(solution.value("Esito"), "3 6 14") << look;
+        EXPECT_TRUE(ActiveEdit::leave()) << look;
+        EXPECT_EQ(rowsOf(solution), "Pane 1 Vino 8 Sale 2 Olio 3 ") << look;
+    }
+}
+
+// The related records lie by their articles: what is typed below the last one belongs above the first.
+TEST(Rows, AreBegunByTheirButtonsWhereverTheyMove) {
+    const struct {
+        const char *step;
+        int row;
+        const char *rows;
+    } cases[] = {
+        {"delete record without dialog", 4, "Pane 1 Sale 2 Vino 8 "},
+        {"perform Prova", 4, "Aglio 5 Pane 1 Sale 2 Vino 8 "},
+        {"delete record without dialog", 1,
+         "Aglio  Sale 2 Vino 8 "}, // another row's button: that one is meant
+        {"perform Prova", 2, "Aglio  Pane 1 Sale 5 Vino 8 "},
+    };
+    for (const auto &each : cases) {
+        Solution solution(solutionWith({each.step}, "set Righe::Prezzo = 5"));
+        Relationship through = relationships(solution.document())[0];
+        Document &others = **relatedDocument(solution.document(), through.key);
+        through.options |= Relationship::Sorted;
+        through.sort =
+            storedRelatedOrder({{{{}, fieldKeyByName(others, "Articolo")}, SortField::Up, {}, false, {}}});
+        Action action;
+        ASSERT_FALSE(writeRelationship(solution.document(), through));
+        action.note({Change::Items, solution.document().id(), {}, {}});
+        ASSERT_FALSE(action.commit());
+
+        ASSERT_TRUE(enterRow(solution.window(), 4));
+        ASSERT_EQ(ActiveEdit::insert({TextType, {"Aglio", {}, {}}}), 0);
+        const auto &objects = solution.window().layout().objects;
+        const auto button = std::ranges::find(objects, LayoutObject::GroupEnd, &LayoutObject::kind);
+        EXPECT_FALSE(pressButton(solution.window(), int(button - objects.begin()), each.row)) << each.step;
+        runToEnd();
+        EXPECT_TRUE(ActiveEdit::leave()) << each.step;
+        EXPECT_EQ(rowsOf(solution), each.rows) << each.step << " in row " << each.row;
+        EXPECT_EQ(solution.window().cursor().count(), 2) << each.step;
+    }
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "platform/toolbox/bytes.h"
 #include "runtime/scripts/ownsteps.h"
 
+#include <algorithm>
 #include <map>
 
 namespace scripts {
@@ -70,8 +71,8 @@ Failure runCommand(StepCall &call, Command command) {
     if (code == Step::DeleteRecord && call.has(Step::WithoutDialog)) command = Do::DeleteWithoutAsking;
     if (call.has(Step::InField)) {
         if (Failure failure = goToFieldStep(call)) return failure;
-    } else if (call.has(Step::SelectsAll) && ActiveEdit::text()) {
-        ActiveEdit::text()->QTESetSelect(0, EndOfText);
+    } else {
+        selectFor(call);
     }
     if (code == Step::Paste && call.has(Step::PastesLink) && isEnabled(Do::PasteLink, callFor(call)))
         command = Do::PasteLink;
@@ -135,7 +136,11 @@ Failure performStep(StepCall &call) {
     errors.step = call.step.code;
     errors.asks = !call.has(Step::WithoutDialog);
     errors.alwaysTold = row ? row->alwaysTold : int16_t(Fail::None);
-    return run(call, row);
+    const Failure failure = run(call, row);
+    // Others are passed over. Here a script would go on as if the record were gone.
+    constexpr Step::Code deleting[] = {Step::DeleteRecord, Step::DeleteThisRecord};
+    const bool isTold = failure.code == Fail::NotAvailable && std::ranges::count(deleting, call.step.code);
+    return isTold ? failure.told(NotNow, stepName(call.step.code)) : failure;
 }
 
 void addOwnSteps() {

@@ -79,6 +79,9 @@ const StepCase Cases[] = {
      "abc"},
     {"insert text \"b\" in Nome all\nset Esito = Nome", "b"},
     {"insert text \"5\" in Età\nset Esito = Età", "5"}, // a number is one value
+    {"insert result Età = 7\ninsert result Età = 8\ninsert result = 9\nset Esito = Età", "9"},
+    {"insert text \"7\" in Età\ninsert text \"8\" in Età\ninsert text \"9\"\nset Esito = Età",
+     "789"}, // a keypad
     {"go to record last\npreview\nset Esito = Stato (NumeroPagina)", "1"},
 };
 
