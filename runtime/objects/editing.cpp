@@ -59,7 +59,7 @@ void storeSoon(LiveObject &live) {
 
 // What cannot be stored any more is told, and stays where it is.
 int32_t putHeard(LiveObject &live) {
-    if (live.isLost) return 0;
+    if (live.isLost && !live.isInField()) return 0;
     if (!live.writable) {
         live.isWaiting = false; // else it is told again and again
         questions().report(Fail::FieldNotWritable);
@@ -131,6 +131,8 @@ bool openActive(int verb) {
     const std::optional<ContentPlace> place = placeInEdit();
     if (!place) return false;
     const Seen shown = *seen();
+    if (active && !active->known.empty() && !active->isInField())
+        closeActive(); // something else is there now
     if (!active) active = loadAt(*place, shown.window);
     if (!active) return false;
     active->writable = shown.writable;

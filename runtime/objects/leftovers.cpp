@@ -3,7 +3,6 @@
 // record.
 #include "runtime/objects/live.h"
 
-#include <QCryptographicHash>
 #include <QDir>
 #include <QFile>
 #include <QJsonArray>
@@ -11,7 +10,6 @@
 #include <QJsonObject>
 #include <QSaveFile>
 #include <QStandardPaths>
-#include <map>
 
 namespace objects {
 namespace {
@@ -71,14 +69,6 @@ void changeNote(const QString &folder, const std::function<void(QJsonObject &)> 
         file.setFileTime(opened, QFileDevice::FileModificationTime);
 }
 
-QString versionOf(const Contents &contents) {
-    const Bytes *object = contents.part("EMBO");
-    if (!object) return {};
-    return QCryptographicHash::hash(QByteArrayView(object->data(), qsizetype(object->size())),
-                                    QCryptographicHash::Sha256)
-        .toHex();
-}
-
 QJsonArray valuesOf(const LiveObject &live) {
     QJsonArray values;
     for (const Bytes &value : live.known)
@@ -96,12 +86,13 @@ struct Left {
     bool isNew() const {
         return !file.isEmpty() && saved > QFileInfo(folder + '/' + NoteName).lastModified();
     }
-    QString object() const {
+    QString place() const {
         QStringList place;
         for (const char *part : {"record", "field", "layout"})
             place.append(note[part].toString());
         return place.join(' ') + ' ' + QString::number(note["repetition"].toInt(1));
     }
+    QStringList values() const { return note["values"].toVariant().toStringList(); }
 };
 
 Contents contentsOfFile(const ContentPlace &place, const QString &file) {
@@ -150,7 +141,7 @@ Answered offer(Document &document, const Left &left) {
     Text where = fieldName(document, {{}, place.field, 1});
     for (const LayoutName &layout : layoutNames(document))
         if (layout.key == place.layout) where = layout.name;
-    const QJsonArray known = left.note["values"].toArray();
+    const QStringList known = left.values();
     const bool isOther = !known.isEmpty() && !known.contains(toHex(value ? value->text.text : Bytes()));
     const Offer &asked = isGone(document, place) ? OfferGone : isOther ? OfferOther : OfferUsual;
     const int chosen = questions().choose(asked.alert, {toText(QFileInfo(left.file).fileName()), where});
@@ -174,15 +165,26 @@ Answered offer(Document &document, const Left &left) {
     return choice == Choice::Keep ? Answered::Kept : Answered::Done;
 }
 
-// What was saved of an object before is outdated once the newest was answered; `answered`: by object.
-Answered offerNewest(Document &document, const Left &left, std::map<QString, Answered> &answered) {
-    const auto newer = answered.find(left.object());
-    if (newer == answered.end()) {
+// What was saved of an object before is outdated once the newest was answered.
+struct Answers {
+    QString place;
+    QStringList values; // versions of an object have some in common
+    Answered answer;
+};
+
+Answered offerNewest(Document &document, const Left &left, std::vector<Answers> &given) {
+    const auto newer = std::ranges::find_if(given, [&](const Answers &one) {
+        return one.place == left.place() && std::ranges::any_of(left.values(), [&](const QString &value) {
+                   return one.values.contains(value);
+               });
+    });
+    if (newer == given.end()) {
         const Answered answer = offer(document, left);
-        if (answer != Answered::Nothing) answered[left.object()] = answer;
+        if (answer != Answered::Nothing) given.push_back({left.place(), left.values(), answer});
         return answer;
     }
-    if (newer->second == Answered::Later) return Answered::Later;
+    newer->values += left.values();
+    if (newer->answer == Answered::Later) return Answered::Later;
     const QString version = versionOf(contentsOfFile(placeOf(left.note, document), left.file));
     changeNote(left.folder, [&](QJsonObject &note) { note["stored"] = version; });
     return Answered::Nothing;
@@ -232,14 +234,22 @@ void noteFolder(LiveObject &live, const std::string &folder) {
     if (file.open(QIODevice::WriteOnly)) file.write(QJsonDocument(note).toJson());
 }
 
-void keepNote(LiveObject &live, bool isStored) {
+void keepNote(LiveObject &live) {
     if (live.folder.empty()) return;
-    const QString version = isStored ? versionOf(live.contents()) : QString();
     changeNote(QString::fromStdString(live.folder), [&](QJsonObject &note) {
         note["field"] = toHex(live.place.field);
         note["values"] = valuesOf(live);
-        if (isStored) note["stored"] = version;
     });
+}
+
+void noteStored(LiveObject &live) {
+    const Document *document = live.home();
+    if (live.isNoted || !document || isInEdit(live.place)) return;
+    live.isNoted = true;
+    const Answer<FieldValue> value = valueAt(live.place);
+    if (live.folder.empty() || !value || live.known.empty() || live.known.back() != value->text.text) return;
+    changeNote(QString::fromStdString(live.folder),
+               [&](QJsonObject &note) { note["stored"] = live.versions.back(); });
 }
 
 void removeFolder(LiveObject &live) {
@@ -250,7 +260,7 @@ void removeFolder(LiveObject &live) {
 
 void offerLeftovers(Document &document) {
     const int id = document.id();
-    std::map<QString, Answered> answered;
+    std::vector<Answers> given;
     for (const Left &left : leftOf(document)) {
         QLockFile lock(left.folder + '/' + LockName);
         lock.setStaleLockTime(0);
@@ -259,7 +269,7 @@ void offerLeftovers(Document &document) {
             QFileInfo(left.folder).lastModified().daysTo(QDateTime::currentDateTime()) > DaysKept;
         bool done = old && left.note.isEmpty();
         if (Document *home = documentById(id); home && !left.note.isEmpty()) {
-            const Answered answer = left.isNew() ? offerNewest(*home, left, answered) : Answered::Nothing;
+            const Answered answer = left.isNew() ? offerNewest(*home, left, given) : Answered::Nothing;
             const bool isKept = answer == Answered::Later || answer == Answered::Kept;
             done =
                 !isKept && (old || !(left.note["kept"].toBool() || isOpenElsewhere(left.folder, left.note)));

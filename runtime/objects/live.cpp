@@ -2,6 +2,7 @@
 
 #include "runtime/documents/storedrecords.h"
 
+#include <QCryptographicHash>
 #include <algorithm>
 
 namespace objects {
@@ -42,6 +43,14 @@ bool isObject(const Contents &contents) {
     return contents.part("EMBO");
 }
 
+QString versionOf(const Contents &contents) {
+    const Bytes *object = contents.part("EMBO");
+    if (!object) return {};
+    return QCryptographicHash::hash(QByteArrayView(object->data(), qsizetype(object->size())),
+                                    QCryptographicHash::Sha256)
+        .toHex();
+}
+
 Found findAt(const ContentPlace &place) {
     if (!place.layout.empty()) {
         Document *document = documentById(place.document);
@@ -74,6 +83,14 @@ Answer<FieldValue> valueAt(const ContentPlace &place) {
     RecordCursor cursor(*document, AllRecords);
     if (!place.record.empty()) cursor.place(place.record);
     return getValue(cursor, {{}, place.field, place.repetition});
+}
+
+bool isInEdit(const ContentPlace &place) {
+    Document *document = documentById(place.document);
+    if (!document || !place.layout.empty() || place.record.empty()) return false;
+    RecordCursor cursor(*document, AllRecords);
+    cursor.place(place.record);
+    return isEdited(cursor);
 }
 
 Failure storeAt(ContentPlace &place, const Contents &contents) {
@@ -122,27 +139,39 @@ Contents LiveObject::contents() {
     return Contents(std::move(parts));
 }
 
+bool LiveObject::isIn(const FieldValue &value) const {
+    if (std::ranges::count(known, value.text.text)) return true;
+    const Answer<Contents> contents = contentsOf(value);
+    return contents && isObject(*contents) && std::ranges::count(versions, versionOf(*contents));
+}
+
+bool LiveObject::isInField() const {
+    const Answer<FieldValue> value = known.empty() ? Answer<FieldValue>() : valueAt(place);
+    return value && isIn(*value);
+}
+
+void LiveObject::know(const Bytes &value, const Contents &contents) {
+    known.push_back(value);
+    versions.push_back(versionOf(contents));
+}
+
 Failure LiveObject::put() {
     const Contents now = contents();
     if (now.isEmpty()) return Fail::NoMemory;
-    Failure failure;
-    bool isStored = false;
-    if (place.layout.empty() && activeObject() == this && placeInEdit()) {
-        // A new row begins with it.
-        failure = {ActiveEdit::setContents(now), {}, {}};
-        if (!failure) place = *placeInEdit();
-    } else {
+    const bool inEdit = place.layout.empty() && activeObject() == this && placeInEdit();
+    if (!inEdit || !known.empty()) { // a new one takes the place of whatever is there
         const Answer<FieldValue> value = valueAt(place);
-        if (!value || std::ranges::find(known, value->text.text) == known.end())
-            return value.failed() ? value.failure() : Failure(Fail::NoRecord);
-        failure = storeAt(place, now);
-        isStored = !failure;
+        if (!value || !isIn(*value)) return value.failed() ? value.failure() : Failure(Fail::NoRecord);
     }
+    const Failure failure = inEdit ? Failure{ActiveEdit::setContents(now), {}, {}} : storeAt(place, now);
     if (failure) return failure;
-    DBFlushBuffers(); // its own program has called it saved
+    if (inEdit) place = *placeInEdit(); // a new row begins with it
+    DBFlushBuffers();                   // its own program has called it saved
     reachable = !TbOleIsLink(object) || TbOleCanUpdateLink(object);
-    if (const Answer<FieldValue> value = valueAt(place)) known.push_back(value->text.text);
-    keepNote(*this, isStored);
+    if (const Answer<FieldValue> value = valueAt(place)) know(value->text.text, now);
+    isNoted = false;
+    keepNote(*this);
+    noteStored(*this);
     return {};
 }
 
@@ -151,12 +180,11 @@ std::vector<std::unique_ptr<LiveObject>> &liveObjects() {
     return all;
 }
 
-LiveObject *loadedAt(const ContentPlace &place, const Bytes &value) {
+LiveObject *loadedAt(const ContentPlace &place, const FieldValue &value) {
     for (const auto &live : liveObjects()) {
         const ContentPlace &at = live->place;
         if (at.document == place.document && at.record == place.record && at.field == place.field &&
-            at.repetition == place.repetition && at.layout == place.layout &&
-            std::ranges::count(live->known, value))
+            at.repetition == place.repetition && at.layout == place.layout && live->isIn(value))
             return live.get();
     }
     return nullptr;
@@ -166,9 +194,9 @@ LiveObject *loadAt(const ContentPlace &place, QWidget *window) {
     const Answer<FieldValue> value = valueAt(place);
     const Answer<Contents> contents = value ? contentsOf(*value) : Answer<Contents>();
     if (!contents || !isObject(*contents)) return nullptr;
-    if (LiveObject *live = loadedAt(place, value->text.text)) return live;
+    if (LiveObject *live = loadedAt(place, *value)) return live;
     auto live = std::make_unique<LiveObject>(place, window);
-    live->known = {value->text.text};
+    live->know(value->text.text, *contents);
     if (!live->load(*contents)) return nullptr;
     liveObjects().push_back(std::move(live));
     return liveObjects().back().get();

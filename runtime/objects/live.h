@@ -24,6 +24,10 @@ public:
     // Into its record, if that still has this object. Also called by the library; store() asks it to.
     Failure put();
     bool store() { return TbOleSave(object); }
+    // Also after undoing has brought it back. Not before it was stored there first.
+    bool isInField() const;
+    bool isIn(const FieldValue &value) const;
+    void know(const Bytes &value, const Contents &contents);
 
     Document *home() const { return documentById(place.document); } // null: closed
 
@@ -31,26 +35,30 @@ public:
     TbOleDoc *document;
     TbOleObject *object;
     bool writable = true;
-    bool reachable = true;    // a link's source, as its record has it
-    bool isOpen = false;      // in another program, or a window of its own
-    bool isWaiting = false;   // could not be stored yet
-    bool isLost = false;      // its field holds something else by now
-    std::vector<Bytes> known; // the values that it has been in its field
-    std::string folder;       // where another program edits it
+    bool reachable = true;         // a link's source, as its record has it
+    bool isOpen = false;           // in another program, or a window of its own
+    bool isWaiting = false;        // could not be stored yet
+    bool isLost = false;           // its field holds something else by now
+    bool isNoted = true;           // what was put into its record is stored, see noteStored()
+    std::vector<Bytes> known;      // the values that it has been in its field...
+    std::vector<QString> versions; // ...and what they held
+    std::string folder;            // where another program edits it
     std::unique_ptr<QLockFile> lock;
 };
 
 // Those that are open elsewhere stay when their field is left, even when something else has been put there.
 std::vector<std::unique_ptr<LiveObject>> &liveObjects();
 // The one whose value is there now; null when it is not loaded.
-LiveObject *loadedAt(const ContentPlace &place, const Bytes &value);
+LiveObject *loadedAt(const ContentPlace &place, const FieldValue &value);
 // Loads what lies there, or finds it loaded; null when there is no object, or it was told why not.
 LiveObject *loadAt(const ContentPlace &place, QWidget *window);
 void forget(LiveObject *live);
 
 Bytes bytesOf(const TbOleBlock &block); // which it frees
 bool isObject(const Contents &contents);
+QString versionOf(const Contents &contents); // of an object; empty for others
 Answer<FieldValue> valueAt(const ContentPlace &place);
+bool isInEdit(const ContentPlace &place); // what is stored there now goes if the edit is given up
 Failure storeAt(ContentPlace &place,
                 const Contents &contents); // which follows it; Fail::NoRecord: it is gone
 // Of an object's small parts: "OLER" is there for every object.
@@ -80,7 +88,10 @@ void followLinks(); // those of the record shown, while nothing else goes on
 // ---- Files that other programs edit (leftovers.cpp)
 std::string folderForFiles();
 void noteFolder(LiveObject &live, const std::string &folder);
-void keepNote(LiveObject &live, bool isStored); // after it was put into its record, or into the edit of it
+void keepNote(LiveObject &live); // after it was put into its record, or into the edit of it
+// What was put into a record in edit counts as stored once the record is: if that was given up, it is
+// offered.
+void noteStored(LiveObject &live);
 void removeFolder(LiveObject &live);
 void offerLeftovers(Document &document);
 

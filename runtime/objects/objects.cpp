@@ -18,12 +18,7 @@ public:
         std::erase_if(liveObjects(), [&](const std::unique_ptr<LiveObject> &live) {
             if (live->place.document != document.id()) return false;
             if (activeObject() == live.get()) setActiveObject(nullptr);
-            if (!live->isLost && live->writable && live->store()) {
-                // What was put into a record in edit is stored by now, if it was not given up.
-                const Answer<FieldValue> value = valueAt(live->place);
-                if (value && !live->known.empty() && live->known.back() == value->text.text)
-                    keepNote(*live, true);
-            }
+            if (!live->isLost && live->writable && live->store()) noteStored(*live);
             return true;
         });
     }
@@ -66,6 +61,8 @@ void idle() {
         const auto found = std::ranges::find(liveObjects(), object, &LiveObject::object);
         if (found != liveObjects().end()) (*found)->store();
     }
+    for (const auto &live : liveObjects())
+        noteStored(*live);
     std::erase_if(liveObjects(), [](const auto &live) {
         return live.get() != activeObject() && !live->isOpen && !live->isWaiting;
     });

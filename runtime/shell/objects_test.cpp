@@ -247,6 +247,44 @@ TEST_F(LeftoversTest, CanBeSavedWhenTheirRecordIsGone) {
     EXPECT_EQ(start(), Nothing);
 }
 
+// One letter after the other in the same field, both still open in their program when the file was closed.
+TEST_F(LeftoversTest, OfDifferentObjectsAreEachOffered) {
+    insert("Foto", "lettera.txt");
+    const QString first = openElsewhere();
+    write("altra.txt", "Altra");
+    insert("Foto", "altra.txt");
+    const QString second = openElsewhere();
+    program->end();
+    QTest::qWait(20);
+    writeTo(first, "Prima, dopo");
+    QTest::qWait(20);
+    writeTo(second, "Altra, dopo");
+    EXPECT_EQ(start({0, 1}, path("salvata.txt")), Usual + Other);
+    EXPECT_EQ(text("Foto"), "Altra, dopo");
+    QFile saved(path("salvata.txt"));
+    ASSERT_TRUE(saved.open(QFile::ReadOnly));
+    EXPECT_EQ(saved.readAll(), "Prima, dopo");
+}
+
+// Another field is being edited when the letter is saved: whoever gives the record up means the title.
+TEST_F(LeftoversTest, AreOfferedWhenTheRecordWasGivenUp) {
+    insert("Foto", "lettera.txt");
+    for (const bool isKept : {false, true}) {
+        program->click("Foto");
+        const QString file = openElsewhere();
+        program->click("Nome");
+        program->type("x");
+        const char *saved = isKept ? "Infine" : "Dopo";
+        writeTo(file, saved);
+        ASSERT_TRUE(becomes("Foto", saved));
+        isKept ? void(ActiveEdit::leave()) : ActiveEdit::revert();
+        EXPECT_EQ(text("Foto"), isKept ? "Infine" : "Prima");
+        program->end();
+        EXPECT_EQ(start({0}), isKept ? Nothing : Usual);
+        EXPECT_EQ(text("Foto"), saved);
+    }
+}
+
 // Related files have no window of their own.
 TEST_F(LeftoversTest, OfPortalRowsAreOfferedToo) {
     program->click("Righe::Pianta", 2);
@@ -278,6 +316,34 @@ TEST_F(ObjectsTest, NeverOverwritesWhatCameLater) {
     writeTo(desktop->openedFile(), "Vecchia");
     QTest::qWait(200);
     EXPECT_EQ(text("Foto"), "Altra");
+    EXPECT_TRUE(QFile::exists(desktop->openedFile()));
+}
+
+// Nor what takes its place while its field is still being edited; what comes back is the letter again.
+TEST_F(ObjectsTest, StoresOnlyWhileItsFieldHoldsIt) {
+    insert("Foto", "lettera.txt");
+    desktop->run("true");
+    program->shell().frame().activateWindow();
+    program->key(Qt::Key_Return, Qt::AltModifier);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !desktop->openedFile().isEmpty(); }, Patience));
+    writeTo(desktop->openedFile(), "Seconda");
+    ASSERT_TRUE(becomes("Foto", "Seconda"));
+    program->key(Qt::Key_X, Qt::ControlModifier);
+    EXPECT_TRUE(contents("Foto").isEmpty());
+    program->key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(text("Foto"), "Seconda");
+    writeTo(desktop->openedFile(), "Terza");
+    EXPECT_TRUE(becomes("Foto", "Terza"));
+
+    program->key(Qt::Key_Delete);
+    EXPECT_TRUE(contents("Foto").isEmpty());
+    {
+        dialogs::User user({[] { dialogs::front()->findChildren<QPushButton *>().first()->click(); }});
+        writeTo(desktop->openedFile(), "Quarta");
+        ASSERT_TRUE(QTest::qWaitFor([&] { return user.doings.empty(); }, Patience));
+    }
+    ASSERT_TRUE(ActiveEdit::leave());
+    EXPECT_TRUE(contents("Foto").isEmpty());
     EXPECT_TRUE(QFile::exists(desktop->openedFile()));
 }
 
