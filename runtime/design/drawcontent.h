@@ -164,6 +164,7 @@ private:
     int m_typedTo = -1;       // its caret after the last key
     std::optional<TabNumbers> m_tabs;
     std::optional<int> m_typed; // for the place clicked last
+    bool m_endsTabs = false;
 };
 
 } // namespace design

@@ -64,6 +64,7 @@ QWidget *DrawContent::tools() {
 }
 
 void DrawContent::idle() {
+    finishPlace(m_tools);
     if (m_text) return m_text->QTEIdle();
     openRelated();
     // A layout that the file did not have is one of its own now.
@@ -74,6 +75,7 @@ void DrawContent::leave() {
     const QWidget *typed = QApplication::focusWidget();
     if (m_tools && typed && m_tools->isAncestorOf(typed))
         m_window.window().widget()->setFocus(); // a typed place is taken
+    finishPlace(m_tools);
     endText();
 }
 

@@ -191,6 +191,28 @@ TEST_F(LayoutMode, HandlesResizeAllThatIsSelected) {
     EXPECT_EQ(designer.window().layout().objects[0].rect.width(), 72);
 }
 
+// Its question waits until the menu bar has done its work, and comes once.
+TEST_F(LayoutMode, TypedPlacesAreAskedAboutAfterTheMenuHasOpened) {
+    editor().select({id(0)});
+    const int height = layout().height();
+    auto *top = designer.window().window().widget()->window()->findChild<QDoubleSpinBox *>("place1");
+    for (const Qt::Key answer : {Qt::Key_Escape, Qt::Key_Return}) {
+        top->setFocus();
+        top->selectAll();
+        QTest::keyClicks(top, "30");
+        {
+            const dialogs::User user({[&] { QTest::keyClick(dialogs::front(), answer); }});
+            QTest::keyClick(top->window()->windowHandle(), Qt::Key_O, Qt::AltModifier);
+            EXPECT_TRUE(QTest::qWaitFor([&] { return user.doings.empty() && !dialogs::isDialogUp(); }));
+        }
+        designer.settle();
+        while (QWidget *menu = QApplication::activePopupWidget())
+            menu->close();
+        EXPECT_EQ(layout().height() > height, answer == Qt::Key_Return);
+    }
+    EXPECT_NEAR(rect(0).top, 850, 1);
+}
+
 TEST_F(LayoutMode, PartsAreDraggedWithWhatStandsBelow) {
     const int top = rect(0).top;
     designer.drag(at(300, 39), at(300, 79));
@@ -403,6 +425,27 @@ TEST_F(LayoutMode, TheQuestionOnTheTabOrderHasThreeAnswers) {
     designer.key(Qt::Key_Return);
     EXPECT_EQ(numbers(), (std::vector<int>{2, 1}));
     EXPECT_EQ(answers.asked, (std::vector<int>{3650, 3650, 3650}));
+}
+
+TEST_F(LayoutMode, PressedSeveralTimesTheTabOrderAsksOnce) {
+    designer.choose(23, 15);
+    designer.clickAt(at(20, 140));
+    auto *ok = designer.window().window().widget()->window()->findChild<QPushButton *>("tabs0");
+    std::set<QWidget *> asked;
+    int ticks = 0;
+    QTimer person;
+    QObject::connect(&person, &QTimer::timeout, [&] {
+        QWidget *question = dialogs::front();
+        if (!question) return;
+        asked.insert(question);
+        if (++ticks % 5 == 0) QTest::keyClick(question, Qt::Key_Return);
+    });
+    person.start(20);
+    for (int i = 0; i < 3; ++i)
+        ok->click();
+    designer.settle();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !asked.empty() && !dialogs::isDialogUp(); }));
+    EXPECT_EQ(asked.size(), 1u);
 }
 
 TEST_F(LayoutMode, MoreRepetitionsAskForRoom) {

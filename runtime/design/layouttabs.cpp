@@ -2,6 +2,7 @@
 #include "runtime/design/toolbar.h"
 
 #include <QPainter>
+#include <QScopedValueRollback>
 
 namespace design {
 
@@ -10,7 +11,7 @@ void DrawContent::orderTabs() {
     m_editor.select({});
     m_tabs.emplace(layout());
     showTabPanel(m_tools, &*m_tabs, [this](TabButton button) {
-        if (!m_tabs) return;
+        if (!m_tabs || m_endsTabs) return;
         if (button != TabButton::Cancel) takeTyped();
         switch (button) {
         case TabButton::Ok:
@@ -36,7 +37,8 @@ void DrawContent::orderTabs() {
 void DrawContent::endTabs(bool stores) {
     constexpr int AskRest = 3650;
     enum Answer { Number = 1, LeaveOut = 2 };
-    if (!m_tabs) return;
+    if (!m_tabs || m_endsTabs) return;
+    const QScopedValueRollback<bool> ends(m_endsTabs, true); // what was pressed quickly comes while it asks
     takeTyped();
     if (stores && !m_tabs->isWhole()) {
         const int answer = questions().choose(AskRest);

@@ -28,8 +28,8 @@ protected:
     }
 };
 
-void setPart(Editor &editor, int height) {
-    const int part = editor.part(), before = editor.layout().parts[size_t(part)].height;
+void setPart(Editor &editor, int part, int height) {
+    const int before = editor.layout().parts[size_t(part)].height;
     const bool last = part + 1 == int(editor.layout().parts.size());
     const int least = last ? leastPartHeight(editor.layout(), part) : 1;
     editor.change([&](Layout &layout, Selection &) {
@@ -75,7 +75,7 @@ double PlaceBox::perUnit() const {
     return unit == windows::RulerUnit::Inches ? 72 : unit == windows::RulerUnit::Centimetres ? 72 / 2.54 : 1;
 }
 
-void PlaceBox::follow(const Editor &editor) {
+void PlaceBox::follow(const Editor &editor, bool typing) {
     const int part = editor.part();
     const Rect16 rect = part >= 0 ? rectOfPart(editor) : boundsOf(editor.layout(), editor.selection());
     const bool any = part >= 0 || !editor.selection().empty();
@@ -83,7 +83,7 @@ void PlaceBox::follow(const Editor &editor) {
         m_boxes[side]->setEnabled(part >= 0 ? side == Bottom || side == Height : any);
         if (!any && !m_boxes[side]->hasFocus()) m_boxes[side]->setValue(Nothing);
     }
-    if (any) showValues(rect, false);
+    if (any) showValues(rect, typing);
 }
 
 void PlaceBox::show(const Rect16 &rect) {
@@ -110,51 +110,75 @@ void PlaceBox::goTo(int side) {
     m_boxes[side]->selectAll();
 }
 
-void PlaceBox::store(int side) {
-    if (m_stores) return; // its question has taken the keys away
-    const QScopedValueRollback<bool> stores(m_stores, true);
-    Editor &editor = editorOf(m_document);
+// A menu that takes the keys away is not open yet, and a click not over: they do not stand a dialog.
+void PlaceBox::store(int side, Qt::FocusReason reason) {
+    if (m_stores || m_later) return; // its question has taken the keys away
+    const Editor &editor = editorOf(m_document);
     QDoubleSpinBox &box = *m_boxes[side];
     box.interpretText();
     if (!box.isEnabled() || box.value() <= Nothing) return;
-    const int value = int(std::lround(box.value() * perUnit()));
-    if (editor.part() >= 0) {
-        const LayoutPart &part = editor.layout().parts[size_t(editor.part())];
-        const int height = side == Bottom ? value - part.top : value;
-        if (height != part.height) setPart(editor, height);
-        return showValues(rectOfPart(editor), true); // it may not be as low as was typed
-    }
-    const Rect16 from = boundsOf(editor.layout(), editor.selection());
+    const Typed typed{side, int(std::lround(box.value() * perUnit())), editor.part(), editor.selection(),
+                      editor.layout().key};
+    const bool opensMenu = reason == Qt::MenuBarFocusReason || reason == Qt::PopupFocusReason;
+    const bool asks = typed.part < 0 && goalOf(typed).bottom > editor.layout().height();
+    if (!opensMenu && (!asks || reason == Qt::OtherFocusReason)) return take(typed);
+    m_later = typed;
+    startSoon(this, [this] { finish(); });
+}
+
+void PlaceBox::finish() {
+    if (dialogs::isDialogUp()) return;
+    if (const std::optional<Typed> typed = std::exchange(m_later, {})) take(*typed);
+}
+
+// Where the selected objects are to stand.
+Rect16 PlaceBox::goalOf(const Typed &typed) const {
+    const Rect16 from = boundsOf(editorOf(m_document).layout(), typed.selection);
     const int before[] = {from.left, from.top, from.right, from.bottom, from.width(), from.height()};
-    const int by = value - before[side];
-    if (by == 0) return showValues(from, true);
-    const bool resizes = side >= Width, across = side % 2 == 0;
+    const int by = typed.value - before[typed.side];
+    const bool across = typed.side % 2 == 0;
     Rect16 to = from;
-    if (!resizes) {
+    if (by == 0) return to;
+    if (typed.side < Width) {
         const int low = across ? from.left : from.top, high = across ? from.right : from.bottom;
         const int move = std::clamp(by, -low, std::max(-low, (across ? WidestLayout : HighestLayout) - high));
         to = offsetRect(from, across ? move : 0, across ? 0 : move);
     } else if (across) {
-        to.right = int16_t(std::clamp(from.left + value, from.left + 1, WidestLayout));
+        to.right = int16_t(std::clamp(from.left + typed.value, from.left + 1, WidestLayout));
     } else {
-        to.bottom = int16_t(std::clamp(from.top + value, from.top + 1, HighestLayout));
+        to.bottom = int16_t(std::clamp(from.top + typed.value, from.top + 1, HighestLayout));
     }
-    if (to.bottom > editor.layout().height() && !questions().confirm(Fail::LayoutMustGrow))
-        return showValues(from, true);
-    editor.change([&](Layout &layout, Selection &selection) {
-        growLastPart(layout, to.bottom - layout.height());
-        if (resizes)
-            design::resize(m_document, layout, selection, from, to);
-        else
-            moveBy(layout, selection, to.left - from.left, to.top - from.top);
-    });
-    showValues(boundsOf(editor.layout(), editor.selection()), true);
+    return to;
+}
+
+void PlaceBox::take(const Typed &typed) {
+    const QScopedValueRollback<bool> stores(m_stores, true);
+    Editor &editor = editorOf(m_document);
+    if (editor.layout().key != typed.layout || typed.part >= int(editor.layout().parts.size()))
+        return; // something else is drawn by now
+    if (typed.part >= 0) {
+        const LayoutPart &part = editor.layout().parts[size_t(typed.part)];
+        const int height = typed.side == Bottom ? typed.value - part.top : typed.value;
+        if (height != part.height) setPart(editor, typed.part, height);
+    } else if (const Rect16 from = boundsOf(editor.layout(), typed.selection), to = goalOf(typed);
+               to != from &&
+               (to.bottom <= editor.layout().height() || questions().confirm(Fail::LayoutMustGrow))) {
+        editor.change([&](Layout &layout, Selection &) {
+            growLastPart(layout, to.bottom - layout.height());
+            if (typed.side >= Width)
+                design::resize(m_document, layout, typed.selection, from, to);
+            else
+                moveBy(layout, typed.selection, to.left - from.left, to.top - from.top);
+        });
+    }
+    follow(editor, true); // it may not be as was typed
 }
 
 // Tab and the return key store and go on to the next value, Enter goes back to the layout.
 bool PlaceBox::eventFilter(QObject *object, QEvent *event) {
     const int side = int(std::ranges::find(m_boxes, object) - m_boxes);
-    if (event->type() == QEvent::FocusOut && side < Sides) store(side);
+    if (event->type() == QEvent::FocusOut && side < Sides)
+        store(side, static_cast<QFocusEvent *>(event)->reason());
     if (event->type() != QEvent::KeyPress || side == Sides) return QWidget::eventFilter(object, event);
     const auto &key = *static_cast<QKeyEvent *>(event);
     switch (key.key()) {
