@@ -70,7 +70,7 @@ Bytes behind(Bytes bytes) {
 }
 
 bool isWordCharacter(char c) {
-    return VIUFindWordEx(std::string_view(&c, 1), 0).second == 1;
+    return VIUFindWordEx(std::string_view(&c, 1), 0).first == 0;
 }
 
 // ---- Texts

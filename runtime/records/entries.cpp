@@ -11,8 +11,12 @@ namespace {
 constexpr size_t LongestEntry = 200;
 constexpr size_t LongestText = 100; // characters of a text that count
 
+Bytes wholeText(std::string_view text) {
+    return CollationKey(VIUChangeCase(text, LowerCase));
+}
+
 Bytes textEntry(std::string_view text) {
-    return CollationKey(VIUChangeCase(text.substr(0, LongestText), LowerCase)).substr(0, LongestEntry);
+    return wholeText(text.substr(0, LongestText)).substr(0, LongestEntry);
 }
 
 void addLine(IndexEntries &entries, std::string_view line) {
@@ -60,10 +64,18 @@ Bytes indexEntry(const FieldValue &value, DataType type) {
     return {};
 }
 
+Bytes wholeEntry(const FieldValue &value, DataType type) {
+    return type == TextType ? wholeText(value.text.text) : indexEntry(value, type);
+}
+
+bool isShared(std::string_view entry) {
+    return entry.size() >= LongestText;
+}
+
 void eachLineEntry(const FieldValue &value, DataType type, const std::function<void(const Bytes &)> &use) {
     size_t at = 0;
     for (FieldValue line = value; GetTextLine(value.text.text, 1, at, line.text.text);)
-        if (const Bytes entry = indexEntry(line, type); !entry.empty()) use(entry);
+        if (const Bytes entry = wholeEntry(line, type); !entry.empty()) use(entry);
 }
 
 IndexEntries entriesOf(const std::vector<FieldValue> &values, DataType type) {

@@ -227,16 +227,36 @@ TEST(Validation, RefusesWithItsNumber) {
         file.change(key, entry);
         return key;
     }();
+    const Text path(100, 'x');
     RecordCursor first = file.record({{unique, "a"}}), cursor = file.record();
+    file.record({{unique, "Via Roma 1\rBologna"}});
+    file.record({{unique, path + "1"}});
     const struct {
         CatalogKey field;
-        const char *value;
+        Text value;
         int code;
     } cases[] = {
-        {date, "31/2/1999", 500},  {date, "28/2/1999", 0},     {loose, "abc", 0}, {strict, "abc", 502},
-        {strict, "1,5", 0},        {range, "11", 503},         {range, "9", 0},   {range, "0", 503},
-        {unique, "A", 504},        {unique, "b", 0},           {unique, "b", 0},  {existing, "x", 505},
-        {colour, "blu\rrosso", 0}, {colour, "blu\rnero", 506}, {even, "3", 507},  {even, "4", 0},
+        {date, "31/2/1999", 500},
+        {date, "28/2/1999", 0},
+        {loose, "abc", 0},
+        {strict, "abc", 502},
+        {strict, "1,5", 0},
+        {range, "11", 503},
+        {range, "9", 0},
+        {range, "0", 503},
+        {unique, "A", 504},
+        {unique, "b", 0},
+        {unique, "b", 0},
+        {existing, "x", 505},
+        {unique, "Via Roma 1", 0},
+        {unique, "Via Roma 1\rbologna", 504},
+        {unique, "Bologna", 0},
+        {unique, path + "2", 0},
+        {unique, path + "1", 504},
+        {colour, "blu\rrosso", 0},
+        {colour, "blu\rnero", 506},
+        {even, "3", 507},
+        {even, "4", 0},
         {colour, "", 0},
     };
     for (const auto &check : cases) {

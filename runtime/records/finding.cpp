@@ -68,19 +68,37 @@ Range rangeOf(const Piece &piece) {
             words ? IndexEntry::Word : IndexEntry::Value};
 }
 
+// Those that have a whole line which another one has too.
+void addDuplicates(Document &document, const Bytes &field, const Found &among, Found &found) {
+    const FieldInfo *info = stateOf(document).definitions().field(field);
+    const DataType type = DataType(info->definition.dataType);
+    std::unordered_map<Bytes, Bytes> first; // record with each line
+    FileSlot slot = document.read();
+    for (const Bytes &record : among)
+        for (const FieldValue &value : storedValues(document, slot, record, field, *info))
+            eachLineEntry(value, type, [&](const Bytes &line) {
+                const Bytes &other = first.try_emplace(line, record).first->second;
+                if (other != record) found.insert(found.end(), {other, record});
+            });
+}
+
 Answer<Found> findInIndex(Document &document, const Bytes &field, const Piece &piece) {
-    Found found;
+    Found found, alike;
     if (piece.kind == Piece::Nothing) return found;
     const Range range = rangeOf(piece);
     size_t entry = 0; // where the records of the present one begin
+    bool shared = false;
     const auto endEntry = [&] {
-        if (piece.kind == Piece::Duplicate && found.size() - entry < 2) found.resize(entry);
+        const bool isDuplicate = piece.kind == Piece::Duplicate && found.size() - entry > 1;
+        if (isDuplicate && shared) alike.insert(alike.end(), found.begin() + ptrdiff_t(entry), found.end());
+        if (piece.kind == Piece::Duplicate && (shared || !isDuplicate)) found.resize(entry);
         entry = found.size();
     };
     const auto add = [&](std::string_view key, std::string_view datum) {
         const std::string_view text = engine::firstElement(key);
         if (text.size() == key.size()) {
             endEntry();
+            shared = isShared(text.substr(1));
             if (!range.until.empty() && text.substr(1) >= range.until) return false;
         }
         for (PostingReader postings(datum); postings.next();)
@@ -90,6 +108,7 @@ Answer<Found> findInIndex(Document &document, const Bytes &field, const Piece &p
     };
     if (!DBWalk(indexOf(document, field), engine::element(range.from), add)) return engineFailure();
     endEntry();
+    addDuplicates(document, field, alike, found);
     inOrder(found);
     return found;
 }

@@ -127,6 +127,33 @@ TEST_F(Finding, UnderstandsWhatPeopleType) {
         EXPECT_EQ(find(field, criterion), found) << criterion;
 }
 
+TEST_F(Finding, TextsAreFoundAsTheyStand) {
+    const char *const texts[] = {"Rossi & Figli",       "Bianchi - Verdi",    "Fiera (Bologna)",
+                                 "S.p.A. +39 051/1234", "l'arte: 50% in più", "«Da Gino» #7"};
+    Text letter = "a";
+    for (const char *each : texts) {
+        record({{name, letter}, {text, internal(each)}, {{{}, text.field, 2}, "altro"}});
+        ++letter[0];
+    }
+    const auto omitted = [&](const char *each) { return find({{{{text, internal(each)}}, true}}); };
+    const auto check = [&](const char *how) {
+        for (size_t at = 0; at < std::size(texts); ++at) {
+            const std::string own(1, char('a' + at));
+            EXPECT_EQ(find(text, texts[at]), own) << texts[at] << how;
+            EXPECT_EQ(omitted(texts[at]).find(own), std::string::npos) << texts[at] << how;
+            EXPECT_EQ(omitted(texts[at]).size(), std::size(texts) - 1) << texts[at] << how;
+        }
+        EXPECT_EQ(find(text, "(bol"), "c") << how;
+        EXPECT_EQ(find(text, "&"), "a") << how;
+        EXPECT_EQ(find(text, "(Rossi)"), "") << how;
+    };
+    check(", by its index");
+    FieldEntry plain = must(readField(*document, text.field)); // values that are read one by one
+    plain.definition.indexFlags = 2;
+    change(text, plain);
+    check(", without one");
+}
+
 TEST(Criteria, KeepTheirSignsInOtherFormats) {
     IntlFormats italian = SystemFormats(), american = italian;
     american.dateOrder = MonthDayYear;
@@ -213,6 +240,37 @@ TEST_F(Finding, ThroughRelationshipsToManyRecords) {
         EXPECT_LE(last, now);
         last = now;
     }
+}
+
+// Paths and titles: an index knows no more than their beginning.
+TEST_F(Finding, TextsThatBeginAlikeAreOthers) {
+    const Text start(120, 'x');
+    const CatalogKey path = data("Percorso");
+    const Bytes same = relate("Uguali", path, path, Relationship::DeletesRelated);
+    constexpr int Many = 300; // enough to go through all of them at once
+    for (int at = 0; at < Many; ++at)
+        record({{name, at % 3 ? "a" : "b"}, {path, start + std::to_string(at / 2)}});
+    RecordCursor first(*document, AllRecords);
+    ASSERT_TRUE(first.goTo(1));
+    EXPECT_EQ(must(RecordCursor::related(first, same)).count(), 2);
+    EXPECT_EQ(find({same, name.field}, "b").size(), 200u) << "the pairs with a b, not all";
+    EXPECT_EQ(find(path, "!").size(), size_t(Many));
+    Text last;
+    const SortOrder byRelated{{{same, name.field}, SortField::Up, {}, false, {}}};
+    for (const Bytes &one : must(sorted(*document, recordsOf(*document, AllRecords), byRelated))) {
+        RecordCursor cursor(*document, AllRecords);
+        cursor.place(one);
+        EXPECT_LE(last, get(cursor, {same, name.field}));
+        last = get(cursor, {same, name.field});
+    }
+    {
+        Action action;
+        must(deleteRecord(first));
+        must(action.commit());
+    }
+    EXPECT_EQ(recordsOf(*document, AllRecords).size(), size_t(Many - 2)) << "with the one that is equal";
+    EXPECT_EQ(set(first, path, start + "un altro"), 0);
+    EXPECT_EQ(find(path, "!").size(), size_t(Many - 4)) << "neither of the last pair any more";
 }
 
 TEST_F(Finding, IndexesFollowEveryEdit) {

@@ -25,7 +25,10 @@ struct IndexEntry {
 using IndexEntries = std::vector<IndexEntry>; // in the index's order, each text once
 
 Bytes orderedNumber(double number); // its bytes compare as numbers do
-// Of each line of a value, as values are matched with each other.
+// indexEntry() with all of a text: what has the same is equal. No index holds it.
+Bytes wholeEntry(const FieldValue &value, DataType type);
+bool isShared(std::string_view entry); // different texts may have it in an index, which begin alike
+// wholeEntry() of each line of a value, as values are matched with each other.
 void eachLineEntry(const FieldValue &value, DataType type, const std::function<void(const Bytes &)> &use);
 IndexEntries entriesOf(const std::vector<FieldValue> &values, DataType type);
 // Whether an entry is what a criterion asks for; not for patterns.

@@ -234,6 +234,20 @@ bool isIndexed(Document &document, const Bytes &field) {
     return std::ranges::count(indexedFields(stateOf(document)), field) > 0;
 }
 
+// Of records that share an entry, those with the same line as a whole.
+static void keepEqual(Document &document, const Bytes &field, const FieldInfo &info, const FieldValue &line,
+                      std::vector<Bytes> &records) {
+    const DataType type = DataType(info.definition.dataType);
+    const Bytes whole = wholeEntry(line, type);
+    FileSlot slot = document.read();
+    std::erase_if(records, [&](const Bytes &record) {
+        bool isEqual = false;
+        for (const FieldValue &value : storedValues(document, slot, record, field, info))
+            eachLineEntry(value, type, [&](const Bytes &entry) { isEqual |= entry == whole; });
+        return !isEqual;
+    });
+}
+
 Answer<std::vector<Bytes>> matches(Document &document, const Bytes &field, const FieldValue &value) {
     const FieldInfo *info = stateOf(document).definitions().field(field);
     if (!info || !isIndexable(*info)) return {};
@@ -246,7 +260,9 @@ Answer<std::vector<Bytes>> matches(Document &document, const Bytes &field, const
         }
         if (Failure failure = makeIndex(document, field)) return failure;
     }
-    return readRecords(indexOf(document, field), entry);
+    std::vector<Bytes> records = readRecords(indexOf(document, field), entry);
+    if (isShared(entry)) keepEqual(document, field, *info, value, records);
+    return records;
 }
 
 Answer<std::vector<Bytes>> matchesOfLines(Document &document, const Bytes &field, const FieldValue &value) {

@@ -1,6 +1,4 @@
-#include "runtime/records/criteria.h"
-#include "runtime/records/matches.h"
-#include "runtime/records/state.h"
+#include "runtime/records/indexes.h"
 
 #include <algorithm>
 
@@ -37,7 +35,7 @@ int16_t checkRange(const Held &held, const FieldValue &value) {
     return before(own, low) || (!high.empty() && before(high, own)) ? Fail::OutOfRange : 0;
 }
 
-// Whether another record has the value.
+// Whether another record has the value: as a whole, not among its lines.
 Answer<bool> isElsewhere(const Held &held, const FieldValue &value) {
     const DataType type = DataType(held.info->definition.dataType);
     FieldValue line = value;
@@ -45,16 +43,13 @@ Answer<bool> isElsewhere(const Held &held, const FieldValue &value) {
     GetTextLine(value.text.text, 1, at, line.text.text); // indexes hold texts line by line
     const Answer<std::vector<Bytes>> found = matches(held.document(), held.field.field, line);
     if (!found) return found.failed() ? Answer<bool>(found.failure()) : Answer<bool>(false);
-    for (const Bytes &record : *found) {
-        if (record == held.cursor.record()) continue;
-        if (line.text.text == value.text.text) return true;
-        RecordCursor other = RecordCursor(held.document(), AllRecords);
-        other.place(record);
-        const Answer<FieldValue> whole = getValue(other, held.field);
-        if (whole.failed()) return whole.failure();
-        if (whole && indexEntry(*whole, type) == indexEntry(value, type)) return true;
-    }
-    return false;
+    const Bytes whole = wholeEntry(value, type);
+    FileSlot slot = held.document().read();
+    return std::ranges::any_of(*found, [&](const Bytes &record) {
+        if (record == held.cursor.record()) return false;
+        const auto values = storedValues(held.document(), slot, record, held.field.field, *held.info);
+        return std::ranges::any_of(values, [&](const auto &one) { return wholeEntry(one, type) == whole; });
+    });
 }
 
 Failure checkOthers(const Held &held, const FieldValue &value, const Check &check) {
