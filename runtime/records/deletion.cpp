@@ -33,7 +33,7 @@ Failure removeOne(Document &document, const Bytes &record) {
     }
     slot = document.write();
     if (!DBDelete(slot, place)) return engineFailure();
-    ++state.generation;
+    state.valuesWritten();
     ++state.deletions;
     note(document, Change::Deleted, record);
     return {};

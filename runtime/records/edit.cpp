@@ -66,7 +66,7 @@ Failure writeBack(const RecordCursor &cursor, const Bytes &place) {
     if (edit.counts && !edit.isNew) {
         if (Failure failure = countModification(slot, place)) return failure;
     }
-    ++state.generation;
+    state.valuesWritten();
     noteSortedValues(document, [&](const Bytes &field) { return edit.values.contains(field); });
     return indexes.finish();
 }
@@ -233,7 +233,7 @@ Failure makeRelated(RecordCursor &cursor) {
     FileSlot slot = document.write();
     if (Failure failure = writeValue(slot, placeOf(made) + MakeCatalogKey(matchField), *joined))
         return failure;
-    ++stateOf(document).generation;
+    stateOf(document).valuesWritten();
     return indexes.finish();
 }
 

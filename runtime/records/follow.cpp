@@ -47,7 +47,7 @@ Failure followOthers(Document &document, const std::vector<Change> &changes) {
         if (change.kind == Change::Added) moved.made.push_back(change.key);
         unknown = unknown || change.kind == Change::TakenBack;
     }
-    ++state.generation;
+    state.valuesWritten();
     state.forget(Change::TakenBack);
     stopMaker(state);
     if (unknown)

@@ -213,7 +213,7 @@ namespace {
 // What is shown stays the same, sums over all of it too.
 void orderChanged(Document &document) {
     State &state = stateOf(document);
-    ++State::changes;
+    state.valuesChange();
     undo(document, [](State &state) { state.forgetSummaries(); });
     if (state.summaries) {
         state.summaries = std::make_shared<Summaries>(*state.summaries);

@@ -339,7 +339,7 @@ Failure ManyRecords::store() {
     if (!DBPutMany(slot, std::exchange(m_written, {}))) return engineFailure();
     for (const Bytes &key : std::exchange(m_removed, {}))
         if (DBDelete(slot, key).failed()) return engineFailure();
-    ++m_state.generation;
+    m_state.valuesWritten();
     m_state.forgetSummaries();
     undo(m_document, [](State &state) { state.forgetSummaries(); });
     noteSortedValues(m_document, [&](const Bytes &field) { return std::ranges::count(m_writes, field) > 0; });

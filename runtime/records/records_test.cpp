@@ -1,5 +1,6 @@
 #include "runtime/records/records.h"
 
+#include "runtime/records/sorting.h"
 #include "runtime/records/test_solution.h"
 
 #include <gtest/gtest.h>
@@ -188,6 +189,59 @@ TEST(Values, RelatedOnesCanBeSorted) {
     EXPECT_EQ(file.get(row, name), "a");
     EXPECT_EQ(file.set(row, name, "z"), 0);
     EXPECT_EQ(row.number(), 1);
+}
+
+// What a script does to the first row, it must do to the right one.
+TEST(Values, OrdersOfRelatedOnesFollowOtherFilesAndGlobals) {
+    Solution file, rates("Rate.TB3"), currencies("Valute.TB3");
+    const CatalogKey code = file.data("Codice"), invoice = rates.data("Fattura"), name = rates.data("Nome"),
+                     currency = rates.data("Valuta"),
+                     sign = rates.add(Solution::entry("Segno", FieldDefinition::Global, NumberType)),
+                     key = currencies.data("Valuta"), value = currencies.data("Valore", NumberType);
+    const Bytes course = rates.relate("Valute", currency, key, 0, currencies.document);
+    rates.calculation("Cambio", "Valute::Valore", NumberType, FieldDefinition::Calculation);
+    const CatalogKey byOther =
+                         rates.calculation("Conto", "Cambio + 1", NumberType, FieldDefinition::Calculation),
+                     byGlobal = rates.calculation("Verso", "Se (Nome = \"a\"; 0; Segno)", NumberType,
+                                                  FieldDefinition::Calculation);
+    const auto sorted = [&](const char *title, const CatalogKey &field) {
+        const Bytes made = file.relate(title, code, invoice, 0, rates.document);
+        Relationship order = must(relationship(*file, made));
+        order.options |= Relationship::Sorted;
+        order.sort = storedRelatedOrder({{field, SortField::Up, {}, false, {}}});
+        Action action;
+        must(writeRelationship(*file, order));
+        action.note({Change::Items, file->id(), {}, {}});
+        must(action.commit());
+        return made;
+    };
+    const Bytes related = sorted("Per valore", {course, value.field}),
+                calculated = sorted("Per conto", byOther), global = sorted("Per verso", byGlobal);
+    RecordCursor master = file.record({{code, "1"}});
+    for (const char *each : {"a", "b"})
+        rates.record({{invoice, "1"}, {name, each}, {currency, each}});
+    RecordCursor first = currencies.record({{key, "a"}, {value, "2"}});
+    const auto rows = [&] {
+        Text all;
+        for (const Bytes &each : {related, calculated, global})
+            all += file.get(master, {each, name.field});
+        return all;
+    };
+    EXPECT_EQ(rows(), "bbb");
+    currencies.record({{key, "b"}, {value, "3"}});
+    EXPECT_EQ(rows(), "aab") << "a record has come there";
+    EXPECT_EQ(currencies.set(first, value, "4"), 0);
+    EXPECT_EQ(rows(), "bbb");
+    RecordCursor row = must(RecordCursor::related(master, global));
+    EXPECT_EQ(rates.set(row, sign, "1"), 0);
+    EXPECT_EQ(rows(), "bba");
+    {
+        Action takenBack;
+        must(setValue(row, sign, rates.value("-1")));
+        must(setValue(first, value, currencies.value("1")));
+        EXPECT_EQ(rows(), "aab");
+    }
+    EXPECT_EQ(rows(), "bba");
 }
 
 TEST(Values, FormulasKnowTheirRecord) {

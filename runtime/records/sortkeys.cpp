@@ -1,5 +1,6 @@
 #include "runtime/records/sortkeys.h"
 
+#include "runtime/records/filesread.h"
 #include "runtime/records/indexes.h"
 #include "runtime/records/indexlist.h"
 
@@ -15,6 +16,7 @@ constexpr size_t PlaceSize = 3; // of a place in a list, in front of the value's
 void eachOf(Document &document, const ValueList &list, const std::function<void(const FieldValue &)> &use) {
     const Answer<Document *> source = sourceOf(document, list);
     if (!source) return;
+    if (*source != &document) FilesRead::note(**source);
     const auto indexed = [&](const CatalogKey &field) {
         return field.field.empty() ? Answer<std::vector<IndexedText>>()
                                    : indexedTexts(**source, field.field, false);

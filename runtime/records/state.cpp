@@ -1,4 +1,4 @@
-#include "runtime/records/state.h"
+#include "runtime/records/filesread.h"
 
 namespace records {
 namespace {
@@ -57,6 +57,7 @@ int Quiet::misses() {
 Answer<Document *> reach(Document &document, const Bytes &relationship) {
     const Relationship &through = stateOf(document).definitions().relationships.at(relationship);
     const Answer<Document *> other = relatedDocument(document, through, !Quiet::isOn());
+    if (other) FilesRead::note(**other);
     if (other || other.failed()) return other;
     if (!Quiet::isOn()) return missingFile(document, relationship);
     Quiet::miss();

@@ -72,6 +72,14 @@ Failure writeSortedOrder(Document &document); // whoever changes the pages calls
 class Summaries;  // see summaries.h
 class IndexMaker; // see indexmaker.h
 
+class State;
+
+struct FileRead { // see filesread.h
+    int document = 0;
+    int64_t State::*count = nullptr;
+    int64_t changes = 0; // by that count
+};
+
 class State {
 public:
     explicit State(Document &document);
@@ -87,13 +95,24 @@ public:
     Document &document;
     std::unordered_map<Bytes, std::shared_ptr<Order>> orders;
     std::unordered_map<Bytes, Edit> edits; // by the place of the record's data
-    // Records by a field's value. They hold as long as `matchesOf` equals `generation`.
-    std::unordered_map<Bytes, Records> matches;
+    // Records by a field's value. They hold as long as `matchesOf` equals `generation`, and while the files
+    // that they are sorted by stay as they are.
+    struct Matching {
+        Records records;
+        std::vector<FileRead> sortedBy;
+    };
+    std::unordered_map<Bytes, Matching> matches;
     int64_t generation = 0, matchesOf = 0; // counts changes of stored values
+    int64_t changed = 0, globals = 0;      // changes of any value or list, and of global values
     static inline int64_t changes = 0;     // of any value or list, in all files
-    std::shared_ptr<Summaries> summaries;  // of what is shown; walks may share them
+    void valuesChange() { ++changed, ++changes; }
+    void valuesWritten() {
+        ++generation;
+        valuesChange();
+    }
+    std::shared_ptr<Summaries> summaries; // of what is shown; walks may share them
     void forgetSummaries() {
-        ++changes;
+        valuesChange();
         summaries.reset();
     }
     int64_t deletions = 0; // of records, so far

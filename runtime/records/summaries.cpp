@@ -1,6 +1,7 @@
 #include "runtime/records/summaries.h"
 
 #include "runtime/records/column.h"
+#include "runtime/records/filesread.h"
 #include "runtime/records/sorting.h"
 
 namespace records {
@@ -386,7 +387,7 @@ Answer<FieldValue> Summaries::get(const Held &summary, const CatalogKey &breakFi
 
 void touchSummaries(Document &document, const Bytes &record) {
     State &state = stateOf(document);
-    ++State::changes;
+    state.valuesChange();
     if (!state.summaries) return;
     if (state.summaries.use_count() > 1)
         state.summaries = std::make_shared<Summaries>(*state.summaries); // a walk keeps them
@@ -397,6 +398,8 @@ void touchSummaries(Document &document, const Bytes &record) {
 Answer<FieldValue> summaryOf(const Held &held, const CatalogKey &breakField) {
     Document &document = held.document();
     State &state = stateOf(document);
+    for (Document *each : openDocuments()) // what is summed up may lead to any of them
+        if (each == &document || held.info->readsOthers) FilesRead::note(*each);
     const Records order = state.order(shownList(document));
     if (!order) return FieldValue{TextType, {"?", {}, {}}, 0, &document};
     if (!state.summaries) state.summaries = std::make_shared<Summaries>(document);

@@ -1,6 +1,6 @@
+#include "runtime/records/filesread.h"
 #include "runtime/records/matches.h"
 #include "runtime/records/sorting.h"
-#include "runtime/records/state.h"
 
 #include <algorithm>
 
@@ -156,18 +156,23 @@ Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relation
     const bool sorts = through.options & Relationship::Sorted;
     const Bytes name = through.relatedField + (sorts ? through.sort : Bytes()) + match.text.text;
     const int misses = Quiet::misses();
-    if (const auto held = state.matches.find(name); held != state.matches.end()) return held->second;
+    if (const auto held = state.matches.find(name);
+        held != state.matches.end() && isAsRead(held->second.sortedBy)) {
+        FilesRead::note(held->second.sortedBy);
+        return held->second.records;
+    }
     const Answer<std::vector<Bytes>> rows = matchesOfLines(**other, through.relatedField, match);
     if (!rows) return rows.failure();
     const auto records = std::make_shared<Order>();
     records->records = *rows;
+    const FilesRead sortedBy;
     if (const SortOrder order = relatedOrder(through.sort); sorts && !order.empty()) {
         if (const auto inOrder = sorted(**other, *rows, order)) { // else they stay as they were made
             records->records = *inOrder;
             records->byKey = false;
         }
     }
-    if (misses == Quiet::misses()) state.matches[name] = records;
+    if (misses == Quiet::misses()) state.matches[name] = {records, sortedBy.read()};
     return Records(records);
 }
 
@@ -213,6 +218,7 @@ Answer<FieldValue> storedValue(const Held &held) {
     Document &document = held.document();
     const DataType type = DataType(held.info->definition.dataType);
     const bool global = held.info->is(FieldDefinition::Global);
+    if (global) FilesRead::note(document, &State::globals);
     const Bytes place = global ? at::GlobalValues : placeOf(held.cursor), dataKey = held.dataKey();
     if (const Edit *edit = stateOf(document).edit(place)) {
         if (const auto at = edit->values.find(dataKey); at != edit->values.end()) return at->second;
@@ -327,12 +333,14 @@ Failure putValue(const Held &held, FieldValue value) {
     Document &document = held.document();
     State &state = stateOf(document);
     const Bytes dataKey = held.dataKey();
-    if (held.info->is(FieldDefinition::Global))
-        state.forgetSummaries(); // every record may read it
-    else if (held.info->summarized)
+    if (held.info->is(FieldDefinition::Global)) { // every record may read it
+        state.forgetSummaries();
+        ++state.globals;
+    } else if (held.info->summarized) {
         touchSummaries(document, held.cursor.record());
-    else
-        ++State::changes;
+    } else {
+        state.valuesChange();
+    }
     note(document, Change::Field, held.cursor.record(), held.field);
     if (held.info->is(FieldDefinition::Global)) {
         if (held.info->definition.dataType == ContainerType) {
