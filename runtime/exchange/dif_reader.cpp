@@ -9,7 +9,7 @@ namespace {
 class DifReader : public RowReader {
 public:
     explicit DifReader(const ReaderOptions &options)
-        : m_characters(options.characters), m_file(options.path, true, '\0') {}
+        : m_characters(options.characters), m_file(options.path, true) {}
 
     Failure open() {
         if (m_file.failure()) return m_file.failure();

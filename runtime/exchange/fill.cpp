@@ -18,6 +18,15 @@ bool isFatal(const Failure &failure) {
 
 // ---- One value
 
+// "(30,00)", "20,00-" and "1,5E+03": fields would keep other numbers. What has no such signs stays as it is
+// written.
+std::optional<FieldValue> signedNumber(const Text &text, const IntlFormats &formats) {
+    if (text.find_first_of(")-eE", 1) == text.npos) return {};
+    const std::string number = usualNumber(text, formats.decimalSeparator, formats.thousandsSeparator);
+    const std::optional<Cell> cell = numberCell(number);
+    return cell ? std::optional(cell->value) : std::nullopt;
+}
+
 // As the file stores it; absent when it is none of that type. Dates and times that are written in another way
 // than the file's own are rewritten.
 std::optional<Text> typed(DataType type, Text text, const IntlFormats &formats) {
@@ -66,7 +75,11 @@ public:
             const Answer<FieldRef> found =
                 target.field.field.empty() ? Answer<FieldRef>() : resolveField(document, target.field);
             const FieldDefinition field = found ? found->definition : FieldDefinition();
-            used.push_back(bool(found));
+            const Column source =
+                used.size() < rows.columns().size() ? rows.columns()[used.size()] : Column();
+            if (found && !source.readable && !source.name.empty())
+                filled.unreadColumns.push_back(source.name);
+            used.push_back(found && source.readable);
             m_columns.push_back({target.field, DataType(field.dataType), 0});
             if (used.back()) m_columns.back().repetitions = field.options & Repeating ? field.repetitions : 1;
         }
@@ -95,7 +108,7 @@ public:
     }
 
 private:
-    struct Column {
+    struct TakenColumn {
         CatalogKey field;
         DataType type;
         int repetitions; // 0: goes nowhere
@@ -105,7 +118,7 @@ private:
     ManyAtOnce expected() const {
         ManyAtOnce many{m_records.size(), size_t(m_document.recordCount()), m_check.options};
         if (m_replaces) {
-            for (const Column &column : m_columns)
+            for (const TakenColumn &column : m_columns)
                 if (column.repetitions > 0) many.fields.push_back(column.field.field);
         } else {
             const size_t done = size_t(m_filled.added);
@@ -182,7 +195,7 @@ private:
         return {};
     }
 
-    Failure storeValue(RecordCursor &cursor, const Column &column, int repetition, const Cell &cell) {
+    Failure storeValue(RecordCursor &cursor, const TakenColumn &column, int repetition, const Cell &cell) {
         CatalogKey field = column.field;
         field.repetition = repetition;
         std::optional<FieldValue> value = converted(cell, column.type);
@@ -207,7 +220,10 @@ private:
             const std::optional<Text> text = fromDays(cell.value, type, *m_dayZero);
             return text ? std::optional(FieldValue{type, {*text, {}, {}}}) : std::nullopt;
         }
-        const std::optional<Text> text = typed(type, shownHere(cell), m_document.formats());
+        const Text shown = shownHere(cell);
+        if (type == NumberType)
+            if (std::optional<FieldValue> number = signedNumber(shown, m_document.formats())) return number;
+        const std::optional<Text> text = typed(type, shown, m_document.formats());
         return text ? std::optional(FieldValue{type, {*text, {}, {}}, 0, &m_document}) : std::nullopt;
     }
 
@@ -231,7 +247,7 @@ private:
     const Check m_check{m_options.strict, {}};
     Filled &m_filled, m_batch, m_record; // of all, of the action, of the record that is being stored
     std::optional<int32_t> m_dayZero;
-    std::vector<Column> m_columns;
+    std::vector<TakenColumn> m_columns;
     bool m_replaces = false, m_hasWay = false;
     std::vector<Bytes> m_records; // to replace
     size_t m_next = 0;

@@ -43,7 +43,7 @@ bool isCompatible(const Column &column, DataType target) {
 
 // Other programs have no blanks in their names.
 Bytes fieldFor(Document &document, const Column &column) {
-    if (column.name.empty() || !column.readable) return {};
+    if (column.name.empty()) return {};
     const Bytes field = fieldKeyByName(document, column.name);
     if (!field.empty()) return field;
     Text name = column.name;
@@ -177,8 +177,7 @@ std::vector<Target> targetsOf(Document &document, const ImportOrder &order,
                               const std::vector<Column> &columns, bool fromSolution) {
     std::vector<Target> targets(columns.size());
     for (size_t row = 0; row < std::min(order.size(), columns.size()); ++row) {
-        const bool imports = order[row].imports && columns[row].readable;
-        if (imports && isImportable(document, order[row].field, fromSolution))
+        if (order[row].imports && isImportable(document, order[row].field, fromSolution))
             targets[row].field.field = order[row].field;
     }
     return targets;

@@ -5,12 +5,17 @@
 #include <cmath>
 #include <cstring>
 #include <filesystem>
+#include <map>
 
 namespace exchange {
 namespace {
 
 constexpr size_t BlockSize = 65536;
 constexpr int EndOfText = 26; // old programs fill their last block with it
+
+bool isDigit(int c) {
+    return c >= '0' && c <= '9';
+}
 
 Failure openingFailure(const std::string &path, int error) {
     const Text name = toText(QString::fromStdString(std::filesystem::path(path).filename()));
@@ -90,31 +95,34 @@ void InFile::endAt(int64_t size) {
 
 // ---- Texts
 
-TextFile::TextFile(const std::string &path, bool quotes, char separator) : InFile(path) {
+TextFile::TextFile(const std::string &path, bool quotes) : InFile(path) {
     if (bytes(Utf8Mark.size()) == Utf8Mark) m_first = int64_t(Utf8Mark.size());
     seek(std::max(m_first, size() - 128));
     const std::string last = bytes(128);
     endAt(size() - int64_t(last.size() - (last.find_last_not_of(char(EndOfText)) + 1)));
     rewind();
-    m_feedsEndLines = !hasReturns(quotes, separator);
+    if (quotes)
+        skipSeparatorLine();
+    else
+        m_feedsEndLines = !hasReturns();
     rewind();
 }
 
-bool TextFile::hasReturns(bool quotes, char separator) {
-    bool quoted = false, begins = true; // a value; after a quote that may be one of two as well
-    for (int c = InFile::next(); c != End; c = InFile::next()) {
-        if (quoted) {
-            quoted = c != QuoteMark;
-            begins = !quoted;
-        } else if (c == '\r') {
-            return true;
-        } else if (quotes && begins && c == QuoteMark) {
-            quoted = true;
-        } else {
-            begins = c == '\n' || c == separator || c == BetweenRepetitions || (begins && c == ' ');
-        }
-    }
-    return false;
+void TextFile::skipSeparatorLine() {
+    constexpr std::string_view Start = "sep=";
+    const std::string start = bytes(Start.size() + 1);
+    if (!start.starts_with(Start) || (start.back() != ';' && start.back() != BetweenValues)) return;
+    if (peek() != LineEnd && peek() != End) return;
+    next();
+    m_separator = start.back();
+    m_first = position();
+}
+
+bool TextFile::hasReturns() {
+    int c = InFile::next();
+    while (c != End && c != '\r')
+        c = InFile::next();
+    return c == '\r';
 }
 
 int TextFile::next() {
@@ -147,33 +155,44 @@ void TextFile::skipLine() {
 }
 
 char separatorOfValues(const std::string &path) {
-    constexpr int Lines = 20;
+    constexpr size_t Lines = 100;
     constexpr int64_t Most = 1 << 18;
-    TextFile file(path, true, ';');
-    std::vector<int> semicolons(1), commas(1); // in each line
-    bool quoted = false, onlyDecimals = true;
-    int before = 0;
-    while (file.position() < Most) {
-        const int c = file.next();
-        if (c == TextFile::End) break;
-        if (c == QuoteMark) quoted = !quoted;
-        if (!quoted && c == TextFile::LineEnd) {
-            if (file.peek() == TextFile::End || semicolons.size() == Lines) break;
-            semicolons.push_back(0);
-            commas.push_back(0);
-        }
-        semicolons.back() += !quoted && c == ';';
-        if (!quoted && c == BetweenValues) {
-            ++commas.back();
-            const int next = file.peek();
-            onlyDecimals = onlyDecimals && before >= '0' && before <= '9' && next >= '0' && next <= '9';
-        }
-        before = c;
-    }
-    const auto isEven = [](const std::vector<int> &counts) {
-        return counts[0] > 0 && std::ranges::count(counts, counts[0]) == std::ssize(counts);
+    struct Line {
+        int semicolons = 0, commas = 0, decimals = 0; // commas between digits are no part of `commas`
     };
-    return isEven(semicolons) && (onlyDecimals || !isEven(commas)) ? ';' : BetweenValues;
+    TextFile file(path, true);
+    if (file.toldSeparator()) return file.toldSeparator();
+    std::vector<Line> lines(1);
+    bool quoted = false;
+    for (int before = 0, c = file.next(); c != TextFile::End && file.position() < Most;
+         before = c, c = file.next()) {
+        if (c == QuoteMark) quoted = !quoted;
+        if (quoted) continue;
+        if (c == TextFile::LineEnd) {
+            if (lines.size() == Lines) break;
+            lines.emplace_back();
+        }
+        Line &line = lines.back();
+        line.semicolons += c == ';';
+        if (c != BetweenValues) continue;
+        const bool decimal = isDigit(before) && isDigit(file.peek());
+        ++(decimal ? line.decimals : line.commas);
+    }
+    // How many lines have as many of them as most have.
+    const auto agreeing = [&](auto count) {
+        std::map<int, int> linesWith;
+        for (const Line &line : lines)
+            if (count(line) > 0) ++linesWith[count(line)];
+        int most = 0;
+        for (const auto &[number, times] : linesWith)
+            most = std::max(most, times);
+        return most;
+    };
+    const int semicolons = agreeing([](const Line &line) { return line.semicolons; });
+    // Where a line has semicolons, a comma between digits begins decimals.
+    const int commas =
+        agreeing([](const Line &line) { return line.commas + (line.semicolons > 0 ? 0 : line.decimals); });
+    return semicolons > commas ? ';' : BetweenValues;
 }
 
 // ---- Values
@@ -196,7 +215,7 @@ std::optional<Written> written(std::string_view text) {
     };
     const auto digits = [&] {
         const size_t start = at;
-        while (at < text.size() && text[at] >= '0' && text[at] <= '9')
+        while (at < text.size() && isDigit(text[at]))
             ++at;
         return text.substr(start, at - start);
     };
@@ -219,6 +238,18 @@ std::optional<Written> written(std::string_view text) {
     return at == text.size() ? std::optional(number) : std::nullopt;
 }
 
+// "1.234.567,8" without what parts its thousands, and with a decimal point.
+std::string withoutGroups(std::string_view text, char decimal, char thousands) {
+    const size_t end = std::min(text.find(decimal), text.size());
+    std::string whole(text.substr(0, end));
+    const size_t first = whole.find(thousands);
+    if (first != whole.npos && first > 0 && first <= 3 && (whole.size() - first) % 4 == 0) {
+        for (size_t at = first; at < whole.size() && whole[at] == thousands; at += 3)
+            whole.erase(at, 1);
+    }
+    return end == text.size() ? whole : whole + '.' + std::string(text.substr(end + 1));
+}
+
 Text plainText(Written number) {
     std::string &digits = number.digits;
     if (number.point < 0) digits.insert(0, size_t(-number.point), '0');
@@ -238,6 +269,19 @@ std::optional<Cell> numberCell(const Text &text) {
     const std::optional<Written> number = written(text);
     if (!number) return {};
     return Cell{{NumberType, {plainText(*number), {}, {}}}, text};
+}
+
+std::string usualNumber(std::string_view text, char decimal, char thousands) {
+    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+    text.remove_suffix(text.size() - (text.find_last_not_of(' ') + 1));
+    const bool brackets = text.size() > 2 && text.front() == '(' && text.back() == ')';
+    const bool behind = text.size() > 1 && text.back() == '-';
+    if (brackets) text.remove_prefix(1);
+    if (brackets || behind) text.remove_suffix(1);
+    if ((brackets || behind) && !isDigit(text.front())) return {};
+    const std::string number = withoutGroups(text, decimal, thousands);
+    if (!written(number)) return {};
+    return (brackets || behind ? "-" : "") + number;
 }
 
 Cell numberCell(double number, Text shown) {

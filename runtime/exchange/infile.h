@@ -46,30 +46,33 @@ private:
     Failure m_failure;
 };
 
-// A text, without the marks around it that are none of its characters. Lines end with CR, with CR LF, or with
-// LF in a text without any CR. A LF that ends no line is a break within a value.
+// A text, without what is none of its characters or rows: marks around it, and a first line "sep=;" that
+// tells spreadsheets what parts the values. Lines end with CR, CR LF or LF; in a text without quotes that has
+// any CR, a LF that ends no line is a break within a value.
 class TextFile : public InFile {
 public:
     static constexpr int LineEnd = 256;
 
-    // `quotes`: what stands between them does not tell how lines end.
-    explicit TextFile(const std::string &path, bool quotes = false, char separator = BetweenValues);
+    explicit TextFile(const std::string &path, bool quotes = false);
 
     int next();
     int peek();
     void rewind() { seek(m_first); }
     std::string line(); // the rest of it, up to LongestValue bytes
     void skipLine();
+    char toldSeparator() const { return m_separator; } // by its first line; 0: none
 
 private:
-    bool hasReturns(bool quotes, char separator);
+    void skipSeparatorLine();
+    bool hasReturns();
 
     int64_t m_first = 0;
     bool m_feedsEndLines = true;
+    char m_separator = 0;
 };
 
 // What parts the values of a text with commas: spreadsheets write semicolons where a comma begins the
-// decimals.
+// decimals. Odd lines, such as titles and totals, don't count against the rest.
 char separatorOfValues(const std::string &path);
 
 inline Cell textCell(Text text) {
@@ -77,6 +80,9 @@ inline Cell textCell(Text text) {
 }
 // A number written with a decimal point, maybe with an exponent: all its digits. `shown` is the text itself.
 std::optional<Cell> numberCell(const Text &text);
+// The same of a number as accounts, old programs and people write it: "(1.234,50)" and "1234,50-" are
+// "-1234.50". Empty: it is no number as a whole.
+std::string usualNumber(std::string_view text, char decimal, char thousands);
 Cell numberCell(double number, Text shown);
 // Day numbers and seconds.
 Cell typedCell(DataType type, int32_t value, Text shown);

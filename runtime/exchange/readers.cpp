@@ -46,23 +46,32 @@ Text typeOfText(const std::string &path) {
     constexpr int Lines = 4;
     constexpr int64_t Most = 1 << 20;
     TextFile file(path, true);
-    int64_t tabs = 0, commas = 0, quotes = 0, firstCommas = 0, firstQuotes = 0;
-    for (int lines = 0; lines < Lines && file.position() < Most;) {
+    int64_t tabs = 0, commas = 0, semicolons = 0, quotes = 0, firstCommas = 0, firstQuotes = 0, ends = 0;
+    while (ends < Lines && file.position() < Most) {
         const int c = file.next();
         if (c == TextFile::End) break;
         tabs += c == BetweenTabbed;
         commas += c == BetweenValues;
+        semicolons += c == ';';
         quotes += c == QuoteMark;
         if (c != TextFile::LineEnd) continue;
-        if (lines++ == 0) {
+        if (ends++ == 0) {
             firstCommas = commas;
             firstQuotes = quotes;
         }
     }
-    if (tabs == 0 && separatorOfValues(path) == ';') return "COMS";
+    if (tabs == 0 && semicolons > 0 && semicolons >= ends && separatorOfValues(path) == ';') return "COMS";
     if (tabs > commas || commas == 0) return "TABS";
     if (quotes <= commas) return "COMS";
     return firstQuotes == 0 || firstQuotes < firstCommas ? "MRGE" : "BASC";
+}
+
+constexpr int Utf16Text = 720;
+
+// What spreadsheets call "Unicode text".
+bool isUtf16(const std::string &path) {
+    const std::string start = InFile(path).bytes(2);
+    return start == "\xFF\xFE" || start == "\xFE\xFF";
 }
 
 // Sheets, pictures and archives of today, under whatever name. Old texts may be filled up with zeros at their
@@ -82,7 +91,9 @@ Answer<std::unique_ptr<RowReader>> openRows(std::string_view type, const ReaderO
     Answer<std::unique_ptr<RowReader>> reader = Failure(Fail::NoTranslator);
     const FileType *own = fileType(type);
     const auto translator = std::ranges::find(translators(), type, &Translator::code);
-    if (own && own->isText && isBinary(options.path))
+    if (own && own->isText && isUtf16(options.path))
+        reader = Failure(Utf16Text);
+    else if (own && own->isText && isBinary(options.path))
         reader = Failure(Fail::NoTranslator);
     else if (own && own->read)
         reader = own->read(options);

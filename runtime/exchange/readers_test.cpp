@@ -100,6 +100,28 @@ TEST(Readers, TextsInLines) {
         check(each);
 }
 
+// Files as banks, shops and spreadsheets write them: odd lines change nothing about the others.
+TEST(Readers, OddLinesLeaveTheOthersAsTheyAre) {
+    const std::string bank = "Data;Causale;Importo\n1/2/2024;Bonifico;1.200,50\n2/2/2024;Rossi, Anna;-3,50\n";
+    const std::string rows = "Data|Causale|Importo/1/2/2024|Bonifico|1.200,50/2/2/2024|Rossi, Anna|-3,50/";
+    const std::tuple<std::string, std::string> cases[] = {
+        {bank + "\n", rows},
+        {bank + "3/2/2024;Spese\n", rows + "3/2/2024|Spese/"},
+        {bank + "Totale;1.197,00\n", rows + "Totale|1.197,00/"},
+        {"Periodo: 1,5 mesi\n\n" + bank, "Periodo: 1,5 mesi/" + rows},
+        {"sep=;\r\n" + bank, rows},
+        {"sep=,\na;b,c\n", "a;b|c/"},
+        {"sep=;\nNome,Anni\n", "Nome,Anni/"},
+        {"sep=x\n", "sep=x/"},
+        {"a,b\nc,\"d\ne\"\r\nf,g\rh,i\n", "a|b/c|d\ne/f|g/h|i/"},
+        {"uno\n\ndue\n", "uno//due/"}, // in a single column it is an empty value
+        {"\"1,234.56\",(1,234.50),12.50-,\"1,234\",\"1,23.4\"\n",
+         "n1234,56(1,234.56)|(1|234.50)|n-12,5(12.50-)|1,234|1,23.4/"},
+    };
+    for (const auto &[bytes, expected] : cases)
+        check({"COMS", bytes, expected.c_str()});
+}
+
 TEST(Readers, FilesOfOtherProgramsAreNoTexts) {
     const QTemporaryDir folder;
     for (const std::string_view start :
@@ -108,6 +130,11 @@ TEST(Readers, FilesOfOtherProgramsAreNoTexts) {
             const std::string path = put(folder, name, start);
             EXPECT_EQ(read(recognizedType(path), path), "failure 711") << name << start;
         }
+    EXPECT_EQ(read("TABS", put(folder, "a.txt",
+                               bytes("\xFF\xFE"
+                                     "a\0\t\0b\0"))),
+              "failure 720")
+        << "UTF-16";
     EXPECT_EQ(read("TABS", put(folder, "a.txt", bytes("a\tb\n\x1A\0\0\0"))).substr(0, 4), "a|b/")
         << "filled up by an old program";
 }
@@ -319,6 +346,47 @@ TEST(Readers, ATranslatorReadsTables) {
     EXPECT_EQ(read("DBF ", path), "Città, perché?|d15/03/2024(2024-03-15)|n1,234(1.234)|/"
                                   "Rossi \"il Grande\"|d29/02/2000(2000-02-29)|n-12,5(-12.500)|/"
                                   "Ünïcødé|d31/12/1899(1899-12-31)|n1234567,891(1234567.891)|/");
+}
+
+std::string dbf(int version, std::initializer_list<std::pair<const char *, int>> fields,
+                const std::string &record) {
+    std::string head = char(version) + std::string("\x7C\1\1") + littleEndian(1, 4) +
+                       littleEndian(33 + 32 * fields.size(), 2) + littleEndian(record.size() + 1, 2) +
+                       std::string(20, '\0');
+    for (const auto &[name, width] : fields) { // the type stands before the name
+        std::string field = name + 1;
+        field.resize(11);
+        head += field + name[0] + std::string(4, '\0') + char(width) + std::string(15, '\0');
+    }
+    return head + "\r " + record + '\x1A';
+}
+
+TEST(Readers, TablesTellWhatOfThemCannotBeRead) {
+    const QTemporaryDir folder;
+    const std::string path =
+        put(folder, "a.dbf", dbf(0x83, {{"CNome", 4}, {"MNote", 10}, {"TOra", 8}}, "Anna         112345678"));
+    const auto openFailure = [&] {
+        const auto reader = openRows("DBF ", {.path = path});
+        return reader ? Failure() : reader.failure();
+    };
+    EXPECT_EQ(openFailure().code, Fail::NoFile);
+    EXPECT_EQ(openFailure().about, "a.dbt");
+
+    const auto unread = [&] {
+        const auto reader = openRows("DBF ", {.path = path});
+        std::string names;
+        if (reader)
+            for (const Column &column : (*reader)->columns())
+                if (!column.readable) names += column.name + " ";
+        return names;
+    };
+    put(folder, "a.fpt", std::string(1024, 'x'));
+    EXPECT_EQ(unread(), "Note Ora ") << "its memos are of a kind that is not known";
+    put(folder, "a.dbt", std::string(512, '\0') + "Una nota\x1A");
+    EXPECT_EQ(unread(), "Ora ");
+    EXPECT_EQ(read("DBF ", path), "Anna|Una nota|/");
+    put(folder, "b.dbf", dbf(0x83, {{"CNome", 4}, {"MNote", 10}}, "Anna          "));
+    EXPECT_EQ(read("DBF ", folder.filePath("b.dbf").toStdString()), "Anna|/") << "no memo is missing";
 }
 
 // Whatever a file holds, reading it comes to an end, with rows or with a failure.

@@ -24,9 +24,9 @@ struct Column {
     Text name; // empty where the source has none
     DataType type = TextType;
     int repetitions = 1;
-    int width = 0; // characters, where the format has fixed widths
+    int width = 0;        // characters, where the format has fixed widths
+    bool readable = true; // else its values stay out; without a name it is one that a password hides
     // Of fields of another solution:
-    bool readable = true;
     bool summary = false;
 };
 
@@ -70,7 +70,8 @@ struct FillOptions {
 };
 struct Filled {
     int added = 0, changed = 0;
-    int refusedValues = 0; // unreadable as the field's type; the rest of the record stays
+    std::vector<Text> unreadColumns; // names of those that fields would take
+    int refusedValues = 0;           // unreadable as the field's type; the rest of the record stays
     std::vector<std::pair<CatalogKey, Text>> samples; // the first few of them
     int cutValues = 0;                                // longer than any field takes
     int refusedRecords = 0;     // that may not be changed, or that the file did not take

@@ -21,12 +21,14 @@ constexpr Look Tabs = {BetweenTabbed}, Commas = {BetweenValues, true, false, fal
 class TextReader : public RowReader {
 public:
     TextReader(const ReaderOptions &options, const Look &look)
-        : m_look(look), m_characters(options.characters), m_file(options.path, look.quotes, look.separator) {}
+        : m_look(look), m_characters(options.characters), m_file(options.path, look.quotes) {}
 
     Failure open() {
         if (m_file.failure()) return m_file.failure();
         if (m_look.names && m_file.peek() != TextFile::End) {
-            const Row names = read();
+            Row names = read();
+            while (isBlankLine(names) && m_file.peek() != TextFile::End)
+                names = read();
             for (const std::vector<Cell> &name : names)
                 m_columns.push_back({name.empty() ? Text() : name[0].shown});
             m_first = m_file.position();
@@ -39,9 +41,12 @@ public:
     double done() const override { return m_file.done(); }
 
     Answer<Row> next() override {
-        if (m_file.peek() == TextFile::End) return m_file.failure();
-        Row row = read();
-        return m_file.failure() ? Answer<Row>(m_file.failure()) : Answer<Row>(std::move(row));
+        while (m_file.peek() != TextFile::End) {
+            Row row = read();
+            if (m_columns.size() > 1 && isBlankLine(row)) continue; // no record
+            return m_file.failure() ? Answer<Row>(m_file.failure()) : Answer<Row>(std::move(row));
+        }
+        return m_file.failure();
     }
 
     Failure rewind() override {
@@ -55,13 +60,18 @@ private:
         constexpr int Measured = 500;
         if (m_first == 0) m_file.rewind();
         m_first = m_file.position();
-        int rows = 0;
+        int rows = 0, blank = 0;
         for (; rows < Measured && m_file.peek() != TextFile::End; ++rows) {
-            const size_t width = read().size();
-            if (!m_look.names && width > m_columns.size()) m_columns.resize(width);
+            const Row row = read();
+            blank += isBlankLine(row);
+            if (!m_look.names && row.size() > m_columns.size()) m_columns.resize(row.size());
         }
-        if (m_file.peek() == TextFile::End) m_count = rows;
+        if (m_file.peek() == TextFile::End) m_count = rows - (m_columns.size() > 1 ? blank : 0);
         return rewind();
+    }
+
+    static bool isBlankLine(const Row &row) {
+        return row.size() == 1 && row[0].size() == 1 && row[0][0].isEmpty();
     }
 
     Row read() {
@@ -79,9 +89,10 @@ private:
 
     Cell cell() const {
         Text text = fromSet(m_value, m_characters);
-        if (m_look.points && m_value.find_first_of(".eE") != m_value.npos)
-            if (std::optional<Cell> number = numberCell(text)) return *number;
-        return textCell(std::move(text));
+        if (!m_look.points || m_value.find_first_of(".eE") == m_value.npos) return textCell(std::move(text));
+        std::optional<Cell> number = numberCell(usualNumber(text, '.', ','));
+        if (number) number->shown = text;
+        return number.value_or(textCell(text));
     }
 
     void skipBlanks() {

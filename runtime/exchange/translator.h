@@ -26,15 +26,15 @@ struct TranslatorSource {
 };
 
 struct TranslatorField {
-    uint8_t dataType, storageKind; // 1: a field with data
+    uint8_t dataType, storageKind; // 1: a field with data; 0: one that the translator cannot read
     const char *name;              // ends with a zero
 };
 
 struct TranslatorBlock {
     int16_t code;      // what is wanted; the answer replaces it: 0 done, else as below
     int16_t message;   // number of an alert of the program; 1: the user has cancelled; 0: none
-    int16_t fileError; // 0: none
-    const char *path;  // in UTF-8, while the file opens
+    int16_t fileError; // 0: none; -43: not found
+    const char *path;  // in UTF-8, while the file opens; an answer with an error may name another one
     TranslatorValue value;
     TranslatorSource source;
     TranslatorField field;

@@ -5,6 +5,7 @@
 #include "runtime/exchange/translator.h"
 
 #include <QDir>
+#include <QFileInfo>
 #include <dlfcn.h>
 #include <filesystem>
 
@@ -64,8 +65,9 @@ public:
         if (!m_entry || talking) return Fail::NoTranslator;
         m_block.path = path.c_str();
         const int16_t status = send(TranslatorOpen);
+        const Failure failed = status != 0 ? failure() : Failure();
         m_block.path = nullptr;
-        if (status != 0) return failure();
+        if (failed) return failed;
         m_open = talking = true;
         if (send(TranslatorMeasure) != 0) return failure();
         m_count = m_block.source.records;
@@ -119,17 +121,22 @@ private:
 
     Failure failure() const {
         if (m_block.message) return {m_block.message, {}, {}};
+        constexpr int NotFound = -43;
+        if (m_block.fileError == NotFound && m_block.path)
+            return {Fail::NoFile, {}, toText(QFileInfo(QString::fromUtf8(m_block.path)).fileName())};
         return m_block.fileError ? Fail::FileInUse : Fail::WrongImportData;
     }
 
     void readColumns(int32_t announced) {
         while (m_columns.size() < MostFields) {
+            m_block.field.storageKind = 1;
             const int16_t status = send(TranslatorNextField);
             if (status != TranslatorHasField) break;
             const char *name = m_block.field.name;
             const int type = m_block.field.dataType;
             m_columns.push_back({ownText(name, name ? int64_t(std::char_traits<char>::length(name)) : 0),
                                  type >= TextType && type <= TimeType ? DataType(type) : TextType});
+            m_columns.back().readable = m_block.field.storageKind != 0;
         }
         if (m_columns.empty() && announced > 0) m_columns.resize(size_t(std::min(announced, MostFields)));
     }

@@ -111,6 +111,10 @@ Text lossesOf(Document &document, const exchange::Filled &filled) {
     add(filled.refusedValues > 0, 42, filled.refusedValues);
     text += samplesOf(document, filled);
     add(filled.cutValues > 0, 43, filled.cutValues);
+    Text unread;
+    for (const Text &column : filled.unreadColumns)
+        unread += (unread.empty() ? "" : ", ") + column;
+    if (!unread.empty()) text += "\r\r" + GetIndString(ImportTexts, 48, {unread});
     return text;
 }
 
@@ -184,7 +188,8 @@ private:
             if (!m_order[i].imports) continue;
             FieldDefinition definition;
             GetFieldDefinition(m_document, m_order[i].field, definition);
-            hidden |= !columns()[i].readable || definition.state != FullAccess;
+            const bool isHidden = !columns()[i].readable && columns()[i].name.empty();
+            hidden |= isHidden || definition.state != FullAccess;
             otherTypes |= (columns()[i].type == ContainerType) != (definition.dataType == ContainerType);
         }
         return (!otherTypes || questions().confirm(OtherTypes, {})) &&

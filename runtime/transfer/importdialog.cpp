@@ -28,7 +28,8 @@ enum Item {
     ArrangementMenu = 16
 };
 constexpr int Template = 5039, Arrangements = 10009, CharacterSets = 44;
-constexpr int ImportTexts = 601, ContentText = 9, NoAccessText = 10, NamesText = 27, CounterText = 28;
+constexpr int ImportTexts = 601, ContentText = 9, NoAccessText = 10, UnreadableText = 11, NamesText = 27,
+              CounterText = 28;
 
 std::vector<Dialog::Choice> choicesOf(int list) {
     std::vector<Dialog::Choice> choices;
@@ -115,11 +116,13 @@ private:
 
     // ---- The source's side
 
+    static bool isHidden(const exchange::Column &column) { return !column.readable && column.name.empty(); }
+
     // Page 0 has the names, the others the records that were read so far.
     void begin() {
         m_pages.assign(1, {});
         for (const exchange::Column &column : columns())
-            m_pages[0].push_back(column.readable ? column.name : GetIndString(ImportTexts, NoAccessText));
+            m_pages[0].push_back(isHidden(column) ? GetIndString(ImportTexts, NoAccessText) : column.name);
         m_atEnd = false;
         m_shown = 0;
         show(hasNames() ? 0 : 1);
@@ -149,7 +152,8 @@ private:
                                             : column[0].shown);
         }
         for (size_t i = 0; i < std::min(page.size(), columns().size()); ++i)
-            if (!columns()[i].readable) page[i] = m_pages[0][i];
+            if (!columns()[i].readable)
+                page[i] = GetIndString(ImportTexts, isHidden(columns()[i]) ? NoAccessText : UnreadableText);
         m_pages.push_back(std::move(page));
     }
 

@@ -84,6 +84,7 @@ struct Field {
     std::string name;
     char type;
     size_t start, length; // in a record
+    bool readable = true;
 };
 
 class Table {
@@ -111,8 +112,14 @@ public:
             place += length;
         }
         widenTexts(place);
-        return m_fields.empty() ? Damaged : int16_t(0);
+        // Some programs note there which values are none: nothing that a person entered.
+        std::erase_if(m_fields, [](const Field &field) { return field.type == '0'; });
+        for (Field &field : m_fields)
+            field.readable = std::string_view("CMDINFL").find(field.type) != std::string_view::npos;
+        return m_fields.empty() ? Damaged : findMemos();
     }
+
+    const std::string &missingFile() const { return m_missing; }
 
     const std::vector<Field> &fields() const { return m_fields; }
     uint32_t records() const { return m_records; }
@@ -183,16 +190,43 @@ private:
         value.parts[2] = int16_t(year);
     }
 
+    std::string beside(std::initializer_list<const char *> endings) const {
+        for (const char *ending : endings)
+            if (const std::string path = std::filesystem::path(m_path).replace_extension(ending); File(path))
+                return path;
+        return {};
+    }
+
+    // Those of another kind cannot be read. Without any file nothing is lost only if no record has a memo.
+    int16_t findMemos() {
+        const auto isMemo = [](const Field &field) { return field.type == 'M'; };
+        if (std::ranges::none_of(m_fields, isMemo)) return 0;
+        const std::string memos = beside({".dbt", ".DBT"});
+        m_memos = std::make_unique<File>(memos);
+        if (!memos.empty()) return 0;
+        const bool otherKind = !beside({".fpt", ".FPT"}).empty();
+        for (Field &field : m_fields)
+            if (isMemo(field)) field.readable = !otherKind;
+        if (otherKind) return 0;
+        for (uint32_t number = 0; number < m_records; ++number)
+            if (read(number) && std::ranges::any_of(m_fields, [&](const Field &field) {
+                    return isMemo(field) && memoNumber(m_record.substr(field.start, field.length)) > 0;
+                })) {
+                m_missing = std::filesystem::path(m_path).replace_extension(".dbt");
+                return NotFound;
+            }
+        return 0;
+    }
+
+    static uint64_t memoNumber(const std::string &value) {
+        return value.size() == 4 ? numberAt(value, 0, 4) : std::strtoull(value.c_str(), nullptr, 10);
+    }
+
     // A number of blocks, in a file beside the table.
     std::string memo() {
         constexpr size_t Longest = 64000, Block = 512;
-        const uint64_t number =
-            m_text.size() == 4 ? numberAt(m_text, 0, 4) : std::strtoull(m_text.c_str(), nullptr, 10);
+        const uint64_t number = memoNumber(m_text);
         if (number == 0) return {};
-        if (!m_memos)
-            for (const char *ending : {".dbt", ".DBT"})
-                if (!m_memos || !*m_memos)
-                    m_memos = std::make_unique<File>(std::filesystem::path(m_path).replace_extension(ending));
         const size_t size = std::max<size_t>(Block, numberAt(m_memos->read(20, 2), 0, 2));
         const bool counted = m_version == 0x8B;
         std::string text = m_memos->read(number * (counted ? size : Block), Longest);
@@ -201,7 +235,7 @@ private:
         return text.substr(0, text.find('\x1A'));
     }
 
-    std::string m_path, m_record, m_text;
+    std::string m_path, m_record, m_text, m_missing;
     File m_file;
     std::unique_ptr<File> m_memos;
     uint32_t m_version = 0, m_records = 0, m_start = 0, m_size = 0;
@@ -219,7 +253,7 @@ int16_t nameField(TranslatorBlock &block) {
     if (nextField == table->fields().size()) return TranslatorNoMoreFields;
     const Field &field = table->fields()[nextField++];
     const bool number = field.type == 'N' || field.type == 'F' || field.type == 'I';
-    block.field = {uint8_t(number ? 2 : field.type == 'D' ? 3 : 1), 1, field.name.c_str()};
+    block.field = {uint8_t(number ? 2 : field.type == 'D' ? 3 : 1), field.readable, field.name.c_str()};
     return TranslatorHasField;
 }
 
@@ -244,6 +278,9 @@ int16_t answer(TranslatorBlock &block) {
         nextField = nextRecord = 0;
         const int16_t problem = table->open();
         if (problem == 0) return 0;
+        static std::string missing;
+        missing = table->missingFile();
+        if (!missing.empty()) block.path = missing.c_str();
         table.reset();
         (problem == Damaged ? block.message : block.fileError) = problem;
         return Failed;
