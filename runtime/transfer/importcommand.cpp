@@ -275,7 +275,7 @@ private:
         const exchange::Filled &filled = m_filled;
         if (!m_asks) {
             if (filled.refusedValues > 0) dialogs::noteError(refusalCode());
-            return;
+            if (filled.unreadColumns.empty() || dialogs::doesScriptHearErrors()) return;
         }
         Text text = m_settings.replaces ? importText(41, filled.changed) : importText(40, filled.added);
         text += lossesOf(m_document, filled);

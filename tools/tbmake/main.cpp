@@ -33,7 +33,11 @@ std::string fromData(const char *path, const char *solution) {
     const auto rows = openRows(type, {.path = path, .characters = characters});
     Filled filled;
     const Failure failure = rows ? makeSolution(**rows, solution, {}, filled) : rows.failure();
-    if (failure) return "no solution came of it: " + maker::reason(failure);
+    if (failure)
+        return "no solution came of it: " + maker::reason(failure) +
+               (failure.about.empty() ? "" : ": " + toQString(failure.about).toStdString());
+    for (const Text &column : filled.unreadColumns)
+        std::cerr << "left out, of a type that cannot be read: " << toQString(column).toStdString() << '\n';
     std::cout << filled.added << " records\n";
     return {};
 }
