@@ -120,8 +120,8 @@ public:
     virtual void remove() = 0;
 
     virtual void requery() = 0;
-    // Takes up what other programs have written since; false: nothing. Cursors stay on their rows. Where one
-    // was deleted another takes its place.
+    // Takes up what other programs have written since; false: nothing. Cursors stay on their rows, which only
+    // requery() measures by the conditions again. Where one was deleted another takes its place.
     virtual bool follow() { return false; }
     // A second cursor over the same rows, with a place of its own. No statement is run again.
     virtual std::shared_ptr<Recordset> clone() const = 0;

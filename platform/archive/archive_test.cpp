@@ -286,6 +286,41 @@ TEST_F(ArchiveTest, AnEditThatCannotBeWrittenKeepsTheCursor) {
     EXPECT_EQ(set->row(), 0);
 }
 
+// What is typed into a new row would be lost, or reach the one in its place.
+TEST_F(ArchiveTest, ACurrentRowStaysThoughTheConditionsDoNotHoldForIt) {
+    const RecordsetPtr set = db->dynaset("SELECT * FROM Q_LIB WHERE MAIN.Valore > 15 ORDER BY MAIN.Valore");
+    set->addNew();
+    set->setField("RacID", 20);
+    set->setField("LIB.ID", 20);
+    set->update();
+    set->setBookmark(set->lastModified());
+    const QVariant row = set->bookmark();
+
+    plain("UPDATE MAIN SET Titolo = 'altrove' WHERE ID = 2");
+    EXPECT_TRUE(set->follow());
+    EXPECT_FALSE(set->follow());
+    EXPECT_EQ(set->bookmark(), row);
+    db->execute("CREATE TRIGGER full BEFORE UPDATE ON MAIN BEGIN SELECT RAISE(ABORT, 'disco pieno'); END");
+    set->edit();
+    set->setField("Titolo", "Nuovo");
+    EXPECT_EQ(errorOf([&] { set->update(); }), Error::Constraint);
+    EXPECT_TRUE(set->editing());
+    EXPECT_EQ(set->bookmark(), row);
+    db->execute("DROP TRIGGER full");
+    set->update();
+    EXPECT_EQ(db->value("SELECT Titolo FROM MAIN WHERE RacID = 20"), "Nuovo");
+
+    set->moveFirst();
+    plain("UPDATE MAIN SET Valore = 0 WHERE ID = 2");
+    EXPECT_TRUE(set->follow());
+    EXPECT_EQ(titles(set), "altrove|100% vero|rosa_rossa|Fiore") << "it stays while it is current only";
+    set->requery();
+    EXPECT_EQ(titles(set), "100% vero|rosa_rossa|Fiore");
+    plain("DELETE FROM MAIN WHERE ID = 3");
+    EXPECT_TRUE(set->follow());
+    EXPECT_EQ(titles(set), "rosa_rossa|Fiore");
+}
+
 TEST_F(ArchiveTest, TransactionsAreWholeOrNothing) {
     const RecordsetPtr set = db->dynaset("SELECT * FROM Q_LIB");
     set->moveLast();

@@ -60,6 +60,7 @@ Rows::Rows(std::shared_ptr<Connection> connection, Kind kind, const QString &sql
     if (kind != Snapshot && !statement_.source.isEmpty()) describeSource();
     describe();
     if (statement_.order.isEmpty()) takeOrder();
+    version_ = connection_->changesElsewhere();
     if (kind == Table)
         setIndex(index);
     else
@@ -137,18 +138,24 @@ void Rows::takeOrder() {
         ownOrder_ = true;
 }
 
-void Rows::load() {
+void Rows::load(bool keepsCurrent) {
     // Where every cursor stands, to bring it back there.
     QList<std::pair<Cursor *, qint64>> places;
     for (Cursor *cursor : cursors)
         if (!cursor->sought_ && cursor->row_ >= 0 && cursor->row_ < count())
             places.append({cursor, key(cursor->row_)});
-    version_ = connection().changesElsewhere();
-    if (keyed())
-        readKeys();
-    else
-        readValues();
     cache_.clear();
+    if (keyed()) {
+        std::vector<qint64> keys = readKeys();
+        // A current row may be new, or changed by others, and not be what the list asks for.
+        for (const auto &[cursor, key] : std::as_const(places))
+            if (keepsCurrent && kind == Dynaset && std::find(keys.begin(), keys.end(), key) == keys.end() &&
+                !values(key).isEmpty())
+                keys.insert(keys.begin() + std::min(cursor->row_, int(keys.size())), key);
+        keys_ = std::move(keys);
+    } else {
+        readValues();
+    }
     loadedAt_ = connection().changes();
     // Where a row is gone another one takes its place, in a list the last one if need be.
     const int end = kind == Dynaset ? std::max(0, count() - 1) : count();
@@ -158,14 +165,14 @@ void Rows::load() {
     }
 }
 
-void Rows::readKeys() {
+std::vector<qint64> Rows::readKeys() {
     Statement all(connection(), select(keyColumn_));
     std::vector<qint64> keys;
     while (all.step())
         keys.push_back(all.integer(0));
     // Without an order rows come as they were made. Asking SQLite for that would make it read whole rows.
     if (orderClause().isEmpty() && !ownOrder_) std::sort(keys.begin(), keys.end());
-    keys_ = std::move(keys);
+    return keys;
 }
 
 void Rows::readValues() {
@@ -215,8 +222,16 @@ void Rows::reload() {
     tell(cursors, [](Cursor *cursor) { emit cursor->rowsReset(); });
 }
 
-bool Rows::changedElsewhere() const {
-    return kind == Dynaset && keyed() && version_ != connection().changesElsewhere();
+// True also when the rows have been read again meanwhile for another reason: who asks may show more than
+// them.
+bool Rows::follow() {
+    if (kind != Dynaset || !keyed()) return false;
+    const qint64 version = connection().changesElsewhere();
+    if (version == version_) return false;
+    load();
+    version_ = version;
+    tell(cursors, [](Cursor *cursor) { emit cursor->rowsReset(); });
+    return true;
 }
 
 int Rows::indexOf(qint64 key, int near) const {
@@ -621,7 +636,7 @@ void Cursor::remove() {
 
 void Cursor::requery() {
     leave();
-    rows().load();
+    rows().load(false);
     sought_.reset();
     row_ = 0;
     emit rowsReset();
@@ -629,9 +644,7 @@ void Cursor::requery() {
 }
 
 bool Cursor::follow() {
-    if (!rows().changedElsewhere()) return false;
-    rows().reload();
-    return true;
+    return rows().follow();
 }
 
 std::shared_ptr<Recordset> Cursor::clone() const {

@@ -28,10 +28,12 @@ public:
     ~Rows();
 
     Connection &connection() const;
-    void load();                   // reads the keys again; every cursor finds its row
-    void reload();                 // and every listener hears of it
-    void undone();                 // a transaction was rolled back
-    bool changedElsewhere() const; // since the keys were read
+    // Reads the keys again; every cursor finds its row. That stays as long as it exists, also where the
+    // conditions no longer hold.
+    void load(bool keepsCurrent = true);
+    void reload(); // and every listener hears of it
+    bool follow(); // the same if another program has written
+    void undone(); // a transaction was rolled back
     void close();
 
     int count() const { return int(keyed() ? keys_.size() : values_.size()); }
@@ -64,7 +66,7 @@ private:
     void describe();
     void describeSource();
     void takeOrder();
-    void readKeys();
+    std::vector<qint64> readKeys();
     void readValues();
     QString select(const QString &what) const;
     QString orderClause() const;
