@@ -162,6 +162,7 @@ TEST_F(ArchivesTest, ManagerKeepsTheFilesOfAFolder) {
         EXPECT_EQ(listed(manager).size(), 3);
         press(manager, "cmdEliminare");
         EXPECT_EQ(listed(manager), (QStringList{"Doppio.mdb", "vuoto.mdb"}));
+        EXPECT_EQ(manager->focusWidget(), list) << "the next Enter asks for no other archive";
 
         const QPoint first = list->visualItemRect(list->item(0)).center();
         QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, first);

@@ -187,6 +187,7 @@ private:
                            " con tutti i dati in esso contenuti?",
                        2) == 1)
             change("cmdEliminare", [&] { EliminaArchivio(folder + name()); });
+        lstFile->setFocus(); // the next Enter must not ask for the next archive
     }
     void rename() {
         const QString made = sChiediNomeArchivio(folder, "Nuovo nome arc. " + name(), EstensioneArchivi());

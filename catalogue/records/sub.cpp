@@ -180,6 +180,7 @@ void frmSub::cancella() {
         rows->remove();
         if (!rows->hasCurrent() && rows->count() > 0) rows->moveLast();
         AbilitazionePannello();
+        grdSub_->setFocus(); // the next Enter must not ask for the next row
     });
 }
 

@@ -27,7 +27,7 @@ inline int twips(int pixels) {
 }
 
 // Once, after the application object is made: the look, fonts and Italian texts of Qt's own parts, the same
-// on every machine.
+// on every machine. From then on Return held down presses one button only.
 void prepareApplication();
 
 // ---- Questions to the user --------------------------------------------------------------------------

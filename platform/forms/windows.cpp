@@ -1,5 +1,8 @@
 #include "platform/forms/forms.h"
 
+#include "platform/keys/keys.h"
+
+#include <QAbstractButton>
 #include <QApplication>
 #include <QKeyEvent>
 #include <QLibraryInfo>
@@ -29,6 +32,22 @@ public:
     }
 };
 
+// Return held down presses one button: what opens then is another question. Only a text of several lines
+// takes it again and again.
+class HeldReturn : public QObject {
+public:
+    using QObject::QObject;
+    bool eventFilter(QObject *object, QEvent *event) override {
+        if (event->type() != QEvent::KeyPress || !object->isWidgetType()) return false;
+        const auto &key = *static_cast<QKeyEvent *>(event);
+        if (key.key() != Qt::Key_Return && key.key() != Qt::Key_Enter) return false;
+        const bool inDialog = qobject_cast<QDialog *>(static_cast<QWidget *>(object)->window());
+        return (qobject_cast<QAbstractButton *>(object) ||
+                (inDialog && !qobject_cast<QPlainTextEdit *>(object))) &&
+               keys::isRepeat(key);
+    }
+};
+
 struct Flash {
     QPointer<QWidget> button;
     QPalette own;
@@ -54,6 +73,8 @@ void prepareApplication() {
     font.setFamilies({"Liberation Sans", "DejaVu Sans"});
     font.setPointSizeF(9);
     QApplication::setFont(font);
+    keys::watch();
+    qApp->installEventFilter(new HeldReturn(qApp));
 }
 
 QString ink(QColor colour) {

@@ -1,4 +1,6 @@
 #include "platform/toolbox/menus.h"
+
+#include "platform/keys/keys.h"
 #include "platform/toolbox/events.h"
 
 #include <QAction>
@@ -286,6 +288,7 @@ void Menus::FlashMenuBar() {
 }
 
 void Menus::setKeys(QWidget *window, const std::vector<Key> &keys) {
+    keys::watch();
     for (const auto &shortcut : bar().shortcuts)
         delete shortcut;
     bar().shortcuts.clear();
@@ -293,6 +296,7 @@ void Menus::setKeys(QWidget *window, const std::vector<Key> &keys) {
     for (const Key &key : keys) {
         auto *shortcut = new QShortcut(window);
         shortcut->setKeys(alternatives(key.key));
+        shortcut->setAutoRepeat(key.repeats);
         QObject::connect(shortcut, &QShortcut::activated, window, [command = key.command] {
             if (chosen) chosen(command, false);
         });

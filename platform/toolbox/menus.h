@@ -85,6 +85,7 @@ public:
     struct Key {
         QString key;
         Command command;
+        bool repeats = true; // while it is held down
     };
     static void setKeys(QWidget *window, const std::vector<Key> &keys);
     // Each key with Ctrl also works with the Command key, which desktops take for the Super key.

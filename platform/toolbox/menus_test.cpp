@@ -85,6 +85,15 @@ TEST_F(MenuBar, ChoicesAndKeysBecomeCommands) {
     Menus::useCommandKey(false); // with the window that had them gone
 }
 
+TEST_F(MenuBar, AKeyHeldDownRepeatsOnlyWhereItMay) {
+    Menus::setKeys(&frame, {{"Ctrl+Down", {2, 22}}, {"Ctrl+N", {2, 9}, false}});
+    for (const Qt::Key key : {Qt::Key_Down, Qt::Key_N})
+        for (int i = 0; i < 3; ++i)
+            QTest::simulateEvent(&frame, true, key, Qt::ControlModifier, {}, i > 0);
+    ASSERT_EQ(commands.size(), 4u);
+    EXPECT_EQ(commands[3].first, (Command{2, 9}));
+}
+
 TEST_F(MenuBar, ItemsKeepTheirNumbers) {
     Menu &file = *Menus::GetMHandle(2);
     EXPECT_EQ(file.items(), (std::vector<int>{22, 0, 6, 9}));

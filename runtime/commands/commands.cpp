@@ -177,10 +177,16 @@ void adjustMenus() {
 }
 
 void setKeys(Frame &frame, const std::vector<std::string> &tables) {
+    // Held down, they would make or delete one record after the other.
+    constexpr Command Once[] = {Do::NewRecord, Do::DuplicateRecord, Do::DeleteRecord};
     std::vector<Menus::Key> keys;
     for (const std::string &table : tables)
-        for (const Accelerator &key : GetAccelerators(table))
-            if (!frame.isKiosk()) keys.push_back({QString::fromStdString(key.key), {key.menu, key.item}});
+        for (const Accelerator &key : GetAccelerators(table)) {
+            const Command command{key.menu, key.item};
+            if (!frame.isKiosk())
+                keys.push_back(
+                    {QString::fromStdString(key.key), command, !std::ranges::count(Once, command)});
+        }
     Menus::setKeys(&frame, keys);
 }
 

@@ -1,0 +1,59 @@
+#include "platform/keys/keys.h"
+
+#include <QGuiApplication>
+#include <QKeyEvent>
+#include <QPointer>
+
+namespace keys {
+
+namespace {
+
+class Watch : public QObject {
+public:
+    using QObject::QObject;
+
+    // X tells of a repeat by a release and a press of one time. Qt looks for the press as the release
+    // arrives, and it may not be there yet.
+    bool isRepeat(const QKeyEvent &press) const {
+        const bool known = press.timestamp() != 0;
+        return press.isAutoRepeat() ||
+               (known && press.timestamp() == releasedAt_ && press.key() == released_);
+    }
+
+    bool eventFilter(QObject *object, QEvent *event) override {
+        switch (event->type()) {
+        case QEvent::KeyRelease:
+            released_ = static_cast<QKeyEvent *>(event)->key();
+            releasedAt_ = static_cast<QKeyEvent *>(event)->timestamp();
+            return false;
+        case QEvent::ShortcutOverride: // comes before the shortcut
+            repeats_ = isRepeat(*static_cast<QKeyEvent *>(event));
+            return false;
+        case QEvent::Shortcut:
+            return repeats_ && !object->property("autoRepeat").toBool();
+        default:
+            return false;
+        }
+    }
+
+private:
+    int released_ = 0;
+    quint64 releasedAt_ = 0;
+    bool repeats_ = false;
+};
+
+QPointer<Watch> current; // goes with the application
+
+} // namespace
+
+void watch() {
+    if (current) return;
+    current = new Watch(qApp);
+    qApp->installEventFilter(current);
+}
+
+bool isRepeat(const QKeyEvent &press) {
+    return current ? current->isRepeat(press) : press.isAutoRepeat();
+}
+
+} // namespace keys
