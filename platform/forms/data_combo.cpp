@@ -128,6 +128,8 @@ void DataCombo::showPopup() {
     changedBefore_ = changed();
     view()->setMinimumWidth(listWidth());
     QComboBox::showPopup();
+    // Where the field's voice is not in the list, Qt marks the first row, which nobody chose.
+    if (currentIndex() < 0) view()->setCurrentIndex({});
 }
 
 void DataCombo::selectRow(int row) {
@@ -150,11 +152,10 @@ static bool leavesList(const QKeyEvent &event) {
     return (key >= Qt::Key_F1 && key <= Qt::Key_F35) || (isCommand(event) && !isModifier(event));
 }
 
-// With the voice that was typed or chosen. A list that was only opened marks a first row of its own accord
-// where the field's voice is not in it.
+// With the voice that was typed or chosen. A list that was only opened changes nothing.
 void DataCombo::leaveList() {
     const int row = view()->currentIndex().row();
-    if (row >= 0 && row != qMax(0, currentIndex())) setCurrentIndex(row);
+    if (row >= 0) setCurrentIndex(row);
     hidePopup();
 }
 
@@ -225,8 +226,11 @@ bool DataCombo::event(QEvent *event) {
     return true;
 }
 
-// Keys pressed while the list is open, and tips for voices that it cuts.
+// Keys pressed while the list is open, and tips for voices that it cuts. The mouse chooses by its button:
+// what it only passes over on its way elsewhere is not marked.
 bool DataCombo::eventFilter(QObject *object, QEvent *event) {
+    if (event->type() == QEvent::MouseMove && static_cast<QMouseEvent *>(event)->buttons() == Qt::NoButton)
+        return true;
     if (watched_ && object == view()->viewport() && event->type() == QEvent::ToolTip) {
         showCutCell(*view(), *static_cast<QHelpEvent *>(event));
         return true;
@@ -244,7 +248,6 @@ bool DataCombo::eventFilter(QObject *object, QEvent *event) {
     key->accept(); // else the popup gets it too, and moves the focus once more
     if (!enter && !tab) return findTyped(key) || QComboBox::eventFilter(object, event);
 
-    if (enter && view()->currentIndex().isValid()) setCurrentIndex(view()->currentIndex().row());
     leaveList();
     if (tab || !dataField().isEmpty()) // on to the next field
         QCoreApplication::postEvent(

@@ -8,6 +8,7 @@
 #include <QPushButton>
 #include <QScreen>
 #include <QTest>
+#include <QTimer>
 #include <QVBoxLayout>
 #include <gtest/gtest.h>
 
@@ -437,6 +438,41 @@ TEST(DataCombo, TypingFindsTheVoiceInAnOpenOrClosedList) {
     EXPECT_EQ(combo.value(), 0);
 }
 
+TEST(DataCombo, AListThatWasOnlyOpenedChangesNothing) {
+    QWidget window;
+    DataCombo combo(&window);
+    combo.setRows({{"", 0}, {"Eco Umberto", 7}, {"Levi", 3}});
+    window.show();
+    combo.setFocus();
+    const struct {
+        qlonglong before; // 99: a voice that is not in the list
+        QList<Qt::Key> keys;
+        qlonglong after;
+    } cases[] = {{99, {Qt::Key_Return}, 99},
+                 {99, {Qt::Key_Tab}, 99},
+                 {7, {Qt::Key_Return}, 7},
+                 {7, {Qt::Key_F12}, 7},
+                 {7, {Qt::Key_Down, Qt::Key_Return}, 3},
+                 {99, {Qt::Key_Down, Qt::Key_Return}, 0}};
+    for (const bool passedOver : {false, true})
+        for (const auto &[before, keys, after] : cases) {
+            combo.setValue(before);
+            combo.setChanged(false);
+            combo.showPopup();
+            const QPoint last = combo.view()->visualRect(combo.model()->index(2, 0)).center();
+            if (passedOver) QTest::mouseMove(combo.view()->viewport(), last);
+            for (const Qt::Key key : keys)
+                QTest::keyClick(combo.view(), key);
+            EXPECT_FALSE(combo.droppedDown());
+            EXPECT_EQ(combo.value(), after) << before << keys.last() << passedOver;
+            EXPECT_EQ(combo.changed(), before != after);
+        }
+    combo.showPopup();
+    const QPoint last = combo.view()->visualRect(combo.model()->index(2, 0)).center();
+    QTest::mouseClick(combo.view()->viewport(), Qt::LeftButton, {}, last);
+    EXPECT_EQ(combo.text(), "Levi");
+}
+
 TEST(TextBox, PastedTextStaysInOneLine) {
     TextBox title(100);
     MaskedEdit code(0, 30);
@@ -496,6 +532,50 @@ TEST(Dialog, EnterPressesTheDefaultButtonOnlyAndEscapeMayBeRefused) {
     EXPECT_TRUE(dialog.isVisible());
     QTest::keyClick(&dialog, Qt::Key_Escape);
     EXPECT_FALSE(dialog.isVisible());
+}
+
+// Else all that a question stands before would be gone after a second.
+TEST(Dialog, ReturnHeldDownAnswersOneQuestion) {
+    Dialog dialog("frmProva", "Prova");
+    auto *column = new QVBoxLayout(&dialog);
+    QPushButton erase("Elimina"), open("Apri");
+    MemoBox notes;
+    for (QWidget *control : QWidgetList{&erase, &open, &notes})
+        column->addWidget(control);
+    open.setDefault(true);
+    int asked = 0, erased = 0, opened = 0, presses = 0;
+    QObject::connect(&open, &QPushButton::clicked, [&] { ++opened; });
+    QObject::connect(&erase, &QPushButton::clicked, [&] {
+        if (++asked > 1) return;
+        erased += questions().message("Prova", "Eliminare?", Icon::Question, true) == Answer::Yes;
+        dialog.activateWindow();
+    });
+    const auto press = [&](bool again) {
+        QWidget *front = QApplication::activeModalWidget() ? QApplication::activeModalWidget() : &dialog;
+        QWidget *inUse = front->focusWidget() ? front->focusWidget() : front;
+        QTest::simulateEvent(inUse, true, Qt::Key_Return, {}, "\r", again);
+    };
+    dialog.show();
+    dialog.activateWindow();
+    letEventsThrough();
+    QTimer held;
+    QObject::connect(&held, &QTimer::timeout, [&] {
+        if (QApplication::activeModalWidget() || presses > 0) press(presses++ > 0);
+    });
+    held.start(0);
+    erase.setFocus();
+    QTest::mouseClick(&erase, Qt::LeftButton);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return presses > 20; }));
+    held.stop();
+    EXPECT_EQ(erased, 1);
+    EXPECT_EQ(asked, 1);
+    EXPECT_EQ(opened, 0);
+    press(false);
+    EXPECT_EQ(asked, 2) << "pressed anew, it counts";
+    notes.setFocus();
+    for (int i = 0; i < 3; ++i)
+        press(i > 0);
+    EXPECT_EQ(notes.toPlainText(), "\n\n\n");
 }
 
 TEST(Dialog, HasAnOwnerAlsoWhileNoWindowIsActive) {
