@@ -226,11 +226,21 @@ bool DataCombo::event(QEvent *event) {
     return true;
 }
 
+// Qt ignores a click soon after the one that opened the list, unless the mouse has moved since.
+void DataCombo::tellMoved(const QMouseEvent &press) {
+    QMouseEvent move(QEvent::MouseMove, press.position(), press.globalPosition(), Qt::NoButton,
+                     press.buttons(), press.modifiers());
+    QObject *list = view()->parentWidget();
+    list->eventFilter(view()->viewport(), &move);
+}
+
 // Keys pressed while the list is open, and tips for voices that it cuts. The mouse chooses by its button:
 // what it only passes over on its way elsewhere is not marked.
 bool DataCombo::eventFilter(QObject *object, QEvent *event) {
     if (event->type() == QEvent::MouseMove && static_cast<QMouseEvent *>(event)->buttons() == Qt::NoButton)
         return true;
+    if (event->type() == QEvent::MouseButtonPress && watched_ && object == view()->viewport())
+        tellMoved(*static_cast<QMouseEvent *>(event));
     if (watched_ && object == view()->viewport() && event->type() == QEvent::ToolTip) {
         showCutCell(*view(), *static_cast<QHelpEvent *>(event));
         return true;

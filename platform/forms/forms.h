@@ -311,6 +311,7 @@ private:
     void takeBack();
     void leaveList();
     bool leaveListBy(const QEvent &event);
+    void tellMoved(const QMouseEvent &press);
 
     Rows *rows_;
     qlonglong number_ = 0;

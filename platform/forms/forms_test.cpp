@@ -467,9 +467,10 @@ TEST(DataCombo, AListThatWasOnlyOpenedChangesNothing) {
             EXPECT_EQ(combo.value(), after) << before << keys.last() << passedOver;
             EXPECT_EQ(combo.changed(), before != after);
         }
-    combo.showPopup();
+    QTest::mouseClick(&combo, Qt::LeftButton); // and at once again, in the list
     const QPoint last = combo.view()->visualRect(combo.model()->index(2, 0)).center();
     QTest::mouseClick(combo.view()->viewport(), Qt::LeftButton, {}, last);
+    EXPECT_FALSE(combo.droppedDown());
     EXPECT_EQ(combo.text(), "Levi");
 }
 
