@@ -4,6 +4,8 @@
 
 #include "platform/archive/archive.h"
 
+#include <optional>
+
 class QWidget;
 
 namespace catalogue {
@@ -49,6 +51,10 @@ bool bConfRead(archive::Database &db, const QString &key, QString *text, double 
 
 // Lets the user set, change or clear the access code.
 bool bModificaCodiceAccesso(archive::Database &db);
+
+// The access code as the archive keeps it; nothing when it cannot be read.
+std::optional<QString> sLeggiCodiceAccesso(archive::Database &db);
+std::optional<QString> sLeggiCodiceAccesso(const QString &path);
 
 // ---- Windows
 

@@ -78,6 +78,25 @@ bool bConfRead(archive::Database &db, const QString &key, QString *text, double 
     return found;
 }
 
+std::optional<QString> sLeggiCodiceAccesso(archive::Database &db) {
+    try {
+        QString verifier;
+        double ignored;
+        bConfRead(db, "PWD", &verifier, &ignored);
+        return verifier;
+    } catch (const archive::Error &) {
+        return std::nullopt;
+    }
+}
+
+std::optional<QString> sLeggiCodiceAccesso(const QString &path) {
+    try {
+        return sLeggiCodiceAccesso(*archive::Database::open(path));
+    } catch (const archive::Error &) {
+        return std::nullopt;
+    }
+}
+
 QString VerificatoreCodice(const QString &code) {
     QByteArray salt(16, 0);
     QRandomGenerator::system()->fillRange(reinterpret_cast<quint32 *>(salt.data()), 4);

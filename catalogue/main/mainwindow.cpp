@@ -16,6 +16,7 @@
 #include <QApplication>
 #include <QCloseEvent>
 #include <QDateTime>
+#include <QFileInfo>
 #include <QLabel>
 #include <QMenuBar>
 #include <QPushButton>
@@ -125,19 +126,19 @@ void frmMain::createMenus() {
     const auto collection = [this](int index) { return [this, index] { SelezionaRaccolta(index); }; };
 
     menus_ += addMenu(
-        "&File", {{"mnuGestArc", "&Apertura / gestione archivi", nullptr,
-                   [this] { ConArchivioChiuso({}, Apertura::DaGestione, {}, true); }},
-                  separator,
-                  {"mnuCopie", "&Copie di sicurezza", nullptr, [this] { CopieSicurezza(); }},
-                  {"mnuEsporta", "Es&portazioni", nullptr, MostraExport},
-                  {"mnuImportaRubZCA3", "Importa rubrica Zelvani Casalino 3/3.5", nullptr, ImportaRubrica},
-                  {"mnuCodiceAccesso", "C&odice di accesso", nullptr,
-                   [] { bModificaCodiceAccesso(*session().dbArchivio); }},
-                  {"mnuStampe", "&Stampe", nullptr, MostraStampe},
-                  separator,
-                  {"mnuConfigurazione", "Con&figurazione", nullptr, [this] { MostraConfigurazione(this); }},
-                  separator,
-                  {"mnuFileChiudi", "&Esci", nullptr, [this] { close(); }}});
+        "&File",
+        {{"mnuGestArc", "&Apertura / gestione archivi", nullptr, [this] { ConArchivioChiuso({}, true); }},
+         separator,
+         {"mnuCopie", "&Copie di sicurezza", nullptr, [this] { CopieSicurezza(); }},
+         {"mnuEsporta", "Es&portazioni", nullptr, MostraExport},
+         {"mnuImportaRubZCA3", "Importa rubrica Zelvani Casalino 3/3.5", nullptr, ImportaRubrica},
+         {"mnuCodiceAccesso", "C&odice di accesso", nullptr,
+          [] { bModificaCodiceAccesso(*session().dbArchivio); }},
+         {"mnuStampe", "&Stampe", nullptr, MostraStampe},
+         separator,
+         {"mnuConfigurazione", "Con&figurazione", nullptr, [this] { MostraConfigurazione(this); }},
+         separator,
+         {"mnuFileChiudi", "&Esci", nullptr, [this] { close(); }}});
     auto *imports = new QMenu("Importazioni", this);
     menus_[0]->insertMenu(actions_["mnuImportaRubZCA3"], imports);
     menus_[0]->removeAction(actions_["mnuImportaRubZCA3"]);
@@ -335,29 +336,36 @@ bool frmMain::bApriDB(Apertura mode, const QString &path, bool askCode) {
     return true;
 }
 
-void frmMain::ConArchivioChiuso(const std::function<void()> &work, Apertura mode, const QString &path,
-                                bool askCode) {
+void frmMain::ConArchivioChiuso(const std::function<void()> &work, bool choose) {
     if (!Salva()) return;
     Session &state = session();
     const QString former = state.sArchivioCorrente;
+    const auto code = sLeggiCodiceAccesso(*state.dbArchivio);
     if (!ChiudiDB(state.dbArchivio)) return;
     state.dbArchivio.reset();
-    if (mode != Apertura::Percorso)
-        for (auto &clause : state.clauses)
-            clause.filter.clear(); // they name voices of the archive that was open
+    // Another number for any file that is put in its place, and after every change.
+    const auto stamp = [&] { return QFileInfo(state.sArchivioCorrente).metadataChangeTime(); };
+    const QDateTime before = stamp();
     if (work) Esegui("frmMain!FileCopie", work);
-    if (!bApriDB(mode, path, askCode) &&
-        (mode == Apertura::Percorso || !bApriDB(Apertura::Percorso, former, false))) {
+    const auto reopen = [&] {
+        // Whoever had it open need not give its code again, but a file of its name may have another one now.
+        const bool known = code && sLeggiCodiceAccesso(former) == code;
+        return bApriDB(Apertura::Percorso, former, !known);
+    };
+    if (!(choose && bApriDB(Apertura::DaGestione, {}, true)) && !reopen()) {
         closing_ = true;
         close();
         return;
     }
+    if (stamp() != before)
+        for (auto &clause : state.clauses)
+            clause.filter.clear(); // they name voices of the archive that was open
     InizializzaTab();
 }
 
 void frmMain::CopieSicurezza() {
     const QString path = session().sArchivioCorrente;
-    ConArchivioChiuso([&] { MostraCopieSicurezza(path, this); }, Apertura::Percorso, path, false);
+    ConArchivioChiuso([&] { MostraCopieSicurezza(path, this); }, false);
 }
 
 // ---- Collections
@@ -441,12 +449,12 @@ void frmMain::CaricaFinestra() {
             [this](const archive::Error &error) { nonSalvato(error, true); });
     form.hide();
     area_->addWidget(&form);
-    CaricaCombo(form.context());
     form.panRecord()->setCurrentIndex(aPaginaRecord[size_t(collection)]);
 }
 
 void frmMain::DBRefresh() {
     Esegui("modCuore!DBRefresh", [&] {
+        CaricaCombo(form_->context());
         list_->dbCurr()->setRecordSource(session().listSource(session().iRacCorrente));
         list_->dbCurr()->refresh();
         form_->context().data->setRecordset(list());
@@ -657,12 +665,14 @@ void frmMain::seguiAltri() {
         if (!list()->follow()) return;
         AggiornaStatoElenco();
         AbilitazionePannello();
-        if (!former.isValid() || current() == former) return;
-        list_->grd()->setFocus(); // what is typed next would go into the record in its place
-        iMessaggio(
-            edited ? "Il record e' stato cancellato da un altro programma: la modifica non e' stata salvata"
-                   : "Il record e' stato cancellato da un altro programma",
-            0);
+        if (former.isValid() && current() != former) {
+            list_->grd()->setFocus(); // what is typed next would go into the record in its place
+            iMessaggio(edited ? "Il record e' stato cancellato da un altro programma: la modifica non e' "
+                                "stata salvata"
+                              : "Il record e' stato cancellato da un altro programma",
+                       0);
+        }
+        CaricaCombo(form_->context()); // their records may name voices that are new
     } catch (const archive::Error &) {
         // Another program is writing just now; the next time will do.
     }

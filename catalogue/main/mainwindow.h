@@ -42,10 +42,9 @@ public:
     void InizializzaTab() override;
     int SelezionaRaccolta(int index) override;
     void MostraSottoraccolta(qlonglong subId) override;
-    // Closes the archive, runs work on the files, opens an archive again and reloads the collection. When
-    // that fails the former archive comes back, else the program ends.
-    void ConArchivioChiuso(const std::function<void()> &work, Apertura mode, const QString &path,
-                           bool askCode);
+    // Closes the archive, runs work on the files, lets the user choose an archive if he is to, and reloads
+    // the collection. Without a choice the former archive comes back, else the program ends.
+    void ConArchivioChiuso(const std::function<void()> &work, bool choose);
 
     void TastoAddNew();
     void TastoDuplica();

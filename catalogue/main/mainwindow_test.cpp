@@ -107,6 +107,14 @@ TEST_F(Program, CreatesEditsDuplicatesAndDeletesInEveryCollection) {
                   "0");
 }
 
+TEST_F(Program, AKeyHeldDownMakesOneRecord) {
+    const int before = count();
+    for (const Qt::Key key : {Qt::Key_N, Qt::Key_D})
+        for (int i = 0; i < 5; ++i)
+            QTest::simulateEvent(QApplication::focusWidget(), true, key, Qt::AltModifier, {}, i > 0);
+    EXPECT_EQ(count(), before + 2);
+}
+
 TEST_F(Program, KeepsEditsAndItsPlaceOverARestart) {
     find<QLineEdit>("txtTitolo")->setFocus();
     key(Qt::Key_A, Qt::ControlModifier); // the text's own key, not the audio collection's
@@ -477,6 +485,53 @@ TEST_F(Program, ShowsWhatOthersHaveDeleted) {
     EXPECT_EQ(find<QLineEdit>("txtCod")->text(), "L004");
 }
 
+TEST_F(Program, WhatIsTypedUnderAFilterStaysWhateverOthersChange) {
+    const auto tick = [this] { QMetaObject::invokeMethod(find<QTimer>("timOra"), "timeout"); };
+    session().clauses[0].filter = " WHERE MAIN.Cod = 'L002'";
+    window->DBRefresh();
+    ASSERT_EQ(count(), 1);
+    find<QWidget>("txtTitolo")->setFocus();
+    type("Mio ");
+    sql("UPDATE MAIN SET Cod = 'L902' WHERE Cod = 'L002'");
+    tick();
+    key(Qt::Key_F12);
+    EXPECT_EQ(sql("SELECT count(*) FROM MAIN WHERE Cod = 'L902' AND Titolo LIKE 'Mio %'"), "1");
+    type("Appena fatto");
+    sql("UPDATE MAIN SET Titolo = 'x' WHERE Cod = 'L001'; "
+        "CREATE TRIGGER full BEFORE UPDATE ON MAIN BEGIN SELECT RAISE(ABORT, 'disco pieno'); END");
+    tick();
+    EXPECT_TRUE(user.messages.isEmpty()) << user.messages.join('\n').toStdString();
+    EXPECT_FALSE(window->Salva());
+    EXPECT_EQ(find<QLineEdit>("txtTitolo")->text(), "Appena fatto");
+    sql("DROP TRIGGER full");
+    EXPECT_TRUE(window->Salva());
+    EXPECT_EQ(sql("SELECT count(*) FROM MAIN WHERE Titolo = 'Appena fatto'"), "1");
+}
+
+TEST_F(Program, VoicesThatOthersAddAreShownAndKept) {
+    const QString author = "SELECT TABAutoreID FROM MAIN WHERE Cod = 'L002'";
+    const auto give = [this](const char *id) {
+        sql(QString("INSERT INTO TAB (ID, TipoTab, TipoRac, [Desc]) SELECT %1, TipoTab, TipoRac, 'Zanni %1' "
+                    "FROM TAB WHERE ID = (SELECT TABAutoreID FROM MAIN WHERE Cod = 'L001'); "
+                    "UPDATE MAIN SET TABAutoreID = %1 WHERE Cod = 'L002'")
+                .arg(id));
+    };
+    auto *combo = find<forms::DataCombo>("cboAutore");
+    give("7001");
+    window->list()->moveNext(); // before the lists are read again
+    combo->setFocus();
+    combo->showPopup();
+    QTest::keyClick(combo->view(), Qt::Key_Return);
+    EXPECT_TRUE(window->Salva());
+    EXPECT_EQ(sql(author), "7001");
+    QMetaObject::invokeMethod(find<QTimer>("timOra"), "timeout");
+    EXPECT_EQ(combo->text(), "Zanni 7001");
+    give("7002");
+    window->DBRefresh();
+    window->list()->moveNext();
+    EXPECT_EQ(combo->text(), "Zanni 7002");
+}
+
 TEST_F(Program, ASmallWindowShowsTheFieldInUseAndTakesNoKeys) {
     window->resize(660, 350);
     window->SelezionaRaccolta(3);
@@ -600,6 +655,42 @@ TEST_F(Program, ArchiveCommandsCloseTheArchiveAndOpenItAgain) {
     find<QAction>("mnuGestArc")->trigger();
     EXPECT_EQ(count(), 0);
     EXPECT_TRUE(window->windowTitle().endsWith("vuoto.mdb"));
+}
+
+// The archive that was open needs no code to come back, another one in its place does.
+TEST_F(Program, LeavingTheManagerOpensNoOtherArchiveUnasked) {
+    const QString coded = folder.filePath("segreto.mdb"), away = folder.filePath("altro.mdb");
+    ASSERT_TRUE(QFile::copy(path, coded));
+    ConfWrite(*archive::Database::open(coded), "PWD", VerificatoreCodice("segreto"), 0);
+    const auto leaving = [](const std::function<void()> &work) {
+        return [work](QWidget *manager) {
+            work();
+            QTest::mouseClick(manager->findChild<QWidget *>("cmdEsci"), Qt::LeftButton);
+        };
+    };
+    QStringList prompts;
+    const auto code = [&](QWidget *prompt) {
+        prompts += prompt->objectName();
+        QTest::keyClicks(prompt->findChild<QLineEdit *>("txtCodice"), "segreto");
+        QTest::keyClick(prompt->findChild<QLineEdit *>("txtCodice"), Qt::Key_Return);
+    };
+    session().clauses[0].filter = " WHERE MAIN.Cod = 'L002'";
+    inDialogs({leaving([] {})});
+    find<QAction>("mnuGestArc")->trigger();
+    EXPECT_EQ(count(), 1) << "the same archive keeps its filter";
+
+    inDialogs({leaving([&] {
+                   QFile::rename(path, away);
+                   QFile::rename(coded, path);
+               }),
+               code});
+    find<QAction>("mnuGestArc")->trigger();
+    EXPECT_EQ(prompts, QStringList{"frmAskPassword"});
+    EXPECT_EQ(count(), 7);
+    inDialogs({leaving([&] { archive::compact(path, path); })});
+    find<QAction>("mnuGestArc")->trigger();
+    EXPECT_EQ(prompts.size(), 1) << "the code is the one that was given";
+    EXPECT_TRUE(user.messages.isEmpty()) << user.messages.join('\n').toStdString();
 }
 
 TEST_F(Program, ALogoutEndsTheProgramThoughADialogIsOpen) {

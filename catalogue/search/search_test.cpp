@@ -292,7 +292,7 @@ TEST_F(Search, FindVisitsEveryMatchingTrackInListOrder) {
     // Nothing is left of the search when the archive has been closed.
     inDialog([](QWidget *sub) { sub->close(); });
     press(find, "CSCmdBtn1");
-    window->ConArchivioChiuso({}, Apertura::Percorso, path, false);
+    window->ConArchivioChiuso({}, false);
     ask();
     EXPECT_EQ(visit("cmdSuccessivo", "cmdSuccessivo"), "3:Valzer 5, 3:Valzer 6");
     EXPECT_TRUE(user.messages.isEmpty()) << user.messages.join('\n').toStdString();
