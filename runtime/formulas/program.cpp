@@ -39,6 +39,10 @@ void callAdded(Evaluation &e, int function, size_t count, Entry missing) {
     }
     const Answer<FieldValue> value = found->second(Call{e.document, e.values, arguments});
     e.setValue(result, value);
+    if (value.failed()) { // a function knows why; hidden fields alone count as empty
+        e.failure = value.failure();
+        e.stopped = true;
+    }
     if (!value || result.validity == Invalid) return;
     const bool text = value->type == TextType;
     result.isText |= text;

@@ -1,3 +1,4 @@
+#include "runtime/documents/sight.h"
 #include "runtime/records/matches.h"
 #include "runtime/records/serials.h"
 #include "runtime/records/state.h"
@@ -64,6 +65,12 @@ bool isKnownToBeMissing(Document &document, const Bytes &relationship) {
     return !file && !file.failed();
 }
 
+// What is worked out without a hidden value is not what the lookup means.
+Failure hiddenIn(Document &document, const CatalogKey &field) {
+    Failure failure = checkSight(document, field, ReadBy::File);
+    return failure.code == Fail::FieldHidden ? failure : Failure();
+}
+
 Answer<RecordCursor> lookedUp(const Held &held, const Lookup &lookup) {
     Document &document = held.document();
     const auto &known = stateOf(document).definitions().relationships;
@@ -72,6 +79,7 @@ Answer<RecordCursor> lookedUp(const Held &held, const Lookup &lookup) {
     if (at == known.end()) return undefined;
     const Answer<Held> master = holderOf(held.cursor, {{}, at->second.masterField, held.field.repetition});
     if (!master) return undefined;
+    if (Failure hidden = hiddenIn(document, {{}, at->second.masterField})) return hidden;
     const bool repeats = master->info->repetitions() > 1;
     if (!(lookup.options & 3) && (held.field.repetition == 1 || !repeats)) {
         return RecordCursor::related(held.cursor, lookup.relationship);
@@ -117,6 +125,7 @@ Entered lookUp(const Held &held) {
             return {};
         return textValue(held, container ? Text() : lookup.otherwise);
     }
+    if (Failure hidden = hiddenIn(held.document(), {lookup.relationship, lookup.field})) return hidden;
     const Answer<Held> source = holderOf(*from, {{}, lookup.field, held.field.repetition});
     if (!source) return Failure(Fail::WrongRelationship, {lookup.relationship, lookup.field});
     // Where each repetition finds a record of its own, all take that one's value.
@@ -124,6 +133,7 @@ Entered lookUp(const Held &held) {
     if (held.field.repetition > source->info->repetitions() && !takesFirst) return {};
     if ((source->info->definition.dataType == ContainerType) != container)
         return Failure(Fail::NoField, held.field);
+    const ToBeStored stored;
     Entered value = getValue(source->cursor, source->field);
     if (value && value->isEmpty() && !(lookup.options & EmptyToo)) return {};
     return value;

@@ -4,6 +4,7 @@
 // That does for records that lie quietly in the file, and for fields whose values depend on nothing else. All
 // others go the way of single records.
 #include "runtime/documents/dependencies.h"
+#include "runtime/documents/sight.h"
 #include "runtime/records/column.h"
 #include "runtime/records/indexes.h"
 
@@ -16,6 +17,7 @@ Answer<FieldValue> valueFor(const NewValue &value, const RecordCursor &cursor, c
     if (value.same) return *value.same;
     if (value.next) return value.next();
     const FieldInfo *info = stateOf(*cursor.document()).definitions().field(field);
+    const ToBeStored stored;
     return workOut(cursor, value.formula, info ? DataType(info->definition.dataType) : TextType);
 }
 

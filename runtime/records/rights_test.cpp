@@ -182,6 +182,91 @@ TEST(Rights, NothingIsReplacedByWhatTheUserMayNotSee) {
     EXPECT_EQ(file.get(cursor, file.note), "b");
 }
 
+namespace {
+
+// A file and one that it is related to, each of which hides a field.
+struct Related {
+    Solution file, other{"Dip.TB3"};
+    CatalogKey code = file.data("Codice"), note = file.data("Nota"),
+               secret = file.data("Segreto", NumberType);
+    CatalogKey key = other.data("Codice"), name = other.data("Nome"), wage = other.data("Paga", NumberType),
+               rate = other.add(Solution::entry("Tasso", FieldDefinition::Global, NumberType));
+    Bytes staff = file.relate("Dip", code, key, 0, other.document),
+          byWage = file.relate("PerPaga", code, wage, 0, other.document),
+          home = other.relate("Casa", key, code, 0, file.document);
+    CatalogKey doubled = unstored(other, "Doppio", "Paga * 2"),
+               back = unstored(other, "Indietro", "5 + Casa::Segreto"),
+               own = unstored(file, "Proprio", "Segreto + 1"), paid = unstored(file, "Pagato", "Dip::Paga"),
+               total = unstored(file, "Totale", "Lunghezza(Codice) + Pagato"),
+               sum = file.summary("Somma", 1, total);
+
+    static CatalogKey unstored(Solution &in, const char *name, const char *formula) {
+        return in.calculation(name, formula, NumberType, FieldDefinition::Calculation);
+    }
+    void setAccess(Access access) {
+        setFieldAccess(*file, secret.field, access);
+        setFieldAccess(*other, wage.field, access);
+        tellChanged({{Change::Items, file->id(), {}, {}}, {Change::Items, other->id(), {}, {}}});
+    }
+};
+
+} // namespace
+
+TEST(Rights, NothingIsStoredOfWhatIsMadeOfHiddenValues) {
+    Related files;
+    Solution &file = files.file;
+    files.other.record({{files.key, "a"}, {files.name, "Anna"}, {files.wage, "20"}});
+    RecordCursor record = file.record({{files.code, "a"}, {files.note, "x"}, {files.secret, "7"}});
+    files.setAccess(NoAccess);
+    const struct {
+        const char *formula, *hidden; // by the refusal's name; null: it may be stored
+    } cases[] = {
+        {"Pagato", "Dip::Paga"},
+        {"Totale", "Dip::Paga"},
+        {"Somma", "Dip::Paga"},
+        {"PerPaga::Nome", "PerPaga::Paga"},
+        {"Dip::Indietro", "Casa::Segreto"},
+        {"Dip::Nome", nullptr},
+        {"Dip::Doppio", nullptr},
+        {"Proprio", nullptr},
+        {"PerPaga::Tasso", nullptr},
+    };
+    const auto progress = questions().progress(283, 1, true);
+    for (const auto &each : cases) {
+        int changed = 0;
+        const NewValue value{{}, file.compiled(each.formula).code};
+        const Failure failure = replaceValues(*file, AllRecords, files.note, value, *progress, changed);
+        EXPECT_EQ(failure.code, each.hidden ? Fail::FieldHidden : 0) << each.formula;
+        EXPECT_EQ(failure.about, each.hidden ? each.hidden : "") << each.formula;
+        EXPECT_EQ(changed, !each.hidden) << each.formula;
+    }
+    EXPECT_EQ(file.get(record, files.total), "1") << "what is only shown leaves it out";
+}
+
+TEST(Rights, LookupsTakeNothingThatIsMadeOfHiddenValues) {
+    Related files;
+    Solution &file = files.file;
+    const auto lookup = [&](const char *name, const CatalogKey &source) {
+        FieldEntry entry = Solution::entry(name, FieldDefinition::Data, NumberType, LooksUp);
+        entry.lookup.relationship = files.staff;
+        entry.lookup.field = source.field;
+        return file.add(entry);
+    };
+    const CatalogKey taken = lookup("Preso", files.back), doubled = lookup("Preso doppio", files.doubled);
+    files.other.record({{files.key, "a"}, {files.wage, "20"}});
+    RecordCursor old = file.record({{files.secret, "7"}, {files.code, "a"}});
+    must(lookUpAgain(*file, AllRecords, files.code.field, *questions().progress(283, 1, true)));
+    ASSERT_EQ(file.get(old, taken) + " " + file.get(old, doubled), "12 40");
+    files.setAccess(NoAccess);
+    EXPECT_EQ(lookUpAgain(*file, AllRecords, files.code.field, *questions().progress(283, 1, true)).code,
+              Fail::FieldHidden);
+    EXPECT_EQ(file.get(old, taken), "12");
+    const RecordCursor made = file.record({{files.code, "a"}});
+    EXPECT_EQ(file.get(made, taken) + " " + file.get(made, doubled), " 40")
+        << "new records are made all the same";
+    EXPECT_EQ(file.set(old, files.code, "b"), 0) << "nobody is there whose value could be taken";
+}
+
 TEST(Summaries, OfMoneyAreMoneyWhateverCameBefore) {
     Solution file;
     const CatalogKey amount = file.data("Importo", NumberType), sum = file.summary("Saldo", 1, amount),

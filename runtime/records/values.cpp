@@ -1,3 +1,4 @@
+#include "runtime/documents/sight.h"
 #include "runtime/records/filesread.h"
 #include "runtime/records/matches.h"
 #include "runtime/records/sorting.h"
@@ -269,9 +270,8 @@ Failure maySee(Document &document, std::string_view code) {
     const Reads reads = readsOf(code);
     for (const auto *all : {&reads.values, &reads.aggregates}) {
         for (const CatalogKey &key : *all) {
-            const Answer<FieldRef> field = resolveField(document, {key.relationship, key.field});
-            if (field && field->definition.state == NoAccess)
-                return fieldFailure(Fail::FieldHidden, document, key);
+            const Failure failure = checkSight(document, key, ReadBy::User);
+            if (failure.code == Fail::FieldHidden) return failure;
         }
     }
     return {};

@@ -1,5 +1,6 @@
 // Steps that change what fields hold, and what all of them read.
 #include "platform/toolbox/bytes.h"
+#include "runtime/documents/sight.h"
 #include "runtime/scripts/ownsteps.h"
 
 namespace scripts {
@@ -35,6 +36,7 @@ Answer<FieldValue> workOutStep(StepCall &call, DataType type, ResultFor use) {
     if (use == ResultFor::Field)
         if (Failure failure = maySee(call.document, formula.code)) return failure;
     if (!beginTypedRow()) return Fail::Stopped;
+    const ToBeStored stored(use == ResultFor::Field);
     if (call.window) return workOut(inUse(*call.window).record, formula.code, type);
     return workOut(RecordCursor(call.document, shownList(call.document)), formula.code, type);
 }

@@ -1,8 +1,10 @@
 #include "runtime/scripts/status.h"
 
 #include "platform/profile/profile.h"
+#include "runtime/documents/sight.h"
 #include "runtime/formulas/files.h"
 #include "runtime/records/finding.h"
+#include "runtime/records/indexlist.h"
 #include "runtime/scripts/engine.h"
 
 #include <QGuiApplication>
@@ -167,6 +169,8 @@ Answer<FieldValue> valueListItemsOf(const Call &call) {
     const Answer<ValueList> list = file ? valueListByName(*file, lineOf(call, 1)) : Answer<ValueList>();
     const Answer<std::vector<Choice>> choices =
         list ? choicesOf(*file, list->key, 0, MostListed) : Answer<std::vector<Choice>>();
+    if (choices.failure().code == Fail::FieldHidden && ToBeStored::isOn())
+        return fieldFailure(Fail::FieldHidden, **sourceOf(*file, *list), list->field);
     if (!choices) return textResult(call, {});
     return linesResult(call, *choices, [](const Choice &choice) { return choice.value; });
 }

@@ -20,6 +20,7 @@ value list Nomi
   Carla
   Anna
   Bruno
+value list Anni from Età
 relationship Righe
   file Righe.TB3
   match Codice = Cliente
@@ -168,7 +169,9 @@ table Codice | Nome
 
 // A condition takes what the user may not see as empty; stored, that would clear the field for good.
 TEST(Steps, StoreNothingOfWhatTheUserMayNotSee) {
-    for (const char *step : {"set Nome = Età", "replace Nome = Età", "insert result Nome = Età"}) {
+    for (const char *step : {"set Nome = Età", "replace Nome = Età", "insert result Nome = Età",
+                             "set Nome = VociListaValori (\"Prova\"; \"Anni\")",
+                             "replace Nome = VociListaValori (\"Prova\"; \"Anni\") & \"!\""}) {
         Solution solution(Source + std::string("  ") + step +
                           "\n  set Esito = \"vuoto\"\n  if Età > 1\n    set Esito = \"letto\"\n");
         const Bytes age = findFieldByName(solution.document(), toText(QString::fromUtf8("Età")))->field;
