@@ -2,31 +2,17 @@
 #include "runtime/documents/document_data.h"
 #include "runtime/documents/fields.h"
 #include "runtime/documents/rights.h"
+#include "runtime/documents/sight.h"
 
 #include <algorithm>
 
 namespace documents {
 namespace {
 
-// A related file that is not open yet may hide it.
-bool isSeen(Document &document, const CatalogKey &field) {
-    const Answer<FieldRef> known = resolveField(document, field, false);
-    return known && known->definition.state != NoAccess;
-}
-
-// The keys in `list` whose field, as `fieldOf` tells it, the user may not see.
-template <class FieldOf>
-std::vector<Bytes> hiddenIn(Document &document, FileSlot lists, const Bytes &list, FieldOf fieldOf) {
-    std::vector<Bytes> hidden;
-    FileSlot entries;
-    if (!DBFindPtr(lists, list, entries)) return hidden;
-    Datum datum;
-    for (Bytes key; DBNextAt(entries, key, datum);) {
-        const CatalogKey field = fieldOf(key, datum.bytes);
-        if (!field.field.empty() && !isSeen(document, field)) hidden.push_back(list + key);
-    }
-    return hidden;
-}
+struct Use { // of a field, by the order or by a request
+    Bytes place;
+    CatalogKey field;
+};
 
 CatalogKey sortedBy(const Bytes &, const Bytes &entry) {
     ByteReader in(entry);
@@ -41,22 +27,66 @@ CatalogKey askedFor(const Bytes &key, const Bytes &) {
     return key == at::record::Omits ? CatalogKey() : SplitCatalogKey(key);
 }
 
-} // namespace
+template <class FieldOf>
+void addUses(std::vector<Use> &uses, FileSlot file, const Bytes &list, FieldOf fieldOf) {
+    FileSlot entries;
+    if (!DBFindPtr(file, list, entries)) return;
+    Datum datum;
+    for (Bytes key; DBNextAt(entries, key, datum);) {
+        const CatalogKey field = fieldOf(key, datum.bytes);
+        if (!field.field.empty()) uses.push_back({list + key, field});
+    }
+}
 
-Failure withdrawView(Document &document, FileSlot lists) {
+// As the file was left.
+std::vector<Use> usesIn(Document &document) {
+    std::vector<Use> uses;
+    FileSlot file = document.read();
+    addUses(uses, file, at::SortFields, sortedBy);
+    for (const Bytes &request : DBKeysBelow(file, at::Requests))
+        addUses(uses, file, at::Requests + request, askedFor);
+    return uses;
+}
+
+bool showsChoice(Document &document) {
+    FileSlot file = document.read();
+    return DBKeyExists(file, at::Found) || DBKeyExists(file, at::Sorted);
+}
+
+bool seesAllFields(Document &document) {
+    return std::ranges::all_of(fieldsInOrder(document), [&](const Bytes &field) {
+        FieldDefinition definition;
+        return GetFieldDefinition(document, field, definition) && definition.state != NoAccess;
+    });
+}
+
+bool isLeftByUser(Document &document) {
     Bytes leftBy;
     FileSlot file = document.read();
-    const bool isOwn = DBGet(file, at::ViewLeftBy, leftBy) && leftBy == OpenFiles::data(document).passwordKey;
-    if (isOwn || document.may(PrivilegeFullAccess)) return {};
+    return document.may(PrivilegeFullAccess) ||
+           (DBGet(file, at::ViewLeftBy, leftBy) && leftBy == OpenFiles::data(document).passwordKey);
+}
 
-    std::vector<Bytes> gone = hiddenIn(document, lists, at::SortFields, sortedBy);
-    for (const Bytes &request : DBKeysBelow(lists, at::Requests))
-        std::ranges::move(hiddenIn(document, lists, at::Requests + request, askedFor),
-                          std::back_inserter(gone));
-    const bool seesAll = std::ranges::all_of(fieldsInOrder(document), [&](const Bytes &field) {
-        return isSeen(document, {{}, field});
-    });
-    if (!seesAll || !gone.empty()) gone.insert(gone.end(), {at::Found, at::Sorted});
+} // namespace
+
+void openFilesOfView(Document &document) {
+    if (!showsChoice(document)) return;
+    for (const Use &use : usesIn(document))
+        checkSight(document, use.field, ReadBy::User);
+}
+
+Failure withdrawView(Document &document, FileSlot lists) {
+    const bool isOwn = isLeftByUser(document);
+    if (isOwn && !showsChoice(document)) return {};
+    std::vector<Bytes> gone;
+    for (const auto &[place, field] : usesIn(document)) {
+        // The other file may have been opened with a weaker password than before, or not at all.
+        const int16_t code = checkSight(document, field, ReadBy::User, false).code;
+        const bool isDeleted = code == Fail::NoField || code == Fail::NoRelationship;
+        if (code != 0 && !(isOwn && isDeleted)) gone.push_back(place);
+    }
+    if (!gone.empty() || !(isOwn || seesAllFields(document)))
+        gone.insert(gone.end(), {at::Found, at::Sorted, at::LastRecord});
     for (const Bytes &key : gone)
         if (DBDelete(lists, key).failed()) return engineFailure(document.title());
     return {};

@@ -196,7 +196,8 @@ Answer<Document *> announce(std::unique_ptr<DocumentData> data, bool tells = tru
     const bool complete = document.readOnly() || OpenFiles::data(document).onHost;
     Failure failure = complete ? Failure() : beginWriting(document);
     if (!failure) applyFieldRules(document);
-    if (!failure && !complete) failure = takeOverView(document);
+    if (!failure && tells) openFilesOfView(document);
+    if (!failure && tells && !complete) failure = takeOverView(document);
     if (failure) {
         OpenFiles::remove(document);
         return failure;

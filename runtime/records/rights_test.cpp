@@ -153,6 +153,61 @@ TEST(Rights, WhatAnotherPasswordFoundAndSortedTellsNothing) {
     }
 }
 
+TEST(Rights, WhatWasFoundAndSortedThroughAnotherFileGoesByThePasswordForThatOne) {
+    Staff staff;
+    Solution list("Elenco.TB3");
+    const CatalogKey name = list.data("Nome");
+    const Bytes people = list.relate("Persone", name, staff.name, 0, staff.document);
+    const CatalogKey wage{people, staff.wage.field};
+    for (const char *each : {"Anna", "Bice", "Carlo"})
+        list.record({{name, each}});
+    must(closeDocument(*staff.document));
+    Answers user;
+    const auto open = [&](std::optional<Text> password, bool readOnly) {
+        user.texts = {std::move(password)};
+        list.reopen({.readOnly = readOnly});
+    };
+    const auto closeStaff = [&] {
+        if (const Answer<Document *> file = relatedDocument(*list, people, false))
+            must(closeDocument(**file));
+    };
+    const struct {
+        std::optional<Text> password;
+        bool readOnly;
+        const char *view;
+    } cases[] = {
+        {Staff::Boss, false, "AC sorted, at the last"},
+        {Staff::Boss, true, "AC sorted, at the last"},
+        {Staff::Clerk, false, "ABC"},
+        {Staff::Clerk, true, "ABC"},
+        {std::nullopt, false, "ABC"},
+    };
+    for (const auto &each : cases) {
+        open(Staff::Boss, false);
+        const std::vector<Bytes> all = recordsOf(*list, AllRecords);
+        {
+            Action action;
+            must(writeRequests(*list, {{{{wage, ">10"}}}}));
+            must(showFoundSet(*list, {all[0], all[2]}));
+            FileSlot file = list->write();
+            ASSERT_TRUE(DBPut(file, at::LastRecord, all[2]));
+            must(action.commit());
+        }
+        must(sortRecords(*list, {{wage, SortField::Down, {}, false, {}}}));
+        closeStaff();
+        open(each.password, each.readOnly);
+        std::string view;
+        RecordCursor cursor(*list, shownList(*list));
+        for (bool more = cursor.goTo(1); more; more = cursor.step(1))
+            view += list.get(cursor, name)[0];
+        if (sortState(*list) != SortState::Unsorted) view += " sorted";
+        FileSlot lists = list->lists();
+        if (DBKeyExists(lists, at::LastRecord)) view += ", at the last";
+        EXPECT_EQ(view, each.view) << each.password.value_or("none") << (each.readOnly ? ", read-only" : "");
+        closeStaff();
+    }
+}
+
 TEST(Rights, AReadOnlyFileShowsAndSumsWhatItWasLeftWith) {
     Staff file;
     file.reopen({.password = Staff::Boss});

@@ -74,7 +74,7 @@ State::State(Document &document) : document(document) {
 // What is changed in a file that cannot be written lies beside it: it begins with what the file has.
 void State::copyLists() {
     FileSlot source = document.read(), target = document.lists();
-    for (const Bytes &key : {FoundSetList, at::Sorted, at::SortFields, at::GlobalValues}) {
+    for (const Bytes &key : {FoundSetList, at::Sorted, at::SortFields, at::GlobalValues, at::LastRecord}) {
         DBCopyRange(source, target, key);
     }
     withdrawView(document, target); // a failure is that of the temporary file: it shows with the next list

@@ -15,9 +15,8 @@ namespace {
 // Where the file was left.
 constexpr uint32_t StatusAreaShown = 1 << 7, Maximized = 1 << 21;
 
-Bytes stored(const Document &document, const Bytes &key) {
+Bytes stored(FileSlot slot, const Bytes &key) {
     Bytes value;
-    FileSlot slot = document.read();
     DBGet(slot, key, value);
     return value;
 }
@@ -84,7 +83,8 @@ View::View(Document &document, Frame &frame, QMdiArea &area)
 
     m_records = RecordCursor(document, shownList(document));
     m_requests = RecordCursor(document, RequestList);
-    const Bytes record = stored(document, at::LastRecord), last = stored(document, at::LastLayout);
+    const Bytes record = stored(document.lists(), at::LastRecord),
+                last = stored(document.read(), at::LastLayout);
     if (record.empty() || !m_records.goTo(record)) m_records.goTo(1);
     const WindowStateRecord state = windowState(document);
     m_status->setVisible(state.flags & StatusAreaShown);
@@ -408,10 +408,11 @@ void View::rememberPlace() {
                   (fills ? Maximized : 0);
     if (!fills && !m_sub->isMinimized()) state.window = state.window2 = toRect16(m_sub->geometry());
     state.units = uint8_t(m_ruler->unit());
-    const Bytes layout = m_layout.key.empty() ? stored(m_document, at::LastLayout) : m_layout.key;
+    const Bytes layout = m_layout.key.empty() ? stored(m_document.read(), at::LastLayout) : m_layout.key;
     const Bytes record = m_records.record();
     if (state.flags == before.flags && state.window == before.window && state.units == before.units &&
-        layout == stored(m_document, at::LastLayout) && record == stored(m_document, at::LastRecord))
+        layout == stored(m_document.read(), at::LastLayout) &&
+        record == stored(m_document.read(), at::LastRecord))
         return;
     Action action;
     FileSlot slot = m_document.write();
