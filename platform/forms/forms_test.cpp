@@ -536,7 +536,7 @@ TEST(Dialog, EnterPressesTheDefaultButtonOnlyAndEscapeMayBeRefused) {
 }
 
 // Else all that a question stands before would be gone after a second.
-TEST(Dialog, ReturnHeldDownAnswersOneQuestion) {
+TEST(Dialog, AKeyHeldDownAnswersOneQuestion) {
     Dialog dialog("frmProva", "Prova");
     auto *column = new QVBoxLayout(&dialog);
     QPushButton erase("Elimina"), open("Apri");
@@ -573,6 +573,10 @@ TEST(Dialog, ReturnHeldDownAnswersOneQuestion) {
     EXPECT_EQ(opened, 0);
     press(false);
     EXPECT_EQ(asked, 2) << "pressed anew, it counts";
+    for (int i = 0; i < 3; ++i)
+        for (const bool down : {true, false})
+            QTest::simulateEvent(&erase, down, Qt::Key_Space, {}, " ", down && i > 0);
+    EXPECT_EQ(asked, 3);
     notes.setFocus();
     for (int i = 0; i < 3; ++i)
         press(i > 0);

@@ -32,18 +32,19 @@ public:
     }
 };
 
-// Return held down presses one button: what opens then is another question. Only a text of several lines
-// takes it again and again.
-class HeldReturn : public QObject {
+// A key held down presses one button: what opens then is another question. In dialogs only a text of several
+// lines takes Return again and again.
+class HeldKeys : public QObject {
 public:
     using QObject::QObject;
     bool eventFilter(QObject *object, QEvent *event) override {
         if (event->type() != QEvent::KeyPress || !object->isWidgetType()) return false;
         const auto &key = *static_cast<QKeyEvent *>(event);
-        if (key.key() != Qt::Key_Return && key.key() != Qt::Key_Enter) return false;
+        const bool enter = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
+        if (!enter && key.key() != Qt::Key_Space) return false;
         const bool inDialog = qobject_cast<QDialog *>(static_cast<QWidget *>(object)->window());
         return (qobject_cast<QAbstractButton *>(object) ||
-                (inDialog && !qobject_cast<QPlainTextEdit *>(object))) &&
+                (enter && inDialog && !qobject_cast<QPlainTextEdit *>(object))) &&
                keys::isRepeat(key);
     }
 };
@@ -74,7 +75,7 @@ void prepareApplication() {
     font.setPointSizeF(9);
     QApplication::setFont(font);
     keys::watch();
-    qApp->installEventFilter(new HeldReturn(qApp));
+    qApp->installEventFilter(new HeldKeys(qApp));
 }
 
 QString ink(QColor colour) {
