@@ -414,9 +414,11 @@ TimeRec Intl_TimeStrToTRec(std::string_view text, const IntlFormats &formats) {
     const bool morning = is(formats.morning) || is("AM") || is("A");
     if (!suffix.empty() && !evening && !morning && !is(formats.suffix24)) return time;
 
+    const std::string_view numbers = text.substr(negative, end - negative);
     std::vector<Part> parts;
-    if (!splitNumbers(text.substr(negative, end - negative), Text(":. ") + formats.timeSeparator, parts))
-        return time;
+    if (!numbers.empty() && !isDigit(numbers[0]) && numbers[0] != ' ')
+        parts.push_back({0, 1}); // ":30" has no hour
+    if (!splitNumbers(numbers, Text(":. ") + formats.timeSeparator, parts)) return time;
     if (parts.empty() || parts.size() > 3) return time;
     parts.resize(3, {0, 0});
     if (parts[0].value > 32767 || parts[1].value > 59 || parts[2].value > 59) return time;

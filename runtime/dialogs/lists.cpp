@@ -198,6 +198,13 @@ struct List::State : QTableView {
         return rows.isEmpty() ? -1 : rows[0].row();
     }
 
+    int firstEnabled() const {
+        int row = 0;
+        while (row < model.count() && !(model.flags(model.index(row, 0)) & Qt::ItemIsEnabled))
+            ++row;
+        return row;
+    }
+
     void select(int row) {
         if (row < 0 || row >= model.count()) return clearSelection();
         selectionModel()->setCurrentIndex(model.index(row, 0),
@@ -300,6 +307,9 @@ struct List::State : QTableView {
             tell(0);
         } else if (key == Qt::Key_Home || key == Qt::Key_End) {
             select(key == Qt::Key_Home ? 0 : model.count() - 1);
+            tell(0);
+        } else if (row < 0 && key == Qt::Key_Down) { // the view would go on from the first row
+            select(firstEnabled());
             tell(0);
         } else if (key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Escape) {
             event->ignore(); // the dialog's

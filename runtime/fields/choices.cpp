@@ -2,6 +2,7 @@
 #include "runtime/fields/edit.h"
 
 #include "platform/toolbox/menus.h"
+#include "runtime/documents/samevalue.h"
 
 #include <QApplication>
 #include <QKeyEvent>
@@ -14,9 +15,14 @@ namespace {
 constexpr int ValueMenu = 254, OtherDialog = 5042;
 constexpr int ListTexts = 11, EmptyList = 18;
 
-bool isHeld(const Text &value, const Text &line) {
-    Text lines = value;
-    return FindLine(line, lines).start != Text::npos;
+FoundLine findChoice(const Text &choice, Text &value, bool remove = false) {
+    const Edit &e = edit();
+    const DataType type = e.host->findMode() ? TextType : DataType(e.definition.dataType);
+    return findValue(type, e.host->cursor().document()->formats(), choice, value, remove);
+}
+
+bool isHeld(Text value, const Text &choice) {
+    return findChoice(choice, value).number > 0;
 }
 
 // As if nothing were turned.
@@ -49,7 +55,7 @@ void apply(const Text &value, bool replace, bool add) {
     else if (add)
         now += now.empty() ? value : '\r' + value;
     else
-        FindLine(value, now, true);
+        findChoice(value, now, true);
     setValue(now);
 }
 

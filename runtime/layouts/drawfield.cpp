@@ -1,6 +1,7 @@
 // Fields: their boxes, and their values as texts, menus, check boxes, radio buttons and pictures.
 #include "platform/toolbox/colours.h"
 #include "runtime/documents/relationships.h"
+#include "runtime/documents/samevalue.h"
 #include "runtime/layouts/painter.h"
 #include "runtime/layouts/shown.h"
 
@@ -30,15 +31,6 @@ Text errorText(int code) {
     return code == 102    ? GetIndString(ObjectTexts, 16)
            : code == 3154 ? GetIndString(ObjectTexts, 20)
                           : Text();
-}
-
-// The value's lines, as check boxes compare them.
-std::vector<Text> linesOf(const Text &value) {
-    std::vector<Text> lines;
-    Text line;
-    for (size_t at = 0; GetTextLine(value, 1, at, line);)
-        lines.push_back(line);
-    return lines;
 }
 
 // As thin as the pen is on paper, and no longer than from one end to the other.
@@ -181,7 +173,7 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
     }
     if (object.displayStyle == PopupMenu) menuBox(o, box);
     if (object.displayStyle == CheckBoxes || object.displayStyle == RadioButtons)
-        return choices(o, number, box,
+        return choices(o, number, box, m_settings.findMode ? TextType : DataType(definition.dataType),
                        value ? Intl_XlatString(value->type, formatsOf(value->home), formatsOf(document),
                                                value->text.text)
                              : Text());
@@ -292,7 +284,7 @@ std::vector<ChoicePlace> choicePlaces(const std::vector<Choice> &choices, const 
     return places;
 }
 
-void Painter::choices(const Object &o, int repetition, const Rect16 &box, const Text &value) {
+void Painter::choices(const Object &o, int repetition, const Rect16 &box, DataType type, const Text &value) {
     note(o, repetition, {0, 0}, {});
     if (!isHere(box)) return;
     const FieldFormat &format = o.data.field;
@@ -303,13 +295,12 @@ void Painter::choices(const Object &o, int repetition, const Rect16 &box, const 
         choices.push_back({none, none});
     }
     // Lines that are no choice stand for the other value.
-    std::vector<Text> marked = list ? linesOf(value) : std::vector<Text>();
+    Text others = list ? value : Text();
+    const IntlFormats &formats = formatsOf(o.base->document());
     std::vector<bool> on;
     for (const Choice &choice : choices) {
-        const auto found = std::ranges::find_if(
-            marked, [&](const Text &line) { return IUMagIDString(line, choice.value) == 0; });
-        on.push_back(choice.kind == Choice::Other ? !marked.empty() : found != marked.end());
-        if (found != marked.end()) marked.erase(found);
+        const bool held = findValue(type, formats, choice.value, others, true).number > 0;
+        on.push_back(choice.kind == Choice::Other ? !others.empty() : held);
     }
     Saver saver(m_canvas);
     m_canvas.addClip(toQRect(box));

@@ -111,7 +111,7 @@ private:
     void betweenRepetitions(const Object &o, bool enterable);
     void repetition(const Object &o, const FieldDefinition &definition, int number);
     void menuBox(const Object &o, Rect16 &box);
-    void choices(const Object &o, int repetition, const Rect16 &box, const Text &value);
+    void choices(const Object &o, int repetition, const Rect16 &box, DataType type, const Text &value);
     void drawMark(const Object &o, const Rect16 &rect, bool on, Colour ink);
     void container(const Object &o, int repetition, const Rect16 &box, const FieldValue &value);
     Rect16 placeOfPicture(Document &document, ItemStore store, const Bytes &item, const Rect16 &frame,

@@ -1,4 +1,5 @@
 #include "runtime/documents/contents.h"
+#include "runtime/documents/samevalue.h"
 #include "runtime/records/indexlist.h"
 #include "runtime/records/matches.h"
 #include "runtime/records/state.h"
@@ -131,8 +132,9 @@ bool isInValueList(const Held &held, const FieldValue &value) {
     size_t at = 0;
     Text item;
     if (!offered->isFromField()) {
+        const auto type = DataType(held.info->definition.dataType);
         while (GetTextLine(offered->values, 1, at, item)) {
-            while (!item.empty() && FindLine(item, left, true).number) {
+            while (!item.empty() && findValue(type, document.formats(), item, left, true).number) {
             }
         }
         return left.empty();

@@ -263,6 +263,17 @@ TEST(Choosing, InsertsFromTheIndexAndTheRecordBefore) {
         choose(program, FromIndex);
     }
     EXPECT_EQ(program.edited(), "Verdi");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.key(Qt::Key_Delete);
+    {
+        User user({[] {
+                       dialogs::item(3)->setFocus();
+                       press(Qt::Key_Down);
+                   },
+                   [] { dialogs::click(1); }});
+        choose(program, FromIndex);
+    }
+    EXPECT_EQ(program.edited(), "Bianchi") << "the first one comes first";
     program.window().goToRecord(3);
     program.click("Importo");
     program.key(Qt::Key_A, Qt::ControlModifier);
@@ -392,6 +403,46 @@ TEST(Choosing, TurnedButtonsStandWhereTheyAreSeen) {
             program.key(Qt::Key_Space);
             EXPECT_EQ(program.value("Stato"), "Due") << style << turn;
         }
+}
+
+// Its maker wrote the dates and numbers of a list in another way than the file writes them.
+TEST(Choosing, DatesAndNumbersOfAListAreTakenByTheirValues) {
+    Program program(R"(
+value list Giorni
+  1/2/2024
+  2/2/2024
+value list Misure
+  2.50
+  3,5
+field Giorno date
+  in Giorni
+  strict
+field Misura number
+  in Misure
+  strict
+layout Scheda
+  body 200
+    field Giorno 10 10 100 50 radios Giorni
+    field Misura 10 70 100 50 checks Misure
+record
+)");
+    const auto looks = [&](const char *field) {
+        const Rect16 box = program.window().placeOf({program.object(field), 1, 1});
+        return program.window().window().widget()->grab().toImage().copy(toQRect(box));
+    };
+    const QImage noDay = looks("Giorno"), noSize = looks("Misura");
+    program.click("Giorno");
+    EXPECT_EQ(program.value("Giorno"), "02/02/2024");
+    program.click("Misura");
+    program.key(Qt::Key_Up);
+    program.key(Qt::Key_Space);
+    EXPECT_EQ(program.value("Misura"), "3,5\n2.50");
+    program.key(Qt::Key_Space);
+    EXPECT_EQ(program.value("Misura"), "3,5\n") << "the one that was marked is taken back";
+    program.key(Qt::Key_Enter);
+    EXPECT_FALSE(ActiveEdit::isActive()) << "nothing is refused";
+    EXPECT_NE(looks("Giorno"), noDay) << "the chosen one is marked";
+    EXPECT_NE(looks("Misura"), noSize);
 }
 
 TEST(Choosing, TheListBelowAFieldOffersAllValues) {

@@ -73,6 +73,19 @@ TEST(Windows, StandBesideEachOtherAndComeBackThere) {
     EXPECT_TRUE(frameOf(program.window())->isMaximized());
 }
 
+TEST(Windows, FillTheFrameAgainWhenAnotherOneCloses) {
+    Program program(Rentals);
+    DocumentWindow &first = program.window();
+    const QRect alone = frameOf(first)->geometry();
+    const Answer<Document *> other =
+        relatedDocument(program.document(), relationships(program.document())[0].key);
+    ASSERT_TRUE(other);
+    showDocument(**other);
+    program.key(Qt::Key_W, Qt::ControlModifier);
+    EXPECT_EQ(&program.window(), &first);
+    EXPECT_EQ(frameOf(first)->geometry(), alone);
+}
+
 TEST(Windows, OfOneTitleShowTheirFolders) {
     Program program(Rentals);
     const QString alone = frameOf(program.window())->windowTitle();

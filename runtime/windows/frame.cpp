@@ -83,8 +83,14 @@ struct Frame::State : Observer {
             view->fileOpened();
     }
     void closing(Document &document) override {
-        if (View *view = this->view(document)) view->rememberPlace();
+        bool filled = area->viewMode() == QMdiArea::TabbedView;
+        if (View *view = this->view(document)) {
+            view->rememberPlace();
+            filled |= view->subWindow()->isMaximized();
+        }
         forget(document.id());
+        // The area gives the next one the size that it would have beside others.
+        if (View *next = front(); next && filled) next->subWindow()->showMaximized();
         showTitles();
         showTabs();
     }
