@@ -434,6 +434,8 @@ void ActiveEdit::revertRecord() {
 }
 
 bool ActiveEdit::leaveFor(const RecordCursor &deleted) {
+    if (isNewRow(deleted) && isActive() && isNewRow(edit().record()))
+        revertRecord(); // else it would begin now
     edit().doomed = deleted;
     const bool left = leave();
     edit().doomed = {};

@@ -73,7 +73,8 @@ public:
     static void revert(); // the records as they were; nothing is edited afterwards
     // The same with the one that holds the field only: the window's stays in edit when that is a related one.
     static void revertRecord();
-    // For a record that is about to be deleted: what its rules refuse is taken back without a question.
+    // For a record that is about to be deleted: what its rules refuse is taken back without a question, and
+    // what was typed into the empty row with it.
     // False: another record may not be left.
     static bool leaveFor(const RecordCursor &deleted);
     // The next place in tab order, round from the last to the first; through the rows of a portal. Without a

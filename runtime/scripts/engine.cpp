@@ -15,12 +15,15 @@ constexpr size_t MostCalls = 5000; // a script that calls itself without end
 constexpr size_t MostLoops = 1000; // within each other: more come from damaged steps only
 
 // What tells the person of a step's error, after the error's own text; 0 nothing.
-int alertAfter(int16_t error) {
+int alertAfter(int16_t error, int step) {
     using namespace Fail;
     constexpr int16_t failures[] = {NoMemory,        UnknownStep,    NoFile,       NoScript,
                                     SortFieldHidden, FileInUse,      PrintFailed,  WrongImportData,
                                     DiskFull,        WriteProtected, TooManyFiles, NoPrinter};
     if (error == Fail::Stopped) return 1514;
+    // Else nobody gets out of a loop that deletes until nothing is left.
+    if (deletesRecord(step) && (error == NotAvailable || error == Fail::NoAccess || error == RecordInUse))
+        return 1516;
     if (error == WrongSortOrder || error == WrongReplacement) return 1517;
     return std::ranges::count(failures, error) ? 1516 : 0;
 }
@@ -222,9 +225,8 @@ bool Engine::heedError() {
         return false;
     }
     if (lastError == Fail::FindAgain) again();
-    const int alert = alertAfter(lastError);
+    const int step = errors.step, alert = alertAfter(lastError, step);
     if (alert != 0 && m_mayStop && !m_capturesErrors) {
-        const int step = errors.step;
         showWork();
         if (dialogs::alert(alert, {stepName(step)}) > 1) halt();
     }

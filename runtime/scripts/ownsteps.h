@@ -16,6 +16,9 @@ struct StepCommand {      // from the table of steps.txt
 };
 StepCommand stepCommand(int code);
 
+inline bool deletesRecord(int code) {
+    return code == Step::DeleteRecord || code == Step::DeleteThisRecord;
+}
 constexpr int NotNow = 1518; // the alert for a command that is off just now
 Failure performStep(StepCall &call);
 // In the field in edit, what the step replaces; or, where it names the field, the end that it adds to.

@@ -152,6 +152,10 @@ TEST(Rows, AreWhatCommandsWorkOn) {
     call.window = &solution.window();
     EXPECT_FALSE(perform(Do::DeleteWithoutAsking, call));
     EXPECT_EQ(rowsOf(solution), "Pane 1 Sale 2 ");
+    ASSERT_TRUE(enterRow(solution.window(), 3));
+    ASSERT_EQ(ActiveEdit::insert({TextType, {"Olio", {}, {}}}), 0);
+    EXPECT_FALSE(perform(Do::DeleteWithoutAsking, call)) << "typed, but no record yet";
+    EXPECT_EQ(rowsOf(solution), "Pane 1 Sale 2 ");
     EXPECT_EQ(solution.window().cursor().count(), 2);
 }
 

@@ -1,7 +1,6 @@
 #include "platform/toolbox/bytes.h"
 #include "runtime/scripts/ownsteps.h"
 
-#include <algorithm>
 #include <map>
 
 namespace scripts {
@@ -138,8 +137,7 @@ Failure performStep(StepCall &call) {
     errors.alwaysTold = row ? row->alwaysTold : int16_t(Fail::None);
     const Failure failure = run(call, row);
     // Others are passed over. Here a script would go on as if the record were gone.
-    constexpr Step::Code deleting[] = {Step::DeleteRecord, Step::DeleteThisRecord};
-    const bool isTold = failure.code == Fail::NotAvailable && std::ranges::count(deleting, call.step.code);
+    const bool isTold = failure.code == Fail::NotAvailable && deletesRecord(call.step.code);
     return isTold ? failure.told(NotNow, stepName(call.step.code)) : failure;
 }
 
