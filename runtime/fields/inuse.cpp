@@ -77,17 +77,22 @@ Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &val
     const Answer<FieldRef> known = resolveField(*host.cursor().document(), field);
     const bool isGlobal = known && known->definition.storageKind == FieldDefinition::Global;
     const bool begins = !isGlobal && used.isRowOf(field.relationship) && isNewRow(*used.row);
+    // A text that nobody has typed in follows its record: it may be the value itself, or looked up by it.
+    std::optional<Unhooked> unhooked;
+    const bool follows = e.text && !e.modified;
+    if (follows) unhooked.emplace();
+    const auto stored = [&e] { return getValue(e.record(), e.field).valueOr({}).text; };
+    const StyledText before = follows ? stored() : StyledText();
     RecordCursor record;
     const Failure failure = inAction([&] {
         record = begins ? *used.row : used.record;
         return begins ? storeInEdit(record, {{}, field.field, field.repetition}, value)
                       : setValue(record, field, value);
     });
-    if (failure || !begins) return failure;
-    keepBegun(record);
-    const Unhooked unhooked; // its text is still that of the empty row
-    if (e.text) e.stored();
-    e.host->redraw(e.host->area());
+    if (failure) return failure;
+    if (begins) keepBegun(record);
+    if (follows && e.text && stored() != before) e.stored();
+    if (begins) e.host->redraw(e.host->area());
     return {};
 }
 

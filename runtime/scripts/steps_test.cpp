@@ -100,6 +100,40 @@ TEST(Steps, LeaveWhatTheyShould) {
     }
 }
 
+// The price stands in the field that the person is in, and nobody has typed there.
+TEST(Steps, ReadWhatWasLookedUpIntoTheFieldInUse) {
+    Solution solution(R"(
+field Articolo text
+field Prezzo number
+  lookup Listino::Prezzo
+field Quanti number
+field Importo number = Prezzo * Quanti
+relationship Listino
+  file Listino.TB3
+  match Articolo = Articolo
+file Listino.TB3
+field Articolo text
+field Prezzo number
+table Articolo | Prezzo
+  Pane | 3
+  Vino | 8
+file Prova.TB3
+layout Scheda
+  body 100
+    field Prezzo 10 10 100 18
+script Prova
+  go to field Prezzo
+  set Articolo = "Vino"
+  set Quanti = 2
+table Articolo
+  Pane
+)");
+    solution.run("Prova");
+    EXPECT_EQ(ActiveEdit::text()->QTEGetText(), "8");
+    EXPECT_TRUE(ActiveEdit::leave());
+    EXPECT_EQ(solution.value("Importo"), "16");
+}
+
 // Else the message would come up behind what shows the work, and the keyboard with it.
 struct Careful : Answers {
     struct Counted : Progress {
