@@ -564,14 +564,16 @@ TEST_F(Program, TheSubCollectionBelongsToTheCurrentItem) {
     const int before = sql("SELECT count(*) FROM AUDSUB WHERE AudID = " + owner).toInt();
     inDialogs({[](QWidget *sub) {
         EXPECT_TRUE(sub->windowTitle().startsWith("Sottoraccolta Brani - A002 La traviata"));
-        QTest::mouseClick(sub->findChild<QPushButton *>("cmdAddNew"), Qt::LeftButton);
+        for (const char *button : {"cmdAddNew", "cmdAddNew", "cmdCancella"})
+            ProgramTest::press(sub, button);
+        EXPECT_EQ(sub->focusWidget()->objectName(), "grdSub") << "the next Enter deletes no other track";
         auto *title = sub->findChild<QLineEdit *>("txtSubAudTitolo");
         title->setFocus();
         QTest::keyClicks(title, "Brindisi");
         QTest::keyClick(title, Qt::Key_Escape);
     }});
     key(Qt::Key_F9);
-    EXPECT_TRUE(user.messages.isEmpty()) << user.messages.join('\n').toStdString();
+    EXPECT_EQ(user.messages, QStringList{"Vuoi veramente cancellare il record corrente?"});
     EXPECT_EQ(session().iRacCorrente, 2);
     EXPECT_EQ(sql("SELECT count(*) FROM AUDSUB WHERE AudID = " + owner).toInt(), before + 1);
     EXPECT_EQ(sql("SELECT AudID, NrBrano, NrSupporto FROM AUDSUB WHERE Titolo = 'Brindisi'"), owner + "|1|1")
