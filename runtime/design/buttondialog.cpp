@@ -67,9 +67,10 @@ bool askButton(Document &document, ButtonStep &step, bool titled) {
     int chosen = -1;
     for (const Action &action : actions) {
         rows.push_back({{action.text}, std::to_string(rows.size() + 1)});
-        const bool sameRecords =
-            !((action.step.options ^ step.options) & Step::OnlyRelated) || step.code != Step::GoToRelated;
-        if (action.step.code == step.code && action.step.name == step.name && sameRecords)
+        const uint32_t telling =
+            Step::InField | (step.code == Step::GoToRelated ? uint32_t(Step::OnlyRelated) : 0);
+        const bool isSame = !((action.step.options ^ step.options) & telling);
+        if (action.step.code == step.code && action.step.name == step.name && isSame)
             chosen = int(rows.size()) - 1;
     }
     // A step with more to it than can be chosen here stays as it is.
@@ -97,7 +98,7 @@ bool askButton(Document &document, ButtonStep &step, bool titled) {
         if (item == Title) named = true;
         if (item == Actions && now >= 0 && !named) dialog.setText(Title, actions[size_t(now)].step.title);
         if (item != Ok || now < 0) continue;
-        step = actions[size_t(now)].step;
+        if (now != chosen) step = actions[size_t(now)].step; // else with options that nobody asks for here
         step.options = dialog.checked(WithoutDialog) ? step.options | Step::WithoutDialog
                                                      : step.options & ~uint32_t(Step::WithoutDialog);
         step.title = titled ? dialog.text(Title) : Text();

@@ -5,6 +5,7 @@
 #include "runtime/design/layoutmode.h"
 #include "runtime/dialogs/names.h"
 #include "runtime/layouts/newfields.h"
+#include "runtime/upkeep/uses.h"
 
 #include <cmath>
 
@@ -214,6 +215,15 @@ Text freeName(Document &document, const Text &wanted) {
     });
 }
 
+// What shows all fields while there is no layout would be gone with the first one.
+Failure keepForm(Document &document) {
+    if (!layoutNames(document).empty() || fieldsInOrder(document).empty()) return {};
+    Layout form = defaultLayout(document, document.title(), true);
+    Action action;
+    if (Failure failure = saveLayout(document, form)) return failure;
+    return action.commit();
+}
+
 Failure newLayout(CommandCall &call) {
     enum Item { Name = 4, FirstType = 5, LastType = 11, InMenu = 14 };
     Document &document = call.window->document();
@@ -229,6 +239,7 @@ Failure newLayout(CommandCall &call) {
     if (!build(document, layout, Type(dialog.radio(FirstType, LastType) - FirstType + 1)))
         return Fail::Stopped;
     if (!dialog.checked(InMenu)) layout.header.flags |= NotInMenu;
+    if (Failure failure = keepForm(document)) return failure;
     return store(*call.window, layout);
 }
 
@@ -252,6 +263,7 @@ Failure removeLayout(CommandCall &call) {
     Document &document = call.window->document();
     const Bytes key = call.window->layout().key;
     if (Failure failure = mayDesign(document, call.window->layout())) return failure;
+    if (Failure failure = upkeep::mayDelete(document, upkeep::Named::Layout, key)) return failure;
     if (!questions().confirm(3430, {call.window->layout().name})) return Fail::Stopped;
     for (const LayoutName &other : layoutNames(document))
         if (other.key != key) {

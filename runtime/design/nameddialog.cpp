@@ -4,6 +4,7 @@
 #include "runtime/documents/references.h"
 #include "runtime/documents/sharedfiles.h"
 #include "runtime/documents/valuelists.h"
+#include "runtime/upkeep/uses.h"
 
 #include <filesystem>
 
@@ -29,6 +30,17 @@ Failure remove(Document &document, ItemStore store, const Bytes &key) {
     if (!file.empty())
         if (Failure failure = releaseItem(document, ItemStore::FileReferences, file)) return failure;
     return settle(document);
+}
+
+// What only layouts use may go, once that is agreed to.
+bool isAgreed(Document &document, ItemStore store, const Bytes &key) {
+    const upkeep::Named kind =
+        store == ItemStore::Relationships ? upkeep::Named::Relationship : upkeep::Named::ValueList;
+    if (const Failure failure = upkeep::mayDelete(document, kind, key)) {
+        questions().report(failure);
+        return false;
+    }
+    return questions().confirm(ConfirmDelete, {itemName(document, store, key)});
 }
 
 } // namespace
@@ -75,7 +87,7 @@ void defineNamed(Document &document, const NamedThings &things) {
         if (key.empty()) continue;
         if (item == Change && things.edit(key)) keep(row);
         if (item == Duplicate && inAction([&] { return things.duplicate(key); })) keep(list.count());
-        if (item == Delete && questions().confirm(ConfirmDelete, {itemName(document, things.store, key)}) &&
+        if (item == Delete && isAgreed(document, things.store, key) &&
             inAction([&] { return remove(document, things.store, key); }))
             keep(row);
     }

@@ -4,6 +4,7 @@
 #include "runtime/design/nameddialog.h"
 #include "runtime/dialogs/names.h"
 #include "runtime/documents/references.h"
+#include "runtime/upkeep/leading.h"
 #include "runtime/upkeep/needs.h"
 
 namespace design {
@@ -43,7 +44,10 @@ public:
         m_dialog.setChecked(SortsBox, through.options & Relationship::Sorted);
         own().setRows(fieldRows(document, upkeep::canMatch));
         own().select(own().find(through.masterField));
-        showRelated(through.relatedField);
+        Document *former =
+            through.key.empty() ? nullptr : relatedDocument(document, through, false).valueOr(nullptr);
+        if (former) m_former = m_orderOf = former->id();
+        showRelated(former ? through.relatedField : Bytes());
     }
 
     bool run() {
@@ -90,8 +94,20 @@ private:
 
     void askOrder() {
         Document *file = m_files.document();
-        if (file) askSortOrder(*file, m_order);
+        SortOrder order = m_order;
+        if (file) followOrder(order, *file);
+        if (file && askSortOrder(*file, order)) {
+            m_order = std::move(order);
+            m_orderOf = file->id();
+        }
         m_dialog.setChecked(SortsBox, !m_order.empty());
+    }
+
+    // It was chosen among the fields of another file, perhaps.
+    Failure followOrder(SortOrder &order, Document &file) {
+        Document *former = documentById(m_orderOf);
+        return former && former != &file ? upkeep::followNames(order, m_dialog.text(Name), *former, file)
+                                         : Failure();
     }
 
     bool isGood() {
@@ -130,14 +146,20 @@ private:
         through.options = uint16_t((m_dialog.checked(DeletesBox) ? Relationship::DeletesRelated : 0) |
                                    (m_dialog.checked(CreatesBox) ? Relationship::CreatesRelated : 0) |
                                    (sorts ? Relationship::Sorted : 0));
-        through.sort = sorts ? storedRelatedOrder(m_order) : Bytes();
-        const Failure failure = write(through);
+        SortOrder order = sorts ? m_order : SortOrder();
+        Document *file = m_files.document();
+        Failure failure = file ? followOrder(order, *file) : Failure(Fail::NoFile);
+        through.sort = storedRelatedOrder(order);
+        if (!failure) failure = write(through, *file);
         if (failure) questions().report(failure);
         return !failure;
     }
 
-    Failure write(Relationship &through) {
+    Failure write(Relationship &through, Document &next) {
         Action action;
+        if (Document *former = documentById(m_former); former && former != &next)
+            if (Failure failure = upkeep::leadElsewhere(m_document, through.key, *former, next))
+                return failure;
         const Answer<Bytes> file = m_files.reference();
         if (file.failed()) return file.failure();
         if (!m_through.file.empty())
@@ -158,6 +180,7 @@ private:
     Relationship m_through;
     HomeFiles m_files;
     SortOrder m_order;
+    int m_former = 0, m_orderOf = 0; // the files that it leads to so far, and whose fields its order names
     Text m_proposed;
     dialogs::Dialog m_dialog;
 };

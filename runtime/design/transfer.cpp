@@ -1,10 +1,10 @@
 #include "runtime/design/transfer.h"
 
-#include "runtime/design/named.h"
 #include "runtime/design/namesource.h"
 #include "runtime/documents/references.h"
 #include "runtime/fields/fields.h"
 #include "runtime/formulas/formulas.h"
+#include "runtime/upkeep/named.h"
 
 #include <QBuffer>
 #include <QUuid>
@@ -13,6 +13,8 @@
 
 namespace design {
 namespace {
+
+using upkeep::EachKey, upkeep::Named, upkeep::eachKey, upkeep::eachStepKey;
 
 constexpr char RecordPart[] = "TBP3", DataPart[] = "TTR3", NamePart[] = "TBNM";
 constexpr size_t ObjectSize = 50, MostObjects = 16000, PartTable = 2 + 8 * ItemHeader::MaxParts;

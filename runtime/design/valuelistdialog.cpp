@@ -73,12 +73,16 @@ private:
         return const_cast<dialogs::Dialog &>(m_dialog).list(list)->selected() >= 0;
     }
 
+    // Another file's fields have keys of their own: what is chosen stays so by its name.
     void showFields() {
         Document *file = m_files.document();
-        for (const auto &[list, field] :
+        for (const auto &[item, field] :
              {std::pair<int, Bytes>{First, m_list.field.field}, {Second, m_list.second.field}}) {
-            m_dialog.list(list)->setRows(file ? fieldRows(*file, isOffered) : std::vector<Row>());
-            m_dialog.list(list)->select(m_dialog.list(list)->find(field));
+            dialogs::List &list = *m_dialog.list(item);
+            const bool isFirst = list.count() == 0;
+            const Text former = list.selected() < 0 ? Text() : list.row(list.selected()).cells[0].text;
+            list.setRows(file ? fieldRows(*file, isOffered) : std::vector<Row>());
+            list.select(list.find(isFirst || !file ? field : fieldKeyByName(*file, former)));
         }
     }
 

@@ -1,7 +1,6 @@
 // The documents of the runtime: solution files, and what is kept in them.
 //
 //   schema.h     what lies where in a file
-//   uses.h       who needs a field
 //   mending.h    a damaged file
 //   slots.h      places in a file, and every keyed operation on them
 //   keys.h       how keys are made, and what lies under which
@@ -50,6 +49,5 @@
 #include "runtime/documents/sharedfiles.h"
 #include "runtime/documents/slots.h"
 #include "runtime/documents/storedrecords.h"
-#include "runtime/documents/uses.h"
 #include "runtime/documents/value.h"
 #include "runtime/documents/valuelists.h"

@@ -41,6 +41,9 @@ struct ExportPlan {
 };
 ExportPlan exportOrder(Document &document);
 Failure writeExportOrder(Document &document, const ExportPlan &order); // in an Action
+// That of a script, which keeps it below a place of its own.
+ExportPlan exportOrderIn(FileSlot slot, const Bytes &home);
+Failure writeExportOrderIn(FileSlot slot, const Bytes &home, const ExportPlan &order);
 
 // ---- Exporting
 

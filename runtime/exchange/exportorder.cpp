@@ -35,12 +35,6 @@ std::optional<ExportField> fromEntry(std::string_view entry) {
     return field;
 }
 
-// A file that cannot be written has its own lists, which begin empty.
-bool findStored(Document &document, const Bytes &key, FileSlot &found) {
-    FileSlot own = document.lists(), file = document.read();
-    return DBFindPtr(own, key, found) || DBFindPtr(file, key, found);
-}
-
 } // namespace
 
 static std::optional<CharacterSet> ownSet(const Text &type) {
@@ -78,27 +72,37 @@ Failure writeExportSettings(Document &document, const ExportSettings &settings) 
 }
 
 ExportPlan exportOrder(Document &document) {
+    // A file that cannot be written has its own lists, which begin empty.
+    FileSlot own = document.lists();
+    return exportOrderIn(DBKeyExists(own, at::ExportFields) ? own : document.read(), {});
+}
+
+Failure writeExportOrder(Document &document, const ExportPlan &order) {
+    return writeExportOrderIn(document.lists(), {}, order);
+}
+
+ExportPlan exportOrderIn(FileSlot slot, const Bytes &home) {
     ExportPlan order;
     FileSlot list;
     Text stored;
-    if (findStored(document, at::ExportFields, list))
+    if (DBFindPtr(slot, home + at::ExportFields, list))
         for (Bytes key; DBNext(list, key, stored);)
             if (const auto field = fromEntry(stored)) order.fields.push_back(*field);
-    if (findStored(document, at::ExportGroups, list))
+    if (DBFindPtr(slot, home + at::ExportGroups, list))
         for (Bytes key; DBNext(list, key, stored);)
             order.groupsBy.push_back(SplitCatalogKey(stored));
     return order;
 }
 
-Failure writeExportOrder(Document &document, const ExportPlan &order) {
-    FileSlot slot = document.lists(), list;
-    if (!DBPutPtr(slot, at::ExportFields, list)) return engineFailure();
+Failure writeExportOrderIn(FileSlot slot, const Bytes &home, const ExportPlan &order) {
+    FileSlot list;
+    if (!DBPutPtr(slot, home + at::ExportFields, list)) return engineFailure();
     Bytes key;
     for (const ExportField &field : order.fields) {
         DBIncSerialNumber(key);
         if (!DBPut(list, key, toEntry(field))) return engineFailure();
     }
-    if (!DBPutPtr(slot, at::ExportGroups, list)) return engineFailure();
+    if (!DBPutPtr(slot, home + at::ExportGroups, list)) return engineFailure();
     uint16_t number = 0;
     for (const CatalogKey &field : order.groupsBy)
         if (!DBPut(list, IdKey(++number), MakeCatalogKey(field))) return engineFailure();

@@ -48,6 +48,8 @@ enum class Names { Today, Former };
 SyntaxError compile(Document &document, std::string_view typed, Formula &formula, const Bytes &owner = {},
                     Names names = Names::Today);
 Text formulaText(Document &document, std::string_view stored); // as people read and type it
+// Each field that a formula names, in its text and in its code: `use` may put another one in its place.
+void eachField(StoredFormula &formula, const std::function<void(CatalogKey &)> &use);
 // The signs for "not equal", "at most" and "at least" as two characters each, for places without these signs.
 Text withPlainSigns(std::string_view formula, bool keepQuoted, bool dropReturns);
 // Whether formulas can name a field so: not a number, a function, an operator.

@@ -246,6 +246,8 @@ EditSetup editSetup(const Layout &layout, int object, const Rect16 &rect, Styled
                     double zoom);
 StyledText withMergedNames(Document &document, const StyledText &stored); // "<<Cliente::Nome>>"
 StyledText withMergedKeys(Document &document, const StyledText &typed);   // as stored
+// With other fields in the places that `use` gives them to.
+StyledText withMergedFields(const StyledText &stored, const std::function<void(CatalogKey &)> &use);
 
 // What a value list offers, in its order. Absent values have codes: 100 no such file, 102 field, 3154 list,
 // 3153 no index; painting (see records::Quiet) opens no file and makes no index.

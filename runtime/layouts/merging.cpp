@@ -120,6 +120,15 @@ StyledText withMergedKeys(Document &document, const StyledText &typed) {
     });
 }
 
+StyledText withMergedFields(const StyledText &stored, const std::function<void(CatalogKey &)> &use) {
+    return replaceTokens(stored, [&](std::string_view inner) -> std::optional<Text> {
+        std::optional<CatalogKey> field = decode(inner);
+        if (!field) return {};
+        use(*field);
+        return mergeToken(*field);
+    });
+}
+
 StyledText merged(const StyledText &text, const std::function<StyledText(const Symbol &)> &value) {
     const std::string_view all = text.text;
     Pieces pieces(text);

@@ -1,12 +1,12 @@
 #include "runtime/upkeep/definitions.h"
 
 #include "runtime/documents/dependencies.h"
-#include "runtime/documents/uses.h"
 #include "runtime/formulas/formulas.h"
 #include "runtime/layouts/layouts.h"
 #include "runtime/records/reshape.h"
 #include "runtime/upkeep/needs.h"
 #include "runtime/upkeep/settings.h"
+#include "runtime/upkeep/uses.h"
 
 #include <algorithm>
 #include <set>
@@ -57,15 +57,9 @@ Failure checkNeeds(Document &document, const Changed &change) {
         return change.before
                    ? checkType(document, change.field, change.before->definition, change.after->definition)
                    : Failure();
-    const Text name = change.before ? change.before->name : Text();
-    constexpr std::pair<FieldUse::Kind, int16_t> Refusals[] = {
-        {FieldUse::Relationship, 3052}, {FieldUse::Field, 3050}, {FieldUse::Script, 3051}};
-    const std::vector<FieldUse> uses = fieldUses(document, change.field);
-    for (const auto &[kind, code] : Refusals) {
-        const auto use = std::ranges::find(uses, kind, &FieldUse::kind);
-        if (use != uses.end()) return {code, {{}, change.field}, name, use->name};
-    }
-    return {};
+    Failure failure = mayDelete(document, Named::Field, change.field);
+    if (failure && change.before) failure.about = change.before->name; // the file has it no more
+    return failure;
 }
 
 Failure write(Document &document, const DefinitionChange &wanted, Changed &change) {
@@ -145,14 +139,14 @@ Failure tellLayouts(Document &document, const Changed &change) {
 
 Failure follow(Document &document, Changed &change) {
     if (Failure failure = tellLayouts(document, change)) return failure;
-    if (!change.after) return removeFromSettings(document, change.field, true);
+    if (!change.after) return removeFromSettings(document, change.field, nullptr);
     if (!change.before) {
         if (Failure failure = addToSettings(document, change.field)) return failure;
     }
     const FieldDefinition &after = change.after->definition;
     const bool hidden = after.dataType == ContainerType || after.storageKind == FieldDefinition::Summary;
     if (change.before && hidden && changesStructure(change)) {
-        if (Failure failure = removeFromSettings(document, change.field, false)) return failure;
+        if (Failure failure = removeFromSettings(document, change.field, &after)) return failure;
     }
     return countFieldChange(document, change.field, change.before && changesStructure(change));
 }

@@ -17,8 +17,8 @@ struct DefinitionChange {
 };
 
 // All of it in one action of its own, or nothing. Answers the keys, new ones too, in the order of the
-// changes. No record may be in edit. A field that others, a script or a relationship need cannot be
-// deleted (3050 to 3052), or get a type that is of no use to them (3056, 3057, 3059).
+// changes. No record may be in edit. A field that others need cannot be deleted (see uses.h), or get a type
+// that is of no use to them (3056, 3057, 3059, 3064).
 Answer<std::vector<Bytes>> changeFields(Document &document, const std::vector<DefinitionChange> &changes);
 
 // The same refusals for one change, before a person is asked about it.

@@ -1,6 +1,7 @@
 #include "runtime/upkeep/needs.h"
 
-#include "runtime/documents/uses.h"
+#include "runtime/formulas/formulas.h"
+#include "runtime/upkeep/uses.h"
 
 namespace upkeep {
 namespace {
@@ -18,15 +19,21 @@ bool isOfRecord(const FieldDefinition &definition) {
            definition.storageKind != FieldDefinition::Global;
 }
 
+bool reads(StoredFormula formula, const Bytes &field) {
+    bool found = false;
+    formulas::eachField(formula, [&](const CatalogKey &key) {
+        found = found || (key.relationship.empty() && key.field == field);
+    });
+    return found;
+}
+
 // A picture is no text and no number, for a formula that wants one.
 bool wantsText(Document &document, const Bytes &other, const FieldDefinition &definition,
                const Bytes &field) {
     const bool own = definition.isCalculation() ||
                      (definition.storageKind == FieldDefinition::Data && definition.options & EntersFormula);
-    if (own && definition.dataType != ContainerType && readsField(formulaOf(document, other).code, field))
-        return true;
-    return definition.validation & ValidFormula &&
-           readsField(validationFormulaOf(document, other).code, field);
+    if (own && definition.dataType != ContainerType && reads(formulaOf(document, other), field)) return true;
+    return definition.validation & ValidFormula && reads(validationFormulaOf(document, other), field);
 }
 
 bool sumsUp(Document &document, const Bytes &other, const Bytes &field, const FieldDefinition &before,
@@ -37,6 +44,13 @@ bool sumsUp(Document &document, const Bytes &other, const Bytes &field, const Fi
                !suits(after, summary.kind);
     };
     return loses(summary.field, canBeSummed) || loses(summary.second, canBeSecond);
+}
+
+// Scripts sort by summaries and export them, but nothing is found, matched or chosen by one; by a picture
+// nothing at all.
+bool loses(const Use &use, bool becomesContainer) {
+    const bool sums = use.by == Use::Script && use.as != Use::Requests;
+    return use.as != Use::Value && (becomesContainer || !sums);
 }
 
 } // namespace
@@ -59,7 +73,7 @@ bool canMatch(const FieldDefinition &field) {
 
 Failure checkType(Document &document, const Bytes &field, const FieldDefinition &before,
                   const FieldDefinition &after) {
-    constexpr int16_t ForFormula = 3056, ForSummary = 3057, ForRelationship = 3059;
+    constexpr int16_t ForFormula = 3056, ForSummary = 3057, ForRelationship = 3059, ForOthers = 3064;
     const auto refuse = [&](int16_t code, const Text &other) {
         return Failure(code, {{}, field}, fieldName(document, {{}, field}), other);
     };
@@ -77,6 +91,11 @@ Failure checkType(Document &document, const Bytes &field, const FieldDefinition 
         if (becomesContainer && wantsText(document, other, definition, field))
             return refuse(ForFormula, fieldName(document, {{}, other}));
     }
+    const bool becomesSummary =
+        before.storageKind != FieldDefinition::Summary && after.storageKind == FieldDefinition::Summary;
+    if (!becomesContainer && !becomesSummary) return {};
+    for (const Use &use : usesOf(document, Named::Field, field))
+        if (loses(use, becomesContainer)) return refuse(ForOthers, userText(use));
     return {};
 }
 
@@ -91,7 +110,8 @@ bool losesValues(const FieldDefinition &before, const FieldDefinition &after) {
 
 int16_t questionFor(const FieldDefinition &before, const FieldDefinition &after) {
     constexpr int16_t OnlyNumbers = 3202, OnlyDates = 3203, AllLost = 3204, OneForAll = 3206;
-    if (!storesValues(before) || (isWorkedOut(before) && isWorkedOut(after))) return 0;
+    if (isWorkedOut(before) && isWorkedOut(after)) return 0;
+    if (!storesValues(before)) return AllLost; // they were worked out, and the formula goes
     const bool wasGlobal = before.storageKind == FieldDefinition::Global,
                isGlobal = after.storageKind == FieldDefinition::Global;
     if (losesValues(before, after) || (wasGlobal && !isGlobal)) return AllLost;

@@ -11,7 +11,8 @@ bool canBeSummed(const FieldDefinition &field, uint8_t kind);
 bool canBeSecond(const FieldDefinition &field, uint8_t kind);
 bool canMatch(const FieldDefinition &field); // in a relationship
 
-// Whether a calculation, a summary or a relationship needs the field as it was (3056, 3057, 3059).
+// Whether a calculation, a summary, a relationship or another one needs the field as it was (3056, 3057,
+// 3059, 3064).
 Failure checkType(Document &document, const Bytes &field, const FieldDefinition &before,
                   const FieldDefinition &after);
 

@@ -1,60 +1,113 @@
 #include "runtime/upkeep/settings.h"
 
+#include "runtime/exchange/export.h"
+#include "runtime/records/sorting.h"
+
 namespace upkeep {
 namespace {
 
-// Steps through the records below a key and deletes those for which `remove` answers true.
-template <class Remove> bool removeBelow(FileSlot &slot, const Bytes &root, Remove remove) {
-    FileSlot list;
-    if (!DBFindPtr(slot, root, list)) return true;
-    Datum datum;
-    for (Bytes key; DBNextAt(list, key, datum);) {
-        if (remove(key, datum.bytes) && DBDelete(slot, root + key).failed()) return false;
+class Kept {
+public:
+    Kept(Document &document, const Bytes &home, const EachKept &use)
+        : m_document(document), m_home(home), m_use(use), m_slot(document.read()) {}
+
+    Failure run() {
+        for (const auto step : {&Kept::requests, &Kept::order, &Kept::imports, &Kept::exports})
+            if (Failure failure = (this->*step)()) return failure;
+        return {};
     }
-    return true;
-}
 
-bool isField(const CatalogKey &key, const Bytes &field) {
-    return key.relationship.empty() && key.field == field;
-}
+private:
+    // False: it is left out.
+    bool use(KeptField &field) {
+        const KeptField before = field;
+        const bool stays = m_use(field);
+        m_changed = m_changed || !stays || field != before;
+        return stays;
+    }
+    bool use(KeptField::In in, CatalogKey &field) {
+        KeptField kept{in, field};
+        const bool stays = use(kept);
+        field = kept.field;
+        return stays;
+    }
 
-bool removeFromRequests(FileSlot &slot, const Bytes &root, const Bytes &field) {
-    const Bytes requests = root + at::Requests;
-    bool good = true;
-    const auto removeCriteria = [&](const Bytes &request, const Bytes &) {
-        good = good && removeBelow(slot, requests + request, [&](const Bytes &criterion, const Bytes &) {
-                   return isField(SplitCatalogKey(criterion), field);
-               });
-        return false;
-    };
-    return removeBelow(slot, requests, removeCriteria) && good;
-}
+    Failure requests() {
+        const Bytes all = m_home + at::Requests;
+        for (const Bytes &request : DBKeysBelow(m_slot, all))
+            if (Failure failure = criteria(all + request)) return failure;
+        return {};
+    }
+    // Fields may change places with each other.
+    Failure criteria(const Bytes &request) {
+        std::vector<std::pair<Bytes, FieldValue>> moved;
+        for (const Bytes &key : DBKeysBelow(m_slot, request)) {
+            if (key == at::record::Omits) continue;
+            CatalogKey field = SplitCatalogKey(key);
+            m_changed = false;
+            const bool stays = use(KeptField::Requests, field);
+            if (!m_changed) continue;
+            FileSlot slot = m_document.write();
+            const Answer<FieldValue> value = readValue(m_document, slot, request + key, TextType);
+            if (value.failed()) return value.failure();
+            if (value && stays) moved.emplace_back(MakeCatalogKey(field), *value);
+            if (DBDelete(slot, request + key).failed()) return engineFailure();
+        }
+        for (const auto &[key, value] : moved) {
+            FileSlot slot = m_document.write();
+            if (Failure failure = writeValue(slot, request + key, value)) return failure;
+        }
+        return {};
+    }
 
-bool removeFromSort(FileSlot &slot, const Bytes &root, const Bytes &field) {
-    return removeBelow(slot, root + at::SortFields, [&](const Bytes &, const Bytes &entry) {
-        ByteReader in(entry);
-        in.skip(2);
-        const Bytes sorted = in.pstr(6), relationship = in.pstr(6);
-        return in.ok() && sorted == field && relationship.empty();
-    });
-}
+    Failure order() {
+        const Bytes place = m_home + at::SortFields;
+        records::SortOrder order = records::readSortOrder(m_slot, place);
+        m_changed = false;
+        std::erase_if(order, [&](records::SortField &field) {
+            KeptField kept{KeptField::Order, field.field, field.valueList};
+            const bool stays = use(kept);
+            field.field = kept.field;
+            field.valueList = kept.valueList;
+            return !stays;
+        });
+        return m_changed ? records::writeSortOrder(m_document.write(), place, order) : Failure();
+    }
 
-bool removeFromImport(FileSlot &slot, const Bytes &root, const Bytes &field, bool deleted) {
-    const Bytes list = root + at::ImportFields;
-    bool good = true;
-    const auto leaveOut = [&](const Bytes &key, const Bytes &entry) {
-        if (entry.empty() || entry.substr(1) != field) return false;
-        if (!deleted) good = good && DBPut(slot, list + key, '\0' + entry.substr(1));
-        return deleted;
-    };
-    return removeBelow(slot, list, leaveOut) && good;
-}
+    Failure imports() {
+        const Bytes place = m_home + at::ImportFields;
+        for (const Bytes &row : DBKeysBelow(m_slot, place)) {
+            Text entry;
+            if (!DBGet(m_slot, place + row, entry) || entry.size() < 2) continue;
+            KeptField kept{KeptField::Import, {{}, entry.substr(1)}, {}, entry[0] != 0};
+            m_changed = false;
+            const bool stays = use(kept);
+            if (!m_changed) continue;
+            FileSlot slot = m_document.write();
+            const Found done = stays ? DBPut(slot, place + row, char(kept.imports) + kept.field.field)
+                                     : DBDelete(slot, place + row);
+            if (!done) return engineFailure();
+        }
+        return {};
+    }
 
-bool removeFromExport(FileSlot &slot, const Bytes &root, const Bytes &field) {
-    return removeBelow(slot, root + at::ExportFields, [&](const Bytes &, const Bytes &entry) {
-        return entry.starts_with('\0' + field); // behind it only what its summary is made by
-    });
-}
+    Failure exports() {
+        exchange::ExportPlan plan = exchange::exportOrderIn(m_slot, m_home);
+        m_changed = false;
+        const auto goes = [&](CatalogKey &field) { return !use(KeptField::Export, field); };
+        std::erase_if(plan.fields, [&](exchange::ExportField &field) {
+            return goes(field.field) || (!field.groupBy.field.empty() && goes(field.groupBy));
+        });
+        std::erase_if(plan.groupsBy, goes);
+        return m_changed ? exchange::writeExportOrderIn(m_document.write(), m_home, plan) : Failure();
+    }
+
+    Document &m_document;
+    const Bytes &m_home;
+    const EachKept &m_use;
+    FileSlot m_slot;
+    bool m_changed = false;
+};
 
 // Only lists that somebody has stored: the others are made of all fields when they are needed.
 bool addToImport(FileSlot &slot, const Bytes &root, const Bytes &field, bool imports) {
@@ -68,36 +121,37 @@ bool addToImport(FileSlot &slot, const Bytes &root, const Bytes &field, bool imp
     return DBPut(list, last, char(imports) + field);
 }
 
-std::vector<Bytes> scriptPlaces(FileSlot &slot) {
-    std::vector<Bytes> places;
-    FileSlot scripts;
-    if (DBFindPtr(slot, at::Scripts, scripts)) {
-        for (Bytes script; DBNextKey(scripts, script);)
-            places.push_back(at::Scripts + script);
-    }
-    return places;
-}
-
 } // namespace
+
+Failure eachKept(Document &document, const Bytes &home, const EachKept &use) {
+    return Kept(document, home, use).run();
+}
 
 Failure addToSettings(Document &document, const Bytes &field) {
     FileSlot slot = document.write();
     if (!addToImport(slot, {}, field, true)) return engineFailure();
-    for (const Bytes &place : scriptPlaces(slot))
-        if (!addToImport(slot, place, field, false)) return engineFailure();
+    for (const ScriptName &script : scriptNames(document))
+        if (!addToImport(slot, at::Scripts + script.key, field, false)) return engineFailure();
     return {};
 }
 
-Failure removeFromSettings(Document &document, const Bytes &field, bool deleted) {
-    FileSlot slot = document.write();
-    std::vector<Bytes> places = scriptPlaces(slot);
-    places.insert(places.end(), {{}, at::PluginSettings});
-    for (const Bytes &place : places) {
-        const bool done = removeFromRequests(slot, place, field) && removeFromSort(slot, place, field) &&
-                          removeFromImport(slot, place, field, deleted) &&
-                          removeFromExport(slot, place, field);
-        if (!done) return engineFailure();
-    }
+Failure removeFromSettings(Document &document, const Bytes &field, const FieldDefinition *now) {
+    const bool sums = now && now->storageKind == FieldDefinition::Summary;
+    const auto removeFrom = [&](const Bytes &home, bool isScript) {
+        return eachKept(document, home, [&](KeptField &kept) {
+            if (!kept.field.relationship.empty() || kept.field.field != field) return true;
+            if (now && kept.in == KeptField::Import) {
+                kept.imports = false;
+                return true;
+            }
+            // Groups go by summaries, and files take them.
+            return sums && isScript && (kept.in == KeptField::Order || kept.in == KeptField::Export);
+        });
+    };
+    for (const Bytes &home : OwnSettings)
+        if (Failure failure = removeFrom(home, false)) return failure;
+    for (const ScriptName &script : scriptNames(document))
+        if (Failure failure = removeFrom(at::Scripts + script.key, true)) return failure;
     return {};
 }
 

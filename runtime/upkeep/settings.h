@@ -1,4 +1,4 @@
-// What a file and its scripts remember about fields. Private to this folder.
+// What a file, its scripts and its plug-ins keep to find, sort, import and export by.
 #pragma once
 
 #include "runtime/documents/documents.h"
@@ -6,11 +6,27 @@
 namespace upkeep {
 using namespace documents;
 
+struct KeptField {
+    enum In : uint8_t { Requests = 1, Order = 2, Import = 4, Export = 8 };
+    In in = Requests;
+    CatalogKey field;
+    Bytes valueList = {}; // that an order goes by
+    bool imports = false; // else the list of an import only names it
+
+    bool operator==(const KeptField &) const = default;
+};
+// `home`: the script's place, or none for the file's own. `use` may change what is named; then it is stored,
+// in an Action. False: it is left out.
+using EachKept = std::function<bool(KeptField &)>;
+Failure eachKept(Document &document, const Bytes &home, const EachKept &use);
+
+// Those of the person and of plug-ins. The others are the scripts'.
+inline const Bytes OwnSettings[] = {{}, at::PluginSettings};
+
 // A new field joins the stored lists of fields to import; in those of scripts it waits to be chosen.
 Failure addToSettings(Document &document, const Bytes &field);
 
-// Takes a field out of stored find requests, sort orders and lists of fields to import or export. A field
-// that still exists stays in the import list, but is not imported.
-Failure removeFromSettings(Document &document, const Bytes &field, bool deleted);
+// Takes out what names a field that is gone, or that cannot be there as it is now.
+Failure removeFromSettings(Document &document, const Bytes &field, const FieldDefinition *now);
 
 } // namespace upkeep

@@ -295,6 +295,7 @@ void View::changed(const std::vector<Change> &changes) {
         if (change.document != m_document.id()) continue;
         // A layout that nobody has drawn shows the fields that there are.
         m_layoutChanged = m_layoutChanged || (change.kind == Change::Items && m_layout.key.empty());
+        m_menuOutdated = m_menuOutdated || change.kind == Change::Layout || change.kind == Change::TakenBack;
         if (change.kind == Change::Layout)
             m_layoutChanged = m_layoutChanged || change.key == m_layout.key || change.key.empty();
         else if (change.kind == Change::Record)
@@ -352,6 +353,7 @@ void View::toFront() {
 }
 
 void View::idle() {
+    if (std::exchange(m_menuOutdated, false)) showLayouts();
     if (m_layoutChanged && ActiveEdit::host() != this && m_mode != LayoutMode) { // there it is its editor's
         m_layoutChanged = false;
         Answer<Layout> layout =

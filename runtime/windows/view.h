@@ -130,6 +130,7 @@ private:
     void keepViewOptions();
 
     bool m_layoutChanged = false, m_relatedChanged = false; // related files, perhaps
+    bool m_menuOutdated = false;                            // of layouts
     bool m_statusOutdated = false;
     int m_number = 1; // of the record shown last
 };

@@ -1,8 +1,8 @@
-#include "runtime/design/named.h"
+#include "runtime/upkeep/named.h"
 
 #include "runtime/documents/stepparameters.h"
 
-namespace design {
+namespace upkeep {
 namespace {
 
 bool useText(StepText &text, const EachKey &use) {
@@ -69,6 +69,8 @@ struct Row {
 constexpr Row Parameters[] = {
     {Step::SetField, walkFormula},
     {Step::InsertResult, walkFormula},
+    {Step::If, walkFormula},
+    {Step::ExitLoopIf, walkFormula},
     {Step::Replace, walkReplacement},
     {Step::Pause, walkPause},
     {Step::OpenAddress, walk<AddressParameters>},
@@ -110,18 +112,24 @@ void eachKey(LaidObject &object, const EachKey &use) {
     if (!list.empty() && !use(Named::ValueList, list)) list.clear();
 }
 
-bool eachStepKey(LaidObject &button, const EachKey &use) {
-    if (button.stepOptions & Step::InField) {
-        if (!button.dataKey.empty() && !use(Named::Field, button.dataKey)) return false;
-    } else {
+bool eachStepKey(Step &step, const EachKey &use) {
+    if (step.options & Step::InField) {
+        if (!step.name.empty() && !use(Named::Field, step.name)) return false;
+    } else if (!(step.options & Step::HasFile)) {
         for (const auto &[code, kind] : Targets)
-            if (button.stepCode == code && !button.dataKey.empty() && !use(kind, button.dataKey))
-                return false;
+            if (step.code == code && !step.name.empty() && !use(kind, step.name)) return false;
     }
     for (const Row &row : Parameters)
-        if (button.stepCode == row.code && !button.data.stepParameters.empty())
-            return row.walk(button.data.stepParameters, use);
+        if (step.code == row.code && !step.parameters.empty()) return row.walk(step.parameters, use);
     return true;
 }
 
-} // namespace design
+bool eachStepKey(LaidObject &button, const EachKey &use) {
+    Step step{uint8_t(button.stepCode), button.stepOptions, button.dataKey, button.data.stepParameters, {}};
+    const bool isWhole = eachStepKey(step, use);
+    button.dataKey = step.name;
+    button.data.stepParameters = step.parameters;
+    return isWhole;
+}
+
+} // namespace upkeep

@@ -1,10 +1,11 @@
-// What objects name by keys of their file: fields, relationships, value lists, scripts, layouts, fonts,
-// formulas. One walk serves whoever notes the names and whoever puts another file's keys in their place.
+// What objects and steps name by keys of their file: fields, relationships, value lists, scripts, layouts,
+// fonts, formulas. One walk serves whoever notes the names and whoever puts another file's keys in their
+// place.
 #pragma once
 
 #include "runtime/layouts/layouts.h"
 
-namespace design {
+namespace upkeep {
 using namespace layouts;
 
 enum class Named : uint8_t {
@@ -22,7 +23,9 @@ using EachKey = std::function<bool(Named kind, Bytes &key)>;
 // Fields, portals and texts lose what is not there. Merged fields within texts have names already: see
 // withMergedNames().
 void eachKey(LaidObject &object, const EachKey &use);
-// Of a button's step, by the end of its group. False: something is not there, and the step can't do its work.
-bool eachStepKey(LaidObject &button, const EachKey &use);
+// False: something is not there, and the step can't do its work. Another file's script is no name of this
+// one.
+bool eachStepKey(Step &step, const EachKey &use);
+bool eachStepKey(LaidObject &button, const EachKey &use); // by the end of its group
 
-} // namespace design
+} // namespace upkeep
