@@ -217,6 +217,10 @@ TEST(Readers, Sylk) {
          "n39988,88|n1234567890123456,78/"},
         {"SYLK", "ID;P\nP;Ph:mm:ss AM/PM\nP;Ph:mm a/p\nC;Y1;X1;P0;K0.4999884\nC;X2;P1;K0.75\n",
          "t11:59:59(11:59:59 AM)|t18:00:00(6:00 PM)/"},
+        {"SYLK",
+         "ID;P\nP;P[$-C0A]h:mm\nP;P[Black]h:mm\nP;P[$-410]d/m/"
+         "yyyy\nP;P[hh]:mm\nC;Y1;X1;P0;K0.5\nC;X2;P1;K0.75\nC;X3;P2;K35000\nC;X4;P3;K0.25\n",
+         "t12:00:00(12:00)|t18:00:00(18:00)|d28/10/1995|t06:00:00(06:00)/"},
         {"SYLK", "IX;P\nC;Y1;X1;K1", "failure 700"},
     };
     for (const Case &each : cases)

@@ -92,6 +92,17 @@ void eachElement(std::string_view picture, std::string_view letters, Use use, Ot
     }
 }
 
+// Without a language or a colour in front. "[h]" stays: hours that go on beyond a day.
+std::string_view withoutPrefixes(std::string_view picture) {
+    while (picture.starts_with('[')) {
+        const size_t end = picture.find(']');
+        if (end == picture.npos || picture.substr(1, end - 1).find_first_not_of("hHmMsS") == picture.npos)
+            break;
+        picture.remove_prefix(end + 1);
+    }
+    return picture;
+}
+
 Text padded(int number, size_t width) {
     Text digits = std::to_string(number);
     return digits.insert(0, width - std::min(width, digits.size()), '0');
@@ -100,11 +111,7 @@ Text padded(int number, size_t width) {
 } // namespace
 
 DataType pictureType(std::string_view picture) {
-    while (picture.starts_with('[')) { // a language or a colour
-        const size_t end = picture.find(']');
-        if (end == picture.npos || end == 2) break;
-        picture.remove_prefix(end + 1);
-    }
+    picture = withoutPrefixes(picture);
     const char first =
         picture.empty() ? '\0' : char(std::tolower(uint8_t(picture[picture[0] == '[' ? 1 : 0])));
     if (first == 'd' || first == 'm' || first == 'y') {
@@ -116,6 +123,7 @@ DataType pictureType(std::string_view picture) {
 }
 
 Text showDate(int32_t day, std::string_view picture) {
+    picture = withoutPrefixes(picture);
     const DateRec date = Intl_DaysToDRec(day);
     const IntlNames &names = SystemNames();
     const Text &month = names.months[size_t(std::clamp<int>(date.month, 1, 12) - 1)],
@@ -138,6 +146,7 @@ Text showDate(int32_t day, std::string_view picture) {
 }
 
 Text showTime(int32_t seconds, std::string_view picture) {
+    picture = withoutPrefixes(picture);
     const size_t marker = picture.find_first_of("aA"); // "AM/PM" or "A/P", whose M are no minutes
     const bool twelve = marker != picture.npos;
     const int hours = seconds / 3600, shownHours = twelve ? (hours + 11) % 12 + 1 : hours;

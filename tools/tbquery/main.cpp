@@ -34,7 +34,11 @@ Text typed(const std::string &argument) {
 }
 
 int fail(const Failure &failure) {
-    std::fprintf(stderr, "tbquery: error %d %s\n", failure.code, shown(failure.about).c_str());
+    const std::string about = shown(failure.about);
+    if (failure.code == Fail::Stopped) // nobody was there to give one
+        std::fprintf(stderr, "tbquery: %s asks for a password\n", about.c_str());
+    else
+        std::fprintf(stderr, "tbquery: error %d %s\n", failure.code, about.c_str());
     return 1;
 }
 
