@@ -87,7 +87,8 @@ Failure addToList(Document &document, const Bytes &list, const Bytes &record, co
     if (!DBPutKey(slot, list + record)) return engineFailure();
     const bool sorted = sortState(document) != SortState::Unsorted && list == shownList(document);
     if (sorted && insertSorted(document, record, after)) return {};
-    if (sorted && !appendSorted(document, record)) return setSortState(document, SortState::Unsorted);
+    const int shared = sorted ? appendSorted(document, record) : 0;
+    if (sorted && !shared) return setSortState(document, SortState::Unsorted);
 
     // Whoever adds many records does not read the list again and again: new keys are the highest ones.
     std::shared_ptr<Order> &known = state.orders[list];
@@ -98,7 +99,7 @@ Failure addToList(Document &document, const Bytes &list, const Bytes &record, co
     }
     if (known.use_count() > 1) known = std::make_shared<Order>(*known);
     known->records.push_back(record);
-    if (sorted) known->shared.push_back(0);
+    if (sorted) known->shared.push_back(uint8_t(shared));
     note(document, Change::List, list);
     undo(document, [list](State &state) { state.orders.erase(list); });
     return {};

@@ -247,12 +247,16 @@ TEST(Lists, NewRecordsStandBehindTheOneShownInASortedWindow) {
 
 TEST(Lists, ASortedOrderIsTheSameInMemoryAndInTheFile) {
     Numbers file(12);
-    const CatalogKey running = file.summary("Fin qui", 1, file.value, 1);
+    const CatalogKey running = file.summary("Fin qui", 1, file.value, 1),
+                     sum = file.summary("Somma", 1, file.value);
     std::mt19937 random(7);
     const auto any = [&](int below) { return int(random() % unsigned(below)); };
     const auto change = [&](RecordCursor &cursor) {
-        switch (any(6)) {
+        switch (any(7)) {
         case 0:
+            return addRecord(cursor);
+        case 6: // from another file
+            cursor = RecordCursor(*file, shownList(*file));
             return addRecord(cursor);
         case 1:
             return duplicateRecord(cursor);
@@ -283,7 +287,8 @@ TEST(Lists, ASortedOrderIsTheSameInMemoryAndInTheFile) {
             std::string all = file.shown() + ":";
             RecordCursor cursor(*file, shownList(*file));
             for (bool more = cursor.goTo(1); more; more = cursor.step(1))
-                all += file.get(cursor, running) + ",";
+                all += file.get(cursor, running) + "/" + must(getSummary(cursor, sum, file.group)).text.text +
+                       ",";
             return all;
         };
         const std::string before = sums();

@@ -76,15 +76,15 @@ void noteSortedValues(Document &document, const std::function<bool(const Bytes &
     }
 }
 
-bool appendSorted(Document &document, const Bytes &record) {
-    if (writeSortedOrder(document)) return false;
+int appendSorted(Document &document, const Bytes &record) {
+    if (writeSortedOrder(document)) return 0;
     FileSlot slot = document.lists();
     KeyList order;
     Bytes last;
     int32_t added = 0;
-    if (!KeyListOpenLast(slot, at::Sorted, order, last) || !KeyListAppend(order, record, added)) return false;
+    if (!KeyListOpenLast(slot, at::Sorted, order, last) || !KeyListAppend(order, record, added)) return 0;
     setChanged(document);
-    return true;
+    return order.level;
 }
 
 bool insertSorted(Document &document, const Bytes &record, const Bytes &after) {

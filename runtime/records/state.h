@@ -230,10 +230,12 @@ Failure markUnfinished(Document &document, const Bytes &record, bool on);
 
 // By the current password: new records of the session may be changed by whoever may make them.
 bool mayEdit(const RecordCursor &cursor);
-// Out of a list that it is in; out of the sorted order; onto its end.
+// Out of a list that it is in; out of the sorted order.
 Failure dropFromList(Document &document, const Bytes &list, const Bytes &record);
 Failure dropFromSorted(Document &document, const std::set<Bytes> &records);
-bool appendSorted(Document &document, const Bytes &record);
+// Onto the end of the sorted order, into the last one's group. Answers how many sort fields they share in it;
+// 0: it could not.
+int appendSorted(Document &document, const Bytes &record);
 // Behind a record of what is shown; what memory holds of the order follows. False: it could not, and nothing
 // has changed.
 bool insertSorted(Document &document, const Bytes &record, const Bytes &after);
