@@ -245,6 +245,7 @@ static Failure goToOnlyRow(StepCall &call) {
 Failure goToRowStep(StepCall &call) {
     DocumentWindow &window = *call.window;
     if (window.mode() != windows::Browse) return Fail::NotAvailable;
+    if (!beginTypedRow()) return Fail::Stopped; // it counts, and the empty row is the one below
     const InUse used = inUse(window);
     const auto &objects = window.layout().objects;
     FieldPlace place = ActiveEdit::isInField(&window) ? ActiveEdit::place() : FieldPlace();

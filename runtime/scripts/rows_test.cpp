@@ -120,6 +120,8 @@ const struct {
      "Pane 1 Vino 8 Sale 2 Olio 4 "},
     {"go to row last\ninsert from last record\nset Righe::Prezzo = 7\ngo to row first\nset Righe::Prezzo = 0",
      "Pane 0 Vino 8 Sale 2 Sale 7 "},
+    {"go to row last\ninsert text \"Olio\"\ngo to row last\ninsert text \"Pepe\"",
+     "Pane 1 Vino 8 Sale 2 Olio  Pepe  "},
     {"go to row 2\ndelete record without dialog", "Pane 1 Vino 8 Sale 2 "},
 };
 
