@@ -1,7 +1,9 @@
 #include "runtime/design/designer_test.h"
+#include "runtime/design/objectdialogs.h"
 #include "runtime/documents/scripts.h"
 #include "runtime/upkeep/definitions.h"
 
+#include <QComboBox>
 #include <QLineEdit>
 #include <fstream>
 
@@ -208,6 +210,55 @@ TEST(Design, ALayoutThatNobodyHasDrawnFollowsTheFields) {
         upkeep::changeFields(designer.document(), {{fieldKeyByName(designer.document(), "Nota"), {}}}));
     EXPECT_TRUE(QTest::qWaitFor([&] { return designer.window().layout().objects.size() != before; }));
     EXPECT_EQ(designer.window().layout().objects.size(), before - 2) << "the field and its name";
+}
+
+// A list of layouts, as the menu beside the records shows it.
+std::string layoutMenu(Designer &designer) {
+    std::string names;
+    const auto *menu = designer.window().widget()->window()->findChild<QComboBox *>("item0");
+    for (int i = 0; menu && i < menu->count(); ++i)
+        names += (i ? ", " : "") + menu->itemText(i).toStdString();
+    return names;
+}
+
+TEST(Design, TheFormWithAllFieldsOutlivesTheFirstLayout) {
+    Designer designer("field Nome text\nrecord\n");
+    {
+        constexpr int Blank = 11;
+        User user({[] { type(4, "Vuoto"), click(Blank), click(1); }});
+        designer.choose(Do::NewLayout.menu, Do::NewLayout.item);
+    }
+    const std::vector<LayoutName> layouts = layoutNames(designer.document());
+    ASSERT_EQ(layouts.size(), 2u);
+    EXPECT_FALSE(loadLayout(designer.document(), layouts[0].key)->objects.empty());
+    EXPECT_EQ(designer.window().layout().name, "Vuoto");
+    {
+        User user({[] { click(1); }});
+        designer.choose(Do::DeleteLayout.menu, Do::DeleteLayout.item);
+    }
+    EXPECT_TRUE(QTest::qWaitFor([&] {
+        return layoutMenu(designer) == toQString(layouts[0].name).toStdString();
+    })) << layoutMenu(designer);
+}
+
+TEST(Design, AButtonWithAnotherTitleDoesTheSame) {
+    Designer designer("field Nome text\nscript Avanti\n  beep\nlayout Scheda\n  body 300\n"
+                      "    button \"Vai\" 10 10 90 18\n      perform Avanti replacing paused\n"
+                      "    button \"Incolla\" 10 40 90 18\n      paste plain\n");
+    designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
+    Editor &editor = editorOf(designer.document());
+    const std::vector<LaidObject> before = editor.layout().objects;
+    for (const LaidObject &button : before) {
+        if (button.kind != LayoutObject::GroupEnd) continue;
+        User user({[] { type(4, "Via"), click(1); }});
+        openObject(editor, designer.window(), button.id, false);
+    }
+    for (size_t i = 0; i < before.size(); ++i) {
+        const LaidObject &now = editor.layout().objects[i];
+        EXPECT_EQ(now.stepOptions, before[i].stepOptions);
+        EXPECT_EQ(now.dataKey, before[i].dataKey);
+        EXPECT_EQ(now.data.text.text, now.kind == LayoutObject::TextObject ? "Via" : "");
+    }
 }
 
 TEST(Design, ARelationshipIsNamedAfterItsFile) {

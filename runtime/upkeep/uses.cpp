@@ -215,12 +215,18 @@ bool isOf(Document &document, Named kind, const Bytes &wanted, const Use &use, N
     return kind == Named::Field && field.field == wanted && homeOf(use, field.relationship) == &document;
 }
 
-// What is itself deleted keeps nothing.
-Use::By userOf(Named kind) {
-    return kind == Named::Field          ? Use::Field
-           : kind == Named::Relationship ? Use::Relationship
-           : kind == Named::ValueList    ? Use::ValueList
-                                         : Use::Layout;
+// What can be deleted, and the refusal.
+struct Thing {
+    Named kind;
+    Use::By by; // what is itself deleted keeps nothing
+    int16_t refusal;
+};
+constexpr Thing Things[] = {{Named::Field, Use::Field, 3060},
+                            {Named::Relationship, Use::Relationship, 3061},
+                            {Named::ValueList, Use::ValueList, 3062},
+                            {Named::Layout, Use::Layout, 3063}};
+const Thing &thingOf(Named kind) {
+    return *std::ranges::find(Things, kind, &Thing::kind);
 }
 
 Text nameOf(Document &document, Named kind, const Bytes &key) {
@@ -231,13 +237,6 @@ Text nameOf(Document &document, Named kind, const Bytes &key) {
     const std::vector<LayoutName> names = layoutNames(document);
     const auto layout = std::ranges::find(names, key, &LayoutName::key);
     return layout == names.end() ? Text() : layout->name;
-}
-
-int16_t refusalOf(Named kind) {
-    return kind == Named::Field          ? 3060
-           : kind == Named::Relationship ? 3061
-           : kind == Named::ValueList    ? 3062
-                                         : 3063;
 }
 
 } // namespace
@@ -252,7 +251,7 @@ std::vector<Use> usesOf(Document &document, Named kind, const Bytes &key) {
         const bool isOwn = file == &document;
         eachUse(*file, [&](const Use &use, Named named, const Bytes &name) {
             if (use.as == Use::Shown || !isOf(document, kind, key, use, named, name)) return;
-            if (isOwn && use.by == userOf(kind) && use.user == key) return;
+            if (isOwn && use.by == thingOf(kind).by && use.user == key) return;
             uses.push_back(use);
             if (!isOwn) uses.back().name = file->title() + "::" + use.name;
         });
@@ -275,7 +274,7 @@ Failure mayDelete(Document &document, Named kind, const Bytes &key) {
         {Use::Field, 3050}, {Use::Script, 3051}, {Use::Relationship, 3052}};
     for (const auto &[by, code] : ByName)
         if (kind == Named::Field && first.by == by) return {code, field, name, first.name};
-    return {refusalOf(kind), field, name, userText(first)};
+    return {thingOf(kind).refusal, field, name, userText(first)};
 }
 
 } // namespace upkeep

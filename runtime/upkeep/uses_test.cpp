@@ -295,6 +295,14 @@ TEST(Uses, ARelationshipThatLeadsElsewhereReadsFieldsOfTheSameNames) {
     EXPECT_EQ(plain(refused.other), "il campo “Dove”");
     EXPECT_EQ(maker::describe(document), before);
 
+    SortField town;
+    town.field.field = fieldKeyByName(former, toText(u"Città"));
+    SortOrder order{town}, shorter = order;
+    EXPECT_EQ(followNames(shorter, "Clienti", former, *solution.open("Tre")).code, 3065);
+    EXPECT_TRUE(shorter.empty());
+    EXPECT_EQ(followNames(order, "Clienti", former, *solution.open("Due")).code, 0);
+    EXPECT_EQ(plain(fieldName(*solution.open("Due"), order.at(0).field)), "Città");
+
     EXPECT_EQ(lead("Due").code, 0);
     EXPECT_EQ(maker::describe(document), wanted);
     EXPECT_EQ(keptText(document), kept);
