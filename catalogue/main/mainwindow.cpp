@@ -343,9 +343,11 @@ void frmMain::ConArchivioChiuso(const std::function<void()> &work, bool choose) 
     const auto code = sLeggiCodiceAccesso(*state.dbArchivio);
     if (!ChiudiDB(state.dbArchivio)) return;
     state.dbArchivio.reset();
-    // Another number for any file that is put in its place, and after every change.
-    const auto stamp = [&] { return QFileInfo(state.sArchivioCorrente).metadataChangeTime(); };
-    const QDateTime before = stamp();
+    // Another time for any file that is put in its place, and after every change. Two files may share one.
+    const auto stamp = [&] {
+        return std::pair(state.sArchivioCorrente, QFileInfo(state.sArchivioCorrente).metadataChangeTime());
+    };
+    const auto before = stamp();
     if (work) Esegui("frmMain!FileCopie", work);
     const auto reopen = [&] {
         // Whoever had it open need not give its code again, but a file of its name may have another one now.
