@@ -25,6 +25,7 @@ public:
         case QEvent::KeyRelease:
             released_ = static_cast<QKeyEvent *>(event)->key();
             releasedAt_ = static_cast<QKeyEvent *>(event)->timestamp();
+            repeats_ = false; // a shortcut that comes without its press was kept back, and judged before
             return false;
         case QEvent::ShortcutOverride: // comes before the shortcut
             repeats_ = isRepeat(*static_cast<QKeyEvent *>(event));
@@ -47,9 +48,8 @@ QPointer<Watch> current; // goes with the application
 } // namespace
 
 void watch() {
-    if (current) return;
-    current = new Watch(qApp);
-    qApp->installEventFilter(current);
+    if (!current) current = new Watch(qApp);
+    qApp->installEventFilter(current); // again: in front of all others
 }
 
 bool isRepeat(const QKeyEvent &press) {

@@ -7,7 +7,7 @@ class QKeyEvent;
 namespace keys {
 
 // From now on actions, shortcuts and access keys whose autoRepeat is off do once what they do, however long
-// their key is held down. May be called again.
+// their key is held down. Called again, it sees keys before any filter installed meanwhile.
 void watch();
 
 // Whether the press comes from a key that is held down. Needs watch().

@@ -1,4 +1,6 @@
 #include "platform/toolbox/events.h"
+
+#include "platform/keys/keys.h"
 #include "platform/toolbox/cursors.h"
 
 #include <QAbstractEventDispatcher>
@@ -26,6 +28,7 @@ public:
             watcher = new Watcher;
             watcher->setParent(qApp);
             qApp->installEventFilter(watcher);
+            keys::watch(); // knows a repeat as it arrives, not when it is given back
         }
         return *watcher;
     }

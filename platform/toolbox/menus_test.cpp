@@ -1,5 +1,7 @@
 #include "platform/toolbox/menus.h"
 
+#include "platform/toolbox/events.h"
+
 #include <QApplication>
 #include <QMainWindow>
 #include <QMenu>
@@ -92,6 +94,24 @@ TEST_F(MenuBar, AKeyHeldDownRepeatsOnlyWhereItMay) {
             QTest::simulateEvent(&frame, true, key, Qt::ControlModifier, {}, i > 0);
     ASSERT_EQ(commands.size(), 4u);
     EXPECT_EQ(commands[3].first, (Command{2, 9}));
+}
+
+TEST_F(MenuBar, KeysPressedDuringALongOperationCountOnceToo) {
+    Menus::setKeys(&frame, {{"Ctrl+N", {2, 9}, false}});
+    const auto press = [this](Qt::Key key, int times) {
+        for (int i = 0; i < times; ++i)
+            QTest::simulateEvent(&frame, true, key, Qt::ControlModifier, {}, i > 0);
+        QTest::simulateEvent(&frame, false, key, Qt::ControlModifier, {}, false);
+    };
+    for (const int times : {1, 3}) {
+        press(Qt::Key_Down, 3);
+        commands.clear();
+        QTimer::singleShot(0, [&] { press(Qt::Key_N, times); });
+        UserAbortRequested();
+        EXPECT_TRUE(commands.empty());
+        QApplication::processEvents();
+        EXPECT_EQ(commands.size(), 1u) << times;
+    }
 }
 
 TEST_F(MenuBar, ItemsKeepTheirNumbers) {
