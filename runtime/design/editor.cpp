@@ -8,7 +8,8 @@ namespace design {
 static bool differInPicturesOnly(const Layout &one, const Layout &other) {
     return std::ranges::equal(one.objects, other.objects, [](const LaidObject &a, const LaidObject &b) {
         return a.kind == LayoutObject::Graphic ||
-               (toStored(LayoutObjects{a}) == toStored(LayoutObjects{b}) && a.data.text == b.data.text);
+               (toStored(LayoutObjects{a}) == toStored(LayoutObjects{b}) && a.data.text == b.data.text &&
+                a.data.stepParameters == b.data.stepParameters);
     });
 }
 
