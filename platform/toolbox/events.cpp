@@ -2,6 +2,7 @@
 
 #include "platform/keys/keys.h"
 #include "platform/toolbox/cursors.h"
+#include "platform/toolbox/heldinput.h"
 
 #include <QAbstractEventDispatcher>
 #include <QApplication>
@@ -11,6 +12,7 @@
 #include <QKeyEvent>
 #include <QPointer>
 #include <QTimer>
+#include <QWidget>
 #include <algorithm>
 #include <memory>
 #include <vector>
@@ -35,13 +37,18 @@ public:
 
     Qt::MouseButtons buttons;
     QPoint mouse = QCursor::pos();
-    bool tracking = false, polling = false, escape = false;
+    bool tracking = false, polling = false, holding = false, escape = false;
 
     // Gives back the input that arrived during a long operation or while the mouse was followed. One event
     // after another: what handles a press may wait for its release.
     void release() {
+        if (held.empty()) return;
+        Dialogs up;
+        for (QWidget *window : QApplication::topLevelWidgets())
+            if (window->isModal() && window->isVisible()) up.push_back(window);
         for (Held &h : std::exchange(held, {}))
-            if (h.receiver) QCoreApplication::postEvent(h.receiver, h.event.release());
+            QMetaObject::invokeMethod(
+                this, [up, h = std::make_shared<Held>(std::move(h))] { give(*h, up); }, Qt::QueuedConnection);
     }
 
 protected:
@@ -49,8 +56,8 @@ protected:
         if (event->type() == QEvent::ApplicationDeactivate) buttons = Qt::NoButton;
         // A widget's window sees it first. Input that has to wait does so there, before it moves the focus;
         // keys for commands come to neither of them.
-        if (!receiver->isWidgetType() && !polling && event->type() != QEvent::Shortcut) return false;
-        const bool busy = polling || tracking;
+        const bool waits = polling || holding, busy = waits || tracking;
+        if (!receiver->isWidgetType() && !waits && event->type() != QEvent::Shortcut) return false;
         switch (event->type()) {
         case QEvent::MouseButtonPress:
         case QEvent::MouseButtonDblClick:
@@ -59,7 +66,7 @@ protected:
             const auto *e = static_cast<QMouseEvent *>(event);
             const bool move = event->type() == QEvent::MouseMove;
             // What follows the release that somebody waits for is not for him.
-            const bool later = polling || (tracking && buttons == Qt::NoButton);
+            const bool later = waits || (tracking && buttons == Qt::NoButton);
             if (later && !move) return hold(receiver, event);
             mouse = e->globalPosition().toPoint();
             if (!later) buttons = e->buttons();
@@ -78,7 +85,7 @@ protected:
         case QEvent::ContextMenu:
             return busy && hold(receiver, event);
         case QEvent::Wheel: // would take away what the mouse holds
-            if (tracking && !polling) return hold(receiver, event);
+            if (busy && !polling) return hold(receiver, event);
             [[fallthrough]];
         case QEvent::KeyRelease:
         case QEvent::ShortcutOverride:
@@ -97,11 +104,25 @@ private:
     struct Held {
         QPointer<QObject> receiver;
         std::unique_ptr<QEvent> event;
+        bool isBehindMenu; // whose window is about to go
     };
     std::vector<Held> held;
 
+    // What the first has opened was not there when the others were typed: they mean what lies behind it.
+    using Dialogs = QList<QPointer<QWidget>>;
+    static void give(const Held &h, const Dialogs &up) {
+        QWidget *front = QApplication::activeModalWidget();
+        const bool isMeant = !front || up.contains(front);
+        // A menu that has closed leaves its keys to the window that it was opened from.
+        QObject *receiver = h.receiver;
+        if (!receiver && h.isBehindMenu && h.event->type() == QEvent::KeyPress)
+            receiver = QApplication::focusWidget();
+        if (receiver && (isMeant || h.event->type() == QEvent::MouseButtonRelease))
+            QCoreApplication::sendEvent(receiver, h.event.get());
+    }
+
     bool hold(QObject *receiver, QEvent *event) {
-        held.push_back({receiver, std::unique_ptr<QEvent>(event->clone())});
+        held.push_back({receiver, std::unique_ptr<QEvent>(event->clone()), holding});
         return true;
     }
 };
@@ -206,18 +227,29 @@ bool UserAbortRequested() {
     return watcher.escape;
 }
 
+HeldInput::HeldInput() {
+    Watcher::get().holding = true;
+}
+HeldInput::~HeldInput() {
+    Watcher::get().holding = false;
+    Watcher::get().release();
+}
+
 bool isPolling() {
     return Watcher::get().polling;
 }
 
 bool isOccupied() {
-    return isPolling() || Watcher::get().tracking;
+    const Watcher &watcher = Watcher::get();
+    return watcher.polling || watcher.holding || watcher.tracking;
 }
 
 void startSoon(QObject *context, std::function<void()> work) {
     constexpr int Again = 20; // milliseconds
-    QTimer::singleShot(isOccupied() ? Again : 0, context, [context, work = std::move(work)] {
-        isOccupied() ? startSoon(context, work) : work();
+    // Whoever waits for a dialog holds what the work may end.
+    const auto waits = [] { return isOccupied() || QApplication::activeModalWidget(); };
+    QTimer::singleShot(waits() ? Again : 0, context, [context, waits, work = std::move(work)] {
+        waits() ? startSoon(context, work) : work();
     });
 }
 

@@ -2,6 +2,7 @@
 
 #include "platform/keys/keys.h"
 #include "platform/toolbox/events.h"
+#include "platform/toolbox/heldinput.h"
 
 #include <QAction>
 #include <QApplication>
@@ -327,6 +328,9 @@ Command PopUpMenuSelect(Menu &menu, const QPoint &at, int current) {
         std::ranges::find(items, current, [](const QAction *item) { return item->data().toInt(); });
     QAction *action = current > 0 && under != items.end() ? *under : nullptr;
     menu.widget()->setAttribute(Qt::WA_NoMouseReplay); // a click beside the menu only closes it
+    std::optional<HeldInput> held;                     // what comes after the choice finds it done
+    QObject open;
+    QObject::connect(menu.widget(), &QMenu::aboutToHide, &open, [&held] { held.emplace(); });
     menu.widget()->popup(at, action);
     if (action) menu.widget()->setActiveAction(action);
     pumpUntil([&] { return !menu.widget()->isVisible(); });

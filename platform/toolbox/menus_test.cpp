@@ -150,6 +150,19 @@ TEST_F(MenuBar, PopUpsAnswerTheirCaller) {
     EXPECT_TRUE(commands.empty());
 }
 
+TEST_F(MenuBar, WhatIsPressedBehindAChoiceFindsItDone) {
+    Menus::setKeys(&frame, {{"Ctrl+O", {2, 22}}});
+    Menu popup(100, "Valori");
+    popup.append("Uno");
+    QTimer::singleShot(0, [&] {
+        QTest::keyClick(popup.widget(), Qt::Key_Return);
+        QTest::keyClick(&frame, Qt::Key_O, Qt::ControlModifier);
+    });
+    EXPECT_EQ(PopUpMenuSelect(popup, {20, 20}, 1), (Command{100, 1}));
+    EXPECT_TRUE(commands.empty());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !commands.empty(); }));
+}
+
 TEST_F(MenuBar, PalettesAreClicked) {
     Menu colours(18, "Colore");
     std::vector<QImage> swatches(12, QImage(13, 13, QImage::Format_RGB32));

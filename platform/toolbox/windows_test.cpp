@@ -2,6 +2,7 @@
 #include "platform/toolbox/texts.h"
 #include "platform/toolbox/windows.h"
 
+#include <QDialog>
 #include <QLineEdit>
 #include <QMainWindow>
 #include <QMdiArea>
@@ -245,6 +246,41 @@ TEST_F(Windows, CommandsClicksAndAccentsWaitForTheEndOfALongOperation) {
     EXPECT_EQ(log, "click command ");
     Menus::setKeys(&frame, {});
     Menus::chosen = nullptr;
+}
+
+// Nobody could see it when he typed; but a button that went down comes up again.
+TEST_F(Windows, WhatWaitedIsNotForWindowsBehindANewDialog) {
+    Window window(WindowKind::Document, area);
+    window.show();
+    window.select();
+    pumpEvents(2);
+    std::string typed;
+    bool isReleased = false;
+    window.mouseDown = [&](const MousePress &) {
+        WaitMouseUp();
+        isReleased = true;
+    };
+    window.keyDown = [&](const KeyPress &key) {
+        typed += char(key.character);
+        if (key.character != 'a') return true;
+        QDialog question(&frame);
+        question.setModal(true);
+        question.show();
+        QTimer::singleShot(50, &question, &QDialog::accept);
+        pumpUntil([&] { return !question.isVisible(); });
+        return true;
+    };
+    at(0, [&] {
+        QTest::keyClicks(window.widget(), "ab");
+        QTest::mouseClick(window.widget(), Qt::LeftButton, {}, {20, 20});
+        QTest::keyClick(window.widget(), Qt::Key_C);
+    });
+    UserAbortRequested();
+    QTest::qWait(100);
+    EXPECT_EQ(typed, "a");
+    EXPECT_FALSE(isReleased) << "it was not pressed";
+    QTest::keyClick(window.widget(), Qt::Key_D);
+    EXPECT_EQ(typed, "ad");
 }
 
 TEST_F(Windows, AnyOfItsCallsMayEndAWindow) {

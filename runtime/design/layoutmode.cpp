@@ -64,7 +64,6 @@ QWidget *DrawContent::tools() {
 }
 
 void DrawContent::idle() {
-    finishPlace(m_tools);
     if (m_text) return m_text->QTEIdle();
     openRelated();
     // A layout that the file did not have is one of its own now.

@@ -5,7 +5,6 @@
 #include "runtime/design/transfer.h"
 #include "runtime/media/media.h"
 
-#include <QTimer>
 
 namespace design {
 namespace {
@@ -203,7 +202,7 @@ void dropParts(DocumentWindow &window, const Parts &parts, Place at) {
         return;
     }
     // The program that it comes from must not wait for a question.
-    QTimer::singleShot(0, window.widget(), [&window, parts = taken(parts), at] {
+    startSoon(window.widget(), [&window, parts = taken(parts), at] {
         if (window.mode() != LayoutMode) return;
         endTextEdit(window);
         if (const Failure failure = pasteParts(window, parts, at); failure && failure.code != Fail::Stopped)

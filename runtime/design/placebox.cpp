@@ -127,7 +127,6 @@ void PlaceBox::store(int side, Qt::FocusReason reason) {
 }
 
 void PlaceBox::finish() {
-    if (dialogs::isDialogUp()) return;
     if (const std::optional<Typed> typed = std::exchange(m_later, {})) take(*typed);
 }
 

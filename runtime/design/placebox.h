@@ -18,7 +18,7 @@ public:
     void follow(const Editor &editor, bool typing = false); // then the value being typed too
     void show(const Rect16 &rect);
     void focusFirst();
-    void finish(); // with a typed value that is still to be asked about; not while a dialog is up
+    void finish(); // with a typed value that is still to be asked about
 
 protected:
     bool eventFilter(QObject *object, QEvent *event) override;

@@ -9,7 +9,6 @@
 #include "platform/toolbox/events.h"
 
 #include <QPainter>
-#include <QTimer>
 #include <QWidget>
 #include <cstdlib>
 
@@ -107,13 +106,12 @@ void ActiveEdit::drop(FieldHost &host, const FieldPlace &place, Point16 at, cons
                       int modifiers) {
     const bool moves = isDragging && isInField(&host) && edit().place == place && !(modifiers & CommandKey);
     const bool forContainer = host.layout().objects[size_t(place.object)].dataType == ContainerType;
-    QTimer::singleShot(0, host.window().widget(),
-                       [&host, place, at, moves, parts = takenFrom(parts, forContainer)] {
-                           if (!enter(host, place)) return;
-                           int16_t code = dropHere(parts, at, moves);
-                           if (code == Fail::NothingThere) code = DoesNotFit;
-                           if (code) questions().report({code, {}, {}});
-                       });
+    startSoon(host.window().widget(), [&host, place, at, moves, parts = takenFrom(parts, forContainer)] {
+        if (!enter(host, place)) return;
+        int16_t code = dropHere(parts, at, moves);
+        if (code == Fail::NothingThere) code = DoesNotFit;
+        if (code) questions().report({code, {}, {}});
+    });
 }
 
 } // namespace fields

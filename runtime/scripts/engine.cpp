@@ -161,7 +161,7 @@ void Engine::halt() {
     setState(State::Idle);
     forgetSteps();
     if (std::exchange(quitsAfterwards, false) && Frame::current())
-        QTimer::singleShot(0, Frame::current(), [] { Frame::current()->close(); });
+        startSoon(Frame::current(), [] { Frame::current()->close(); });
 }
 
 void Engine::cancel() {
