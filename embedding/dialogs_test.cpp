@@ -122,6 +122,18 @@ TEST_F(ObjectDialogs, LinksAreListedChangedAndBroken) {
         dialog.findChild<QPushButton *>("update")->click();
         EXPECT_EQ(list->topLevelItem(1)->text(2), "Non disponibile");
         EXPECT_EQ(list->topLevelItem(0)->text(2), "Aggiornato");
+        const auto enabled = [&] {
+            QStringList names;
+            for (const QPushButton *button : dialog.findChildren<QPushButton *>())
+                if (button->isEnabled() && !button->objectName().isEmpty()) names += button->objectName();
+            return names.join(' ');
+        };
+        keepsLinks = true;
+        list->setCurrentItem(list->topLevelItem(0));
+        EXPECT_EQ(enabled(), "update open");
+        keepsLinks = false;
+        list->setCurrentItem(list->topLevelItem(1));
+        EXPECT_EQ(enabled(), "update open change break");
         answer([](QDialog &box) { box.findChildren<QPushButton *>().first()->click(); });
         dialog.findChild<QPushButton *>("break")->click();
         EXPECT_EQ(list->topLevelItemCount(), 1);

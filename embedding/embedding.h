@@ -79,7 +79,8 @@ enum TbOleMsg : int32_t {
     TbOleMsgDataChanged = 1722,   // of an object shown as an icon
     TbOleMsgViewChanged = 1723,   // its size may be another
     TbOleMsgSetStatusText = 1724, // `text`, empty for none
-    TbOleMsgAspectChanged = 1725  // between content and icon
+    TbOleMsgAspectChanged = 1725, // between content and icon
+    TbOleMsgIsLinkKept = 1726     // 1: the user may neither break the link nor change where it leads
 };
 
 struct TbOleMessage {

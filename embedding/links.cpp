@@ -68,8 +68,8 @@ public:
         actions->addWidget(m_way);
         addButton(actions, "update", Texts::UpdateNow, &LinksDialog::updateNow);
         addButton(actions, "open", Texts::OpenSource, &LinksDialog::openSource);
-        addButton(actions, "change", Texts::ChangeSource, &LinksDialog::changeSource);
-        addButton(actions, "break", Texts::BreakLink, &LinksDialog::breakLink);
+        m_change = addButton(actions, "change", Texts::ChangeSource, &LinksDialog::changeSource);
+        m_break = addButton(actions, "break", Texts::BreakLink, &LinksDialog::breakLink);
         auto *close = new QPushButton(textOf(Texts::Close));
         actions->addStretch();
         actions->addWidget(close);
@@ -86,7 +86,8 @@ public:
     }
 
 private:
-    void addButton(QLayout *row, const char *name, Texts text, void (LinksDialog::*run)(TbOleObject &)) {
+    QPushButton *addButton(QLayout *row, const char *name, Texts text,
+                           void (LinksDialog::*run)(TbOleObject &)) {
         auto *button = new QPushButton(textOf(text));
         button->setObjectName(name);
         button->setAutoDefault(false);
@@ -96,6 +97,7 @@ private:
             if (TbOleObject *object = current()) (this->*run)(*object);
             refresh();
         });
+        return button;
     }
 
     // The host has them, and knows which one is selected.
@@ -130,9 +132,10 @@ private:
         m_list->resizeColumnToContents(Way);
         m_list->resizeColumnToContents(State);
         TbOleObject *object = current();
+        const bool mayChange = object && !object->tell(TbOleMsgIsLinkKept);
         for (QPushButton *button : m_buttons)
-            button->setEnabled(object);
-        m_way->setEnabled(object);
+            button->setEnabled(button == m_change || button == m_break ? mayChange : bool(object));
+        m_way->setEnabled(mayChange);
         if (object) m_way->setCurrentIndex(object->link()->way() == TbOleManual);
     }
 
@@ -172,6 +175,7 @@ private:
     QTreeWidget *m_list = new QTreeWidget;
     QComboBox *m_way = new QComboBox;
     std::vector<QPushButton *> m_buttons;
+    QPushButton *m_change, *m_break;
     std::vector<TbOleObject *> m_links;
 };
 

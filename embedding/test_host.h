@@ -78,6 +78,8 @@ protected:
                                                      : at[1];
             return 1;
         }
+        case TbOleMsgIsLinkKept:
+            return keepsLinks;
         default:
             return 1;
         }
@@ -141,5 +143,5 @@ protected:
     std::vector<Told> told;
     std::vector<TbOleObject *> links;
     QByteArray stored, openFolder;
-    bool refuse = false;
+    bool refuse = false, keepsLinks = false;
 };

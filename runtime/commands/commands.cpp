@@ -59,6 +59,15 @@ bool mayChooseWhilePaused(Command command) {
            !(command.menu == Do::WindowMenu && command.item > Do::OneWindowAtATime.item);
 }
 
+// Who does not see a layout has nothing there to copy, check, sort or hand on. Scripts know what they do.
+bool needsSeenLayout(Command command) {
+    constexpr Command Single[] = {Do::Copy,          Do::CopyAllRecords, Do::PageSetup,
+                                  Do::ImportRecords, Do::ExportRecords,  Do::ObjectLinks};
+    return command.menu == Do::SelectMenu || command.menu == Do::SpellingMenu ||
+           (command.menu == Do::ModeMenu && command.item > Do::DrawMode.item) ||
+           std::ranges::count(Single, command);
+}
+
 // What scripts and the password leave to the person at the screen.
 bool mayChoose(Command command) {
     const int menu = command.menu;
@@ -66,6 +75,7 @@ bool mayChoose(Command command) {
     if (dialogs::isScriptRunning()) return ends && dialogs::mayStopScript();
     if (dialogs::isScriptPaused() && !mayChooseWhilePaused(command)) return false;
     DocumentWindow *window = frontWindow();
+    if (window && window->access() == NoAccess && needsSeenLayout(command)) return false;
     const uint16_t rights = window ? window->document().privileges() : 0;
     const auto lies = [menu](int first, int last) { return menu >= first && menu <= last; };
     if (!(rights & (PrivilegeMinimalMenus | PrivilegeLimitedMenus))) return true;

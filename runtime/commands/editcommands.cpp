@@ -45,6 +45,7 @@ Failure copyRecords(CommandCall &call, bool all) {
 }
 
 Failure copyPage(CommandCall &call) {
+    if (call.window->access() == NoAccess) return Fail::NoAccess;
     const QImage page = call.window->pagePicture();
     if (page.isNull()) return Fail::NothingThere;
     QBuffer file;

@@ -1,4 +1,5 @@
-// What a password leaves behind in a file: the records it found, their order, and what it asked for.
+// What a password leaves behind in a file: the records it found, their order, and what it asked for. Where
+// that goes through other files, it also ends when the same password comes back, but sees less of these.
 #include "runtime/documents/document_data.h"
 #include "runtime/documents/fields.h"
 #include "runtime/documents/rights.h"

@@ -12,6 +12,7 @@ constexpr int FollowEvery = 2000; // milliseconds
 
 // One at a time, while its dialog is open. Links of the record shown, in the order of the layout.
 struct Session {
+    DocumentWindow &window;
     std::vector<LiveObject *> links;
     std::vector<LiveObject *> changed, broken;
 };
@@ -42,7 +43,7 @@ std::vector<ContentPlace> linksShown(DocumentWindow &window, const Bytes &record
 Failure editLinks(CommandCall &call) {
     DocumentWindow &window = *call.window;
     QWidget *widget = window.window().widget();
-    Session links;
+    Session links{window, {}, {}, {}};
     for (const ContentPlace &place : linksShown(window, window.cursor().record())) {
         if (LiveObject *live = loadAt(place, widget)) links.links.push_back(live);
     }
@@ -61,6 +62,13 @@ Failure editLinks(CommandCall &call) {
             forget(live);
     }
     return {};
+}
+
+// As everything else that the layout shows.
+bool isKept(const LiveObject &live) {
+    const RecordCursor &record = session->window.cursor();
+    return session->window.access() != FullAccess ||
+           mayChange(record, {{}, live.place.field, live.place.repetition});
 }
 
 // What the link shows stays, as a picture.
@@ -110,6 +118,8 @@ int32_t heardByLinks(TbOleMessage &message) {
     }
     case TbOleMsgCancelLink:
         return breakLink(*live);
+    case TbOleMsgIsLinkKept:
+        return isKept(*live);
     case TbOleMsgIsLinkSelected:
         return live == activeObject();
     case TbOleMsgLinkState:

@@ -169,4 +169,24 @@ TEST(Menus, WhoMayOnlySeeALayoutStillChangesThePassword) {
     expect(false, {Do::NewRecord}, "read only");
 }
 
+TEST(Menus, NothingCanBeHadOfALayoutThatTheUserMayNotSee) {
+    Program program(
+        "field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\nrecord\n  Nome: Anna\n"
+        "group Banco\n  layout Scheda hidden\npassword capo full access\npassword banco edit print "
+        "export group Banco default\n");
+    ASSERT_EQ(program.window().access(), NoAccess);
+    expect(true, {Do::Open, Do::FindMode, Do::PreviewMode}, "closed");
+    expect(false,
+           {Do::Copy, Do::Print, Do::PageSetup, Do::ExportRecords, Do::CheckRecord, Do::Sort, Do::FindOmitted,
+            Do::ObjectLinks},
+           "closed");
+    choose(Do::PreviewMode);
+    program.settle();
+    ASSERT_EQ(program.window().mode(), Preview);
+    expect(false, {Do::Copy}, "closed, preview");
+    CommandCall call = frontCall();
+    call.step = Step::CopyRecord;
+    EXPECT_EQ(perform(Do::Copy, call).code, Fail::NoAccess) << "by a script";
+}
+
 } // namespace

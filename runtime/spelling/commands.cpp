@@ -10,6 +10,7 @@ namespace {
 constexpr int16_t NoLibrary = 900;
 
 template <Scope scope, bool allRecords = false> Failure checkFields(CommandCall &call) {
+    if (call.window->access() == NoAccess) return Fail::NoAccess;
     FieldWalk fields(*call.window, allRecords);
     const Failure failure = check(*call.window, scope, fields);
     if (!failure) resumeTyping();
