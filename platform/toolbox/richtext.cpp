@@ -4,6 +4,7 @@
 
 #include <QTextBlock>
 #include <QTextDocument>
+#include <QTextTable>
 #include <algorithm>
 
 namespace toolbox {
@@ -65,6 +66,45 @@ QString cssOf(const CharStyle &style) {
     return css;
 }
 
+// Other programs hand over cells of a sheet as a table, which has an empty block before and behind it.
+struct Place {
+    explicit Place(const QTextBlock &block) : table(QTextCursor(block).currentTable()) {
+        if (!table) return;
+        const QTextTableCell cell = table->cellAt(block.position());
+        row = cell.row();
+        column = cell.column();
+    }
+    bool operator==(const Place &) const = default;
+
+    const QTextTable *table;
+    int row = 0, column = 0;
+};
+
+bool isBesideTable(const QTextBlock &block) {
+    if (!block.text().trimmed().isEmpty()) return false;
+    const auto isOutside = [&](const QTextBlock &other) {
+        const QTextTable *table = other.isValid() ? QTextCursor(other).currentTable() : nullptr;
+        return table &&
+               (block.position() < table->firstPosition() || block.position() > table->lastPosition());
+    };
+    return isOutside(block.previous()) || isOutside(block.next());
+}
+
+// A blank or a line end that stands last is not seen, unless the other program says so.
+void dropUnseenEnd(StyledText &text, size_t start) {
+    for (const char unseen : {' ', '\r', ' '})
+        if (text.text.size() > start && text.text.back() == unseen) text.text.pop_back();
+    while (text.styles.size() > 1 && text.styles.back().start >= int(text.text.size()))
+        text.styles.pop_back();
+}
+
+// What parts two blocks in a text: cells of a row stand in columns.
+Text between(const Place &last, const Place &next) {
+    if (!next.table || next.table != last.table || next == last) return "\r";
+    if (next.row == last.row) return Text(size_t(std::max(1, next.column - last.column)), '\t');
+    return "\r" + Text(size_t(next.column), '\t');
+}
+
 } // namespace
 
 QString toHtml(const StyledText &text) {
@@ -91,8 +131,14 @@ StyledText fromHtml(const QString &html) {
     document.setHtml(html.left(MostCharacters));
     StyledText result;
     bool styled = false;
+    const bool showsBlanks = html.contains("white-space:pre-wrap"); // as toHtml() has it
+    std::optional<Place> last;
     for (QTextBlock block = document.begin(); block.isValid(); block = block.next()) {
-        if (block != document.begin()) result.text += '\r';
+        if (isBesideTable(block)) continue;
+        const Place place(block);
+        if (last) result.text += between(*last, place);
+        last = place;
+        const size_t start = result.text.size();
         for (auto it = block.begin(); !it.atEnd(); ++it) {
             QString characters = it.fragment().text();
             characters.remove(QChar::ObjectReplacementCharacter);
@@ -106,6 +152,7 @@ StyledText fromHtml(const QString &html) {
                 result.styles.push_back({result.styles.empty() ? 0 : int(result.text.size()), style});
             result.text += piece;
         }
+        if (!showsBlanks) dropUnseenEnd(result, start);
     }
     if (!styled) result.styles.clear();
     return result;
