@@ -2,6 +2,7 @@
 
 #include "platform/resources/resources.h"
 #include "runtime/documents/items.h"
+#include "runtime/documents/missing.h"
 #include "runtime/documents/questions.h"
 #include "runtime/documents/references.h"
 #include "runtime/documents/sharedfiles.h"
@@ -200,6 +201,10 @@ Answer<Document *> relatedDocument(Document &document, const Relationship &throu
     else if (open && !Action::current())
         related.missing.emplace(reference, whyMissing(document, reference, relatedTitle(document, key)));
     return file;
+}
+
+bool isMissing(Document &document, const Relationship &through) {
+    return document.state<Related>().missing.contains(through.file);
 }
 
 Failure missingFile(Document &document, const Bytes &key) {

@@ -1,6 +1,8 @@
 // Records as layouts show them.
 #include "runtime/layouts/layouts.h"
 
+#include "runtime/records/showing.h"
+
 #include <set>
 
 namespace layouts {
@@ -63,6 +65,7 @@ public:
     }
 
 private:
+    const ForShowing m_showing;
     std::optional<Quiet> m_quiet;
 };
 

@@ -3,6 +3,7 @@
 #include "runtime/documents/references.h"
 #include "runtime/documents/rights.h"
 #include "runtime/records/matches.h"
+#include "runtime/records/showing.h"
 #include "runtime/records/sorting.h"
 #include "runtime/records/test_solution.h"
 
@@ -105,6 +106,28 @@ TEST(Edges, ARecordCanBeWrittenWhereItsLookupsMayNotReadOrHaveNoFile) {
     EXPECT_EQ(file.get(filled, code) + file.get(filled, copied), "bBice");
     EXPECT_EQ(workOut(filled, step).failure().code, 100) << "nobody can tell: that is not nothing";
     EXPECT_FALSE(askForMissing());
+}
+
+TEST(Edges, WhatIsShownDoesWithoutAMissingFile) {
+    Solution file, other("Altro.TB3");
+    const CatalogKey code = file.data("Codice"), key = other.data("Chiave");
+    file.relate("Altri", code, key, 0, other.document);
+    const CatalogKey label = file.calculation("Etichetta", "Codice & \"-\" & Altri::Chiave", TextType,
+                                              FieldDefinition::Calculation);
+    const RecordCursor record = file.record({{code, "a"}});
+    must(closeDocument(*other));
+    std::filesystem::remove(other.path("Altro.TB3"));
+    const ForShowing showing;
+    {
+        const Quiet painting;
+        EXPECT_EQ(file.get(record, label), "");
+        EXPECT_TRUE(painting.missed()) << "nobody has looked for it";
+    }
+    Answers user;
+    EXPECT_EQ(file.get(record, label), "a-");
+    const Quiet painting;
+    EXPECT_EQ(file.get(record, label), "a-");
+    EXPECT_FALSE(painting.missed());
 }
 
 // Another program's file is not gone: it counts again as soon as it is free.

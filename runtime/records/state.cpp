@@ -1,4 +1,6 @@
+#include "runtime/documents/missing.h"
 #include "runtime/records/filesread.h"
+#include "runtime/records/showing.h"
 
 namespace records {
 namespace {
@@ -23,11 +25,20 @@ public:
     }
 };
 
+int showing = 0;
 int quiet = 0;
 bool missedSomething = false;
 int allMisses = 0;
 
 } // namespace
+
+ForShowing::ForShowing() {
+    ++showing;
+}
+
+ForShowing::~ForShowing() {
+    --showing;
+}
 
 Quiet::Quiet() {
     if (quiet++ == 0) missedSomething = false;
@@ -59,6 +70,7 @@ Answer<Document *> reach(Document &document, const Bytes &relationship) {
     const Answer<Document *> other = relatedDocument(document, through, !Quiet::isOn());
     if (other) FilesRead::note(**other);
     if (other || other.failed()) return other;
+    if (showing && !Action::current() && isMissing(document, through)) return {};
     if (!Quiet::isOn()) return missingFile(document, relationship);
     Quiet::miss();
     return {};

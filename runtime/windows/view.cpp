@@ -2,6 +2,7 @@
 
 #include "platform/resources/resources.h"
 #include "runtime/records/finding.h"
+#include "runtime/records/showing.h"
 
 #include <QCloseEvent>
 #include <QGridLayout>
@@ -374,6 +375,7 @@ void View::fetchMissed() {
     if (!m_missed || m_triedMissed) return;
     m_triedMissed = true;
     m_missed = false;
+    const ForShowing showing;       // one that is missing keeps no other from being opened
     const Layout layout = m_layout; // a dialog may let another one in
     for (const auto &[names, objects] : layout.derived.ofField) {
         const CatalogKey field{names.first, names.second, 1};

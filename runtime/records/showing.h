@@ -1,0 +1,16 @@
+// What is only shown does without related files that are not there.
+#pragma once
+
+namespace records {
+
+// While it lives, related files that were looked for in vain count as empty. Nobody can tell what they hold,
+// so an Action, which may store what follows from it, fails for them as ever.
+class ForShowing {
+public:
+    ForShowing();
+    ~ForShowing();
+    ForShowing(const ForShowing &) = delete;
+    ForShowing &operator=(const ForShowing &) = delete;
+};
+
+} // namespace records
