@@ -81,7 +81,7 @@ Failure readColumns(Document &document, const std::vector<Bytes> &fields, SomeRe
     bool stopped = false;
     FileSlot slot = document.read(), data;
     if (!DBFindPtr(slot, at::Records, data)) return {};
-    if (!reading.neighbours) settleOnDisk(data);
+    if (!reading.neighbours && document.recordCount() > manyRecords) settleOnDisk(data);
     const auto take = [&](std::string_view record, size_t field, std::optional<std::string_view> text) {
         while (place < records.size() && before(records[place], record))
             ++place;
