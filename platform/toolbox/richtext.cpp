@@ -90,10 +90,10 @@ bool isBesideTable(const QTextBlock &block) {
     return isOutside(block.previous()) || isOutside(block.next());
 }
 
-// A blank or a line end that stands last is not seen, unless the other program says so.
-void dropUnseenEnd(StyledText &text, size_t start) {
-    for (const char unseen : {' ', '\r', ' '})
-        if (text.text.size() > start && text.text.back() == unseen) text.text.pop_back();
+// The line end that stands last in a block is not seen, nor are blanks, unless the other program says so.
+void dropUnseenEnd(StyledText &text, size_t start, std::string_view unseen) {
+    for (const char end : unseen)
+        if (text.text.size() > start && text.text.back() == end) text.text.pop_back();
     while (text.styles.size() > 1 && text.styles.back().start >= int(text.text.size()))
         text.styles.pop_back();
 }
@@ -107,7 +107,7 @@ Text between(const Place &last, const Place &next) {
 
 } // namespace
 
-QString toHtml(const StyledText &text) {
+static QString linesOf(const StyledText &text) {
     QString html = "<meta charset=\"utf-8\"><p style=\"white-space:pre-wrap;margin:0\">";
     const auto part = [&](size_t from, size_t to) {
         return toQString(text.text.substr(from, to - from))
@@ -126,12 +126,17 @@ QString toHtml(const StyledText &text) {
     return html + "</p>";
 }
 
+QString toHtml(const StyledText &text) {
+    return linesOf(text).replace("></span></p>", "><br></span></p>"); // else an empty line has no height
+}
+
 StyledText fromHtml(const QString &html) {
     Closed document;
     document.setHtml(html.left(MostCharacters));
     StyledText result;
     bool styled = false;
-    const bool showsBlanks = html.contains("white-space:pre-wrap"); // as toHtml() has it
+    const std::string_view unseen =
+        html.contains("white-space:pre-wrap") ? "\r" : " \r "; // as toHtml() has it
     std::optional<Place> last;
     for (QTextBlock block = document.begin(); block.isValid(); block = block.next()) {
         if (isBesideTable(block)) continue;
@@ -152,7 +157,7 @@ StyledText fromHtml(const QString &html) {
                 result.styles.push_back({result.styles.empty() ? 0 : int(result.text.size()), style});
             result.text += piece;
         }
-        if (!showsBlanks) dropUnseenEnd(result, start);
+        dropUnseenEnd(result, start, unseen);
     }
     if (!styled) result.styles.clear();
     return result;

@@ -33,6 +33,6 @@ TEST(RichText, CellsOfASheetKeepTheirRowsAndColumns) {
 
 TEST(RichText, ItsOwnTextsComeBack) {
     StyledText text;
-    text.text = " due  parole \rfine ";
+    text.text = " due  parole \r\r\rfine ";
     EXPECT_EQ(fromHtml(toHtml(text)).text, text.text);
 }
