@@ -6,6 +6,7 @@
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QSlider>
 #include <QToolButton>
 
 using namespace shell;
@@ -142,6 +143,30 @@ TEST(Windows, ARefusedValueIsAskedAboutInItsOwnWindow) {
     program.type("Bea");
     EXPECT_TRUE(chooseRentals());
     EXPECT_FALSE(ActiveEdit::isActive());
+}
+
+// The question takes the button's release away from the slider.
+TEST(Windows, ASliderHeldDownAsksOnceAboutARefusedValue) {
+    Program program("field Nome text\n  required\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\n"
+                    "record\n  Nome: Uno\nrecord\n  Nome: Due\nrecord\n  Nome: Tre\n");
+    program.click("Nome");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.key(Qt::Key_Delete);
+    auto *slider = program.shell().frame().findChild<QSlider *>("item15");
+    int asked = 0;
+    QTimer person;
+    QObject::connect(&person, &QTimer::timeout, [&] {
+        if (!dialogs::front()) return;
+        ++asked;
+        QTest::mouseRelease(dialogs::front(), Qt::LeftButton);
+        QTest::keyClick(dialogs::front(), Qt::Key_Escape);
+    });
+    person.start(100);
+    QTest::mousePress(slider, Qt::LeftButton, {}, {slider->width() - 3, slider->height() / 2});
+    EXPECT_TRUE(QTest::qWaitFor([&] { return asked > 0; }));
+    QTest::qWait(1000); // it goes on sooner
+    EXPECT_EQ(asked, 1);
+    EXPECT_EQ(program.window().cursor().number(), 1);
 }
 
 TEST(Windows, APressIntoAnotherOneGoesNowhereWhenAValueIsRefused) {

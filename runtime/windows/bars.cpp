@@ -1,10 +1,12 @@
 #include "runtime/windows/bars.h"
 
 #include "platform/resources/resources.h"
+#include "platform/toolbox/events.h"
 #include "runtime/dialogs/choicebox.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
+#include <QGuiApplication>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
@@ -79,9 +81,7 @@ StatusArea::StatusArea(QWidget *parent) : QWidget(parent) {
         m_number->setValue(value);
     });
     connect(m_slider, &QSlider::sliderReleased, this, [this] { numberChosen(m_slider->value()); });
-    connect(m_slider, &QSlider::actionTriggered, this, [this] {
-        if (!m_slider->isSliderDown()) numberChosen(m_slider->sliderPosition());
-    });
+    connect(m_slider, &QSlider::actionTriggered, this, [this] { slide(); });
 
     m_count = label("count");
     m_found = label("found");
@@ -117,6 +117,19 @@ StatusArea::StatusArea(QWidget *parent) : QWidget(parent) {
         likely->setFont(bold);
     }
     column->addStretch();
+}
+
+// Pressed beside its handle it goes on until the button is up. A question takes that away from it, and would
+// come again and again.
+void StatusArea::slide() {
+    if (m_slider->isSliderDown() || std::exchange(m_slides, true)) return;
+    startSoon(this, [this] {
+        numberChosen(m_slider->sliderPosition());
+        m_slides = false;
+        if (QGuiApplication::mouseButtons()) return;
+        m_slider->setEnabled(false);
+        m_slider->setEnabled(true);
+    });
 }
 
 QLabel *StatusArea::label(const QString &name) {

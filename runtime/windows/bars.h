@@ -52,6 +52,7 @@ protected:
 private:
     QLabel *label(const QString &name);
     QPushButton *button(const QString &name, int list, int item, const std::function<void()> &pressed);
+    void slide();
 
     QComboBox *m_layouts;
     QToolButton *m_previous, *m_next, *m_symbols;
@@ -62,6 +63,7 @@ private:
     QCheckBox *m_omit;
     QWidget *m_tools = nullptr;
     int m_shown = 0;
+    bool m_slides = false;
 };
 
 // Below them: zoom, the status area's switch and the mode.
