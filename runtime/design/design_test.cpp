@@ -1,10 +1,13 @@
 #include "runtime/design/designer_test.h"
 #include "runtime/design/objectdialogs.h"
+#include "runtime/documents/references.h"
 #include "runtime/documents/scripts.h"
 #include "runtime/upkeep/definitions.h"
+#include "runtime/upkeep/leading.h"
 
 #include <QComboBox>
 #include <QLineEdit>
+#include <filesystem>
 #include <fstream>
 
 namespace design {
@@ -261,6 +264,30 @@ TEST(Design, AButtonWithAnotherTitleDoesTheSame) {
     }
 }
 
+TEST(Design, UndoNamesNoFieldsOfAFileThatIsNoLongerRelated) {
+    Designer designer("field Codice text\nrelationship Clienti\n  file Uno.TB3\n  match Codice = Codice\n"
+                      "layout Scheda\n  body 300\n    field Clienti::Nome 10 10 90 18\n"
+                      "file Uno.TB3\nfield Codice text\nfield Nome text\n"
+                      "file Due.TB3\nfield Nome text\nfield Codice text\n");
+    Document &document = designer.document();
+    designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
+    Editor &editor = editorOf(document);
+    editor.change([](Layout &layout, Selection &) { layout.objects.clear(); });
+    Relationship clients = *relationshipByName(document, "Clienti");
+    Document &former = **relatedDocument(document, clients);
+    const std::string folder = document.path().substr(0, document.path().rfind('/'));
+    Document &next = **openDocument(folder + "/Due.TB3");
+    {
+        Action action;
+        ASSERT_FALSE(upkeep::leadElsewhere(document, clients.key, former, next));
+        clients.file = *addFileReference(document, next.path());
+        ASSERT_FALSE(writeRelationship(document, clients));
+        ASSERT_FALSE(action.commit());
+    }
+    editor.undo();
+    EXPECT_TRUE(editor.layout().objects.empty());
+}
+
 TEST(Design, ARelationshipIsNamedAfterItsFile) {
     Designer designer("relationship Clienti\n  file Clienti.TB3\n  match Codice = Codice\nfield Codice text\n"
                       "file Clienti.TB3\nfield Codice text\n");
@@ -272,6 +299,20 @@ TEST(Design, ARelationshipIsNamedAfterItsFile) {
                         },
                         [] { click(2); }});
     designer.choose(Do::DefineRelationships.menu, Do::DefineRelationships.item);
+}
+
+TEST(Design, AListFromAMissingFileNamesNoFieldOfThisOne) {
+    Designer designer("value list Nomi from Nome in Clienti.TB3\nfield Codice text\n"
+                      "file Clienti.TB3\nfield Nome text\n");
+    const std::string &path = designer.document().path();
+    ASSERT_TRUE(std::filesystem::remove(path.substr(0, path.rfind('/')) + "/Clienti.TB3"));
+    dialogs::User user({[] { click(4); }, // changes it
+                        [] {
+                            EXPECT_FALSE(item(1)->isEnabled());
+                            click(2);
+                        },
+                        [] { click(2); }});
+    designer.choose(Do::DefineValueLists.menu, Do::DefineValueLists.item);
 }
 
 TEST(Design, DefinitionsOnPaperTellAll) {

@@ -38,6 +38,9 @@ public:
         m_dialog.setChecked(list.isFromField() ? OfField : OwnValues);
         m_dialog.setChoices(Files, m_files.names(), m_files.choice());
         m_dialog.setChecked(SecondBox, !list.second.field.empty());
+        // Of a file that is missing nobody knows the fields; this one's have other meanings.
+        if (!list.file.empty() && !resolveFileReference(document, list.file))
+            m_list.field = m_list.second = {};
         if (list.isFromField()) showFields();
         m_dialog.focus(Name);
     }

@@ -41,6 +41,8 @@ Failure leadElsewhere(Document &document, const Bytes &relationship, Document &f
         });
         if (failure) return failure;
     }
+    // Layouts as they were, kept to take changes back, name the former file's fields.
+    Action::current()->note({Change::Layout, document.id(), {}, {}});
     return {};
 }
 
@@ -50,9 +52,10 @@ Failure followNames(SortOrder &order, const Text &relationship, Document &former
     std::erase_if(order, [&](SortField &field) {
         const Text name = fieldName(former, field.field),
                    list = itemName(former, ItemStore::ValueLists, field.valueList);
+        if (!findFieldByName(former, name)) return true; // it orders nothing as it is
         const Answer<CatalogKey> there = findFieldByName(next, name);
         const Bytes listThere = itemByName(next, ItemStore::ValueLists, list);
-        const bool isThere = there && (field.valueList.empty() || !listThere.empty());
+        const bool isThere = there && (list.empty() || !listThere.empty());
         if (!isThere && !lacks) lacks = missing(there ? list : name, use);
         if (isThere) field.field = *there, field.valueList = listThere;
         return !isThere;

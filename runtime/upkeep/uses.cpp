@@ -1,6 +1,7 @@
 #include "runtime/upkeep/uses.h"
 
 #include "platform/resources/resources.h"
+#include "runtime/exchange/export.h"
 #include "runtime/formulas/formulas.h"
 #include "runtime/records/sorting.h"
 #include "runtime/upkeep/settings.h"
@@ -26,6 +27,16 @@ Use::As wayOf(KeptField::In in) {
            : in == KeptField::Order  ? Use::Order
            : in == KeptField::Import ? Use::Import
                                      : Use::Export;
+}
+
+// Whoever takes all fields asks for none of them.
+bool exportsAll(Document &document, const Bytes &home) {
+    const exchange::ExportPlan plan = exchange::exportOrderIn(document.read(), home);
+    return plan.groupsBy.empty() && std::ranges::all_of(fieldsInOrder(document), [&](const Bytes &key) {
+               FieldDefinition field;
+               return !GetFieldDefinition(document, key, field) || field.dataType == ContainerType ||
+                      std::ranges::count(plan.fields, CatalogKey{{}, key}, &exchange::ExportField::field) > 0;
+           });
 }
 
 class Walk {
@@ -143,14 +154,18 @@ private:
             }
             if (m_changed)
                 if (Failure failure = saveScript(m_document, *script)) return failure;
+            const Bytes home = at::Scripts + name.key;
+            const bool takesAll = kept & KeptField::Export && exportsAll(m_document, home);
             const EachKept use = [&](KeptField &field) {
+                if (field.in == KeptField::Export && takesAll && field.field.relationship.empty())
+                    return true;
                 if (!(field.in & kept) || (field.in == KeptField::Import && !field.imports)) return true;
                 m_use.as = wayOf(field.in);
                 tell(field.field);
                 tell(Named::ValueList, field.valueList);
                 return true;
             };
-            if (Failure failure = eachKept(m_document, at::Scripts + name.key, use)) return failure;
+            if (Failure failure = eachKept(m_document, home, use)) return failure;
         }
         return {};
     }
@@ -161,6 +176,7 @@ private:
             if (layout.failed()) return layout.failure();
             if (!layout) continue;
             begin(Use::Layout, name.key, name.name);
+            m_use.as = Use::Shown;
             for (LaidObject &object : layout->objects)
                 tell(object);
             for (LayoutPart &part : layout->parts)

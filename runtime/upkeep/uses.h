@@ -1,5 +1,6 @@
 // Who needs what: the one walk over all that a solution's design names by keys, in definitions, scripts and
-// layouts. Settings that a script no longer works with count for nothing.
+// layouts. Settings that a script no longer works with count for nothing, nor does one field among all that
+// it exports.
 //
 //     if (Failure failure = mayDelete(document, Named::Layout, key)) return failure; // before asking a
 //     person

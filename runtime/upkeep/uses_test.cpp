@@ -86,11 +86,16 @@ TEST(Uses, FieldsStayWhileAnotherOneWorksWithThem) {
         script Scambia
           export fuori.csv fields Uscita
           import dentro.csv fields Entrata
+        script Porta
+          export tutto.csv
         layout Scheda
           body 100
             field Mostrato 10 10 90 18
             button "Vuoto" 10 40 90 18
               go to field Premuto
+        layout Gruppi
+          leading summary by Scartata 20
+          body 100
         file Clienti.TB3
         field Codice text
         field Nome text
@@ -280,7 +285,9 @@ TEST(Uses, ARelationshipThatLeadsElsewhereReadsFieldsOfTheSameNames) {
     const auto lead = [&](const char *name) -> Failure {
         Document &next = *solution.open(name);
         Action action;
-        if (Failure failure = leadElsewhere(document, clients.key, former, next)) return failure;
+        if (Failure failure =
+                leadElsewhere(document, clients.key, **relatedDocument(document, clients), next))
+            return failure;
         clients.file = *addFileReference(document, next.path());
         clients.relatedField = fieldKeyByName(next, "Codice");
         if (Failure failure = writeRelationship(document, clients)) return failure;
@@ -288,20 +295,22 @@ TEST(Uses, ARelationshipThatLeadsElsewhereReadsFieldsOfTheSameNames) {
         action.note({Change::Items, document.id(), {}, {}});
         return action.commit();
     };
-    const std::string before = maker::describe(document);
+    const std::string before = maker::describe(document), keptBefore = keptText(document);
     const Failure refused = lead("Tre");
     EXPECT_EQ(refused.code, 3065);
     EXPECT_EQ(plain(refused.about), "Città");
     EXPECT_EQ(plain(refused.other), "il campo “Dove”");
     EXPECT_EQ(maker::describe(document), before);
 
-    SortField town;
+    SortField town, gone;
     town.field.field = fieldKeyByName(former, toText(u"Città"));
-    SortOrder order{town}, shorter = order;
+    gone.field.field = IdKey(99);
+    SortOrder order{gone, town}, shorter = order;
     EXPECT_EQ(followNames(shorter, "Clienti", former, *solution.open("Tre")).code, 3065);
     EXPECT_TRUE(shorter.empty());
     EXPECT_EQ(followNames(order, "Clienti", former, *solution.open("Due")).code, 0);
-    EXPECT_EQ(plain(fieldName(*solution.open("Due"), order.at(0).field)), "Città");
+    ASSERT_EQ(order.size(), 1u);
+    EXPECT_EQ(plain(fieldName(*solution.open("Due"), order[0].field)), "Città");
 
     EXPECT_EQ(lead("Due").code, 0);
     EXPECT_EQ(maker::describe(document), wanted);
@@ -313,6 +322,10 @@ TEST(Uses, ARelationshipThatLeadsElsewhereReadsFieldsOfTheSameNames) {
     for (const LaidObject &object : layout->objects)
         if (object.kind == LayoutObject::GroupEnd) fromParameters(object.data.stepParameters, pressed);
     EXPECT_EQ(formulas::formulaText(document, pressed.text), "Clienti::Nome");
+
+    EXPECT_EQ(lead("Uno").code, 0);
+    EXPECT_EQ(maker::describe(document), before);
+    EXPECT_EQ(keptText(document), keptBefore);
 }
 
 } // namespace
