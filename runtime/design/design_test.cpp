@@ -301,6 +301,19 @@ TEST(Design, ARelationshipIsNamedAfterItsFile) {
     designer.choose(Do::DefineRelationships.menu, Do::DefineRelationships.item);
 }
 
+TEST(Design, ARelationshipKnowsItsFieldOnceTheFileHasItsPassword) {
+    Designer designer("relationship Clienti\n  file Clienti.TB3\n  match Codice = Codice\nfield Codice text\n"
+                      "file Clienti.TB3\nfield Codice text\npassword chiave full access\n");
+    dialogs::User user({[] { click(2); }, // not now
+                        [] { click(4); }, [] { type(3, "chiave"), click(1); },
+                        [] {
+                            EXPECT_TRUE(item(1)->isEnabled());
+                            click(2);
+                        },
+                        [] { click(2); }});
+    designer.choose(Do::DefineRelationships.menu, Do::DefineRelationships.item);
+}
+
 TEST(Design, AListFromAMissingFileNamesNoFieldOfThisOne) {
     Designer designer("value list Nomi from Nome in Clienti.TB3\nfield Codice text\n"
                       "file Clienti.TB3\nfield Nome text\n");

@@ -101,11 +101,16 @@ HomeFiles::HomeFiles(Document &document, const Bytes &reference)
         const Answer<std::string> path =
             file.empty() ? Answer<std::string>() : resolveFileReference(document, file);
         if (path && std::ranges::count(m_paths, *path) == 0) m_paths.push_back(*path);
-        return path ? int(std::ranges::find(m_paths, *path) - m_paths.begin()) + 1 : 1;
+        return path ? int(std::ranges::find(m_paths, *path) - m_paths.begin()) + 1 : 0;
     };
     for (const Relationship &one : relationships(document))
         add(one.file);
-    m_choice = add(reference);
+    if (!reference.empty()) m_first = add(reference);
+    m_choice = std::max(1, m_first);
+}
+
+Document *HomeFiles::first() const {
+    return m_first ? documentAt(m_paths[size_t(m_first - 1)]) : nullptr;
 }
 
 std::vector<dialogs::Dialog::Choice> HomeFiles::names() const {

@@ -27,6 +27,7 @@ Failure settle(Document &document);
 class HomeFiles {
 public:
     HomeFiles(Document &document, const Bytes &reference); // of the file chosen first; empty: this one
+    Document *first() const;                               // that file; null: it is missing, or not open
     std::vector<dialogs::Dialog::Choice> names() const;
     int choice() const { return m_choice; }
     bool choose(int choice); // asks for another file, for the last one. False: as before
@@ -36,7 +37,7 @@ public:
 private:
     Document &m_document;
     std::vector<std::string> m_paths; // the first one is this file's
-    int m_choice = 1;
+    int m_choice = 1, m_first = 1;    // 0: it is missing, and this one is chosen
 };
 
 } // namespace design

@@ -44,10 +44,7 @@ public:
         m_dialog.setChecked(SortsBox, through.options & Relationship::Sorted);
         own().setRows(fieldRows(document, upkeep::canMatch));
         own().select(own().find(through.masterField));
-        Document *former =
-            through.key.empty() ? nullptr : relatedDocument(document, through, false).valueOr(nullptr);
-        if (former) m_former = m_orderOf = former->id();
-        showRelated(former ? through.relatedField : Bytes());
+        showRelated();
     }
 
     bool run() {
@@ -61,7 +58,7 @@ public:
             case Cancel:
                 return false;
             case Files:
-                if (m_files.choose(m_dialog.choice(Files))) showRelated({});
+                if (m_files.choose(m_dialog.choice(Files))) showRelated();
                 m_dialog.setChoices(Files, m_files.names(), m_files.choice());
                 break;
             case SortsBox:
@@ -78,10 +75,10 @@ private:
     List &own() { return *m_dialog.list(Own); }
     List &related() { return *m_dialog.list(Related); }
 
-    void showRelated(const Bytes &chosen) {
+    void showRelated() {
         Document *file = m_files.document();
         related().setRows(file ? fieldRows(*file, canBeMatched) : std::vector<Row>());
-        related().select(related().find(chosen));
+        related().select(file == m_files.first() ? related().find(m_through.relatedField) : -1);
         // A new one is named after it, until the person says otherwise.
         if (!file || !m_through.key.empty() ||
             (!m_dialog.text(Name).empty() && m_dialog.text(Name) != m_proposed))
@@ -105,7 +102,7 @@ private:
 
     // It was chosen among the fields of another file, perhaps.
     Failure followOrder(SortOrder &order, Document &file) {
-        Document *former = documentById(m_orderOf);
+        Document *former = m_orderOf ? documentById(m_orderOf) : m_files.first();
         return former && former != &file ? upkeep::followNames(order, m_dialog.text(Name), *former, file)
                                          : Failure();
     }
@@ -157,7 +154,7 @@ private:
 
     Failure write(Relationship &through, Document &next) {
         Action action;
-        if (Document *former = documentById(m_former); former && former != &next)
+        if (Document *former = m_files.first(); !through.key.empty() && former && former != &next)
             if (Failure failure = upkeep::leadElsewhere(m_document, through.key, *former, next))
                 return failure;
         const Answer<Bytes> file = m_files.reference();
@@ -180,7 +177,7 @@ private:
     Relationship m_through;
     HomeFiles m_files;
     SortOrder m_order;
-    int m_former = 0, m_orderOf = 0; // the files that it leads to so far, and whose fields its order names
+    int m_orderOf = 0; // the file whose fields it names; 0: where the relationship leads so far
     Text m_proposed;
     dialogs::Dialog m_dialog;
 };

@@ -38,9 +38,6 @@ public:
         m_dialog.setChecked(list.isFromField() ? OfField : OwnValues);
         m_dialog.setChoices(Files, m_files.names(), m_files.choice());
         m_dialog.setChecked(SecondBox, !list.second.field.empty());
-        // Of a file that is missing nobody knows the fields; this one's have other meanings.
-        if (!list.file.empty() && !resolveFileReference(document, list.file))
-            m_list.field = m_list.second = {};
         if (list.isFromField()) showFields();
         m_dialog.focus(Name);
     }
@@ -82,10 +79,10 @@ private:
         for (const auto &[item, field] :
              {std::pair<int, Bytes>{First, m_list.field.field}, {Second, m_list.second.field}}) {
             dialogs::List &list = *m_dialog.list(item);
-            const bool isFirst = list.count() == 0;
+            const bool isStored = list.count() == 0 && file == m_files.first();
             const Text former = list.selected() < 0 ? Text() : list.row(list.selected()).cells[0].text;
             list.setRows(file ? fieldRows(*file, isOffered) : std::vector<Row>());
-            list.select(list.find(isFirst || !file ? field : fieldKeyByName(*file, former)));
+            list.select(list.find(isStored || !file ? field : fieldKeyByName(*file, former)));
         }
     }
 
