@@ -30,7 +30,7 @@ public:
         words.take("layout");
         m_layout.name = words.text("the layout's name");
         for (const LayoutName &known : layoutNames(m_document)) {
-            if (known.name == m_layout.name) m_layout.key = known.key;
+            if (known.name == m_layout.name && known.name != MenuLine) m_layout.key = known.key;
         }
         while (readOption(words)) {
         }
@@ -191,18 +191,22 @@ private:
 
 } // namespace
 
-// Buttons may lead to other layouts: all get their keys first.
-void makeLayout(Place &place, const Line &line) {
+static Text nameOf(const Line &line) {
     Words words(line);
     words.take("layout");
-    const Text name = words.text("the layout's name");
-    if (std::ranges::count(layoutNames(place.document), name, &LayoutName::name))
+    return words.text("the layout's name");
+}
+
+// Buttons may lead to other layouts: all get their keys first.
+void makeLayout(Place &place, const Line &line) {
+    const Text name = nameOf(line);
+    if (name != MenuLine && std::ranges::count(layoutNames(place.document), name, &LayoutName::name))
         throw Mistake(line, "there is another layout of this name.");
     Builder(place, line).build({line.number, line.text, {}});
 }
 
 void completeLayout(Place &place, const Line &line) {
-    Builder(place, line).build(line);
+    if (nameOf(line) != MenuLine) Builder(place, line).build(line);
 }
 
 } // namespace maker

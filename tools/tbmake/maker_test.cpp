@@ -307,6 +307,16 @@ layout L margins 10 20 30 40 facing pages columns 3 column width 150 down
               Reduces | Enlarges | KeepsShape | AtLeft | AtTop);
 }
 
+TEST(Maker, MenusHaveSeveralLines) {
+    Made file("field Nome text\nlayout A\nlayout -\nlayout B\nlayout -\nlayout C\n"
+              "script -\nscript D\nscript -\n");
+    ASSERT_EQ(file.mistake, "");
+    Text names;
+    for (const layouts::LayoutName &layout : layouts::layoutNames(*file.document))
+        names += layout.name;
+    EXPECT_EQ(names, "A-B-C");
+}
+
 TEST(Maker, GivesRights) {
     Made file(R"(
         field Nome text

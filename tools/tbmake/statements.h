@@ -10,6 +10,8 @@
 namespace maker {
 using namespace records;
 
+constexpr std::string_view MenuLine = "-"; // the name of scripts and layouts that are lines in their menus
+
 struct Place { // where the statement's result goes
     Document &document;
     std::string folder;                                    // of the source

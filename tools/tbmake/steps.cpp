@@ -94,7 +94,6 @@ Head readHead(const Line &line) {
 // Scripts may perform each other, and layouts have buttons for them: they get their keys first.
 void makeScript(Place &place, const Line &line) {
     const Head head = readHead(line);
-    constexpr std::string_view MenuLine = "-";
     if (head.name != MenuLine && !scriptByName(place.document, head.name).empty())
         throw Mistake(line, "there is another script of this name.");
     Script script{{}, head.name, head.inMenu, {}};
