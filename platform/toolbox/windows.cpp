@@ -276,7 +276,8 @@ bool Window::select() {
     d->toFront();
     d->frame->raise();
     if (sub) sub->mdiArea()->setActiveSubWindow(sub);
-    d->inside->setFocus();
+    // What is being edited inside it has the keys already.
+    if (!d->inside->isAncestorOf(d->inside->window()->focusWidget())) d->inside->setFocus();
     return true;
 }
 

@@ -436,7 +436,8 @@ TEST_F(ObjectsTest, SourcesNameWhatScriptsInsert) {
     EXPECT_TRUE(contents("Altra").part("PICT"));
     program->choose(Do::ScriptsMenu, 2);
     scripts::runToEnd();
-    EXPECT_TRUE(program->shell().frame().findChild<QTextEdit *>("note"));
+    const auto *note = program->shell().frame().findChild<QTextEdit *>("note");
+    EXPECT_TRUE(note && note == program->shell().frame().focusWidget()) << "it takes the keys";
 }
 
 // Of a file copied in the file manager, and of an object copied here.
