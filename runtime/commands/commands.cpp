@@ -125,7 +125,14 @@ bool isEnabled(Command command, const CommandCall &call) {
 }
 
 Failure perform(Command command, CommandCall &call) {
-    if (!isEnabled(command, call)) return Fail::NotAvailable;
+    using namespace Needs;
+    constexpr uint32_t Rights =
+        Writable | EditRecords | CreateRecords | DeleteRecords | Needs::Print | Export | Needs::Layout;
+    if (!isEnabled(command, call)) {
+        const CommandRow *row = findCommand(command);
+        const bool mayNot = row && call.window && !isThere(row->needs & Rights, call);
+        return mayNot ? Fail::NoAccess : Fail::NotAvailable;
+    }
     const CommandRow &row = *findCommand(command);
     if (call.item == 0) call.item = command.item;
     if (row.leave && ActiveEdit::isActive() && !ActiveEdit::leave(*row.leave)) return Fail::Stopped;

@@ -107,7 +107,12 @@ Failure performFind(CommandCall &call) {
     if (!found) {
         const int16_t code = found.failure().code;
         if (code == Fail::NoCriteria) return findFailed(call, code, place);
-        if (isFindMode(call)) goBack(window, place); // what was typed is still there to be corrected
+        if (code == Fail::Stopped && dialogs::isScriptRunning()) {
+            window.setMode(windows::Browse); // the requests are the script's, which ends here
+            window.recordsChanged();
+        } else if (isFindMode(call)) {
+            goBack(window, place); // what was typed is still there to be corrected
+        }
         return found.failure();
     }
     if (found->empty()) return findFailed(call, Fail::NothingFound, place);

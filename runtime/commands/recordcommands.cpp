@@ -8,10 +8,24 @@ namespace {
 
 constexpr int AskFound = 3300, AskAll = 3301, AskRecord = 3302, AskRelated = 3303, AskLookup = 3305,
               AskRevert = 3309;
-constexpr int StoppedAlert = 9011, InUseAlert = 1562;
+constexpr int StoppedAlert = 9011, LookupStopped = 9012, InUseAlert = 1562;
 constexpr int WhichRecord = 1601, LookupProgress = 287, DeleteProgress = 282;
 
 // ---- New ones
+
+bool mayAdd(const CommandCall &call) {
+    const Document &document = call.window->document();
+    const InUse used = inUse(*call.window);
+    if (call.window->findMode()) return true;
+    const Document &home = used.isWhole && used.row->document() ? *used.row->document() : document;
+    return home.may(PrivilegeCreateRecords) && !home.readOnly() && call.window->access() == FullAccess;
+}
+
+bool mayAddOwn(const CommandCall &call) {
+    const Document &document = call.window->document();
+    return call.window->findMode() || (document.may(PrivilegeCreateRecords) && !document.readOnly() &&
+                                       call.window->access() == FullAccess);
+}
 
 // The new record stands in the window, its first field takes the keys.
 Failure showNew(DocumentWindow &window, const FieldPlace &place) {
@@ -62,7 +76,7 @@ Failure duplicateRow(CommandCall &call, const InUse &used) {
 }
 
 Failure newSilently(CommandCall &call) {
-    return addTo(call, false);
+    return mayAddOwn(call) ? addTo(call, false) : Fail::NoAccess;
 }
 
 Failure newRecord(CommandCall &call) {
@@ -70,14 +84,24 @@ Failure newRecord(CommandCall &call) {
 }
 
 Failure duplicate(CommandCall &call) {
+    if (!mayAdd(call)) return Fail::NoAccess;
     const InUse used = inUse(*call.window);
     return used.isWhole ? duplicateRow(call, used) : addTo(call, true);
 }
 
 // ---- Deleting
 
+bool mayDelete(const Document &document) {
+    return document.may(PrivilegeDeleteRecords) && !document.readOnly();
+}
+
+bool mayDeleteOwn(DocumentWindow &window) {
+    return window.findMode() || (mayDelete(window.document()) && window.access() == FullAccess);
+}
+
 Failure deleteShown(CommandCall &call) {
     DocumentWindow &window = *call.window;
+    if (!mayDeleteOwn(window)) return Fail::NoAccess;
     if (call.ask && window.mode() != Find && !questions().confirm(AskRecord)) return Fail::Stopped;
     const Bytes record = window.cursor().record();
     const int number = window.cursor().number();
@@ -94,10 +118,6 @@ Failure deleteShown(CommandCall &call) {
 
 bool allowsDeleting(DocumentWindow &window, const InUse &used) {
     return used.portal >= 0 && window.layout().objects[size_t(used.portal)].portalFlags & MayDelete;
-}
-
-bool mayDelete(const Document &document) {
-    return document.may(PrivilegeDeleteRecords) && !document.readOnly();
 }
 
 Failure deleteRow(CommandCall &call, const InUse &used) {
@@ -127,28 +147,22 @@ Failure deleteOne(CommandCall &call) {
     return chosen == 1 ? deleteRow(call, used) : deleteShown(call);
 }
 
-// ---- Who may
+// ---- Who is offered them. Steps hear from the commands themselves that the password does not allow it.
 
-bool mayAdd(const CommandCall &call) {
-    const Document &document = call.window->document();
-    const InUse used = inUse(*call.window);
-    if (call.window->findMode()) return true;
-    const Document &home = used.isWhole && used.row->document() ? *used.row->document() : document;
-    return home.may(PrivilegeCreateRecords) && !home.readOnly() && call.window->access() == FullAccess;
+bool offersNew(const CommandCall &call) {
+    return call.step != 0 || mayAddOwn(call);
 }
 
-bool mayAddOwn(const CommandCall &call) {
-    const Document &document = call.window->document();
-    return call.window->findMode() || (document.may(PrivilegeCreateRecords) && !document.readOnly() &&
-                                       call.window->access() == FullAccess);
+bool offersCopy(const CommandCall &call) {
+    return call.step != 0 || mayAdd(call);
 }
 
 bool mayDeleteOne(const CommandCall &call) {
     if (call.window->findMode()) return call.window->cursor().count() > 1; // there is always a request
+    if (call.step != 0) return true;
     const InUse used = inUse(*call.window);
     const bool row = allowsDeleting(*call.window, used) && mayDelete(*used.row->document());
-    return row ||
-           (!used.isWhole && mayDelete(call.window->document()) && call.window->access() == FullAccess);
+    return row || (!used.isWhole && mayDeleteOwn(*call.window));
 }
 
 Failure deleteSilently(CommandCall &call) {
@@ -235,9 +249,13 @@ Failure lookUp(CommandCall &call) {
     const int count = RecordCursor(*run->document, run->list).count();
     Failure failure = Fail::Stopped;
     if (!call.ask || questions().confirm(AskLookup, {name, {}, std::to_string(count)})) {
-        const std::unique_ptr<Progress> progress = questions().progress(LookupProgress, count, true);
-        failure = lookUpAgain(*run->document, run->list, field.field, *progress);
+        std::unique_ptr<Progress> progress = questions().progress(LookupProgress, count, true);
+        int changed = 0;
+        failure = lookUpAgain(*run->document, run->list, field.field, *progress, changed);
+        progress.reset();
         window.refresh();
+        if (failure.code == Fail::Stopped && changed > 0)
+            questions().choose(LookupStopped, {std::to_string(changed)});
     }
     ActiveEdit::enter(window, place);
     ActiveEdit::keepListClosed();
@@ -261,9 +279,9 @@ void addRecordCommands() {
     using namespace Needs;
     constexpr uint32_t Shown = Needs::Window, Records = Shown | Needs::Browse, Both = Records | Needs::Find;
     static const CommandRow rows[] = {
-        {Do::NewRecord, Both, {}, mayAddOwn, newRecord, nullptr},
-        {Do::NewWithoutAsking, Both, {}, mayAddOwn, newSilently, nullptr},
-        {Do::DuplicateRecord, Both | Record, {}, mayAdd, duplicate, nullptr},
+        {Do::NewRecord, Both, {}, offersNew, newRecord, nullptr},
+        {Do::NewWithoutAsking, Both, {}, offersNew, newSilently, nullptr},
+        {Do::DuplicateRecord, Both | Record, {}, offersCopy, duplicate, nullptr},
         {Do::DeleteRecord, Both | Record, {}, mayDeleteOne, deleteOne, nullptr},
         {Do::DeleteWithoutAsking, Both | Record, {}, mayDeleteOne, deleteSilently, nullptr},
         {Do::DeleteAllRecords, Records | Record | Writable | DeleteRecords, Leave::Record, nullptr, deleteAll,

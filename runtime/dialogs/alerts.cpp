@@ -3,6 +3,7 @@
 #include "platform/toolbox/menus.h"
 #include "runtime/dialogs/items.h"
 #include "runtime/documents/action.h"
+#include "runtime/documents/fields.h"
 
 #include <QCoreApplication>
 #include <QElapsedTimer>
@@ -57,9 +58,10 @@ bool isRecorded(int code) {
     return belongsToDialog(code) ? !scriptErrors().asks : code < FirstUnrecorded;
 }
 
-int show(const DialogTemplate *source, const std::vector<Text> &texts) {
+int show(const DialogTemplate *source, const std::vector<Text> &texts, int cancelItem = 0) {
     Dialog dialog(source, texts);
     if (!dialog.widget()) return 0;
+    if (cancelItem != 0) dialog.setCancelItem(cancelItem);
     SysBeep();
     return dialog.next();
 }
@@ -120,8 +122,8 @@ void tellFileFailure(const std::string &path) {
 
 } // namespace
 
-int alert(int number, const std::vector<Text> &texts) {
-    return show(GetDialog(number), texts);
+int alert(int number, const std::vector<Text> &texts, int cancelItem) {
+    return show(GetDialog(number), texts, cancelItem);
 }
 
 ScriptErrors::ScriptErrors() {
@@ -192,16 +194,25 @@ int People::choose(int number, const std::vector<Text> &texts) {
     return show(source ? source : GetError(number), texts);
 }
 
+Refusal refusalOf(Document &home, const Failure &failure) {
+    const Bytes &field = failure.field.field;
+    const Validation rules = validationOf(home, field);
+    return {failure, fieldName(home, {{}, field}), rules.from, rules.to, failure.about};
+}
+
+Text textOf(const Refusal &refusal) {
+    const DialogTemplate *source = GetError(refusal.failure.code);
+    if (!refusal.message.empty() || !source) return refusal.message;
+    return toText(substitute(source->items[0].text, {refusal.field, refusal.from, refusal.to}, false));
+}
+
 Refused askRefused(const Refusal &refusal) {
     const ScriptErrors &script = scriptErrors();
     if (script.running && script.captured) {
         noteError(refusal.failure.code);
         return Refused::Edit;
     }
-    Text message = refusal.message;
-    if (const DialogTemplate *source = GetError(refusal.failure.code); message.empty() && source)
-        message = toText(substitute(source->items[0].text, {refusal.field, refusal.from, refusal.to}, false));
-    Dialog dialog(refusal.mayAccept ? RefusedOrAccepted : RefusedForGood, {message});
+    Dialog dialog(refusal.mayAccept ? RefusedOrAccepted : RefusedForGood, {textOf(refusal)});
     const int revert = refusal.mayAccept ? 3 : 2;
     dialog.setVisible(revert, refusal.mayRevert);
     dialog.setCancelItem(revert - 1);

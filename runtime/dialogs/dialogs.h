@@ -19,6 +19,9 @@
 #include <optional>
 
 class QWidget;
+namespace documents {
+class Document;
+}
 
 namespace dialogs {
 using namespace documents;
@@ -135,7 +138,8 @@ struct Up {        // counts as a dialog while it lives: for those of other libr
 };
 
 // The button chosen, from 1; Escape chooses the cancel button, else the first. 0: there is no such alert.
-int alert(int number, const std::vector<Text> &texts = {});
+// `cancelItem`: the button that cancels without saying so.
+int alert(int number, const std::vector<Text> &texts = {}, int cancelItem = 0);
 
 // How errors are told while a script runs. The script engine has one, which the dialogs follow while it
 // lives.
@@ -171,6 +175,8 @@ struct Refusal {
 };
 enum class Refused { Accept, Edit, Revert };
 Refused askRefused(const Refusal &refusal);
+Refusal refusalOf(Document &home, const Failure &failure); // with what its field's rules say
+Text textOf(const Refusal &refusal);                       // what is wrong with the value
 
 // A find found nothing (401) or had nothing to look for (400). Change: the user wants to edit the requests; a
 // running script waits for that and finds again. Cancel: a running script ends.

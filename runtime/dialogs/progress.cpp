@@ -37,9 +37,7 @@ public:
         if (now - lastStep <= BetweenSteps) return true;
         if (!box && number != 0 && now - opened > BeforeDialog) open();
         if (box && (now - drawn > BetweenDrawings || done == total)) draw(done, now);
-        const bool escape = UserAbortRequested();
-        stopped = mayStop && (stopped || escape);
-        if (stopped) CursorSetKind(WaitCursor);
+        if (UserAbortRequested()) stop();
         lastStep = TickCount();
         return !stopped;
     }
@@ -49,7 +47,7 @@ protected:
         if (event->type() != QEvent::MouseButtonRelease || !button || !isPolling()) return false;
         if (receiver != button && receiver != box->windowHandle()) return false;
         const QPoint at = static_cast<QMouseEvent *>(event)->globalPosition().toPoint();
-        if (button->rect().contains(button->mapFromGlobal(at))) stopped = true;
+        if (button->rect().contains(button->mapFromGlobal(at))) stop();
         return stopped;
     }
 
@@ -61,6 +59,14 @@ private:
     Up up;
     QPointer<Box> box;
     QPointer<QPushButton> button;
+
+    // What would follow in a script may rely on the work that was not done.
+    void stop() {
+        if (!mayStop) return;
+        stopped = true;
+        if (isScriptRunning()) scriptErrors().ended = true;
+        CursorSetKind(WaitCursor);
+    }
 
     void open() {
         const DialogTemplate *source = GetDialog(std::exchange(number, 0));

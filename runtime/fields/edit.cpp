@@ -25,9 +25,7 @@ Refused ask(RecordCursor &record, const Failure &failure) {
     Document &document = *record.document();
     FieldDefinition definition;
     GetFieldDefinition(document, failure.field.field, definition);
-    const Validation rules = validationOf(document, failure.field.field);
-    Refusal refusal{failure, fieldName(document, {{}, failure.field.field}), rules.from, rules.to, {}};
-    refusal.message = failure.about;
+    Refusal refusal = dialogs::refusalOf(document, failure);
     refusal.mayAccept = mayAccept(record, failure);
     refusal.mayRevert = definition.storageKind != FieldDefinition::Global && !isNewRecord(record) &&
                         (failure.code != Fail::MustNotBeEmpty || !refusal.mayAccept);

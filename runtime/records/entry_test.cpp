@@ -161,7 +161,8 @@ TEST(Lookup, OneThatCannotBeDoneKeepsNobodyFromTyping) {
         EXPECT_EQ(file.set(order, wanted, "b"), 0);
         EXPECT_EQ(file.get(order, wanted) + file.get(order, copied), "b5");
         const auto progress = questions().progress(0, 3, false);
-        EXPECT_EQ(lookUpAgain(*file, AllRecords, wanted.field, *progress).code, code);
+        int changed = 0;
+        EXPECT_EQ(lookUpAgain(*file, AllRecords, wanted.field, *progress, changed).code, code);
         EXPECT_EQ(file.set(order, wanted, "a"), 0);
     }
 }

@@ -412,22 +412,34 @@ Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &f
 }
 
 static Failure workOutAgain(Document &document, const Bytes &list, const std::vector<Dependent> &dependents,
-                            Progress &progress) {
+                            Progress &progress, int &changed) {
+    changed = 0;
     ManyRecords many(document, list, {}, nullptr, dependents);
-    if (many.isPlain()) return many.run(progress);
-    const auto again = [&](RecordCursor &cursor) { return workOutAgain(cursor, dependents); };
+    if (many.isPlain()) {
+        const Failure failure = many.run(progress);
+        changed = many.done();
+        return failure;
+    }
+    const auto again = [&](RecordCursor &cursor) {
+        const Failure failure = workOutAgain(cursor, dependents);
+        changed += !failure;
+        return failure;
+    };
     return forEachRecord(document, list, progress, again).failure();
 }
 
-Failure lookUpAgain(Document &document, const Bytes &list, const Bytes &field, Progress &progress) {
+Failure lookUpAgain(Document &document, const Bytes &list, const Bytes &field, Progress &progress,
+                    int &changed) {
+    changed = 0;
     const FieldInfo *info = stateOf(document).definitions().field(field);
     if (!info) return {Fail::NoField, {{}, field}};
     const std::vector<Dependent> lookups = info->dependents; // definitions may be read anew meanwhile
-    return workOutAgain(document, list, lookups, progress);
+    return workOutAgain(document, list, lookups, progress, changed);
 }
 
 Failure workOutAgain(Document &document, const std::vector<Dependent> &dependents, Progress &progress) {
-    return workOutAgain(document, AllRecords, dependents, progress);
+    int changed = 0;
+    return workOutAgain(document, AllRecords, dependents, progress, changed);
 }
 
 } // namespace records

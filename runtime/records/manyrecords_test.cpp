@@ -314,7 +314,7 @@ TEST(ManyRecords, TakeOverWhatTheirNewValuesLeadTo) {
     must(setValue(first, price, goods.value("111")));
     must(action.commit());
     check("1", "100", "200");
-    must(lookUpAgain(*file, AllRecords, file.amount.field, *progress));
+    must(lookUpAgain(*file, AllRecords, file.amount.field, *progress, changed));
     check("1", "111", "222");
 }
 

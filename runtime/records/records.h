@@ -143,6 +143,7 @@ struct NewValue {
 Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &field, const NewValue &value,
                       Progress &progress, int &changed);
 // Repeats the lookups that follow from a field, in the same way.
-Failure lookUpAgain(Document &document, const Bytes &list, const Bytes &field, Progress &progress);
+Failure lookUpAgain(Document &document, const Bytes &list, const Bytes &field, Progress &progress,
+                    int &changed);
 
 } // namespace records

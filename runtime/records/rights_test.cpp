@@ -310,11 +310,13 @@ TEST(Rights, LookupsTakeNothingThatIsMadeOfHiddenValues) {
     const CatalogKey taken = lookup("Preso", files.back), doubled = lookup("Preso doppio", files.doubled);
     files.other.record({{files.key, "a"}, {files.wage, "20"}});
     RecordCursor old = file.record({{files.secret, "7"}, {files.code, "a"}});
-    must(lookUpAgain(*file, AllRecords, files.code.field, *questions().progress(283, 1, true)));
+    int changed = 0;
+    must(lookUpAgain(*file, AllRecords, files.code.field, *questions().progress(283, 1, true), changed));
     ASSERT_EQ(file.get(old, taken) + " " + file.get(old, doubled), "12 40");
     files.setAccess(NoAccess);
-    EXPECT_EQ(lookUpAgain(*file, AllRecords, files.code.field, *questions().progress(283, 1, true)).code,
-              Fail::FieldHidden);
+    EXPECT_EQ(
+        lookUpAgain(*file, AllRecords, files.code.field, *questions().progress(283, 1, true), changed).code,
+        Fail::FieldHidden);
     EXPECT_EQ(file.get(old, taken), "12");
     const RecordCursor made = file.record({{files.code, "a"}});
     EXPECT_EQ(file.get(made, taken) + " " + file.get(made, doubled), " 40")

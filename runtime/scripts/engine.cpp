@@ -80,6 +80,8 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
         lastError = 0;
         messageChoice = 0;
         errors.last = 0;
+        errors.ended = false;
+        m_putAway.clear();
     } else if (!m_calls.empty()) {
         // The last step of a script gives its place to the script that it starts.
         ScriptCall &caller = m_calls.back();
@@ -94,7 +96,7 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
     call.closesFile = how.closesFile;
     call.staysBehind = how.staysBehind;
     m_calls.push_back(std::move(call));
-    if (!how.staysBehind) shown = document.id();
+    if (!how.staysBehind) worksOn(document.id());
     setState(State::Running);
     return {};
 }
@@ -227,8 +229,9 @@ bool Engine::heedError() {
     if (lastError == Fail::FindAgain) again();
     const int step = errors.step, alert = alertAfter(lastError, step);
     if (alert != 0 && m_mayStop && !m_capturesErrors) {
+        constexpr int Halts = 2;
         showWork();
-        if (dialogs::alert(alert, {stepName(step)}) > 1) halt();
+        if (dialogs::alert(alert, {stepName(step)}, Halts) == Halts) halt();
     }
     return m_state == State::Running;
 }
@@ -262,12 +265,16 @@ bool Engine::endCall() {
     return m_state == State::Running;
 }
 
+void Engine::worksOn(int document) {
+    if (!std::ranges::count(m_putAway, document)) shown = document;
+}
+
 void Engine::run(const Step &step) {
     Document *document = documentById(m_calls.back().document);
     DocumentWindow *window = windowOf(*document);
     if (!window && Frame::current()) window = &showDocument(*document, false);
     constexpr uint8_t control[] = {Step::Else, Step::EndIf, Step::EndLoop, Step::Remark};
-    if (!std::ranges::count(control, step.code) && !m_calls.back().staysBehind) shown = document->id();
+    if (!std::ranges::count(control, step.code) && !m_calls.back().staysBehind) worksOn(document->id());
     const int id = document->id();
     StepCall call{*document, window, step, *this};
     m_wantedPause.reset();
@@ -283,13 +290,18 @@ void Engine::run(const Step &step) {
         report(id, failure);
     }
     m_inStep = false;
-    if (m_wantedPause) pause(*m_wantedPause);
+    if (m_wantedPause && !errors.ended) pause(*m_wantedPause);
 }
 
-// No password would help with a file that cannot be written. Scripts know one number for both.
+// A value against its field's rules is told as where people type it. No password would help with a file that
+// cannot be written; scripts know one number for both.
 void report(int document, const Failure &failure) {
-    constexpr int ReadOnlyNotice = 16;
-    const Document *file = documentById(document);
+    constexpr int ReadOnlyNotice = 16, Plain = 9999;
+    Document *file = documentById(document);
+    if (file && Fail::isRefusal(failure.code))
+        if (const Answer<FieldRef> field = resolveField(*file, failure.field))
+            return questions().report(
+                failure.told(Plain, dialogs::textOf(dialogs::refusalOf(*field->document, failure))));
     if (failure.code != Fail::NoAccess || !file || !file->readOnly()) return questions().report(failure);
     if (!Engine::one().errors.captured) questions().choose(ReadOnlyNotice, {file->title()});
     dialogs::noteError(failure.code);
@@ -363,6 +375,15 @@ void Engine::holdWindows(bool hold) {
         window->window().holdUpdates(true);
         m_held.push_back(document->id());
     }
+}
+
+void Engine::putAway(Document &document) {
+    m_putAway.push_back(document.id());
+    shown = frontWindow() ? frontWindow()->document().id() : 0;
+}
+
+void Engine::bringBack(Document &document) {
+    if (std::erase(m_putAway, document.id()) > 0) shown = document.id();
 }
 
 void Engine::showNow(DocumentWindow &window) {

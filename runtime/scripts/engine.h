@@ -57,6 +57,8 @@ public:
     int shown = 0;                // id of the file that comes to the front at the end
     bool quitsAfterwards = false;
 
+    void putAway(Document &document);     // its window: not every step brings it back
+    void bringBack(Document &document);   // at the end, if it was put away
     void showNow(DocumentWindow &window); // in spite of the script
     void showWork(); // the same before the person is asked something, unless a step has frozen the windows
     void freeze() { m_frozen = true; } // until then, dialogs or not
@@ -74,6 +76,7 @@ private:
     bool fetch(Step &step);
     bool heedError();
     bool endCall();
+    void worksOn(int document);
     void run(const Step &step);
     void holdWindows(bool hold);
     void showFront();
@@ -82,6 +85,7 @@ private:
     std::vector<ScriptCall> m_calls; // the last one runs
     QTimer m_soon, m_pause;
     std::vector<int> m_held;          // windows, by the ids of their files
+    std::vector<int> m_putAway;       // the same
     std::optional<int> m_wantedPause; // begins when the step is over
     bool m_inStep = false;
     bool m_inSlice = false, m_frozen = false, m_capturesErrors = false, m_mayStop = true;

@@ -125,6 +125,50 @@ script "Senza fine"
     EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC);
 }
 
+// Presses Escape whenever a step begins long work.
+struct Impatient : dialogs::People {
+    QWidget *keys = nullptr;
+    std::unique_ptr<Progress> progress(int title, int64_t total, bool mayStop) override {
+        Delay(10); // keys are looked at now and then only
+        QCoreApplication::postEvent(keys, new QKeyEvent(QEvent::KeyPress, Qt::Key_Escape, {}));
+        return People::progress(title, total, mayStop);
+    }
+};
+
+// What follows relies on the work that was stopped.
+TEST(Scripts, EscapeDuringAStepEndsAllOfThem) {
+    Solution solution(std::string(People) + R"(
+script Elimina
+  perform find Età >35
+  delete all records without dialog
+script Cattura
+  capture errors on
+  perform find Età >35
+  delete all records without dialog
+script Chiama
+  perform Elimina
+  delete all records without dialog
+script Richieste
+  find mode
+  set Età = ">35"
+  perform find
+  delete all records without dialog
+script Comunque
+  allow stop off
+  perform Elimina
+)");
+    Impatient person;
+    person.keys = solution.window().widget();
+    for (const char *script : {"Elimina", "Cattura", "Chiama", "Richieste"}) {
+        solution.run(script);
+        EXPECT_EQ(state(), State::Idle) << script;
+        EXPECT_EQ(solution.document().recordCount(), 3) << script;
+        EXPECT_EQ(solution.window().mode(), windows::Browse) << script;
+    }
+    solution.run("Comunque");
+    EXPECT_EQ(solution.document().recordCount(), 1) << "nobody may stop it";
+}
+
 TEST(Scripts, FindAndSortWithTheirOwnSettings) {
     Solution solution(std::string(People) + R"(
 script Cerca
@@ -217,6 +261,12 @@ script Perso
         const dialogs::User user({choose(1), choose(2)});
         solution.run("Rotto");
         EXPECT_EQ(solution.value("Esito"), "") << "stopped";
+    }
+    {
+        const auto escape = [] { QTest::keyClick(dialogs::front(), Qt::Key_Escape); };
+        const dialogs::User user({escape, escape});
+        solution.run("Rotto");
+        EXPECT_EQ(solution.value("Esito"), "") << "whoever only wants to be rid of messages stops it too";
     }
     {
         const dialogs::User user({choose(1), choose(1)});

@@ -156,8 +156,10 @@ struct Careful : Answers {
 };
 
 TEST(Steps, EndTheirProgressBeforeTheyTellThatTheyWereStopped) {
-    for (const char *step : {"replace Età = 7", "delete all records without dialog"}) {
-        Solution solution(Source + std::string("  ") + step + "\n");
+    for (const char *step :
+         {"replace Età = 7", "look up again in Codice without dialog", "delete all records without dialog"}) {
+        Solution solution(Source + std::string("  ") + step +
+                          "\nfield Articolo text\n  lookup Righe::Articolo\n");
         Careful person;
         person.stopAt = 2;
         recordsAtOnce = 1;
@@ -165,6 +167,47 @@ TEST(Steps, EndTheirProgressBeforeTheyTellThatTheyWereStopped) {
         recordsAtOnce = 20'000;
         EXPECT_EQ(person.openThen, std::vector{0}) << step;
     }
+}
+
+// Else the script goes on as if they were done, and changes another record.
+TEST(Steps, TellThatThePasswordDoesNotAllowThem) {
+    Solution solution(std::string(Source) + R"(  new record
+  duplicate record
+  delete record without dialog
+  delete all records without dialog
+password capo full access
+password ospite print default
+)");
+    solution.run("Prova");
+    std::vector<int> codes;
+    for (const Failure &failure : solution.answers.reports)
+        codes.push_back(failure.code);
+    EXPECT_EQ(codes, std::vector<int>(4, Fail::NoAccess));
+    EXPECT_EQ(solution.document().recordCount(), 3);
+}
+
+// As where people type it.
+TEST(Steps, TellWhichRuleAValueBreaks) {
+    Solution solution(R"(
+field Età number
+  from 0 to 120
+field Codice number
+  from 1 to 9
+  message "Il codice ha una cifra."
+layout Scheda
+  body 60
+    field Età 10 10 200 18
+record
+script Prova
+  set Età = 200
+  set Codice = 12
+)");
+    solution.run("Prova");
+    std::vector<QString> told;
+    for (const Failure &failure : solution.answers.reports)
+        told.push_back(toQString(failure.about));
+    EXPECT_EQ(told, (std::vector<QString>{"Il valore del campo “Età” deve essere compreso tra “0” e “120”.",
+                                          "Il codice ha una cifra."}));
 }
 
 // As typing does.

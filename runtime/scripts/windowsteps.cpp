@@ -44,6 +44,7 @@ Failure viewAsListStep(StepCall &call) {
 Failure adjustWindowStep(StepCall &call) {
     QMdiSubWindow *frame = frameOf(*call.window);
     const bool restore = call.has(Step::FirstChoice), enlarge = call.has(Step::SecondChoice);
+    if (restore || enlarge) call.engine.bringBack(call.document);
     if (!frame || frame->mdiArea()->viewMode() == QMdiArea::TabbedView) {
         if (restore || enlarge) showDocument(call.document);
         return {};
@@ -55,8 +56,7 @@ Failure adjustWindowStep(StepCall &call) {
         restore ? frame->showNormal() : frame->showMaximized();
     } else {
         frame->showMinimized();
-        if (frame->isMinimized())
-            call.engine.shown = frontWindow() ? frontWindow()->document().id() : 0; // it stays so
+        if (frame->isMinimized()) call.engine.putAway(call.document);
     }
     call.engine.showNow(*call.window);
     return {};
@@ -72,6 +72,7 @@ Failure refreshStep(StepCall &call) {
     if (call.has(Step::Refreshes)) {
         if (ActiveEdit::isActive() && ActiveEdit::host() != call.window && !ActiveEdit::leave())
             return Fail::Stopped;
+        call.engine.bringBack(call.document);
         showDocument(call.document);
     }
     call.window->refresh();

@@ -229,6 +229,37 @@ TEST(Windows, MinimisedOnesHaveNoEditAndGetNoCommands) {
     EXPECT_FALSE(frameOf(*frontWindow())->isMinimized());
 }
 
+TEST(Windows, StayMinimizedWhileTheScriptGoesOn) {
+    Program program(R"(
+field Nome text
+layout Scheda
+  body 100
+    field Nome 10 10 200 18
+record
+script Riduci
+  window minimise
+  perform Scrivi
+  set Nome = Nome & " e Bea"
+script Scrivi
+  set Nome = "Ada"
+script Mostra
+  window minimise
+  window restore
+)");
+    program.choose(Do::TileWindows.menu, Do::TileWindows.item);
+    DocumentWindow &window = program.window();
+    const auto run = [&](const char *script) {
+        ASSERT_FALSE(scripts::startScript(window.document(), scriptByName(window.document(), script)));
+        scripts::runToEnd();
+        program.settle();
+    };
+    run("Riduci");
+    EXPECT_TRUE(frameOf(window)->isMinimized());
+    run("Mostra");
+    EXPECT_EQ(frontWindow(), &window);
+    EXPECT_EQ(program.value("Nome"), "Ada e Bea");
+}
+
 TEST(Windows, ListsAreDrawnWhereTheyAreOutdatedOnly) {
     Program program(Rentals);
     program.choose(Do::ViewAsList.menu, Do::ViewAsList.item);

@@ -196,6 +196,9 @@ script Manca
     solution.run("Importa");
     EXPECT_EQ(solution.shown(), "Gialli 50/");
     EXPECT_EQ(solution.answers.asked, std::vector<int>());
+    solution.answers.stopAt = 0;
+    solution.run("Importa");
+    EXPECT_EQ(solution.answers.asked, std::vector<int>{1523}) << "who stops it is told how far it came";
     solution.answers.files = {beside + "/dati.tab"};
     solution.run("Manca"); // nothing is asked while errors are captured
     EXPECT_EQ(solution.answers.files.size(), 1u);

@@ -275,7 +275,9 @@ private:
         const exchange::Filled &filled = m_filled;
         if (!m_asks) {
             if (filled.refusedValues > 0) dialogs::noteError(refusalCode());
-            if (filled.unreadColumns.empty() || dialogs::doesScriptHearErrors()) return;
+            // Who has stopped it wants to know how far it came.
+            const bool tells = !filled.unreadColumns.empty() && !dialogs::doesScriptHearErrors();
+            if (!filled.stopped && !tells) return;
         }
         Text text = m_settings.replaces ? importText(41, filled.changed) : importText(40, filled.added);
         text += lossesOf(m_document, filled);
@@ -306,11 +308,13 @@ private:
     int m_found = 0;
 };
 
+// Scripts hear from the command itself that the password does not allow it.
 bool isImportPossible(const CommandCall &call) {
-    return mayImport(call.window->document());
+    return call.step != 0 || mayImport(call.window->document());
 }
 
 Failure importRecords(CommandCall &call) {
+    if (!mayImport(call.window->document())) return Fail::NoAccess;
     return Import(call.window->document(), call).run();
 }
 
