@@ -61,8 +61,8 @@ bool mayChooseWhilePaused(Command command) {
 
 // Who does not see a layout has nothing there to copy, check, sort or hand on. Scripts know what they do.
 bool needsSeenLayout(Command command) {
-    constexpr Command Single[] = {Do::Copy,          Do::CopyAllRecords, Do::PageSetup,
-                                  Do::ImportRecords, Do::ExportRecords,  Do::ObjectLinks};
+    constexpr Command Single[] = {Do::Copy, Do::CopyAllRecords, Do::ImportRecords, Do::ExportRecords,
+                                  Do::ObjectLinks};
     return command.menu == Do::SelectMenu || command.menu == Do::SpellingMenu ||
            (command.menu == Do::ModeMenu && command.item > Do::DrawMode.item) ||
            std::ranges::count(Single, command);

@@ -13,6 +13,7 @@ namespace {
 struct Use { // of a field, by the order or by a request
     Bytes place;
     CatalogKey field;
+    bool isShown; // else what is left of an order or a find that was given up
 };
 
 CatalogKey sortedBy(const Bytes &, const Bytes &entry) {
@@ -29,13 +30,13 @@ CatalogKey askedFor(const Bytes &key, const Bytes &) {
 }
 
 template <class FieldOf>
-void addUses(std::vector<Use> &uses, FileSlot file, const Bytes &list, FieldOf fieldOf) {
+void addUses(std::vector<Use> &uses, FileSlot file, const Bytes &list, bool areShown, FieldOf fieldOf) {
     FileSlot entries;
     if (!DBFindPtr(file, list, entries)) return;
     Datum datum;
     for (Bytes key; DBNextAt(entries, key, datum);) {
         const CatalogKey field = fieldOf(key, datum.bytes);
-        if (!field.field.empty()) uses.push_back({list + key, field});
+        if (!field.field.empty()) uses.push_back({list + key, field, areShown});
     }
 }
 
@@ -43,15 +44,11 @@ void addUses(std::vector<Use> &uses, FileSlot file, const Bytes &list, FieldOf f
 std::vector<Use> usesIn(Document &document) {
     std::vector<Use> uses;
     FileSlot file = document.read();
-    addUses(uses, file, at::SortFields, sortedBy);
+    const bool isSorted = DBKeyExists(file, at::Sorted), isFound = DBKeyExists(file, at::Found);
+    addUses(uses, file, at::SortFields, isSorted, sortedBy);
     for (const Bytes &request : DBKeysBelow(file, at::Requests))
-        addUses(uses, file, at::Requests + request, askedFor);
+        addUses(uses, file, at::Requests + request, isFound, askedFor);
     return uses;
-}
-
-bool showsChoice(Document &document) {
-    FileSlot file = document.read();
-    return DBKeyExists(file, at::Found) || DBKeyExists(file, at::Sorted);
 }
 
 bool seesAllFields(Document &document) {
@@ -71,23 +68,25 @@ bool isLeftByUser(Document &document) {
 } // namespace
 
 void openFilesOfView(Document &document) {
-    if (!showsChoice(document)) return;
+    if (!isLeftByUser(document) && !seesAllFields(document)) return; // it goes anyway
     for (const Use &use : usesIn(document))
-        checkSight(document, use.field, ReadBy::User);
+        if (use.isShown) checkSight(document, use.field, ReadBy::User);
 }
 
 Failure withdrawView(Document &document, FileSlot lists) {
     const bool isOwn = isLeftByUser(document);
-    if (isOwn && !showsChoice(document)) return {};
+    bool tells = !isOwn && !seesAllFields(document);
     std::vector<Bytes> gone;
-    for (const auto &[place, field] : usesIn(document)) {
+    for (const auto &[place, field, isShown] : usesIn(document)) {
+        if (isOwn && !isShown) continue;
         // The other file may have been opened with a weaker password than before, or not at all.
         const int16_t code = checkSight(document, field, ReadBy::User, false).code;
         const bool isDeleted = code == Fail::NoField || code == Fail::NoRelationship;
-        if (code != 0 && !(isOwn && isDeleted)) gone.push_back(place);
+        if (code == 0 || (isOwn && isDeleted)) continue;
+        gone.push_back(place);
+        tells = tells || isShown;
     }
-    if (!gone.empty() || !(isOwn || seesAllFields(document)))
-        gone.insert(gone.end(), {at::Found, at::Sorted, at::LastRecord});
+    if (tells) gone.insert(gone.end(), {at::Found, at::Sorted, at::LastRecord});
     for (const Bytes &key : gone)
         if (DBDelete(lists, key).failed()) return engineFailure(document.title());
     return {};

@@ -208,6 +208,26 @@ TEST(Rights, WhatWasFoundAndSortedThroughAnotherFileGoesByThePasswordForThatOne)
     }
 }
 
+TEST(Rights, AnOrderThatWasGivenUpNeitherOpensFilesNorWithdrawsWhatIsShown) {
+    Staff staff;
+    Solution list("Elenco.TB3");
+    const CatalogKey name = list.data("Nome");
+    const Bytes people = list.relate("Persone", name, staff.name, 0, staff.document);
+    for (const char *each : {"Anna", "Bice"})
+        list.record({{name, each}});
+    must(sortRecords(*list, {{{people, staff.wage.field}, SortField::Down, {}, false, {}}}));
+    {
+        Action action;
+        must(showFoundSet(*list, {recordsOf(*list, AllRecords)[1]}));
+        must(action.commit());
+    }
+    must(closeDocument(*staff.document));
+    Answers user;
+    list.reopen({});
+    EXPECT_TRUE(user.asked.empty());
+    EXPECT_EQ(recordsOf(*list, shownList(*list)).size(), 1u);
+}
+
 TEST(Rights, AReadOnlyFileShowsAndSumsWhatItWasLeftWith) {
     Staff file;
     file.reopen({.password = Staff::Boss});

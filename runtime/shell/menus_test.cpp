@@ -175,9 +175,9 @@ TEST(Menus, NothingCanBeHadOfALayoutThatTheUserMayNotSee) {
         "group Banco\n  layout Scheda hidden\npassword capo full access\npassword banco edit print "
         "export group Banco default\n");
     ASSERT_EQ(program.window().access(), NoAccess);
-    expect(true, {Do::Open, Do::FindMode, Do::PreviewMode}, "closed");
+    expect(true, {Do::Open, Do::PageSetup, Do::FindMode, Do::PreviewMode}, "closed");
     expect(false,
-           {Do::Copy, Do::Print, Do::PageSetup, Do::ExportRecords, Do::CheckRecord, Do::Sort, Do::FindOmitted,
+           {Do::Copy, Do::Print, Do::ExportRecords, Do::CheckRecord, Do::Sort, Do::FindOmitted,
             Do::ObjectLinks},
            "closed");
     choose(Do::PreviewMode);
