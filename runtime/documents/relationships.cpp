@@ -198,7 +198,7 @@ Answer<Document *> relatedDocument(Document &document, const Relationship &throu
     if (file.failed() && Action::current()) wanted = {id, key};
     if (file)
         related.open[reference] = (*file)->id();
-    else if (open && !Action::current())
+    else if (open && !Action::current() && file.failure().code != Fail::TooManyRelated) // is there later
         related.missing.emplace(reference, whyMissing(document, reference, relatedTitle(document, key)));
     return file;
 }

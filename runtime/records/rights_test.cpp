@@ -228,6 +228,38 @@ TEST(Rights, AnOrderThatWasGivenUpNeitherOpensFilesNorWithdrawsWhatIsShown) {
     EXPECT_EQ(recordsOf(*list, shownList(*list)).size(), 1u);
 }
 
+TEST(Rights, FilesWhoseOrdersGoThroughEachOtherAllReachTheNextOne) {
+    constexpr int Count = 5;
+    struct Link {
+        Solution file;
+        CatalogKey code = file.data("Codice"), name = file.data("Nome");
+        CatalogKey next{};
+        explicit Link(int number) : file(("F" + std::to_string(number) + ".TB3").c_str()) {
+            file.record({{code, "a"}, {name, std::to_string(number)}});
+        }
+    };
+    std::vector<std::unique_ptr<Link>> chain;
+    for (int i = 0; i < Count; ++i)
+        chain.push_back(std::make_unique<Link>(i));
+    for (int i = 0; i + 1 < Count; ++i) {
+        Link &from = *chain[i], &to = *chain[i + 1];
+        from.next = {from.file.relate("Prossimo", from.code, to.code, 0, to.file.document), to.name.field};
+        must(sortRecords(*from.file, {{from.next, SortField::Up, {}, false, {}}}));
+    }
+    const std::string first = chain[0]->file->path();
+    for (const auto &link : chain)
+        must(closeDocument(*link->file));
+    Document *file = must(openDocument(first));
+    for (int i = 0; i + 1 < Count; ++i) {
+        RecordCursor cursor(*file, AllRecords);
+        ASSERT_TRUE(cursor.goTo(1));
+        EXPECT_EQ(must(getValue(cursor, chain[i]->next)).text.text, std::to_string(i + 1));
+        file = must(relatedDocument(*file, chain[i]->next.relationship));
+    }
+    while (!openDocuments().empty())
+        must(closeDocument(*openDocuments().back()));
+}
+
 TEST(Rights, AReadOnlyFileShowsAndSumsWhatItWasLeftWith) {
     Staff file;
     file.reopen({.password = Staff::Boss});
