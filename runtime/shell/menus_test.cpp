@@ -176,10 +176,10 @@ TEST(Menus, NothingCanBeHadOfALayoutThatTheUserMayNotSee) {
         "export group Banco default\n");
     ASSERT_EQ(program.window().access(), NoAccess);
     expect(true, {Do::Open, Do::PageSetup, Do::FindMode, Do::PreviewMode}, "closed");
-    expect(false,
-           {Do::Copy, Do::Print, Do::ExportRecords, Do::CheckRecord, Do::Sort, Do::FindOmitted,
-            Do::ObjectLinks},
-           "closed");
+    expect(
+        false,
+        {Do::Copy, Do::Print, Do::ExportRecords, Do::CheckRecord, Do::Sort, Do::FindOmitted, Do::ObjectLinks},
+        "closed");
     choose(Do::PreviewMode);
     program.settle();
     ASSERT_EQ(program.window().mode(), Preview);
