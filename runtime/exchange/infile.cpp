@@ -158,40 +158,46 @@ char separatorOfValues(const std::string &path) {
     constexpr size_t Lines = 100;
     constexpr int64_t Most = 1 << 18;
     struct Line {
-        int semicolons = 0, commas = 0, decimals = 0; // commas between digits are no part of `commas`
+        int semicolons = 0, commas = 0;
+        bool onlyDecimals = true; // no comma but one between the digits of a value
     };
     TextFile file(path, true);
     if (file.toldSeparator()) return file.toldSeparator();
-    std::vector<Line> lines(1);
-    bool quoted = false;
-    for (int before = 0, c = file.next(); c != TextFile::End && file.position() < Most;
+    std::vector<Line> lines; // that are not blank
+    bool quoted = false, hasComma = false;
+    for (int before = TextFile::LineEnd, c = file.next(); c != TextFile::End && file.position() < Most;
          before = c, c = file.next()) {
-        if (c == QuoteMark) quoted = !quoted;
-        if (quoted) continue;
-        if (c == TextFile::LineEnd) {
+        if (!quoted && before == TextFile::LineEnd && c != TextFile::LineEnd) {
             if (lines.size() == Lines) break;
             lines.emplace_back();
         }
-        Line &line = lines.back();
-        line.semicolons += c == ';';
-        if (c != BetweenValues) continue;
-        const bool decimal = isDigit(before) && isDigit(file.peek());
-        ++(decimal ? line.decimals : line.commas);
+        if (c == QuoteMark) quoted = !quoted;
+        if (quoted || (c != ';' && c != BetweenValues && c != TextFile::LineEnd)) continue;
+        if (c == BetweenValues) {
+            ++lines.back().commas;
+            lines.back().onlyDecimals &= !hasComma && isDigit(before) && isDigit(file.peek());
+        } else if (c == ';') {
+            ++lines.back().semicolons;
+        }
+        hasComma = c == BetweenValues;
     }
-    // How many lines have as many of them as most have.
+    // How many lines have as many of them as most have. Here and there in a single column they part nothing,
+    // but any number of titles may stand above a table.
     const auto agreeing = [&](auto count) {
-        std::map<int, int> linesWith;
+        std::map<int, int64_t> linesWith;
         for (const Line &line : lines)
             if (count(line) > 0) ++linesWith[count(line)];
-        int most = 0;
+        std::pair<int64_t, int> most;
         for (const auto &[number, times] : linesWith)
-            most = std::max(most, times);
-        return most;
+            most = std::max(most, {times, number});
+        const auto first = std::ranges::find(lines, most.second, count);
+        const bool isTable = 2 * most.first > lines.end() - first && (most.first > 1 || lines.size() == 1);
+        return isTable ? most.first : 0;
     };
-    const int semicolons = agreeing([](const Line &line) { return line.semicolons; });
-    // Where a line has semicolons, a comma between digits begins decimals.
-    const int commas =
-        agreeing([](const Line &line) { return line.commas + (line.semicolons > 0 ? 0 : line.decimals); });
+    const int64_t semicolons = agreeing([](const Line &line) { return line.semicolons; }),
+                  commas = agreeing([](const Line &line) {
+                      return line.semicolons > 0 && line.onlyDecimals ? 0 : line.commas;
+                  });
     return semicolons > commas ? ';' : BetweenValues;
 }
 
@@ -238,15 +244,15 @@ std::optional<Written> written(std::string_view text) {
     return at == text.size() ? std::optional(number) : std::nullopt;
 }
 
-// "1.234.567,8" without what parts its thousands, and with a decimal point.
+// "-1.234.567,8" without what parts its thousands, and with a decimal point.
 std::string withoutGroups(std::string_view text, char decimal, char thousands) {
     const size_t end = std::min(text.find(decimal), text.size());
     std::string whole(text.substr(0, end));
-    const size_t first = whole.find(thousands);
-    if (first != whole.npos && first > 0 && first <= 3 && (whole.size() - first) % 4 == 0) {
-        for (size_t at = first; at < whole.size() && whole[at] == thousands; at += 3)
-            whole.erase(at, 1);
-    }
+    const size_t first = whole.starts_with('-') || whole.starts_with('+');
+    bool isGrouped = (end - first) % 4 != 0;
+    for (size_t at = first; at < end && isGrouped; ++at)
+        isGrouped = (end - at) % 4 == 0 ? whole[at] == thousands : isDigit(whole[at]);
+    if (isGrouped) std::erase(whole, thousands);
     return end == text.size() ? whole : whole + '.' + std::string(text.substr(end + 1));
 }
 

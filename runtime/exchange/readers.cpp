@@ -46,21 +46,20 @@ Text typeOfText(const std::string &path) {
     constexpr int Lines = 4;
     constexpr int64_t Most = 1 << 20;
     TextFile file(path, true);
-    int64_t tabs = 0, commas = 0, semicolons = 0, quotes = 0, firstCommas = 0, firstQuotes = 0, ends = 0;
-    while (ends < Lines && file.position() < Most) {
+    int64_t tabs = 0, commas = 0, quotes = 0, firstCommas = 0, firstQuotes = 0;
+    for (int lines = 0; lines < Lines && file.position() < Most;) {
         const int c = file.next();
         if (c == TextFile::End) break;
         tabs += c == BetweenTabbed;
         commas += c == BetweenValues;
-        semicolons += c == ';';
         quotes += c == QuoteMark;
         if (c != TextFile::LineEnd) continue;
-        if (ends++ == 0) {
+        if (lines++ == 0) {
             firstCommas = commas;
             firstQuotes = quotes;
         }
     }
-    if (tabs == 0 && semicolons > 0 && semicolons >= ends && separatorOfValues(path) == ';') return "COMS";
+    if (tabs == 0 && separatorOfValues(path) == ';') return "COMS";
     if (tabs > commas || commas == 0) return "TABS";
     if (quotes <= commas) return "COMS";
     return firstQuotes == 0 || firstQuotes < firstCommas ? "MRGE" : "BASC";

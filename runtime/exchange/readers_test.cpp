@@ -115,8 +115,11 @@ TEST(Readers, OddLinesLeaveTheOthersAsTheyAre) {
         {"sep=x\n", "sep=x/"},
         {"a,b\nc,\"d\ne\"\r\nf,g\rh,i\n", "a|b/c|d\ne/f|g/h|i/"},
         {"uno\n\ndue\n", "uno//due/"}, // in a single column it is an empty value
-        {"\"1,234.56\",(1,234.50),12.50-,\"1,234\",\"1,23.4\"\n",
-         "n1234,56(1,234.56)|(1|234.50)|n-12,5(12.50-)|1,234|1,23.4/"},
+        {"Note\nbuono; secco\nrosso\nbianco\n", "Note/buono; secco/rosso/bianco/"},
+        {"Nome,Anno,Voto,Lingue\nUno,1980,12,it;en\nDue,,5,it;fr\nTre,1990,,de;it\n4,,,it;de\n",
+         "Nome|Anno|Voto|Lingue/Uno|1980|12|it;en/Due||5|it;fr/Tre|1990||de;it/4|||it;de/"},
+        {"\"1,234.56\",(1,234.50),12.50-,\"1,234\",\"1,23.4\",\"-123,456.5\"\n",
+         "n1234,56(1,234.56)|(1|234.50)|n-12,5(12.50-)|1,234|1,23.4|n-123456,5(-123,456.5)/"},
     };
     for (const auto &[bytes, expected] : cases)
         check({"COMS", bytes, expected.c_str()});
