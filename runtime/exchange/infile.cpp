@@ -280,6 +280,7 @@ std::optional<Cell> numberCell(const Text &text) {
 std::string usualNumber(std::string_view text, char decimal, char thousands) {
     text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
     text.remove_suffix(text.size() - (text.find_last_not_of(' ') + 1));
+    if (text.find_first_not_of("0123456789+-.(") == 0) return {}; // most texts, at once
     const bool brackets = text.size() > 2 && text.front() == '(' && text.back() == ')';
     const bool behind = text.size() > 1 && text.back() == '-';
     if (brackets) text.remove_prefix(1);

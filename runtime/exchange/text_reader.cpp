@@ -90,9 +90,11 @@ private:
     Cell cell() const {
         Text text = fromSet(m_value, m_characters);
         if (!m_look.points || m_value.find_first_of(".eE") == m_value.npos) return textCell(std::move(text));
-        std::optional<Cell> number = numberCell(usualNumber(text, '.', ','));
-        if (number) number->shown = text;
-        return number.value_or(textCell(text));
+        std::optional<Cell> number = numberCell(text);
+        if (!number) number = numberCell(usualNumber(text, '.', ','));
+        if (!number) return textCell(std::move(text));
+        number->shown = std::move(text);
+        return std::move(*number);
     }
 
     void skipBlanks() {
