@@ -67,6 +67,6 @@ std::unique_ptr<ContentHandler> makePages(DocumentWindow &window); // in preview
 // between `from` and `to`.
 void drawTicks(QPainter &painter, RulerUnit unit, double zoom, int origin, int from, int to, bool upright);
 
-void drawMessage(Canvas &canvas, const QString &text); // in place of records
+void drawMessage(Canvas &canvas, const QString &text, int top = 0); // in place of records
 
 } // namespace windows

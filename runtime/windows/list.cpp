@@ -107,7 +107,7 @@ void List::draw(Canvas &canvas) {
         Saver saver(canvas);
         canvas.addClip(toQRect({seen.left, int16_t(all.top), seen.right, int16_t(all.bottom)}));
         drawGround(canvas, all);
-        if (count == 0) drawEmpty(canvas);
+        if (count == 0) drawEmpty(canvas, all.first);
         if (all.first > all.top) fixed(LeadingGrandSummary, all.first - units(m_metrics.leading));
         drawRows(canvas, all);
         if (const int end = all.of(count + 1); end < all.bottom) fixed(TrailingGrandSummary, end);

@@ -11,9 +11,9 @@ std::unique_ptr<ContentHandler> makeRecords(DocumentWindow &window) {
     return window.isList() ? makeList(window) : makeForm(window);
 }
 
-void drawMessage(Canvas &canvas, const QString &text) {
+void drawMessage(Canvas &canvas, const QString &text, int top) {
     constexpr int Edge = 24, Size = 14;
-    const QRect area = toQRect(canvas.bounds()).adjusted(Edge, Edge, -Edge, 0);
+    const QRect area = toQRect(canvas.bounds()).adjusted(Edge, top + Edge, -Edge, 0);
     QPainter &painter = canvas.painter();
     QFont font = QGuiApplication::font();
     font.setPixelSize(Size);
@@ -22,11 +22,12 @@ void drawMessage(Canvas &canvas, const QString &text) {
     painter.drawText(area, Qt::TextWordWrap, text);
 }
 
-void RecordContent::drawEmpty(Canvas &canvas) {
+void RecordContent::drawEmpty(Canvas &canvas, int top) {
     enum { StartOne = 10, None = 11, DefineFields = 20 };
     const bool noneHere = m_window.document().readOnly() || m_window.cursor().list() != AllRecords;
     const bool designs = resources::showsDesignItems() && fieldsInOrder(m_window.document()).empty();
-    drawMessage(canvas, toQString(GetIndString(3001, noneHere ? None : designs ? DefineFields : StartOne)));
+    const int text = noneHere ? None : designs ? DefineFields : StartOne;
+    drawMessage(canvas, toQString(GetIndString(3001, text)), top);
 }
 
 DrawSettings RecordContent::settings() const {

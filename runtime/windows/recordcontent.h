@@ -32,7 +32,7 @@ protected:
     virtual bool recordKey(const KeyPress &key) = 0; // while nothing is edited
 
     DrawSettings settings() const; // of the layout's corner, scrolled
-    void drawEmpty(Canvas &canvas);
+    void drawEmpty(Canvas &canvas, int top = 0);
     void settleRows(); // before drawing: where rows have gone, others come down to their place
 
 private:
