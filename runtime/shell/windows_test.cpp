@@ -82,6 +82,14 @@ TEST(Windows, FillTheFrameAgainWhenAnotherOneCloses) {
         relatedDocument(program.document(), relationships(program.document())[0].key);
     ASSERT_TRUE(other);
     showDocument(**other);
+    const QTemporaryDir folder;
+    const Answer<Document *> third = createDocument(folder.filePath("Terza.TB3").toStdString());
+    ASSERT_TRUE(third);
+    showDocument(**third);
+    program.key(Qt::Key_W, Qt::ControlModifier);
+    const QMdiSubWindow *next = frameOf(program.window());
+    EXPECT_EQ(next->geometry(), next->parentWidget()->rect()) << "below the tabs of the two";
+    if (&program.window() == &first) showDocument(**other);
     program.key(Qt::Key_W, Qt::ControlModifier);
     EXPECT_EQ(&program.window(), &first);
     EXPECT_EQ(frameOf(first)->geometry(), alone);

@@ -74,8 +74,11 @@ struct Frame::State : Observer {
         // The area keeps their room, hidden or not.
         tabs->setStyleSheet(
             views.size() > 1 && !kiosk ? "" : "QTabBar::tab { height: 0; margin: 0; padding: 0; border: 0 }");
-        QResizeEvent measure(area->size(), area->size());
-        QApplication::sendEvent(area->viewport(), &measure); // it gives the tabs their room then
+        // It gives the tabs their room then, and only the second time the rest to what fills it.
+        for (int i = 0; i < 2; ++i) {
+            QResizeEvent measure(area->viewport()->size(), area->viewport()->size());
+            QApplication::sendEvent(area->viewport(), &measure);
+        }
     }
 
     void opened(Document &) override {
@@ -89,6 +92,7 @@ struct Frame::State : Observer {
             filled |= view->subWindow()->isMaximized();
         }
         forget(document.id());
+        if (!front()) frame.minimizedOrBack(); // the next one may be small
         // The area gives the next one the size that it would have beside others.
         if (View *next = front(); next && filled) next->subWindow()->showMaximized();
         showTitles();
