@@ -6,8 +6,8 @@
 
 namespace documents {
 
-// The line of `values` that is `choice`, as FindLine() does it for texts: of dates, times and numbers "1/2/2024"
-// is the same as "01/02/2024".
+// The line of `values` that is `choice`, as FindLine() does it for texts: of dates, times and numbers
+// "1/2/2024" is the same as "01/02/2024".
 toolbox::FoundLine findValue(toolbox::DataType type, const toolbox::IntlFormats &formats,
                              const toolbox::Text &choice, toolbox::Text &values, bool remove = false);
 
