@@ -36,12 +36,14 @@ QPoint mousePosition(); // on the screen, as the last mouse event said
 
 // For long operations, every now and then: lets the windows be repainted and the busy pointer move, and tells
 // whether the user wants to stop. Escape and all that was typed before it is dropped; other input waits for
-// the end of the operation.
+// the end of the operation. Should what comes first then open a dialog, the rest was not meant for what lies
+// behind it, and is dropped.
 bool UserAbortRequested();
 bool isPolling();  // within UserAbortRequested or Delay
 bool isOccupied(); // or within StillDown: not the time to start anything, or to take away what the mouse
                    // holds
-// After the present event, once nothing of this goes on. Given up when `context` is gone by then.
+// After the present event, once nothing of this goes on and no dialog is up. For what may ask something: the
+// widget that tells of it would wait in vain for its release. Given up when `context` is gone by then.
 void startSoon(QObject *context, std::function<void()> work);
 
 void SysBeep();
