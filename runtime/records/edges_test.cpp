@@ -113,7 +113,8 @@ TEST(Edges, WhatIsShownDoesWithoutAMissingFile) {
     const CatalogKey code = file.data("Codice"), key = other.data("Chiave");
     file.relate("Altri", code, key, 0, other.document);
     const CatalogKey label = file.calculation("Etichetta", "Codice & \"-\" & Altri::Chiave", TextType,
-                                              FieldDefinition::Calculation);
+                                              FieldDefinition::Calculation),
+                     count = file.summary("Quanti", 3, label);
     const RecordCursor record = file.record({{code, "a"}});
     must(closeDocument(*other));
     std::filesystem::remove(other.path("Altro.TB3"));
@@ -125,9 +126,14 @@ TEST(Edges, WhatIsShownDoesWithoutAMissingFile) {
     }
     Answers user;
     EXPECT_EQ(file.get(record, label), "a-");
-    const Quiet painting;
-    EXPECT_EQ(file.get(record, label), "a-");
-    EXPECT_FALSE(painting.missed());
+    {
+        const Quiet painting;
+        EXPECT_EQ(file.get(record, label), "a-");
+        EXPECT_EQ(file.get(record, count), "1");
+        EXPECT_FALSE(painting.missed());
+    }
+    const Action storing;
+    EXPECT_EQ(file.get(record, count), "failure 100") << "what is shown is not what can be stored";
 }
 
 // Another program's file is not gone: it counts again as soon as it is free.

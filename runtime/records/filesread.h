@@ -21,6 +21,9 @@ public:
     // `count`: of the changes that matter.
     static void note(Document &document, int64_t State::*count = &State::changed);
     static void note(const std::vector<FileRead> &read);
+    static void noteMissing() {
+        note({FileRead()});
+    } // it may come at any time: nothing is kept that lacks it
 
 private:
     FilesRead *m_outer;

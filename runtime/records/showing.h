@@ -11,6 +11,8 @@ public:
     ~ForShowing();
     ForShowing(const ForShowing &) = delete;
     ForShowing &operator=(const ForShowing &) = delete;
+    // What is worked out now may lack such files: nobody may take it for what is stored.
+    static bool isOn();
 };
 
 } // namespace records

@@ -8,6 +8,7 @@ namespace {
 // Drops what no longer holds after definitions changed, or after an action was taken back.
 class Watch : public Observer {
 public:
+    void opened(Document &) override { ++State::changes; } // what was shown without it is worked out again
     void closing(Document &document) override {
         if (document.readOnly()) return;
         Action action;
@@ -40,6 +41,10 @@ ForShowing::~ForShowing() {
     --showing;
 }
 
+bool ForShowing::isOn() {
+    return showing && !Action::current();
+}
+
 Quiet::Quiet() {
     if (quiet++ == 0) missedSomething = false;
 }
@@ -70,7 +75,10 @@ Answer<Document *> reach(Document &document, const Bytes &relationship) {
     const Answer<Document *> other = relatedDocument(document, through, !Quiet::isOn());
     if (other) FilesRead::note(**other);
     if (other || other.failed()) return other;
-    if (showing && !Action::current() && isMissing(document, through)) return {};
+    if (ForShowing::isOn() && isMissing(document, through)) {
+        FilesRead::noteMissing();
+        return {};
+    }
     if (!Quiet::isOn()) return missingFile(document, relationship);
     Quiet::miss();
     return {};

@@ -2,6 +2,7 @@
 
 #include "runtime/records/column.h"
 #include "runtime/records/filesread.h"
+#include "runtime/records/showing.h"
 #include "runtime/records/sorting.h"
 
 namespace records {
@@ -90,8 +91,9 @@ public:
     bool needsExtremes() const { return kind() == Minimum || kind() == Maximum; }
     // Summaries of the same values share their sums.
     Bytes name() const {
-        return std::to_string(source.repetition) + "," + MakeCatalogKey(options.field) +
-               (weighs() ? options.second.field : Bytes());
+        const bool mayLack = source.readsOthers && ForShowing::isOn();
+        return (mayLack ? "?" : "") + std::to_string(source.repetition) + "," +
+               MakeCatalogKey(options.field) + (weighs() ? options.second.field : Bytes());
     }
 
     // Calls `use` with each number of a record and its weight.
