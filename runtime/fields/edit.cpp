@@ -490,4 +490,16 @@ int ActiveEdit::row() {
     return e.kind != Edit::Nothing && e.object().portal >= 0 && !e.host->findMode() ? e.place.row : 0;
 }
 
+void ActiveEdit::followRow() {
+    Edit &e = edit();
+    if (e.records.size() < 2 || row() == 0) return;
+    const int portal = isRow() ? e.place.object : e.object().portal, misses = Quiet::misses();
+    const RecordCursor &record = e.record();
+    if (e.host->layout().objects[size_t(portal)].relationship != record.relationship()) return;
+    const int now = isNewRow(record) ? record.count() + 1 : record.number();
+    if (now == 0 || now == e.place.row || misses != Quiet::misses()) return;
+    e.place.row = now;
+    e.host->showRow(portal, now);
+}
+
 } // namespace fields

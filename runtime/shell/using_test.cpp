@@ -204,6 +204,26 @@ TEST(Using, AScrolledPortalShowsTheRowsThatAreLeft) {
     EXPECT_EQ(program.window().drawing().firstRow(portal), 1);
 }
 
+TEST(Using, TheRowInUseGoesWithItsRecord) {
+    Program program(Orders);
+    const int portal = program.window().layout().objects[size_t(program.object("Righe::Articolo"))].portal;
+    const Bytes relationship = program.window().layout().objects[size_t(portal)].relationship;
+    for (const int row : {3, 4}) { // the second time it is the empty one
+        ASSERT_TRUE(ActiveEdit::enter(program.window(), {program.object("Righe::Articolo"), row, 1}));
+        program.type("Pepe");
+        Answer<RecordCursor> first = RecordCursor::related(program.window().cursor(), relationship);
+        ASSERT_TRUE(first);
+        Action elsewhere;
+        ASSERT_FALSE(deleteRecord(*first));
+        ASSERT_FALSE(elsewhere.commit());
+        program.settle();
+        EXPECT_EQ(ActiveEdit::row(), row - 1);
+        ASSERT_TRUE(ActiveEdit::leave());
+    }
+    EXPECT_EQ(program.value("Righe::Articolo", 1), "Pepe");
+    EXPECT_EQ(program.value("Righe::Articolo", 3), "Pepe");
+}
+
 TEST(Using, AValueOutsideItsListCanBeAcceptedInTheEmptyRowToo) {
     Program program("field Numero number\nrelationship Righe\n  file Righe.TB3\n  match Numero = Ordine\n  "
                     "create related\n"

@@ -124,6 +124,7 @@ int RecordContent::lastFirstRow(int portal) const {
 void RecordContent::settleRows() {
     if (!std::exchange(m_rowsChanged, false)) return;
     const Quiet quiet;
+    if (ActiveEdit::host() == &m_window) ActiveEdit::followRow();
     for (auto &[portal, first] : m_firstRows) {
         const int last = first > 1 ? lastFirstRow(portal) : 1;
         if (!quiet.missed()) first = std::min(first, last);
