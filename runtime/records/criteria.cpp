@@ -75,6 +75,16 @@ bool isWordCharacter(char c) {
 
 // ---- Texts
 
+bool isApostrophe(char c) {
+    return c == '\'' || c == '\xD4' || c == RightApostrophe;
+}
+
+// Texts have typographic apostrophes from other programs, or as they are typed; people look for both with the
+// one key that they have.
+const Bytes &patternWeight(char c) {
+    return weightOf(isApostrophe(c) ? '\'' : c);
+}
+
 Piece equal(Piece::Kind kind, std::string_view text) {
     const Bytes weights = weightsOf(text);
     Piece piece{kind, weights, weights + '\2'}; // accents come behind a byte 1
@@ -101,7 +111,7 @@ Piece patternOf(TypedView typed) {
         else if (c == '*')
             piece.pattern += AnyCharacters;
         else
-            piece.pattern += weightOf(char(c & 0xFF));
+            piece.pattern += patternWeight(char(c & 0xFF));
     }
     const Text start = plain(typed.substr(0, typed.find_first_of(u"@*")));
     piece.atStart = start.empty() || isWordCharacter(start[0]);
@@ -128,7 +138,9 @@ Piece wordPiece(TypedView typed, bool exact) {
 }
 
 Piece linePiece(TypedView typed) {
-    if (!hasSigns(typed) && typed.size() < LongestWord) return equal(Piece::Value, plain(typed));
+    const Text text = plain(typed);
+    if (!hasSigns(typed) && text.size() < LongestWord && std::ranges::none_of(text, isApostrophe))
+        return equal(Piece::Value, text);
     Piece piece = patternOf(typed);
     piece.whole = true;
     return piece;
@@ -277,7 +289,7 @@ bool findPattern(const Piece &piece, const Text &line) {
         if (at.back() && (piece.whole ? place == line.size() : !piece.toEnd || !inside)) return true;
         if (place == line.size()) return false;
 
-        const Bytes &weight = weightOf(line[place]);
+        const Bytes &weight = patternWeight(line[place]);
         const bool runs = piece.whole || !isBlank(uint8_t(line[place]));
         std::ranges::fill(next, 0);
         for (size_t i = 0; i < pattern.size(); ++i) {

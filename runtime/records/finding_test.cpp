@@ -147,6 +147,8 @@ TEST_F(Finding, TextsAreFoundAsTheyStand) {
         }
         EXPECT_EQ(find(text, "(bol"), "c") << how;
         EXPECT_EQ(find(text, "&"), "a") << how;
+        for (const char *each : {"l’arte", "=L‘Arte", "==l’arte: 50% in più"})
+            EXPECT_EQ(find(text, each), "e") << each << how;
         EXPECT_EQ(find(text, "(Rossi)"), "") << how;
     };
     check(", by its index");
