@@ -83,6 +83,8 @@ Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &val
     if (follows) unhooked.emplace();
     const auto stored = [&e] { return getValue(e.record(), e.field).valueOr({}).text; };
     const StyledText before = follows ? stored() : StyledText();
+    const bool isShown = ActiveEdit::isInField(&host) && ActiveEdit::shownField() == field &&
+                         (!used.row || used.row->record() == e.record().record());
     RecordCursor record;
     const Failure failure = inAction([&] {
         record = begins ? *used.row : used.record;
@@ -91,7 +93,7 @@ Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &val
     });
     if (failure) return failure;
     if (begins) keepBegun(record);
-    if (follows && e.text && stored() != before) e.stored();
+    if (follows && e.text && (isShown || stored() != before)) e.stored();
     if (begins) e.host->redraw(e.host->area());
     return {};
 }

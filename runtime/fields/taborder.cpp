@@ -12,7 +12,13 @@ int portalRowCount(FieldHost &host, int portal) {
     const Answer<RecordCursor> related = RecordCursor::related(host.cursor(), object.relationship);
     const int records = related ? related->count() : 0, shown = portalRows(layout, portal).count;
     if (records >= shown && !(object.portalFlags & Scrolls)) return shown;
-    return records + (takesNewRows(*host.cursor().document(), object.relationship) ? 1 : 0);
+    Document &document = *host.cursor().document();
+    bool takesNew = takesNewRows(document, object.relationship);
+    if (!takesNew && isScriptRunning()) { // whoever runs it: else it would write into the last record
+        const Answer<Relationship> through = relationship(document, object.relationship);
+        takesNew = through && through->options & Relationship::CreatesRelated;
+    }
+    return records + (takesNew ? 1 : 0);
 }
 
 namespace {

@@ -74,6 +74,7 @@ Failure insertTextStep(StepCall &call) {
 }
 
 Failure insertResultStep(StepCall &call) {
+    if (!beginTypedRow()) return Fail::Stopped; // else what it replaces would be forgotten meanwhile
     if (Failure failure = enterField(call)) return failure;
     if (!ActiveEdit::text()) return setFieldStep(call); // containers take it whole
     const Answer<FieldValue> value = workOutStep(call, TextType, ResultFor::Field);

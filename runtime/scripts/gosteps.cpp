@@ -207,9 +207,10 @@ Failure goToRelatedStep(StepCall &call) {
     return {};
 }
 
-// The field to enter in a portal's row: the first one in tab order that belongs to its record. `portal` -1:
-// of the first portal that has one. Absent: there is none.
-static Answer<FieldPlace> firstInRow(StepCall &call, int portal) {
+// The field to enter in a portal's row: the first one in tab order that belongs to its record. `portal` -1
+// becomes the first one with such a field, whatever the password lets people change: a script means the same
+// rows for all. Absent: there is no field to enter.
+static Answer<FieldPlace> firstInRow(StepCall &call, int &portal) {
     const Layout &layout = call.window->layout();
     std::vector<int> fields;
     for (const TabPlace &tab : layout.derived.tabOrder)
@@ -219,20 +220,23 @@ static Answer<FieldPlace> firstInRow(StepCall &call, int portal) {
     const auto source = recordSource(call.window->cursor());
     for (const int index : fields) {
         const LayoutObject &object = layout.objects[size_t(index)];
-        if (object.kind != LayoutObject::Field || object.portal < 0) continue;
+        if (object.kind != LayoutObject::Field || object.portal < 0 || object.fieldOptions & NoEntry)
+            continue;
         if (portal >= 0 && object.portal != portal) continue;
         const Bytes &relationship = layout.objects[size_t(object.portal)].relationship;
         // It may not be open yet. Without it, another portal's rows would be the wrong ones.
         if (!relatedDocument(call.document, relationship)) return missingFile(call.document, relationship);
         const Answer<FieldRef> field = resolveField(call.document, {object.relationship, object.field});
-        const bool isOfRow = field && object.relationship == relationship &&
-                             field->definition.storageKind != FieldDefinition::Global;
-        if (isOfRow && isEnterable(*source, object, false)) return FieldPlace{index, 1, 1};
+        if (!field || object.relationship != relationship ||
+            field->definition.storageKind != FieldDefinition::Data)
+            continue;
+        portal = object.portal;
+        if (isEnterable(*source, object, false)) return FieldPlace{index, 1, 1};
     }
     return {};
 }
 
-// A layout without rows to enter counts as one.
+// A layout without a portal counts as one row.
 static Failure goToOnlyRow(StepCall &call) {
     const Answer<int> target = targetOf(call, 1, call.window->cursor().record().empty() ? 0 : 1);
     if (!target) return target.failure();
@@ -249,13 +253,17 @@ Failure goToRowStep(StepCall &call) {
     const InUse used = inUse(window);
     const auto &objects = window.layout().objects;
     FieldPlace place = ActiveEdit::isInField(&window) ? ActiveEdit::place() : FieldPlace();
-    if (used.portal < 0 || place.object < 0 || objects[size_t(place.object)].portal != used.portal) {
-        const Answer<FieldPlace> first = firstInRow(call, used.portal);
+    int portal = used.portal;
+    if (portal < 0 || place.object < 0 || objects[size_t(place.object)].portal != portal) {
+        const Answer<FieldPlace> first = firstInRow(call, portal);
         if (first.failed()) return first.failure();
-        if (!first && used.portal < 0) return goToOnlyRow(call);
+        if (portal < 0) { // one that only shows rows
+            const auto any = std::ranges::find(objects, LayoutObject::Portal, &LayoutObject::kind);
+            if (any == objects.end()) return goToOnlyRow(call);
+            portal = int(any - objects.begin());
+        }
         place = first.valueOr({});
     }
-    const int portal = used.portal < 0 ? objects[size_t(place.object)].portal : used.portal;
     const Answer<RecordCursor> related =
         RecordCursor::related(window.cursor(), objects[size_t(portal)].relationship);
     const int records = related ? related->count() : 0;

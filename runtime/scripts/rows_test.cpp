@@ -182,6 +182,8 @@ TEST(Rows, AreReachedFromAnywhere) {
          "    portal Righe 10 40 400 300 rows 4 may delete\n      field Righe::Articolo 1 1 100 "
          "18\n      field Righe::Prezzo 110 1 50 18\n",
          "Pane 1 Vino 8 Sale 2 "},
+        {"go to row last all\ndelete record without dialog", // of a portal that only shows them
+         "      field Righe::Articolo 1 1 100 18\n      field Righe::Prezzo 110 1 50 18\n", "Pane 1 Vino 8 "},
     };
     for (const auto &each : cases) {
         Solution solution(without(
@@ -205,6 +207,14 @@ TEST(Rows, TellThatTheyMayNotBeDeleted) {
     EXPECT_EQ(rowsOf(solution), "Pane 1 Vino 8 Sale 2 ");
 }
 
+TEST(Rows, AndRecordsThatAreNotThereNeedNoDeleting) {
+    std::string source = solutionWith({}, "delete record without dialog\nset Esito = Stato (UltimoErrore)");
+    Solution solution(source.substr(0, source.rfind("table Numero")));
+    solution.run("Prova");
+    EXPECT_TRUE(solution.answers.reports.empty());
+    EXPECT_EQ(solution.value("Esito"), "101");
+}
+
 // However the field in edit shows the value that begins a row, all others read it.
 TEST(Rows, KeepTheValueThatBeginsThem) {
     for (const std::string look : {"", " menu Prezzi", " checks Prezzi"}) {
@@ -223,6 +233,61 @@ set Esito = Righe::Prezzo & " " & Righe::Importo & " " & Somma (Righe::Prezzo))"
     }
 }
 
+// Else the script would write into the last record.
+TEST(Rows, AreNewOnesForWhoeverMayNotBeginThem) {
+    Solution solution(solutionWith({}, "go to row last\nset Righe::Articolo = \"Olio\"") +
+                      "file Righe.TB3\npassword capo full access\npassword banco edit default\n");
+    solution.run("Prova");
+    ASSERT_EQ(solution.answers.reports.size(), 1u);
+    EXPECT_EQ(solution.answers.reports[0].code, Fail::NoAccess);
+    EXPECT_TRUE(ActiveEdit::leave());
+    EXPECT_EQ(rowsOf(solution), "Pane 1 Vino 8 Sale 2 ");
+}
+
+TEST(Rows, ThatScriptsGoToTakeThePlaceOfTheButtonsRow) {
+    Solution solution(solutionWith({"perform Prova"}, "go to row first\ndelete record without dialog"));
+    const auto &objects = solution.window().layout().objects;
+    const auto button = std::ranges::find(objects, LayoutObject::GroupEnd, &LayoutObject::kind);
+    ASSERT_TRUE(enterRow(solution.window(), 1)) << "the person is there already";
+    EXPECT_FALSE(pressButton(solution.window(), int(button - objects.begin()), 3));
+    runToEnd();
+    EXPECT_EQ(rowsOf(solution), "Vino 8 Sale 2 ");
+}
+
+// Working out the result begins the row, and the date is written anew.
+TEST(Rows, TakeAResultInPlaceOfATypedDate) {
+    std::string source = solutionWith({}, "go to field Righe::Quando\ngo to row last\ninsert text "
+                                          "\"3/4/25\"\ninsert result = Data (2; 1; 2024)");
+    source.insert(source.find("table Fattura"), "field Quando date\n");
+    source.insert(source.find("      field Righe::Articolo"), "      field Righe::Quando 170 1 50 18\n");
+    Solution solution(source);
+    solution.run("Prova");
+    EXPECT_EQ(ActiveEdit::text()->QTEGetText(), "01/02/2024");
+}
+
+void sortByArticle(Solution &solution) {
+    Relationship through = relationships(solution.document())[0];
+    Document &others = **relatedDocument(solution.document(), through.key);
+    through.options |= Relationship::Sorted;
+    through.sort =
+        storedRelatedOrder({{{{}, fieldKeyByName(others, "Articolo")}, SortField::Up, {}, false, {}}});
+    Action action;
+    ASSERT_FALSE(writeRelationship(solution.document(), through));
+    action.note({Change::Items, solution.document().id(), {}, {}});
+    ASSERT_FALSE(action.commit());
+}
+
+// A row goes elsewhere once it is left, and those below it move up.
+TEST(Rows, KeepTheFieldInEditWhenTheyMove) {
+    Solution solution(solutionWith({}));
+    sortByArticle(solution);
+    ASSERT_TRUE(enterRow(solution.window(), 1));
+    ASSERT_EQ(ActiveEdit::insert({TextType, {"Zucca", {}, {}}}), 0);
+    ASSERT_TRUE(enterRow(solution.window(), 2));
+    EXPECT_EQ(ActiveEdit::text()->QTEGetText(), "Sale");
+    EXPECT_EQ(ActiveEdit::row(), 1);
+}
+
 // The related records lie by their articles: what is typed below the last one belongs above the first.
 TEST(Rows, AreBegunByTheirButtonsWhereverTheyMove) {
     const struct {
@@ -238,16 +303,7 @@ TEST(Rows, AreBegunByTheirButtonsWhereverTheyMove) {
     };
     for (const auto &each : cases) {
         Solution solution(solutionWith({each.step}, "set Righe::Prezzo = 5"));
-        Relationship through = relationships(solution.document())[0];
-        Document &others = **relatedDocument(solution.document(), through.key);
-        through.options |= Relationship::Sorted;
-        through.sort =
-            storedRelatedOrder({{{{}, fieldKeyByName(others, "Articolo")}, SortField::Up, {}, false, {}}});
-        Action action;
-        ASSERT_FALSE(writeRelationship(solution.document(), through));
-        action.note({Change::Items, solution.document().id(), {}, {}});
-        ASSERT_FALSE(action.commit());
-
+        sortByArticle(solution);
         ASSERT_TRUE(enterRow(solution.window(), 4));
         ASSERT_EQ(ActiveEdit::insert({TextType, {"Aglio", {}, {}}}), 0);
         const auto &objects = solution.window().layout().objects;

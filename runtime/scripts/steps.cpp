@@ -136,9 +136,12 @@ Failure performStep(StepCall &call) {
     errors.asks = !call.has(Step::WithoutDialog);
     errors.alwaysTold = row ? row->alwaysTold : int16_t(Fail::None);
     const Failure failure = run(call, row);
+    if (failure.code != Fail::NotAvailable || !deletesRecord(call.step.code)) return failure;
+    // A loop that deletes ends here.
+    const bool isNone =
+        call.engine.state() == State::Running && call.window && call.window->cursor().count() == 0;
     // Others are passed over. Here a script would go on as if the record were gone.
-    const bool isTold = failure.code == Fail::NotAvailable && deletesRecord(call.step.code);
-    return isTold ? failure.told(NotNow, stepName(call.step.code)) : failure;
+    return isNone ? Failure(Fail::NoRecord) : failure.told(NotNow, stepName(call.step.code));
 }
 
 void addOwnSteps() {
