@@ -59,15 +59,19 @@ public:
 
     OutlineEnd track() {
         bool held = false, moves = false;
-        while (!moves && StillDown())
-            moves = passes(snapped(m_window.mouse()));
-        for (; moves; moves = StillDown()) {
+        const auto goOn = [&] {
             const Point16 at = snapped(m_window.mouse());
-            if (at == m_seen) continue;
+            if (at == m_seen) return;
             m_seen = at;
             if (m_drag.other) useLimit(held = currentModifiers() & m_drag.other->modifier);
             scroll(at);
             follow(at);
+        };
+        // On a busy machine the last move and the release come at once.
+        for (bool down = true; down;) {
+            down = StillDown();
+            moves = moves || passes(snapped(m_window.mouse()));
+            if (moves) goOn();
         }
         OutlineEnd end{distance(), within(m_tolerance, m_window.mouse()), false};
         const int top = m_drag.limit.top + m_moved.v;

@@ -14,14 +14,14 @@ protected:
         window.show();
     }
     // The mouse goes through these places and is let go at the last one.
-    OutlineEnd drag(const OutlineDrag &how, Point16 start, std::vector<QPoint> places) {
+    OutlineEnd drag(const OutlineDrag &how, Point16 start, std::vector<QPoint> places, int pause = 25) {
         OutlineEnd end;
         window.mouseDown = [&](const MousePress &press) { end = DragRegionOutline(window, press.at, how); };
         int at = 0;
         for (const QPoint &place : places)
             QTimer::singleShot(at += 25, window.widget(),
                                [this, place] { QTest::mouseMove(window.widget(), place); });
-        QTimer::singleShot(at + 25, window.widget(), [this, places] {
+        QTimer::singleShot(at + pause, window.widget(), [this, places] {
             QTest::mouseRelease(window.widget(), Qt::LeftButton, {}, places.back());
         });
         QTest::mousePress(window.widget(), Qt::LeftButton, {}, {start.h, start.v});
@@ -56,6 +56,7 @@ TEST_F(Outline, FollowsTheMouseWithinItsLimit) {
         EXPECT_EQ(end.inside, c.inside) << c.name;
         EXPECT_FALSE(isShown());
     }
+    EXPECT_EQ(drag(thumb, held, {{55, 66}}, 0).distance, 40) << "let go at once";
     thumb.axis = OutlineDrag::Horizontal;
     thumb.limit = {50, 20, 100, 30};
     EXPECT_EQ(drag(thumb, held, {{60, 26}, {75, 29}}).distance, 20);
