@@ -207,16 +207,6 @@ Edit::Kind kindOf(const LayoutObject &object, const FieldDefinition &definition)
     }
 }
 
-// The record that was left before may have changed the order of the rows: the edit stays with its own record.
-// Scripts count the rows as they were, else a loop through them might never end.
-void keepRow(int portal) {
-    Edit &e = edit();
-    const int row = e.record().number();
-    if (isScriptRunning() || row < 1 || row == e.place.row) return;
-    e.place.row = row;
-    e.host->showRow(portal, row);
-}
-
 // The person wants to change what was refused: there it is.
 void enterRefused() {
     Edit &e = edit();
@@ -383,11 +373,7 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     // What is clicked stays below the mouse until that is up.
     if (!press) host.scrollTo(host.placeOf(place));
     startEditing(press);
-    if (e.host == &host && e.place == place) {
-        if (related && object.portal >= 0 && rowOf(layout, object, place) == place.row)
-            keepRow(object.portal);
-        if (press) host.scrollTo(host.placeOf(e.place));
-    }
+    if (press && e.host == &host && e.place == place) host.scrollTo(host.placeOf(place));
     host.redraw(host.area());
     return true;
 }
@@ -403,7 +389,6 @@ bool ActiveEdit::enterRow(FieldHost &host, int portal, int row) {
     e.kind = Edit::Row;
     e.place = {portal, row, 1};
     host.showRow(portal, row);
-    keepRow(portal);
     host.redraw(host.area());
     return true;
 }

@@ -277,15 +277,20 @@ void sortByArticle(Solution &solution) {
     ASSERT_FALSE(action.commit());
 }
 
-// A row goes elsewhere once it is left, and those below it move up.
-TEST(Rows, KeepTheFieldInEditWhenTheyMove) {
-    Solution solution(solutionWith({}));
+// Each row goes to the end once it is left. The loop ends all the same, and the field in edit is where it
+// belongs.
+TEST(Rows, AreGoneThroughThoughTheyMove) {
+    Solution solution(solutionWith({}, R"(go to row first
+loop
+  set Righe::Articolo = "Z" & Righe::Articolo
+  exit loop if Lunghezza (Righe::Articolo) > 9
+  go to row next or exit loop and refresh)"));
     sortByArticle(solution);
-    ASSERT_TRUE(enterRow(solution.window(), 1));
-    ASSERT_EQ(ActiveEdit::insert({TextType, {"Zucca", {}, {}}}), 0);
-    ASSERT_TRUE(enterRow(solution.window(), 2));
-    EXPECT_EQ(ActiveEdit::text()->QTEGetText(), "Sale");
-    EXPECT_EQ(ActiveEdit::row(), 1);
+    solution.run("Prova");
+    const std::string rows = rowsOf(solution);
+    EXPECT_EQ(std::ranges::count(rows, 'Z'), 3) << rows;
+    solution.window().updateNow();
+    EXPECT_EQ(ActiveEdit::row(), ActiveEdit::record()->number());
 }
 
 // The related records lie by their articles: what is typed below the last one belongs above the first.

@@ -122,9 +122,10 @@ int RecordContent::lastFirstRow(int portal) const {
 }
 
 void RecordContent::settleRows() {
-    if (!std::exchange(m_rowsChanged, false)) return;
+    if (!m_rowsChanged) return;
+    m_rowsChanged = isScriptRunning(); // its loop goes by the rows' numbers, and would never end
     const Quiet quiet;
-    if (ActiveEdit::host() == &m_window) ActiveEdit::followRow();
+    if (!m_rowsChanged && ActiveEdit::host() == &m_window) ActiveEdit::followRow();
     for (auto &[portal, first] : m_firstRows) {
         const int last = first > 1 ? lastFirstRow(portal) : 1;
         if (!quiet.missed()) first = std::min(first, last);
