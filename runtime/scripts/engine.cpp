@@ -21,9 +21,10 @@ int alertAfter(int16_t error, int step) {
                                     SortFieldHidden, FileInUse,      PrintFailed,  WrongImportData,
                                     DiskFull,        WriteProtected, TooManyFiles, NoPrinter};
     if (error == Fail::Stopped) return 1514;
-    // Else nobody gets out of a loop that deletes until nothing is left.
-    if (deletesRecord(step) && (error == NotAvailable || error == Fail::NoAccess || error == RecordInUse))
-        return 1516;
+    // Else nobody gets out of a loop that makes records until there are enough, or deletes until none is
+    // left.
+    if (error == Fail::NoAccess) return 1516;
+    if (deletesRecord(step) && (error == NotAvailable || error == RecordInUse)) return 1516;
     if (error == WrongSortOrder || error == WrongReplacement) return 1517;
     return std::ranges::count(failures, error) ? 1516 : 0;
 }
@@ -137,7 +138,10 @@ void Engine::pause(int seconds) {
         m_wantedPause = seconds;
         return;
     }
-    if (current()) shown = current()->document;
+    if (current()) {
+        shown = current()->document;
+        std::erase(m_putAway, shown); // the person goes on there
+    }
     setState(State::Paused);
     if (seconds > 0) m_pause.start(std::min(seconds, 86400) * 1000);
     Document *document = documentById(shown);

@@ -186,6 +186,30 @@ password ospite print default
     EXPECT_EQ(solution.document().recordCount(), 3);
 }
 
+// Nothing else would end the loop, and the record that is there is written over each time.
+TEST(Steps, ThatMakeNoRecordOfferToStop) {
+    Solution solution(R"(
+field Nome text
+layout Scheda
+  body 60
+    field Nome 10 10 200 18
+record
+  Nome: Ada
+script Prova
+  loop
+    new record
+    set Nome = "Bea"
+    exit loop if Stato (ConteggioRecord) = 3
+password capo full access
+password ospite edit default
+)");
+    const dialogs::People people;
+    const dialogs::User user({[] { dialogs::click(1); }, [] { dialogs::click(2); }});
+    solution.run("Prova");
+    EXPECT_EQ(state(), State::Idle);
+    EXPECT_EQ(solution.value("Nome"), "Ada");
+}
+
 // As where people type it.
 TEST(Steps, TellWhichRuleAValueBreaks) {
     Solution solution(R"(

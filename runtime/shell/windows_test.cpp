@@ -253,6 +253,17 @@ script Scrivi
 script Mostra
   window minimise
   window restore
+script Aspetta
+  window minimise
+  pause
+  perform Lavora in Altra.TB3
+  set Nome = "Carla"
+file Altra.TB3
+layout Scheda
+  body 100
+script Lavora
+  beep
+file Prova.TB3
 )");
     program.choose(Do::TileWindows.menu, Do::TileWindows.item);
     DocumentWindow &window = program.window();
@@ -266,6 +277,12 @@ script Mostra
     run("Mostra");
     EXPECT_EQ(frontWindow(), &window);
     EXPECT_EQ(program.value("Nome"), "Ada e Bea");
+    run("Aspetta");
+    EXPECT_FALSE(frameOf(window)->isMinimized()) << "the person goes on there";
+    scripts::resume();
+    scripts::runToEnd();
+    EXPECT_EQ(program.value("Nome"), "Carla");
+    EXPECT_EQ(frontWindow(), &window);
 }
 
 TEST(Windows, ListsAreDrawnWhereTheyAreOutdatedOnly) {
