@@ -75,6 +75,8 @@ protected:
         }
         case QEvent::KeyPress:
             if (polling && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Escape) {
+                // One held down since before has closed a message.
+                if (keys::isRepeat(*static_cast<QKeyEvent *>(event))) return true;
                 escape = true;
                 std::erase_if(held, [](const Held &h) { return !h.event->isPointerEvent(); });
                 return true;

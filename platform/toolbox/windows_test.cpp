@@ -197,7 +197,11 @@ TEST_F(Windows, EscapeStopsALongOperationAndOtherKeysWait) {
     }));
     pumpEvents(3);
     EXPECT_EQ(clicks, 1) << "a press is never left without its release";
-    EXPECT_FALSE(during([&] { QTest::keyClicks(window.widget(), "bc"); }));
+    EXPECT_FALSE(during([&] {
+        QTest::keyClicks(window.widget(), "bc");
+        QKeyEvent held(QEvent::KeyPress, Qt::Key_Escape, {}, {}, true);
+        QCoreApplication::sendEvent(window.widget(), &held);
+    })) << "it was pressed for something else";
     pumpEvents(3);
     EXPECT_EQ(typed, "bc");
 }

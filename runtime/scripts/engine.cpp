@@ -1,5 +1,6 @@
 #include "runtime/scripts/engine.h"
 
+#include "platform/keys/keys.h"
 #include "platform/toolbox/cursors.h"
 #include "runtime/scripts/ownsteps.h"
 
@@ -360,9 +361,9 @@ bool Engine::eventFilter(QObject *receiver, QEvent *event) {
     // Whoever is asked something sees what the script has done so far.
     if (event->type() == QEvent::Show && dialog && !m_frozen) holdWindows(false);
     if (dialog || !isInput(event->type())) return QObject::eventFilter(receiver, event);
-    if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Escape &&
-        m_mayStop && !m_inSlice)
-        halt();
+    const auto *key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent *>(event) : nullptr;
+    // One held down since before has closed a message.
+    if (key && key->key() == Qt::Key_Escape && !keys::isRepeat(*key) && m_mayStop && !m_inSlice) halt();
     return true;
 }
 
