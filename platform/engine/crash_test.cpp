@@ -265,9 +265,11 @@ protected:
         setrlimit(RLIMIT_FSIZE, &limit);
         return before;
     }
-    bool change(Cursor &a, Cursor &b) {
+    bool change(Cursor &a, Cursor &b, bool much = false) { // so much that it would be flushed by itself
         Transaction transaction(a);
         transaction.join(b);
+        for (int i = 0; much && i < 36000; ++i)
+            a.put(codes({1}), Bytes(950, 'n'));
         return a.put(codes({1}), "new") && b.put(codes({1, 1}), "new") && b.put(last, "new") &&
                transaction.commit();
     }
@@ -293,14 +295,53 @@ TEST_F(TwoFiles, AWholeFlushIsTakenBackWithAHalfOne) {
     EXPECT_EQ(found(b, last), "xxx");
 }
 
+// The program dies without a word once the first file is written: no other one may lack what it names.
+TEST_F(TwoFiles, WhoeverWritesOneWritesTheOthersToo) {
+    const std::function<bool(Cursor &, Cursor &)> ways[] = {
+        [](Cursor &a, Cursor &) { return flush(a) == kOk; },
+        [](Cursor &a, Cursor &other) {
+            Transaction transaction(a);
+            transaction.join(other);
+            return a.put(codes({2})) && other.put(codes({2})) && transaction.commit();
+        },
+    };
+    for (const auto &way : ways) {
+        for (const bool full : {false, true}) {
+            SCOPED_TRACE(full);
+            const Bytes name = full ? "full" : "free";
+            EXPECT_EQ(resultOf(inChild([&] {
+                          signal(SIGXFSZ, SIG_IGN);
+                          Cursor a, b, third, last;
+                          if (open(folder / "a", false, a) || open(folder / "b", false, b) ||
+                              create(folder / "third", "", third) || create(folder / "last", "", last))
+                              return 1;
+                          if (full) allow(100000); // b is larger
+                          for (Cursor *file : {&a, &b, &last})
+                              if (!file->put(codes({1}), name) || !file->put(codes({200, 1}), name)) return 2;
+                          _exit(way(a, third) ? 0 : 3); // before the files close
+                      })),
+                      0);
+            Cursor a, b, last;
+            ASSERT_EQ(open(folder / "a", true, a), kOk);
+            ASSERT_EQ(open(folder / "b", true, b), kOk);
+            ASSERT_EQ(open(folder / "last", true, last), kOk);
+            EXPECT_EQ(found(a, codes({1})), name.substr(0, 3));
+            EXPECT_EQ(found(last, codes({1})), name.substr(0, 3));
+            EXPECT_EQ(found(b, codes({1})), "fre") << "it stays as it was on a full disk";
+        }
+    }
+}
+
 TEST_F(TwoFiles, OneThatCannotBeWrittenKeepsTheOtherAsItWas) {
     EXPECT_EQ(resultOf(inChild([&] {
                   signal(SIGXFSZ, SIG_IGN);
                   Cursor a, b;
                   if (open(folder / "a", false, a) || open(folder / "b", false, b)) return 1;
                   const rlim_t before = allow(100000);
-                  if (change(a, b)) return 2;
-                  if (found(a, codes({1})) != "old" || found(b, codes({1, 1})) != "xxx") return 3;
+                  for (const bool much : {false, true}) {
+                      if (change(a, b, much)) return 2;
+                      if (found(a, codes({1})) != "old" || found(b, codes({1, 1})) != "xxx") return 3;
+                  }
                   allow(before);
                   if (!change(a, b)) return 4;
                   if (found(a, codes({1})) != "new" || found(b, last) != "new") return 5;

@@ -160,7 +160,7 @@ private:
         int depth = 0;
         size_t waiting = 0; // in the file, when it joined
     };
-    bool end(bool keep);
+    bool end(bool keep, const std::vector<File *> &together = {}); // which are flushed next
 
     std::vector<Part> parts_;
 };
@@ -219,9 +219,11 @@ Error chooseChanges(std::string_view changes, const std::function<bool(const One
                     Bytes *chosen = nullptr);
 
 // Upkeep
+// Files name each other's records: whichever of these writes one of them writes the others too, as far as
+// they can be written.
 Error flush(const Cursor &cursor); // after it the file on disk is whole and may be copied byte by byte
 Error flushAll();
-Error idleFlush(); // flushes files that have waited a few seconds; call it whenever there is time
+Error idleFlush(); // once something has waited a few seconds; call it whenever there is time
 Error compress(const Cursor &cursor);
 bool isWorthCompressing(const Cursor &cursor); // else compress() leaves the file as it is
 // The file as it is, without unused space, into `path`, which may exist.

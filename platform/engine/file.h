@@ -74,6 +74,7 @@ public:
     bool isOnDisk() const;
 
     Error flush();
+    void flushOthers(); // what they lose is told by their own next flush
     Error compress();
     Error compressTo(const std::string &path, const Progress &progress);
     bool isWorthCompressing();
@@ -153,6 +154,7 @@ private:
     int depth_ = 0;                                    // of transactions
     bool broken_ = false;      // SQLite took back a transaction that is not at its end yet
     bool flushWanted_ = false; // when it is
+    bool lost_ = false;        // what flushOthers() could not save
     bool keepsChanges_ = false;
     Bytes changes_;
     std::vector<size_t> changesBefore_; // each transaction

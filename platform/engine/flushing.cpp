@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 
 namespace engine {
 
@@ -19,6 +20,7 @@ namespace {
 // cache until then, and take the room from those that are read.
 constexpr size_t kMostWaiting = 32 << 20, kFewWaiting = 1 << 18;
 constexpr int64_t kMostPages = 6000;
+constexpr const char *kLost = ": the last changes could not be written";
 
 } // namespace
 
@@ -84,6 +86,7 @@ Error File::reserve() {
 
 Error File::flush() {
     flushWanted_ = depth_ > 0;
+    if (std::exchange(lost_, false)) return fail(kInputOutput, path_ + kLost);
     if (waiting_ == 0 || depth_ > 0) return kOk;
     resetScans();
     if (Error error = reserve()) return error;
@@ -92,11 +95,20 @@ Error File::flush() {
     waiting_ = 0;
     knownParent_.clear();
     Error begun = run("BEGIN");
-    return error ? fail(error, path_ + ": the last changes could not be written") : begun;
+    return error ? fail(error, path_ + kLost) : begun;
+}
+
+void File::flushOthers() {
+    if (temporary_) return;
+    for (File *file : openFiles())
+        if (file != this && !file->temporary_ && !file->lost_ && file->flush() != kOk)
+            file->lost_ = file->waiting_ == 0;
 }
 
 bool File::waitedLong() const {
-    return waiting_ > 0 && std::chrono::steady_clock::now() - waitingSince_ > std::chrono::seconds(3);
+    if (temporary_) return false;
+    return lost_ ||
+           (waiting_ > 0 && std::chrono::steady_clock::now() - waitingSince_ > std::chrono::seconds(3));
 }
 
 } // namespace engine

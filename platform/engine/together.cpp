@@ -11,6 +11,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
@@ -120,14 +121,14 @@ void Transaction::takeBack() {
     end(false);
 }
 
-bool Transaction::end(bool keep) {
+bool Transaction::end(bool keep, const std::vector<File *> &together) {
     const std::vector<Part> parts = std::move(parts_);
     parts_.clear();
     bool good = true;
     for (auto part = parts.rbegin(); part != parts.rend(); ++part)
         good = part->file->endSavepoint(part->depth, keep) && good;
     for (const Part &part : parts)
-        good = part.file->settle() && good;
+        if (!std::ranges::count(together, part.file.get())) good = part.file->settle() && good;
     return good;
 }
 
@@ -142,12 +143,13 @@ bool Transaction::commit() {
     }
     if (together.size() < 2) return end(good) && good;
 
+    together[0]->flushOthers(); // before: what is written now may name records that were made there
     // Whatever a full disk or a locked folder can refuse comes first, while all can still be taken back.
     for (File *file : together)
         good = good && file->reserve() == kOk;
     std::string common;
     good = good && makeCommonFile(together, common) == kOk;
-    if (!end(good) || !good) {
+    if (!end(good, together) || !good) {
         if (!common.empty()) unlink(common.c_str());
         return false;
     }

@@ -2,6 +2,7 @@
 #include "platform/engine/head.h"
 #include "platform/engine/vfs.h"
 
+#include <algorithm>
 #include <fstream>
 #include <optional>
 
@@ -21,7 +22,10 @@ template <class Work> Error withProgress(sqlite3 *db, const Progress &progress, 
 } // namespace
 
 Error flush(const Cursor &cursor) {
-    return cursor.isOpen() ? cursor.file()->flush() : kOk;
+    if (!cursor.isOpen()) return kOk;
+    if (cursor.file()->waiting() > 0)
+        cursor.file()->flushOthers(); // first: lastError() is the file's own then
+    return cursor.file()->flush();
 }
 
 Error flushAll() {
@@ -32,11 +36,7 @@ Error flushAll() {
 }
 
 Error idleFlush() {
-    Error result = kOk;
-    for (File *file : File::openFiles())
-        if (file->waitedLong())
-            if (Error error = file->flush()) result = error;
-    return result;
+    return std::ranges::any_of(File::openFiles(), &File::waitedLong) ? flushAll() : kOk;
 }
 
 int64_t cacheSize() {
