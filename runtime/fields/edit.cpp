@@ -413,6 +413,14 @@ bool ActiveEdit::leave(Leave how) {
     return true;
 }
 
+void ActiveEdit::end() {
+    if (leave()) return;
+    closeField(); // without the value that was refused
+    if (leave()) return;
+    revertRecord(); // a related one may be the only one that is refused
+    if (!leave()) revert();
+}
+
 void ActiveEdit::revert() {
     Edit &e = edit();
     setLiveField(nullptr);

@@ -71,6 +71,9 @@ public:
     // False: the user stays; field, text and selection are as before.
     static bool leave(Leave how = Leave::Record);
     static void revert(); // the records as they were; nothing is edited afterwards
+    // Leaves in any case, with as much as can be stored: all but a value that its field refuses, or but a
+    // record that is refused even so.
+    static void end();
     // The same with the one that holds the field only: the window's stays in edit when that is a related one.
     static void revertRecord();
     // For a record that is about to be deleted: what its rules refuse is taken back without a question, and

@@ -41,8 +41,7 @@ void saveLost(Document &document, const std::function<void(const std::string &)>
         const std::string path =
             questions().saveFile(resources::GetString(Prompt), document.path(), resources::GetString(5171));
         if (path.empty() || documentById(id) != &document) return;
-        // With what is being typed; a value that its field refuses cannot come along.
-        if (ActiveEdit::isActive() && !ActiveEdit::leave(Leave::Record)) ActiveEdit::revert();
+        ActiveEdit::end(); // what is being typed comes along
         // Record by record: at its path is another file, or none.
         if (const Failure failure = upkeep::saveCopy(document, path, upkeep::CopyKind::Compacted)) {
             questions().report(failure);

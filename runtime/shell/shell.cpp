@@ -285,7 +285,7 @@ bool Shell::quit(bool must) {
     else if (!scripts::mayQuit())
         return false;
     if (!must && scripts::leaveToClose()) return false;
-    if (ActiveEdit::isActive() && !ActiveEdit::leave(Leave::Record)) ActiveEdit::revert();
+    ActiveEdit::end();
     savePlace();
     while (!openDocuments().empty()) {
         Document &document = *openDocuments().back();

@@ -269,20 +269,30 @@ TEST(Shell, ASecondStartHandsItsFilesOver) {
     EXPECT_EQ(program.value("Nome"), "Anna");
 }
 
-TEST(Shell, ToldToEndItStoresWhatIsTypedOrTakesItBack) {
+TEST(Shell, ToldToEndItStoresAllThatIsNotRefused) {
+    const QByteArray source =
+        QByteArray(People).replace("field Anni number", "field Anni number\n  from \"0\" to \"120\"");
     struct {
-        const char *typed, *kept;
-    } const cases[] = {{"Dora", "Dora"}, {"", "Anna"}};
-    for (const auto &[typed, kept] : cases) {
-        Program program(People);
-        program.click("Nome");
-        program.key(Qt::Key_A, Qt::ControlModifier);
-        program.key(Qt::Key_Delete);
-        program.type(typed);
+        const char *name, *years, *keptName, *keptYears;
+    } const cases[] = {
+        {"Dora", "31", "Dora", "31"},
+        {"Dora", "200", "Dora", "30"}, // a value that is refused
+        {"", "31", "Anna", "30"},      // a record that is
+    };
+    for (const auto &[name, years, keptName, keptYears] : cases) {
+        SCOPED_TRACE(years);
+        Program program(source);
+        for (const auto &[field, typed] : {std::pair("Nome", name), std::pair("Anni", years)}) {
+            program.click(field);
+            program.key(Qt::Key_A, Qt::ControlModifier);
+            program.key(Qt::Key_Delete);
+            program.type(typed);
+        }
         QTimer::singleShot(0, [] { raise(SIGTERM); });
         QApplication::exec(); // nobody is asked
         program.restart();
-        EXPECT_EQ(program.value("Nome"), kept);
+        EXPECT_EQ(program.value("Nome"), keptName);
+        EXPECT_EQ(program.value("Anni"), keptYears);
     }
 }
 
