@@ -1,5 +1,7 @@
 #include "platform/engine/vfs.h"
 
+#include "platform/engine/pages.h"
+
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -39,8 +41,22 @@ template <auto Call, class... Args> int forward(sqlite3_file *file, Args... args
     return (real->pMethods->*Call)(real, args...);
 }
 
+// Zeros in place of a record would pass for one without a path, and lead a search for others past them.
+// SQLite sees to all else that a page tells of itself.
+bool hasEmptyRecord(const uint8_t *page) {
+    if (page[0] != kInner && page[0] != kLeaf) return false;
+    const int child = page[0] == kInner ? 4 : 0, cells = page[3] << 8 | page[4];
+    for (int at = 8 + child, end = std::min(at + 2 * cells, kPageSize - 1); at < end; at += 2) {
+        const int place = (page[at] << 8 | page[at + 1]) + child;
+        if (place < kPageSize && page[place] == 0) return true; // its size
+    }
+    return false;
+}
+
 int databaseRead(sqlite3_file *file, void *to, int size, sqlite3_int64 at) {
-    return forward<&sqlite3_io_methods::xRead>(file, to, size, at + kHeadSize);
+    const int result = forward<&sqlite3_io_methods::xRead>(file, to, size, at + kHeadSize);
+    const bool isPage = result == SQLITE_OK && size == kPageSize;
+    return isPage && hasEmptyRecord(static_cast<const uint8_t *>(to)) ? SQLITE_CORRUPT : result;
 }
 
 int databaseWrite(sqlite3_file *file, const void *from, int size, sqlite3_int64 at) {

@@ -22,6 +22,13 @@ FieldValue text(const Text &text, Document &home) {
     return {TextType, {text, {}, {}}, 0xFF0F, &home};
 }
 
+// As whoever makes one: the file's list names it, and it is counted.
+void noteRecord(Action &action, Document &document, const Bytes &record) {
+    FileSlot slot = document.write();
+    ASSERT_TRUE(DBPutKey(slot, at::AllRecords + record));
+    action.note({Change::Added, document.id(), record, {}});
+}
+
 TEST(Document, WhatIsWrittenInAnActionIsThereWhenTheFileOpensAgain) {
     TestDocument file;
     ASSERT_TRUE(file.document);
@@ -33,6 +40,7 @@ TEST(Document, WhatIsWrittenInAnActionIsThereWhenTheFileOpensAgain) {
         Action action;
         FileSlot slot = file->write();
         ASSERT_FALSE(writeValue(slot, key, text("Rossi", *file)));
+        noteRecord(action, *file, Key({1}));
         ASSERT_FALSE(action.commit());
     }
     {
@@ -470,6 +478,7 @@ TEST(Document, StaysOpenWhenTheDiskDoesNotTakeItsLastWrites) {
         Action action;
         FileSlot slot = file->write();
         ASSERT_TRUE(DBBigPut(slot, key, large));
+        noteRecord(action, *file, Key({1}));
         ASSERT_FALSE(action.commit());
     }
     rlimit former;

@@ -101,7 +101,9 @@ Failure checkLists(DocumentData &data) {
             });
         if (read.failed())
             return read.error() == engine::kDamaged ? damaged : engineFailure(titleOf(data.path));
-        if (!inOrder || (list == at::AllRecords && read && count != data.recordCount)) return damaged;
+        // A file from a program that kept no list of its records has as many as it tells.
+        if (list == at::AllRecords && !read) count = countRecords(data.file);
+        if (!inOrder || (list == at::AllRecords && count != data.recordCount)) return damaged;
     }
     return {};
 }

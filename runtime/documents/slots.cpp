@@ -50,12 +50,20 @@ public:
     }
 };
 
-// What the engine could not do, told apart from what it did not find.
-template <class Work> Found tried(Work work) {
+void report(const FileSlot &slot, int16_t error) {
+    const auto &reportFailure = databaseServices().reportFileFailure;
+    if (reportFailure) reportFailure(DBGetFilePtr(slot), error);
+}
+
+// What the engine could not do, told apart from what it did not find. Damage is reported here, for some
+// callers take what they get for all that there is.
+template <class Work> Found tried(const FileSlot &slot, Work work) {
     const uint32_t failures = engine::failures();
     const Found answer = work();
-    const bool failed = !answer && !answer.failed() && engine::failures() != failures;
-    return failed ? Found::failure(engine::lastError()) : answer;
+    if (answer || answer.failed() || engine::failures() == failures) return answer;
+    const Found failed = Found::failure(engine::lastError());
+    if (failed.error() == engine::kDamaged) report(slot, failed.error());
+    return failed;
 }
 
 // Every keyed operation and step passes here: nothing else knows on which machine a file lies.
@@ -63,7 +71,7 @@ Found ask(FileSlot &slot, Request request, Bytes &key, Datum *datum = nullptr, F
     static LocalFiles local;
     DBIdleTick();
     SlotHost &host = slot.host ? *slot.host : local;
-    return tried([&] { return host.request(request, slot, key, datum, target); });
+    return tried(slot, [&] { return host.request(request, slot, key, datum, target); });
 }
 
 Found askKey(FileSlot &slot, Request request, std::string_view key, Datum *datum = nullptr) {
@@ -82,11 +90,6 @@ Found move(FileSlot &slot, Request request, std::string_view key, FileSlot &targ
     const Found answer = ask(slot, request, copy, nullptr, &found);
     if (answer) target = std::move(found);
     return answer;
-}
-
-void report(const FileSlot &slot, int16_t error) {
-    const auto &reportFailure = databaseServices().reportFileFailure;
-    if (reportFailure) reportFailure(DBGetFilePtr(slot), error);
 }
 
 // A datum that its reader has no room for.
@@ -187,12 +190,12 @@ Found DBKeyExists(FileSlot &slot, std::string_view key) {
 
 Found DBBigGet(FileSlot &slot, std::string_view key, Bytes &data) {
     DBIdleTick();
-    return tried([&] { return Found(slot.cursor.getLarge(key, data)); });
+    return tried(slot, [&] { return Found(slot.cursor.getLarge(key, data)); });
 }
 
 Found DBBigPut(FileSlot &slot, std::string_view key, std::string_view data) {
     DBIdleTick();
-    return tried([&] { return Found(slot.cursor.putLarge(key, data)); });
+    return tried(slot, [&] { return Found(slot.cursor.putLarge(key, data)); });
 }
 
 // Steps ----------------------------------------------------------------------------------------------------
@@ -233,17 +236,21 @@ Found DBPrevKey(FileSlot &slot, Bytes &key) {
 
 Found DBWalk(const FileSlot &slot, std::string_view from, const engine::Cursor::Use &use) {
     DBIdleTick();
-    const uint32_t failures = engine::failures();
-    slot.cursor.walk(from, use);
-    return engine::failures() == failures ? Found(true) : Found::failure(engine::lastError());
+    return tried(slot, [&] {
+        const uint32_t failures = engine::failures();
+        slot.cursor.walk(from, use);
+        return Found(engine::failures() == failures);
+    });
 }
 
 Found DBColumns(const FileSlot &slot, const std::vector<Bytes> &keys, const engine::Cursor::UseColumn &use,
                 std::string_view from) {
     DBIdleTick();
-    const uint32_t failures = engine::failures();
-    slot.cursor.columns(keys, use, from);
-    return engine::failures() == failures ? Found(true) : Found::failure(engine::lastError());
+    return tried(slot, [&] {
+        const uint32_t failures = engine::failures();
+        slot.cursor.columns(keys, use, from);
+        return Found(engine::failures() == failures);
+    });
 }
 
 Found DBPutMany(FileSlot &slot, std::vector<engine::KeyedDatum> records) {
@@ -253,7 +260,7 @@ Found DBPutMany(FileSlot &slot, std::vector<engine::KeyedDatum> records) {
         return Found(true);
     }
     DBIdleTick();
-    return tried([&] { return Found(slot.cursor.putMany(std::move(records))); });
+    return tried(slot, [&] { return Found(slot.cursor.putMany(std::move(records))); });
 }
 
 // Sub-trees ------------------------------------------------------------------------------------------------

@@ -167,6 +167,7 @@ Found DBCopyNode(FileSlot &source, FileSlot &target, const engine::Progress &pro
 // What the layer asks of the program around it. All may be empty.
 struct DatabaseServices {
     std::function<void()> idle; // called during long work, at most every 5 ticks: cursor, network
+    // Of a damaged file each time that it shows, whatever the caller makes of it.
     std::function<void(const std::string &path, int16_t error)> reportFileFailure;
     int flushInterval = 0; // ticks between flushes; 0 leaves them to the engine
 };

@@ -16,6 +16,10 @@ std::string_view Column::at(const Bytes &record) {
     Found found = DBGetAt(m_slot, m_key, m_datum);
     if (found && m_datum.large) found = DBBigGet(m_slot, m_key, m_datum.bytes);
     if (found.failed()) m_failure = engineFailure(m_document.title());
+    if (!found && !m_failure) {
+        m_key.resize(m_key.size() - m_field.size());
+        m_failure = lacksRecord(m_document, m_slot, m_key);
+    }
     return found ? std::string_view(m_datum.bytes) : std::string_view();
 }
 

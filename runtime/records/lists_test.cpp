@@ -2,6 +2,7 @@
 #include "runtime/records/finding.h"
 #include "runtime/records/sorting.h"
 #include "runtime/records/test_solution.h"
+#include "runtime/records/walkvalues.h"
 
 #include <QFile>
 #include <gtest/gtest.h>
@@ -135,6 +136,11 @@ TEST(Lists, OneThatIsDamagedIsNotShownAsIfItWereWhole) {
     refused("a key ");
     change([&](FileSlot &slot) { DBDelete(slot, AllRecords + last); });
     refused("the count ");
+    change([&](FileSlot &slot) {
+        DBDelete(slot, AllRecords);
+        DBDelete(slot, at::Records + last);
+    });
+    refused("a record without a list ");
     write(withoutPage);
     refused("a page ");
 
@@ -174,6 +180,36 @@ TEST(Lists, OneThatIsDamagedIsNotShownAsIfItWereWhole) {
     }
     EXPECT_TRUE(openDocument(path));
     closeDocument(*openDocuments().back());
+}
+
+TEST(Lists, ARecordThatTheFileHasLostIsNoEmptyOne) {
+    Numbers file(4);
+    RecordCursor lost(*file, AllRecords), deleted = lost, empty = lost;
+    lost.place(file.records[0]);
+    deleted.place(file.records[1]);
+    RecordCursor second = deleted;
+    EXPECT_EQ(act([&] { return deleteRecord(second); }), 0);
+    EXPECT_EQ(act([&] { return addRecord(empty); }), 0);
+    {
+        Action action;
+        FileSlot slot = file->write();
+        ASSERT_TRUE(DBDelete(slot, at::Records + lost.record()));
+        must(action.commit());
+    }
+    std::string told;
+    databaseServices().reportFileFailure = [&](const std::string &path, int16_t) { told += path; };
+    EXPECT_TRUE(must(getValue(empty, file.value)).isEmpty());
+    EXPECT_TRUE(must(getValue(deleted, file.value)).isEmpty());
+    EXPECT_EQ(told, "");
+    EXPECT_EQ(getValue(lost, file.value).failure().code, Fail::FileDamaged);
+    EXPECT_EQ(told, file->path());
+
+    WalkValues values(*file, {file.value});
+    std::vector<int16_t> codes;
+    for (Walk walk(*file); walk.next();)
+        codes.push_back(values.get(walk, 0).failure().code);
+    EXPECT_EQ(codes, (std::vector<int16_t>{Fail::FileDamaged, 0, 0, 0}));
+    databaseServices() = {};
 }
 
 TEST(Lists, ASortedWindowIsWalkedInItsOrder) {

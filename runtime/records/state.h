@@ -119,6 +119,7 @@ public:
     Bytes created; // the first new record since the file was opened: whoever may only add records may still
                    // change these
     Bytes visited; // the record that the window showed last
+    Bytes found;   // the place of the record that lacksRecord() saw last
     Bytes entered, enteredBefore;              // those that a person worked in last
     std::optional<std::vector<Bytes>> indexed; // fields that have a value index
     std::vector<Bytes> wished;                 // fields that are to get one when there is time
@@ -205,6 +206,9 @@ private:
 Answer<FieldValue> valueOf(const Held &held);
 Answer<FieldValue> summaryOf(const Held &held, const CatalogKey &breakField); // of what is shown
 Answer<FieldValue> storedValue(const Held &held); // of a data field, a stored calculation or a global one
+// For a value that is not there: mostly it is empty, but where the file has lost a record that its list still
+// names it is damaged.
+Failure lacksRecord(Document &document, FileSlot &slot, const Bytes &place);
 // A value as the target file can hold it. Contents of containers have a reference more then, for putValue().
 Answer<FieldValue> ownValue(const FieldValue &value, Document &target, DataType type);
 Failure releaseValue(Document &document, const FieldValue &value);

@@ -215,6 +215,21 @@ Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool 
     return holderOf(*related, {{}, field.field, field.repetition}, create);
 }
 
+Failure lacksRecord(Document &document, FileSlot &slot, const Bytes &place) {
+    State &state = stateOf(document);
+    if (place == state.found || !place.starts_with(at::Records)) return {};
+    Found answer = DBKeyExists(slot, place);
+    if (answer) {
+        state.found = place;
+        return {};
+    }
+    if (!answer.failed()) answer = DBKeyExists(slot, at::AllRecords + place.substr(at::Records.size()));
+    if (answer.failed()) return engineFailure(document.title());
+    if (!answer) return {}; // it was deleted meanwhile
+    if (const auto &report = databaseServices().reportFileFailure) report(document.path(), engine::kDamaged);
+    return {Fail::FileDamaged, {}, document.title()};
+}
+
 Answer<FieldValue> storedValue(const Held &held) {
     Document &document = held.document();
     const DataType type = DataType(held.info->definition.dataType);
@@ -226,7 +241,9 @@ Answer<FieldValue> storedValue(const Held &held) {
     }
     FileSlot slot = slotOf(document, place, false);
     Answer<FieldValue> value = readValue(document, slot, place + dataKey, type);
-    return value || value.failed() ? value : FieldValue{type, {}, 0, &document};
+    if (value || value.failed()) return value;
+    if (Failure failure = lacksRecord(document, slot, place)) return failure;
+    return FieldValue{type, {}, 0, &document};
 }
 
 namespace {

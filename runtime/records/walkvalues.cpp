@@ -71,8 +71,12 @@ void WalkValues::read(const Walk &walk) {
         else
             m_texts.append(text);
     };
-    // What cannot be read tells why when it is asked for by itself.
-    if (readColumns(m_document, m_columns, records, keep)) std::ranges::fill(m_places, Place{0, ByItself});
+    // What cannot be read tells why when it is asked for by itself. So does a record without any value.
+    const bool failed = bool(readColumns(m_document, m_columns, records, keep));
+    const auto width = int64_t(m_columns.size());
+    for (auto row = m_places.begin(); row != m_places.end(); row += width)
+        if (failed || std::all_of(row, row + width, [](const Place &place) { return place.size == 0; }))
+            std::fill(row, row + width, Place{0, ByItself});
 }
 
 } // namespace records

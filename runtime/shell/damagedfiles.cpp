@@ -3,6 +3,8 @@
 #include "runtime/scripts/scripts.h"
 #include "runtime/transfer/transfer.h"
 
+#include <algorithm>
+
 namespace shell {
 using namespace scripts;
 
@@ -16,10 +18,11 @@ static Document *damagedDocument(const std::string &path) {
 
 DamagedFiles::DamagedFiles() : m_others(databaseServices().reportFileFailure) {
     databaseServices().reportFileFailure = [this](const std::string &path, int16_t error) {
-        if (error == engine::kDamaged && (path.empty() || documentAt(path)))
-            m_found.push_back(path);
-        else if (m_others)
-            m_others(path, error);
+        if (error != engine::kDamaged) {
+            if (m_others) m_others(path, error);
+        } else if ((path.empty() || documentAt(path)) && !std::ranges::count(m_found, path)) {
+            m_found.push_back(path); // of others tells whoever opens them
+        }
     };
 }
 
@@ -36,7 +39,7 @@ void DamagedFiles::tell(const std::function<void(const std::string &path)> &open
         const int id = document->id();
         const std::string path = document->path();
         if (questions().choose(Offer, {document->title()}) != Recover || !documentById(id)) continue;
-        if (ActiveEdit::isActive() && !ActiveEdit::leave(Leave::Record)) ActiveEdit::revert();
+        ActiveEdit::end();
         closeDocument(*document, true);
         if (const Failure failure = transfer::recoverAndTell(path)) questions().report(failure);
         return open(path);

@@ -5,6 +5,7 @@
 #include "platform/engine/engine.h"
 #include "runtime/documents/schema.h"
 #include "tools/tbmake/maker.h"
+#include "tools/unread.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -87,10 +88,11 @@ struct OpenFile { // read only, with the files that it opens
 };
 
 int listRecords(const char *path, const char *password) {
+    const Unread unread("tbdump");
     const OpenFile file(path, password);
     if (!file.document) return 1;
     std::fputs(maker::describe(*file.document).c_str(), stdout);
-    return 0;
+    return unread.result(0);
 }
 
 } // namespace

@@ -6,6 +6,12 @@
 namespace maker {
 namespace {
 
+// In place of what is left out. Whoever listens for damage hears of it too.
+void addUnread(Document &document, const std::string &what, const Failure &failure, std::string &out) {
+    out += "# " + what + " cannot be read (error " + std::to_string(failure.code) + ")\n";
+    if (const auto &report = databaseServices().reportFileFailure) report(document.path(), engine::kDamaged);
+}
+
 std::string nameOf(Document &document, const CatalogKey &field) {
     return asName(fieldName(document, field));
 }
@@ -121,8 +127,9 @@ private:
 } // namespace
 
 void describeField(Document &document, const Bytes &field, std::string &out) {
-    if (const Answer<FieldEntry> entry = readField(document, field))
-        FieldWriter(document, *entry, out).write();
+    const Answer<FieldEntry> entry = readField(document, field);
+    if (entry) FieldWriter(document, *entry, out).write();
+    if (entry.failed()) addUnread(document, "a field", entry.failure(), out);
 }
 
 void describeValueList(Document &document, const ValueList &list, std::string &out) {
@@ -160,6 +167,7 @@ namespace {
 void describeLayouts(Document &document, std::string &out) {
     for (const layouts::LayoutName &each : layouts::layoutNames(document)) {
         const Answer<layouts::Layout> layout = layouts::loadLayout(document, each.key);
+        if (layout.failed()) addUnread(document, "layout " + asName(each.name), layout.failure(), out);
         if (!layout) continue;
         std::string fields;
         for (const auto &[key, objects] : layout->derived.ofField)
@@ -172,6 +180,7 @@ void describeLayouts(Document &document, std::string &out) {
 void describeScripts(Document &document, std::string &out) {
     for (const ScriptName &each : scriptNames(document)) {
         const Answer<Script> script = loadScript(document, each.key);
+        if (script.failed()) addUnread(document, "script " + asName(each.name), script.failure(), out);
         std::string steps;
         for (const Step &step : script ? script->steps : std::vector<Step>()) {
             const Text name = stepName(step.code);

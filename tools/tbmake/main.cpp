@@ -4,6 +4,7 @@
 #include "runtime/exchange/newsolution.h"
 #include "tools/tbmake/maker.h"
 #include "tools/tbmake/reasons.h"
+#include "tools/unread.h"
 
 #include <QGuiApplication>
 
@@ -48,9 +49,10 @@ int main(int count, char **arguments) {
     qputenv("QT_QPA_PLATFORM", "offscreen"); // layouts measure their texts
     QGuiApplication application(count, arguments);
     if (count == 4 && std::string_view(arguments[1]) == "--old") {
+        const Unread unread("tbmake");
         const std::string wrong = maker::makeFormer(arguments[2], arguments[3]);
         if (!wrong.empty()) std::cerr << arguments[2] << ": " << wrong << '\n';
-        return wrong.empty() ? 0 : 1;
+        return unread.result(wrong.empty() ? 0 : 1);
     }
     if (count != 3) {
         std::cerr << "usage: tbmake SOURCE FILE.TB3\n       tbmake --old FILE.TB3 FILE.TB\n";

@@ -12,6 +12,7 @@
 
 #include "runtime/records/finding.h"
 #include "runtime/records/sorting.h"
+#include "tools/unread.h"
 
 #include <QString>
 #include <algorithm>
@@ -170,6 +171,7 @@ int main(int count, char **arguments) {
                      "[--set FIELD=VALUE]...\n");
         return 2;
     }
+    const Unread unread("tbquery");
     OpenOptions how;
     how.readOnly = !writes;
     const Answer<Document *> document = openDocument(arguments[1], how);
@@ -183,5 +185,5 @@ int main(int count, char **arguments) {
     if (result == 0) result = showFound(**document);
     while (!openDocuments().empty()) // those that it needed too
         if (const Failure failure = closeDocument(*openDocuments().back(), true)) result = fail(failure);
-    return result;
+    return unread.result(result);
 }

@@ -6,6 +6,7 @@
 // Prints it to a file, as the file's page setup wants it.
 #include "runtime/pages/output.h"
 #include "runtime/pages/setup.h"
+#include "tools/unread.h"
 
 #include <QGuiApplication>
 #include <cstdio>
@@ -97,6 +98,7 @@ int main(int argc, char **argv) {
         std::puts("tbshow FILE LAYOUT RECORD OUT.png [--zoom 2] [--dots 2] [--outlines]");
         return 2;
     }
+    const Unread unread("tbshow");
     const Answer<Document *> file = openDocument(arguments[1].toStdString());
     if (!file) {
         std::printf("%s cannot be opened (%d).\n", qPrintable(arguments[1]), file.failure().code);
@@ -126,5 +128,5 @@ int main(int argc, char **argv) {
             std::printf("  %s\n", qPrintable(toQString(name.name)));
     }
     closeDocument(document);
-    return result;
+    return unread.result(result);
 }
