@@ -15,6 +15,7 @@
 #include <QWidget>
 #include <algorithm>
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace toolbox {
@@ -46,9 +47,11 @@ public:
         Dialogs up;
         for (QWidget *window : QApplication::topLevelWidgets())
             if (window->isModal() && window->isVisible()) up.push_back(window);
-        for (Held &h : std::exchange(held, {}))
+        for (Held &h : std::exchange(held, {})) {
+            if (!h.up) h.up = up;
             QMetaObject::invokeMethod(
-                this, [up, h = std::make_shared<Held>(std::move(h))] { give(*h, up); }, Qt::QueuedConnection);
+                this, [this, h = std::make_shared<Held>(std::move(h))] { give(*h); }, Qt::QueuedConnection);
+        }
     }
 
 protected:
@@ -103,18 +106,20 @@ protected:
     }
 
 private:
+    using Dialogs = QList<QPointer<QWidget>>;
     struct Held {
         QPointer<QObject> receiver;
         std::unique_ptr<QEvent> event;
-        bool isBehindMenu; // whose window is about to go
+        bool isBehindMenu;         // whose window is about to go
+        std::optional<Dialogs> up; // when giving back began
     };
     std::vector<Held> held;
 
     // What the first has opened was not there when the others were typed: they mean what lies behind it.
-    using Dialogs = QList<QPointer<QWidget>>;
-    static void give(const Held &h, const Dialogs &up) {
+    void give(Held &h) {
+        if (polling || holding) return held.push_back(std::move(h)); // what shows how far it is goes again
         QWidget *front = QApplication::activeModalWidget();
-        const bool isMeant = !front || up.contains(front);
+        const bool isMeant = !front || h.up->contains(front);
         // A menu that has closed leaves its keys to the window that it was opened from.
         QObject *receiver = h.receiver;
         if (!receiver && h.isBehindMenu && h.event->type() == QEvent::KeyPress)
@@ -124,7 +129,7 @@ private:
     }
 
     bool hold(QObject *receiver, QEvent *event) {
-        held.push_back({receiver, std::unique_ptr<QEvent>(event->clone()), holding});
+        held.push_back({receiver, std::unique_ptr<QEvent>(event->clone()), holding, {}});
         return true;
     }
 };

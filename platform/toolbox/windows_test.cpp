@@ -287,6 +287,35 @@ TEST_F(Windows, WhatWaitedIsNotForWindowsBehindANewDialog) {
     EXPECT_EQ(typed, "ad");
 }
 
+// A long operation shows how far it is only after a while.
+TEST_F(Windows, WhatWasTypedBeforeAProgressDialogCameComesInItsOrder) {
+    Window window(WindowKind::Document, area);
+    window.show();
+    window.select();
+    pumpEvents(2);
+    std::string typed;
+    const auto poll = [&](char key) {
+        at(0, [&, key] { QTest::keyClick(window.widget(), key); });
+        UserAbortRequested();
+    };
+    window.keyDown = [&](const KeyPress &key) {
+        typed += char(key.character);
+        if (key.character != 'a') return true;
+        poll('b');
+        poll('c');
+        QDialog progress(&frame);
+        progress.setModal(true);
+        progress.show();
+        poll('d');
+        poll('e');
+        EXPECT_EQ(typed, "a");
+        return true;
+    };
+    at(0, [&] { QTest::keyClick(window.widget(), 'a'); });
+    QTest::qWait(50);
+    EXPECT_EQ(typed, "abcde");
+}
+
 TEST_F(Windows, AnyOfItsCallsMayEndAWindow) {
     for (QWidget *parent : {static_cast<QWidget *>(area), static_cast<QWidget *>(nullptr)})
         for (const Qt::MouseButton button : {Qt::NoButton, Qt::LeftButton, Qt::RightButton}) {
