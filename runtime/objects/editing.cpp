@@ -60,6 +60,7 @@ void storeSoon(LiveObject &live) {
 // What cannot be stored any more is told, and stays where it is.
 int32_t putHeard(LiveObject &live) {
     if (live.isLost && !live.isInField()) return 0;
+    live.isLost = false; // undoing has brought it back
     if (!live.writable) {
         live.isWaiting = false; // else it is told again and again
         questions().report(Fail::FieldNotWritable);

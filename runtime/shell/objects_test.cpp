@@ -342,6 +342,18 @@ TEST_F(ObjectsTest, StoresOnlyWhileItsFieldHoldsIt) {
         writeTo(desktop->openedFile(), "Quarta");
         ASSERT_TRUE(QTest::qWaitFor([&] { return user.doings.empty(); }, Patience));
     }
+    program->key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(text("Foto"), "Terza");
+    {
+        QDialog question(&program->shell().frame());
+        question.setModal(true);
+        question.show();
+        writeTo(desktop->openedFile(), "Quinta");
+        ASSERT_TRUE(QTest::qWaitFor([] { return objects::liveObjects().front()->isWaiting; }, Patience));
+    }
+    EXPECT_TRUE(becomes("Foto", "Quinta")) << "once the question is answered";
+
+    program->key(Qt::Key_Delete);
     ASSERT_TRUE(ActiveEdit::leave());
     EXPECT_TRUE(contents("Foto").isEmpty());
     EXPECT_TRUE(QFile::exists(desktop->openedFile()));
