@@ -5,7 +5,6 @@
 #include "runtime/design/transfer.h"
 #include "runtime/media/media.h"
 
-
 namespace design {
 namespace {
 
