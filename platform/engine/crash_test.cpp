@@ -332,6 +332,23 @@ TEST_F(TwoFiles, WhoeverWritesOneWritesTheOthersToo) {
     }
 }
 
+TEST_F(TwoFiles, WhatComesAfterALossIsKept) {
+    EXPECT_EQ(resultOf(inChild([&] {
+                  signal(SIGXFSZ, SIG_IGN);
+                  Cursor a, b;
+                  if (open(folder / "a", false, a) || open(folder / "b", false, b)) return 1;
+                  const rlim_t before = allow(100000);
+                  if (!a.put(codes({1}), "new") || !b.put(last, "new") || flush(a)) return 2;
+                  allow(before);
+                  if (found(b, last) != "xxx") return 3;
+                  return b.put(codes({1, 1}), "new") ? 0 : 4; // and closes
+              })),
+              0);
+    Cursor b;
+    ASSERT_EQ(open(folder / "b", true, b), kOk);
+    EXPECT_EQ(found(b, codes({1, 1})), "new");
+}
+
 TEST_F(TwoFiles, OneThatCannotBeWrittenKeepsTheOtherAsItWas) {
     EXPECT_EQ(resultOf(inChild([&] {
                   signal(SIGXFSZ, SIG_IGN);

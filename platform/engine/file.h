@@ -127,6 +127,7 @@ private:
     bool writable();
     bool changed(size_t bytes);
     bool flushKeeping();
+    Error write(); // what waits; flush() also tells what was lost before
     bool failed(); // after a statement: fail(), and a new transaction when SQLite ended the old one
     sqlite3_stmt *statement(Sql sql);
     Scan &freeScan(bool forward);

@@ -32,7 +32,7 @@ bool File::changed(size_t bytes) {
 
 // A full disk is no failure of the write that was to be flushed: it waits. Only a lost one is.
 bool File::flushKeeping() {
-    return flush() == kOk || waiting_ > 0;
+    return write() == kOk || waiting_ > 0;
 }
 
 int File::begin() {
@@ -85,8 +85,12 @@ Error File::reserve() {
 }
 
 Error File::flush() {
+    const Error error = write();
+    return std::exchange(lost_, false) ? fail(kInputOutput, path_ + kLost) : error;
+}
+
+Error File::write() {
     flushWanted_ = depth_ > 0;
-    if (std::exchange(lost_, false)) return fail(kInputOutput, path_ + kLost);
     if (waiting_ == 0 || depth_ > 0) return kOk;
     resetScans();
     if (Error error = reserve()) return error;
@@ -101,8 +105,8 @@ Error File::flush() {
 void File::flushOthers() {
     if (temporary_) return;
     for (File *file : openFiles())
-        if (file != this && !file->temporary_ && !file->lost_ && file->flush() != kOk)
-            file->lost_ = file->waiting_ == 0;
+        if (file != this && !file->temporary_ && file->write() != kOk && file->waiting_ == 0)
+            file->lost_ = true;
 }
 
 bool File::waitedLong() const {
