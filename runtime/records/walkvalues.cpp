@@ -71,12 +71,18 @@ void WalkValues::read(const Walk &walk) {
         else
             m_texts.append(text);
     };
-    // What cannot be read tells why when it is asked for by itself. So does a record without any value.
     const bool failed = bool(readColumns(m_document, m_columns, records, keep));
-    const auto width = int64_t(m_columns.size());
-    for (auto row = m_places.begin(); row != m_places.end(); row += width)
-        if (failed || std::all_of(row, row + width, [](const Place &place) { return place.size == 0; }))
-            std::fill(row, row + width, Place{0, ByItself});
+    const size_t width = m_columns.size();
+    FileSlot slot = m_document.read();
+    for (size_t each = 0; each < records.size(); ++each) {
+        const std::span<Place> row = std::span(m_places).subspan(places[each].second * width, width);
+        const auto isLost = [&] {
+            return std::ranges::all_of(row, [](const Place &place) { return place.size == 0; }) &&
+                   lacksRecord(m_document, slot, at::Records + records[each]);
+        };
+        // What cannot be read tells why when it is asked for by itself.
+        if (failed || isLost()) std::ranges::fill(row, Place{0, ByItself});
+    }
 }
 
 } // namespace records
