@@ -8,8 +8,8 @@
 namespace shell {
 using namespace scripts;
 
-static Document *damagedDocument(const std::string &path) {
-    if (!path.empty()) return documentAt(path);
+static Document *damagedDocument(int id) {
+    if (id != 0) return documentById(id);
     for (Document *document : openDocuments())
         if (!document->readOnly() && engine::flush(document->read().cursor) == engine::kDamaged)
             return document;
@@ -20,9 +20,12 @@ DamagedFiles::DamagedFiles() : m_others(databaseServices().reportFileFailure) {
     databaseServices().reportFileFailure = [this](const std::string &path, int16_t error) {
         if (error != engine::kDamaged) {
             if (m_others) m_others(path, error);
-        } else if ((path.empty() || documentAt(path)) && !std::ranges::count(m_found, path)) {
-            m_found.push_back(path); // of others tells whoever opens them
+            return;
         }
+        const Document *document = path.empty() ? nullptr : documentAt(path);
+        if (!path.empty() && !document) return; // whoever opens it tells
+        const int id = document ? document->id() : 0;
+        if (!std::ranges::count(m_found, id)) m_found.push_back(id);
     };
 }
 

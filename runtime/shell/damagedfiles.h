@@ -21,8 +21,9 @@ public:
 
 private:
     std::function<void(const std::string &path, int16_t error)> m_others;
-    std::vector<std::string> m_found; // an empty path: one that could not be written
-    std::set<int> m_told;             // by their documents' ids
+    // By their documents' ids: a recovered file has the path of the damaged one.
+    std::vector<int> m_found; // 0: one that could not be written
+    std::set<int> m_told;
 };
 
 } // namespace shell

@@ -74,11 +74,13 @@ TEST(Shell, OffersToRecoverADamagedFile) {
     EXPECT_EQ(program.value("Nome"), "Anna");
 }
 
-TEST(Shell, ADamagedFileKeepsNobodyInTheProgram) {
-    constexpr int Offer = 6932, PartlyDamaged = 6933, Report = 29, Recover = 1, GoOn = 2, Cancel = 3,
-                  Many = 400;
-    Program program("field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\nrecords 400\n  "
-                    "Nome: Scheda {n}\n");
+constexpr int PartlyDamaged = 6933, ManyCards = 400;
+constexpr const char *Cards =
+    "field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\nrecords 400\n  "
+    "Nome: Scheda {n}\n";
+
+// Ends the program, and takes the page with the 200th card out of its file.
+void damageCards(Program &program) {
     program.end();
     QFile file(QString::fromStdString(program.path()));
     ASSERT_TRUE(file.open(QFile::ReadWrite));
@@ -87,7 +89,36 @@ TEST(Shell, ADamagedFileKeepsNobodyInTheProgram) {
     ASSERT_GT(place, 0);
     file.seek(place / Page * Page);
     file.write(QByteArray(Page, '\0'));
-    file.close();
+}
+
+TEST(Shell, ARecoveredFileIsNotTakenForTheDamagedOne) {
+    Program program(Cards);
+    damageCards(program);
+    struct Person : Answers {
+        explicit Person(Program &program) : program(program) {}
+        int choose(int alert, const std::vector<Text> &texts) override {
+            if (alert != PartlyDamaged) return Answers::choose(alert, texts);
+            ++told;
+            program.value("Nome"); // the window is painted behind the question
+            return 1;
+        }
+        Program &program;
+        int told = 0;
+    } person(program);
+    program.start();
+    const QuestionsScope scope(person);
+    ASSERT_TRUE(program.window().cursor().goTo(200));
+    program.value("Nome");
+    for (int round = 0; round < 3; ++round)
+        program.shell().frame().idleNow();
+    EXPECT_EQ(person.told, 1);
+    EXPECT_LT(program.document().recordCount(), ManyCards);
+}
+
+TEST(Shell, ADamagedFileKeepsNobodyInTheProgram) {
+    constexpr int Offer = 6932, Report = 29, Recover = 1, GoOn = 2, Cancel = 3;
+    Program program(Cards);
+    damageCards(program);
 
     struct Person : Answers {
         int choose(int alert, const std::vector<Text> &texts) override {
@@ -115,7 +146,7 @@ TEST(Shell, ADamagedFileKeepsNobodyInTheProgram) {
     program.restart();
     EXPECT_EQ(program.value("Nome"), "Scheda 1");
     EXPECT_GT(program.document().recordCount(), 0);
-    EXPECT_LT(program.document().recordCount(), Many);
+    EXPECT_LT(program.document().recordCount(), ManyCards);
 }
 
 TEST(Shell, SavesAFileThatAnotherProgramTookAway) {
