@@ -23,8 +23,8 @@ int alertAfter(int16_t error, int step) {
                                     DiskFull,        WriteProtected, TooManyFiles, NoPrinter};
     if (error == Fail::Stopped) return 1514;
     // Else nobody gets out of a loop that makes records until there are enough, or deletes until none is
-    // left.
-    if (error == Fail::NoAccess) return 1516;
+    // left, or goes through a damaged file.
+    if (error == Fail::NoAccess || error == FileDamaged || error == NoSolution) return 1516;
     if (deletesRecord(step) && (error == NotAvailable || error == RecordInUse)) return 1516;
     if (error == WrongSortOrder || error == WrongReplacement) return 1517;
     return std::ranges::count(failures, error) ? 1516 : 0;

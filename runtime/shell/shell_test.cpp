@@ -115,6 +115,21 @@ TEST(Shell, ARecoveredFileIsNotTakenForTheDamagedOne) {
     EXPECT_LT(program.document().recordCount(), ManyCards);
 }
 
+// Nobody presses a thousand times on OK, and Escape recovers nothing.
+TEST(Shell, AScriptInADamagedFileCanBeStopped) {
+    Program program(QByteArray(Cards) +
+                    "script Giro\n  loop\n    set Nome = Nome & \"!\"\n    go to record next or exit loop\n");
+    damageCards(program);
+    program.start();
+    const dialogs::User person({[] { dialogs::click(1); }, [] { dialogs::click(2); },
+                                [] { QTest::keyClick(dialogs::front(), Qt::Key_Escape); }});
+    program.key(Qt::Key_1, Qt::ControlModifier);
+    EXPECT_TRUE(
+        QTest::qWaitFor([&] { return program.shell().frame().idleNow(), person.doings.empty(); }, 20'000));
+    EXPECT_EQ(scripts::state(), scripts::State::Idle);
+    EXPECT_EQ(program.document().recordCount(), ManyCards);
+}
+
 TEST(Shell, ADamagedFileKeepsNobodyInTheProgram) {
     constexpr int Offer = 6932, Report = 29, Recover = 1, GoOn = 2, Cancel = 3;
     Program program(Cards);
