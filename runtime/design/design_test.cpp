@@ -1,5 +1,6 @@
 #include "runtime/design/designer_test.h"
 #include "runtime/design/objectdialogs.h"
+#include "runtime/design/transfer.h"
 #include "runtime/documents/references.h"
 #include "runtime/documents/scripts.h"
 #include "runtime/upkeep/definitions.h"
@@ -264,7 +265,7 @@ TEST(Design, AButtonWithAnotherTitleDoesTheSame) {
     }
 }
 
-TEST(Design, UndoNamesNoFieldsOfAFileThatIsNoLongerRelated) {
+TEST(Design, NeitherUndoNorPastingNamesFieldsOfAFileThatIsNoLongerRelated) {
     Designer designer("field Codice text\nrelationship Clienti\n  file Uno.TB3\n  match Codice = Codice\n"
                       "layout Scheda\n  body 300\n    field Clienti::Nome 10 10 90 18\n"
                       "file Uno.TB3\nfield Codice text\nfield Nome text\n"
@@ -272,6 +273,7 @@ TEST(Design, UndoNamesNoFieldsOfAFileThatIsNoLongerRelated) {
     Document &document = designer.document();
     designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
     Editor &editor = editorOf(document);
+    const Parts copied = partsOf(document, editor.layout(), {editor.layout().objects.front().id});
     editor.change([](Layout &layout, Selection &) { layout.objects.clear(); });
     Relationship clients = *relationshipByName(document, "Clienti");
     Document &former = **relatedDocument(document, clients);
@@ -286,6 +288,11 @@ TEST(Design, UndoNamesNoFieldsOfAFileThatIsNoLongerRelated) {
     }
     editor.undo();
     EXPECT_TRUE(editor.layout().objects.empty());
+    Action action;
+    const auto pasted = objectsIn(document, copied);
+    ASSERT_TRUE(pasted);
+    EXPECT_EQ(pasted->front().field, fieldKeyByName(next, "Nome"));
+    EXPECT_FALSE(action.commit());
 }
 
 TEST(Design, ARelationshipIsNamedAfterItsFile) {
