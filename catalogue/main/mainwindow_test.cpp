@@ -580,6 +580,34 @@ TEST_F(Program, TheSubCollectionBelongsToTheCurrentItem) {
         << "an edited track has its numbers";
 }
 
+// Another program deletes the item whose tracks are shown: the list behind the window goes to the next one.
+TEST_F(Program, NoOtherItemGetsTheTracksOfADeletedOne) {
+    window->SelezionaRaccolta(2);
+    const QString owner = window->list()->field("AUD.ID").toString();
+    const QString others = "SELECT count(*) FROM AUDSUB WHERE AudID IS NOT " + owner;
+    const QString before = sql(others);
+    inDialogs({[&](QWidget *sub) {
+        EXPECT_EQ(sub->focusWidget()->objectName(), "txtSubAudNrBrano");
+        sub->findChild<QLineEdit *>("txtSubAudTitolo")->setText("x");
+        sql(QString("DELETE FROM MAIN WHERE RacID = %1; DELETE FROM AUD WHERE ID = %1; "
+                    "DELETE FROM AUDSUB WHERE AudID = %1")
+                .arg(owner));
+        for (int i = 0; i < 2; ++i)
+            ProgramTest::press(sub, "cmdAddNew");
+        ProgramTest::press(sub, "cmdEsci"); // has the keys when the window opens again, unless they are moved
+    }});
+    key(Qt::Key_F9);
+    EXPECT_EQ(user.messages.size(), 2);
+    EXPECT_EQ(sql(others), before);
+    EXPECT_EQ(sql("SELECT count(*) FROM AUDSUB WHERE AudID = " + owner), "0");
+
+    inDialogs({[](QWidget *sub) {
+        EXPECT_EQ(sub->focusWidget()->objectName(), "txtSubAudNrBrano");
+        sub->close();
+    }});
+    press("cmdSubRac");
+}
+
 TEST_F(Program, ASubCollectionThatTakesNoChangesCanStillBeLeft) {
     window->SelezionaRaccolta(2);
     for (const char *change : {"UPDATE", "DELETE"})

@@ -98,8 +98,9 @@ void frmSub::Carica(int collection) {
     const FormContext &master = mainWindow()->recordForm();
     setWindowTitle("Sottoraccolta " + sub.caption + " - " + master.shownText(0) + " " + master.shownText(1));
     dbSubCurr_.setDatabase(session().dbArchivio);
+    master_ = mainWindow()->list()->field(sub.masterKey);
     dbSubCurr_.setRecordSource("SELECT * FROM " + sub.query + " WHERE " + sub.subLink + "=" +
-                               mainWindow()->list()->field(sub.masterKey).toString());
+                               master_.toString());
     if (loaded_ >= 0) {
         ImpostaDataField(panel(), false);
         panel().window->hide();
@@ -112,6 +113,8 @@ void frmSub::Carica(int collection) {
     ConfiguraGriglia(collection, grdSub_);
     panel().window->show();
     AbilitazionePannello();
+    // Not where the last item's rows were left: that may be a button.
+    (panel().window->isEnabled() ? panel().field(0)->widget() : cmdAddNew_)->setFocus();
 }
 
 void frmSub::AbilitazionePannello() {
@@ -134,12 +137,19 @@ void frmSub::CreaNuovo(bool duplicate) {
         const FormContext &form = panel();
         const tRaccolta &sub = aRaccolte[loaded_];
         const QVariantList values = duplicate ? CopiaRecordCorrente(form) : QVariantList();
-        dbSubCurr_.addNew([&] {
-            if (duplicate)
-                IncollaRecord(form, values);
-            else
-                ImpostaValoriPredefiniti(form);
-            dbSubCurr_.recordset()->setField(sub.subLink, mainWindow()->list()->field(sub.masterKey));
+        auto &db = *session().dbArchivio;
+        db.transaction([&] {
+            const QString master = "SELECT 1 FROM " + sub.masterKey.section('.', 0, 0) + " WHERE ";
+            if (!db.value(master + sub.masterKey + " = ?", {master_}).isValid())
+                throw archive::Error(archive::Error::Missing, 3000 + archive::Error::Missing,
+                                     "Il record e' stato cancellato da un altro programma");
+            dbSubCurr_.addNew([&] {
+                if (duplicate)
+                    IncollaRecord(form, values);
+                else
+                    ImpostaValoriPredefiniti(form);
+                dbSubCurr_.recordset()->setField(sub.subLink, master_);
+            });
         });
         form.field(0)->widget()->setFocus();
     });

@@ -35,6 +35,7 @@ private:
     FormContext &panel() { return panels_.at(size_t(loaded_ - 8)); }
 
     int loaded_ = -1;
+    QVariant master_; // the number of the item whose rows these are, wherever the main list goes meanwhile
     forms::DataControl dbSubCurr_;
     forms::Grid *grdSub_;
     std::array<FormContext, 3> panels_;
