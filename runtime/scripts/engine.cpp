@@ -16,16 +16,19 @@ constexpr size_t MostCalls = 5000; // a script that calls itself without end
 constexpr size_t MostLoops = 1000; // within each other: more come from damaged steps only
 
 // What tells the person of a step's error, after the error's own text; 0 nothing.
-int alertAfter(int16_t error, int step) {
+int alertAfter(int16_t error, int step, bool isInLoop) {
     using namespace Fail;
     constexpr int16_t failures[] = {NoMemory,        UnknownStep,    NoFile,       NoScript,
                                     SortFieldHidden, FileInUse,      PrintFailed,  WrongImportData,
                                     DiskFull,        WriteProtected, TooManyFiles, NoPrinter};
     if (error == Fail::Stopped) return 1514;
-    // Else nobody gets out of a loop that makes records until there are enough, or deletes until none is
-    // left, or goes through a damaged file.
+    // Else nobody gets out of a loop that makes records until there are enough, deletes until none is left,
+    // changes one record after the other, or goes through a damaged file.
     if (error == Fail::NoAccess || error == FileDamaged || error == NoSolution) return 1516;
     if (deletesRecord(step) && (error == NotAvailable || error == RecordInUse)) return 1516;
+    if (isInLoop && step == Step::SetField &&
+        (error == FieldNotWritable || error == FieldHidden || error == RecordInUse || isRefusal(error)))
+        return 1516;
     if (error == WrongSortOrder || error == WrongReplacement) return 1517;
     return std::ranges::count(failures, error) ? 1516 : 0;
 }
@@ -224,6 +227,11 @@ bool Engine::runToEnd() {
     return true;
 }
 
+// Its own, or that of a script that performs this one.
+bool Engine::isInLoop() const {
+    return std::ranges::any_of(m_calls, [](const ScriptCall &call) { return !call.loops.empty(); });
+}
+
 // What the step before has left. False: the script does not go on now.
 bool Engine::heedError() {
     lastError = std::exchange(errors.last, int16_t(0));
@@ -232,7 +240,7 @@ bool Engine::heedError() {
         return false;
     }
     if (lastError == Fail::FindAgain) again();
-    const int step = errors.step, alert = alertAfter(lastError, step);
+    const int step = errors.step, alert = alertAfter(lastError, step, isInLoop());
     if (alert != 0 && m_mayStop && !m_capturesErrors) {
         constexpr int Halts = 2;
         showWork();

@@ -74,6 +74,7 @@ private:
     bool isHeld() const; // a dialog or an action has the word
     void slice();
     bool fetch(Step &step);
+    bool isInLoop() const;
     bool heedError();
     bool endCall();
     void worksOn(int document);

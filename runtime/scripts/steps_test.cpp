@@ -210,6 +210,33 @@ password ospite edit default
     EXPECT_EQ(solution.value("Nome"), "Ada");
 }
 
+// Else each of the records brings its message.
+TEST(Steps, ThatAreRefusedInALoopOfferToStop) {
+    Solution solution(R"(
+field Nome text
+field Sconto number
+layout Scheda
+  body 60
+    field Nome 10 10 200 18
+records 9
+  Nome: Ada
+script Nascosto
+  go to record first
+  loop
+    set Sconto = 5
+    go to record next or exit loop
+group Banco
+  field Sconto hidden
+password capo full access
+password banco edit default group Banco
+)");
+    const dialogs::People people;
+    const dialogs::User user({[] { dialogs::click(1); }, [] { dialogs::click(2); }});
+    solution.run("Nascosto");
+    EXPECT_EQ(state(), State::Idle);
+    EXPECT_EQ(solution.window().cursor().number(), 1);
+}
+
 // As where people type it.
 TEST(Steps, TellWhichRuleAValueBreaks) {
     Solution solution(R"(
