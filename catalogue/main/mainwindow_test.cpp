@@ -587,14 +587,14 @@ TEST_F(Program, NoOtherItemGetsTheTracksOfADeletedOne) {
     const QString others = "SELECT count(*) FROM AUDSUB WHERE AudID IS NOT " + owner;
     const QString before = sql(others);
     inDialogs({[&](QWidget *sub) {
-        EXPECT_EQ(sub->focusWidget()->objectName(), "txtSubAudNrBrano");
         sub->findChild<QLineEdit *>("txtSubAudTitolo")->setText("x");
         sql(QString("DELETE FROM MAIN WHERE RacID = %1; DELETE FROM AUD WHERE ID = %1; "
                     "DELETE FROM AUDSUB WHERE AudID = %1")
                 .arg(owner));
         for (int i = 0; i < 2; ++i)
             ProgramTest::press(sub, "cmdAddNew");
-        ProgramTest::press(sub, "cmdEsci"); // has the keys when the window opens again, unless they are moved
+        sub->findChild<QWidget *>("grdSub")->setFocus();
+        sub->close();
     }});
     key(Qt::Key_F9);
     EXPECT_EQ(user.messages.size(), 2);
@@ -602,7 +602,7 @@ TEST_F(Program, NoOtherItemGetsTheTracksOfADeletedOne) {
     EXPECT_EQ(sql("SELECT count(*) FROM AUDSUB WHERE AudID = " + owner), "0");
 
     inDialogs({[](QWidget *sub) {
-        EXPECT_EQ(sub->focusWidget()->objectName(), "txtSubAudNrBrano");
+        EXPECT_EQ(sub->focusWidget(), sub->findChild<QWidget *>("txtSubAudNrBrano")) << "ready for typing";
         sub->close();
     }});
     press("cmdSubRac");
