@@ -273,10 +273,10 @@ TEST(Design, NeitherUndoNorPastingNamesFieldsOfAFileThatIsNoLongerRelated) {
     Document &document = designer.document();
     designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
     Editor &editor = editorOf(document);
-    const Parts copied = partsOf(document, editor.layout(), {editor.layout().objects.front().id});
-    editor.change([](Layout &layout, Selection &) { layout.objects.clear(); });
     Relationship clients = *relationshipByName(document, "Clienti");
     Document &former = **relatedDocument(document, clients);
+    const Parts copied = partsOf(document, editor.layout(), {editor.layout().objects.front().id});
+    editor.change([](Layout &layout, Selection &) { layout.objects.clear(); });
     const std::string folder = document.path().substr(0, document.path().rfind('/'));
     Document &next = **openDocument(folder + "/Due.TB3");
     {

@@ -144,6 +144,7 @@ private:
     bool tabKey(const KeyPress &key);
     void clickTab(Point16 at);
     void takeTyped();
+    void followFields(); // others have come or gone while the person numbers them
     void endTabs(bool stores);
 
     Editor &m_editor;

@@ -26,6 +26,7 @@ DrawContent::DrawContent(DocumentWindow &window)
     takeView();
     m_editor.shownBy = this;
     m_editor.redraw = [this] {
+        followFields();
         if (m_tools) followTool(m_tools, m_editor);
         m_window.refresh();
         m_window.selectionChanged();

@@ -427,6 +427,22 @@ TEST_F(LayoutMode, TheQuestionOnTheTabOrderHasThreeAnswers) {
     EXPECT_EQ(answers.asked, (std::vector<int>{3650, 3650, 3650}));
 }
 
+TEST_F(LayoutMode, FieldsThatGoWhileTheTabOrderIsSetLeaveNoNumbersToOthers) {
+    designer.choose(23, 15);
+    designer.clickAt(at(20, 140)); // the second field
+    Layout without = *loadLayout(designer.document(), layout().key);
+    without.objects.erase(without.objects.begin());
+    {
+        Action action;
+        ASSERT_FALSE(saveLayout(designer.document(), without));
+        ASSERT_FALSE(action.commit());
+    }
+    designer.clickAt(at(20, 140));
+    designer.key(Qt::Key_Return);
+    ASSERT_EQ(layout().objects.size(), 1u);
+    EXPECT_EQ(layout().objects[0].data.tabOrder, std::vector<uint16_t>{1});
+}
+
 TEST_F(LayoutMode, PressedSeveralTimesTheTabOrderAsksOnce) {
     designer.choose(23, 15);
     designer.clickAt(at(20, 140));

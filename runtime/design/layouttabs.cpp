@@ -3,6 +3,7 @@
 
 #include <QPainter>
 #include <QScopedValueRollback>
+#include <algorithm>
 
 namespace design {
 
@@ -73,6 +74,19 @@ void DrawContent::takeTyped() {
     if (!m_tabs || !m_typed) return;
     if (!m_tabs->setNumber(*m_typed)) SysBeep();
     m_typed.reset();
+}
+
+// The objects of a layout that was read again are others.
+void DrawContent::followFields() {
+    if (!m_tabs) return;
+    TabNumbers now(layout());
+    const auto isSame = [](const TabNumbers::Place &a, const TabNumbers::Place &b) {
+        return a.id == b.id && a.repetition == b.repetition;
+    };
+    if (std::ranges::equal(now.places(), m_tabs->places(), isSame)) return;
+    m_tabs = std::move(now);
+    m_typed.reset();
+    followTabs(m_tools, *m_tabs);
 }
 
 void DrawContent::clickTab(Point16 at) {
