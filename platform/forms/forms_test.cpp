@@ -581,6 +581,11 @@ TEST(Dialog, AKeyHeldDownAnswersOneQuestion) {
     for (int i = 0; i < 3; ++i)
         press(i > 0);
     EXPECT_EQ(notes.toPlainText(), "\n\n\n");
+    open.setFocus();
+    press(false);
+    notes.setFocus();
+    press(true);
+    EXPECT_EQ(notes.toPlainText(), "\n\n\n") << "the key was held down on its way through the fields";
 }
 
 TEST(Dialog, HasAnOwnerAlsoWhileNoWindowIsActive) {

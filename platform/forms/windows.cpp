@@ -33,7 +33,7 @@ public:
 };
 
 // A key held down presses one button: what opens then is another question. In dialogs only a text of several
-// lines takes Return again and again.
+// lines takes Return again and again, and anywhere only the one where it was pressed.
 class HeldKeys : public QObject {
 public:
     using QObject::QObject;
@@ -42,11 +42,17 @@ public:
         const auto &key = *static_cast<QKeyEvent *>(event);
         const bool enter = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
         if (!enter && key.key() != Qt::Key_Space) return false;
-        const bool inDialog = qobject_cast<QDialog *>(static_cast<QWidget *>(object)->window());
-        return (qobject_cast<QAbstractButton *>(object) ||
-                (enter && inDialog && !qobject_cast<QPlainTextEdit *>(object))) &&
-               keys::isRepeat(key);
+        if (!keys::isRepeat(key)) {
+            pressedAt_ = object;
+            return false;
+        }
+        if (qobject_cast<QAbstractButton *>(object)) return true;
+        if (qobject_cast<QPlainTextEdit *>(object)) return enter && object != pressedAt_;
+        return enter && qobject_cast<QDialog *>(static_cast<QWidget *>(object)->window());
     }
+
+private:
+    QPointer<QObject> pressedAt_;
 };
 
 struct Flash {
