@@ -2,6 +2,7 @@
 #include "runtime/commands/fieldrows.h"
 #include "runtime/design/design.h"
 #include "runtime/design/fieldoptions.h"
+#include "runtime/design/layoutmode.h"
 #include "runtime/dialogs/names.h"
 #include "runtime/layouts/newfields.h"
 #include "runtime/upkeep/definitions.h"
@@ -279,6 +280,7 @@ private:
 };
 
 Failure defineFields(CommandCall &call) {
+    endTextEdit(*call.window); // its layout may have other objects afterwards
     Document &document = call.window->document();
     std::vector<Bytes> made = FieldDialog(document).run();
     std::erase_if(made, [&](const Bytes &field) {

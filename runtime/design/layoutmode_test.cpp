@@ -73,6 +73,21 @@ TEST_F(LayoutMode, TextsAreStoredWhereverOneGoesNext) {
     closeDocument(*closed);
 }
 
+// What is defined there changes the layout, and with it who has which id.
+TEST_F(LayoutMode, TextsAreStoredBeforeDefinitionsChange) {
+    size_t count = layout().objects.size();
+    for (const auto &command : {Do::DefineFields, Do::DefineRelationships, Do::DefineValueLists}) {
+        editor().tool = Tool::Text;
+        designer.clickAt(at(200, 60 + 30 * int(count)));
+        designer.type("Uno");
+        dialogs::User user({[&] {
+            EXPECT_EQ(loadLayout(designer.document(), layout().key)->objects.size(), ++count);
+            dialogs::click(2);
+        }});
+        designer.choose(command.menu, command.item);
+    }
+}
+
 TEST_F(LayoutMode, ATextBelowAllPartsStaysThereAndTheLastPartReachesIt) {
     editor().tool = Tool::Text;
     designer.clickAt(at(100, 380));

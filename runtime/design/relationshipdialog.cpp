@@ -1,6 +1,7 @@
 // Defining how records of other files belong to those of this one.
 #include "runtime/commands/fieldrows.h"
 #include "runtime/design/design.h"
+#include "runtime/design/layoutmode.h"
 #include "runtime/design/nameddialog.h"
 #include "runtime/dialogs/names.h"
 #include "runtime/documents/references.h"
@@ -208,6 +209,7 @@ Failure duplicate(Document &document, const Bytes &key) {
 }
 
 Failure define(CommandCall &call) {
+    endTextEdit(*call.window); // its layout may have other objects afterwards
     Document &document = call.window->document();
     NamedThings things;
     things.dialog = 8005;

@@ -1,6 +1,7 @@
 // Defining the lists of values that fields offer.
 #include "runtime/commands/fieldrows.h"
 #include "runtime/design/design.h"
+#include "runtime/design/layoutmode.h"
 #include "runtime/design/nameddialog.h"
 #include "runtime/dialogs/names.h"
 #include "runtime/documents/references.h"
@@ -166,6 +167,7 @@ Failure duplicate(Document &document, const Bytes &key) {
 }
 
 Failure define(CommandCall &call) {
+    endTextEdit(*call.window); // its layout may have other objects afterwards
     Document &document = call.window->document();
     NamedThings things;
     things.dialog = 8200;
