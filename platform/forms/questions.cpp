@@ -6,6 +6,7 @@
 #include <QFileDialog>
 #include <QKeyEvent>
 #include <QMessageBox>
+#include <QPointer>
 #include <QPrintDialog>
 #include <QPushButton>
 #include <QStandardPaths>
@@ -27,8 +28,13 @@ public:
         const ArrowPointer arrow;
         static const QMessageBox::Icon icons[] = {QMessageBox::NoIcon, QMessageBox::Warning,
                                                   QMessageBox::Question, QMessageBox::Critical};
-        QMessageBox box(icons[int(icon)], title, text, QMessageBox::NoButton, activeOwner());
+        const QPointer<QWidget> owner = activeOwner();
+        QMessageBox box(icons[int(icon)], title, text, QMessageBox::NoButton, owner);
         box.setTextFormat(Qt::PlainText);
+        // Some window managers give the keys to the main window instead of the one that asked.
+        QObject::connect(&box, &QDialog::finished, &box, [owner] {
+            if (owner) owner->activateWindow();
+        });
         if (!yesNo) {
             box.addButton("OK", QMessageBox::AcceptRole);
             box.exec();
