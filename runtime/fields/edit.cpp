@@ -281,7 +281,7 @@ Failure storeInEdit(RecordCursor &record, const CatalogKey &field, const FieldVa
 
 void keepBegun(const RecordCursor &record) {
     Edit &e = edit();
-    e.records.back() = {record, true};
+    e.records.back() = {record, true, true};
     setLastEntered(*record.document(), record.record());
     if (ActiveEdit::isInField(e.host) && e.object().portal >= 0) e.place.row = std::max(1, record.number());
 }

@@ -24,6 +24,7 @@ struct Edit : LiveField {
     struct Open {
         RecordCursor cursor;
         bool inEdit = false; // a new row's record begins when something is typed
+        bool begun = false;  // in the empty row, since that was entered
     };
 
     FieldHost *host = nullptr;

@@ -107,7 +107,9 @@ bool ActiveEdit::enterNext(FieldHost &host, bool forward) {
     const auto stays = [&] { return from.object >= 0 && e.host == &host && e.place == from; };
     int at = walk.indexOf(from);
     if (portal >= 0 && !host.findMode()) {
-        if (const auto place = walk.nextRow(at, portal, from.row)) return isThere(*place);
+        // Behind a new row comes the next new one, wherever the order has put the first.
+        const int row = forward && e.records.back().begun ? e.record().count() : from.row;
+        if (const auto place = walk.nextRow(at, portal, row)) return isThere(*place);
     }
     for (int tried = 0; tried < walk.count(); ++tried) {
         at = walk.step(at);

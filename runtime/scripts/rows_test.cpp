@@ -277,6 +277,20 @@ void sortByArticle(Solution &solution) {
     ASSERT_FALSE(action.commit());
 }
 
+// Else whoever adds rows quickly writes over those that are there.
+TEST(Rows, AreAddedOneAfterTheOtherWhereverTheyMove) {
+    std::string source = solutionWith({});
+    source.replace(source.find("rows 4"), 6, "rows 7");
+    Solution solution(source);
+    sortByArticle(solution);
+    ASSERT_TRUE(enterRow(solution.window(), 4));
+    for (const char *typed : {"Burro", "9", "Aglio", "7", "Zucca", "5"}) {
+        ASSERT_EQ(ActiveEdit::insert({TextType, {typed, {}, {}}}), 0);
+        ASSERT_TRUE(ActiveEdit::enterNext(solution.window(), true));
+    }
+    EXPECT_EQ(rowsOf(solution), "Aglio 7 Burro 9 Pane 1 Sale 2 Vino 8 Zucca 5 ");
+}
+
 // Each row goes to the end once it is left. The loop ends all the same, and the field in edit is where it
 // belongs.
 TEST(Rows, AreGoneThroughThoughTheyMove) {
