@@ -143,7 +143,7 @@ bool ActiveEdit::isChoosing() {
 void openList(bool selectAll) {
     Edit &e = edit();
     if (dropDown || e.kind != Edit::Typed || !e.text) return;
-    if (selectAll) {
+    if (selectAll && !e.modified) { // what was typed before it opened stays
         const Clipped clipped;
         e.text->QTESetSelect(0, EndOfText);
     }
@@ -156,7 +156,7 @@ void openList(bool selectAll) {
     inside->addWidget(dropDown->list.widget());
     fill();
     if (e.choices.empty()) return closeList();
-    dropDown->start = e.text->QTEGetSelStart();
+    dropDown->start = selectAll ? 0 : e.text->QTEGetSelStart();
     if (selectAll) selectTyped();
     place();
     dropDown->frame.show();

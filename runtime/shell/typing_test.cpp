@@ -426,6 +426,29 @@ record
     EXPECT_EQ(program.value("Luogo"), "Terra");
 }
 
+// A long step or a slow disk may hold the list back while people type on.
+TEST(Typing, LettersTypedBeforeAListOpensStay) {
+    Program program(R"(
+value list Codici
+  P01
+  P02
+field Nota text
+field Codice text
+layout Scheda
+  body 200
+    field Nota 10 10 200 18
+    field Codice 10 60 200 18 popup Codici
+record
+  Codice: vecchio
+)");
+    program.click("Nota");
+    ASSERT_TRUE(ActiveEdit::enterNext(program.window(), true));
+    QTest::keyClicks(program.keys(), "P");
+    program.settle();
+    program.type("02\t");
+    EXPECT_EQ(program.value("Codice"), "P02");
+}
+
 TEST(Typing, QuotesBecomeTypographicWhereTheFileWantsThem) {
     Program program("field Nome text\nrecord\n");
     for (const bool wanted : {false, true}) {
