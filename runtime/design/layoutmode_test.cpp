@@ -10,6 +10,7 @@
 #include <QListWidget>
 #include <QMenuBar>
 #include <QPushButton>
+#include <QTabBar>
 
 namespace design {
 namespace {
@@ -410,6 +411,21 @@ TEST_F(LayoutMode, ToolsAreReachedByKeyboard) {
     designer.choose(23, 23);
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
     EXPECT_EQ(designer.keys(), designer.window().window().widget());
+}
+
+TEST_F(LayoutMode, BackFromAnotherFileTheLayoutHasTheKeys) {
+    editor().select({id(0)});
+    QWidget *canvas = designer.window().window().widget();
+    QTemporaryDir folder;
+    const QString other = folder.filePath("Altra.TB3");
+    ASSERT_EQ(maker::make("field Nome text\n", other.toStdString()), "");
+    designer.shell().open({other});
+    designer.settle();
+    ASSERT_NE(designer.window().window().widget(), canvas);
+    designer.shell().frame().findChild<QTabBar *>()->setCurrentIndex(0);
+    designer.settle();
+    ASSERT_EQ(designer.window().window().widget(), canvas);
+    EXPECT_EQ(designer.keys(), canvas);
 }
 
 TEST_F(LayoutMode, DrawnFieldsHoldALine) {

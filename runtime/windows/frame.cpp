@@ -106,6 +106,9 @@ struct Frame::State : Observer {
     void frontChanged() {
         View *front = this->front();
         showFrontTitle();
+        // Else the first box beside its contents would have the keys.
+        const int id = front ? front->document().id() : shown;
+        if (std::exchange(shown, id) != id) front->window().widget()->setFocus();
         // What is typed elsewhere has to be accepted first. Asked later: the area is still about to change.
         if (front && ActiveEdit::isActive() && ActiveEdit::host() != front)
             startSoon(&frame, [this] { leaveOther(); });
@@ -167,6 +170,7 @@ struct Frame::State : Observer {
     QMdiArea *area;
     std::map<int, std::unique_ptr<View>> views;
     bool keptPress = false;
+    int shown = 0; // the file that was in front last
     QTimer timer;
 };
 
