@@ -102,8 +102,8 @@ public:
     static bool isWritable();
     static int row(); // the portal's row that is entered as a whole or holds the field; 0: none
     static bool isRow();
-    static void
-    followRow(); // others have come or gone, or they stand in another order: it is where its record is
+    // The row is where its record is: others may have come or gone, or their order has changed.
+    static void followRow();
     static bool takesKeys(); // a field or a row, not a record between its fields
 
     static bool key(const KeyPress &key); // false: not for the field
