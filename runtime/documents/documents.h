@@ -16,9 +16,9 @@
 //   fields.h     fields and their options
 //   references.h files that a file names
 //   dependencies.h  which fields follow from which
-//   relationships.h
-//   valuelists.h
-//   rights.h     passwords, privileges and groups
+//   relationships.h, missing.h  ways to other files; those that are not there
+//   valuelists.h, samevalue.h   what is offered, and whether a value is one of it
+//   rights.h, sight.h  passwords, privileges and groups; what the user may see of values made of others
 //   guestrights.h  the same for users of other machines
 //   scripts.h    stored scripts
 //   contents.h   what containers and graphics hold, as values
