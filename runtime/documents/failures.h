@@ -67,6 +67,7 @@ enum Number : int16_t {
     NoSuchPage = 604,
     WrongImportData = 700,
     NoTranslator = 711, // for a type of file
+    Utf16Text = 720,
     CannotCreateFile = 800,
     NoTemporaryFile = 801,
     CannotOpenFile = 802,

@@ -65,8 +65,6 @@ Text typeOfText(const std::string &path) {
     return firstQuotes == 0 || firstQuotes < firstCommas ? "MRGE" : "BASC";
 }
 
-constexpr int Utf16Text = 720;
-
 // What spreadsheets call "Unicode text".
 bool isUtf16(const std::string &path) {
     const std::string start = InFile(path).bytes(2);
@@ -91,7 +89,7 @@ Answer<std::unique_ptr<RowReader>> openRows(std::string_view type, const ReaderO
     const FileType *own = fileType(type);
     const auto translator = std::ranges::find(translators(), type, &Translator::code);
     if (own && own->isText && isUtf16(options.path))
-        reader = Failure(Utf16Text);
+        reader = Failure(Fail::Utf16Text);
     else if (own && own->isText && isBinary(options.path))
         reader = Failure(Fail::NoTranslator);
     else if (own && own->read)

@@ -9,8 +9,6 @@ namespace {
 
 using namespace documents;
 
-constexpr int Utf16Text = 720;
-
 const std::map<int, const char *> &reasons() {
     static const std::map<int, const char *> all{
         {Fail::NoMemory, "there is not enough memory"},
@@ -30,7 +28,7 @@ const std::map<int, const char *> &reasons() {
         {Fail::NotInList, "the value is not in the field's value list"},
         {Fail::AgainstFormula, "the value breaks the field's check"},
         {Fail::MustNotBeEmpty, "the field is required, and empty"},
-        {Utf16Text, "it is in UTF-16: save it as CSV or as UTF-8 text"},
+        {Fail::Utf16Text, "it is in UTF-16: save it as CSV or as UTF-8 text"},
         {Fail::CannotCreateFile, "the file cannot be made: is there room, and may you write there?"},
         {Fail::CannotOpenFile, "the file cannot be opened"},
         {Fail::DiskFull, "the disk is full"},
