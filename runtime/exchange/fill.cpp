@@ -77,8 +77,7 @@ public:
             const FieldDefinition field = found ? found->definition : FieldDefinition();
             const Column source =
                 used.size() < rows.columns().size() ? rows.columns()[used.size()] : Column();
-            if (found && !source.readable && !source.name.empty())
-                filled.unreadColumns.push_back(source.name);
+            if (found && !source.readable && !source.isHidden()) filled.unreadColumns.push_back(source.name);
             used.push_back(found && source.readable);
             m_columns.push_back({target.field, DataType(field.dataType), 0});
             if (used.back()) m_columns.back().repetitions = field.options & Repeating ? field.repetitions : 1;

@@ -25,9 +25,10 @@ struct Column {
     DataType type = TextType;
     int repetitions = 1;
     int width = 0;        // characters, where the format has fixed widths
-    bool readable = true; // else its values stay out; without a name it is one that a password hides
+    bool readable = true; // else its values stay out
     // Of fields of another solution:
     bool summary = false;
+    bool isHidden() const { return !readable && name.empty(); } // by a password
 };
 
 class RowReader {

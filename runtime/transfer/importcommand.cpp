@@ -188,8 +188,7 @@ private:
             if (!m_order[i].imports) continue;
             FieldDefinition definition;
             GetFieldDefinition(m_document, m_order[i].field, definition);
-            const bool isHidden = !columns()[i].readable && columns()[i].name.empty();
-            hidden |= isHidden || definition.state != FullAccess;
+            hidden |= columns()[i].isHidden() || definition.state != FullAccess;
             otherTypes |= (columns()[i].type == ContainerType) != (definition.dataType == ContainerType);
         }
         return (!otherTypes || questions().confirm(OtherTypes, {})) &&

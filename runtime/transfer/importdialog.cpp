@@ -116,13 +116,11 @@ private:
 
     // ---- The source's side
 
-    static bool isHidden(const exchange::Column &column) { return !column.readable && column.name.empty(); }
-
     // Page 0 has the names, the others the records that were read so far.
     void begin() {
         m_pages.assign(1, {});
         for (const exchange::Column &column : columns())
-            m_pages[0].push_back(isHidden(column) ? GetIndString(ImportTexts, NoAccessText) : column.name);
+            m_pages[0].push_back(column.isHidden() ? GetIndString(ImportTexts, NoAccessText) : column.name);
         m_atEnd = false;
         m_shown = 0;
         show(hasNames() ? 0 : 1);
@@ -153,7 +151,7 @@ private:
         }
         for (size_t i = 0; i < std::min(page.size(), columns().size()); ++i)
             if (!columns()[i].readable)
-                page[i] = GetIndString(ImportTexts, isHidden(columns()[i]) ? NoAccessText : UnreadableText);
+                page[i] = GetIndString(ImportTexts, columns()[i].isHidden() ? NoAccessText : UnreadableText);
         m_pages.push_back(std::move(page));
     }
 
