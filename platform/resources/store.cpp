@@ -226,9 +226,10 @@ private:
                      : option("caution") ? DialogTemplate::Caution
                                          : DialogTemplate::Dialog;
         addItem(alert, DialogItem::Static, 0, quoted(1000));
-        do
+        do {
             addItem(alert, DialogItem::Button, int(alert.items.size()), quotedNext() ? quoted() : "OK");
-        while (quotedNext()); // any other word is told as a mistake
+            if (option("default")) alert.defaultItem = alert.items.back().number;
+        } while (quotedNext()); // any other word is told as a mistake
         if (alert.kind == DialogTemplate::Dialog)
             alert.kind = alert.items.size() > 2 ? DialogTemplate::Caution : DialogTemplate::Stop;
     }

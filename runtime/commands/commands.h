@@ -77,6 +77,9 @@ inline bool showsDialog(const CommandCall &call) {
     return call.ask || call.step == 0;
 }
 
+// For whoever chose records in vain: the former ones would be taken for those that were meant.
+Failure showNoRecords(Document &document);
+
 CommandCall frontCall(); // for the window in front, as menus and keys make it
 
 // Fills the frame's menu bar and connects menus, keys and the windows' controls with the table.

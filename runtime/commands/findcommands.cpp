@@ -77,16 +77,15 @@ Failure goBack(DocumentWindow &window, const FieldPlace &place) {
     return failure;
 }
 
-// Nothing was found, or nothing was asked: what then.
-Failure findFailed(CommandCall &call, int16_t code, const FieldPlace &place) {
+// Nothing was found, or nothing was asked that can be looked for: what then.
+Failure findFailed(CommandCall &call, const Failure &why, const FieldPlace &place) {
     DocumentWindow &window = *call.window;
     Document &document = window.document();
-    const dialogs::FindFailed answer = dialogs::askFindFailed(code);
-    Failure failure;
-    if (answer == dialogs::FindFailed::Continue && code == Fail::NothingFound)
-        failure = inAction([&] { return showFoundSet(document, {}); }); // a script sees that there are none
-    else
-        failure = inAction([&] { return showAllRecords(document); });
+    const dialogs::FindFailed answer = dialogs::askFindFailed(why.code);
+    const bool hadCriteria = why.code == Fail::NothingFound || !why.field.field.empty();
+    const Failure failure = answer == dialogs::FindFailed::Continue && hadCriteria
+                                ? showNoRecords(document)
+                                : inAction([&] { return showAllRecords(document); });
     if (failure) return failure;
     if (answer == dialogs::FindFailed::Change) return goBack(window, place);
     if (!window.setMode(windows::Browse)) return Fail::Stopped;
@@ -105,10 +104,9 @@ Failure performFind(CommandCall &call) {
     }
     const Answer<std::vector<Bytes>> found = findRecords(document, requestsOf(document));
     if (!found) {
-        const int16_t code = found.failure().code;
-        if (code == Fail::NoCriteria) return findFailed(call, code, place);
-        if (code == Fail::Stopped && dialogs::isScriptRunning()) {
-            window.setMode(windows::Browse); // the requests are the script's, which ends here
+        if (found.failure().code == Fail::NoCriteria) return findFailed(call, found.failure(), place);
+        if (dialogs::isScriptRunning()) {
+            window.setMode(windows::Browse); // the requests are the script's: nobody corrects them
             window.recordsChanged();
         } else if (isFindMode(call)) {
             goBack(window, place); // what was typed is still there to be corrected
@@ -170,6 +168,13 @@ bool isOmitting(const CommandCall &call) {
 }
 
 } // namespace
+
+Failure showNoRecords(Document &document) {
+    if (document.recordCount() == 0) return {};
+    const Failure failure = inAction([&] { return showFoundSet(document, {}); });
+    if (DocumentWindow *window = windowOf(document)) window->recordsChanged();
+    return failure;
+}
 
 bool wantsAnotherRequest(DocumentWindow &window) {
     constexpr int AskAnother = 3304;

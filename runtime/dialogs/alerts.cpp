@@ -26,7 +26,7 @@ enum : int16_t {
     LastWarning = 3250,
     FirstChoice = 3400 // from here on "no" is an answer, not an error
 };
-constexpr int FirstUnrecorded = 3000; // these are for people, not for scripts
+constexpr int FirstUnrecorded = 3000; // these are for people, unless a step ends with them
 
 // Alerts and their buttons
 constexpr int NotWritten = 8, EndProgram = 2;
@@ -53,15 +53,17 @@ bool isShownAlways(int code) {
     return code >= FirstUnrecorded || std::ranges::count(shown, code) > 0;
 }
 
-// What was told to the user of a running script is no error for the script.
+// What was told to the user of a running script is no error for the script, as long as the step goes on.
 bool isRecorded(int code) {
     return belongsToDialog(code) ? !scriptErrors().asks : code < FirstUnrecorded;
 }
 
-int show(const DialogTemplate *source, const std::vector<Text> &texts, int cancelItem = 0) {
+int show(const DialogTemplate *source, const std::vector<Text> &texts) {
     Dialog dialog(source, texts);
     if (!dialog.widget()) return 0;
-    if (cancelItem != 0) dialog.setCancelItem(cancelItem);
+    // Whoever only wants to be rid of an alert chooses the same with either key.
+    if (source->kind != DialogTemplate::Dialog && source->defaultItem != 0)
+        dialog.setCancelItem(source->defaultItem);
     SysBeep();
     return dialog.next();
 }
@@ -122,8 +124,8 @@ void tellFileFailure(const std::string &path) {
 
 } // namespace
 
-int alert(int number, const std::vector<Text> &texts, int cancelItem) {
-    return show(GetDialog(number), texts, cancelItem);
+int alert(int number, const std::vector<Text> &texts) {
+    return show(GetDialog(number), texts);
 }
 
 ScriptErrors::ScriptErrors() {
@@ -161,7 +163,7 @@ void hideErrors(bool hidden) {
 void noteError(int code) {
     ScriptErrors &script = scriptErrors();
     if (!script.running || (code == Fail::Stopped && script.captured && script.last != 0)) return;
-    script.last = errorForScripts(code);
+    script.last = errorForScripts(code < 0 ? errorOfEngine(code) : code);
 }
 
 void People::report(const Failure &failure) {

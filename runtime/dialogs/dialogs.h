@@ -137,9 +137,9 @@ struct Up {        // counts as a dialog while it lives: for those of other libr
     Up &operator=(const Up &) = delete;
 };
 
-// The button chosen, from 1; Escape chooses the cancel button, else the first. 0: there is no such alert.
-// `cancelItem`: the button that cancels without saying so.
-int alert(int number, const std::vector<Text> &texts = {}, int cancelItem = 0);
+// The button chosen, from 1; Escape chooses the one that the template names as the default, else the cancel
+// button, else the first. 0: there is no such alert.
+int alert(int number, const std::vector<Text> &texts = {});
 
 // How errors are told while a script runs. The script engine has one, which the dialogs follow while it
 // lives.

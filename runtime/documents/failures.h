@@ -1,5 +1,5 @@
 // The numbers of failures. platform/resources/alerts.txt has the texts that people read for them; scripts see
-// those below 3000.
+// the one that a step ends with, and of those that it got over the ones below 3000.
 //
 //     return Fail::NoRecord;                          // as a Failure, or an Answer
 //     if (failure.code == Fail::Stopped) ...

@@ -15,22 +15,23 @@ constexpr uint32_t SliceTicks = 9; // between two looks at the windows and at Es
 constexpr size_t MostCalls = 5000; // a script that calls itself without end
 constexpr size_t MostLoops = 1000; // within each other: more come from damaged steps only
 
-// What tells the person of a step's error, after the error's own text; 0 nothing.
-int alertAfter(int16_t error, int step, bool isInLoop) {
+// Failures that scripts run into as a matter of course: the end of the records, nothing to paste, a command
+// that is off just now.
+bool isPassedOver(const Failure &failure) {
+    if (failure.code == Fail::NotAvailable || failure.code == Fail::NoParameter) return failure.about.empty();
+    return failure.code == Fail::NoRecord || failure.code == Fail::NothingThere;
+}
+
+// What lets the person stop the script, after the error's own text; 0 nothing. Every step that has failed
+// gets one, and a step that got over its error only where that was grave.
+int alertAfter(int16_t error, bool hasFailed) {
     using namespace Fail;
-    constexpr int16_t failures[] = {NoMemory,        UnknownStep,    NoFile,       NoScript,
-                                    SortFieldHidden, FileInUse,      PrintFailed,  WrongImportData,
-                                    DiskFull,        WriteProtected, TooManyFiles, NoPrinter};
+    constexpr int16_t grave[] = {NoMemory,        UnknownStep,    NoFile,       NoScript,
+                                 SortFieldHidden, FileInUse,      PrintFailed,  WrongImportData,
+                                 DiskFull,        WriteProtected, TooManyFiles, NoPrinter};
     if (error == Fail::Stopped) return 1514;
-    // Else nobody gets out of a loop that makes records until there are enough, deletes until none is left,
-    // changes one record after the other, or goes through a damaged file.
-    if (error == Fail::NoAccess || error == FileDamaged || error == NoSolution) return 1516;
-    if (deletesRecord(step) && (error == NotAvailable || error == RecordInUse)) return 1516;
-    if (isInLoop && step == Step::SetField &&
-        (error == FieldNotWritable || error == FieldHidden || error == RecordInUse || isRefusal(error)))
-        return 1516;
     if (error == WrongSortOrder || error == WrongReplacement) return 1517;
-    return std::ranges::count(failures, error) ? 1516 : 0;
+    return hasFailed || std::ranges::count(grave, error) ? 1516 : 0;
 }
 
 // What would change windows under a running script. Releases go through: they end what began before it.
@@ -86,6 +87,8 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
         messageChoice = 0;
         errors.last = 0;
         errors.ended = false;
+        m_hasFailed = false;
+        m_guards = {};
         m_putAway.clear();
     } else if (!m_calls.empty()) {
         // The last step of a script gives its place to the script that it starts.
@@ -227,11 +230,6 @@ bool Engine::runToEnd() {
     return true;
 }
 
-// Its own, or that of a script that performs this one.
-bool Engine::isInLoop() const {
-    return std::ranges::any_of(m_calls, [](const ScriptCall &call) { return !call.loops.empty(); });
-}
-
 // What the step before has left. False: the script does not go on now.
 bool Engine::heedError() {
     lastError = std::exchange(errors.last, int16_t(0));
@@ -240,11 +238,11 @@ bool Engine::heedError() {
         return false;
     }
     if (lastError == Fail::FindAgain) again();
-    const int step = errors.step, alert = alertAfter(lastError, step, isInLoop());
+    const int alert = alertAfter(lastError, std::exchange(m_hasFailed, false));
     if (alert != 0 && m_mayStop && !m_capturesErrors) {
-        constexpr int Halts = 2;
+        constexpr int GoesOn = 1;
         showWork();
-        if (dialogs::alert(alert, {stepName(step)}, Halts) == Halts) halt();
+        if (questions().choose(alert, {stepName(m_lastStep)}) != GoesOn) halt();
     }
     return m_state == State::Running;
 }
@@ -286,22 +284,22 @@ void Engine::run(const Step &step) {
     Document *document = documentById(m_calls.back().document);
     DocumentWindow *window = windowOf(*document);
     if (!window && Frame::current()) window = &showDocument(*document, false);
-    constexpr uint8_t control[] = {Step::Else, Step::EndIf, Step::EndLoop, Step::Remark};
-    if (!std::ranges::count(control, step.code) && !m_calls.back().staysBehind) worksOn(document->id());
+    if (!onlyStructures(step.code) && !m_calls.back().staysBehind) worksOn(document->id());
     const int id = document->id();
     StepCall call{*document, window, step, *this};
     m_wantedPause.reset();
     m_inStep = true;
-    const Failure failure = performStep(call);
+    const Failure failure = m_guards.perform(call);
+    m_lastStep = step.code;
+    m_hasFailed = failure && !isPassedOver(failure);
     // The person corrects the requests and goes on: then the step finds again.
     if (errors.last == Fail::FindAgain) pause();
     // The end of the records is what scripts look for.
-    if (failure.code == Fail::NoRecord) {
-        dialogs::noteError(Fail::NoRecord);
-    } else if (failure) {
+    if (failure && failure.code != Fail::NoRecord) {
         if (!errors.captured && failure.code != Fail::Stopped) showWork();
         report(id, failure);
     }
+    if (failure) dialogs::noteError(failure.code);
     m_inStep = false;
     if (m_wantedPause && !errors.ended) pause(*m_wantedPause);
 }
@@ -311,13 +309,13 @@ void Engine::run(const Step &step) {
 void report(int document, const Failure &failure) {
     constexpr int ReadOnlyNotice = 16, Plain = 9999;
     Document *file = documentById(document);
-    if (file && Fail::isRefusal(failure.code))
+    // A criterion's failure is about the field's name, where a value's has the field's own message.
+    if (file && Fail::isRefusal(failure.code) && failure.about != fieldName(*file, failure.field))
         if (const Answer<FieldRef> field = resolveField(*file, failure.field))
             return questions().report(
                 failure.told(Plain, dialogs::textOf(dialogs::refusalOf(*field->document, failure))));
     if (failure.code != Fail::NoAccess || !file || !file->readOnly()) return questions().report(failure);
     if (!Engine::one().errors.captured) questions().choose(ReadOnlyNotice, {file->title()});
-    dialogs::noteError(failure.code);
 }
 
 // ---- Going elsewhere

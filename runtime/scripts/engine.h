@@ -1,6 +1,7 @@
 // Which scripts are running, one called by the other, and which step comes next. Private to this folder.
 #pragma once
 
+#include "runtime/scripts/guards.h"
 #include "runtime/scripts/scripts.h"
 
 #include <QObject>
@@ -74,7 +75,6 @@ private:
     bool isHeld() const; // a dialog or an action has the word
     void slice();
     bool fetch(Step &step);
-    bool isInLoop() const;
     bool heedError();
     bool endCall();
     void worksOn(int document);
@@ -88,6 +88,9 @@ private:
     std::vector<int> m_held;          // windows, by the ids of their files
     std::vector<int> m_putAway;       // the same
     std::optional<int> m_wantedPause; // begins when the step is over
+    Guards m_guards;
+    int m_lastStep = 0;       // its code
+    bool m_hasFailed = false; // that one, so that the person may want to stop
     bool m_inStep = false;
     bool m_inSlice = false, m_frozen = false, m_capturesErrors = false, m_mayStop = true;
 };

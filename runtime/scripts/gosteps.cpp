@@ -166,16 +166,32 @@ Failure goToFieldStep(StepCall &call) {
     return shownAgain(call);
 }
 
-Failure goToRelatedStep(StepCall &call) {
+// The row in use, else the first related record. Absent: there is none to go to.
+static Answer<RecordCursor> relatedInUse(StepCall &call) {
     DocumentWindow &window = *call.window;
-    if (call.step.name.empty() || window.mode() != windows::Browse) return Fail::NotAvailable;
+    if (window.mode() != windows::Browse) return Fail::NotAvailable;
     if (!ActiveEdit::leave(Leave::Stay)) return Fail::NotAvailable; // the row may begin with what was typed
     const InUse used = inUse(window);
     if (!ActiveEdit::leave()) return Fail::NotAvailable;
-    const Answer<RecordCursor> related = used.isRowOf(call.step.name)
-                                             ? Answer<RecordCursor>(*used.row)
-                                             : RecordCursor::related(window.cursor(), call.step.name);
-    if (!related) return related.failed() ? related.failure() : Fail::NoRecord;
+    if (!used.isRowOf(call.step.name)) return RecordCursor::related(window.cursor(), call.step.name);
+    // From the empty row the others can still be shown.
+    const bool leads = !used.row->record().empty() || (call.has(Step::Refreshes) && used.row->count() > 0);
+    return leads ? Answer<RecordCursor>(*used.row) : Answer<RecordCursor>();
+}
+
+// The other file shows no records then, unless the person has to stay in one of them.
+static Failure leadNowhere(StepCall &call, const Failure &why) {
+    const Answer<Document *> file = relatedDocument(call.document, call.step.name);
+    const bool isEdited = file && ActiveEdit::isActive() && ActiveEdit::host() == windowOf(**file);
+    if (file && (!isEdited || ActiveEdit::leave()))
+        if (Failure failure = showNoRecords(**file)) return failure;
+    return why;
+}
+
+Failure goToRelatedStep(StepCall &call) {
+    if (call.step.name.empty()) return Fail::NotAvailable;
+    const Answer<RecordCursor> related = relatedInUse(call);
+    if (!related) return leadNowhere(call, related.failed() ? related.failure() : Fail::NoRecord);
     Document &file = *related->document();
     const Bytes record = related->record();
     DocumentWindow &other = showDocument(file, false);
@@ -288,7 +304,11 @@ Failure omitStep(StepCall &call) {
 Failure performFindStep(StepCall &call) {
     if (call.engine.state() == State::Idle && call.window->mode() != Find)
         return performCommand(call, Do::FindMode);
-    return performCommand(call, Do::PerformFind);
+    const Failure failure = performCommand(call, Do::PerformFind);
+    const bool goesOn = call.engine.state() == State::Running && !call.engine.errors.ended;
+    if (failure && goesOn && call.window->mode() == windows::Browse)
+        if (Failure unshown = showNoRecords(call.document)) return unshown;
+    return failure;
 }
 
 } // namespace scripts

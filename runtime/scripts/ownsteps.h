@@ -19,6 +19,9 @@ StepCommand stepCommand(int code);
 inline bool deletesRecord(int code) {
     return code == Step::DeleteRecord || code == Step::DeleteThisRecord;
 }
+inline bool onlyStructures(int code) { // it does nothing of its own
+    return code == Step::Else || code == Step::EndIf || code == Step::EndLoop || code == Step::Remark;
+}
 constexpr int NotNow = 1518; // the alert for a command that is off just now
 Failure performStep(StepCall &call);
 // In the field in edit, what the step replaces; or, where it names the field, the end that it adds to.

@@ -262,9 +262,9 @@ script Perso
         solution.run("Rotto");
         EXPECT_EQ(solution.value("Esito"), "") << "stopped";
     }
-    {
-        const auto escape = [] { QTest::keyClick(dialogs::front(), Qt::Key_Escape); };
-        const dialogs::User user({escape, escape});
+    for (const Qt::Key key : {Qt::Key_Escape, Qt::Key_Return}) {
+        const auto press = [key] { QTest::keyClick(dialogs::front()->focusWidget(), key); };
+        const dialogs::User user({press, press});
         solution.run("Rotto");
         EXPECT_EQ(solution.value("Esito"), "") << "whoever only wants to be rid of messages stops it too";
     }

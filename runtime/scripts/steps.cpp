@@ -91,6 +91,32 @@ Failure run(StepCall &call, const StepRow *row) {
     return row && row->run ? row->run(call) : runCommand(call, command);
 }
 
+// A step that is not available is passed over, unless later ones count on it: they would change other
+// records.
+Failure unavailable(StepCall &call, const Failure &failure) {
+    constexpr Step::Code onRecordsShown[] = {Step::DuplicateRecord,
+                                             Step::DeleteRecord,
+                                             Step::DeleteThisRecord,
+                                             Step::DeleteAllRecords,
+                                             Step::Omit,
+                                             Step::OmitSeveral,
+                                             Step::Sort,
+                                             Step::GoToRelated,
+                                             Step::GoToRow,
+                                             Step::Replace,
+                                             Step::LookUpAgain,
+                                             Step::ExportRecords,
+                                             Step::Print};
+    constexpr Step::Code others[] = {Step::NewRecord, Step::FindOmitted, Step::ModifyLastFind,
+                                     Step::ImportRecords, Step::SaveCopy};
+    const int code = call.step.code;
+    const bool showsNone = call.window && call.window->cursor().count() == 0;
+    if (showsNone && deletesRecord(code)) return Fail::NoRecord; // a loop that deletes ends here
+    const bool isTold =
+        std::ranges::count(others, code) || (!showsNone && std::ranges::count(onRecordsShown, code));
+    return isTold ? failure.told(NotNow, stepName(code)) : failure;
+}
+
 } // namespace
 
 void addSteps(std::span<const StepRow> rows) {
@@ -136,12 +162,8 @@ Failure performStep(StepCall &call) {
     errors.asks = !call.has(Step::WithoutDialog);
     errors.alwaysTold = row ? row->alwaysTold : int16_t(Fail::None);
     const Failure failure = run(call, row);
-    if (failure.code != Fail::NotAvailable || !deletesRecord(call.step.code)) return failure;
-    // A loop that deletes ends here.
-    const bool isNone =
-        call.engine.state() == State::Running && call.window && call.window->cursor().count() == 0;
-    // Others are passed over. Here a script would go on as if the record were gone.
-    return isNone ? Failure(Fail::NoRecord) : failure.told(NotNow, stepName(call.step.code));
+    const bool inScript = call.engine.state() == State::Running; // a button tells of any step
+    return inScript && failure.code == Fail::NotAvailable ? unavailable(call, failure) : failure;
 }
 
 void addOwnSteps() {

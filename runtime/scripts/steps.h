@@ -38,7 +38,7 @@ struct StepRow {
     bool needsWindow = true;
     Setting restores = Setting::None;
     // A failure that is told to the person even while the script captures errors, unless the step runs
-    // without its dialog; the script does not see it then.
+    // without its dialog.
     int16_t alwaysTold = Fail::None;
 };
 void addSteps(std::span<const StepRow> rows); // replaces those for the same codes

@@ -165,7 +165,7 @@ TEST(Steps, EndTheirProgressBeforeTheyTellThatTheyWereStopped) {
         recordsAtOnce = 1;
         solution.run("Prova");
         recordsAtOnce = 20'000;
-        EXPECT_EQ(person.openThen, std::vector{0}) << step;
+        EXPECT_EQ(person.openThen, (std::vector{0, 0})) << step; // how far it came, and whether to go on
     }
 }
 
@@ -259,6 +259,16 @@ script Prova
         told.push_back(toQString(failure.about));
     EXPECT_EQ(told, (std::vector<QString>{"Il valore del campo “Età” deve essere compreso tra “0” e “120”.",
                                           "Il codice ha una cifra."}));
+}
+
+// Neither the field's name alone nor its message, which is about values.
+TEST(Steps, TellWhatIsWrongWithACriterion) {
+    Solution solution(
+        Source + std::string("  perform find Nato ieri\nfield Nato date\n  unique\n  message \"Quando?\"\n"));
+    solution.run("Prova");
+    ASSERT_EQ(solution.answers.reports.size(), 1u);
+    EXPECT_EQ(solution.answers.reports[0].code, Fail::NoDate);
+    EXPECT_EQ(solution.answers.reports[0].alert, 0) << "the code's own text";
 }
 
 // As typing does.

@@ -91,7 +91,8 @@ record
         give(solution, "Comando", each.text);
         solution.answers.asked.clear();
         EXPECT_EQ(failureOf(solution, each.script), each.code);
-        EXPECT_EQ(!solution.answers.asked.empty(), each.asks);
+        EXPECT_EQ(solution.answers.asked.size(),
+                  size_t(each.asks) + (each.code != 0)); // and whether to go on
         const std::string expected = '[' + each.got.toStdString() + ']';
         EXPECT_TRUE(!*each.program || others.got(each.program) == expected) << expected;
         if (!each.asks) continue;
@@ -125,10 +126,11 @@ record
     {
         std::string told;
         const dialogs::User user({[&] {
-            for (const QLabel *label : dialogs::front()->findChildren<QLabel *>())
-                told += label->text().toStdString();
-            dialogs::click(1);
-        }});
+                                      for (const QLabel *label : dialogs::front()->findChildren<QLabel *>())
+                                          told += label->text().toStdString();
+                                      dialogs::click(1);
+                                  },
+                                  [] { dialogs::click(1); }}); // whether the script is to go on
         solution.run("Sito");
         EXPECT_NE(told.find("Apri indirizzo"), std::string::npos) << told;
     }

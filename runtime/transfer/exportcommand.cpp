@@ -88,11 +88,15 @@ Failure exportCommand(CommandCall &call) {
     }
     takeFormats(call.window->layout(), request);
     std::vector<Failure> remarks;
-    const Failure failure = exchange::exportRecords(document, request, remarks);
-    if (!failure)
-        for (const Failure &remark : remarks)
+    if (Failure failure = exchange::exportRecords(document, request, remarks)) return failure;
+    Failure cutOff; // a script must not take the file for all of its records
+    for (const Failure &remark : remarks) {
+        if (remark.code == Fail::TooManyRows)
+            cutOff = remark;
+        else
             questions().report(remark);
-    return failure;
+    }
+    return cutOff;
 }
 
 // Scripts hear from the command itself that there is nothing to export.

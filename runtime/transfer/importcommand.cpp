@@ -129,6 +129,15 @@ public:
     }
 
     Failure run() {
+        const Failure failure = takeRows();
+        // What a script does next is meant for the records that came in.
+        const bool inVain = failure.code != Fail::Stopped && !m_settings.replaces && m_filled.records.empty();
+        const Failure shown = inVain && dialogs::isScriptRunning() ? showNoRecords(m_document) : Failure();
+        return failure ? failure : shown;
+    }
+
+private:
+    Failure takeRows() {
         if (Failure failure = findFile()) return failure;
         if (Failure failure = m_source.open()) return failure;
         if (Failure failure = choose()) return failure;
@@ -138,7 +147,6 @@ public:
         return {};
     }
 
-private:
     Failure findFile() {
         const QFileInfo named(QString::fromStdString(m_call.file));
         m_source.type = m_settings.type;

@@ -1,0 +1,38 @@
+#include "runtime/scripts/guards.h"
+
+#include "runtime/scripts/ownsteps.h"
+
+namespace scripts {
+namespace {
+
+bool isInPreview(const StepCall &call) {
+    return call.window && call.window->mode() == Preview;
+}
+
+} // namespace
+
+Failure Guards::refusal(StepCall &call) const {
+    const int file = call.document.id();
+    if (deletesRecord(call.step.code) && m_withoutRow == file) return Fail::NoRecord;
+    if (call.step.code != Step::SetField || !isInPreview(call) || !m_paged.contains(file)) return {};
+    const Answer<FieldRef> field = resolveField(call.document, SplitCatalogKey(call.step.name));
+    if (field && field->definition.storageKind == FieldDefinition::Global) return {};
+    return Failure(Fail::NotAvailable).told(NotNow, stepName(call.step.code));
+}
+
+Failure Guards::perform(StepCall &call) {
+    const int file = call.document.id(), code = call.step.code; // the step may close the file
+    if (code == Step::PreviewMode) {
+        m_previewed.insert(file);
+        m_paged.erase(file);
+    }
+    if (code == Step::GoToRecord && isInPreview(call) && !m_previewed.contains(file)) m_paged.insert(file);
+    Failure failure = refusal(call);
+    if (!failure) failure = performStep(call);
+    // Who leaves a loop at the end of the rows knows that none is left.
+    const bool missedRow = code == Step::GoToRow && failure && !call.has(Step::ExitsLoop);
+    if (!onlyStructures(code)) m_withoutRow = missedRow ? file : 0;
+    return failure;
+}
+
+} // namespace scripts

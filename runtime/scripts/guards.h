@@ -1,0 +1,28 @@
+// Two ways in which a script comes to change a record that it cannot mean, though no step has failed aloud.
+// Private to this folder.
+//
+// - Deleting right behind a step that found no row would take the window's record: it gives 101 instead.
+// - In a preview that the script has not entered itself, going to records turns pages, and the record stays
+//   the same. From then on only global fields can be set there.
+#pragma once
+
+#include "runtime/scripts/steps.h"
+
+#include <set>
+
+namespace scripts {
+
+class Guards { // of one run, with the scripts that it performs
+public:
+    Failure perform(StepCall &call); // the step, unless it is one of these
+
+private:
+    Failure refusal(StepCall &call) const;
+
+    // Files, by their ids
+    int m_withoutRow = 0;      // where the step before found no row
+    std::set<int> m_previewed; // where a step has entered preview
+    std::set<int> m_paged;     // where pages were turned before that
+};
+
+} // namespace scripts
