@@ -75,13 +75,10 @@ FieldPlace placeOf(StepCall &call, const CatalogKey &field) {
 
 // Why a step cannot enter its field. Those that only look there do not mind that it cannot be changed.
 Fail::Number whyClosed(StepCall &call, const CatalogKey &field) {
-    constexpr Step::Code looking[] = {Step::GoToField, Step::GoToFieldToo, Step::Copy, Step::SelectAll,
-                                      Step::CheckSelection};
     const Answer<FieldRef> known = resolveField(call.document, field);
     if (known && known->definition.state == 0) return Fail::FieldHidden;
     const bool isShown = !objectsShowing(call.window->layout(), {field.relationship, field.field, 1}).empty();
-    return known && isShown && !std::ranges::count(looking, call.step.code) ? Fail::FieldNotWritable
-                                                                            : Fail::NoField;
+    return known && isShown && !onlyLooks(call.step.code) ? Fail::FieldNotWritable : Fail::NoField;
 }
 
 // What these put into a text comes behind what is there.
@@ -100,6 +97,12 @@ bool givesValue(int code) {
 }
 
 } // namespace
+
+bool onlyLooks(int code) {
+    constexpr Step::Code looking[] = {Step::GoToField, Step::GoToFieldToo, Step::Copy, Step::SelectAll,
+                                      Step::CheckSelection};
+    return std::ranges::count(looking, code) > 0;
+}
 
 void selectFor(StepCall &call) {
     EditRecord *text = ActiveEdit::text();

@@ -9,14 +9,20 @@ bool isInPreview(const StepCall &call) {
     return call.window && call.window->mode() == Preview;
 }
 
+// By the field that it names, else the one in edit.
+bool changesRecord(const StepCall &call) {
+    if (!stepCommand(call.step.code).inField || onlyLooks(call.step.code)) return false;
+    if (!call.has(Step::InField)) return ActiveEdit::isInField(call.window) && !ActiveEdit::isGlobal();
+    const Answer<FieldRef> field = resolveField(call.document, SplitCatalogKey(call.step.name));
+    return field && field->definition.storageKind != FieldDefinition::Global;
+}
+
 } // namespace
 
 Failure Guards::refusal(StepCall &call) const {
     const int file = call.document.id();
     if (deletesRecord(call.step.code) && m_withoutRow == file) return Fail::NoRecord;
-    if (call.step.code != Step::SetField || !isInPreview(call) || !m_paged.contains(file)) return {};
-    const Answer<FieldRef> field = resolveField(call.document, SplitCatalogKey(call.step.name));
-    if (field && field->definition.storageKind == FieldDefinition::Global) return {};
+    if (!m_paged.contains(file) || !isInPreview(call) || !changesRecord(call)) return {};
     return Failure(Fail::NotAvailable).told(NotNow, stepName(call.step.code));
 }
 

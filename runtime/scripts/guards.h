@@ -3,7 +3,7 @@
 //
 // - Deleting right behind a step that found no row would take the window's record: it gives 101 instead.
 // - In a preview that the script has not entered itself, going to records turns pages, and the record stays
-//   the same. From then on only global fields can be set there.
+//   the same. From then on only global fields can be changed there.
 #pragma once
 
 #include "runtime/scripts/steps.h"

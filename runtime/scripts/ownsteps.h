@@ -22,6 +22,7 @@ inline bool deletesRecord(int code) {
 inline bool onlyStructures(int code) { // it does nothing of its own
     return code == Step::Else || code == Step::EndIf || code == Step::EndLoop || code == Step::Remark;
 }
+bool onlyLooks(int code);    // into its field
 constexpr int NotNow = 1518; // the alert for a command that is off just now
 Failure performStep(StepCall &call);
 // In the field in edit, what the step replaces; or, where it names the field, the end that it adds to.

@@ -71,6 +71,7 @@ const Case Cases[] = {
     {"perform find Scadenza Sì", DeleteAll, 500, 1},
     {"find mode Scadenza Sì\nperform find", "browse\ndelete all records without dialog", 500, 1},
     {"capture errors on\nperform find Scadenza Sì", DeleteAll, 500},
+    {"capture errors on\nperform find Doppio !", DeleteAll, 400}, // duplicates need an index
     {"import vuoto.tab without dialog", "replace P = 9"},
     {"import nomi.mer without dialog", "replace P = 9"},
     {"capture errors on\nimport manca.tab without dialog", "replace P = 9", 100},
@@ -87,6 +88,7 @@ const Case Cases[] = {
      "Bruno 2 Carla 3 / Pane Vino "},
     // Pages are not records.
     {Raise, "beep", 101, 2, "Anna 2 Bruno 2 Carla 3 / Pane Vino ", "Anteprima"},
+    {"go to record last\ninsert result P = 7", "beep", 3, 1, AsBefore, "Anteprima"},
     {"go to record last\nbrowse\nset P = 7", "beep", 0, 0, "Anna 7 Bruno 2 Carla 3 / Pane Vino ",
      "Anteprima"},
     {"preview\ngo to record last\nset P = 7", "beep", 0, 0, "Anna 7 Bruno 2 Carla 3 / Pane Vino ",
