@@ -52,6 +52,19 @@ constexpr char DeleteAll[] = "delete all records without dialog",
                DeleteRows[] = "perform Svuota in Righe.TB3";
 constexpr char HidesPaid[] = "group Banco\n  field Pagato hidden\npassword capo full access\n"
                              "password banco edit create delete default group Banco\n";
+constexpr char EmptyRow[] = R"(relationship Nuove
+  file Righe.TB3
+  match Numero = Fattura
+  create related
+layout Entrata
+  body 200
+    portal Nuove 10 10 300 100 rows 4
+      field Nuove::Articolo 1 1 100 18
+script Sotto
+  go to layout Entrata
+  go to record 2
+  go to row last
+)";
 constexpr char Raise[] = "loop\n  set P = P + 1\n  go to record next or exit loop";
 
 struct Case {
@@ -59,7 +72,7 @@ struct Case {
     int error = 0;                 // that the steps leave
     int asks = 0;                  // how often the person may stop
     const char *goneOn = AsBefore; // the records of whoever does not
-    const char *before = nullptr;  // a script that leaves the window in its mode
+    const char *before = nullptr;  // a script that has left the window somewhere
     const char *more = "";         // of the solution
 };
 const Case Cases[] = {
@@ -67,6 +80,8 @@ const Case Cases[] = {
     {"go to related Righe only", DeleteRows, 101},
     {"go to related Righe", DeleteRows, 101},
     {"go to related Righe only", DeleteRows, 3, 1, AsBefore, "Anteprima"},
+    {"go to related Nuove", DeleteRows, 101, 0, AsBefore, "Sotto", EmptyRow},
+    {"go to related Nuove only", DeleteRows, 101, 0, "Anna 1 Bruno 2 Carla 3 / Vino ", "Sotto", EmptyRow},
     {"perform find Pagato Sì", DeleteAll, 202, 1, AsBefore, nullptr, HidesPaid},
     {"perform find Scadenza Sì", DeleteAll, 500, 1},
     {"find mode Scadenza Sì\nperform find", "browse\ndelete all records without dialog", 500, 1},
