@@ -156,7 +156,6 @@ private:
     QImage m_behind; // the objects without what moves over them, while the mouse is followed
     Place m_behindAt;
     Bytes m_opened; // the layout whose other files have been opened
-    Rect16 m_seen;  // of the canvas, when last asked
     Point16 m_pointer{-1, -1};
 
     std::unique_ptr<EditRecord> m_text;

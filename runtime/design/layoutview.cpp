@@ -90,8 +90,6 @@ Extent DrawContent::extent() {
     extent.width = settings.at.h + m_window.scrolled().h + units(std::min(width + Room, WidestLayout));
     extent.height =
         settings.at.v + m_window.scrolled().v + units(std::min(layout().height() + Room, HighestLayout));
-    if (extent.area != m_seen) m_window.refresh(); // the parts' names stand at its edge
-    m_seen = extent.area;
     return extent;
 }
 

@@ -295,6 +295,46 @@ TEST(Windows, ListsAreDrawnWhereTheyAreOutdatedOnly) {
     EXPECT_EQ(canvas.port().image(), whole) << "texts drawn over themselves look bold";
 }
 
+TEST(Windows, AtAnotherSizeNothingOfTheFormerOneStays) {
+    Program program(R"(
+field Nome text
+layout Elenco list
+  body 20
+    field Nome 10 1 200 18
+  footer 30 fill #2F6F73
+records 80
+  Nome: {n}
+)");
+    for (const Command mode : {Do::BrowseMode, Do::PreviewMode}) {
+        program.choose(mode.menu, mode.item);
+        for (const QSize size : {QSize(1300, 900), QSize(800, 500), QSize(1000, 700)}) {
+            program.shell().frame().resize(size);
+            program.settle();
+            const QImage seen = program.window().window().port().image().copy();
+            program.window().refresh();
+            program.settle();
+            EXPECT_TRUE(seen == program.window().window().port().image())
+                << mode.item << ": " << size.width();
+        }
+    }
+}
+
+TEST(Windows, APreviewThatChangedBehindADialogComesBack) {
+    Program program(Rentals);
+    program.choose(Do::PreviewMode.menu, Do::PreviewMode.item);
+    const QImage page = program.window().window().port().image().copy();
+    {
+        User user({[&] {
+                       tellChanged({{Change::Field, program.document().id(), {}, {}}});
+                   },
+                   [] { dialogs::click(1); }});
+        dialogs::Dialog(dialogs::makeTemplate("button 1 \"OK\"\n")).next();
+    }
+    program.shell().frame().idleNow();
+    program.settle();
+    EXPECT_TRUE(page == program.window().window().port().image());
+}
+
 TEST(Windows, TextsTakeTabsAndTheirStops) {
     Program program(Rentals);
     program.choose(Do::ShowTextRuler.menu, Do::ShowTextRuler.item);

@@ -69,6 +69,7 @@ private:
     QImage m_picture; // of the page, at the zoom
     int m_pictured = 0, m_picturedZoom = 0;
     bool m_soon = false;
+    bool m_putOff = false; // its time came during an action or a dialog
 };
 
 void PageContent::draw(Canvas &canvas) {
@@ -105,7 +106,8 @@ void PageContent::prepareSoon() {
         const std::shared_ptr<ContentHandler> held = weak.lock();
         if (!held) return;
         m_soon = false;
-        if (!Action::current() && !dialogs::isDialogUp()) prepare();
+        m_putOff = Action::current() || dialogs::isDialogUp();
+        if (!m_putOff) prepare();
     });
 }
 
@@ -204,8 +206,9 @@ bool PageContent::wheel(int distance) {
     return turnBy(distance < 0 ? 1 : -1, true);
 }
 
-// Until all pages are counted.
+// First the page that is seen, then until all are counted.
 void PageContent::idle() {
+    if (m_putOff) return prepareSoon();
     const std::shared_ptr<Pages> pages = m_pages;
     if (!pages || pages->isWhole()) return;
     QElapsedTimer time;

@@ -10,6 +10,7 @@
 #include <QButtonGroup>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QTimer>
 #include <algorithm>
 #include <cmath>
 
@@ -394,8 +395,13 @@ void TextRuler::follow(int origin) {
     m_scale->follow(origin);
 }
 
-// In a narrow window the rest keeps its size; the menus have what is left out.
+// The pane is being laid out: buttons that came or went now would begin that again in the middle of it.
 void TextRuler::resizeEvent(QResizeEvent *) {
+    QTimer::singleShot(0, this, [this] { showWhatFits(); });
+}
+
+// In a narrow window the rest keeps its size; the menus have what is left out.
+void TextRuler::showWhatFits() {
     const std::vector<QToolButton *> groups[] = {{m_units}, m_tabs, m_alignments, m_faces, {m_font}};
     int left = width() - m_controls->contentsMargins().left() - m_controls->contentsMargins().right() -
                m_size->width();

@@ -30,6 +30,7 @@ private:
     QToolButton *button(int item, Command command);
     QToolButton *popup(int item, int menu);
     void chooseUnits();
+    void showWhatFits();
 
     QToolButton *m_font, *m_size, *m_units;
     QHBoxLayout *m_controls;

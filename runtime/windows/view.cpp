@@ -79,7 +79,10 @@ View::View(Document &document, Frame &frame, QMdiArea &area)
     m_window->keyDown = [this](const KeyPress &key) { return this->key(key); };
     m_window->mouseMoved = [this](Point16 at) { showPointer(at); };
     m_window->wheel = [this](int distance, int modifiers) { wheel(distance, modifiers); };
-    m_window->resized = [this] { setExtent(); };
+    m_window->resized = [this] {
+        setExtent();
+        refresh(); // a footer stands at its edge, a page in its middle
+    };
     followDrags();
 
     m_records = RecordCursor(document, shownList(document));
