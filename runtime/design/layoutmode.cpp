@@ -28,7 +28,7 @@ DrawContent::DrawContent(DocumentWindow &window)
     m_editor.redraw = [this] {
         followFields();
         if (m_tools) followTool(m_tools, m_editor);
-        m_window.refresh();
+        m_window.contentChanged();
         m_window.selectionChanged();
     };
     m_editor.finish = [this] { endText(); };
@@ -36,6 +36,7 @@ DrawContent::DrawContent(DocumentWindow &window)
 }
 
 DrawContent::~DrawContent() {
+    if (m_editor.shownBy == this) m_editor.redraw = nullptr; // the window may have no content left to ask
     // A place being typed is stored while there is still a layout to store it in.
     if (m_tools && m_tools->isAncestorOf(m_tools->window()->focusWidget()))
         m_window.window().widget()->setFocus();
@@ -43,7 +44,7 @@ DrawContent::~DrawContent() {
     endText();
     leaveActive();
     m_editor.shownBy = nullptr;
-    m_editor.redraw = m_editor.finish = nullptr;
+    m_editor.finish = nullptr;
     m_editor.release();
     m_window.window().mouseMoved = nullptr;
     m_window.window().widget()->unsetCursor();

@@ -2,6 +2,7 @@
 #include "runtime/design/drawcontent.h"
 #include "runtime/documents/rights.h"
 #include "runtime/spelling/spelling.h"
+#include "runtime/windows/texttarget.h"
 
 #include "platform/toolbox/fonts.h"
 
@@ -10,7 +11,9 @@
 #include <QListWidget>
 #include <QMenuBar>
 #include <QPushButton>
+#include <QScrollBar>
 #include <QTabBar>
+#include <QToolButton>
 
 namespace design {
 namespace {
@@ -96,6 +99,22 @@ TEST_F(LayoutMode, ATextBelowAllPartsStaysThereAndTheLastPartReachesIt) {
     designer.key(Qt::Key_Escape);
     EXPECT_NEAR(rect(2).top, 380, 2);
     EXPECT_EQ(layout().height(), rect(2).bottom);
+}
+
+TEST_F(LayoutMode, BarsAndRulerFollowWhatIsChanged) {
+    QWidget &frame = designer.shell().frame();
+    designer.choose(Do::ShowTextRuler.menu, Do::ShowTextRuler.item);
+    CharStyle large;
+    large.text.size = 36;
+    ASSERT_EQ(textTarget(&designer.window()).setStyle(StyleSize, large), 0);
+    designer.settle();
+    EXPECT_EQ(frame.findChild<QToolButton *>("ruler1")->text(), "36") << "of the texts to come";
+
+    editor().select({id(1)});
+    ASSERT_TRUE(editor().moveBy(2000, 0));
+    designer.settle();
+    const QScrollBar *bar = frame.findChild<QScrollBar *>("horizontal");
+    EXPECT_GE(bar->maximum() + bar->pageStep(), rect(1).right);
 }
 
 TEST_F(LayoutMode, NewTextsLookLikeTheLastOne) {

@@ -152,6 +152,7 @@ private:
             text.store(object);
             growWithText(object, before);
         });
+        window->selectionChanged(); // with nothing selected nothing is drawn anew
         return Fail::None;
     }
 
