@@ -81,9 +81,17 @@ protected:
     void mouseMoveEvent(QMouseEvent *event) override {
         if (state->window.mouseMoved) state->window.mouseMoved(point(event->position()));
     }
+    // A touchpad tells of a notch in many little parts, and of moves to the side as no distance.
     void wheelEvent(QWheelEvent *event) override {
+        constexpr int Notch = QWheelEvent::DefaultDeltasPerStep;
         if (!state->window.wheel) return event->ignore();
-        state->window.wheel(event->angleDelta().y(), modifiers(event));
+        const int distance = event->angleDelta().y();
+        if (distance * turned < 0) turned = 0; // the other way begins anew
+        turned += distance;
+        const int notches = turned / Notch;
+        turned %= Notch;
+        for (int i = 0; i < std::abs(notches) && state; ++i)
+            state->window.wheel(notches > 0 ? Notch : -Notch, modifiers(event));
     }
 
     bool event(QEvent *event) override {
@@ -124,6 +132,7 @@ protected:
 
 private:
     State *state;
+    int turned = 0; // of the wheel, short of a notch
 
     static Point16 point(const QPointF &p) {
         return {int16_t(std::floor(p.x())), int16_t(std::floor(p.y()))};

@@ -58,7 +58,7 @@ public:
     std::function<void(const QRegion &outdated)> update;
     std::function<void(const MousePress &)> mouseDown; // StillDown() and mouse() follow it from here
     std::function<void(Point16)> mouseMoved;
-    std::function<void(int distance, int modifiers)> wheel; // 120 a notch, positive away from the user
+    std::function<void(int distance, int modifiers)> wheel; // each whole notch: 120 away, -120 towards
     std::function<bool(const KeyPress &)> keyDown;          // false: not for this window
     std::function<void(bool active)> activated;
     // Asked before another window comes in front of this one, by a click, a key or select(); not for

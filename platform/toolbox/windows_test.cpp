@@ -107,6 +107,31 @@ TEST_F(Windows, KeysAndClicksArriveWithTheirModifiers) {
     EXPECT_EQ(clicks[0].modifiers, CommandKey | RightButton);
 }
 
+TEST_F(Windows, TheWheelTellsOfWholeNotchesOnly) {
+    const struct {
+        const char *what;
+        std::vector<QPoint> turns;
+        std::vector<int> told;
+    } cases[] = {
+        {"a mouse", {{0, 120}, {0, -120}}, {120, -120}},
+        {"turned fast", {{0, -240}}, {-120, -120}},
+        {"short of a notch", {{0, 60}, {0, 59}}, {}},
+        {"a touchpad", {{0, 0}, {0, -90}, {0, -90}, {0, 0}, {0, -60}}, {-120, -120}},
+        {"to the side", {{120, 0}, {-240, 0}}, {}},
+        {"back again", {{0, 100}, {0, -120}}, {-120}},
+    };
+    for (const auto &[what, turns, expected] : cases) {
+        Window window(WindowKind::Document, area);
+        std::vector<int> told;
+        window.wheel = [&](int distance, int) { told.push_back(distance); };
+        for (const QPoint &by : turns) {
+            QWheelEvent turn({5, 5}, {5, 5}, {}, by, Qt::NoButton, {}, Qt::NoScrollPhase, false);
+            QCoreApplication::sendEvent(window.widget(), &turn);
+        }
+        EXPECT_EQ(told, expected) << what;
+    }
+}
+
 TEST_F(Windows, AnAreaFollowsTheMouseUntilItIsReleased) {
     Window window(WindowKind::Document, area);
     window.show();
