@@ -94,6 +94,8 @@ Parts partsOf(const std::function<const QMimeData *()> &data) {
     };
     const QString prefix = mimeOf("");
     for (const QString &format : now->formats()) {
+        // Some programs offer a "TEXT" of their own, which is not in our character set.
+        if (!isMedia(format.toStdString())) continue;
         const bool isOwn = format.startsWith(prefix) && format.size() == prefix.size() + 8;
         promise(isOwn ? QByteArray::fromHex(format.mid(prefix.size()).toLatin1()).toStdString()
                       : format.toStdString(),

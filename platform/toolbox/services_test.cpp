@@ -134,6 +134,17 @@ TEST(Clipboard, KeepsPartsAndSpeaksToOtherPrograms) {
     EXPECT_TRUE(GetScrap().types().empty());
 }
 
+// As programs offer a text under Wayland.
+TEST(Clipboard, AFormatOfOthersIsNotTakenForOurPartOfThatName) {
+    const QString text = QString::fromUtf8("Societ\u00e0 12 \u20ac");
+    auto *data = new QMimeData;
+    for (const char *format : {"text/plain", "TEXT", "STRING", "UTF8_STRING"})
+        data->setData(format, text.toUtf8());
+    QGuiApplication::clipboard()->setMimeData(data);
+    EXPECT_EQ(toQString(GetScrap().get("TEXT").value_or("")), text);
+    EXPECT_EQ(GetScrap().get("text/plain"), text.toStdString());
+}
+
 TEST(Clipboard, DropsReachTheWindowsTarget) {
     Window window(WindowKind::Document, nullptr);
     window.widget()->resize(100, 100);
