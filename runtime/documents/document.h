@@ -98,7 +98,7 @@ private:
 struct OpenOptions {
     bool readOnly = false;
     std::optional<Text> password = {}; // none: the file's own way, which may ask
-    Document *origin = nullptr; // the file that needs this one as a related file; its password is tried first
+    Document *origin = nullptr; // it needs this one: its password is tried first, its choice of formats holds
     Privilege needs = PrivilegeOpen; // PrivilegePrint when it opens only to print
     bool askPassword = false;        // even if the file has a default one
 };

@@ -299,6 +299,7 @@ Answer<Document *> openDocument(const std::string &path, const OpenOptions &opti
     auto data = std::make_unique<DocumentData>();
     data->path = uniquePath(path);
     if (Document *open = documentAt(data->path)) return open;
+    data->usesSystemFormats = options.origin && OpenFiles::data(*options.origin).usesSystemFormats;
     if (isOnHost(data->path)) return openOnHost(std::move(data), options);
     std::string version;
     if (formerFiles() && !engine::check(data->path, &version) && version.starts_with("Rud 2.")) {

@@ -67,18 +67,21 @@ void press(Qt::Key key) { // in the dialog in front
     QTest::keyClick(QApplication::focusWidget() ? QApplication::focusWidget() : dialogs::front(), key);
 }
 
+// From the next time that it is opened.
+void makeAmerican(Document &document) {
+    Action action;
+    IntlFormats american = SystemFormats();
+    american.dateOrder = MonthDayYear;
+    american.decimalSeparator = '.';
+    american.thousandsSeparator = ',';
+    FileSlot slot = document.write();
+    ASSERT_TRUE(DBPutRecord(slot, at::Formats, american));
+    ASSERT_FALSE(action.commit());
+}
+
 // Its formats become American, but people choose to see the computer's: 3/1 in the file is their 1 March.
 void showAsTheComputer(Program &program) {
-    {
-        Action action;
-        IntlFormats american = SystemFormats();
-        american.dateOrder = MonthDayYear;
-        american.decimalSeparator = '.';
-        american.thousandsSeparator = ',';
-        FileSlot slot = program.document().write();
-        ASSERT_TRUE(DBPutRecord(slot, at::Formats, american));
-        ASSERT_FALSE(action.commit());
-    }
+    makeAmerican(program.document());
     User user({[] { dialogs::click(1); }});
     program.restart();
 }
@@ -123,6 +126,57 @@ record
     choose(program, Do::InsertDate);
     program.type("\t");
     EXPECT_EQ(program.value("Giorno"), QDate::currentDate().toString("MM/dd/yyyy").toStdString());
+}
+
+TEST(Choosing, FilesOpenedFromAnotherTakeItsChoiceOfFormats) {
+    constexpr int OfComputer = 1, OfFile = 2;
+    const std::string files = R"(
+field Codice number
+relationship Righe
+  file Righe.TB3
+  match Codice = Cliente
+layout Scheda
+  body 100
+    field Codice 10 10 200 18
+record
+  Codice: 1
+file Righe.TB3
+field Cliente number
+field Giorno date
+file Prova.TB3
+)";
+    const struct {
+        const char *opened, *by;
+        int answer;
+    } cases[] = {
+        {"later", "", OfComputer},
+        {"later", "", OfFile},
+        {"for today's values",
+         "field Oggi number = DataOdierna + NumeroCasuale\nfield Ultimo date\n  lookup Odierne::Giorno\n"
+         "relationship Odierne\n  file Righe.TB3\n  match Oggi = Cliente\n",
+         OfComputer},
+        {"for the order", "open with script Ordina\nscript Ordina\n  sort by Righe::Giorno\n", OfComputer},
+    };
+    for (const auto &[opened, by, answer] : cases) {
+        Program program((files + by).c_str());
+        const auto related = [&]() -> Document & {
+            return **relatedDocument(program.document(), relationships(program.document())[0].key);
+        };
+        makeAmerican(related());
+        makeAmerican(program.document());
+        {
+            Action action; // the last time was on another day
+            FileSlot slot = program.document().write();
+            ASSERT_TRUE(DBDelete(slot, at::Today));
+            ASSERT_FALSE(action.commit());
+        }
+        User user({[answer = answer] { dialogs::click(answer); }});
+        for (const char *choice : {"just made", "kept"}) {
+            program.restart();
+            EXPECT_EQ(related().formatsInUse().dateOrder == MonthDayYear, answer == OfFile)
+                << "opened " << opened << ", with the choice " << choice;
+        }
+    }
 }
 
 TEST(Choosing, FindingInTheFormatsOfTheComputer) {

@@ -212,13 +212,18 @@ void addPreferenceCommands() {
     onAdjust(showFormatsItem);
 }
 
-void askFormats(Document &document) {
-    if (!document.hasForeignFormats() || dialogs::isScriptRunning()) return;
+bool askFormats(Document &document) {
+    if (!document.hasForeignFormats() || dialogs::isScriptRunning()) return false;
     const WindowStateRecord state = windowState(document);
-    if (!(state.flags & MayAsk)) return document.useSystemFormats(state.flags & UsesSystemFormats);
-    Dialog dialog(FormatsDialog, {document.title()});
-    dialog.setCancelItem(OfFile);
-    if (const Failure failure = useFormats(document, dialog.next() == OfSystem)) questions().report(failure);
+    if (state.flags & MayAsk) {
+        Dialog dialog(FormatsDialog, {document.title()});
+        dialog.setCancelItem(OfFile);
+        if (const Failure failure = useFormats(document, dialog.next() == OfSystem))
+            questions().report(failure);
+    } else {
+        document.useSystemFormats(state.flags & UsesSystemFormats);
+    }
+    return usesSystemFormats(document);
 }
 
 } // namespace shell

@@ -13,7 +13,7 @@ void loadPreferences(); // at the start; they hold at once
 void addPreferenceCommands();
 
 // A file may write numbers and dates in other ways than this computer. Asks once which ones to show, if it
-// does.
-void askFormats(Document &document);
+// does; true: the computer's.
+bool askFormats(Document &document);
 
 } // namespace shell

@@ -105,12 +105,18 @@ Failure openFile(const std::string &path, bool front = true) {
     constexpr int ReadOnlyNotice = 16, ReadElsewhereNotice = 18;
     OpenOptions options;
     options.askPassword = heldModifiers() & ShiftKey;
+    const size_t openBefore = openDocuments().size();
     const Answer<Document *> document = openOrRecover(path, options);
     if (!document) return document.failure();
     const int id = (*document)->id();
+    if (!windowOf(**document)) {
+        // Files opened from it take its choice; those that its order or its requests name came before that.
+        const bool ofSystem = askFormats(**document);
+        for (size_t i = openBefore + 1; i < openDocuments().size(); ++i)
+            openDocuments()[i]->useSystemFormats(ofSystem);
+    }
     followToday();
     if (!documentById(id)) return Fail::Stopped;
-    if (!windowOf(**document)) askFormats(**document);
     const bool isNew = !windowOf(**document);
     scripts::present(**document, front);
     if (const Document *open = documentById(id); isNew && open && open->readOnly())
