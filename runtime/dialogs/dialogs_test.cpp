@@ -247,7 +247,7 @@ button 2 "Annulla"
                close,
                [&] {
                    EXPECT_EQ(dialog.focused(), 5) << "it may not be left";
-                   QTest::keyClicks(item(5), "0,759");
+                   QTest::keyClicks(item(5), "0.759"); // on the keypad
                    QTest::keyClick(item(5), Qt::Key_Return);
                }});
     while (dialog.next() != 1) {

@@ -57,13 +57,13 @@ public:
     State validate(QString &text, int &) const override {
         if (text.size() > item.maxLength) return Invalid;
         if (!item.integers && !item.reals) return Acceptable;
+        const QLatin1Char separator(SystemFormats().decimalSeparator);
+        if (item.reals) text.replace('.', separator); // the numeric keypad types a point
         int minus = 0, separators = 0;
         for (const QChar c : text) {
             minus += c == '-';
-            separators += c == QLatin1Char(SystemFormats().decimalSeparator);
-            if (!c.isDigit() && !c.isSpace() && c != '-' &&
-                c != QLatin1Char(SystemFormats().decimalSeparator))
-                return Invalid;
+            separators += c == separator;
+            if (!c.isDigit() && !c.isSpace() && c != '-' && c != separator) return Invalid;
         }
         return minus > (item.least < 0) || separators > item.reals ? Invalid : Acceptable;
     }
