@@ -15,21 +15,18 @@ public:
 
     Failure read(const Bytes &field) {
         const std::vector<Bytes> records = recordsByKey(m_document);
-        std::vector<Bytes> keys(records.size(), m_keys.ofText({}));
+        m_keyAt.assign(records.size(), m_keys.ofText({}));
         Failure failure =
             readColumns(m_document, {field}, records, [&](size_t place, size_t, std::string_view text) {
-                keys[place] = m_keys.ofText(text, m_document);
+                m_keyAt[place] = m_keys.ofText(text, m_document);
             });
-        std::unordered_map<Bytes, size_t> first;
         const auto add = [&](size_t place, size_t, std::string_view text) {
             eachLineEntry({m_type, {Text(text), {}, {}}, 0, &m_document}, m_type, [&](const Bytes &entry) {
-                const auto [known, isNew] = first.try_emplace(entry, place);
+                const auto [known, isNew] = m_first.try_emplace(entry, place);
                 known->second = std::min(known->second, place);
             });
         };
         if (!failure) failure = readColumns(m_document, {m_through.relatedField}, records, add);
-        for (const auto &[entry, place] : first)
-            m_first.emplace(entry, First{place, std::move(keys[place])});
         return failure;
     }
 
@@ -37,25 +34,22 @@ public:
     const Bytes &of(std::string_view text, DataType type, Document &home) {
         const auto [known, isNew] = m_known.try_emplace(Text(text));
         if (!isNew) return known->second;
-        const First *best = nullptr;
+        size_t best = m_keyAt.size();
         const FieldValue value{type, {Text(text), {}, {}}, 0, &home};
         eachLineEntry(inFile(value, m_document), m_type, [&](const Bytes &entry) {
             const auto at = m_first.find(entry);
-            if (at != m_first.end() && (!best || at->second.place < best->place)) best = &at->second;
+            if (at != m_first.end()) best = std::min(best, at->second);
         });
-        return known->second = best ? best->key : m_keys.ofText({});
+        return known->second = best < m_keyAt.size() ? m_keyAt[best] : m_keys.ofText({});
     }
 
 private:
-    struct First {
-        size_t place;
-        Bytes key;
-    };
     Document &m_document;
     const Relationship &m_through;
     DataType m_type;
     const SortKeys &m_keys;
-    std::unordered_map<Bytes, First> m_first;
+    std::vector<Bytes> m_keyAt;                // by the place of the related record
+    std::unordered_map<Bytes, size_t> m_first; // the place for each entry; several may have the same
     std::unordered_map<Text, Bytes> m_known;
 };
 
