@@ -87,6 +87,7 @@ Failure withdrawView(Document &document, FileSlot lists) {
         tells = tells || isShown;
     }
     if (tells) gone.insert(gone.end(), {at::Found, at::Sorted, at::LastRecord});
+    if (OpenFiles::data(document).hasWrongOrder) gone.push_back(at::Sorted);
     for (const Bytes &key : gone)
         if (DBDelete(lists, key).failed()) return engineFailure(document.title());
     return {};

@@ -45,7 +45,8 @@ Text groupNames(Document &document); // by lines
 // The records found, their order and the requests outlast the closing of a file, and tell of values. All
 // records are shown again in `lists`, unsorted and from the first one, where another password has left them
 // and the user may not see every field, and, whoever left them, where they were found or sorted by what he
-// may not see, in this file or through one that is not open. Sort fields and criteria of that kind go.
+// may not see, in this file or through one that is not open. Sort fields and criteria of that kind go. So
+// does an order that the file was opened with, if it holds more or fewer records than are shown.
 Failure withdrawView(Document &document, FileSlot lists);
 // Takes the rights of another password, without a question; 3306: there is none such, 3307: it may not open
 // the file.
