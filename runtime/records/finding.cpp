@@ -41,6 +41,8 @@ private:
     Answer<Found> related(const CatalogKey &field, const Criterion &criterion);
     Answer<Found> joined(const Relationship &relationship, Document &other, const Found &there);
     Answer<Found> joinedAtOnce(const Relationship &relationship, Document &other, const Found &there);
+    Answer<Found> joinedBackwards(const Relationship &relationship, Document &other, const Found &there);
+    Answer<Found> joinedForwards(const Relationship &relationship, const Found &there);
     Answer<Found> sift(Document &document, const Bytes &field, DataType type, const Criterion &criterion,
                        const Found &among);
     Answer<Found> scan(Document &document, const Bytes &field, DataType type, const Criterion &criterion);
@@ -230,72 +232,83 @@ Answer<Found> Search::related(const CatalogKey &field, const Criterion &criterio
     return there ? joined(*relationship, **other, *there) : there;
 }
 
-// The same for many of them: their values first, then the records here that have one.
+// The records here that belong to some there: those whose portals show one of them.
+Answer<Found> Search::joined(const Relationship &relationship, Document &other, const Found &there) {
+    const FieldInfo *match = stateOf(m_document).definitions().field(relationship.masterField),
+                    *related = stateOf(other).definitions().field(relationship.relatedField);
+    if (!match) return Failure(Fail::WrongRelationship, {{}, relationship.masterField});
+    if (there.empty() || !related || !isIndexable(*related)) return Found(); // only stored values are matched
+    // Values are matched in the related field's type: the text 007 leads to the number 7, but 7 not back to
+    // it.
+    const bool leadsBack = isIndexable(*match) && match->definition.dataType == related->definition.dataType;
+    const bool areColumns = Column::suits(*match) && Column::suits(*related) && mayRead(other, *related);
+    if (areColumns && (!leadsBack || there.size() > ManyRelated))
+        return joinedAtOnce(relationship, other, there);
+    return leadsBack ? joinedBackwards(relationship, other, there) : joinedForwards(relationship, there);
+}
+
+// Their values first, then the records here that have one.
 Answer<Found> Search::joinedAtOnce(const Relationship &relationship, Document &other, const Found &there) {
     const auto typeOf = [](Document &document, const Bytes &field) {
         return DataType(stateOf(document).definitions().field(field)->definition.dataType);
     };
-    const DataType type = typeOf(m_document, relationship.masterField),
-                   from = typeOf(other, relationship.relatedField);
+    const DataType ownType = typeOf(m_document, relationship.masterField),
+                   type = typeOf(other, relationship.relatedField);
     std::unordered_set<Bytes> wanted;
     Failure failure =
         readColumns(other, {relationship.relatedField}, there, [&](size_t, size_t, std::string_view text) {
-            const FieldValue value{from, {Text(text), {}, {}}, 0, &other};
-            eachLineEntry(inFile(value, m_document), type, [&](const Bytes &entry) { wanted.insert(entry); });
+            eachLineEntry({type, {Text(text), {}, {}}, 0, &other}, type,
+                          [&](const Bytes &entry) { wanted.insert(entry); });
         });
     const Found all = recordsByKey(m_document);
     Found found;
+    const auto take = [&](size_t place, size_t, std::string_view text) {
+        bool isWanted = false;
+        eachLineEntry(inFile({ownType, {Text(text), {}, {}}, 0, &m_document}, other), type,
+                      [&](const Bytes &entry) { isWanted |= wanted.contains(entry); });
+        if (isWanted) found.push_back(all[place]);
+    };
     if (!failure)
-        failure =
-            readColumns(m_document, {relationship.masterField}, all,
-                        [&](size_t place, size_t, std::string_view text) {
-                            bool isWanted = false;
-                            eachLineEntry({type, {Text(text), {}, {}}, 0, &m_document}, type,
-                                          [&](const Bytes &entry) { isWanted |= wanted.contains(entry); });
-                            if (isWanted) found.push_back(all[place]);
-                        },
-                        {m_progress.get()});
+        failure = readColumns(m_document, {relationship.masterField}, all, take, {m_progress.get()});
     if (failure) return failure;
     inOrder(found);
     return found;
 }
 
-// The records here that belong to some there.
-Answer<Found> Search::joined(const Relationship &relationship, Document &other, const Found &there) {
-    const FieldInfo *match = stateOf(m_document).definitions().field(relationship.masterField);
-    if (!match) return Failure(Fail::WrongRelationship, {{}, relationship.masterField});
-    Found found;
-    if (!isIndexable(*match)) { // its values are not kept: every record has to be asked
-        RecordCursor cursor(m_document, AllRecords);
-        for (const Bytes &record : recordsByKey(m_document)) {
-            if (!goesOn()) return Fail::Stopped;
-            cursor.place(record);
-            const Answer<Records> rows = relatedRecords(cursor, relationship.key);
-            if (rows.failed()) return rows.failure();
-            const auto isThere = [&](const Bytes &row) {
-                return std::ranges::binary_search(there, row, KeyOrder());
-            };
-            if (rows && std::ranges::any_of((*rows)->records, isThere)) found.push_back(record);
-        }
-        return found;
-    }
-    const FieldInfo *related = stateOf(other).definitions().field(relationship.relatedField);
-    if (related && there.size() > ManyRelated && Column::suits(*match) && Column::suits(*related) &&
-        mayRead(other, *related))
-        return joinedAtOnce(relationship, other, there);
+// Each of their values is looked up in the index here.
+Answer<Found> Search::joinedBackwards(const Relationship &relationship, Document &other, const Found &there) {
+    const int repetitions = stateOf(other).definitions().field(relationship.relatedField)->repetitions();
     RecordCursor cursor(other, AllRecords);
+    Found found;
     for (const Bytes &record : there) {
         if (!goesOn()) return Fail::Stopped;
         cursor.place(record);
-        const Answer<FieldValue> value = getValue(cursor, {{}, relationship.relatedField});
-        if (value.failed()) return value.failure();
-        if (!value) continue;
-        const Answer<Found> some =
-            matchesOfLines(m_document, relationship.masterField, inFile(*value, m_document));
-        if (!some) return some;
-        found.insert(found.end(), some->begin(), some->end());
+        for (int repetition = 1; repetition <= repetitions; ++repetition) {
+            const Answer<FieldValue> value = getValue(cursor, {{}, relationship.relatedField, repetition});
+            if (value.failed()) return value.failure();
+            if (!value) continue;
+            const Answer<Found> some =
+                matchesOfLines(m_document, relationship.masterField, inFile(*value, m_document));
+            if (!some) return some;
+            found.insert(found.end(), some->begin(), some->end());
+        }
     }
     inOrder(found);
+    return found;
+}
+
+// Every record here is asked for its related ones.
+Answer<Found> Search::joinedForwards(const Relationship &relationship, const Found &there) {
+    const auto isThere = [&](const Bytes &row) { return std::ranges::binary_search(there, row, KeyOrder()); };
+    RecordCursor cursor(m_document, AllRecords);
+    Found found;
+    for (const Bytes &record : recordsByKey(m_document)) {
+        if (!goesOn()) return Fail::Stopped;
+        cursor.place(record);
+        const Answer<Records> rows = relatedRecords(cursor, relationship.key);
+        if (rows.failed()) return rows.failure();
+        if (rows && std::ranges::any_of((*rows)->records, isThere)) found.push_back(record);
+    }
     return found;
 }
 

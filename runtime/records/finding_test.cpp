@@ -246,6 +246,31 @@ TEST_F(Finding, ThroughRelationshipsToManyRecords) {
     }
 }
 
+// A record is found by what it shows of its related ones, whatever the keys are.
+TEST_F(Finding, ThroughKeysThatDoNotLeadBack) {
+    const CatalogKey code = data("Codice"), kind = data("Tipo"),
+                     unstored = calculation("Copia", "Testo", TextType, FieldDefinition::Calculation);
+    const CatalogKey third{{}, text.field, 3};
+    record({{name, "v"}, {kind, "Vite"}, {number, "7"}, {text, "007"}, {third, "8"}});
+    record({{name, "a"}, {code, "007"}});
+    record({{name, "b"}, {code, "x\r7"}});
+    record({{name, "c"}, {code, "8"}});
+    record({{name, "d"}, {number, "8"}});
+    const struct {
+        const char *keys;
+        CatalogKey own, related;
+        const char *found;
+    } cases[] = {
+        {"text to number", code, number, "ab"},
+        {"text to repetitions", code, text, "ac"},
+        {"number to repetitions of texts", number, text, "d"},
+        {"text to what is not stored", code, unstored, ""},
+    };
+    for (const auto &each : cases)
+        EXPECT_EQ(find({relate(each.keys, each.own, each.related), kind.field}, "Vite"), each.found)
+            << each.keys;
+}
+
 // Paths and titles: an index knows no more than their beginning.
 TEST_F(Finding, TextsThatBeginAlikeAreOthers) {
     const Text start(120, 'x');
@@ -412,6 +437,66 @@ TEST_F(Sorting, OrdersByFieldsListsAndDownwards) {
     EXPECT_EQ(sort({{text, ByList, added(byNumber), false, {}}}), "caebgdf");
     EXPECT_EQ(sort({{twice, Up, {}, false, {}}}).back(), 'g');
     EXPECT_EQ(sort({}), "404");
+}
+
+TEST_F(Sorting, ByARelatedRecordThatHasSeveralKeys) {
+    Solution agents("Agenti.TB3");
+    const CatalogKey agent = agents.data("Nome"), provinces = agents.data("Province"),
+                     province = data("Provincia");
+    agents.record({{agent, "Verdi"}, {provinces, "BO\rMO"}});
+    agents.record({{agent, "Bianchi"}, {provinces, "RE"}});
+    const Bytes through = relate("Agente", province, provinces, 0, agents.document);
+    for (const auto &[letter, where] :
+         {std::pair{"a", "BO"}, {"b", "MO"}, {"c", "RE"}, {"d", "BO"}, {"e", "MO"}})
+        record({{name, letter}, {province, where}});
+    EXPECT_EQ(sort({{{through, agent.field}, SortField::Up, {}, false, {}}}), "cabde");
+    reopen();
+    EXPECT_EQ(letters(recordsOf(*document, AllRecords)), "cabde");
+}
+
+TEST_F(Sorting, AnOrderOfOtherRecordsThanTheFoundOnesIsDropped) {
+    for (const char *letter : {"a", "b", "c", "d"})
+        record({{name, letter}, {number, letter[0] < 'c' ? "1" : "2"}});
+    const std::vector<Bytes> all = recordsOf(*document, AllRecords);
+    const Bytes top = Key({1}), second = Key({2}), x = engine::element("x"), y = engine::element("y"),
+                empty = engine::element("");
+    using Keys = std::vector<std::pair<Bytes, Bytes>>;
+    const auto withPageBelow = [&](const Bytes &entry) {
+        return Keys{{top + entry, second},
+                    {second + at::EndKey, top + entry},
+                    {second + x + all[2], {}},
+                    {second + y + all[0], {}},
+                    {second + y + all[1], {}}};
+    };
+    const Keys one{{top + x + all[2], {}}};
+    const struct {
+        const char *what;
+        Keys keys;
+        const char *shown;
+    } cases[] = {
+        {"whole", withPageBelow(x), "cab sorted"},
+        {"too few", one, "abc"},
+        {"too many", {one[0], {top + y + all[0], {}}, {top + y + all[1], {}}, {top + y + all[3], {}}}, "abc"},
+        {"records below an empty entry", {one[0], {top + empty + all[0], {}}, {top + y + all[1], {}}}, "abc"},
+        {"a page below an empty entry", withPageBelow(empty), "abc"},
+    };
+    const auto store = [&](const Keys &keys) {
+        Action action;
+        must(showFoundSet(*document, {all[0], all[1], all[2]}));
+        FileSlot file = document->write();
+        for (const auto &[key, datum] : keys)
+            ASSERT_TRUE(DBPut(file, at::Sorted + key, datum));
+        must(action.commit());
+    };
+    for (const auto &each : cases) {
+        store(each.keys);
+        for (const bool readOnly : {true, false}) {
+            reopen({.readOnly = readOnly});
+            const std::string shown = letters(recordsOf(*document, shownList(*document)));
+            EXPECT_EQ(shown + (sortState(*document) == SortState::Unsorted ? "" : " sorted"), each.shown)
+                << each.what << (readOnly ? ", read-only" : "");
+        }
+    }
 }
 
 TEST_F(Sorting, StaysWithTheFile) {
