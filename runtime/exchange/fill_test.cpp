@@ -103,9 +103,9 @@ TEST(Filling, NumbersWithTheirSignsAndExponentsStayWhatTheyAre) {
     People people;
     people.fill(people.put("a.tab",
                            "a\t\t\t(30,50)\nb\t\t\t1.020,00-\nc\t\t\t1,5E+03\nd\t\t\t-7,50\ne\t\t\t€ 5,00\n"
-                           "f\t\t\t(2 pezzi)\ng\t\t\t1.5E3\n"));
+                           "f\t\t\t(2 pezzi)\ng\t\t\t1.5E3\nh\t\t\t25,-\ni\t\t\t25-\n"));
     EXPECT_EQ(people.all(), "a|||-30,5|||\nb|||-1020|||\nc|||1500|||\nd|||-7,50|||\ne|||€ 5,00|||\n"
-                            "f|||(2 pezzi)|||\ng|||1500|||\n");
+                            "f|||(2 pezzi)|||\ng|||1500|||\nh|||25,-|||\ni|||-25|||\n");
 }
 
 TEST(Filling, ReplacesRowByRow) {

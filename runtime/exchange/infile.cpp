@@ -17,6 +17,11 @@ bool isDigit(int c) {
     return c >= '0' && c <= '9';
 }
 
+// Of a byte in any of the character sets: most beyond ASCII belong to letters.
+bool isLetterOrDigit(int c) {
+    return isDigit(c) || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= 0x80 && c <= 0xFF);
+}
+
 Failure openingFailure(const std::string &path, int error) {
     const Text name = toText(QString::fromStdString(std::filesystem::path(path).filename()));
     switch (error) {
@@ -154,16 +159,18 @@ void TextFile::skipLine() {
         c = next();
 }
 
-char separatorOfValues(const std::string &path) {
+namespace {
+
+struct Separators { // of a line
+    int semicolons = 0, commas = 0;
+    bool onlyDecimals = true; // no comma but one between the digits of a value
+};
+
+// Of the first lines that are not blank.
+std::vector<Separators> separatorsOf(TextFile &file) {
     constexpr size_t Lines = 100;
     constexpr int64_t Most = 1 << 18;
-    struct Line {
-        int semicolons = 0, commas = 0;
-        bool onlyDecimals = true; // no comma but one between the digits of a value
-    };
-    TextFile file(path, true);
-    if (file.toldSeparator()) return file.toldSeparator();
-    std::vector<Line> lines; // that are not blank
+    std::vector<Separators> lines;
     bool quoted = false, hasComma = false;
     for (int before = TextFile::LineEnd, c = file.next(); c != TextFile::End && file.position() < Most;
          before = c, c = file.next()) {
@@ -171,7 +178,7 @@ char separatorOfValues(const std::string &path) {
             if (lines.size() == Lines) break;
             lines.emplace_back();
         }
-        if (c == QuoteMark) quoted = !quoted;
+        if (c == QuoteMark) quoted = !quoted && !isLetterOrDigit(before); // 24" are inches
         if (quoted || (c != ';' && c != BetweenValues && c != TextFile::LineEnd)) continue;
         if (c == BetweenValues) {
             ++lines.back().commas;
@@ -181,24 +188,46 @@ char separatorOfValues(const std::string &path) {
         }
         hasComma = c == BetweenValues;
     }
-    // How many lines have as many of them as most have. Here and there in a single column they part nothing,
-    // but any number of titles may stand above a table.
-    const auto agreeing = [&](auto count) {
-        std::map<int, int64_t> linesWith;
-        for (const Line &line : lines)
-            if (count(line) > 0) ++linesWith[count(line)];
-        std::pair<int64_t, int> most;
-        for (const auto &[number, times] : linesWith)
-            most = std::max(most, {times, number});
-        const auto first = std::ranges::find(lines, most.second, count);
-        const bool isTable = 2 * most.first > lines.end() - first && (most.first > 1 || lines.size() == 1);
-        return isTable ? most.first : 0;
-    };
-    const int64_t semicolons = agreeing([](const Line &line) { return line.semicolons; }),
-                  commas = agreeing([](const Line &line) {
-                      return line.semicolons > 0 && line.onlyDecimals ? 0 : line.commas;
-                  });
-    return semicolons > commas ? ';' : BetweenValues;
+    return lines;
+}
+
+// What speaks for a separator, in lines.
+struct Evidence {
+    int64_t agreeing = 0; // have as many of it as most have
+    int64_t having = 0;   // have any
+    // Here and there in a single column it parts nothing, but any number of titles may stand above a table.
+    bool isTable = false;
+};
+
+template <class Count> Evidence evidenceIn(const std::vector<Separators> &lines, Count count) {
+    std::map<int, int64_t> linesWith;
+    for (const Separators &line : lines)
+        if (count(line) > 0) ++linesWith[count(line)];
+    std::pair<int64_t, int> most;
+    int64_t having = 0;
+    for (const auto &[number, times] : linesWith) {
+        most = std::max(most, {times, number});
+        having += times;
+    }
+    const auto first = std::ranges::find(lines, most.second, count);
+    return {most.first, having,
+            2 * most.first > lines.end() - first && (most.first > 1 || lines.size() == 1)};
+}
+
+} // namespace
+
+char separatorOfValues(const std::string &path) {
+    TextFile file(path, true);
+    if (file.toldSeparator()) return file.toldSeparator();
+    const std::vector<Separators> lines = separatorsOf(file);
+    const Evidence semicolons = evidenceIn(lines, [](const Separators &line) { return line.semicolons; }),
+                   commas = evidenceIn(lines, [](const Separators &line) {
+                       return line.semicolons > 0 && line.onlyDecimals ? 0 : line.commas;
+                   });
+    if (semicolons.isTable != commas.isTable) return semicolons.isTable ? ';' : BetweenValues;
+    if (semicolons.agreeing == commas.agreeing)
+        return semicolons.having > commas.having ? ';' : BetweenValues;
+    return semicolons.isTable && semicolons.agreeing > commas.agreeing ? ';' : BetweenValues;
 }
 
 // ---- Values
@@ -282,7 +311,7 @@ std::string usualNumber(std::string_view text, char decimal, char thousands) {
     text.remove_suffix(text.size() - (text.find_last_not_of(' ') + 1));
     if (text.find_first_not_of("0123456789+-.(") == 0) return {}; // most texts, at once
     const bool brackets = text.size() > 2 && text.front() == '(' && text.back() == ')';
-    const bool behind = text.size() > 1 && text.back() == '-';
+    const bool behind = text.size() > 1 && text.back() == '-' && isDigit(text[text.size() - 2]);
     if (brackets) text.remove_prefix(1);
     if (brackets || behind) text.remove_suffix(1);
     if ((brackets || behind) && !isDigit(text.front())) return {};

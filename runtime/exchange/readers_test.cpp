@@ -118,6 +118,13 @@ TEST(Readers, OddLinesLeaveTheOthersAsTheyAre) {
         {"Note\nbuono; secco\nrosso\nbianco\n", "Note/buono; secco/rosso/bianco/"},
         {"Nome,Anno,Voto,Lingue\nUno,1980,12,it;en\nDue,,5,it;fr\nTre,1990,,de;it\n4,,,it;de\n",
          "Nome|Anno|Voto|Lingue/Uno|1980|12|it;en/Due||5|it;fr/Tre|1990||de;it/4|||it;de/"},
+        {"Nome;Indirizzo;Note\nRossi;Via Roma, 1;x\nNeri;Via Po, 2\n",
+         "Nome|Indirizzo|Note/Rossi|Via Roma, 1|x/Neri|Via Po, 2/"},
+        {"Nome;Indirizzo;Note\nNeri;Via Po, 2\n", "Nome|Indirizzo|Note/Neri|Via Po, 2/"},
+        {"Nome,Lingue,Note\nUno,it;en,x\nDue,it;fr\n", "Nome|Lingue|Note/Uno|it;en|x/Due|it;fr/"},
+        {"Monitor 24\";199,90\nCavo;5,50\n", "Monitor 24\"|199,90/Cavo|5,50/"},
+        {"Tipo A\";1,5\n\"Tubo 2\"\", a, b\";2\n", "Tipo A\"|1,5/Tubo 2\", a, b|2/"},
+        {"25.-,3.5-\n", "25.-|n-3,5(3.5-)/"},
         {"\"1,234.56\",(1,234.50),12.50-,\"1,234\",\"1,23.4\",\"-123,456.5\"\n",
          "n1234,56(1,234.56)|(1|234.50)|n-12,5(12.50-)|1,234|1,23.4|n-123456,5(-123,456.5)/"},
     };
@@ -378,6 +385,9 @@ TEST(Readers, TablesTellWhatOfThemCannotBeRead) {
     };
     EXPECT_EQ(openFailure().code, Fail::NoFile);
     EXPECT_EQ(openFailure().about, "a.dbt");
+    put(folder, "a.dbt", "");
+    put(folder, "a.fpt", "");
+    EXPECT_EQ(openFailure().code, Fail::NoFile) << "empty files hold no memos";
 
     const auto unread = [&] {
         const auto reader = openRows("DBF ", {.path = path});

@@ -190,10 +190,12 @@ private:
         value.parts[2] = int16_t(year);
     }
 
+    // An empty file is none: it is what a copy that failed leaves behind.
     std::string beside(std::initializer_list<const char *> endings) const {
-        for (const char *ending : endings)
-            if (const std::string path = std::filesystem::path(m_path).replace_extension(ending); File(path))
-                return path;
+        for (const char *ending : endings) {
+            const std::string path = std::filesystem::path(m_path).replace_extension(ending);
+            if (!File(path).read(0, 1).empty()) return path;
+        }
         return {};
     }
 
