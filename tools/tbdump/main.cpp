@@ -91,7 +91,8 @@ int listRecords(const char *path, const char *password) {
     const Unread unread("tbdump");
     const OpenFile file(path, password);
     if (!file.document) return 1;
-    std::fputs(maker::describe(*file.document).c_str(), stdout);
+    const std::string text = maker::describe(*file.document);
+    std::fwrite(text.data(), 1, text.size(), stdout); // values may hold zero bytes
     return unread.result(0);
 }
 
