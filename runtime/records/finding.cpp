@@ -237,6 +237,8 @@ Answer<Found> Search::joined(const Relationship &relationship, Document &other, 
     const FieldInfo *match = stateOf(m_document).definitions().field(relationship.masterField),
                     *related = stateOf(other).definitions().field(relationship.relatedField);
     if (!match) return Failure(Fail::WrongRelationship, {{}, relationship.masterField});
+    if (!mayRead(m_document, *match))
+        return fieldFailure(Fail::FieldHidden, m_document, {{}, relationship.masterField});
     if (there.empty() || !related || !isIndexable(*related)) return Found(); // only stored values are matched
     // Values are matched in the related field's type: the text 007 leads to the number 7, but 7 not back to
     // it.

@@ -26,8 +26,8 @@ struct Request {
 };
 
 // By key. Requests are worked off in turn; when the first one omits, it takes from all records. Failed: 1 the
-// user stopped it, 400 nothing was asked, 202 for a field that the password hides, 500 to 508 for what is no
-// criterion.
+// user stopped it, 400 nothing was asked, 202 for a field that the password hides, or the key that leads to
+// it, 500 to 508 for what is no criterion.
 Answer<std::vector<Bytes>> findRecords(Document &document, const std::vector<Request> &requests);
 
 // The requests of find mode. Writing is part of an action.

@@ -31,6 +31,7 @@ TEST(Rights, AFileReadsItsOwnFieldsButPeopleDoNot) {
     Wages file;
     RecordCursor anna = file.record({{file.name, "Anna"}, {file.wage, "20"}, {file.hours, "2"}});
     file.record({{file.name, "Bice"}, {file.wage, "20"}, {file.hours, "1"}});
+    const CatalogKey byHiddenKey{file.relate("Ore pagate", file.wage, file.hours), file.name.field};
     file.hide(file.wage);
     EXPECT_EQ(file.set(anna, file.hours, "3"), 0);
     EXPECT_EQ(file.get(anna, file.due), "60") << "what follows from the hidden field stays right";
@@ -47,6 +48,7 @@ TEST(Rights, AFileReadsItsOwnFieldsButPeopleDoNot) {
         {"value", getValue(anna, file.wage).failure().code},
         {"index", indexedTexts(*file, file.wage.field, false).failure().code},
         {"find", findRecords(*file, {{{{file.wage, "20"}}}}).failure().code},
+        {"find through it", findRecords(*file, {{{{byHiddenKey, "Anna"}}}}).failure().code},
         {"relationship", RecordCursor::related(anna, file.colleagues).failure().code},
     };
     for (const auto &[way, code] : ways)
