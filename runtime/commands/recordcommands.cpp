@@ -65,7 +65,8 @@ Failure duplicateRow(CommandCall &call, const InUse &used) {
     });
     if (failure) return failure;
     window.refresh();
-    const int row = std::max(1, copy.number());
+    const int row = copy.number();
+    if (row == 0) return {}; // it is another master's
     const Layout &layout = window.layout();
     for (const TabPlace &place : layout.derived.tabOrder) {
         if (layout.objects[size_t(place.object)].portal != used.portal) continue;
@@ -129,7 +130,9 @@ Failure deleteRow(CommandCall &call, const InUse &used) {
     if (!isEmpty && call.ask && !questions().confirm(AskRelated)) return Fail::Stopped;
     if (!ActiveEdit::leaveFor(row)) return Fail::Stopped;
     forgetRow();
-    const Failure failure = inAction([&] { return row.number() > 0 ? deleteRecord(row) : Failure(); });
+    // One that was new may be gone already; one that is another master's by now is meant all the same.
+    const bool isThere = row.document() && RecordCursor(*row.document(), AllRecords).goTo(row.record());
+    const Failure failure = isThere ? inAction([&] { return deleteRecord(row); }) : Failure();
     window.refresh();
     return failure;
 }
@@ -243,6 +246,8 @@ Failure lookUp(CommandCall &call) {
     const FieldPlace place = ActiveEdit::place();
     const Text name = fieldName(document, field);
     if (!isLookedUpBy(document, field.field)) return {Fail::NoKeyField, field, name};
+    if (!ActiveEdit::leave(Leave::Stay)) return Fail::Stopped; // a row may begin with what was typed
+    const InUse used = inUse(window);
     if (!ActiveEdit::leave()) return Fail::Stopped;
     const Answer<FieldRun> run = runOver(window.document(), shown);
     if (!run) return run.failure();
@@ -257,7 +262,7 @@ Failure lookUp(CommandCall &call) {
         if (failure.code == Fail::Stopped && changed > 0)
             questions().choose(LookupStopped, {std::to_string(changed)});
     }
-    ActiveEdit::enter(window, place);
+    ActiveEdit::enterFor(window, place, used.target());
     ActiveEdit::keepListClosed();
     return failure;
 }

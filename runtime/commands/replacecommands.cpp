@@ -185,7 +185,7 @@ Failure replaceCommand(CommandCall &call) {
     if (used.target().record().empty()) return Fail::NoRecord;
     if (!ActiveEdit::leave()) return Fail::Stopped;
     const Failure failure = replaceIn(call, *target, used.record);
-    ActiveEdit::enter(*call.window, place);
+    ActiveEdit::enterFor(*call.window, place, used.target());
     ActiveEdit::keepListClosed();
     return failure;
 }

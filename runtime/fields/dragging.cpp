@@ -105,13 +105,16 @@ bool ActiveEdit::takesDrop(FieldHost &host, const RecordCursor &record, const Fi
 void ActiveEdit::drop(FieldHost &host, const FieldPlace &place, Point16 at, const Parts &parts,
                       int modifiers) {
     const bool moves = isDragging && isInField(&host) && edit().place == place && !(modifiers & CommandKey);
-    const bool forContainer = host.layout().objects[size_t(place.object)].dataType == ContainerType;
-    startSoon(host.window().widget(), [&host, place, at, moves, parts = takenFrom(parts, forContainer)] {
-        if (!enter(host, place)) return;
-        int16_t code = dropHere(parts, at, moves);
-        if (code == Fail::NothingThere) code = DoesNotFit;
-        if (code) questions().report({code, {}, {}});
-    });
+    const LayoutObject &object = host.layout().objects[size_t(place.object)];
+    const bool forContainer = object.dataType == ContainerType;
+    const int portal = object.portal;
+    startSoon(host.window().widget(),
+              [&host, place, portal, at, moves, parts = takenFrom(parts, forContainer)] {
+                  if (!storeBeforeRow(host, host.cursor(), portal, place.row) || !enter(host, place)) return;
+                  int16_t code = dropHere(parts, at, moves);
+                  if (code == Fail::NothingThere) code = DoesNotFit;
+                  if (code) questions().report({code, {}, {}});
+              });
 }
 
 } // namespace fields

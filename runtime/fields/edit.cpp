@@ -2,6 +2,7 @@
 #include "runtime/fields/edit.h"
 
 #include "runtime/records/criteria.h"
+#include "runtime/records/portalrows.h"
 
 #include <algorithm>
 
@@ -13,10 +14,15 @@ bool isSame(const RecordCursor &one, const RecordCursor &other) {
            one.isRequest() == other.isRequest();
 }
 
-// Of a related field that lies beside the portal, or in another one: the first related record.
-int rowOf(const Layout &layout, const LayoutObject &object, const FieldPlace &place) {
-    if (object.portal < 0) return 1;
-    return layout.objects[size_t(object.portal)].relationship == object.relationship ? place.row : 1;
+// Whether there is such a portal, with the records of this relationship as its rows.
+bool showsRows(FieldHost &host, int portal, const Bytes &relationship) {
+    return portal >= 0 && !relationship.empty() &&
+           host.layout().objects[size_t(portal)].relationship == relationship;
+}
+
+// 0: it is none of the portal's.
+int numberOfRow(const RecordCursor &row) {
+    return isNewRow(row) ? row.count() + 1 : row.number();
 }
 
 // ---- Storing, and what a person says when a value is refused
@@ -124,28 +130,39 @@ void closeField() {
 }
 
 void forget() {
+    Edit &e = edit();
     closeField();
-    edit().records.clear();
-    edit().host = nullptr;
+    if (e.host) e.host->redraw(e.host->area()); // its portals are in order again
+    e.records.clear();
+    e.host = nullptr;
 }
 
-// The related record that holds the field, or none yet, in a new row.
-Answer<RecordCursor> relatedRecord(const RecordCursor &master, const Bytes &relationship, int row) {
-    Answer<RecordCursor> found = RecordCursor::related(master, relationship, row);
+// The related record that holds the field, or none yet, in a new row. Beside its portal, or in another one,
+// it is the first one.
+Answer<RecordCursor> relatedRecord(FieldHost &host, const Bytes &relationship, int portal, int row) {
+    const RecordCursor &master = host.cursor();
+    const bool isRow = showsRows(host, portal, relationship);
+    const auto cursorOn = isRow ? RecordCursor::inPortal : RecordCursor::related;
+    Answer<RecordCursor> found = cursorOn(master, relationship, isRow ? row : 1);
     if (found || found.failed()) return found;
     const Answer<Relationship> through = relationship.empty()
                                              ? Answer<Relationship>()
                                              : documents::relationship(*master.document(), relationship);
     if (!through || !(through->options & Relationship::CreatesRelated))
         return Failure{Fail::NoRecord, {}, {}};
-    return RecordCursor::related(master, relationship, 0);
+    return cursorOn(master, relationship, 0);
+}
+
+void keepRowsOf(FieldHost &host, int portal) {
+    if (portal >= 0 && !host.findMode())
+        keepRows(host.cursor(), host.layout().objects[size_t(portal)].relationship);
 }
 
 void enterRefused();
 
 // Leaves what was edited, as far as the new place lies in other records, and opens those. `relationship`: of
-// the field, or of the row.
-Failure reach(FieldHost &host, const Bytes &relationship, int row) {
+// the field, or of the row. `portal`: that the place lies in, or -1.
+Failure reach(FieldHost &host, const Bytes &relationship, int portal, int row) {
     Edit &e = edit();
     const Failure refused{Fail::Stopped, {}, {}};
     if (isListOpen()) closeList();
@@ -156,12 +173,13 @@ Failure reach(FieldHost &host, const Bytes &relationship, int row) {
     Answer<RecordCursor> wanted;
     size_t keep = sameRecord ? 1 : 0;
     if (related) {
-        wanted = relatedRecord(host.cursor(), relationship, row);
+        wanted = relatedRecord(host, relationship, portal, row);
         if (!wanted) return wanted.failure();
         if (sameRecord && e.records.size() > 1 && e.records[1].cursor.relationship() == relationship &&
             e.records[1].cursor.record() == wanted->record())
             keep = 2;
     }
+    if (sameRecord) keepRowsOf(host, portal); // before a record that is left can move them
     if (!closeRecords(keep)) {
         enterRefused();
         return refused;
@@ -175,7 +193,10 @@ Failure reach(FieldHost &host, const Bytes &relationship, int row) {
             forget();
             return failure;
         }
+        keepRowsOf(host, portal);
     }
+    if (portal < 0) releaseRows(host.cursor());
+    if (keep == 2) e.record() = *wanted; // the same record, but it may have been reached beside the portal
     if (!related || keep == 2) return {};
     e.records.push_back({std::move(*wanted)});
     const Failure failure = open(e.records[1]);
@@ -281,9 +302,15 @@ Failure storeInEdit(RecordCursor &record, const CatalogKey &field, const FieldVa
 
 void keepBegun(const RecordCursor &record) {
     Edit &e = edit();
-    e.records.back() = {record, true, true};
+    e.records.back() = {record, true};
     setLastEntered(*record.document(), record.record());
-    if (ActiveEdit::isInField(e.host) && e.object().portal >= 0) e.place.row = std::max(1, record.number());
+    saveNew(*e.host); // else its rows would stay without it
+}
+
+void saveNew(FieldHost &host) {
+    if (!isNewRecord(host.cursor())) return;
+    Action action;
+    if (!saveEdit(host.cursor())) action.commit(); // what fails is told when the record is left
 }
 
 bool storeTyped(bool endsUndo) {
@@ -349,11 +376,12 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     if (host.cursor().record().empty() && !(isGlobal && isScriptRunning()))
         return false; // nothing is drawn there either
     // Only rows with a record, or the one for a new record; a request has one row.
-    if (object.portal >= 0 && place.row > (host.findMode() ? 1 : portalRowCount(host, object.portal)))
+    // What is stored may give the portal other rows.
+    if (object.portal >= 0 && (!leave(Leave::Stay) || place.row > portalRowCount(host, object.portal)))
         return false;
 
     if (const Failure failure =
-            reach(host, isGlobal ? Bytes() : object.relationship, rowOf(layout, object, place))) {
+            reach(host, isGlobal ? Bytes() : object.relationship, object.portal, place.row)) {
         // A click beyond the rows of a portal is no mistake.
         if (failure.code > Fail::Stopped && !(failure.code == Fail::NoRecord && object.portal >= 0))
             questions().report(failure);
@@ -378,10 +406,17 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     return true;
 }
 
+bool ActiveEdit::enterFor(FieldHost &host, FieldPlace place, const RecordCursor &record) {
+    if (!leave(Leave::Stay) || size_t(place.object) >= host.layout().objects.size()) return false;
+    if (showsRows(host, host.layout().objects[size_t(place.object)].portal, record.relationship()))
+        place.row = numberOfRow(record);
+    return place.row > 0 && enter(host, place);
+}
+
 bool ActiveEdit::enterRow(FieldHost &host, int portal, int row) {
     const Bytes relationship = host.layout().objects[size_t(portal)].relationship;
     if (host.findMode() || relationship.empty() || host.access() != FullAccess) return false;
-    if (const Failure failure = reach(host, relationship, row))
+    if (const Failure failure = reach(host, relationship, portal, row))
         return failure.code == Fail::NoRecord && leave();
     Edit &e = edit();
     if (e.record().record().empty()) return leave(); // the empty row below the last one
@@ -504,8 +539,8 @@ void ActiveEdit::followRow() {
     if (e.records.size() < 2 || row() == 0) return;
     const int portal = isRow() ? e.place.object : e.object().portal, misses = Quiet::misses();
     const RecordCursor &record = e.record();
-    if (e.host->layout().objects[size_t(portal)].relationship != record.relationship()) return;
-    const int now = isNewRow(record) ? record.count() + 1 : record.number();
+    if (!showsRows(*e.host, portal, record.relationship())) return;
+    const int now = numberOfRow(record);
     if (now == 0 || now == e.place.row || misses != Quiet::misses()) return;
     e.place.row = now;
     e.host->showRow(portal, now);

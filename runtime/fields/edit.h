@@ -24,7 +24,6 @@ struct Edit : LiveField {
     struct Open {
         RecordCursor cursor;
         bool inEdit = false; // a new row's record begins when something is typed
-        bool begun = false;  // in the empty row, since that was entered
     };
 
     FieldHost *host = nullptr;
@@ -99,6 +98,9 @@ bool isNewRow(const RecordCursor &record);
 Failure storeInEdit(RecordCursor &record, const CatalogKey &field, const FieldValue &value,
                     const Check &check = {});
 void keepBegun(const RecordCursor &record);
+// The window's record, if it is new, outlasts a kill from now on, as if it had been typed into. Not in an
+// Action.
+void saveNew(FieldHost &host);
 void startEditing(const MousePress *press); // once the place is known
 void load();                                // the stored value, into the text
 // A value as the text has it: people may see the formats of their computer, not the file's.

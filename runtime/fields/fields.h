@@ -3,6 +3,9 @@
 // A window lends it its canvas and its places (FieldHost) and hands it keys and clicks. While it is open, the
 // record layer reads the live text. Everything that may disturb it asks leave() first, and stays when that is
 // refused.
+//
+// A portal's rows keep their numbers from when it is entered until the record is left, or a field outside all
+// portals is entered: see records/portalrows.h.
 #pragma once
 
 #include "platform/toolbox/clipboard.h"
@@ -66,6 +69,9 @@ public:
     // Leaves what was edited before. False: the user stays there, or the place cannot be entered. A field
     // that may only be read can be entered too, to copy from it.
     static bool enter(FieldHost &host, const FieldPlace &place, const MousePress *press = nullptr);
+    // The same for a place that was taken earlier, when `record` held the field: in a portal it is that
+    // record's row, wherever that is now. False also when it has none any more.
+    static bool enterFor(FieldHost &host, FieldPlace place, const RecordCursor &record);
     // A row of a portal as a whole, to delete or duplicate its record.
     static bool enterRow(FieldHost &host, int portal, int row);
     // False: the user stays; field, text and selection are as before.
@@ -102,7 +108,7 @@ public:
     static bool isWritable();
     static int row(); // the portal's row that is entered as a whole or holds the field; 0: none
     static bool isRow();
-    // The row is where its record is: others may have come or gone, or their order has changed.
+    // The row is where its record is: others may have come or gone from elsewhere.
     static void followRow();
     static bool takesKeys(); // a field or a row, not a record between its fields
 
@@ -212,6 +218,9 @@ bool beginTypedRow();
 // A value for a field of the layout's file, or a related one, in the records in use. In an empty row it
 // begins the record, which stays in use. Not in an Action.
 Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &value);
+// Before a click or a drop in a row of the portal that is shown of `master`: stores what was typed outside
+// it. False: that was refused, or has brought another record to the row than the one that was seen there.
+bool storeBeforeRow(FieldHost &host, const RecordCursor &master, int portal, int row);
 // A button in a row was pressed: the row is in use until something else is entered, or forgetRow(). One that
 // was just typed is begun first. False: there is no record.
 bool useRow(FieldHost &host, int portal, int row);

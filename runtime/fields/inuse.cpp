@@ -16,16 +16,26 @@ struct Pressed { // the row whose button does its work
     }
 } pressed;
 
+Answer<RecordCursor> rowOf(FieldHost &host, const RecordCursor &master, int portal, int row) {
+    return RecordCursor::inPortal(master, host.layout().objects[size_t(portal)].relationship, row);
+}
+
 } // namespace
+
+bool storeBeforeRow(FieldHost &host, const RecordCursor &master, int portal, int row) {
+    if (portal < 0 || host.findMode() || !ActiveEdit::isActive()) return true;
+    const bool isShown = master.record() == host.cursor().record();
+    if (isShown && inUse(host).portal == portal) return true;
+    const auto there = [&] { return rowOf(host, master, portal, row).valueOr({}).record(); };
+    const Bytes seen = there();
+    return ActiveEdit::leave(isShown ? Leave::Stay : Leave::Record) && there() == seen;
+}
 
 bool useRow(FieldHost &host, int portal, int row) {
     forgetRow();
-    const Bytes &relationship = host.layout().objects[size_t(portal)].relationship;
-    Answer<RecordCursor> found = RecordCursor::related(host.cursor(), relationship, row);
-    const bool isTyped = ActiveEdit::isInField(&host) && edit().object().portal == portal &&
-                         edit().place.row == row && isNewRow(edit().record());
-    // Once it is begun, the order may put it elsewhere: only the edit knows it.
-    if (!found && isTyped && beginTypedRow()) found = edit().record();
+    const InUse used = inUse(host);
+    if (used.portal == portal && used.number == row && !beginTypedRow()) return false;
+    const Answer<RecordCursor> found = rowOf(host, host.cursor(), portal, row);
     if (!found || found->record().empty()) return false;
     pressed = {&host, host.layout().key, portal, *found};
     return true;
@@ -92,7 +102,10 @@ Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &val
                       : setValue(record, field, value);
     });
     if (failure) return failure;
-    if (begins) keepBegun(record);
+    if (begins)
+        keepBegun(record);
+    else if (!isGlobal)
+        saveNew(host);
     if (follows && e.text && (isShown || stored() != before)) e.stored();
     if (begins) e.host->redraw(e.host->area());
     return {};

@@ -9,7 +9,7 @@ int portalRowCount(FieldHost &host, int portal) {
     if (host.findMode()) return 1;
     const Layout &layout = host.layout();
     const LayoutObject &object = layout.objects[size_t(portal)];
-    const Answer<RecordCursor> related = RecordCursor::related(host.cursor(), object.relationship);
+    const Answer<RecordCursor> related = RecordCursor::inPortal(host.cursor(), object.relationship);
     const int records = related ? related->count() : 0, shown = portalRows(layout, portal).count;
     if (records >= shown && !(object.portalFlags & Scrolls)) return shown;
     Document &document = *host.cursor().document();
@@ -107,9 +107,7 @@ bool ActiveEdit::enterNext(FieldHost &host, bool forward) {
     const auto stays = [&] { return from.object >= 0 && e.host == &host && e.place == from; };
     int at = walk.indexOf(from);
     if (portal >= 0 && !host.findMode()) {
-        // Behind a new row comes the next new one, wherever the order has put the first.
-        const int row = forward && e.records.back().begun ? e.record().count() : from.row;
-        if (const auto place = walk.nextRow(at, portal, row)) return isThere(*place);
+        if (const auto place = walk.nextRow(at, portal, from.row)) return isThere(*place);
     }
     for (int tried = 0; tried < walk.count(); ++tried) {
         at = walk.step(at);

@@ -121,7 +121,7 @@ private:
         if (isNew) {
             const Painting painting(m_quiet);
             const int misses = Quiet::misses();
-            known->second = RecordCursor::related(m_cursor, relationship);
+            known->second = RecordCursor::inPortal(m_cursor, relationship);
             if (misses != Quiet::misses()) m_leftOut.insert(relationship);
         }
         return known->second ? &*known->second : nullptr;

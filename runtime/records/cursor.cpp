@@ -11,9 +11,10 @@ struct RecordCursor::Place {
     Bytes list, record, relationship;
     std::shared_ptr<const RecordCursor> master, chosen;
     int near = 0; // index where the record was last seen
+    Answer<Records> (*rowsOf)(const RecordCursor &master, const Bytes &relationship) = relatedRecords;
 
     Records order(const RecordCursor &cursor) const {
-        if (master) return relatedRecords(*master, relationship).valueOr(nullptr);
+        if (master) return rowsOf(*master, relationship).valueOr(nullptr);
         Document *file = cursor.document();
         return file ? stateOf(*file).order(list) : nullptr;
     }
@@ -77,11 +78,22 @@ Answer<RecordCursor> RecordCursor::related(const RecordCursor &master, const Byt
     RecordCursor cursor(**other, at::RelatedRecords + master.record() + relationship);
     cursor.m_place->relationship = relationship;
     cursor.m_place->master = std::make_shared<RecordCursor>(master);
-    if (row == 0) return cursor;
-    const Answer<Records> records = relatedRecords(master, relationship);
+    return cursor.onRow(row);
+}
+
+Answer<RecordCursor> RecordCursor::inPortal(const RecordCursor &master, const Bytes &relationship, int row) {
+    Answer<RecordCursor> cursor = related(master, relationship, 0);
+    if (!cursor) return cursor;
+    cursor->mine().rowsOf = portalRecords;
+    return cursor->onRow(row);
+}
+
+Answer<RecordCursor> RecordCursor::onRow(int row) {
+    if (row == 0) return *this;
+    const Answer<Records> records = m_place->rowsOf(*master(), relationship());
     if (records.failed()) return records.failure();
-    if (!cursor.goTo(row)) return {};
-    return cursor;
+    if (!goTo(row)) return {};
+    return *this;
 }
 
 RecordCursor::Place &RecordCursor::mine() {

@@ -19,6 +19,9 @@ public:
     // none. Row 0 stands on none: storing a value there makes a new related record, where the relationship
     // allows it.
     static Answer<RecordCursor> related(const RecordCursor &master, const Bytes &relationship, int row = 1);
+    // The same as a portal has them, see portalrows.h: for whatever shows, counts or addresses its rows. A
+    // matching value that is still being typed does not count.
+    static Answer<RecordCursor> inPortal(const RecordCursor &master, const Bytes &relationship, int row = 1);
 
     Document *document() const; // null when the file has been closed
     const Bytes &list() const;
@@ -46,7 +49,8 @@ public:
 private:
     struct Place;
     Place &mine();
-    std::shared_ptr<Place> m_place; // copied when written
+    Answer<RecordCursor> onRow(int row); // of related ones
+    std::shared_ptr<Place> m_place;      // copied when written
 };
 
 } // namespace records

@@ -207,7 +207,7 @@ Answer<Joint> jointOf(const RecordCursor &cursor) {
 Failure makeRelated(RecordCursor &cursor) {
     const Answer<Joint> joint = jointOf(cursor);
     if (!joint) return joint.failure();
-    const RecordCursor &master = *cursor.master();
+    const RecordCursor master = *cursor.master();
     Document &document = *cursor.document();
     const Relationship &relationship = joint->relationship;
     RecordCursor made = cursor;
@@ -235,7 +235,9 @@ Failure makeRelated(RecordCursor &cursor) {
     if (Failure failure = writeValue(slot, placeOf(made) + MakeCatalogKey(matchField), *joined))
         return failure;
     stateOf(document).valuesWritten();
-    return indexes.finish();
+    if (Failure failure = indexes.finish()) return failure;
+    updateKeptRows(master, relationship.key); // at once: its first value may be another master's
+    return {};
 }
 
 bool makesRelated(const RecordCursor &cursor) {

@@ -43,6 +43,14 @@ struct Order {
 };
 using Records = std::shared_ptr<const Order>;
 
+// The rows of a portal that is worked in, see portalrows.h. They need no undo: they catch up with the file
+// whenever they are read.
+struct KeptRows {
+    Text match; // the master's value that they belong to
+    Records rows;
+    Records related; // in their true order, when the rows caught up last
+};
+
 // A record in edit: its new values, until they are written. The file keeps the old ones.
 struct Edit {
     int depth = 1;
@@ -52,6 +60,7 @@ struct Edit {
     bool unfinished = false;            // marked so in the file
     int64_t action = 0;                 // in which it began: taking that back takes all of this back
     std::map<Bytes, FieldValue> values; // by data key; removed ones are empty
+    std::map<Bytes, KeptRows> rows;     // by relationship
 
     bool beganHere() const { return Action::current() && Action::current()->id() == action; }
 };
@@ -163,6 +172,8 @@ Answer<Document *> reach(Document &document, const Bytes &relationship);
 
 // Related records of a master, by their keys.
 Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relationship);
+Answer<Records> portalRecords(const RecordCursor &master, const Bytes &relationship); // kept ones, if any
+void updateKeptRows(const RecordCursor &master, const Bytes &relationship);
 
 // A field with the cursor on the record that holds it.
 struct Held {

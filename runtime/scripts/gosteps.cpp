@@ -268,7 +268,8 @@ static Failure goToOnlyRow(StepCall &call) {
 Failure goToRowStep(StepCall &call) {
     DocumentWindow &window = *call.window;
     if (window.mode() != windows::Browse) return Fail::NotAvailable;
-    if (!beginTypedRow()) return Fail::Stopped; // it counts, and the empty row is the one below
+    // What was typed may begin a row, or give the portal others.
+    if (!ActiveEdit::leave(Leave::Stay)) return Fail::Stopped;
     const InUse used = inUse(window);
     const auto &objects = window.layout().objects;
     FieldPlace place = ActiveEdit::isInField(&window) ? ActiveEdit::place() : FieldPlace();
@@ -284,7 +285,7 @@ Failure goToRowStep(StepCall &call) {
         place = first.valueOr({});
     }
     const Answer<RecordCursor> related =
-        RecordCursor::related(window.cursor(), objects[size_t(portal)].relationship);
+        RecordCursor::inPortal(window.cursor(), objects[size_t(portal)].relationship);
     const int records = related ? related->count() : 0;
     int count = window.cursor().record().empty() ? 0 : portalRowCount(window, portal);
     // A loop over the records ends with the last of them: the empty row behind would become one more each

@@ -33,7 +33,7 @@ FieldWalk::FieldWalk(DocumentWindow &window, bool allRecords)
 }
 
 Answer<RecordCursor> FieldWalk::home(const Target &target) const {
-    return target.inPortal ? RecordCursor::related(m_record, target.field.relationship, m_place.row)
+    return target.inPortal ? RecordCursor::inPortal(m_record, target.field.relationship, m_place.row)
                            : Answer<RecordCursor>(m_record);
 }
 
@@ -74,6 +74,7 @@ bool FieldWalk::next() {
         if (target.inPortal) field.relationship.clear();
         const Answer<FieldValue> value = getValue(*record, field);
         if (!value || value->isEmpty()) continue;
+        m_home = *record;
         m_text = value->text.text;
         return true;
     }
@@ -83,7 +84,7 @@ bool FieldWalk::next() {
 bool FieldWalk::show() {
     const bool isThere =
         m_window.cursor().record() == m_record.record() || m_window.goToRecord(m_record.record());
-    return isThere && ActiveEdit::enter(m_window, m_place);
+    return isThere && ActiveEdit::enterFor(m_window, m_place, m_home);
 }
 
 void FieldWalk::insert(const Text &word) {

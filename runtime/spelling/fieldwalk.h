@@ -37,6 +37,7 @@ private:
     bool m_allRecords;
     size_t m_target = 0;
     FieldPlace m_place{-1, 1, 0};
+    RecordCursor m_home; // that holds the text
     Text m_text;
     std::unique_ptr<Progress> m_progress;
 };

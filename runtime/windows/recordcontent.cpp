@@ -51,16 +51,27 @@ bool RecordContent::leave(Leave how) {
     return ActiveEdit::host() != &m_window || ActiveEdit::leave(how);
 }
 
+// Another record is entered where it was clicked, not where the person was before.
+bool RecordContent::comeTo(const Located &found) {
+    RecordCursor master = m_window.cursor();
+    const bool isOther = found.number != master.number();
+    if (isOther) master.goTo(found.number);
+    return storeBeforeRow(m_window, master, found.hit.portal, found.hit.row) &&
+           (!isOther || (leave() && m_window.goToRecord(found.number)));
+}
+
 void RecordContent::press(const MousePress &press) {
     if (press.modifiers & RightButton) return showContextMenu(press);
+    if (press.clicks > 1 && m_isClickSpent) return; // it would hit a row that nobody has seen yet
+    m_isClickSpent = false;
     if (ActiveEdit::host() == &m_window && ActiveEdit::contains(press.at)) {
         ActiveEdit::click(press);
         return;
     }
     const Located found = locate(press.at);
     const Place before = m_window.scrolled();
-    // Another record is entered where it was clicked, not where the person was before.
-    if (found.number != m_window.cursor().number() && !(leave() && m_window.goToRecord(found.number))) return;
+    m_isClickSpent = !comeTo(found);
+    if (m_isClickSpent) return;
     Frame &frame = *Frame::current();
     switch (found.hit.kind) {
     case Hit::Field:
@@ -94,9 +105,7 @@ void RecordContent::tellWhenEmpty() {
 void RecordContent::showContextMenu(const MousePress &press) {
     if (ActiveEdit::host() != &m_window || !ActiveEdit::contains(press.at)) {
         const Located found = locate(press.at);
-        if (found.hit.kind != Hit::Field) return;
-        if (found.number != m_window.cursor().number() && !(leave() && m_window.goToRecord(found.number)))
-            return;
+        if (found.hit.kind != Hit::Field || !comeTo(found)) return;
         if (!ActiveEdit::enter(m_window, {found.hit.object, found.hit.row, found.hit.repetition})) return;
     }
     if (const Frame &frame = *Frame::current(); frame.contextMenu) frame.contextMenu(m_window, press.at);
@@ -122,10 +131,8 @@ int RecordContent::lastFirstRow(int portal) const {
 }
 
 void RecordContent::settleRows() {
-    if (!m_rowsChanged) return;
-    m_rowsChanged = isScriptRunning(); // its loop goes by the rows' numbers, and would never end
     const Quiet quiet;
-    if (!m_rowsChanged && ActiveEdit::host() == &m_window) ActiveEdit::followRow();
+    if (ActiveEdit::host() == &m_window) ActiveEdit::followRow();
     for (auto &[portal, first] : m_firstRows) {
         const int last = first > 1 ? lastFirstRow(portal) : 1;
         if (!quiet.missed()) first = std::min(first, last);
@@ -207,7 +214,8 @@ bool RecordContent::drop(const Parts &parts, Point16 at, int modifiers) {
     endDrag();
     const Located found = locate(at);
     if (!takesDrop(found, parts)) return false;
-    if (found.number != m_window.cursor().number() && !m_window.goToRecord(found.number)) return false;
+    // In the record that is shown, what was typed is stored once the drag is over.
+    if (found.number != m_window.cursor().number() && !comeTo(found)) return false;
     ActiveEdit::drop(m_window, {found.hit.object, found.hit.row, found.hit.repetition}, at, parts, modifiers);
     return true;
 }

@@ -16,7 +16,6 @@ public:
     bool key(const KeyPress &key) override;
     bool wheel(int distance) override;
     void arrived() override { m_firstRows.clear(); }
-    void changed() override { m_rowsChanged = true; }
     DrawSettings drawing() const override { return settings(); }
     void showRow(int portal, int row) override;
     bool drag(const Parts &parts, Point16 at) override;
@@ -37,6 +36,7 @@ protected:
 
 private:
     bool leave(Leave how = Leave::Record); // what is edited in this window
+    bool comeTo(const Located &found);     // its record; false: what was hit is not to be used
     void tellWhenEmpty();
     void showContextMenu(const MousePress &press);
     bool openContextMenu(); // by a key
@@ -46,8 +46,8 @@ private:
     int lastFirstRow(int portal) const;      // when it is scrolled to its end
     int scrollPortal(int portal, int first); // as far as it goes
 
-    std::map<int, int> m_firstRows; // of scrolled portals
-    bool m_rowsChanged = false;
+    std::map<int, int> m_firstRows;        // of scrolled portals
+    bool m_isClickSpent = false;           // the last one did not come to what it had hit
     std::unique_ptr<QRubberBand> m_target; // around the field that a drag is over
 };
 
