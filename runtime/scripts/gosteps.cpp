@@ -182,11 +182,14 @@ static Answer<RecordCursor> relatedInUse(StepCall &call) {
     return leads ? Answer<RecordCursor>(*used.row) : Answer<RecordCursor>();
 }
 
+static bool isEdited(Document &file) {
+    return ActiveEdit::isActive() && ActiveEdit::host() == windowOf(file);
+}
+
 // The other file shows no records then, unless the person has to stay in one of them.
 static Failure leadNowhere(StepCall &call, const Failure &why) {
     const Answer<Document *> file = relatedDocument(call.document, call.step.name);
-    const bool isEdited = file && ActiveEdit::isActive() && ActiveEdit::host() == windowOf(**file);
-    if (file && (!isEdited || ActiveEdit::leave()))
+    if (file && (!isEdited(**file) || ActiveEdit::leave()))
         if (Failure failure = showNoRecords(**file)) return failure;
     return why;
 }
@@ -310,7 +313,8 @@ Failure performFindStep(StepCall &call) {
         return performCommand(call, Do::FindMode);
     const Failure failure = performCommand(call, Do::PerformFind);
     const bool goesOn = call.engine.state() == State::Running && !call.engine.errors.ended;
-    if (failure && goesOn && call.window->mode() == windows::Browse)
+    // A record that could not be left stays in sight: the person goes on typing there.
+    if (failure && goesOn && call.window->mode() == windows::Browse && !isEdited(call.document))
         if (Failure unshown = showNoRecords(call.document)) return unshown;
     return failure;
 }

@@ -170,5 +170,15 @@ TEST(FailedSteps, LetThePersonStopOrLeaveNothingToChange) {
     }
 }
 
+TEST(FailedSteps, AFindKeepsTheRecordInSightThatCannotBeLeft) {
+    const Case noDate{.steps = "capture errors on\ngo to layout Date\ngo to record 2\n"
+                               "insert text \"x\" in Scadenza\nperform find Pagato Sì",
+                      .more = "layout Date\n  body 100\n    field Scadenza 10 10 200 18\n"};
+    Trial trial(noDate, 0);
+    EXPECT_TRUE(ActiveEdit::isActive());
+    EXPECT_EQ(windowOf(trial.document())->cursor().count(), 3);
+    EXPECT_EQ(trial.value("Cliente"), "Bruno");
+}
+
 } // namespace
 } // namespace transfer
