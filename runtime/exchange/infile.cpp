@@ -225,8 +225,10 @@ char separatorOfValues(const std::string &path) {
                        return line.semicolons > 0 && line.onlyDecimals ? 0 : line.commas;
                    });
     if (semicolons.isTable != commas.isTable) return semicolons.isTable ? ';' : BetweenValues;
+    // A few in a single column part nothing, however few commas it has.
+    const bool areUsual = semicolons.isTable || 2 * semicolons.having > std::ssize(lines);
     if (semicolons.agreeing == commas.agreeing)
-        return semicolons.having > commas.having ? ';' : BetweenValues;
+        return areUsual && semicolons.having > commas.having ? ';' : BetweenValues;
     return semicolons.isTable && semicolons.agreeing > commas.agreeing ? ';' : BetweenValues;
 }
 

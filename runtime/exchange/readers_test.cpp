@@ -174,6 +174,9 @@ TEST(Readers, TablesMayBeginWithNames) {
         EXPECT_EQ((*row)[0][0].shown, "Tazza, blu");
         EXPECT_EQ((*row)[1][0].value.text.text, "12,5");
     }
+    EXPECT_EQ(read("MRGE", put(folder, "a.csv", "Nome;Prezzo\nMonitor 24\";199,90\n\"Cavo; 2\"\"\";5,50\n")),
+              "Monitor 24\"|199,90/Cavo; 2\"|5,50/")
+        << "inches take no rows with them";
 }
 
 #define DIF_START "TABLE\n0,1\n\"x\"\nVECTORS\n0,2\n\"\"\nTUPLES\n0,2\n\"\"\n"
@@ -307,6 +310,7 @@ TEST(Readers, RecogniseTypes) {
         {"dati", "", "TABS"},
         {"dati", "1,2\n3,4\n", "COMS"},
         {"a.txt", "Nome;Anni\nRossi;30\n", "COMS"},
+        {"a.txt", "Note\nbuono; secco\nrosso\na; b; c\nbianco\nforte, scuro\n", "TABS"}, // a single column
         {"a.txt", "a\tb,c\td\n", "TABS"},
         {"dati", "\"a\",\"b\"\n\"c\",\"d\"\n", "BASC"},
         {"dati", "Nome,Anni\n\"a\",\"b\"\n\"c\",\"d\"\n", "MRGE"},

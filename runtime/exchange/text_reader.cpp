@@ -16,7 +16,8 @@ struct Look {
 constexpr Look Tabs = {BetweenTabbed}, Commas = {BetweenValues, true, false, false, true},
                Semicolons = {';', true}, Merge = {BetweenValues, true, true, true, false},
                MergeWithSemicolons = {';', true, true, true, false},
-               NamedCommas = {BetweenValues, true, false, true, true};
+               NamedCommas = {BetweenValues, true, false, true, true},
+               NamedSemicolons = {';', true, false, true, false};
 
 class TextReader : public RowReader {
 public:
@@ -168,9 +169,10 @@ Answer<std::unique_ptr<RowReader>> openCommas(const ReaderOptions &options) {
     return openText(options, separatorOfValues(options.path) == ';' ? Semicolons : Commas);
 }
 Answer<std::unique_ptr<RowReader>> openMerge(const ReaderOptions &options) {
-    if (separatorOfValues(options.path) == ';') return openText(options, MergeWithSemicolons);
-    // Other programs' tables: their numbers are as in those without names.
+    // Other programs' tables: their numbers and quotes are as in those without names.
     const bool isTable = QFileInfo(QString::fromStdString(options.path)).suffix().toLower() == "csv";
+    if (separatorOfValues(options.path) == ';')
+        return openText(options, isTable ? NamedSemicolons : MergeWithSemicolons);
     return openText(options, isTable ? NamedCommas : Merge);
 }
 
