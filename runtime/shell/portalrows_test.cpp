@@ -89,6 +89,11 @@ public:
         const Rect16 first = window().placeOf({object("Righe::Articolo"), row, 1});
         return {int16_t(first.left + left * first.width() / 100), int16_t(first.top + first.height() / 2)};
     }
+    void doubleClick(Point16 at) {
+        clickAt(at);
+        window().window().mouseDown({at, 0, 2});
+        settle();
+    }
     void pressDelete(int row) { clickAt(inRow(row, 370)); }
     void run(const char *script) {
         EXPECT_FALSE(scripts::startScript(document(), scriptByName(document(), script)));
@@ -129,13 +134,27 @@ const struct {
      "1 Mele 1,1 Vino 2,1 Olio 3,2 Riso 4,1 Pane 0 7,1 Sale,"},
     {"on into the next row", [](Clerk &c) { c.overwrite("Righe::Prezzo", 1, "99\t\t\t\tRum\t8\t"); },
      "Mele Rum Olio ", "Olio Rum Mele ", "1 Mele 99,1 Rum 8,1 Olio 3,2 Riso 4,"},
-    {"two clicks at one place",
+    {"a double click",
      [](Clerk &c) {
          c.overwrite("Righe::Prezzo", 4, "0");
-         c.click("Righe::Quanti", 2);
-         c.overwrite("Righe::Quanti", 2, "7");
+         c.doubleClick(c.inRow(2, 190));
+         c.type("7");
      },
      "Mele Vino Olio  ", " Mele Vino Olio ", "1 Mele 1,1 Vino 2 7,1 Olio 3,2 Riso 4,1 0,"},
+    {"a double click in a list whose portals are scrolled",
+     [](Clerk &c) {
+         c.window().goToRecord(2);
+         c.overwrite("Righe::Articolo", 2,
+                     "a\t5\t\t\t\tb\t6\t\t\t\tc\t7\t\t\t\td\t8\t\t\t\te\t9\t\t\t\tf\t10");
+         c.window().showAsList(true);
+         c.window().showRow(c.window().layout().objects[size_t(c.object("Righe::Quanti"))].portal, 7);
+         Point16 at = c.inRow(2, 190); // the first one in sight, of the invoice above
+         at.v = int16_t(at.v - toUnits(300, c.window().drawing().zoom));
+         c.doubleClick(at);
+         c.type("7");
+     },
+     "Mele Vino Olio ", "Mele Vino Olio ",
+     "1 Mele 1,1 Vino 2 7,1 Olio 3,2 Riso 4,2 a 5,2 b 6,2 c 7,2 d 8,2 e 9,2 f 10,"},
     {"a check box", [](Clerk &c) { c.overwrite("Righe::Prezzo", 1, "99"), c.clickAt(c.inRow(2, 297)); },
      "Mele Vino Olio ", "Vino Olio Mele ", "1 Mele 99,1 Vino 2 si,1 Olio 3,2 Riso 4,"},
     {"a row that is given to another invoice", [](Clerk &c) { c.overwrite("Righe::Fattura", 1, "2\t\tRum"); },

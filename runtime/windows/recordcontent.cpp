@@ -62,16 +62,18 @@ bool RecordContent::comeTo(const Located &found) {
 
 void RecordContent::press(const MousePress &press) {
     if (press.modifiers & RightButton) return showContextMenu(press);
-    if (press.clicks > 1 && m_isClickSpent) return; // it would hit a row that nobody has seen yet
-    m_isClickSpent = false;
+    if (press.clicks > 1 && m_rowsMoved) return; // it would hit a row that nobody has seen yet
+    m_rowsMoved = false;
     if (ActiveEdit::host() == &m_window && ActiveEdit::contains(press.at)) {
         ActiveEdit::click(press);
         return;
     }
     const Located found = locate(press.at);
     const Place before = m_window.scrolled();
-    m_isClickSpent = !comeTo(found);
-    if (m_isClickSpent) return;
+    const int first = firstRow(found.hit.portal); // another record of a list begins with its first row again
+    const bool hasCome = comeTo(found);
+    m_rowsMoved = !hasCome || firstRow(found.hit.portal) != first;
+    if (!hasCome) return;
     Frame &frame = *Frame::current();
     switch (found.hit.kind) {
     case Hit::Field:

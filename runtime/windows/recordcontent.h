@@ -47,7 +47,7 @@ private:
     int scrollPortal(int portal, int first); // as far as it goes
 
     std::map<int, int> m_firstRows;        // of scrolled portals
-    bool m_isClickSpent = false;           // the last one did not come to what it had hit
+    bool m_rowsMoved = false;              // by the last click, away from below the mouse
     std::unique_ptr<QRubberBand> m_target; // around the field that a drag is over
 };
 
