@@ -156,6 +156,8 @@ file Prova.TB3
          "relationship Odierne\n  file Righe.TB3\n  match Oggi = Cliente\n",
          OfComputer},
         {"for the order", "open with script Ordina\nscript Ordina\n  sort by Righe::Giorno\n", OfComputer},
+        {"by a script", "open with script Apri\nscript Apri\n  open Righe.TB3\n", OfComputer},
+        {"by a script", "open with script Apri\nscript Apri\n  open Righe.TB3\n", OfFile},
     };
     for (const auto &[opened, by, answer] : cases) {
         Program program((files + by).c_str());
@@ -176,6 +178,27 @@ file Prova.TB3
             EXPECT_EQ(related().formatsInUse().dateOrder == MonthDayYear, answer == OfFile)
                 << "opened " << opened << ", with the choice " << choice;
         }
+    }
+}
+
+TEST(Choosing, AFileThatAScriptBringsToTheFrontKeepsItsOwnChoiceOfFormats) {
+    for (const std::string how : {"", " hidden"}) {
+        Program program(
+            ("field Nome text\nscript Apri\n  open Righe.TB3" + how + "\nfile Righe.TB3\nfield Giorno date\n")
+                .c_str());
+        const std::string other = QFileInfo(program.path().c_str()).dir().filePath("Righe.TB3").toStdString();
+        Document &made = **openDocument(other);
+        makeAmerican(made);
+        ASSERT_FALSE(closeDocument(made));
+        {
+            User user({[] { dialogs::click(1); }}); // the computer's
+            program.shell().open({QString::fromStdString(other)});
+        }
+        program.restart();
+        ASSERT_FALSE(documentAt(other));
+        program.key(Qt::Key_1, Qt::ControlModifier);
+        ASSERT_TRUE(documentAt(other));
+        EXPECT_EQ(documentAt(other)->formatsInUse().dateOrder == MonthDayYear, !how.empty()) << how;
     }
 }
 

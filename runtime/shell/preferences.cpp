@@ -126,10 +126,6 @@ bool isWritable(const CommandCall &call) {
 
 constexpr uint32_t UsesSystemFormats = 1 << 18, MayAsk = 1 << 25; // in the file's window state
 
-bool usesSystemFormats(const Document &document) {
-    return &document.formatsInUse() != &document.formats();
-}
-
 // What was chosen holds the next time too.
 Failure useFormats(Document &document, bool ofSystem) {
     document.useSystemFormats(ofSystem);
@@ -212,16 +208,23 @@ void addPreferenceCommands() {
     onAdjust(showFormatsItem);
 }
 
-bool askFormats(Document &document) {
-    if (!document.hasForeignFormats() || dialogs::isScriptRunning()) return false;
+bool usesSystemFormats(const Document &document) {
+    return &document.formatsInUse() != &document.formats();
+}
+
+bool askFormats(Document &document, std::optional<bool> ofCaller, bool front) {
+    if (!document.hasForeignFormats()) return false;
     const WindowStateRecord state = windowState(document);
-    if (state.flags & MayAsk) {
+    const bool hasChosen = !(state.flags & MayAsk);
+    if (ofCaller && !(front && hasChosen)) {
+        document.useSystemFormats(*ofCaller);
+    } else if (hasChosen) {
+        document.useSystemFormats(state.flags & UsesSystemFormats);
+    } else if (!dialogs::isScriptRunning()) {
         Dialog dialog(FormatsDialog, {document.title()});
         dialog.setCancelItem(OfFile);
         if (const Failure failure = useFormats(document, dialog.next() == OfSystem))
             questions().report(failure);
-    } else {
-        document.useSystemFormats(state.flags & UsesSystemFormats);
     }
     return usesSystemFormats(document);
 }

@@ -101,7 +101,7 @@ Answer<Document *> openOrRecover(const std::string &given, const OpenOptions &op
 }
 
 // With Shift it asks for another password than the file's default one.
-Failure openFile(const std::string &path, bool front = true) {
+Failure openFile(const std::string &path, bool front = true, std::optional<bool> callersChoice = {}) {
     constexpr int ReadOnlyNotice = 16, ReadElsewhereNotice = 18;
     OpenOptions options;
     options.askPassword = heldModifiers() & ShiftKey;
@@ -111,7 +111,7 @@ Failure openFile(const std::string &path, bool front = true) {
     const int id = (*document)->id();
     if (!windowOf(**document)) {
         // Files opened from it take its choice; those that its order or its requests name came before that.
-        const bool ofSystem = askFormats(**document);
+        const bool ofSystem = askFormats(**document, callersChoice, front);
         for (size_t i = openBefore + 1; i < openDocuments().size(); ++i)
             openDocuments()[i]->useSystemFormats(ofSystem);
     }
@@ -147,16 +147,24 @@ std::string askSolution(DocumentWindow *window) {
     return questions().file(request) ? QFile::encodeName(request.path).toStdString() : std::string();
 }
 
+// Of formats, by the file whose script calls.
+std::optional<bool> choiceOf(const CommandCall &call) {
+    if (!call.window || !dialogs::isScriptRunning()) return {};
+    return usesSystemFormats(call.window->document());
+}
+
 Failure openCommand(CommandCall &call) {
+    const std::optional<bool> choice = choiceOf(call);
     std::string path = call.file;
     if (path.empty()) path = askSolution(call.window);
     const bool hidden = call.step == Step::OpenFile && call.options & Step::OpensHidden;
-    return path.empty() ? Failure(Fail::Stopped) : openFile(path, !hidden);
+    return path.empty() ? Failure(Fail::Stopped) : openFile(path, !hidden, choice);
 }
 
 Failure openHostedCommand(CommandCall &call) {
+    const std::optional<bool> choice = choiceOf(call);
     if (call.file.empty()) call.file = askHostedFile();
-    return call.file.empty() ? Failure(Fail::Stopped) : openFile(call.file);
+    return call.file.empty() ? Failure(Fail::Stopped) : openFile(call.file, true, choice);
 }
 
 bool hasHosts(const CommandCall &) {
