@@ -375,8 +375,8 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     const bool isGlobal = field->definition.storageKind == FieldDefinition::Global;
     if (host.cursor().record().empty() && !(isGlobal && isScriptRunning()))
         return false; // nothing is drawn there either
-    // Only rows with a record, or the one for a new record; a request has one row.
-    // What is stored may give the portal other rows.
+    // Only rows with a record, or the one for a new record; a request has one row. What is stored may give
+    // the portal other ones.
     if (object.portal >= 0 && (!leave(Leave::Stay) || place.row > portalRowCount(host, object.portal)))
         return false;
 

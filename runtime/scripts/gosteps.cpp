@@ -67,8 +67,8 @@ FieldPlace placeOf(StepCall &call, const CatalogKey &field) {
         const LayoutObject &object = layout.objects[size_t(index)];
         if (object.kind != LayoutObject::Field || !isEnterable(*source, object, window.findMode())) continue;
         const InUse used = inUse(window);
-        const bool inRow = object.portal >= 0 && used.isRowOf(field.relationship);
-        return {index, inRow ? std::max(1, used.number) : 1, std::max(1, field.repetition)};
+        const bool inRow = object.portal >= 0 && used.portal >= 0 && used.isRowOf(field.relationship);
+        return {index, inRow ? used.number : 1, std::max(1, field.repetition)};
     }
     return {};
 }
@@ -161,6 +161,7 @@ Failure goToFieldStep(StepCall &call) {
         ActiveEdit::leave(Leave::Record);
         return {whyClosed(call, field), field, fieldName(call.document, field)};
     }
+    if (place.row < 1) return Fail::NoRecord; // the row of a button, which is another master's by now
     if (!ActiveEdit::enter(*call.window, place))
         return call.window->cursor().record().empty() ? Fail::NoRecord : Fail::Stopped;
     selectFor(call);

@@ -254,6 +254,20 @@ TEST(Rows, ThatScriptsGoToTakeThePlaceOfTheButtonsRow) {
     EXPECT_EQ(rowsOf(solution), "Vino 8 Sale 2 ");
 }
 
+// Else the step would write into the first row.
+TEST(Rows, ThatTheirButtonHasGivenAwayHaveNoFields) {
+    Solution solution(solutionWith(
+        {"perform Prova"},
+        "set Righe::Fattura = 2\ninsert text \"!\" in Righe::Articolo\nset Esito = Stato (UltimoErrore)"));
+    const auto &objects = solution.window().layout().objects;
+    const auto button = std::ranges::find(objects, LayoutObject::GroupEnd, &LayoutObject::kind);
+    EXPECT_FALSE(pressButton(solution.window(), int(button - objects.begin()), 2));
+    runToEnd();
+    EXPECT_TRUE(ActiveEdit::leave());
+    EXPECT_EQ(rowsOf(solution), "Pane 1 Sale 2 ");
+    EXPECT_EQ(solution.value("Esito"), "101");
+}
+
 // Working out the result begins the row, and the date is written anew.
 TEST(Rows, TakeAResultInPlaceOfATypedDate) {
     std::string source = solutionWith({}, "go to field Righe::Quando\ngo to row last\ninsert text "
