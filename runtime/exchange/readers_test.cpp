@@ -403,6 +403,8 @@ TEST(Readers, TablesTellWhatOfThemCannotBeRead) {
     };
     put(folder, "a.fpt", std::string(1024, 'x'));
     EXPECT_EQ(unread(), "Note Ora ") << "its memos are of a kind that is not known";
+    put(folder, "a.dbt", std::string(512, '\0'));
+    EXPECT_EQ(unread(), "Note Ora ") << "the file ends before the memo";
     put(folder, "a.dbt", std::string(512, '\0') + "Una nota\x1A");
     EXPECT_EQ(unread(), "Ora ");
     EXPECT_EQ(read("DBF ", path), "Anna|Una nota|/");

@@ -132,7 +132,7 @@ public:
 
     // The value of the record read.
     void fill(const Field &field, TranslatorValue &value) {
-        m_text = field.start < m_record.size() ? m_record.substr(field.start, field.length) : "";
+        m_text = bytesOf(field);
         value.dataType = 1;
         switch (field.type) {
         case 'C':
@@ -199,40 +199,55 @@ private:
         return {};
     }
 
-    // Those of another kind cannot be read. Without any file nothing is lost only if no record has a memo.
+    // Those of another kind cannot be read, nor those of a file that was cut short: the lost ones would pass
+    // for empty. Without any file nothing is lost only if no record has a memo.
     int16_t findMemos() {
-        const auto isMemo = [](const Field &field) { return field.type == 'M'; };
-        if (std::ranges::none_of(m_fields, isMemo)) return 0;
+        if (std::ranges::count(m_fields, 'M', &Field::type) == 0) return 0;
         const std::string memos = beside({".dbt", ".DBT"});
         m_memos = std::make_unique<File>(memos);
-        if (!memos.empty()) return 0;
-        const bool otherKind = !beside({".fpt", ".FPT"}).empty();
+        const bool otherKind = memos.empty() && !beside({".fpt", ".FPT"}).empty();
+        if (!otherKind && hasAllMemos()) return 0;
+        if (!otherKind && memos.empty()) {
+            m_missing = std::filesystem::path(m_path).replace_extension(".dbt");
+            return NotFound;
+        }
         for (Field &field : m_fields)
-            if (isMemo(field)) field.readable = !otherKind;
-        if (otherKind) return 0;
-        for (uint32_t number = 0; number < m_records; ++number)
-            if (read(number) && std::ranges::any_of(m_fields, [&](const Field &field) {
-                    return isMemo(field) && memoNumber(m_record.substr(field.start, field.length)) > 0;
-                })) {
-                m_missing = std::filesystem::path(m_path).replace_extension(".dbt");
-                return NotFound;
-            }
+            if (field.type == 'M') field.readable = false;
         return 0;
+    }
+
+    bool hasAllMemos() {
+        uint64_t last = 0;
+        for (uint32_t number = 0; number < m_records; ++number) {
+            if (!read(number)) continue;
+            for (const Field &field : m_fields)
+                if (field.type == 'M') last = std::max(last, memoNumber(bytesOf(field)));
+        }
+        return last == 0 || !m_memos->read(placeOfMemo(last), 1).empty();
+    }
+
+    std::string bytesOf(const Field &field) const { // in the record read
+        return field.start < m_record.size() ? m_record.substr(field.start, field.length) : "";
     }
 
     static uint64_t memoNumber(const std::string &value) {
         return value.size() == 4 ? numberAt(value, 0, 4) : std::strtoull(value.c_str(), nullptr, 10);
     }
 
+    bool countsMemos() const { return m_version == 0x8B; } // they begin with their length
+
     // A number of blocks, in a file beside the table.
+    uint64_t placeOfMemo(uint64_t number) {
+        constexpr uint32_t Block = 512;
+        return number * (countsMemos() ? std::max(Block, numberAt(m_memos->read(20, 2), 0, 2)) : Block);
+    }
+
     std::string memo() {
-        constexpr size_t Longest = 64000, Block = 512;
+        constexpr size_t Longest = 64000;
         const uint64_t number = memoNumber(m_text);
         if (number == 0) return {};
-        const size_t size = std::max<size_t>(Block, numberAt(m_memos->read(20, 2), 0, 2));
-        const bool counted = m_version == 0x8B;
-        std::string text = m_memos->read(number * (counted ? size : Block), Longest);
-        if (counted && text.starts_with("\xFF\xFF\x08"))
+        std::string text = m_memos->read(placeOfMemo(number), Longest);
+        if (countsMemos() && text.starts_with("\xFF\xFF\x08"))
             return text.substr(8, std::max<uint32_t>(8, numberAt(text, 4, 4)) - 8);
         return text.substr(0, text.find('\x1A'));
     }
