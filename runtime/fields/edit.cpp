@@ -304,7 +304,8 @@ void keepBegun(const RecordCursor &record) {
     Edit &e = edit();
     e.records.back() = {record, true};
     setLastEntered(*record.document(), record.record());
-    saveNew(*e.host); // else its rows would stay without it
+    saveNew(*e.host);        // else its rows would stay without it
+    ActiveEdit::followRow(); // others may have come since the empty row was drawn
 }
 
 void saveNew(FieldHost &host) {

@@ -106,6 +106,8 @@ Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &val
         keepBegun(record);
     else if (!isGlobal)
         saveNew(host);
+    // Another matching value moves the empty row, and the next step does not wait until that is drawn.
+    if (ActiveEdit::row() > 0 && isNewRow(e.record())) ActiveEdit::followRow();
     if (follows && e.text && (isShown || stored() != before)) e.stored();
     if (begins) e.host->redraw(e.host->area());
     return {};

@@ -47,6 +47,12 @@ script Sostituisci
   set Righe::Prezzo = 9
   replace Righe::Quanti = 5
   set Righe::Quanti = 7
+script Riprendi
+  go to record 2
+  go to row last
+  set Numero = 1
+  insert text "Sale"
+  insert text "7" in Righe::Quanti
 script Nuova
   new record
   set Cliente = "Rossi"
@@ -182,6 +188,8 @@ const struct {
      "Pepe Sale Mele Vino Olio ", "1 Mele 1,1 Vino 2,1 Olio 3,2 Riso 4,1 Sale 0,1 Pepe,"},
     {"a loop that changes the order", [](Clerk &c) { c.run("Rincara"); }, "Mele Vino Olio ",
      "Mele Vino Olio ", "1 Mele 11,1 Vino 12,1 Olio 13,2 Riso 4,"},
+    {"the empty row when a script sets another key", [](Clerk &c) { c.run("Riprendi"); },
+     "Mele Vino Olio Sale ", "Sale Mele Vino Olio ", "1 Mele 1,1 Vino 2,1 Olio 3,2 Riso 4,1 Sale 7,"},
     {"after replacing", [](Clerk &c) { c.run("Sostituisci"); }, "Vino Olio Mele ", "Vino Olio Mele ",
      "1 Mele 9 7,1 Vino 2 5,1 Olio 3 5,2 Riso 4 5,"},
 };
