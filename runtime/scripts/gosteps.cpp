@@ -298,6 +298,8 @@ Failure goToRowStep(StepCall &call) {
     const Answer<int> target = targetOf(call, std::max(1, used.number), count);
     if (!target) return target.failure();
     place.row = *target;
+    // With another matching value, the place that is entered already is another record's.
+    if (used.row && used.row->number() != used.number) ActiveEdit::leave(Leave::Field);
     // The empty row is no record that could be selected: a field in it takes what comes.
     const bool whole = place.object < 0 || (call.has(Step::SelectsAll) && *target <= records);
     if (!(whole ? ActiveEdit::enterRow(window, portal, *target) : ActiveEdit::enter(window, place)))

@@ -53,6 +53,11 @@ script Riprendi
   set Numero = 1
   insert text "Sale"
   insert text "7" in Righe::Quanti
+script Passa
+  go to row first
+  set Numero = 2
+  go to row first
+  set Righe::Quanti = 7
 script Nuova
   new record
   set Cliente = "Rossi"
@@ -190,6 +195,8 @@ const struct {
      "Mele Vino Olio ", "1 Mele 11,1 Vino 12,1 Olio 13,2 Riso 4,"},
     {"the empty row when a script sets another key", [](Clerk &c) { c.run("Riprendi"); },
      "Mele Vino Olio Sale ", "Sale Mele Vino Olio ", "1 Mele 1,1 Vino 2,1 Olio 3,2 Riso 4,1 Sale 7,"},
+    {"the same row of another key", [](Clerk &c) { c.run("Passa"); }, "Riso ", "Riso ",
+     "1 Mele 1,1 Vino 2,1 Olio 3,2 Riso 4 7,"},
     {"after replacing", [](Clerk &c) { c.run("Sostituisci"); }, "Vino Olio Mele ", "Vino Olio Mele ",
      "1 Mele 9 7,1 Vino 2 5,1 Olio 3 5,2 Riso 4 5,"},
 };
