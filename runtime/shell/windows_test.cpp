@@ -285,6 +285,21 @@ file Prova.TB3
     EXPECT_EQ(frontWindow(), &window);
 }
 
+TEST(Windows, ClosingTheOneThatAScriptWaitsInGivesTheNextItsPlace) {
+    Program program("field Nome text\nfile Altra.TB3\nfield Nota text\nscript Aspetta\n  pause\n");
+    DocumentWindow &first = program.window();
+    program.shell().open({QString::fromStdString(program.path()).replace("Prova.TB3", "Altra.TB3")});
+    program.settle();
+    ASSERT_FALSE(scripts::startScript(program.document(), scriptByName(program.document(), "Aspetta")));
+    scripts::runToEnd();
+    program.settle();
+    ASSERT_EQ(scripts::state(), scripts::State::Paused);
+    program.key(Qt::Key_W, Qt::ControlModifier);
+    EXPECT_EQ(frontWindow(), &first);
+    EXPECT_TRUE(frameOf(first)->isMaximized());
+    EXPECT_TRUE(first.window().widget()->hasFocus());
+}
+
 TEST(Windows, ListsAreDrawnWhereTheyAreOutdatedOnly) {
     Program program(Rentals);
     program.choose(Do::ViewAsList.menu, Do::ViewAsList.item);

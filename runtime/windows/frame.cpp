@@ -90,6 +90,7 @@ struct Frame::State : Observer {
         if (View *view = this->view(document)) {
             view->rememberPlace();
             filled |= view->subWindow()->isMaximized();
+            if (view == front()) frame.holdWindows(false); // else none of the others can take its place
         }
         forget(document.id());
         if (!front()) frame.minimizedOrBack(); // the next one may be small
