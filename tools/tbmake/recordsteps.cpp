@@ -91,6 +91,14 @@ void readValue(Reader &it) {
     it.step.parameters = readFormula(it.place, it.words);
 }
 
+// A replacement is worked out for the records that get it: those of a related field lie in another file.
+static Bytes readReplacingFormula(Reader &it) {
+    const Answer<FieldRef> field = resolveField(it.place.document, SplitCatalogKey(it.step.name));
+    Place home{*demand(field, it.words.line(), "no such field.").document, it.place.folder, it.place.words,
+               it.place.looks};
+    return readFormula(home, it.words);
+}
+
 // Asks how, unless it is told.
 void readReplacement(Reader &it) {
     it.takeField();
@@ -98,7 +106,7 @@ void readReplacement(Reader &it) {
     Replacement replacement;
     if (it.words.take("=")) {
         replacement.kind = Replacement::Formula;
-        fromParameters(readFormula(it.place, it.words), replacement.formula);
+        fromParameters(readReplacingFormula(it), replacement.formula);
     } else if (it.words.take("with serials")) {
         replacement.kind = Replacement::Serials;
         replacement.asField = it.atEnd() || it.words.follows("keep next");
