@@ -218,6 +218,8 @@ bool beginTypedRow();
 // A value for a field of the layout's file, or a related one, in the records in use. In an empty row it
 // begins the record, which stays in use. Not in an Action.
 Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &value);
+// The key of what a portal shows in a row for `master`. Empty: no record, or no portal (-1).
+Bytes recordInRow(FieldHost &host, const RecordCursor &master, int portal, int row);
 // Before a click or a drop in a row of the portal that is shown of `master`: stores what was typed outside
 // it. False: that was refused, or has brought another record to the row than the one that was seen there.
 bool storeBeforeRow(FieldHost &host, const RecordCursor &master, int portal, int row);

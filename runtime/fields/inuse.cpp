@@ -22,13 +22,17 @@ Answer<RecordCursor> rowOf(FieldHost &host, const RecordCursor &master, int port
 
 } // namespace
 
+Bytes recordInRow(FieldHost &host, const RecordCursor &master, int portal, int row) {
+    return portal < 0 || host.findMode() ? Bytes() : rowOf(host, master, portal, row).valueOr({}).record();
+}
+
 bool storeBeforeRow(FieldHost &host, const RecordCursor &master, int portal, int row) {
     if (portal < 0 || host.findMode() || !ActiveEdit::isActive()) return true;
     const bool isShown = master.record() == host.cursor().record();
     if (isShown && inUse(host).portal == portal) return true;
-    const auto there = [&] { return rowOf(host, master, portal, row).valueOr({}).record(); };
-    const Bytes seen = there();
-    return ActiveEdit::leave(isShown ? Leave::Stay : Leave::Record) && there() == seen;
+    const Bytes seen = recordInRow(host, master, portal, row);
+    return ActiveEdit::leave(isShown ? Leave::Stay : Leave::Record) &&
+           recordInRow(host, master, portal, row) == seen;
 }
 
 bool useRow(FieldHost &host, int portal, int row) {

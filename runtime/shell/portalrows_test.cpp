@@ -31,6 +31,10 @@ layout Scheda
       field Righe::Ok 290 1 50 18 checks Si
       button "X" 350 1 40 18
         delete record without dialog
+      button "+" 400 1 40 18
+        perform Alza
+script Alza
+  set Righe::Prezzo = Righe::Prezzo + 10
 script Aggiungi
   go to row last
   set Righe::Articolo = "Sale"
@@ -45,7 +49,7 @@ script Rincara
 script Sostituisci
   go to field Righe::Prezzo
   set Righe::Prezzo = 9
-  replace Righe::Quanti = 5
+  replace Righe::Quanti = Prezzo + 3
   set Righe::Quanti = 7
 script Riprendi
   go to record 2
@@ -166,6 +170,11 @@ const struct {
      },
      "Mele Vino Olio ", "Mele Vino Olio ",
      "1 Mele 1,1 Vino 2 7,1 Olio 3,2 Riso 4,2 a 5,2 b 6,2 c 7,2 d 8,2 e 9,2 f 10,"},
+    {"a double click on a button that changes the order, from outside the portal",
+     [](Clerk &c) { c.doubleClick(c.inRow(1, 420)); }, "Vino Olio Mele ", "Vino Olio Mele ",
+     "1 Mele 11,1 Vino 2,1 Olio 3,2 Riso 4,"},
+    {"and from within", [](Clerk &c) { c.click("Righe::Articolo", 2), c.doubleClick(c.inRow(1, 420)); },
+     "Mele Vino Olio ", "Vino Olio Mele ", "1 Mele 21,1 Vino 2,1 Olio 3,2 Riso 4,"},
     {"a check box", [](Clerk &c) { c.overwrite("Righe::Prezzo", 1, "99"), c.clickAt(c.inRow(2, 297)); },
      "Mele Vino Olio ", "Vino Olio Mele ", "1 Mele 99,1 Vino 2 si,1 Olio 3,2 Riso 4,"},
     {"a row that is given to another invoice", [](Clerk &c) { c.overwrite("Righe::Fattura", 1, "2\t\tRum"); },
@@ -198,7 +207,7 @@ const struct {
     {"the same row of another key", [](Clerk &c) { c.run("Passa"); }, "Riso ", "Riso ",
      "1 Mele 1,1 Vino 2,1 Olio 3,2 Riso 4 7,"},
     {"after replacing", [](Clerk &c) { c.run("Sostituisci"); }, "Vino Olio Mele ", "Vino Olio Mele ",
-     "1 Mele 9 7,1 Vino 2 5,1 Olio 3 5,2 Riso 4 5,"},
+     "1 Mele 9 7,1 Vino 2 5,1 Olio 3 6,2 Riso 4 7,"},
 };
 
 TEST(PortalRows, KeepTheirPlacesUntilThePortalIsLeft) {

@@ -51,29 +51,33 @@ bool RecordContent::leave(Leave how) {
     return ActiveEdit::host() != &m_window || ActiveEdit::leave(how);
 }
 
+RecordCursor RecordContent::recordOf(const Located &found) const {
+    RecordCursor record = m_window.cursor();
+    if (found.number != record.number()) record.goTo(found.number);
+    return record;
+}
+
 // Another record is entered where it was clicked, not where the person was before.
 bool RecordContent::comeTo(const Located &found) {
-    RecordCursor master = m_window.cursor();
-    const bool isOther = found.number != master.number();
-    if (isOther) master.goTo(found.number);
-    return storeBeforeRow(m_window, master, found.hit.portal, found.hit.row) &&
+    const bool isOther = found.number != m_window.cursor().number();
+    return storeBeforeRow(m_window, recordOf(found), found.hit.portal, found.hit.row) &&
            (!isOther || (leave() && m_window.goToRecord(found.number)));
 }
 
 void RecordContent::press(const MousePress &press) {
     if (press.modifiers & RightButton) return showContextMenu(press);
-    if (press.clicks > 1 && m_rowsMoved) return; // it would hit a row that nobody has seen yet
-    m_rowsMoved = false;
+    const Located found = locate(press.at);
+    const Bytes row = found.hit.kind == Hit::ScrollBar
+                          ? Bytes()
+                          : recordInRow(m_window, recordOf(found), found.hit.portal, found.hit.row);
+    // The first click of two may have brought a row there that nobody has seen yet.
+    if (std::exchange(m_clickedRow, row) != row && press.clicks > 1) return;
     if (ActiveEdit::host() == &m_window && ActiveEdit::contains(press.at)) {
         ActiveEdit::click(press);
         return;
     }
-    const Located found = locate(press.at);
     const Place before = m_window.scrolled();
-    const int first = firstRow(found.hit.portal); // another record of a list begins with its first row again
-    const bool hasCome = comeTo(found);
-    m_rowsMoved = !hasCome || firstRow(found.hit.portal) != first;
-    if (!hasCome) return;
+    if (!comeTo(found)) return;
     Frame &frame = *Frame::current();
     switch (found.hit.kind) {
     case Hit::Field:

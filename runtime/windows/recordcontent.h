@@ -36,7 +36,8 @@ protected:
 
 private:
     bool leave(Leave how = Leave::Record); // what is edited in this window
-    bool comeTo(const Located &found);     // its record; false: what was hit is not to be used
+    RecordCursor recordOf(const Located &found) const;
+    bool comeTo(const Located &found); // its record; false: what was hit is not to be used
     void tellWhenEmpty();
     void showContextMenu(const MousePress &press);
     bool openContextMenu(); // by a key
@@ -47,7 +48,7 @@ private:
     int scrollPortal(int portal, int first); // as far as it goes
 
     std::map<int, int> m_firstRows;        // of scrolled portals
-    bool m_rowsMoved = false;              // by the last click, away from below the mouse
+    Bytes m_clickedRow;                    // the record in the portal's row that was clicked last
     std::unique_ptr<QRubberBand> m_target; // around the field that a drag is over
 };
 
