@@ -64,14 +64,22 @@ bool RecordContent::comeTo(const Located &found) {
            (!isOther || (leave() && m_window.goToRecord(found.number)));
 }
 
+bool RecordContent::noteClickedRow(const Located &found) {
+    std::optional<Bytes> row;
+    if (found.hit.portal >= 0 && found.hit.kind != Hit::ScrollBar)
+        row = recordInRow(m_window, recordOf(found), found.hit.portal, found.hit.row);
+    const std::optional<Bytes> before = std::exchange(m_clickedRow, row);
+    if (before != Bytes() || row == before) return row == before;
+    // The empty row is still the same one when a click has begun its record.
+    const InUse used = inUse(m_window);
+    return used.row && row == used.row->record();
+}
+
 void RecordContent::press(const MousePress &press) {
     if (press.modifiers & RightButton) return showContextMenu(press);
     const Located found = locate(press.at);
-    const Bytes row = found.hit.kind == Hit::ScrollBar
-                          ? Bytes()
-                          : recordInRow(m_window, recordOf(found), found.hit.portal, found.hit.row);
     // The first click of two may have brought a row there that nobody has seen yet.
-    if (std::exchange(m_clickedRow, row) != row && press.clicks > 1) return;
+    if (!noteClickedRow(found) && press.clicks > 1) return;
     if (ActiveEdit::host() == &m_window && ActiveEdit::contains(press.at)) {
         ActiveEdit::click(press);
         return;

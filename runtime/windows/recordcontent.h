@@ -37,7 +37,8 @@ protected:
 private:
     bool leave(Leave how = Leave::Record); // what is edited in this window
     RecordCursor recordOf(const Located &found) const;
-    bool comeTo(const Located &found); // its record; false: what was hit is not to be used
+    bool comeTo(const Located &found);         // its record; false: what was hit is not to be used
+    bool noteClickedRow(const Located &found); // true: the same one as the last time, or none again
     void tellWhenEmpty();
     void showContextMenu(const MousePress &press);
     bool openContextMenu(); // by a key
@@ -48,7 +49,7 @@ private:
     int scrollPortal(int portal, int first); // as far as it goes
 
     std::map<int, int> m_firstRows;        // of scrolled portals
-    Bytes m_clickedRow;                    // the record in the portal's row that was clicked last
+    std::optional<Bytes> m_clickedRow;     // the record in the portal's row, if one was clicked last
     std::unique_ptr<QRubberBand> m_target; // around the field that a drag is over
 };
 
