@@ -15,6 +15,7 @@
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QMimeData>
+#include <QPointer>
 #include <QProgressBar>
 #include <QPushButton>
 #include <QRadioButton>
@@ -166,12 +167,14 @@ struct Asked {
             return static_cast<QDialog *>(chooser)->accept();
         }
         const QList<QPushButton *> buttons = dialog->findChildren<QPushButton *>();
-        if (buttons.isEmpty()) return;
+        if (buttons.isEmpty() || dialog == answered) return;
+        answered = dialog;
         labels += QString::number(buttons.size()); // which tell the questions apart
         (choices.isEmpty() ? buttons.last() : buttons[choices.takeFirst()])->click();
     }
     QList<int> choices; // from 0
     QString file, labels;
+    QPointer<QWidget> answered; // on a slow machine it is still there at the next look
     QTimer timer;
 };
 
