@@ -226,6 +226,15 @@ TEST_F(ArchivesTest, BackUpAndRestore) {
     const QString items = sql(copy, "SELECT count(*) FROM MAIN");
     EXPECT_EQ(sql(file, "SELECT count(*) FROM MAIN"), items);
 
+    // A point in a date begins no extension.
+    in("frmCopieSicurezza", [&](QWidget *window) {
+        user.files = {path("copie/casa 27.12.2026")};
+        press(window, "cmdManuale");
+    });
+    MostraCopieSicurezza(file, nullptr);
+    EXPECT_EQ(sql(path("copie/casa 27.12.2026.mdb"), "SELECT count(*) FROM MAIN"), items);
+    ASSERT_TRUE(QFile::copy(copy, path("copie/vecchia 1.2"))); // as made without one
+
     // From the manager: the archive's own folder makes no sense; then the question; then the copy.
     sql(file, "DELETE FROM MAIN");
     in("frmManArc", [&](QWidget *manager) {
@@ -246,6 +255,16 @@ TEST_F(ArchivesTest, BackUpAndRestore) {
             EXPECT_TRUE(user.messages.last().contains("non e' un archivio di questo programma"));
         }
         EXPECT_EQ(listed(manager), QStringList{"casa.mdb"});
+
+        const auto selected = [&] {
+            return manager->findChild<QListWidget *>("lstFile")->currentItem()->text();
+        };
+        user.files = {path("copie/vecchia 1.2")};
+        press(manager, "cmdRecupero");
+        EXPECT_EQ(listed(manager), (QStringList{"casa.mdb", "vecchia 1.2.mdb"}));
+        EXPECT_EQ(selected(), "vecchia 1.2.mdb");
+        press(manager, "cmdRecupero"); // cancelled
+        EXPECT_EQ(selected(), "vecchia 1.2.mdb");
         press(manager, "cmdEsci");
     });
     EXPECT_FALSE(bManArc(Apertura::DaGestione, {}, false).db);
@@ -414,6 +433,11 @@ TEST_F(ArchivesTest, RecoveryWindowRepairsArchivesAlone) {
 
 TEST_F(ArchivesTest, TellsWhoseArchiveItIs) {
     const QString file = path("archivi/casa.mdb");
+    ASSERT_TRUE(QFile::rename(programFolder() + "/scf.ini", path("scf.ini")));
+    EXPECT_TRUE(bManArc(Apertura::Percorso, file, false).db) << "its own, also without the settings";
+    EXPECT_TRUE(QFile::exists(ArchivioModello()));
+    ASSERT_TRUE(QFile::rename(path("scf.ini"), programFolder() + "/scf.ini"));
+
     const auto leave = [](QWidget *manager) { press(manager, "cmdEsci"); };
     for (const char *change : {"UPDATE CFG SET nVal = 2 WHERE dsc = 'DB_VERSION'",
                                "UPDATE CFG SET nVal = 1, sVal = 'scf98' WHERE dsc LIKE 'DB_%'"}) {

@@ -30,13 +30,19 @@ QString archiveFilter() {
     return "Archivi Zelvani Scaffaro (*" + EstensioneArchivi() + ")";
 }
 
-// A name typed without an extension gets that of the archives, or else no list would show the file.
+// With the extension of the archives, or else no list would show the file. What follows the last point of a
+// name may be a part of a date.
+QString withExtension(const QString &name) {
+    const QString extension = EstensioneArchivi();
+    return name.endsWith(extension, Qt::CaseInsensitive) ? name : name + extension;
+}
+
 QString askTarget(QWidget *owner) {
-    QString name =
+    const QString typed =
         forms::questions().saveFile(owner, "Copie di sicurezza", {}, archiveFilter() + ";;" + fileFilter());
-    if (name.isEmpty() || !QFileInfo(name).suffix().isEmpty()) return name;
-    name += EstensioneArchivi();
-    if (QFile::exists(name) && iMessaggio("Il file " + name + " esiste gia'. Vuoi sostituirlo?", 2) != 1)
+    if (typed.isEmpty()) return {};
+    const QString name = withExtension(typed);
+    if (name != typed && QFile::exists(name) && iMessaggio("Il file " + name + " esiste gia'. Vuoi sostituirlo?", 2) != 1)
         return {};
     return name;
 }
@@ -167,7 +173,7 @@ void MostraCopieSicurezza(const QString &path, QWidget *owner) {
     frmCopieSicurezza(path, owner).showModal();
 }
 
-bool RecuperaCopia(const QString &folder) {
+QString RecuperaCopia(const QString &folder) {
     const QString start = QDir(CartellaCopie()).exists() ? CartellaCopie() : QString();
     QString chosen, target;
     do {
@@ -177,21 +183,21 @@ bool RecuperaCopia(const QString &folder) {
                        0);
         chosen = forms::questions().openFile(forms::activeOwner(), "Recupera copie", start,
                                              archiveFilter() + ";;" + fileFilter());
-        if (chosen.trimmed().isEmpty()) return false;
-        target = folder + sNomeFile(chosen);
+        if (chosen.trimmed().isEmpty()) return {};
+        target = folder + withExtension(sNomeFile(chosen));
     } while (bStessoFile(chosen, target));
 
     if (QFile::exists(target) &&
         iMessaggio(
-            "Il recupero di questa copia di sicurezza sostituisce i dati dell'archivio " + sNomeFile(chosen) +
+            "Il recupero di questa copia di sicurezza sostituisce i dati dell'archivio " + sNomeFile(target) +
                 " con quelli di un archivio precedentemente memorizzato con la funzione 'COPIE DI "
                 "SICUREZZA ARC. CORRENTE' del menu 'File'. Verra' ripristinato anche l'eventuale codice "
                 "d'accesso presente nell'archivio precedente. Vuoi continuare subito con il recupero?",
             2) != 1)
-        return false;
-    if (!CopiaArchivio(chosen, target)) return false;
+        return {};
+    if (!CopiaArchivio(chosen, target)) return {};
     iMessaggio("Recupero copia di sicurezza eseguito!", 0);
-    return true;
+    return sNomeFile(target);
 }
 
 } // namespace catalogue

@@ -20,8 +20,9 @@ void ChiediAlProssimoAvvio();
 // Copies an archive with the messages that go with it. A target "A:name" or "B:name" lies in the folder that
 // the settings give for that drive.
 void EseguiCopiaSicur(const QString &source, QString target);
-// Lets the user choose a backup copy and puts it into the folder; false: nothing was copied.
-bool RecuperaCopia(const QString &folder);
+// Lets the user choose a backup copy and puts it into the folder; its name there, or an empty text when
+// nothing was copied.
+QString RecuperaCopia(const QString &folder);
 
 // frmManArcCfg
 void MostraImpostazioniArchivi(QWidget *owner);

@@ -129,7 +129,7 @@ QString EstensioneArchivi() {
     return setting("db_Ext", ".mdb");
 }
 QString ArchivioModello() {
-    return sPercorsoApp(setting("db_Source", {}));
+    return sPercorsoApp(setting("db_Source", "modello.mdb"));
 }
 
 QStringList ElencoArchivi(const QString &folder) {

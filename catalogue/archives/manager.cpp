@@ -49,6 +49,7 @@ public:
     QString FileName;
 
 private:
+    static constexpr int listWidth = 500;
     struct Command {
         const char *name, *caption, *tip;
         bool needsArchive;
@@ -85,7 +86,7 @@ private:
         lstFile->setGridSize({118, 72});
         lstFile->setWordWrap(true);
         lstFile->setTextElideMode(Qt::ElideMiddle);
-        lstFile->setFixedSize(500, 330);
+        lstFile->setFixedSize(listWidth, 330);
         connect(lstFile, &QListWidget::currentItemChanged, this, &frmManArc::MostraInfoFile);
         connect(lstFile, &QListWidget::itemDoubleClicked, this, &frmManArc::open);
         QString own;
@@ -136,7 +137,7 @@ private:
 
     // The list with the named archive selected, or else the first one.
     void RicaricaFiles(const QString &selected = {}) {
-        lblDir->setText(' ' + folder);
+        showCut(lblDir, ' ' + folder, listWidth - 120); // beside the button "Directory"
         lstFile->clear();
         for (const QString &name : ElencoArchivi(folder))
             lstFile->addItem(new QListWidgetItem(image, name));
@@ -148,11 +149,20 @@ private:
     }
 
     void MostraInfoFile() {
-        lblFileInfo->setText(lstFile->currentItem()
-                                 ? " Archivio selezionato: " + name() + " (" +
-                                       forms::formatValue(QFileInfo(folder + name()).size(), "#,##0") +
-                                       " bytes)"
-                                 : QString());
+        showCut(lblFileInfo,
+                lstFile->currentItem()
+                    ? " Archivio selezionato: " + name() + " (" +
+                          forms::formatValue(QFileInfo(folder + name()).size(), "#,##0") + " bytes)"
+                    : QString(),
+                listWidth);
+    }
+
+    // A long text would push the buttons off the screen; the tip shows it whole.
+    static void showCut(QLabel *label, const QString &text, int room) {
+        constexpr int border = 10;
+        const QString shown = label->fontMetrics().elidedText(text, Qt::ElideMiddle, room - border);
+        label->setText(shown);
+        label->setToolTip(shown == text ? QString() : text.trimmed());
     }
 
     QString name() const { return lstFile->currentItem()->text(); }
@@ -210,7 +220,9 @@ private:
     }
     void backUp() { MostraCopieSicurezza(folder + name(), this); }
     void restore() {
-        change("cmdRecupero", [&] { RecuperaCopia(folder); });
+        QString restored;
+        Esegui("frmManArc!cmdRecupero", [&] { restored = RecuperaCopia(folder); });
+        if (!restored.isEmpty()) RicaricaFiles(restored); // else the selected archive stays the one in use
     }
     void settings() { MostraImpostazioniArchivi(this); }
 

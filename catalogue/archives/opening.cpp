@@ -36,10 +36,11 @@ bool isCompatible(archive::Database &db, const IniSezione &ini, int *version) {
     double number = 0;
     if (bConfRead(db, "DB_VERSION", &text, &number)) *version = int(std::nearbyint(number));
     bConfRead(db, "DB_APPLICATION", &application, &number);
+    // Without its settings the program takes the archives that it ships with.
     int accepted = 0;
     QString wanted;
-    bLeggiInt(ini, "db_version", &accepted);
-    bLeggiStr(ini, "db_application", &wanted);
+    if (!bLeggiInt(ini, "db_version", &accepted)) accepted = 1;
+    if (!bLeggiStr(ini, "db_application", &wanted)) wanted = "SCF98";
     if (*version <= accepted && application == wanted) return true;
     forms::questions().message(
         "Zelvani Scaffaro 98",

@@ -1,5 +1,6 @@
 #include "catalogue/core/util.h"
 
+#include "catalogue/core/session.h"
 #include "catalogue/pictures/pictures.h"
 #include "platform/profile/profile.h"
 
@@ -48,6 +49,7 @@ int iMessaggio(const QString &text, int mode) {
 }
 
 bool bPerdeModifica() {
+    if (session().bFineImposta) return true;
     // The Enter that closes the error message before this must not lose the edit.
     return forms::questions().message("Attenzione!",
                                       "L'ultima modifica non e' stata salvata. Uscire e perderla?",

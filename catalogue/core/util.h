@@ -23,7 +23,7 @@ bool Esegui(const QString &tag, const std::function<void()> &work);
 // OK.
 int iMessaggio(const QString &text, int mode);
 // After an edit that could not be written: whether the user leaves without it. An archive that takes no more
-// changes would keep a window open for ever.
+// changes would keep a window open for ever. Yes without a question where a logout ends the program.
 bool bPerdeModifica();
 // Asks for a text in the window frmAsk; empty when the user gives up.
 QString sChiedi(const QString &prompt, const QString &initial, int maxLength);

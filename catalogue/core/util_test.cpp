@@ -1,3 +1,4 @@
+#include "catalogue/core/session.h"
 #include "catalogue/core/util.h"
 
 #include "catalogue/core/calendar.h"
@@ -42,6 +43,10 @@ TEST(Messages, EnterDeletesButLosesNoEdit) {
     EXPECT_FALSE(bPerdeModifica());
     inDialog(enter);
     EXPECT_EQ(iMessaggio("Cancellare?", 2), 1);
+
+    session().bFineImposta = true; // nobody may be there
+    EXPECT_TRUE(bPerdeModifica());
+    session() = {};
 }
 
 TEST(Messages, AskingForATextGivesNothingWhenCancelled) {

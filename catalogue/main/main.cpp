@@ -4,6 +4,7 @@
 #include "catalogue/main/mainwindow.h"
 #include "catalogue/windows/windows.h"
 #include "platform/profile/profile.h"
+#include "platform/reports/reports.h"
 
 #include <QApplication>
 #include <QDir>
@@ -31,12 +32,24 @@ QString archiveArgument() {
 // Dialogs go first, and what waits for them runs to its end: it may still need the archive, which the main
 // window closes.
 void closeWindows() {
-    QWidget *dialog = QApplication::activeModalWidget();
-    if (dialog && !dialog->close()) return;
-    if (dialog || QThread::currentThread()->loopLevel() != 1)
+    session().bFineImposta = true;
+    QWidget *dialog = QApplication::activeModalWidget(), *preview = reports::previewWindow();
+    // The window beside a preview waits for it, and it stays open while it prints.
+    const bool previewFirst = preview && (dialog == preview || dialog == preview->parentWidget());
+    if (previewFirst)
+        preview->close();
+    else if (dialog && !dialog->close())
+        return;
+    if (dialog || previewFirst || QThread::currentThread()->loopLevel() != 1)
         QTimer::singleShot(20, qApp, closeWindows);
-    else
+    else {
+        QTimer messages; // on the way: nobody may be there to read them
+        messages.callOnTimeout([] {
+            if (QWidget *message = QApplication::activeModalWidget()) message->close();
+        });
+        messages.start(20);
         QApplication::closeAllWindows();
+    }
 }
 
 int signalPipe[2];

@@ -14,9 +14,11 @@
 #include "catalogue/windows/windows.h"
 
 #include <QApplication>
+#include <QCheckBox>
 #include <QCloseEvent>
 #include <QDateTime>
 #include <QFileInfo>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QMenuBar>
 #include <QPushButton>
@@ -314,6 +316,7 @@ void frmMain::placeWindow() {
     };
     move(inside(value("Win_X", x()), width() + frame.width(), screen.x(), screen.width()),
          inside(value("Win_Y", y()), height() + frame.height(), screen.y(), screen.height()));
+    placed_ = pos();
     int state = 0;
     if (bLeggiInt(ini, "Win_Stato", &state)) {
         if (state == 1) setWindowState(Qt::WindowMinimized);
@@ -510,7 +513,11 @@ void frmMain::PermettiInput(bool allowed) {
 
 void frmMain::Espandi(bool normalExtent) {
     // The list alone shows what is saved: a new record would be an empty row there.
-    if (!normalExtent && !Salva()) return cmdEspandi_->setChecked(true);
+    if (!normalExtent && !Salva()) {
+        cmdEspandi_->setChecked(true);
+        actions_["mnuEspandi"]->setChecked(false); // its own click has ticked it
+        return;
+    }
     form_->setVisible(normalExtent);
     if (!normalExtent) list_->grd()->setFocus(); // arrows go on in the list
     actions_["mnuEspandi"]->setChecked(!normalExtent);
@@ -593,10 +600,11 @@ void frmMain::TastoCancella() {
     QVariant item; // the one that the question names, whatever happens to the list meanwhile
     if (!Esegui("frmMain!CancellaRecord", [&] { item = list()->field("MAIN.ID"); })) return;
     const int row = list()->row();
-    if (iMessaggio("Vuoi veramente cancellare il record corrente (" + form.shownText(0) + " " +
-                       form.shownText(1) + ")?",
-                   2) != 1)
-        return;
+    const bool sure = iMessaggio("Vuoi veramente cancellare il record corrente (" + form.shownText(0) + " " +
+                                     form.shownText(1) + ")?",
+                                 2) == 1;
+    list_->grd()->setFocus(); // the next Enter must not ask for the next record
+    if (!sure) return;
     QString missing;
     if (!Esegui("frmMain!CancellaRecord", [&] { missing = CancellaRecord(item); })) return;
     if (!missing.isEmpty()) iMessaggio(missing, 0);
@@ -704,7 +712,13 @@ bool frmMain::Chiudi() {
     const auto write = [&](const char *key, int value) {
         bScriviStr(ini, key, (value >= 0 ? " " : "") + QString::number(value));
     };
-    const QRect place = isMaximized() || isMinimized() ? normalGeometry() : QRect(pos(), size());
+    QRect place(pos(), size());
+    if (isMaximized() || isMinimized()) {
+        place = normalGeometry(); // of the contents within the frame, if it was ever shown so
+        const QPoint frame = geometry().topLeft() - pos(), narrower(3, 3); // than around a normal window
+        const bool moved = !QRect(QPoint(), frame + narrower).contains(place.topLeft() - placed_);
+        place.moveTopLeft(moved ? place.topLeft() - frame : placed_);
+    }
     write("Win_X", forms::twips(place.x()));
     write("Win_Y", forms::twips(place.y()));
     write("Win_Alt", forms::twips(place.height()));
@@ -713,6 +727,14 @@ bool frmMain::Chiudi() {
     if (!ChiudiDB(session().dbArchivio)) return false;
     session().dbArchivio.reset();
     return true;
+}
+
+void frmMain::keyPressEvent(QKeyEvent *event) {
+    const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    auto *button = qobject_cast<QAbstractButton *>(focusWidget());
+    if (!enter || !button || !button->hasFocus() || qobject_cast<QCheckBox *>(button))
+        return QMainWindow::keyPressEvent(event);
+    button->click();
 }
 
 void frmMain::closeEvent(QCloseEvent *event) {

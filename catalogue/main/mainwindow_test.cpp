@@ -115,6 +115,19 @@ TEST_F(Program, AKeyHeldDownMakesOneRecord) {
     EXPECT_EQ(count(), before + 2);
 }
 
+TEST_F(Program, EnterPressesTheButtonInUse) {
+    const int before = count();
+    find<QWidget>("cmdDuplica")->setFocus();
+    key(Qt::Key_Return);
+    EXPECT_EQ(count(), before + 1);
+    find<QWidget>("cmdCancella")->setFocus();
+    key(Qt::Key_Return);
+    EXPECT_EQ(count(), before);
+    key(Qt::Key_Return); // a question confirmed in haste deletes no other record
+    key(Qt::Key_Return);
+    EXPECT_EQ(count(), before);
+}
+
 TEST_F(Program, KeepsEditsAndItsPlaceOverARestart) {
     find<QLineEdit>("txtTitolo")->setFocus();
     key(Qt::Key_A, Qt::ControlModifier); // the text's own key, not the audio collection's
@@ -460,6 +473,9 @@ TEST_F(Program, WhatIsNoDateIsNeitherStoredNorLost) {
     EXPECT_EQ(window->list()->row(), 0);
     key(Qt::Key_F12);
     refused();
+    menu("mnuEspandi");
+    refused();
+    EXPECT_FALSE(find<QAction>("mnuEspandi")->isChecked());
     type("28/2/2020");
     key(Qt::Key_Tab);
     window->list()->moveNext();

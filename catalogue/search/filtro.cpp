@@ -125,8 +125,12 @@ void frmFiltro::Carica() {
     archive_ = session().dbArchivio;
     const auto fields = CampiRicerca(current);
     for (int i = 0; i < rows; ++i) {
-        rows_[size_t(i)].cbpCampo->removeAll();
-        rows_[size_t(i)].cbpCampo->setRows(fields);
+        {
+            // Until they are new, the fields are those of the former collection.
+            const QSignalBlocker quiet(rows_[size_t(i)].cbpCampo);
+            rows_[size_t(i)].cbpCampo->removeAll();
+            rows_[size_t(i)].cbpCampo->setRows(fields);
+        }
         campoScelto(i);
     }
     for (int i = rows - 1; i >= 0; --i) {

@@ -212,6 +212,33 @@ TEST_F(Search, EnterConfirmsAVoiceBeforeItSorts) {
     EXPECT_EQ(session().clauses[0].order, " ORDER BY [Titolo]");
 }
 
+TEST_F(Search, DialogsForgetTheFieldsOfAnotherCollection) {
+    menu("mnuTrova");
+    auto *find = control<QWidget>(window.get(), "frmTrova");
+    const auto last = [](QWidget *dialog, const char *name) {
+        auto *fields = control<QComboBox>(dialog, name);
+        fields->setCurrentIndex(fields->count() - 1);
+    };
+    for (int from = 0; from < 8; ++from)
+        for (int to = 0; to < 8; ++to) {
+            if (from == to) continue;
+            window->SelezionaRaccolta(from);
+            last(find, "cboCampo");
+            inDialog([&](QWidget *dialog) {
+                last(dialog, "cbpCampo(0)");
+                press(dialog, "cmdEsci");
+            });
+            menu("mnuFiltro");
+            window->SelezionaRaccolta(to);
+            EXPECT_EQ(control<QComboBox>(find, "cboCampo")->currentIndex(), 0);
+            inDialog([&](QWidget *dialog) {
+                EXPECT_EQ(control<QComboBox>(dialog, "cbpCampo(0)")->currentIndex(), 0);
+                press(dialog, "cmdEsci");
+            });
+            menu("mnuFiltro");
+        }
+}
+
 TEST_F(Search, FindMovesTheListAndAMissKeepsItsPlace) {
     menu("mnuTrova");
     auto *find = control<QWidget>(window.get(), "frmTrova");
@@ -295,5 +322,9 @@ TEST_F(Search, FindVisitsEveryMatchingTrackInListOrder) {
     window->ConArchivioChiuso({}, false);
     ask();
     EXPECT_EQ(visit("cmdSuccessivo", "cmdSuccessivo"), "3:Valzer 5, 3:Valzer 6");
+
+    window->CancellaMultiplo(); // without items there are no tracks either
+    user.messages.clear();
+    press(find, "CSCmdBtn1");
     EXPECT_TRUE(user.messages.isEmpty()) << user.messages.join('\n').toStdString();
 }

@@ -152,7 +152,9 @@ void frmTrova::Cerca(Recordset::Find kind) {
         const forms::Hourglass waiting;
         const auto list = mainWindow()->list();
         if (!list) return forms::beep(); // the collection could not be loaded
-        if (list->count() > 0 && optSubRac->isChecked())
+        if (list->count() == 0)
+            forms::beep();
+        else if (optSubRac->isChecked())
             subRow = cercaSotto(kind, *criterion);
         else if (!list->find(kind, *criterion))
             forms::beep();

@@ -21,7 +21,9 @@ static const QStringList zooms{"Pagina intera", "Larghezza", "50%",  "75%", "100
                                "125%",          "150%",      "200%", "300%"};
 
 Preview::Preview(std::unique_ptr<Document> document, QWidget *owner)
-    : QWidget(owner, Qt::Window), document_(std::move(document)) {
+    // A dialog stays above its owner; as a window of its own it would get lost behind one that waits for it.
+    : QWidget(owner, Qt::Dialog | Qt::WindowMinMaxButtonsHint | Qt::WindowCloseButtonHint),
+      document_(std::move(document)) {
     setObjectName("frmAnteprima");
     setWindowTitle("Anteprima di stampa");
     resize(900, 700);

@@ -170,11 +170,18 @@ private:
     }
 
     bool askFile() {
-        std::string path = questions().saveFile(GetIndString(KindTexts, 5), m_setup.pdf, "PDF (*.pdf)");
-        if (path.empty()) return false;
-        if (QFileInfo(QString::fromStdString(path)).suffix().isEmpty()) path += ".pdf";
-        m_setup.pdf = path;
-        return true;
+        for (std::string proposed = m_setup.pdf;;) {
+            std::string path = questions().saveFile(GetIndString(KindTexts, 5), proposed, "PDF (*.pdf)");
+            if (path.empty()) return false;
+            // What follows the last point of a name may be a part of a date.
+            const bool named = QString::fromStdString(path).endsWith(".pdf", Qt::CaseInsensitive);
+            if (!named) path += ".pdf";
+            if (named || !QFileInfo::exists(QString::fromStdString(path))) {
+                m_setup.pdf = path;
+                return true;
+            }
+            proposed = path; // the dialog asks whether it may be replaced
+        }
     }
 
     Setup &m_setup;
