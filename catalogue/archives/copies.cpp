@@ -42,7 +42,8 @@ QString askTarget(QWidget *owner) {
         forms::questions().saveFile(owner, "Copie di sicurezza", {}, archiveFilter() + ";;" + fileFilter());
     if (typed.isEmpty()) return {};
     const QString name = withExtension(typed);
-    if (name != typed && QFile::exists(name) && iMessaggio("Il file " + name + " esiste gia'. Vuoi sostituirlo?", 2) != 1)
+    if (name != typed && QFile::exists(name) &&
+        iMessaggio("Il file " + name + " esiste gia'. Vuoi sostituirlo?", 2) != 1)
         return {};
     return name;
 }

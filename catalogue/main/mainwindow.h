@@ -95,7 +95,7 @@ private:
     RecordList *list_;
     std::unique_ptr<RecordForm> form_;
     std::array<int, 8> aPaginaRecord{}; // the page each record form showed last
-    QPoint placed_; // where the window began, with its frame
+    QPoint placed_;                     // where the window began, with its frame
     bool closing_ = false;
     bool ricordato_ = false; // the open archive, as the one used last
 };
