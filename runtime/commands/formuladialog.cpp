@@ -118,6 +118,10 @@ public:
         : m_document(document), m_formula(formula), m_use(use), m_files(document),
           m_functions(document.formats().listSeparator), m_dialog(FormulaTemplate, {{}, use.field}) {
         m_dialog.setMaxLength(Edited, int(LongestFormula) - 1);
+        StoredFormula stored{formula.text, formula.code};
+        formulas::eachField(stored, [&](CatalogKey &field) {
+            resolveField(document, field); // its file opens, so that it has a name
+        });
         m_dialog.setText(Edited, formulas::formulaText(document, formula.text));
         m_dialog.setChoices(Files, m_files.names());
         m_dialog.setChoices(Group, choicesOfMenu(10010));

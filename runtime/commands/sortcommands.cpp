@@ -32,6 +32,8 @@ public:
     SortDialog(Document &document, SortOrder &order, Use use = SortsNow)
         : m_document(document), m_order(order), m_setsOrder(use == SetsOrder), m_files(document),
           m_lists(valueLists(document)) {
+        for (const SortField &field : order)
+            resolveField(document, field.field); // its file opens, so that it has a name
         if (m_setsOrder) {
             m_dialog.setText(SortButton, GetIndString(ButtonTexts, 5));
             m_dialog.setText(CloseButton, GetIndString(ButtonTexts, 6));

@@ -104,7 +104,7 @@ Item fileReference(const std::string &path, const std::string &folder) {
             QDir(QString::fromStdString(folder)).relativeFilePath(file.absoluteFilePath()).split('/');
         if (steps.filter(QStringLiteral(":")).isEmpty()) {
             const bool sameFolder = steps.size() == 1;
-            steps.replaceInStrings(QStringLiteral(".."), QString());
+            std::ranges::replace(steps, QStringLiteral(".."), QString()); // a name may have two points
             const Text relative = toText((sameFolder ? QString() : QStringLiteral(":")) + steps.join(':'));
             item.push_back({"RPTH", relative});
         }

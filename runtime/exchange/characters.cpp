@@ -92,19 +92,21 @@ std::string toSet(std::string_view text, CharacterSet set) {
 }
 
 bool isUtf8Text(std::string_view bytes) {
-    bool beyondAscii = false;
+    size_t whole = 0, broken = 0; // characters beyond ASCII; some programs cut one in half
     for (size_t i = 0; i < bytes.size();) {
         const auto first = uint8_t(bytes[i]);
         const size_t length = lengthFrom(first);
-        if (length == 0) return false;
-        for (size_t k = 1; k < length && i + k < bytes.size(); ++k) {
+        size_t k = 1;
+        for (; k < length && i + k < bytes.size(); ++k) {
             const auto next = uint8_t(bytes[i + k]);
-            if ((next & 0xC0) != 0x80 || (k == 1 && !isInRange(first, next))) return false;
-            beyondAscii = true;
+            if ((next & 0xC0) != 0x80 || (k == 1 && !isInRange(first, next))) break;
         }
-        i += length;
+        const bool isWhole = length > 0 && (k == length || i + k == bytes.size());
+        broken += !isWhole;
+        whole += isWhole && k > 1;
+        i += k;
     }
-    return beyondAscii;
+    return whole > broken;
 }
 
 } // namespace exchange

@@ -17,8 +17,8 @@ std::string toSet(std::string_view text, CharacterSet set);
 
 constexpr std::string_view Utf8Mark = "\xEF\xBB\xBF"; // at the start of a file
 
-// Whether bytes can only be meant as UTF-8: they are valid, and some are beyond ASCII. They may end within a
-// character.
+// Whether bytes are meant as UTF-8: most of what lies beyond ASCII is valid. They may end within a character,
+// and some programs cut one in half.
 bool isUtf8Text(std::string_view bytes);
 
 } // namespace exchange

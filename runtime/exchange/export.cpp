@@ -62,8 +62,8 @@ public:
 
 private:
     Failure addColumn(const ExportField &wanted) {
+        const Answer<FieldRef> field = resolveField(m_document, wanted.field); // opens its file
         const Text name = fieldName(m_document, wanted.field);
-        const Answer<FieldRef> field = resolveField(m_document, wanted.field);
         if (!field) return field.failed() ? field.failure() : Failure{Fail::NoField, wanted.field, name};
         const FieldDefinition &definition = field->definition;
         const bool toSolution = m_request.settings.type == SolutionType;

@@ -21,10 +21,28 @@ bool isFatal(const Failure &failure) {
 // "(30,00)", "20,00-" and "1,5E+03": fields would keep other numbers. What has no such signs stays as it is
 // written.
 std::optional<FieldValue> signedNumber(const Text &text, const IntlFormats &formats) {
-    if (text.find_first_of(")-eE", 1) == text.npos) return {};
+    const bool isAmount = text.find_first_of(Currencies) != text.npos;
+    if (!isAmount && text.find_first_of(")-eE", 1) == text.npos) return {};
     const std::string number = usualNumber(text, formats.decimalSeparator, formats.thousandsSeparator);
     const std::optional<Cell> cell = numberCell(number);
-    return cell ? std::optional(cell->value) : std::nullopt;
+    if (!cell) return {};
+    double meant = 0, typed = 0;
+    if (isAmount && TextToNumber(text, typed, formats) &&
+        TextToNumber(cell->value.text.text, meant, SystemFormats()) && typed == meant)
+        return {}; // the field reads it so too
+    return cell->value;
+}
+
+std::optional<Text> typed(DataType type, Text text, const IntlFormats &formats);
+
+// Of "2024-12-31 12:33:11" a date field takes the one, a time field the other.
+std::optional<Text> partOfMoment(DataType type, const Text &text, const IntlFormats &formats) {
+    const size_t end = text.find_first_of(" T");
+    if (type == NumberType || end == text.npos) return {};
+    const std::optional<Text> date = typed(DateType, text.substr(0, end), formats),
+                              time = typed(TimeType, text.substr(end + 1), formats);
+    if (!date || date->empty() || !time || time->empty()) return {};
+    return type == DateType ? date : time;
 }
 
 // As the file stores it; absent when it is none of that type. Dates and times that are written in another way
@@ -34,7 +52,7 @@ std::optional<Text> typed(DataType type, Text text, const IntlFormats &formats) 
     if (start == text.npos) return Text();
     text = text.substr(start, text.find_last_not_of(' ') + 1 - start);
     if (type == NumberType && Intl_NumStrToNRec(text, formats).status == NumberRec::None) return {};
-    if (CheckTypedValueText(type, formats, text) != 0) return {};
+    if (CheckTypedValueText(type, formats, text) != 0) return partOfMoment(type, text, formats);
     const char separator = type == DateType ? formats.dateSeparator : formats.timeSeparator;
     int32_t value = 0;
     if (type == NumberType || text.find_first_not_of(Text("0123456789") + separator) == text.npos)

@@ -108,6 +108,47 @@ TEST(Filling, NumbersWithTheirSignsAndExponentsStayWhatTheyAre) {
                             "f|||(2 pezzi)|||\ng|||1500|||\nh|||25,-|||\ni|||-25|||\n");
 }
 
+TEST(Filling, AmountsTellByThemselvesWhatPartsTheirThousands) {
+    const std::pair<const char *, const char *> cases[] = {
+        {"$1,234.50", "1234,5"},  {"(€ 12,50)", "-12,5"}, {"€ 1.234", "€ 1.234"}, {"$1,234", "1234"},
+        {"12,50 €", "12,50 €"},   {"$0.125", "0,125"},    {"£1,234,567", "1234567"},
+        {"€ 1.234,567", "€ 1.234,567"}, {"-$5.00", "-5"}, {"€ 5 $ 6", "€ 5 $ 6"},
+    };
+    for (const char *separator : {"\t", ",", ";"})
+        for (const auto &[amount, number] : cases) {
+            People people;
+            const std::string line = std::string("a@@@\"") + amount + "\"@\nb@@@1@\n";
+            std::string bytes, plain = amount;
+            for (const char c : line)
+                if (c == '@')
+                    bytes += separator;
+                else if (c != '"' || *separator != '\t')
+                    bytes += c;
+            people.fill(people.put(*separator == '\t' ? "a.tab" : "a.csv", bytes));
+            const std::string all = people.all(), kept = all.substr(0, all.find('\n'));
+            double got = 0, wanted = 0;
+            TextToNumber(toText(QString::fromStdString(kept.substr(4, kept.size() - 7))), got, SystemFormats());
+            TextToNumber(toText(QString::fromUtf8(number)), wanted, SystemFormats());
+            EXPECT_EQ(got, wanted) << bytes << kept;
+        }
+}
+
+TEST(Filling, AMomentIsADateAndATime) {
+    const std::tuple<const char *, const char *, const char *> cases[] = {
+        {"2024-12-31 12:33:11", "31/12/2024", "12:33:11"},
+        {"31/12/2024 9:05", "31/12/2024", "9:05"},
+        {"2024-12-31T12:33:11", "31/12/2024", "12:33:11"},
+        {"12 : 30", "", "12:30:00"},
+        {"12:30 - 13:45", "", ""},
+        {"31/12/2024 domani", "", ""},
+    };
+    for (const auto &[typed, date, time] : cases) {
+        People people;
+        people.fill(people.put("a.tab", std::string("a\t") + typed + "\t" + typed + "\n"));
+        EXPECT_EQ(people.all(), std::string("a|") + date + "|" + time + "||||\n") << typed;
+    }
+}
+
 TEST(Filling, ReplacesRowByRow) {
     People people;
     people.fill(people.put("a.tab", "a\t\t\t1\nb\t\t\t2\nc\t\t\t3\n"));

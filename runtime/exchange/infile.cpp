@@ -197,6 +197,7 @@ struct Evidence {
     int64_t having = 0;   // have any
     // Here and there in a single column it parts nothing, but any number of titles may stand above a table.
     bool isTable = false;
+    bool isEven = false; // a table whose lines all have as many
 };
 
 template <class Count> Evidence evidenceIn(const std::vector<Separators> &lines, Count count) {
@@ -209,9 +210,15 @@ template <class Count> Evidence evidenceIn(const std::vector<Separators> &lines,
         most = std::max(most, {times, number});
         having += times;
     }
-    const auto first = std::ranges::find(lines, most.second, count);
-    return {most.first, having,
-            2 * most.first > lines.end() - first && (most.first > 1 || lines.size() == 1)};
+    const int64_t below = lines.end() - std::ranges::find(lines, most.second, count);
+    const bool isTable = 2 * most.first > below && (most.first > 1 || lines.size() == 1);
+    return {most.first, having, isTable, isTable && most.first == below};
+}
+
+// Some programs end a row at its last value: then no line has more semicolons than the first.
+bool maySkipLastSemicolons(const std::vector<Separators> &lines) {
+    return !lines.empty() && lines.front().semicolons > 0 &&
+           std::ranges::max(lines, {}, &Separators::semicolons).semicolons == lines.front().semicolons;
 }
 
 } // namespace
@@ -224,6 +231,9 @@ char separatorOfValues(const std::string &path) {
                    commas = evidenceIn(lines, [](const Separators &line) {
                        return line.semicolons > 0 && line.onlyDecimals ? 0 : line.commas;
                    });
+    if (!semicolons.isEven && !commas.isEven && maySkipLastSemicolons(lines) &&
+        2 * semicolons.having > std::ssize(lines) && semicolons.having > commas.having)
+        return ';';
     if (semicolons.isTable != commas.isTable) return semicolons.isTable ? ';' : BetweenValues;
     // A few in a single column part nothing, however few commas it has.
     const bool areUsual = semicolons.isTable || 2 * semicolons.having > std::ssize(lines);
@@ -287,6 +297,28 @@ std::string withoutGroups(std::string_view text, char decimal, char thousands) {
     return end == text.size() ? whole : whole + '.' + std::string(text.substr(end + 1));
 }
 
+// "$1,234.50", "€ 1.234" and "-12,50 €" without the sign, which nobody but the amount itself explains: what
+// stands before three digits at its end parts thousands, unless the whole begins with 0.
+std::string usualAmount(std::string text, size_t sign) {
+    text.erase(sign, 1);
+    while (sign < text.size() && text[sign] == ' ')
+        text.erase(sign, 1);
+    while (sign > 0 && text[sign - 1] == ' ')
+        text.erase(--sign, 1);
+    if (text.find_first_of(Currencies) != text.npos) return {};
+    if (sign > 0 && sign < text.size() && isDigit(text[sign - 1]) && isDigit(text[sign])) return {};
+    const size_t first = text.find_first_of(".,"), last = text.find_last_of(".,");
+    char decimal = '.';
+    if (last != text.npos) {
+        const size_t end = std::min(text.find_first_not_of("0123456789", last + 1), text.size());
+        const size_t begin = std::min(text.find_first_of("0123456789"), last);
+        const bool alone = first == last && end - last == 4 && text[begin] != '0' && begin < last;
+        const bool repeated = first != last && text[first] == text[last];
+        decimal = (text[last] == '.') != (alone || repeated) ? '.' : ',';
+    }
+    return usualNumber(text, decimal, decimal == '.' ? ',' : '.');
+}
+
 Text plainText(Written number) {
     std::string &digits = number.digits;
     if (number.point < 0) digits.insert(0, size_t(-number.point), '0');
@@ -311,6 +343,8 @@ std::optional<Cell> numberCell(const Text &text) {
 std::string usualNumber(std::string_view text, char decimal, char thousands) {
     text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
     text.remove_suffix(text.size() - (text.find_last_not_of(' ') + 1));
+    if (const size_t sign = text.find_first_of(Currencies); sign != text.npos)
+        return usualAmount(std::string(text), sign);
     if (text.find_first_not_of("0123456789+-.(") == 0) return {}; // most texts, at once
     const bool brackets = text.size() > 2 && text.front() == '(' && text.back() == ')';
     const bool behind = text.size() > 1 && text.back() == '-' && isDigit(text[text.size() - 2]);

@@ -124,6 +124,12 @@ TEST(Readers, OddLinesLeaveTheOthersAsTheyAre) {
         {"Nome,Lingue,Note\nUno,it;en,x\nDue,it;fr\n", "Nome|Lingue|Note/Uno|it;en|x/Due|it;fr/"},
         {"Monitor 24\";199,90\nCavo;5,50\n", "Monitor 24\"|199,90/Cavo|5,50/"},
         {"Tipo A\";1,5\n\"Tubo 2\"\", a, b\";2\n", "Tipo A\"|1,5/Tubo 2\", a, b|2/"},
+        // Rows that end at their last value.
+        {"Nome;Via;Note;Tel\nRossi;Via Po, 1\nNeri;Via Roma, 2;x\nVerdi\nBianchi;Via Dora, 3, int. 4;;12\n",
+         "Nome|Via|Note|Tel/Rossi|Via Po, 1/Neri|Via Roma, 2|x/Verdi/Bianchi|Via Dora, 3, int. 4||12/"},
+        {"Nome;Via;Note\nRossi;Via Po\nNeri\nVerdi;Via Dora;x\nBianchi;Via Dora\n",
+         "Nome|Via|Note/Rossi|Via Po/Neri/Verdi|Via Dora|x/Bianchi|Via Dora/"},
+        {"Lingue\nit;en\nit\nfr;de;it\n", "Lingue/it;en/it/fr;de;it/"},
         {"25.-,3.5-\n", "25.-|n-3,5(3.5-)/"},
         {"\"1,234.56\",(1,234.50),12.50-,\"1,234\",\"1,23.4\",\"-123,456.5\"\n",
          "n1234,56(1,234.56)|(1|234.50)|n-12,5(12.50-)|1,234|1,23.4|n-123456,5(-123,456.5)/"},

@@ -211,11 +211,12 @@ private:
         constexpr double SecondsOfDay = 86400;
         const TimeRec time = Intl_TimeStrToTRec(value.value.text.text, formatsOf(value));
         if (time.status > TimeRec::HoursMinutesSeconds) return false;
+        if (Intl_TRecToSeconds(time) < 0) return false; // such sheets know none below zero
         const bool plain = !format() || format()->time.flags & TimeFormat::AsEntered;
         const bool seconds = plain || format()->time.flags & TimeFormat::Seconds;
         formula(seconds ? TimeWithSeconds : TimeWithoutSeconds,
-                std::abs(Intl_TRecToSeconds(time)) / SecondsOfDay,
-                {std::abs(time.hours), std::abs(time.minutes), std::abs(time.seconds)}, TimeFunction);
+                Intl_TRecToSeconds(time) / SecondsOfDay, {time.hours, time.minutes, time.seconds},
+                TimeFunction);
         return true;
     }
 

@@ -100,6 +100,8 @@ class OrderDialog {
 public:
     OrderDialog(Document &document, ExportPlan &plan, ExportSettings &settings)
         : m_document(document), m_plan(plan), m_settings(settings), m_files(document) {
+        for (const ExportField &entry : plan.fields)
+            resolveField(document, entry.field); // its file opens, so that it has a name
         if (const exchange::FileType *type = exchange::fileType(settings.type)) m_type = *type;
         m_dialog.setCancelItem(CancelButton);
         m_dialog.setChoices(FileMenu, m_files.names());

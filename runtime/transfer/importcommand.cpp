@@ -186,6 +186,7 @@ private:
             return Fail::NothingToImport;
         const Privilege needed = m_settings.replaces ? PrivilegeEditRecords : PrivilegeCreateRecords;
         if (!m_document.may(needed)) return Fail::NoAccess;
+        if (Failure failure = remember()) return failure; // also for who cancels what is asked now
         if (m_asks && !(agreesToLosses() && askOptions())) return Fail::Stopped;
         return {};
     }
