@@ -83,6 +83,15 @@ protected:
     }
 };
 
+// Pictures within make some HTML too long to be read to its end.
+StyledText styledTextOf(const QMimeData &data) {
+    const QString html = data.html();
+    if (html.size() <= LongestHtml || !data.hasText()) return fromHtml(html);
+    StyledText plain;
+    plain.text = toText(data.text());
+    return plain;
+}
+
 // `data` may be gone when a part is asked for, so it is looked up again.
 Parts partsOf(const std::function<const QMimeData *()> &data) {
     Parts parts;
@@ -105,8 +114,8 @@ Parts partsOf(const std::function<const QMimeData *()> &data) {
         promise("OFN ", [](const QMimeData &m) { return toBytes(m.urls().value(0).toLocalFile().toUtf8()); });
         if (now->urls().size() > 1) parts.put("OFNS", {});
     } else if (now->hasHtml()) { // fonts have other numbers in another run of this program
-        promise("TEXT", [](const QMimeData &m) { return fromHtml(m.html()).text; });
-        promise("styl", [](const QMimeData &m) { return SwapStyleScrap(fromHtml(m.html()).styles); });
+        promise("TEXT", [](const QMimeData &m) { return styledTextOf(m).text; });
+        promise("styl", [](const QMimeData &m) { return SwapStyleScrap(styledTextOf(m).styles); });
     } else if (now->hasText() && !parts.has("TEXT")) {
         promise("TEXT", [](const QMimeData &m) { return toText(m.text()); });
         promise("WTXT", [](const QMimeData &m) { return MapText(toText(m.text()), ToWindows); });

@@ -10,8 +10,6 @@
 namespace toolbox {
 namespace {
 
-constexpr int MostCharacters = 2'000'000; // of another program's text that are looked at
-
 class Closed : public QTextDocument {
 protected:
     QVariant loadResource(int, const QUrl &) override { return QByteArray(); }
@@ -25,7 +23,21 @@ int sizeOf(const QTextCharFormat &format) {
     return Steps[std::clamp(format.intProperty(QTextFormat::FontSizeAdjustment) + 2, 0, 6)];
 }
 
-CharStyle styleOf(const QTextCharFormat &format) {
+// Colours are chosen for what lies behind them, which does not come along: white letters of a dark page would
+// stand on white.
+bool hasOwnBackground(const QTextBlock &block, const QTextCharFormat &format) {
+    const auto isSet = [](const QBrush &brush) { return brush.style() != Qt::NoBrush; };
+    std::vector<QBrush> behind{format.background(), block.blockFormat().background()};
+    const QTextCursor place(block);
+    if (const QTextTable *table = place.currentTable())
+        behind.push_back(table->cellAt(block.position()).format().background());
+    for (const QTextFrame *frame = place.currentFrame(); frame; frame = frame->parentFrame())
+        behind.push_back(frame->frameFormat().background());
+    const auto nearest = std::ranges::find_if(behind, isSet);
+    return nearest != behind.end() && nearest->color() != Qt::white && nearest->color().alpha() > 0;
+}
+
+CharStyle styleOf(const QTextCharFormat &format, bool coloured) {
     CharStyle style;
     const QStringList families = format.fontFamilies().toStringList();
     if (!families.isEmpty() && !families[0].isEmpty()) style.text.font = fontNumber(families[0]);
@@ -39,7 +51,7 @@ CharStyle styleOf(const QTextCharFormat &format) {
     face(format.fontStrikeOut(), Face::StrikeThrough);
     face(format.verticalAlignment() == QTextCharFormat::AlignSuperScript, Face::Superscript);
     face(format.verticalAlignment() == QTextCharFormat::AlignSubScript, Face::Subscript);
-    if (format.foreground().style() == Qt::SolidPattern && !format.isAnchor()) {
+    if (coloured && format.foreground().style() == Qt::SolidPattern && !format.isAnchor()) {
         const QColor colour = format.foreground().color();
         style.colour = {uint16_t(colour.red() * 257), uint16_t(colour.green() * 257),
                         uint16_t(colour.blue() * 257)};
@@ -132,11 +144,11 @@ QString toHtml(const StyledText &text) {
 
 StyledText fromHtml(const QString &html) {
     Closed document;
-    document.setHtml(html.left(MostCharacters));
+    document.setHtml(html.left(LongestHtml));
     StyledText result;
     bool styled = false;
-    const std::string_view unseen =
-        html.contains("white-space:pre-wrap") ? "\r" : " \r "; // as toHtml() has it
+    const bool isOwn = html.contains("white-space:pre-wrap"); // as toHtml() has it
+    const std::string_view unseen = isOwn ? "\r" : " \r ";
     std::optional<Place> last;
     for (QTextBlock block = document.begin(); block.isValid(); block = block.next()) {
         if (isBesideTable(block)) continue;
@@ -148,9 +160,11 @@ StyledText fromHtml(const QString &html) {
             QString characters = it.fragment().text();
             characters.remove(QChar::ObjectReplacementCharacter);
             characters.replace(QChar::LineSeparator, '\n');
+            if (!isOwn) characters.replace(QChar::Nbsp, ' '); // "Mario Rossi" is found as it is typed
             const Text piece = toText(characters);
             if (piece.empty()) continue;
-            const CharStyle style = styleOf(it.fragment().charFormat());
+            const QTextCharFormat format = it.fragment().charFormat();
+            const CharStyle style = styleOf(format, !hasOwnBackground(block, format));
             styled = styled || style != CharStyle();
             // The first run covers what stands before it.
             if (result.styles.empty() || result.styles.back().style != style)

@@ -25,10 +25,29 @@ TEST(RichText, CellsOfASheetKeepTheirRowsAndColumns) {
         {"<p>prima</p>" + sheet("<tr><td>a</td></tr>") + "<p>dopo</p>", "prima\ra\rdopo"},
         {"<p>uno </p>\n<p></p>\n<p>due</p>", "uno\rdue"},
         {"<b>uno</b> <i>due</i>", "uno due"},
+        {"Mario&nbsp;Rossi", "Mario Rossi"},
         {"<p>uno<br></p><p><br></p><p>due</p>", "uno\r\rdue"},
     };
     for (const auto &[html, text] : cases)
         EXPECT_EQ(fromHtml(html).text, text);
+}
+
+TEST(RichText, ColoursComeWithoutTheirBackgroundOnlyWhereTheyCanBeRead) {
+    const std::pair<const char *, bool> cases[] = {
+        {"<span style=\"color:#fff;background-color:#202124\">a</span>", false},
+        {"<body style=\"background-color:#000\"><p style=\"color:#ff0\">a</p></body>", false},
+        {"<table><tr><td bgcolor=\"#000080\"><font color=\"#ffffff\">a</font></td></tr></table>", false},
+        {"<span style=\"color:#f00;background-color:#fff\">a</span>", true},
+        {"<body bgcolor=\"#000000\"><p><span style=\"color:#f00;background-color:#fff\">a</span></p></body>",
+         true},
+        {"<font color=\"#ff0000\">a</font>", true},
+    };
+    for (const auto &[html, coloured] : cases) {
+        const StyledText text = fromHtml(html);
+        EXPECT_EQ(text.text, "a");
+        EXPECT_EQ(!text.styles.empty() && text.styles[0].style.colour != CharStyle().colour, coloured)
+            << html;
+    }
 }
 
 TEST(RichText, ItsOwnTextsComeBack) {

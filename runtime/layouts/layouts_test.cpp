@@ -1,5 +1,6 @@
 #include "runtime/documents/test_document.h"
 #include "runtime/layouts/newfields.h"
+#include "runtime/layouts/painter.h"
 #include "runtime/layouts/sample_record.h"
 #include "runtime/layouts/shown.h"
 #include "tools/tbmake/maker.h"
@@ -178,6 +179,26 @@ TEST_F(FullLayout, PicturesComeBackWithTheirObjects) {
     EXPECT_EQ(readItem(document, ItemStore::LayoutGraphics, picture->dataKey)->size(), 1u);
     save(without);
     EXPECT_EQ(stored(), 0u);
+}
+
+TEST_F(FullLayout, APictureInAFileOfItsOwnChangesWithThatFile) {
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("foto.png");
+    const auto write = [&](QColor colour, int width) {
+        QImage image(width, 30, QImage::Format_RGB32);
+        image.fill(colour);
+        EXPECT_TRUE(image.save(path));
+    };
+    write(Qt::red, 40);
+    Action action;
+    const Contents contents = Contents::reference({"PTFR", {}}, path.toStdString());
+    const Bytes item = addItem(document, ItemStore::LayoutGraphics, contents.parts()).valueOr({});
+    const auto colour = [&] {
+        return pictureOf(document, ItemStore::LayoutGraphics, item, {20, 20}).pixelColor(10, 10);
+    };
+    EXPECT_EQ(colour(), QColor(Qt::red));
+    write(Qt::blue, 400); // also in the same moment
+    EXPECT_EQ(colour(), QColor(Qt::blue));
 }
 
 TEST_F(FullLayout, NamesFollowTheMenu) {

@@ -5,7 +5,8 @@
 
 #include <QCache>
 #include <QCoreApplication>
-#include <QFile>
+#include <QDateTime>
+#include <QFileInfo>
 #include <QHash>
 #include <QPainter>
 #include <QSet>
@@ -45,7 +46,9 @@ struct Visible {
     QSize size;             // natural
     int number = 0;         // of the symbol, or the message...
     Text name;              // ...with a file's name
-    bool mayChange = false; // without the document: the file comes back
+    bool mayChange = false; // without the document: the file comes back, or is another one
+    std::string path = {};  // of that file
+    Bytes state = {};       // what it was like
 };
 
 // Whatever may have changed a picture empties it.
@@ -84,11 +87,18 @@ Bytes readFile(const std::string &path) {
     return !path.empty() && file.open(QIODevice::ReadOnly) ? file.readAll().toStdString() : Bytes();
 }
 
+Bytes stateOf(const std::string &path) {
+    const QFileInfo file(QString::fromStdString(path));
+    return std::to_string(file.lastModified().toMSecsSinceEpoch()) + ' ' + std::to_string(file.size());
+}
+
 Visible referred(Document &document, ItemStore store, const Bytes &item) {
     const Answer<Item> parts = readItem(document, store, item);
     if (!parts) return {};
     const Contents contents(*parts);
-    Visible shown{Visible::Picture, readFile(contents.file(&document)), {}, 0, {}, true};
+    const std::string path = contents.file(&document);
+    const Bytes state = stateOf(path);
+    Visible shown{Visible::Picture, readFile(path), {}, 0, {}, true, path, state};
     shown.size = PictureSize(shown.bytes);
     if (!shown.size.isEmpty()) return shown;
     shown.size = PostScriptBounds(shown.bytes).size();
@@ -135,8 +145,18 @@ Visible shownBy(Document &document, ItemStore store, const Bytes &item) {
 const Visible &find(Document &document, ItemStore store, const Bytes &item) {
     Pictures &all = pictures();
     const ItemKey key{document.id(), store, item, {}};
-    if (all.last.first != key || all.last.second.mayChange) all.last = {key, shownBy(document, store, item)};
+    const auto isOutdated = [](const Visible &shown) {
+        return shown.mayChange && (shown.path.empty() || shown.state != stateOf(shown.path));
+    };
+    if (all.last.first != key || isOutdated(all.last.second))
+        all.last = {key, shownBy(document, store, item)};
     return all.last.second;
+}
+
+// A picture in a file of its own is another one after that has changed.
+ItemKey keyOf(Document &document, ItemStore store, const Bytes &item, QSize dots) {
+    const bool isOwn = pictures().sizes.contains({document.id(), store, item, {}});
+    return {document.id(), store, isOwn ? item : item + find(document, store, item).state, dots};
 }
 
 // In place of what cannot be shown.
@@ -257,7 +277,7 @@ QImage pictureOf(Document &document, ItemStore store, const Bytes &item, QSize d
     if (item.empty()) return {};
     if (dots.isEmpty()) dots = sizeOf(document, store, item);
     if (dots.isEmpty()) return {};
-    const ItemKey key{document.id(), store, item, dots};
+    const ItemKey key = keyOf(document, store, item, dots);
     const auto make = [&] { return draw(find(document, store, item), dots); };
     // What is missing may be there next time.
     if (!pictures().cache.contains(key) && find(document, store, item).form == Visible::Message)
@@ -297,13 +317,14 @@ void Painter::drawPicture(Document &document, ItemStore store, const Bytes &item
     if (m_canvas.isPaper())
         if (const QImage sharp = sharpPicture(document, store, item, whole); !sharp.isNull())
             return m_canvas.drawImage(sharp, to);
-    const ItemKey key{document.id(), store, item, whole};
+    const ItemKey key = keyOf(document, store, item, whole);
     if (!m_settings.printing && !pictures().cache.contains(key) && !isReady(key, find(document, store, item)))
         return;
     const QImage picture = pictureOf(document, store, item, whole);
     if (options & ClearWhite)
         return m_canvas.drawImage(
-            kept({document.id(), store, item + "clear", whole}, [&] { return withoutWhite(picture); }), to);
+            kept({key.document, store, key.item + "clear", whole}, [&] { return withoutWhite(picture); }),
+            to);
     m_canvas.drawImage(picture, to);
 }
 

@@ -279,12 +279,17 @@ Shell::~Shell() {
 void Shell::open(const QStringList &files) {
     QStringList wanted = files;
     const bool prints = wanted.removeAll("/p") > 0;
-    if (wanted.isEmpty()) wanted = {solution()};
+    const bool isUsual = wanted.isEmpty();
+    if (isUsual) wanted = {solution()};
     constexpr int Both = CommandKey | OptionKey;
     if (!m_hasOpened && (heldModifiers() & Both) == Both) commands::choose(Do::Recover);
     for (const QString &file : wanted) {
         const std::string path = QFile::encodeName(file).toStdString();
-        if (const Failure failure = prints ? printFile(path) : openFile(path)) questions().report(failure);
+        const Failure failure = prints ? printFile(path) : openFile(path);
+        if (!failure) continue;
+        questions().report(failure);
+        if (isUsual && !prints && failure.code == Fail::NoFile)
+            commands::choose(Do::Open); // it lies elsewhere
     }
     // Late, so that it runs while everything that files need is still there.
     if (!std::exchange(m_hasOpened, true)) std::atexit(closeAtExit);
