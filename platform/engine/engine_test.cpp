@@ -1,8 +1,8 @@
 // What callers rely on, as a table of small stories: each line does one thing and, behind "->", tells what
 // comes of it.
 
-#include "platform/engine/engine.h"
 #include "platform/engine/file.h"
+#include "platform/engine/overwritten.h"
 #include "platform/engine/test_folder.h"
 
 #include <gtest/gtest.h>
@@ -379,6 +379,51 @@ TEST(Engine, AFileMeetsNoJournalButItsOwn) {
     std::ofstream(folder / "b-journal") << "left";
     EXPECT_EQ(renameFile(folder / "a", folder / "b"), kOk);
     EXPECT_FALSE(std::filesystem::exists(folder / "b-journal"));
+}
+
+std::string bytesOf(const std::string &path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+TEST(Engine, AFileThatWasOverwrittenIsLeftAsItIs) {
+    TestFolder folder;
+    Cursor file, other;
+    ASSERT_EQ(create(folder / "a", "", file), kOk);
+    ASSERT_EQ(create(folder / "b", "", other), kOk);
+    for (int i = 1; i < 200; ++i)
+        file.putLarge(codes({1, i}), Bytes(3000, char(i)));
+    file = Cursor();
+    const std::string backup = bytesOf(folder / "a");
+    const auto restore = [&] { std::ofstream(folder / "a", std::ios::binary | std::ios::trunc) << backup; };
+    ASSERT_EQ(open(folder / "a", false, file), kOk);
+    restore();
+    EXPECT_FALSE(isOverwritten(file)) << "the same contents do no harm";
+
+    file.put(codes({2}), "uno");
+    EXPECT_EQ(flush(file), kOk);
+    file.remove(codes({1}));
+    EXPECT_EQ(flush(file), kOk);
+    EXPECT_EQ(compress(file), kOk);
+    file.put(codes({2}), "due");
+    EXPECT_FALSE(isOverwritten(file));
+    restore();
+    EXPECT_TRUE(isOverwritten(file));
+    {
+        Transaction both(file);
+        both.join(other);
+        file.put(codes({4}), "quattro");
+        other.put(codes({4}), "quattro");
+        EXPECT_TRUE(both.commit());
+    }
+    EXPECT_EQ(flush(file), kOk);
+    EXPECT_NE(compressTo(file, folder / "c"), kOk);
+    Datum datum;
+    EXPECT_TRUE(file.get(codes({2}), datum) && datum.bytes == "due");
+    file = Cursor();
+    EXPECT_EQ(bytesOf(folder / "a"), backup);
+    EXPECT_FALSE(std::filesystem::exists(folder / "a-journal"));
+    EXPECT_TRUE(other.exists(codes({4})));
 }
 
 } // namespace

@@ -94,7 +94,8 @@ public:
     void keepChanges(bool keep);
     Bytes takeChanges();
 
-    Error reserve(); // room on the disk for all that a flush will write
+    bool isOverwritten(); // see overwritten.h
+    Error reserve();      // room on the disk for all that a flush will write
     // Flushes all of the files, or none: then they are as the last flush left them. `common` is the file
     // whose removal makes the flushes count.
     static Error flushTogether(const std::vector<File *> &files, const std::string &common);
@@ -155,6 +156,7 @@ private:
     int depth_ = 0;                                    // of transactions
     bool broken_ = false;      // SQLite took back a transaction that is not at its end yet
     bool flushWanted_ = false; // when it is
+    bool overwritten_ = false; // by another program
     bool lost_ = false;        // what flushOthers() could not save
     bool keepsChanges_ = false;
     Bytes changes_;

@@ -1,6 +1,7 @@
 // Transactions and flushes. SQLite always has one transaction open; a flush ends it and begins the next.
 
 #include "platform/engine/file.h"
+#include "platform/engine/overwritten.h"
 #include "platform/engine/vfs.h"
 
 #include <fcntl.h>
@@ -73,6 +74,15 @@ bool File::settle() {
     return !(flushWanted_ || full) || flushKeeping();
 }
 
+bool File::isOverwritten() {
+    overwritten_ = overwritten_ || !(readOnly_ || temporary_ || isAsItWasLeft(db_));
+    return overwritten_;
+}
+
+bool isOverwritten(const Cursor &cursor) {
+    return cursor.file() && cursor.file()->isOverwritten();
+}
+
 Error File::reserve() {
     if (temporary_) return kOk;
     if (!writeJournal(db_)) return fail(kDiskFull, path_ + ": no room for the journal");
@@ -91,7 +101,7 @@ Error File::flush() {
 
 Error File::write() {
     flushWanted_ = depth_ > 0;
-    if (waiting_ == 0 || depth_ > 0) return kOk;
+    if (waiting_ == 0 || depth_ > 0 || isOverwritten()) return kOk;
     resetScans();
     if (Error error = reserve()) return error;
     Error error = run("COMMIT");

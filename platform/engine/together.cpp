@@ -138,7 +138,8 @@ bool Transaction::commit() {
     bool good = true;
     for (const Part &part : parts) {
         good = good && !part.file->broken();
-        if (part.depth == 1 && part.file->waiting() != part.waiting && !part.file->temporary())
+        if (part.depth == 1 && part.file->waiting() != part.waiting && !part.file->temporary() &&
+            !part.file->isOverwritten())
             together.push_back(part.file.get());
     }
     if (together.size() < 2) return end(good) && good;

@@ -105,6 +105,7 @@ Error File::compressTo(const std::string &path, const Progress &progress) {
 
 // Tells how many of the pages in use have been read: each is read once, as none stays in memory before.
 Error File::rewrite(const char *sql, const Progress &progress) {
+    if (isOverwritten()) return fail(kInputOutput, path_ + ": another program has written into it");
     resetScans();
     const int64_t pages = number("PRAGMA page_count") - number("PRAGMA freelist_count");
     run("COMMIT; PRAGMA cache_spill = ON; PRAGMA shrink_memory");

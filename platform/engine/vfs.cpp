@@ -32,6 +32,14 @@ sqlite3_vfs *plain() {
 // The database: the plain file, read and written behind the head.
 struct Database {
     sqlite3_file head;
+    sqlite3_int64 lastPlace; // what isAsItWasLeft() looks for, and where
+    int lastSize;
+    uint8_t last[kPageSize];
+    void remember(const void *bytes, int size, sqlite3_int64 at) {
+        lastSize = std::min(size, kPageSize);
+        lastPlace = at;
+        std::memcpy(last, bytes, size_t(lastSize));
+    }
     sqlite3_file *file() { return reinterpret_cast<sqlite3_file *>(this + 1); }
     static Database *of(sqlite3_file *file) { return reinterpret_cast<Database *>(file); }
 };
@@ -55,15 +63,19 @@ bool hasEmptyRecord(const uint8_t *page) {
 
 int databaseRead(sqlite3_file *file, void *to, int size, sqlite3_int64 at) {
     const int result = forward<&sqlite3_io_methods::xRead>(file, to, size, at + kHeadSize);
+    if (result == SQLITE_OK && at == 0 && Database::of(file)->lastSize == 0)
+        Database::of(file)->remember(to, size, at);
     const bool isPage = result == SQLITE_OK && size == kPageSize;
     return isPage && hasEmptyRecord(static_cast<const uint8_t *>(to)) ? SQLITE_CORRUPT : result;
 }
 
 int databaseWrite(sqlite3_file *file, const void *from, int size, sqlite3_int64 at) {
+    Database::of(file)->remember(from, size, at);
     return forward<&sqlite3_io_methods::xWrite>(file, from, size, at + kHeadSize);
 }
 
 int databaseTruncate(sqlite3_file *file, sqlite3_int64 size) {
+    if (Database::of(file)->lastPlace >= size) Database::of(file)->lastSize = 0;
     return forward<&sqlite3_io_methods::xTruncate>(file, size + kHeadSize);
 }
 
@@ -291,6 +303,7 @@ int openFile(sqlite3_vfs *, const char *name, sqlite3_file *file, int flags, int
     file->pMethods = nullptr;
     if (flags & SQLITE_OPEN_MAIN_JOURNAL) return openJournal(name, file, flags, outFlags);
     if (!(flags & SQLITE_OPEN_MAIN_DB)) return plain()->xOpen(plain(), name, file, flags, outFlags);
+    Database::of(file)->lastSize = 0;
     int result = plain()->xOpen(plain(), name, Database::of(file)->file(), flags, outFlags);
     if (result == SQLITE_OK) file->pMethods = &kDatabaseMethods;
     return result;
@@ -333,6 +346,19 @@ bool writeJournal(sqlite3 *db) {
 int64_t changedPages(sqlite3 *db) {
     const Journal *journal = journalOf(db); // it has each of them as it was
     return journal ? journal->size() / kPageSize : 0;
+}
+
+bool isAsItWasLeft(sqlite3 *db) {
+    sqlite3_file *file = nullptr;
+    sqlite3_file_control(db, "main", SQLITE_FCNTL_FILE_POINTER, &file);
+    if (!file || file->pMethods != &kDatabaseMethods) return true;
+    const Database &known = *Database::of(file);
+    uint8_t now[kPageSize];
+    const int result = known.lastSize == 0 ? SQLITE_IOERR_READ
+                                           : forward<&sqlite3_io_methods::xRead>(file, now, known.lastSize,
+                                                                                 known.lastPlace + kHeadSize);
+    if (result == SQLITE_OK) return std::memcmp(now, known.last, size_t(known.lastSize)) == 0;
+    return result != SQLITE_IOERR_SHORT_READ; // other failures tell nothing
 }
 
 std::string commonFileOf(std::string_view journal) {

@@ -28,6 +28,10 @@ void bindJournal(sqlite3 *db, const std::string &common);
 void releaseJournal(sqlite3 *db);
 std::string commonFileOf(std::string_view journal); // that its contents name; empty when there is none
 
+// Whether the file still has what was written to it last, or was read first. By its contents: the time of
+// change is another one for many reasons.
+bool isAsItWasLeft(sqlite3 *db);
+
 void syncFolder(const std::string &file); // names of files in its folder outlive a power cut then
 
 inline std::string journalName(const std::string &path) {

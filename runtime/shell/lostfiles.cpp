@@ -1,5 +1,6 @@
 #include "runtime/shell/lostfiles.h"
 
+#include "platform/engine/overwritten.h"
 #include "platform/resources/resources.h"
 #include "runtime/documents/documents.h"
 #include "runtime/upkeep/copies.h"
@@ -24,8 +25,9 @@ struct Place {
     bool found(const Document &document) { // false when it is another one than before, or none
         struct stat info = {};
         const bool there = stat(document.path().c_str(), &info) == 0 || errno != ENOENT;
-        const bool same =
-            there && (info.st_ino == 0 || node == 0 || (info.st_dev == device && info.st_ino == node));
+        const bool same = there &&
+                          (info.st_ino == 0 || node == 0 || (info.st_dev == device && info.st_ino == node)) &&
+                          !engine::isOverwritten(document.read().cursor);
         device = info.st_dev;
         node = info.st_ino;
         return same || std::exchange(told, !same);
