@@ -17,11 +17,16 @@ TEST(Characters, ComeBackFromEverySet) {
 
 TEST(Characters, TellUtf8FromOtherSets) {
     const std::pair<std::string_view, bool> cases[] = {
-        {"Citta", false},         {"Città", true},
-        {"Citt\xE0", false},      {"Citt\xE0 di", false},
-        {"\xE2\x82\xAC 5", true}, {"\xC0\x80", false},
-        {"\xED\xA0\x80", false},  {"citt\xC3\xA0 \xE2\x82", true}, // cut within a character
-        {"Caffè, perch\xC3, città", true}, {"Caff\xE8 è \xE0 me", false},
+        {"Citta", false},
+        {"Città", true},
+        {"Citt\xE0", false},
+        {"Citt\xE0 di", false},
+        {"\xE2\x82\xAC 5", true},
+        {"\xC0\x80", false},
+        {"\xED\xA0\x80", false},
+        {"citt\xC3\xA0 \xE2\x82", true}, // cut within a character
+        {"Caffè, perch\xC3, città", true},
+        {"Caff\xE8 è \xE0 me", false},
     };
     for (const auto &[bytes, is] : cases)
         EXPECT_EQ(isUtf8Text(bytes), is) << bytes;

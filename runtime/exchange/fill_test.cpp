@@ -110,9 +110,10 @@ TEST(Filling, NumbersWithTheirSignsAndExponentsStayWhatTheyAre) {
 
 TEST(Filling, AmountsTellByThemselvesWhatPartsTheirThousands) {
     const std::pair<const char *, const char *> cases[] = {
-        {"$1,234.50", "1234,5"},  {"(€ 12,50)", "-12,5"}, {"€ 1.234", "€ 1.234"}, {"$1,234", "1234"},
-        {"12,50 €", "12,50 €"},   {"$0.125", "0,125"},    {"£1,234,567", "1234567"},
-        {"€ 1.234,567", "€ 1.234,567"}, {"-$5.00", "-5"}, {"€ 5 $ 6", "€ 5 $ 6"},
+        {"$1,234.50", "1234,5"},   {"(€ 12,50)", "-12,5"},         {"€ 1.234", "€ 1.234"},
+        {"$1,234", "1234"},        {"12,50 €", "12,50 €"},         {"$0.125", "0,125"},
+        {"£1,234,567", "1234567"}, {"€ 1.234,567", "€ 1.234,567"}, {"-$5.00", "-5"},
+        {"€ 5 $ 6", "€ 5 $ 6"},
     };
     for (const char *separator : {"\t", ",", ";"})
         for (const auto &[amount, number] : cases) {
@@ -127,7 +128,8 @@ TEST(Filling, AmountsTellByThemselvesWhatPartsTheirThousands) {
             people.fill(people.put(*separator == '\t' ? "a.tab" : "a.csv", bytes));
             const std::string all = people.all(), kept = all.substr(0, all.find('\n'));
             double got = 0, wanted = 0;
-            TextToNumber(toText(QString::fromStdString(kept.substr(4, kept.size() - 7))), got, SystemFormats());
+            TextToNumber(toText(QString::fromStdString(kept.substr(4, kept.size() - 7))), got,
+                         SystemFormats());
             TextToNumber(toText(QString::fromUtf8(number)), wanted, SystemFormats());
             EXPECT_EQ(got, wanted) << bytes << kept;
         }

@@ -81,8 +81,8 @@ inline Cell textCell(Text text) {
 // A number written with a decimal point, maybe with an exponent: all its digits. `shown` is the text itself.
 std::optional<Cell> numberCell(const Text &text);
 // The same of a number as accounts, old programs and people write it: "(1.234,50)" and "1234,50-" are
-// "-1234.50". Empty: it is no number as a whole; nor is the round price "25,-", whose dash is no sign. Amounts
-// with one of the Currencies tell by themselves what parts their decimals.
+// "-1234.50". Empty: it is no number as a whole; nor is the round price "25,-", whose dash is no sign.
+// Amounts with one of the Currencies tell by themselves what parts their decimals.
 constexpr std::string_view Currencies = "$\xA3\xDB"; // $, £ and €
 std::string usualNumber(std::string_view text, char decimal, char thousands);
 Cell numberCell(double number, Text shown);

@@ -214,9 +214,8 @@ private:
         if (Intl_TRecToSeconds(time) < 0) return false; // such sheets know none below zero
         const bool plain = !format() || format()->time.flags & TimeFormat::AsEntered;
         const bool seconds = plain || format()->time.flags & TimeFormat::Seconds;
-        formula(seconds ? TimeWithSeconds : TimeWithoutSeconds,
-                Intl_TRecToSeconds(time) / SecondsOfDay, {time.hours, time.minutes, time.seconds},
-                TimeFunction);
+        formula(seconds ? TimeWithSeconds : TimeWithoutSeconds, Intl_TRecToSeconds(time) / SecondsOfDay,
+                {time.hours, time.minutes, time.seconds}, TimeFunction);
         return true;
     }
 
