@@ -114,7 +114,8 @@ QImage iconOf(const QString &fileName, int size) {
 }
 
 QImage iconWithTitle(const QImage &icon, const QString &title) {
-    const QFont font = QApplication::font();
+    QFont font = QApplication::font();
+    font.setPixelSize(QFontInfo(font).pixelSize()); // points would be larger on paper this sharp
     const QFontMetrics metrics(font);
     const QString shown = metrics.elidedText(title, Qt::ElideMiddle, 220);
     const QSize size(std::max(icon.width(), metrics.horizontalAdvance(shown)) + 8,
