@@ -18,33 +18,67 @@ struct Session {
 };
 Session *session = nullptr;
 
-// Containers of the record itself that the layout shows, without the related ones.
-std::vector<ContentPlace> containersShown(DocumentWindow &window, const Bytes &record) {
+enum class Whose { Record, RelatedToo };
+
+// Containers that the layout shows of a record; of related ones too, in as many rows as its portals have.
+std::vector<ContentPlace> containersShown(DocumentWindow &window, const RecordCursor &record, Whose whose) {
     std::vector<ContentPlace> places;
-    Document &document = window.document();
-    for (const LayoutObject &object : window.layout().objects) {
-        if (object.kind != LayoutObject::Field || !object.relationship.empty()) continue;
-        const Answer<FieldRef> field = resolveField(document, {{}, object.field, 1});
+    const Layout &layout = window.layout();
+    for (const LayoutObject &object : layout.objects) {
+        const bool related = !object.relationship.empty();
+        if (object.kind != LayoutObject::Field || (related && whose == Whose::Record)) continue;
+        const Answer<FieldRef> field =
+            resolveField(window.document(), {object.relationship, object.field, 1});
         if (!field || field->definition.dataType != ContainerType || field->definition.state == 0) continue;
         const bool global = field->definition.storageKind == FieldDefinition::Global;
-        for (int repetition = 1; repetition <= std::max<int>(1, field->definition.repetitions); ++repetition)
-            places.push_back({document.id(), global ? Bytes() : record, object.field, repetition});
+        const bool inRows =
+            object.portal >= 0 && layout.objects[size_t(object.portal)].relationship == object.relationship;
+        for (int row = 1, rows = inRows ? portalRows(layout, object.portal).count : 1; row <= rows; ++row) {
+            const Answer<RecordCursor> holder =
+                related ? RecordCursor::related(record, object.relationship, row) : record;
+            if (!holder) break;
+            for (int number = 1; number <= std::max<int>(1, field->definition.repetitions); ++number)
+                places.push_back(
+                    {field->document->id(), global ? Bytes() : holder->record(), object.field, number});
+        }
     }
     return places;
 }
 
-std::vector<ContentPlace> linksShown(DocumentWindow &window, const Bytes &record) {
-    if (record.empty()) return {};
-    std::vector<ContentPlace> places = containersShown(window, record);
+std::vector<ContentPlace> linksShown(DocumentWindow &window, const RecordCursor &record,
+                                     Whose whose = Whose::Record) {
+    if (record.record().empty()) return {};
+    std::vector<ContentPlace> places = containersShown(window, record, whose);
     std::erase_if(places, [](const ContentPlace &place) { return findAt(place) != Found::Link; });
     return places;
+}
+
+Failure mayChange(const ContentPlace &place) {
+    Document *document = documentById(place.document);
+    if (!document) return Fail::NoRecord;
+    RecordCursor cursor(*document, AllRecords);
+    cursor.place(place.record);
+    return records::mayChange(cursor, {{}, place.field, place.repetition});
+}
+
+void bringUpToDate(DocumentWindow &window, const std::vector<ContentPlace> &links, bool manualToo) {
+    for (const ContentPlace &place : links) {
+        if (mayChange(place)) continue;
+        const size_t loaded = liveObjects().size();
+        LiveObject *live = loadAt(place, window.window().widget());
+        if (!live) continue;
+        if ((manualToo || TbOleLinkGetUpdateOptions(live->object) == TbOleAutomatic) &&
+            !TbOleLinkIsUpToDate(live->object) && TbOleUpdateLink(live->object))
+            live->store();
+        if (liveObjects().size() > loaded) forget(live);
+    }
 }
 
 Failure editLinks(CommandCall &call) {
     DocumentWindow &window = *call.window;
     QWidget *widget = window.window().widget();
     Session links{window, {}, {}, {}};
-    for (const ContentPlace &place : linksShown(window, window.cursor().record())) {
+    for (const ContentPlace &place : linksShown(window, window.cursor())) {
         if (LiveObject *live = loadAt(place, widget)) links.links.push_back(live);
     }
     session = &links;
@@ -66,9 +100,7 @@ Failure editLinks(CommandCall &call) {
 
 // As everything else that the layout shows.
 bool isKept(const LiveObject &live) {
-    const RecordCursor &record = session->window.cursor();
-    return session->window.access() != FullAccess ||
-           mayChange(record, {{}, live.place.field, live.place.repetition});
+    return session->window.access() != FullAccess || mayChange(live.place);
 }
 
 // What the link shows stays, as a picture.
@@ -138,31 +170,18 @@ void followLinks() {
         dialogs::isScriptRunning() || (last.isValid() && last.elapsed() < FollowEvery))
         return;
     last.start();
-    updateLinks(*window, false);
+    bringUpToDate(*window, linksShown(*window, window->cursor()), false);
 }
 
 void updateLinks(DocumentWindow &window, bool allRecords) {
-    if (containersShown(window, {}).empty()) return;
-    std::vector<Bytes> records = {window.cursor().record()};
-    if (allRecords) {
-        records.clear();
-        RecordCursor cursor = window.cursor();
-        for (bool more = cursor.goTo(1); more; more = cursor.step(1))
-            records.push_back(cursor.record());
-    }
+    if (!std::ranges::count(window.layout().objects, ContainerType, &LayoutObject::dataType)) return;
+    const RecordCursor &shown = window.cursor();
+    const std::vector<Bytes> records =
+        allRecords ? recordsOf(window.document(), shown.list()) : std::vector{shown.record()};
     for (const Bytes &record : records) {
         RecordCursor cursor(window.document(), AllRecords);
         cursor.place(record);
-        for (const ContentPlace &place : linksShown(window, record)) {
-            if (mayChange(cursor, {{}, place.field, place.repetition})) continue;
-            const size_t loaded = liveObjects().size();
-            LiveObject *live = loadAt(place, window.window().widget());
-            if (!live) continue;
-            if (TbOleLinkGetUpdateOptions(live->object) == TbOleAutomatic &&
-                !TbOleLinkIsUpToDate(live->object) && TbOleUpdateLink(live->object))
-                live->store();
-            if (liveObjects().size() > loaded) forget(live);
-        }
+        bringUpToDate(window, linksShown(window, cursor, Whose::RelatedToo), true);
     }
 }
 

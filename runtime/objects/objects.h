@@ -49,7 +49,7 @@ struct PasteForm {
 void addPasteForms(std::span<const PasteForm> forms);
 
 // Brings the links that the window shows up to date, of all found records or the current one, before they are
-// printed. Manual ones stay as they are. Not in an Action.
+// printed: manual ones and those in the rows of portals too. Not in an Action.
 void updateLinks(DocumentWindow &window, bool allRecords);
 
 } // namespace objects
