@@ -237,13 +237,20 @@ void View::showAsList(bool list) {
 bool View::setMode(WindowMode mode) {
     if ((mode == LayoutMode && !m_frame.layoutMode) || !leave()) return false;
     if (mode == m_mode) return true;
-    if ((mode == Preview) != (m_mode == Preview)) std::swap(m_zoom, m_previewZoom);
+    const bool turns = (mode == Preview) != (m_mode == Preview);
+    if (turns) std::swap(m_zoom, m_previewZoom);
+    if (mode == Preview) m_beforePreview = scrolled();
     const bool hasDrawn = m_mode == LayoutMode && m_layoutChanged;
     m_mode = mode;
     if (Answer<Layout> drawn = hasDrawn ? loadLayout(m_document, m_layout.key) : Answer<Layout>())
         adoptLayout(std::move(*drawn));
     if (mode == Find) m_requests.goTo(1);
     makeContent();
+    if (turns) { // a page begins at its top, and the records stand where they did
+        setExtent();
+        const Place now = scrolled(), place = mode == Preview ? Place() : m_beforePreview;
+        scrollBy(place.h - now.h, place.v - now.v);
+    }
     recordsChanged();
     if (m_frame.windowChanged) m_frame.windowChanged();
     return true;

@@ -119,6 +119,7 @@ private:
     WindowMode m_mode = Browse;
     bool m_isZoomLocked = false, m_isStatusLocked = false;
     int m_zoom = 100, m_otherZoom = 100, m_previewZoom = 100;
+    Place m_beforePreview; // how far the records were scrolled
     Layout m_layout;
     Access m_access = FullAccess;
     std::shared_ptr<ContentHandler> m_content;
