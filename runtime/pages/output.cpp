@@ -1,6 +1,8 @@
 #include "runtime/pages/output.h"
 
 #include "platform/printers/printers.h"
+#include "platform/profile/profile.h"
+#include "platform/resources/resources.h"
 
 #include <QPageLayout>
 #include <QPdfWriter>
@@ -123,6 +125,24 @@ std::unique_ptr<Output> toPrinter(const Text &name) {
 bool hasPrinter(const Text &name) {
     return name.empty() ? !QPrinterInfo::defaultPrinter().isNull()
                         : QPrinterInfo::availablePrinterNames().contains(toQString(name));
+}
+
+namespace {
+
+QString settings() {
+    return toQString(resources::GetString(2075));
+}
+constexpr const char *PrinterKey = "Printer";
+
+} // namespace
+
+Text usualPrinter() {
+    return toText(Profile::varelo().text(settings(), PrinterKey, QString()));
+}
+
+void setUsualPrinter(const Text &name) {
+    const QString printer = name.empty() ? QPrinterInfo::defaultPrinterName() : toQString(name);
+    if (toText(printer) != usualPrinter()) Profile::varelo().write(settings(), PrinterKey, printer);
 }
 
 Failure print(Pages &pages, Output &output, const Text &title, const Options &options, const Range &range,

@@ -21,6 +21,10 @@ std::unique_ptr<Output> toPdf(const std::string &path);
 std::unique_ptr<Output> toPrinter(const Text &name); // empty: the computer's own choice
 bool hasPrinter(const Text &name);
 
+// The user's printer, for all files: the one that was chosen, or printed on, last. Empty: none yet.
+Text usualPrinter();
+void setUsualPrinter(const Text &name); // empty: the computer's own choice of today
+
 struct Range {
     int first = 1, last = INT_MAX;
     int copies = 1;

@@ -109,9 +109,8 @@ Failure setSetup(Document &document, const Setup &setup) {
 }
 
 Kind possibleKind(Document &document, int kind) {
-    const bool records = RecordCursor(document, AllRecords).count() > 0;
     if (kind == EmptyForm) return EmptyForm;
-    if (!records) return EmptyForm;
+    if (RecordCursor(document, AllRecords).count() == 0) return Nothing;
     return kind == CurrentRecord ? CurrentRecord : FoundRecords;
 }
 

@@ -26,7 +26,7 @@ Failure setSetup(Document &document, const Setup &setup);
 Answer<Setup> readSetup(FileSlot slot, const Bytes &key);
 Failure writeSetup(FileSlot slot, const Bytes &key, const Setup &setup); // in an Action
 
-// What can be printed: the kind that was chosen, else the first that is possible.
+// What can be printed: the kind that was chosen, or Nothing where the file has no records for it.
 Kind possibleKind(Document &document, int kind);
 
 } // namespace pages

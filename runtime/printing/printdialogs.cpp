@@ -20,9 +20,54 @@ constexpr Paper Papers[] = {{"A4 (210 x 297 mm)", 595, 842},
                             {"Letter (216 x 279 mm)", 612, 792},
                             {"Legal (216 x 356 mm)", 612, 1008}};
 
+constexpr int KindTexts = 620, StyleTexts = 621; // 4: a PDF file
+
+std::vector<dialogs::Dialog::Choice> textsOf(int list, int count) {
+    std::vector<dialogs::Dialog::Choice> texts;
+    for (int i = 1; i <= count; ++i)
+        texts.push_back(GetIndString(list, i));
+    return texts;
+}
+
+// A menu of printers. Its last choice is a PDF file.
+class PrinterChoice {
+public:
+    PrinterChoice(dialogs::Dialog &dialog, int item, const Setup &setup) : m_dialog(dialog), m_item(item) {
+        std::vector<dialogs::Dialog::Choice> choices;
+        for (const QString &name : QPrinterInfo::availablePrinterNames())
+            choices.push_back(m_printers.emplace_back(toText(name)));
+        choices.push_back(GetIndString(KindTexts, 4));
+        const Text wanted =
+            setup.printer.empty() ? toText(QPrinterInfo::defaultPrinterName()) : setup.printer;
+        const auto found = std::ranges::find(m_printers, wanted);
+        const bool toFile = setup.print.toFile || found == m_printers.end();
+        dialog.setChoices(item, choices, toFile ? int(choices.size()) : int(found - m_printers.begin()) + 1);
+    }
+    bool hasAny() const { return !m_printers.empty(); }
+    void read(Setup &setup) const {
+        const size_t chosen = size_t(m_dialog.choice(m_item));
+        setup.print.toFile = chosen > m_printers.size();
+        if (!setup.print.toFile) setup.printer = m_printers[chosen - 1];
+    }
+
+private:
+    dialogs::Dialog &m_dialog;
+    const int m_item;
+    std::vector<Text> m_printers;
+};
+
 // ---- Page setup
 
-enum PaperItem { OK = 1, Cancel, SizeMenu, Upright, Across, Scale, FirstMargin }; // left, top, right, bottom
+enum PaperItem {
+    OK = 1,
+    Cancel,
+    SizeMenu,
+    Upright,
+    Across,
+    Scale,
+    FirstMargin, // left, top, right, bottom
+    PaperPrinter = 11
+};
 
 int16_t *marginsOf(Setup &setup, int index) {
     Rect16 &m = setup.margins;
@@ -81,40 +126,20 @@ enum PrintItem {
     FirstNumber,
     UpdateLinks = 1042
 };
-constexpr int KindTexts = 620, StyleTexts = 621; // 4: a PDF file
 constexpr int MostPages = 32767;
-
-std::vector<dialogs::Dialog::Choice> textsOf(int list, int count) {
-    std::vector<dialogs::Dialog::Choice> texts;
-    for (int i = 1; i <= count; ++i)
-        texts.push_back(GetIndString(list, i));
-    return texts;
-}
 
 class PrintDialog {
 public:
     PrintDialog(DocumentWindow &window, Setup &setup)
         : m_setup(setup), m_isWritable(!window.document().readOnly()) {
-        std::vector<dialogs::Dialog::Choice> printers;
-        for (const QString &name : QPrinterInfo::availablePrinterNames())
-            m_printers.push_back(toText(name));
-        for (const Text &name : m_printers)
-            printers.push_back(name);
-        printers.push_back(GetIndString(KindTexts, 4));
-        const Text wanted =
-            setup.printer.empty() ? toText(QPrinterInfo::defaultPrinterName()) : setup.printer;
-        const auto found = std::ranges::find(m_printers, wanted);
-        const bool toFile = setup.print.toFile || found == m_printers.end();
-        m_dialog.setChoices(PrinterMenu, printers,
-                            toFile ? int(printers.size()) : int(found - m_printers.begin()) + 1);
-
         std::vector<dialogs::Dialog::Choice> kinds = textsOf(KindTexts, 3);
         kinds[pages::FoundRecords - 1].enabled =
             RecordCursor(window.document(), shownList(window.document())).count() > 0;
         kinds[pages::CurrentRecord - 1].enabled = window.mode() != Find && window.cursor().number() > 0;
-        int kind = pages::possibleKind(window.document(), setup.print.printKind);
-        if (!kinds[size_t(kind) - 1].enabled) kind = pages::EmptyForm;
-        m_dialog.setChoices(Kinds, kinds, kind);
+        // Nobody gets an empty form who has not chosen it.
+        const int wanted = std::clamp<int>(setup.print.printKind, pages::FoundRecords, pages::EmptyForm);
+        m_dialog.setChoices(Kinds, kinds, kinds[size_t(wanted) - 1].enabled ? wanted : pages::FoundRecords);
+        m_hasRecords = kinds[pages::FoundRecords - 1].enabled;
         m_dialog.setChoices(Styles, textsOf(StyleTexts, 3), std::clamp<int>(setup.print.blankStyle, 1, 3));
 
         m_dialog.setChecked(setup.print.allPages ? AllPages : SomePages);
@@ -136,6 +161,10 @@ public:
             if (item == FromPage || item == ToPage) m_dialog.setChecked(SomePages);
             update();
             if (item != OK) continue;
+            if (m_dialog.choice(Kinds) == pages::FoundRecords && !m_hasRecords) {
+                questions().report(Fail::MayNotPrint);
+                continue;
+            }
             read();
             if (!m_setup.print.toFile || askFile()) return true;
         }
@@ -143,8 +172,6 @@ public:
     }
 
 private:
-    bool toFile() const { return m_dialog.choice(PrinterMenu) > int(m_printers.size()); }
-
     void update() {
         const bool single = m_dialog.choice(Kinds) != pages::FoundRecords;
         m_dialog.setVisible(Styles, m_dialog.choice(Kinds) == pages::EmptyForm);
@@ -156,8 +183,7 @@ private:
 
     void read() {
         PrintSettings &print = m_setup.print;
-        print.toFile = toFile();
-        if (!print.toFile) m_setup.printer = m_printers[size_t(m_dialog.choice(PrinterMenu)) - 1];
+        m_printer.read(m_setup);
         print.printKind = uint8_t(m_dialog.choice(Kinds));
         print.blankStyle = uint8_t(m_dialog.choice(Styles));
         print.allPages = m_dialog.checked(AllPages);
@@ -185,9 +211,9 @@ private:
     }
 
     Setup &m_setup;
-    bool m_isWritable;
-    std::vector<Text> m_printers;
+    bool m_isWritable, m_hasRecords = false;
     dialogs::Dialog m_dialog{620};
+    PrinterChoice m_printer{m_dialog, PrinterMenu, m_setup};
 };
 
 } // namespace
@@ -195,9 +221,11 @@ private:
 bool askPaper(Setup &setup) {
     dialogs::Dialog dialog(621);
     Setup chosen = setup;
+    const PrinterChoice printer(dialog, PaperPrinter, chosen);
     showPaper(dialog, chosen);
     for (int item = 0; (item = dialog.next()) != Cancel;) {
         if (item != OK) continue;
+        if (printer.hasAny()) printer.read(chosen);
         readPaper(dialog, chosen);
         const pages::Sheet sheet = chosen.sheet();
         constexpr int Least = 72; // points that have to be left

@@ -3,6 +3,8 @@
 #include "runtime/printing/printdialogs.h"
 #include "runtime/windows/menucommands.h"
 
+#include <set>
+
 namespace printing {
 namespace {
 
@@ -10,15 +12,44 @@ constexpr int PrintProgress = 622;
 
 Refresh refresh;
 
+// A file or a script may name a printer. Else, or where that one is not to be had, the user's is taken.
+Setup setupOf(Document &document) {
+    Setup setup = pages::setupOf(document);
+    if (!setup.printer.empty() && pages::hasPrinter(setup.printer)) return setup;
+    const Text usual = pages::usualPrinter();
+    setup.printer = pages::hasPrinter(usual) ? usual : Text();
+    return setup;
+}
+
+// The printer that a person chooses is for all files.
+Failure keep(Document &document, Setup setup) {
+    if (setup.printer != pages::setupOf(document).printer) setup.printer.clear();
+    return pages::setSetup(document, setup);
+}
+
 Failure setupCommand(CommandCall &call) {
     Document &document = call.window->document();
-    Setup setup = pages::setupOf(document);
+    Setup setup = setupOf(document);
     if (showsDialog(call)) {
         if (!askPaper(setup)) return Fail::Stopped;
-        if (const Failure failure = pages::setSetup(document, setup)) return failure;
+        if (!setup.print.toFile) pages::setUsualPrinter(setup.printer);
+        if (const Failure failure = keep(document, setup)) return failure;
     }
     call.window->recordsChanged(); // in preview the pages are others
     return {};
+}
+
+// What paper lacks then, nobody would notice.
+void tellMissingFiles(DocumentWindow &window) {
+    Document &document = window.document();
+    std::set<Bytes> relationships, told;
+    for (const auto &[names, objects] : window.layout().derived.ofField)
+        relationships.insert(names.first);
+    for (const Bytes &each : relationships) {
+        const Answer<Relationship> through = relationship(document, each);
+        if (through && !relatedDocument(document, each) && told.insert(through->file).second)
+            questions().report(missingFile(document, each));
+    }
 }
 
 Failure printNow(DocumentWindow &window, const Setup &setup) {
@@ -30,6 +61,7 @@ Failure printNow(DocumentWindow &window, const Setup &setup) {
     pages::Options options = setup.options();
     options.kind = pages::possibleKind(document, print.printKind);
     options.current = window.cursor();
+    if (options.kind != pages::EmptyForm) tellMissingFiles(window);
     if (refresh && setup.updatesLinks && options.kind != pages::EmptyForm)
         refresh(window, options.kind == pages::FoundRecords);
     pages::Range range{.copies = print.copies, .collated = print.collate};
@@ -40,16 +72,18 @@ Failure printNow(DocumentWindow &window, const Setup &setup) {
     const std::unique_ptr<Progress> progress = questions().progress(PrintProgress, 0, true);
     pages::Pages pages(document, window.layout(), options);
     const auto output = printer ? pages::toPrinter(setup.printer) : pages::toPdf(setup.pdf);
-    return pages::print(pages, *output, document.title(), options, range, progress.get());
+    const Failure failure = pages::print(pages, *output, document.title(), options, range, progress.get());
+    if (printer && !failure) pages::setUsualPrinter(setup.printer);
+    return failure;
 }
 
 Failure printCommand(CommandCall &call) {
     Document &document = call.window->document();
-    Setup setup = pages::setupOf(document);
+    Setup setup = setupOf(document);
     if (call.item != Do::PrintAtOnce.item && showsDialog(call)) {
         if (!askPrint(*call.window, setup)) return Fail::Stopped;
         if (call.item == Do::Print.item)
-            if (const Failure failure = pages::setSetup(document, setup)) return failure;
+            if (const Failure failure = keep(document, setup)) return failure;
     }
     return printNow(*call.window, setup);
 }
@@ -66,7 +100,7 @@ void beforePrinting(Refresh wanted) {
 
 Failure printFile(Document &document) {
     DocumentWindow &window = showDocument(document);
-    Setup setup = pages::setupOf(document);
+    Setup setup = setupOf(document);
     return askPrint(window, setup) ? printNow(window, setup) : Failure(Fail::Stopped);
 }
 

@@ -1,8 +1,8 @@
 #include "runtime/scripts/status.h"
 
-#include "platform/profile/profile.h"
 #include "runtime/documents/sight.h"
 #include "runtime/formulas/files.h"
+#include "runtime/pages/output.h"
 #include "runtime/records/finding.h"
 #include "runtime/records/indexlist.h"
 #include "runtime/scripts/engine.h"
@@ -72,10 +72,6 @@ Text editedField(const Call &call) {
     return object ? fieldName(call.document, {object->relationship, object->field, 1}) : Text();
 }
 
-Text printerName() {
-    return toText(Profile::varelo().text(toQString(GetString(2075)), QString("Printer"), QString()));
-}
-
 struct NumberStatus {
     Tells what;
     double (*value)(const Call &);
@@ -116,7 +112,7 @@ const TextStatus Texts[] = {
     {Tells::FieldName, editedField},
     {Tells::LayoutName,
      [](const Call &call) { return windowOfCall(call) ? windowOfCall(call)->layout().name : Text(); }},
-    {Tells::PrinterName, [](const Call &) { return printerName(); }},
+    {Tells::PrinterName, [](const Call &) { return pages::usualPrinter(); }},
     {Tells::ScriptName,
      [](const Call &) {
          return isScriptOpen() && Engine::one().current() ? Engine::one().current()->name : Text();
