@@ -33,6 +33,14 @@ Text errorText(int code) {
                           : Text();
 }
 
+// Of a menu: its arrow tells that it is one.
+Rect16 besideArrow(const Rect16 &box, double zoom) {
+    const int one = std::max(1, toUnits(1, zoom)), arrow = toUnits(3, zoom);
+    Rect16 room = insetRect(box, 4 * one, one);
+    if (room.width() >= 6 * arrow) room.right = int16_t(room.right - arrow - one);
+    return room;
+}
+
 // As thin as the pen is on paper, and no longer than from one end to the other.
 void straight(Canvas &canvas, Point16 from, Point16 to) {
     const Point16 pen = canvas.pen().size;
@@ -75,6 +83,7 @@ Answer<FieldValue> Painter::valueOf(const Object &o, const CatalogKey &field) {
 void Painter::field(const Object &o) {
     const Answer<FieldDefinition> definition = definitionOf(o, keyOf(o.object));
     if (definition && isHidden(*definition)) {
+        note(o, shownRepetitions(o.object), {0, 0}, {});
         const Ink ink = inkOf(8, Black);
         SetDrawColor(m_canvas, ink.colour, 8);
         return m_canvas.fillRect(units(o.object.rect), ink.pattern);
@@ -90,7 +99,7 @@ void Painter::field(const Object &o) {
             relationship.empty() ||
             (o.base->document() && relatedDocument(*o.base->document(), relationship, false));
         const Text why = GetIndString(ObjectTexts, hasFile ? 16 : 15);
-        return drawText(m_canvas, units(repetitionBox(o.object, o.data.field, 1)), {why, {}, {}}, look);
+        return putText(o, 1, units(repetitionBox(o.object, o.data.field, 1)), {why, {}, {}}, look);
     }
     const int count = std::min(shownRepetitions(o.object), std::max<int>(1, definition->repetitions));
     for (int r = 1; r <= count; ++r) {
@@ -192,25 +201,32 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
     FieldFormat used = format;
     Shown shown = shownIn(*value, format, document);
     if (shown.negative) look.style.colour = toRgb(format.number.negativeColour);
-    const int line = look.style.text.size;
     look.cuts = value->type == TextType;
     if (object.displayStyle == PopupMenu) look.vertical = 1;
     if (value->type != TextType) {
-        // A number that does not fit must not be taken for another one.
-        const bool oneLine = box.height() < 2 * line;
+        // A number that does not fit must not be taken for another one. It is the same one at every zoom.
+        Rect16 room = repetitionBox(object, format, number);
+        if (object.displayStyle == PopupMenu) room = besideArrow(room, 1);
+        const TextStyle style = charStyle(format.text, document, 1).text;
+        const bool oneLine = room.height() < 2 * style.size;
         look.wraps = !oneLine;
-        const auto fits = [&] { return textWidth(look.style.text, shown.text.text) <= box.width(); };
+        const auto fits = [&] { return textWidth(style, shown.text.text) <= room.width(); };
         if (value->type == NumberType && oneLine && !m_settings.findMode && !fits()) {
-            // Digits behind the comma may go where the format asks for none.
+            // Digits behind the comma may go where the format asks for none. A number as it was entered has
+            // no format, whatever is left of an earlier one.
+            if (used.number.flags & NumberFormat::AsEntered) used.number = {};
             const bool mayRound = !(used.number.flags & NumberFormat::FixedDecimals);
-            used.number.flags =
-                uint16_t((used.number.flags & ~NumberFormat::AsEntered) | NumberFormat::FixedDecimals);
+            used.number.flags |= NumberFormat::FixedDecimals;
             for (int decimals = 15; mayRound && decimals >= 0 && !fits(); --decimals) {
                 used.number.decimals = int16_t(decimals);
                 shown = show(*value, used, document, m_settings.zoom);
             }
             if (!fits()) shown.text.text = "?";
         }
+        // Fonts do not grow evenly with it.
+        TextStyle &zoomed = look.style.text;
+        while (oneLine && zoomed.size > 1 && fits() && textWidth(zoomed, shown.text.text) > box.width())
+            --zoomed.size;
     }
     Saver saver(m_canvas);
     m_canvas.addClip(toQRect(box));
@@ -230,12 +246,11 @@ void Painter::menuBox(const Object &o, Rect16 &box) {
         m_canvas.foreColor(OutlineColour);
     }
     m_canvas.frameRoundRect(box, round, round);
-    // An arrow tells that there is a menu.
     const double size = toUnits(3, m_settings.zoom), middle = (box.top + box.bottom) / 2.0,
                  right = box.right - 2.5 * size;
-    box = insetRect(box, 4 * one, one);
-    if (box.width() < 6 * size) return;
-    box.right = int16_t(right - size - one);
+    const bool hasRoom = box.width() - 8 * one >= 6 * size;
+    box = besideArrow(box, m_settings.zoom);
+    if (!hasRoom) return;
     QPainter &painter = m_canvas.painter();
     painter.setRenderHint(QPainter::Antialiasing);
     QPainterPath arrow(QPointF(right - size, middle - size / 2));

@@ -46,9 +46,13 @@ Used usedRepetitions(const Layout &layout, int field, const Measure &measure) {
     for (const Measure::Content &content : measure.contents)
         if (content.object == field) used.count = std::max(used.count, content.repetition);
     if (used.count == 0) return used;
-    const Rect16 last = repetitionRect(layout, field, used.count, true);
-    (object.repetitions < 0 ? used.rect.right : used.rect.bottom) =
-        object.repetitions < 0 ? last.right : last.bottom;
+    // Turned ones run the other way: they need as much room, and have it where the object begins.
+    const Rect16 first = repetitionRect(layout, field, 1, true),
+                 last = repetitionRect(layout, field, used.count, true);
+    used.rect.right =
+        int16_t(used.rect.left + std::max(first.right, last.right) - std::min(first.left, last.left));
+    used.rect.bottom =
+        int16_t(used.rect.top + std::max(first.bottom, last.bottom) - std::min(first.top, last.top));
     return used;
 }
 

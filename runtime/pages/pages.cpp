@@ -55,6 +55,7 @@ struct Pages::State {
     void place(const Piece &piece, const PartSlice &slice, bool inColumn);
     bool startsHere(const Piece &piece);
     bool nextColumn();
+    void endRow();
     void placeWhole(const Piece &piece);
     bool placeRest(const Piece &piece);
     bool breaksAfter(int part);
@@ -215,7 +216,10 @@ void Pages::State::fillBody() {
             placeWhole(piece);
         }
         flow->pop();
-        if (breaksAfter(piece.part)) break;
+        // The last total stays with what it sums up.
+        const Piece *after = flow->peek();
+        const bool isTotal = after && layout.parts[size_t(after->part)].kind == TrailingGrandSummary;
+        if (breaksAfter(piece.part) && !isTotal) break;
     }
     ended = flow->peek() == nullptr;
 }
@@ -233,10 +237,7 @@ bool Pages::State::startsHere(const Piece &piece) {
     const LayoutPart &part = layout.parts[size_t(piece.part)];
     const bool drops = part.flags & DropsRest, keeps = !(part.flags & MaySplit), isBody = part.kind == Body;
     const bool inColumns = has(InColumns), down = inColumns && has(ColumnsDown);
-    if (inColumns && !down && !isBody) {
-        position = std::max(position, rowBottom);
-        rowBottom = columnNow = 0;
-    }
+    if (inColumns && !down && !isBody) endRow();
     if (part.flags & BreaksBefore) {
         if (position != body.top) return false;
         if (part.flags & RestartsNumbers) pages.back().number = options.firstNumber;
@@ -252,13 +253,24 @@ bool Pages::State::startsHere(const Piece &piece) {
         if (waits) return nextColumn() && startsHere(piece);
     }
     // What fits the pages behind the first is not cut for a high title.
-    const bool later = pages.size() == 1 && body.height() < LeastRoom;
-    if (high > room && later) return false;
+    const bool later =
+        inColumns ? position == body.top && high <= bodyArea(false).height() : body.height() < LeastRoom;
+    if (high > room && later && pages.size() == 1) return false;
     if (high > room && !(inColumns && drops)) {
+        if (columnNow > 0 && !down) { // it goes on across the whole page
+            endRow();
+            return startsHere(piece);
+        }
         rest = PartSlice{};
         rest->room = bodyArea(false).height();
     }
     return true;
+}
+
+// What follows begins below the records beside each other.
+void Pages::State::endRow() {
+    position = std::max(position, rowBottom);
+    rowBottom = columnNow = 0;
 }
 
 void Pages::State::placeWhole(const Piece &piece) {
@@ -271,9 +283,7 @@ void Pages::State::placeWhole(const Piece &piece) {
         return;
     }
     rowBottom = std::max(rowBottom, position + shape.height);
-    if (columnNow < columns) return;
-    position = rowBottom;
-    rowBottom = columnNow = 0;
+    if (columnNow >= columns) endRow();
 }
 
 // False: it goes on on the next page.

@@ -1,5 +1,6 @@
 #include "platform/printers/queue_test.h"
 #include "runtime/pages/output.h"
+#include "runtime/pages/setup.h"
 #include "runtime/pages/words_test.h"
 #include "tools/tbmake/maker.h"
 
@@ -219,6 +220,93 @@ layout L columns 2 down
     }
 }
 
+// ---- What has changed since, what does not fit, what is missing
+
+struct Change {
+    const char *what, *layout;
+    std::function<void(Solution &)> change;
+    Texts pages;
+    Kind kind = FoundRecords;
+};
+
+// Made on a record, or behind one: a sorted list puts it there.
+void set(Solution &solution, int number, const char *month, const char *name = nullptr) {
+    Document &document = *solution.document;
+    RecordCursor cursor(document, shownList(document));
+    cursor.goTo(number);
+    Action action;
+    const auto put = [&](const char *field, const char *text) {
+        EXPECT_FALSE(
+            setValue(cursor, *findFieldByName(document, field), {TextType, {text, {}, {}}, 0, &document}));
+    };
+    EXPECT_FALSE(name ? addRecord(cursor) : beginEdit(cursor));
+    put("Mese", month);
+    if (name) put("Nome", name), put("Euro", "16");
+    EXPECT_FALSE(endEdit(cursor));
+    EXPECT_FALSE(action.commit());
+}
+
+constexpr const char *ByMonth = R"(
+layout L
+  body 10
+    field Nome 0 0 60 10
+  trailing summary by Mese 10
+    text "<<Mese>> <<Somma>> <<Parte>>" 0 0 90 10
+)";
+constexpr const char *Letter = R"(
+relationship Altrove
+  file Manca.TB3
+  match Nome = Nome
+group Banco
+  field Euro hidden
+password capo full access
+password banco print group Banco default
+layout L
+  body 33
+    field Altrove::Nome 0 0 120 14 slides up shrinks part
+    field Euro 0 14 60 5 slides up shrinks part
+    text "Gentile" 0 19 60 14 slides up shrinks part
+file Manca.TB3
+field Nome text
+)";
+
+TEST(Pages, ShowWhatStandsInTheRecords) {
+    const auto sort = [](Solution &solution) { solution.sortBy({"Mese"}); };
+    const Change cases[] = {
+        {"sums by month", ByMonth, sort, {"c\nfeb 4 4\na\nb\ngen 3 3\nd\nmar 8 8"}},
+        {"a record too high for the rest of its row begins below it",
+         R"(
+layout L columns 2
+  body 90 may split
+    field Mese 0 0 60 90 slides up shrinks part
+)",
+         [](Solution &solution) { set(solution, 4, "1\r2\r3\r4\r5\r6"); },
+         {"gen|gen\nfeb\n1\n2\n3\n4", "5\n6"}},
+        {"an address that cannot be had keeps its place",
+         Letter,
+         [](Solution &solution) { QFile::remove(solution.folder.filePath("Manca.TB3")); },
+         {"<File mancante>\nGentile\n<File mancante>\nGentile\n<File mancante>\nGentile",
+          "<File mancante>\nGentile"}},
+        {"there is nothing to print",
+         ByMonth,
+         [](Solution &solution) {
+             Action action;
+             RecordCursor cursor(*solution.document, AllRecords);
+             while (cursor.goTo(1))
+                 EXPECT_FALSE(deleteRecord(cursor));
+             EXPECT_FALSE(action.commit());
+         },
+         {}},
+    };
+    for (const Change &each : cases) {
+        SCOPED_TRACE(each.what);
+        Solution solution(std::string(Sales) + "field Parte number = Riepilogo (Somma; Mese)\n" +
+                          each.layout);
+        if (each.change) each.change(solution);
+        EXPECT_EQ(solution.texts({.kind = possibleKind(*solution.document, each.kind)}), each.pages);
+    }
+}
+
 TEST(Pages, APartThatMaySplitKeepsItsLinesWhole) {
     std::string lines;
     for (int i = 1; i <= 30; ++i)
@@ -346,6 +434,38 @@ record
     const std::string text = solution.texts()[0];
     EXPECT_TRUE(text.starts_with("333,33333")) << text;
     EXPECT_TRUE(text.ends_with("\n333,33\n333\n?\n?")) << text << ": the format asks for two decimals";
+}
+
+TEST(Pages, ANumberIsTheSameAtEveryZoom) {
+    std::string source = "field Euro number\nrecord\n  Euro: 1999,99\nrecord\n  Euro: 12,3456789123\n"
+                         "layout L\n  body 900\n";
+    for (int width = 20; width < 80; ++width) // the last ones keep a format that they had
+        source += "    field Euro 0 " + std::to_string(14 * (width - 20)) + ' ' + std::to_string(width) +
+                  " 14 right" + (width < 50 ? "" : " percent") + '\n';
+    Solution solution(source);
+    Layout layout = solution.layout();
+    for (LaidObject &field : layout.objects)
+        field.data.field.number.flags |= NumberFormat::AsEntered;
+    const auto shown = [&](int record, double zoom) {
+        RecordCursor cursor(*solution.document, AllRecords);
+        cursor.goTo(record);
+        DrawSettings settings;
+        settings.zoom = zoom;
+        Words words;
+        {
+            Canvas canvas(words);
+            drawRecord(canvas, layout, cursor, settings);
+        }
+        for (const Words::Word &word : words.all)
+            EXPECT_GE(word.x, 0) << word.text << " has lost its beginning at " << zoom;
+        return words.text();
+    };
+    for (const int record : {1, 2}) {
+        const std::string whole = shown(record, 1);
+        EXPECT_EQ(whole.find('%'), whole.npos) << whole;
+        for (const double zoom : {0.25, 0.5, 0.66, 0.75, 1.25, 1.5, 2.0, 4.0})
+            EXPECT_EQ(shown(record, zoom), whole) << zoom;
+    }
 }
 
 TEST(Pages, MarginsChangeSidesOnFacingPagesAndKeepTheirWidthWhenScaled) {
