@@ -3,6 +3,7 @@
 #include "runtime/printing/printdialogs.h"
 #include "runtime/windows/menucommands.h"
 
+#include <algorithm>
 #include <set>
 
 namespace printing {
@@ -42,9 +43,11 @@ Failure setupCommand(CommandCall &call) {
 // What paper lacks then, nobody would notice.
 void tellMissingFiles(DocumentWindow &window) {
     Document &document = window.document();
+    const Layout &layout = window.layout();
+    const auto isPrinted = [&](int object) { return !(layout.objects[size_t(object)].options & NotPrinted); };
     std::set<Bytes> relationships, told;
-    for (const auto &[names, objects] : window.layout().derived.ofField)
-        relationships.insert(names.first);
+    for (const auto &[names, objects] : layout.derived.ofField)
+        if (std::ranges::any_of(objects, isPrinted)) relationships.insert(names.first);
     for (const Bytes &each : relationships) {
         const Answer<Relationship> through = relationship(document, each);
         if (through && !relatedDocument(document, each) && told.insert(through->file).second)
@@ -61,6 +64,7 @@ Failure printNow(DocumentWindow &window, const Setup &setup) {
     pages::Options options = setup.options();
     options.kind = pages::possibleKind(document, print.printKind);
     options.current = window.cursor();
+    if (options.kind == pages::Nothing) return Fail::MayNotPrint;
     if (options.kind != pages::EmptyForm) tellMissingFiles(window);
     if (refresh && setup.updatesLinks && options.kind != pages::EmptyForm)
         refresh(window, options.kind == pages::FoundRecords);

@@ -4,6 +4,7 @@
 #include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
 
+#include <QComboBox>
 #include <QFile>
 
 using namespace shell;
@@ -120,10 +121,15 @@ TEST(Printing, AReadOnlyFileAndOneWithoutRecords) {
     QTemporaryDir folder;
     Answers answers;
     answers.files = {folder.filePath("carta.pdf").toStdString()};
-    User user({[] { dialogs::click(1); }});
+    User user({[] { dialogs::click(1); },
+               [] {
+                   qobject_cast<QComboBox *>(dialogs::item(4))->setCurrentIndex(2);
+                   dialogs::click(1);
+               }});
     program.choose(2, 4);
     EXPECT_EQ(pagesIn(folder.filePath("carta.pdf")), 1) << "an empty form";
-    EXPECT_TRUE(answers.reports.empty());
+    ASSERT_EQ(answers.reports.size(), 1u) << "before it was chosen";
+    EXPECT_EQ(answers.reports[0].code, Fail::MayNotPrint);
     program.choose(4, 3);
     program.key(Qt::Key_PageDown);
     EXPECT_EQ(program.window().pages().number, 0);
