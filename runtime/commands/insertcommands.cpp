@@ -42,6 +42,9 @@ Failure insertFromIndex(CommandCall &call) {
     const Answer<FieldRef> field = resolveField(call.window->document(), ActiveEdit::shownField());
     if (!field) return field.failure();
     if (field->definition.state == 0) return {202, field->key, {}};
+    constexpr int HasOne = 1, NeverMade = 2;
+    if ((field->definition.indexFlags & (HasOne | NeverMade)) == NeverMade)
+        return fieldFailure(Fail::CannotBeIndexed, call.window->document(), field->key);
     Document &document = *field->document;
     const bool isText = field->definition.dataType == TextType;
     bool &words = document.state<IndexChoice>().words;

@@ -27,11 +27,6 @@ constexpr int Template = 8009, Texts = 8005;
 constexpr size_t LongestName = 60;
 constexpr int16_t WrongName = 3150, NameInUse = 3156, TypesDiffer = 3207, AlreadyThere = 3210;
 
-bool canBeMatched(const FieldDefinition &field) { // it needs an index
-    return upkeep::canMatch(field) && (field.storageKind == FieldDefinition::Data ||
-                                       field.storageKind == FieldDefinition::StoredCalculation);
-}
-
 class RelationshipDialog {
 public:
     RelationshipDialog(Document &document, const Relationship &through)
@@ -78,7 +73,7 @@ private:
 
     void showRelated() {
         Document *file = m_files.document();
-        related().setRows(file ? fieldRows(*file, canBeMatched) : std::vector<Row>());
+        related().setRows(file ? fieldRows(*file, upkeep::canBeMatched) : std::vector<Row>());
         related().select(file == m_files.first() ? related().find(m_through.relatedField) : -1);
         // A new one is named after it, until the person says otherwise.
         if (!file || !m_through.key.empty() ||
@@ -153,6 +148,13 @@ private:
         return !failure;
     }
 
+    // Or to the same records in another order: the first one counts.
+    bool leadsElsewhere(const Relationship &through, const Document &next) {
+        return !m_through.key.empty() &&
+               (m_files.first() != &next || through.masterField != m_through.masterField ||
+                through.relatedField != m_through.relatedField || through.sort != m_through.sort);
+    }
+
     Failure write(Relationship &through, Document &next) {
         Action action;
         if (Document *former = m_files.first(); !through.key.empty() && former && former != &next)
@@ -171,6 +173,15 @@ private:
             return failure;
         }
         if (Failure failure = settle(m_document)) return failure;
+        const std::vector<DependencyEntry> followers = dependencies(m_document, through.masterField);
+        const auto isOther = [&](Document &file, const CatalogKey &field) {
+            return &file == &m_document &&
+                   (field.relationship == through.key ||
+                    (field.relationship.empty() &&
+                     std::ranges::count(followers, field.field, &DependencyEntry::dependent) > 0));
+        };
+        if (leadsElsewhere(through, next))
+            if (Failure failure = noteOtherValues(isOther)) return failure;
         return action.commit();
     }
 

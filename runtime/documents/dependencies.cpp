@@ -32,7 +32,7 @@ Reads readsOf(std::string_view code) {
             in.skip(8);
             break;
         case Selector:
-            in.skip(1);
+            reads.status.push_back(uint8_t(in.u8()));
             break;
         case Field:
         case Aggregate: {

@@ -39,6 +39,7 @@ struct Reads {
     bool isVolatile = false;                    // asks for a summary's value
     bool emptyTest = false;                     // tells empty fields apart
     bool newDay = false;                        // works out anew every day
+    std::vector<uint8_t> status;                // what it asks the status function for
 };
 Reads readsOf(std::string_view code);
 

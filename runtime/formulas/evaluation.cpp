@@ -17,6 +17,12 @@ bool isNearlyZero(double number) {
     return decimal.digits[0] == '0' || (std::isfinite(number) && decimal.exponent < -25);
 }
 
+int compareContainers(const Entry &a, const Entry &b) {
+    constexpr int Differs = -1;
+    if (a.text.empty() || b.text.empty()) return a.text == b.text ? 0 : Differs;
+    return a.home && b.home ? compareItems(*a.home, a.text, *b.home, b.text) : Differs;
+}
+
 Entry &Evaluation::push(uint8_t type, Validity validity) {
     Entry &entry = stack.emplace_back();
     entry.type = type;

@@ -24,7 +24,7 @@ struct Entry {
     Document *home = nullptr; // whose formats and items these are
 
     bool hasValue() const { return validity == Valid || validity == Constant; }
-    bool isItem() const { return isText && type == ContainerType; }
+    bool isContainer() const { return type == ContainerType; }
 };
 
 constexpr size_t LongestText = 64000;
@@ -68,6 +68,8 @@ private:
 };
 
 bool isNearlyZero(double number);
+// As compareItems(); an empty container equals another empty one only.
+int compareContainers(const Entry &a, const Entry &b);
 
 // What an opcode does. `arguments` stand on the stack, the first one deepest; functions of lists have the
 // marker of the list, or a field argument, among them and look for it.

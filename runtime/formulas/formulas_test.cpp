@@ -199,6 +199,12 @@ TEST_F(Formulas, GiveTheirValues) {
 TEST_F(Formulas, CompareWhatContainersHold) {
     file.add("Copia", ContainerType);
     EXPECT_EQ(record.result("Foto", {ContainerType}), record.stored({{}, record.key("Foto")}, 1).text.text);
+    file.add("Vuota", ContainerType);
+    // Nothing equals nothing only.
+    EXPECT_EQ(record.result("(Foto = Copia) & (Copia = Foto) & (Copia = Vuota) & (Foto <> Copia)"), "0011");
+    EXPECT_EQ(record.result("Se(Identico(Foto; Copia); \"si\"; \"no\") & Se(Identico(Vuota; Copia); 1; 0)",
+                            {TextType, true}),
+              "no1");
     record.set("Copia", file.addPicture("montagna"));
     EXPECT_EQ(record.result("Identico(Foto; Foto) & (Foto = Copia) & (Copia > Foto) & (Foto > Copia)"),
               "1010");

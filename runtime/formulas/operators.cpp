@@ -40,27 +40,20 @@ bool compareTexts(Relation relation, const Text &a, const Text &b) {
 }
 
 bool compareContainers(Relation relation, const Entry &a, const Entry &b) {
-    if (a.validity != b.validity || a.text.empty() || b.text.empty() || !a.home || !b.home) return false;
-    const int order = compareItems(*a.home, a.text, *b.home, b.text);
+    const int order = formulas::compareContainers(a, b);
     return (order == 0 && relation != IsGreater) || (order == 1 && relation != IsEqual);
 }
 
 template <Relation relation, bool negated> void compare(Evaluation &e) {
     Entry &a = e.top(1), &b = e.top();
-    bool answer;
-    bool texts = false;
-    if (!a.isText && !b.isText)
-        answer = compareNumbers(relation, a.number, b.number);
-    else if (a.isItem() && b.isItem())
-        answer = compareContainers(relation, a, b);
-    else {
-        answer = compareTexts(relation, e.text(a), e.text(b));
-        texts = true;
-    }
+    const bool containers = a.isContainer() && b.isContainer(), numbers = !a.isText && !b.isText;
+    const bool answer = containers ? compareContainers(relation, a, b)
+                        : numbers  ? compareNumbers(relation, a.number, b.number)
+                                   : compareTexts(relation, e.text(a), e.text(b));
     e.setNumber(a, answer != negated);
     e.mergeDown();
     // So that an empty field can be found equal to "".
-    if (texts && relation == IsEqual) e.top().validity = Valid;
+    if ((containers || !numbers) && relation == IsEqual) e.top().validity = Valid;
 }
 
 void negate(Evaluation &e) {

@@ -122,9 +122,8 @@ template <LetterCase letterCase> void changeCase(Evaluation &e) {
 
 void exact(Evaluation &e) {
     Entry &a = e.top(1), &b = e.top();
-    const bool items = a.isItem() && b.isItem();
-    const bool same = items ? a.home && b.home && compareItems(*a.home, a.text, *b.home, b.text) == 0
-                            : e.text(a) == e.text(b);
+    const bool containers = a.isContainer() && b.isContainer();
+    const bool same = containers ? compareContainers(a, b) == 0 : e.text(a) == e.text(b);
     e.setNumber(a, same);
     e.mergeDown();
 }

@@ -3,10 +3,12 @@
 #include "runtime/documents/valuelists.h"
 #include "runtime/layouts/shown.h"
 #include "runtime/records/indexlist.h"
+#include "runtime/records/matches.h"
 
 #include <algorithm>
 #include <set>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace layouts {
 using namespace resources;
@@ -33,6 +35,11 @@ Text inFormatsOf(Document &document, const FieldValue &value) {
                : Intl_XlatString(value.type, formatsOf(value.home), document.formats(), value.text.text);
 }
 
+struct Listed {
+    Choice choice;
+    Bytes place; // by the list's order: an entry of the index that this follows
+};
+
 // Those of the last long list, until their records change: people enter the same field again and again.
 class KnownChoices : Observer {
 public:
@@ -46,14 +53,14 @@ public:
         if (!(origin == m_origin)) forget();
         m_origin = origin;
     }
-    const Choice *find(const IndexedText &text) const {
+    const Listed *find(const IndexedText &text) const {
         const auto found = m_all.find(text.entry);
         const bool holds =
             found != m_all.end() && found->second.first == text.record && !m_outdated.contains(text.record);
         return holds ? &found->second.second : nullptr;
     }
-    void keep(const IndexedText &text, const Choice &choice) {
-        m_all.insert_or_assign(text.entry, std::pair(text.record, choice));
+    void keep(const IndexedText &text, const Listed &listed) {
+        m_all.insert_or_assign(text.entry, std::pair(text.record, listed));
     }
     void end(size_t count) {     // so many are there now
         if (!m_outdated.empty()) // also entries that the index has no more, or not yet
@@ -79,7 +86,7 @@ private:
     }
 
     Origin m_origin;
-    std::unordered_map<Bytes, std::pair<Bytes, Choice>> m_all; // by the index's entries: record, choice
+    std::unordered_map<Bytes, std::pair<Bytes, Listed>> m_all; // by the index's entries: record, choice
     std::set<Bytes> m_outdated;                                // records
 };
 
@@ -90,43 +97,82 @@ bool isData(Document &source, const Bytes &field) {
            (GetFieldDefinition(source, field, definition) && definition.storageKind == FieldDefinition::Data);
 }
 
-// Each different value once, in the order of the index. Absent: there is no index, and painting makes none.
-Answer<std::vector<Choice>> storedChoices(Document &document, Document &source, const ValueList &list,
-                                          const CatalogKey &ordered, size_t most) {
-    const Answer<std::vector<IndexedText>> texts = indexedTexts(source, ordered.field, false, most);
-    if (texts.failed() && texts.failure().code != Fail::CannotBeIndexed) return texts.failure();
-    if (!texts) return {};
-    std::vector<Choice> choices;
-    RecordCursor cursor(source, AllRecords);
+DataType typeOf(Document &source, const Bytes &field) {
     FieldDefinition definition;
-    GetFieldDefinition(source, ordered.field, definition);
-    static KnownChoices known;
-    const bool keeps = texts->size() > MostListed && list.second.relationship.empty() &&
+    GetFieldDefinition(source, field, definition);
+    return DataType(definition.dataType);
+}
+
+// What is offered for values of an index, in their order.
+std::vector<Listed> listedFor(Document &document, Document &source, const ValueList &list,
+                              const CatalogKey &ordered, const std::vector<IndexedText> &texts,
+                              KnownChoices &known) {
+    const bool bySecond = ordered == list.second;
+    const DataType type = typeOf(source, ordered.field);
+    std::vector<Listed> all;
+    RecordCursor cursor(source, AllRecords);
+    const bool keeps = texts.size() > MostListed && list.second.relationship.empty() &&
                        isData(source, list.field.field) && isData(source, list.second.field);
     if (keeps) known.begin({document.id(), source.id(), ordered, list.field, list.second});
-    for (const IndexedText &text : *texts) {
-        if (const Choice *before = keeps ? known.find(text) : nullptr) {
-            choices.push_back(*before);
+    for (const IndexedText &text : texts) {
+        if (const Listed *before = keeps ? known.find(text) : nullptr) {
+            all.push_back(*before);
             continue;
         }
         cursor.place(text.record);
-        const FieldValue value{
-            DataType(definition.dataType), {textOf(source, ordered.field, text), {}, {}}, 0, &source};
+        const FieldValue value{type, {textOf(source, ordered.field, text), {}, {}}, 0, &source};
         if (value.isEmpty()) continue;
-        Choice choice{inFormatsOf(document, value), {}};
+        Listed one{{inFormatsOf(document, value), {}}, text.entry};
+        Choice &choice = one.choice;
         choice.shown = choice.value;
         if (!list.second.field.empty()) {
-            const bool bySecond = ordered == list.second;
             const Answer<FieldValue> other = getValue(cursor, bySecond ? list.field : list.second);
             const Text text = other ? inFormatsOf(document, *other) : Text();
             if (bySecond) choice.value = text;
             choice.shown = bySecond ? text + "  " + choice.shown : choice.shown + "  " + text;
+            if (!bySecond) one.place = other ? indexEntry(*other, other->type) : Bytes();
         }
-        if (keeps) known.keep(text, choice);
-        choices.push_back(std::move(choice));
+        if (keeps) known.keep(text, one);
+        all.push_back(std::move(one));
     }
-    if (keeps) known.end(texts->size());
-    return choices;
+    if (keeps) known.end(texts.size());
+    return all;
+}
+
+// Each different value once, in the order of the index. Absent: there is no index, and painting makes none.
+Answer<std::vector<Listed>> storedChoices(Document &document, Document &source, const ValueList &list,
+                                          const CatalogKey &ordered, size_t most) {
+    const Answer<std::vector<IndexedText>> texts = indexedTexts(source, ordered.field, false, most);
+    if (texts.failed() && texts.failure().code != Fail::CannotBeIndexed) return texts.failure();
+    if (!texts) return {};
+    static KnownChoices known;
+    return listedFor(document, source, list, ordered, *texts, known);
+}
+
+// In the order of second values stands one record for each of these: other values join it that have the same
+// second one, or none.
+Answer<std::vector<Listed>> withOthers(Document &document, Document &source, const ValueList &list,
+                                       std::vector<Listed> all, size_t most) {
+    Answer<std::vector<IndexedText>> texts = indexedTexts(source, list.field.field, false, most);
+    if (texts.failed() && texts.failure().code == Fail::CannotBeIndexed) return all;
+    if (texts.failed()) return texts.failure();
+    if (!texts) return {};
+    const DataType type = typeOf(source, list.field.field);
+    std::unordered_set<Bytes> present;
+    for (const Listed &one : all) {
+        size_t at = 0;
+        for (FieldValue line{type, {}, 0, &document}; GetTextLine(one.choice.value, 1, at, line.text.text);)
+            present.insert(indexEntry(line, type));
+    }
+    std::erase_if(*texts, [&](const IndexedText &text) { return present.contains(text.entry); });
+    texts->resize(std::min(texts->size(), most - std::min(most, all.size())));
+    static KnownChoices known;
+    for (Listed &one : listedFor(document, source, list, list.field, *texts, known))
+        all.push_back(std::move(one));
+    std::ranges::stable_sort(all, {}, [](const Listed &one) {
+        return std::string_view(one.place).substr(std::min<size_t>(1, one.place.size()));
+    });
+    return all;
 }
 
 } // namespace
@@ -144,12 +190,16 @@ Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &key, uint
         if (!GetFieldDefinition(**source, list->field.field, definition))
             return failure(Fail::NoField, list->name);
         if (definition.state == NoAccess) return Failure(Fail::FieldHidden, list->field);
-        Answer<std::vector<Choice>> stored;
+        Answer<std::vector<Listed>> stored;
         if (!list->second.field.empty())
             stored = storedChoices(document, **source, *list, list->second, most);
-        if (!stored) stored = storedChoices(document, **source, *list, list->field, most);
+        if (stored)
+            stored = withOthers(document, **source, *list, std::move(*stored), most);
+        else
+            stored = storedChoices(document, **source, *list, list->field, most);
         if (!stored) return stored.failed() ? stored.failure() : failure(Fail::CannotBeIndexed, list->name);
-        choices = std::move(*stored);
+        for (Listed &one : *stored)
+            choices.push_back(std::move(one.choice));
     }
     const Text other = GetIndString(ListTexts, OtherText), edit = GetIndString(ListTexts, EditText);
     if (options & OfferOther) choices.push_back({other, other, Choice::Other});

@@ -64,6 +64,11 @@ bool Painter::setPen(int pattern, int width, Colour colour) {
 
 // ---- Parts
 
+CatalogKey breakFieldIn(const LayoutPart &part, const CatalogKey &summary) {
+    if (!part.breakField.empty()) return SplitCatalogKey(part.breakField);
+    return part.kind == Body ? CatalogKey() : summary;
+}
+
 void Painter::part(int index, Source &source) {
     const LayoutPart &part = m_layout.parts[size_t(index)];
     Saver saver(m_canvas);
@@ -72,7 +77,7 @@ void Painter::part(int index, Source &source) {
     if (slice) m_canvas.addClip(QRect(-WidestPart, m_top + slice->top, 3 * WidestPart, slice->height()));
     m_seen = seen();
     fillGround(m_canvas, part, units({0, 0, WidestPart, int16_t(closed ? closed->height : part.height)}));
-    if (!part.breakField.empty()) m_break = SplitCatalogKey(part.breakField);
+    m_part = &part;
     m_settings.at.v -= toUnits(part.top, m_settings.zoom);
     for (const int object : m_layout.derived.ofPart[size_t(index)])
         this->object(object, &source, source, -1, 1);

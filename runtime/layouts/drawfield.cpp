@@ -74,7 +74,7 @@ Answer<FieldDefinition> Painter::definitionOf(const Object &o, const CatalogKey 
 Answer<FieldValue> Painter::valueOf(const Object &o, const CatalogKey &field) {
     const Answer<FieldDefinition> definition = definitionOf(o, field);
     if (definition && definition->storageKind == FieldDefinition::Summary && !o.relationship)
-        return o.base->summary(field, m_break);
+        return o.base->summary(field, breakFieldIn(*m_part, field));
     if (!o.relationship || field.relationship != *o.relationship) return o.base->value(field);
     if (!o.source) return {};
     return o.source->value({{}, field.field, field.repetition});

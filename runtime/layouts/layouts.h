@@ -324,7 +324,10 @@ struct ListMetrics {
 };
 ListMetrics listMetrics(const Layout &layout);
 int partOfKind(const Layout &layout, PartKind kind); // -1 for none
-int partAt(const Layout &layout, int v);             // -1 below the last one
+// What a summary goes over in a part, as records::getSummary() has it: a group, itself for all records, or
+// nothing where each record shows its own.
+CatalogKey breakFieldIn(const LayoutPart &part, const CatalogKey &summary);
+int partAt(const Layout &layout, int v); // -1 below the last one
 
 struct PortalRows {
     Rect16 first; // in points

@@ -3,6 +3,7 @@
 #include "runtime/layouts/painter.h"
 #include "runtime/layouts/sample_record.h"
 #include "runtime/layouts/shown.h"
+#include "runtime/records/sorting.h"
 #include "tools/tbmake/maker.h"
 
 #include "platform/toolbox/fonts.h"
@@ -653,6 +654,93 @@ value list Clienti from Codice with Nome
     EXPECT_EQ(offered("Clienti", OfferEdit), "b2=b2  Altri,b2=b2  Bianchi,A1=A1  Rossi,c3=c3  Verdi,");
     EXPECT_EQ(offered("Manca", 0), "3154");
     closeDocument(document);
+}
+
+// What runs from record to record has run through all of them above and below the records.
+TEST(Summaries, GoOverWhatTheirPartStandsFor) {
+    QTemporaryDir folder;
+    const std::string path = folder.filePath("Somme.TB3").toStdString();
+    ASSERT_EQ(maker::make(R"(
+field Gruppo text
+field N number
+field Totale summary total N
+field Finora summary total N running
+field Conta summary count N running
+field Parte summary fraction N
+field ParteDelGruppo summary fraction N by Gruppo
+table Gruppo | N
+  a | 1
+  a | 3
+  b | 4
+layout Elenco list
+  header 20
+  leading grand summary 20
+  leading summary by Gruppo 20
+  body 20
+  trailing grand summary 20
+  footer 20
+)",
+                          path),
+              "");
+    Document &document = **openDocument(path);
+    ASSERT_FALSE(
+        sortRecords(document, {{*findFieldByName(document, "Gruppo"), SortField::Up, {}, false, {}}}));
+    const Layout layout = *loadLayout(document, layoutNames(document)[0].key);
+    RecordCursor second(document, AllRecords);
+    second.goTo(2);
+    static const struct {
+        const char *field, *everywhere, *inGroup, *inBody;
+    } cases[] = {{"Totale", "8", "4", "8"},
+                 {"Finora", "8", "4", "4"},
+                 {"Conta", "3", "2", "2"},
+                 {"Parte", "1", ",5", ",375"},
+                 {"ParteDelGruppo", "1", "1", ",75"}};
+    for (const auto &[name, everywhere, inGroup, inBody] : cases)
+        for (const LayoutPart &part : layout.parts) {
+            const CatalogKey field = *findFieldByName(document, name);
+            const Answer<FieldValue> value = getSummary(second, field, breakFieldIn(part, field));
+            EXPECT_EQ(value ? value->text.text : "none", part.kind == Body             ? inBody
+                                                         : part.kind == LeadingSummary ? inGroup
+                                                                                       : everywhere)
+                << name << " in a part of kind " << int(part.kind);
+        }
+    closeDocument(document);
+}
+
+// People are told apart by their numbers, not by their names.
+TEST(Choices, OfferEachValueThoughTheSecondOnesAreAlikeOrMissing) {
+    static const struct {
+        const char *records, *offered;
+    } cases[] = {
+        {"  101 | Rossi Mario\n  102 | Verdi Anna\n  103 | Rossi Mario\n  104 | \n",
+         "104  |101  Rossi Mario|103  Rossi Mario|102  Verdi Anna|"},
+        {"  7 | \n  5 | \n", "5  |7  |"},
+        {"  9 | b\n  9 | a\n  8 | b\n", "9  a|9  b|8  b|"}, // as before, and the one that was missing
+    };
+    for (const auto &[records, offered] : cases)
+        for (const char *type : {"number", "text"}) {
+            QTemporaryDir folder;
+            const std::string path = folder.filePath("Liste.TB3").toStdString();
+            ASSERT_EQ(maker::make("field Codice " + std::string(type) +
+                                      "\nfield Nome text\nvalue list Clienti from Codice with Nome\n"
+                                      "table Codice | Nome\n" +
+                                      records,
+                                  path),
+                      "");
+            Document &document = **openDocument(path);
+            const Bytes list = itemByName(document, ItemStore::ValueLists, "Clienti");
+            for (const size_t most : {SIZE_MAX, size_t(2)}) {
+                Text all;
+                const std::vector<Choice> choices = *choicesOf(document, list, 0, most);
+                for (const Choice &choice : choices)
+                    all += choice.shown + "|";
+                EXPECT_LE(choices.size(), most);
+                if (most > 2) {
+                    EXPECT_EQ(all, offered) << type;
+                }
+            }
+            closeDocument(document);
+        }
 }
 
 TEST(Choices, ThatFitAreTheSameAtEveryZoom) {

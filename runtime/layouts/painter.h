@@ -134,9 +134,9 @@ private:
     const Layout &m_layout;
     DrawSettings m_settings; // at: the layout's corner
     QRect m_seen;
-    int m_top = 0;        // of the part, on the canvas
-    bool m_inOne = false; // within something that is not to be cut: a row, or a turned object
-    CatalogKey m_break;   // of the part: its summaries are over one group
+    int m_top = 0;                      // of the part, on the canvas
+    bool m_inOne = false;               // within something that is not to be cut: a row, or a turned object
+    const LayoutPart *m_part = nullptr; // the one that is drawn
 };
 
 } // namespace layouts

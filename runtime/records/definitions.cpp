@@ -36,7 +36,7 @@ FieldInfo infoOf(Document &document, const Bytes &field) {
     info.code = formulaOf(document, field).code;
     const Reads reads = readsOf(info.code);
     const auto isRelated = [](const CatalogKey &key) { return !key.relationship.empty(); };
-    info.readsOthers = reads.isVolatile || std::ranges::any_of(reads.values, isRelated) ||
+    info.readsOthers = reads.isVolatile || readsList(reads) || std::ranges::any_of(reads.values, isRelated) ||
                        std::ranges::any_of(reads.aggregates, isRelated);
     for (const CatalogKey &key : reads.values)
         info.repeats.push_back(MakeCatalogKey({key.relationship, key.field}));
@@ -44,6 +44,14 @@ FieldInfo infoOf(Document &document, const Bytes &field) {
 }
 
 } // namespace
+
+bool readsList(const Reads &reads) {
+    using enum formulas::Tells;
+    return std::ranges::any_of(reads.status, [](uint8_t what) {
+        return std::ranges::count(std::array{RecordNumber, FoundCount, RecordCount, SortState},
+                                  formulas::Tells(what)) > 0;
+    });
+}
 
 Definitions::Definitions(Document &document) {
     completeDependencies(document);

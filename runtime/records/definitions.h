@@ -17,6 +17,10 @@ struct Dependent {
     bool operator==(const Dependent &) const = default;
 };
 
+// Whether a formula tells of the list that its record stands in: of its place there, or of how many there
+// are.
+bool readsList(const Reads &reads);
+
 struct FieldInfo {
     FieldDefinition definition;
     Bytes code; // of a calculation, or of the one that enters its first value
@@ -24,7 +28,7 @@ struct FieldInfo {
     std::vector<Bytes> repeats;        // catalogue keys of what its code reads repetition by repetition
     bool single = false;               // a calculation with one result, however many repetitions it may have
     bool summarized = false;           // some summary follows from it
-    bool readsOthers = false;          // some value that it follows from lies in other records
+    bool readsOthers = false;          // something that it follows from lies in other records, or in lists
     std::vector<Dependent> dependents; // direct and indirect, in the order of evaluation
 
     int repetitions() const { return definition.options & Repeating ? definition.repetitions : 1; }

@@ -3,6 +3,7 @@
 #include "runtime/records/column.h"
 #include "runtime/records/indexes.h"
 #include "runtime/records/postings.h"
+#include "runtime/records/summaries.h"
 
 #include <algorithm>
 #include <unordered_set>
@@ -49,6 +50,7 @@ private:
     bool goesOn() { return !m_progress || m_progress->step(++m_done); }
 
     Document &m_document;
+    const OverAll m_overAll;
     std::unique_ptr<Progress> m_progress = questions().progress(284, 0, true);
     int64_t m_done = 0;
 };

@@ -523,6 +523,11 @@ TEST_F(Sorting, StaysWithTheFile) {
     record({{name, "e"}});
     EXPECT_EQ(letters(recordsOf(*document, AllRecords)), "cdabe");
     EXPECT_EQ(sortState(*document), SortState::Changed);
+    reopen();
+    EXPECT_EQ(sortState(*document), SortState::Changed) << "also when it is opened again";
+    must(sortRecords(*document, order));
+    reopen();
+    EXPECT_EQ(sortState(*document), SortState::Sorted);
     must(unsortRecords(*document));
     EXPECT_EQ(letters(recordsOf(*document, AllRecords)), "bdace");
 }

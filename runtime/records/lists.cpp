@@ -227,6 +227,17 @@ void orderChanged(Document &document) {
 
 } // namespace
 
+void keepSortState(Document &document, SortState sorted) {
+    State &state = stateOf(document);
+    const SortState before = std::exchange(state.sorted, sorted);
+    if (sorted == before) return;
+    undo(document, [before](State &state) { state.sorted = before; });
+    if (sorted == SortState::Unsorted || document.hasOwnLists()) return; // that there is no order tells it
+    WindowStateRecord window = windowState(document);
+    if (std::exchange(window.sortState, uint8_t(sorted)) != uint8_t(sorted))
+        writeWindowState(document, window); // a disk that does not take it takes nothing else of the action
+}
+
 Failure setSortState(Document &document, SortState sorted) {
     State &state = stateOf(document);
     const SortState before = sortState(document);
@@ -237,8 +248,7 @@ Failure setSortState(Document &document, SortState sorted) {
         if (DBKeyExists(slot, at::Sorted) && !DBDelete(slot, at::Sorted)) return engineFailure();
     }
     if (sorted == before && sorted == SortState::Unsorted) return {};
-    state.sorted = sorted;
-    undo(document, [before](State &state) { state.sorted = before; });
+    keepSortState(document, sorted);
     orderChanged(document);
     return {};
 }

@@ -127,8 +127,9 @@ ManyRecords::ManyRecords(Document &document, const Bytes &list, const Bytes &fie
                          const std::vector<Dependent> &dependents)
     : m_document(document), m_state(stateOf(document)), m_kept(m_state.keptDefinitions()),
       m_definitions(*m_kept), m_field(field), m_value(value), m_dependents(dependents),
-      m_all(recordsOf(document, list)), m_cursor(document, AllRecords) {
-    if (!value || !value->next) sortByKey(m_all);
+      m_all(recordsOf(document, list)), m_cursor(document, list) {
+    const bool goesByList = value && (value->next || readsList(readsOf(value->formula)));
+    if (!goesByList) sortByKey(m_all);
     m_isPlain = !document.readOnly();
     if (value) {
         const FieldInfo *info = m_definitions.field(field);
@@ -216,8 +217,11 @@ void ManyRecords::drawValues() {
     if (std::ranges::is_sorted(m_all, KeyOrder())) return;
     std::vector<std::pair<Bytes, Answer<FieldValue>>> drawn;
     drawn.reserve(m_all.size());
-    for (Bytes &record : m_all)
-        drawn.emplace_back(std::move(record), m_value->next());
+    for (Bytes &record : m_all) {
+        m_cursor.place(record, int(drawn.size()));
+        Answer<FieldValue> value = valueFor(*m_value, m_cursor, m_field);
+        drawn.emplace_back(std::move(record), std::move(value));
+    }
     std::ranges::sort(drawn, KeyOrder(), [](const auto &each) -> const Bytes & { return each.first; });
     m_drawn.reserve(drawn.size());
     for (size_t at = 0; at < drawn.size(); ++at) {
@@ -314,7 +318,7 @@ Failure ManyRecords::changeRows(std::span<const Bytes> records, Progress &progre
         if (!progress.step(int64_t(m_at + at) + 1)) return Fail::Stopped;
         Row &row = m_rows[at];
         const Bytes place = at::Records + records[at];
-        m_cursor.place(records[at]);
+        m_cursor.place(records[at], int(m_at + at));
         const Answer<FieldValue> value = !m_value          ? Answer<FieldValue>()
                                          : m_drawn.empty() ? valueFor(*m_value, m_cursor, m_field)
                                                            : std::move(m_drawn[m_at + at]);
@@ -389,10 +393,45 @@ Failure ManyRecords::run(Progress &progress) {
 
 } // namespace
 
+// Whether a formula reads a field of its record, and sums over several ones too, be it through calculations:
+// those would be sums of what is replaced already and of what is not.
+static bool readsSumsBeside(Document &document, const Bytes &field, std::string_view formula) {
+    const Definitions &definitions = stateOf(document).definitions();
+    std::set<Bytes> known;
+    bool itself = false, sums = false;
+    const std::function<void(std::string_view)> follow = [&](std::string_view code) {
+        const Reads reads = readsOf(code);
+        for (const auto *all : {&reads.values, &reads.aggregates})
+            for (const CatalogKey &key : *all) {
+                const Answer<FieldRef> read = resolveField(document, {key.relationship, key.field});
+                const bool own = key.relationship.empty();
+                sums = sums || (read && read->definition.storageKind == FieldDefinition::Summary) ||
+                       (!own && all == &reads.aggregates);
+                itself = itself || (own && key.field == field);
+                const FieldInfo *info = own ? definitions.field(key.field) : nullptr;
+                if (info && info->definition.isCalculation() && known.insert(key.field).second)
+                    follow(info->code);
+            }
+    };
+    follow(formula);
+    return itself && sums;
+}
+
 Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &field, const NewValue &value,
                       Progress &progress, int &changed) {
     changed = 0;
     if (Failure failure = maySee(document, value.formula)) return failure;
+    if (readsSumsBeside(document, field.field, value.formula)) {
+        std::vector<Answer<FieldValue>> results;
+        RecordCursor cursor(document, list);
+        for (const Bytes &record : recordsOf(document, list)) {
+            if (!progress.step(int64_t(results.size()))) return Fail::Stopped;
+            cursor.place(record, int(results.size()));
+            results.push_back(valueFor(value, cursor, field.field));
+        }
+        const auto next = [&, at = size_t(0)]() mutable { return std::move(results[at++]); };
+        return replaceValues(document, list, field, {{}, {}, next}, progress, changed);
+    }
     const FieldInfo *info = stateOf(document).definitions().field(field.field);
     if (info && field.relationship.empty() && field.repetition == 1) {
         ManyRecords many(document, list, field.field, &value, info->dependents);

@@ -25,7 +25,7 @@ Answer<int> forEachRecord(Document &document, const Bytes &list, Progress &progr
         for (const size_t end = std::min(at + AtOnce, all.size()); at < end && !stopped; ++at) {
             stopped = !progress.step(int64_t(at));
             if (stopped) break;
-            cursor.place(all[at]);
+            cursor.place(all[at], int(at));
             const Failure failure = runOne(cursor, use);
             stopped = failure.code == Fail::Stopped;
             if (failure)

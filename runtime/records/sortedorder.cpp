@@ -50,12 +50,6 @@ std::optional<KeyListState> leafOf(Document &document, const Order &order, int p
     return {};
 }
 
-void setChanged(Document &document) {
-    State &state = stateOf(document);
-    undo(document, [before = state.sorted](State &state) { state.sorted = before; });
-    state.sorted = SortState::Changed;
-}
-
 } // namespace
 
 void noteSortedValues(Document &document, const std::function<bool(const Bytes &field)> &isChanged) {
@@ -70,7 +64,7 @@ void noteSortedValues(Document &document, const std::function<bool(const Bytes &
     for (const SortField &field : sortOrder(document)) {
         const Bytes &key = field.field.field;
         if (!field.field.relationship.empty() || !(isChanged(key) || follows(key))) continue;
-        setChanged(document);
+        keepSortState(document, SortState::Changed);
         note(document, Change::List, shownList(document));
         return;
     }
@@ -83,7 +77,7 @@ int appendSorted(Document &document, const Bytes &record) {
     Bytes last;
     int32_t added = 0;
     if (!KeyListOpenLast(slot, at::Sorted, order, last) || !KeyListAppend(order, record, added)) return 0;
-    setChanged(document);
+    keepSortState(document, SortState::Changed);
     return order.level;
 }
 
@@ -97,7 +91,7 @@ bool insertSorted(Document &document, const Bytes &record, const Bytes &after) {
     FileSlot slot = document.lists();
     if (!leaf || !KeyListPutItem(slot, at::Sorted, *leaf, record)) return false;
     state.lastLeaf = *leaf;
-    setChanged(document);
+    keepSortState(document, SortState::Changed);
 
     // Behind all that are equal to the current one: their leaf has them by key.
     const int place = known->groupOf(current, leaf->level).second;

@@ -298,6 +298,25 @@ Failure setSortOrder(Document &document, const SortOrder &order) {
     return writeSortOrder(document.lists(), at::SortFields, order);
 }
 
+Failure noteOtherValues(const std::function<bool(Document &file, const CatalogKey &field)> &isOther) {
+    for (Document *file : std::vector<Document *>(openDocuments())) {
+        if (sortState(*file) == SortState::Unsorted) continue;
+        const auto isBy = [&](const SortField &each) {
+            return !each.isSummary && isOther(*file, each.field);
+        };
+        const SortOrder order = sortOrder(*file);
+        if (!std::ranges::any_of(order, isBy)) continue;
+        const bool isOrder = std::ranges::all_of(order, [&](const SortField &each) {
+            const Answer<FieldRef> field = resolveField(*file, each.field);
+            return each.isSummary || (field && isSortable(*field));
+        });
+        const SortState now =
+            isOrder ? SortState::Changed : SortState::Unsorted; // a global one has no groups
+        if (Failure failure = setSortState(*file, now)) return failure;
+    }
+    return {};
+}
+
 Failure checkSortOrder(Document &document, SortOrder &order) {
     bool gone = false;
     int summaries = 0;

@@ -26,6 +26,9 @@ SortOrder sortOrder(Document &document); // of the window
 // A window that is sorted by other fields is sorted no longer: its groups would be taken for those of the new
 // ones.
 Failure setSortOrder(Document &document, const SortOrder &order);
+// Other definitions have changed all values of some fields: windows that are sorted by one, of any open file,
+// are so in part only. `isOther` gets the file, and the field as it is named there. In an action.
+Failure noteOtherValues(const std::function<bool(Document &file, const CatalogKey &field)> &isOther);
 
 // Corrects what changed definitions have made of it. Failed: 404 it names a field that is gone or cannot be
 // sorted by, 4050 two summaries, 4053 nothing but a summary.

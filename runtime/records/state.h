@@ -76,6 +76,7 @@ inline void settleOnDisk(const FileSlot &slot) {
     if (!Action::current()) engine::flush(slot.cursor);
 }
 
+void keepSortState(Document &document, SortState sorted); // also for the next opening; in an action
 Failure writeSortedOrder(Document &document); // whoever changes the pages calls it first; in an action
 
 class Summaries;  // see summaries.h

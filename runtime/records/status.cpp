@@ -1,6 +1,6 @@
 // What formulas can ask about the records of a file.
 #include "runtime/formulas/files.h"
-#include "runtime/records/state.h"
+#include "runtime/records/summaries.h"
 
 namespace records {
 namespace {
@@ -10,6 +10,10 @@ using formulas::Tells;
 
 double countOf(const Call &call, const Bytes &list) {
     return RecordCursor(call.document, list).count();
+}
+
+double foundCount(const Call &call) {
+    return countOf(call, OverAll::current() ? AllRecords : shownList(call.document));
 }
 
 double recordNumber(const Call &call) {
@@ -27,7 +31,7 @@ struct Status {
     double (*value)(const Call &);
 };
 const Status Numbers[] = {
-    {Tells::FoundCount, [](const Call &call) { return countOf(call, shownList(call.document)); }},
+    {Tells::FoundCount, foundCount},
     {Tells::RecordCount, [](const Call &call) { return countOf(call, AllRecords); }},
     {Tells::RecordNumber, recordNumber},
     {Tells::SortState, [](const Call &call) { return double(sortState(call.document)); }},

@@ -113,7 +113,8 @@ public:
                 if (number) use(*number, 0.0);
                 continue;
             }
-            // A weight without a value counts for nothing added.
+            // A weight without a value counts for nothing added, but not for repetitions that nobody filled.
+            if (last > 1 && (!value || value->isEmpty())) continue;
             const Answer<FieldValue> weight = getValue(cursor, {{}, options.second.field, at});
             if (weight.failed()) return weight.failure();
             const auto size = numberOf(weight, DataType(m_weight->definition.dataType));
@@ -196,7 +197,8 @@ private:
     mutable std::optional<Column> m_column;
 };
 
-Summaries::Summaries(Document &document) : m_changes(State::changes) {
+Summaries::Summaries(Document &document, Bytes list)
+    : m_list(list.empty() ? shownList(document) : std::move(list)), m_changes(State::changes) {
     reorder(document);
 }
 
@@ -300,9 +302,9 @@ Answer<Sums> Summaries::sumsOf(Document &document, const Field &field, const Ord
     if (whole && field.isColumn()) {
         if (Failure failure = field.readAll(order, add)) return failure;
     } else {
-        RecordCursor cursor(document, AllRecords);
+        RecordCursor cursor(document, m_list);
         for (int place = range.first; place < range.last; ++place) {
-            cursor.place(order.records[place]);
+            cursor.place(order.records[place], place);
             if (Failure failure = field.read(cursor, add)) return failure;
         }
     }
@@ -321,9 +323,9 @@ Answer<Summaries::Part> Summaries::runningAt(Document &document, const Field &fi
     if (mustWait(place + 1 - int(running.own.size()))) return {};
     const int misses = Quiet::misses();
     Failure failure;
-    RecordCursor cursor(document, AllRecords);
+    RecordCursor cursor(document, m_list);
     while (int(running.own.size()) <= place && !failure) {
-        cursor.place(order.records[running.own.size()]);
+        cursor.place(order.records[running.own.size()], int(running.own.size()));
         Part &own = running.own.emplace_back();
         failure = field.read(cursor, [&](double value, double) { own.add(value); });
     }
@@ -353,7 +355,7 @@ Answer<FieldValue> Summaries::get(const Held &summary, const CatalogKey &breakFi
         return field.value({}, TextType);       // no groups by that field
     const bool each = breakField.field.empty(); // records show something of their own
     const bool alone = field.kind() == Fraction && each, running = field.isRunning() && each;
-    const bool subtotal = field.kind() == Fraction && field.options.option;
+    const bool subtotal = field.kind() == Fraction && field.options.option && !grand;
     if (place < 0 && (level > 0 || alone || running || subtotal)) {      // it takes long in a sorted list
         const bool shown = summary.cursor.list() == shownList(document); // such a cursor knows its place
         place = shown ? summary.cursor.number() - 1 : order.find(summary.cursor.record());
@@ -385,6 +387,36 @@ Answer<FieldValue> Summaries::get(const Held &summary, const CatalogKey &breakFi
     return field.result(*sums, whole->total());
 }
 
+// ---- Of all records
+
+struct OverAll::File {
+    explicit File(Document &document)
+        : order{recordsByKey(document), true, {}}, summaries(document, AllRecords) {}
+    const Order order;
+    Summaries summaries;
+};
+
+namespace {
+OverAll *overAll = nullptr; // the innermost one
+}
+
+OverAll::OverAll() : m_before(std::exchange(overAll, this)) {}
+
+OverAll::~OverAll() {
+    overAll = m_before;
+}
+
+OverAll *OverAll::current() {
+    return Quiet::isOn() ? nullptr : overAll;
+}
+
+Answer<FieldValue> OverAll::get(const Held &summary, const CatalogKey &breakField) {
+    std::shared_ptr<File> &file = m_files[summary.document().id()];
+    if (!file) file = std::make_shared<File>(summary.document());
+    const std::shared_ptr<File> kept = file; // what is summed up may ask for more
+    return kept->summaries.get(summary, breakField, kept->order, kept->order.find(summary.cursor.record()));
+}
+
 // ---- Of what the window shows
 
 void touchSummaries(Document &document, const Bytes &record) {
@@ -402,6 +434,10 @@ Answer<FieldValue> summaryOf(const Held &held, const CatalogKey &breakField) {
     State &state = stateOf(document);
     for (Document *each : openDocuments()) // what is summed up may lead to any of them
         if (each == &document || held.info->readsOthers) FilesRead::note(*each);
+    const SummaryOptions &options = held.info->summary;
+    const bool hasGroup = (options.kind == Fraction && options.option) ||
+                          (!breakField.field.empty() && breakField.field != held.field.field);
+    if (OverAll *all = OverAll::current(); all && !hasGroup) return all->get(held, breakField);
     const Records order = state.order(shownList(document));
     if (!order) return FieldValue{TextType, {"?", {}, {}}, 0, &document};
     if (!state.summaries) state.summaries = std::make_shared<Summaries>(document);

@@ -13,7 +13,7 @@ bool isSameForAll(const SummaryOptions &summary); // without a break field
 
 class Summaries {
 public:
-    explicit Summaries(Document &document);
+    explicit Summaries(Document &document, Bytes list = {}); // empty: what is shown
 
     // The same as getSummary(). `place` of the record in the order, from 0; below 0 it is looked for where it
     // matters.
@@ -55,11 +55,30 @@ private:
     Answer<Sums> sumsOf(Document &document, const Field &field, const Order &order, Range range);
     Answer<Part> runningAt(Document &document, const Field &field, const Order &order, int place);
 
+    Bytes m_list;                     // in which formulas may ask for a record's place
     std::vector<CatalogKey> m_levels; // fields that the order is sorted by
     std::unordered_map<Bytes, Known> m_known;
     std::unordered_map<Bytes, Running> m_running;
     std::set<Bytes> m_touched; // records that the sums lack now
     int64_t m_changes;         // of any file, at the time of those that read others
+};
+
+// While it lives, whatever has no group is summed up and counted over all records of a file: what a find
+// answers must not follow from what the one before has left. Painting goes on as ever.
+class OverAll {
+public:
+    OverAll();
+    ~OverAll();
+    OverAll(const OverAll &) = delete;
+    OverAll &operator=(const OverAll &) = delete;
+
+    static OverAll *current(); // null: none
+    Answer<FieldValue> get(const Held &summary, const CatalogKey &breakField);
+
+private:
+    struct File;
+    std::map<int, std::shared_ptr<File>> m_files;
+    OverAll *m_before;
 };
 
 } // namespace records

@@ -4,6 +4,7 @@
 #include "runtime/formulas/formulas.h"
 #include "runtime/layouts/layouts.h"
 #include "runtime/records/reshape.h"
+#include "runtime/records/sorting.h"
 #include "runtime/upkeep/needs.h"
 #include "runtime/upkeep/settings.h"
 #include "runtime/upkeep/uses.h"
@@ -151,6 +152,35 @@ Failure follow(Document &document, Changed &change) {
     return countFieldChange(document, change.field, change.before && changesStructure(change));
 }
 
+bool hasOtherValues(const Changed &change) {
+    if (!change.before || !change.after) return false;
+    const FieldDefinition &before = change.before->definition, &after = change.after->definition;
+    return before.storageKind != after.storageKind || before.dataType != after.dataType ||
+           (after.isCalculation() && change.before->formula.code != change.after->formula.code);
+}
+
+// For whatever is sorted by them, or by what follows from them.
+Failure noteValues(Document &document, const std::vector<Changed> &changes) {
+    std::set<Bytes> others;
+    for (const Changed &change : changes) {
+        if (!hasOtherValues(change)) continue;
+        others.insert(change.field);
+        for (const DependencyEntry &entry : dependencies(document, change.field))
+            if (entry.kind != DependencyEntry::MatchField) others.insert(entry.dependent);
+    }
+    if (others.empty()) return {};
+    return records::noteOtherValues([&](Document &file, const CatalogKey &field) {
+        const auto isOther = [&](Document *home, const Bytes &key) {
+            return home == &document && others.contains(key);
+        };
+        if (field.relationship.empty()) return isOther(&file, field.field);
+        const Answer<Relationship> through = relationship(file, field.relationship);
+        Document *related = through ? relatedDocument(file, *through, false).valueOr(nullptr) : nullptr;
+        return through && (isOther(&file, through->masterField) || isOther(related, through->relatedField) ||
+                           isOther(related, field.field));
+    });
+}
+
 } // namespace
 
 Answer<std::vector<Bytes>> changeFields(Document &document, const std::vector<DefinitionChange> &wanted) {
@@ -189,6 +219,7 @@ Answer<std::vector<Bytes>> changeFields(Document &document, const std::vector<De
         if (Failure failure = dropIndex(document, field)) return failure;
     }
     if (Failure failure = reshapeRecords(document, reshapes, calculations, *progress)) return failure;
+    if (Failure failure = noteValues(document, changes)) return failure;
     action.note({Change::Items, document.id(), {}, {}});
     if (Failure failure = action.commit()) return failure;
     return keys;

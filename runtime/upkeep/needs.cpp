@@ -71,6 +71,21 @@ bool canMatch(const FieldDefinition &field) {
     return field.dataType != ContainerType && field.storageKind != FieldDefinition::Summary;
 }
 
+bool canBeMatched(const FieldDefinition &field) {
+    return canMatch(field) && (field.storageKind == FieldDefinition::Data ||
+                               field.storageKind == FieldDefinition::StoredCalculation);
+}
+
+// The name of a relationship that finds records by the field, of whatever open file; empty: none.
+static Text findsBy(Document &document, const Bytes &field) {
+    for (Document *file : std::vector<Document *>(openDocuments()))
+        for (const Relationship &each : relationships(*file))
+            if (each.relatedField == field &&
+                relatedDocument(*file, each, false).valueOr(nullptr) == &document)
+                return (file == &document ? Text() : file->title() + "::") + each.name;
+    return {};
+}
+
 Failure checkType(Document &document, const Bytes &field, const FieldDefinition &before,
                   const FieldDefinition &after) {
     constexpr int16_t ForFormula = 3056, ForSummary = 3057, ForRelationship = 3059, ForOthers = 3064;
@@ -81,6 +96,8 @@ Failure checkType(Document &document, const Bytes &field, const FieldDefinition 
     if (canMatch(before) && !canMatch(after))
         for (const Relationship &each : relationships(document))
             if (each.matchesBy(field)) return refuse(ForRelationship, each.name);
+    if (canBeMatched(before) && !canBeMatched(after) && canMatch(after))
+        if (const Text name = findsBy(document, field); !name.empty()) return refuse(ForRelationship, name);
     const bool becomesContainer = before.dataType != ContainerType && after.dataType == ContainerType;
     for (const Bytes &other : fieldsInOrder(document)) {
         FieldDefinition definition;

@@ -9,7 +9,8 @@ using namespace documents;
 // For a summary, whose kind is as SummaryOptions has it: what it sums up, and its weights or groups.
 bool canBeSummed(const FieldDefinition &field, uint8_t kind);
 bool canBeSecond(const FieldDefinition &field, uint8_t kind);
-bool canMatch(const FieldDefinition &field); // in a relationship
+bool canMatch(const FieldDefinition &field);     // in a relationship, where it leads from
+bool canBeMatched(const FieldDefinition &field); // where it leads to: that needs an index
 
 // Whether a calculation, a summary, a relationship or another one needs the field as it was (3056, 3057,
 // 3059, 3064).

@@ -71,7 +71,9 @@ private:
             field.valueList = kept.valueList;
             return !stays;
         });
-        return m_changed ? records::writeSortOrder(m_document.write(), place, order) : Failure();
+        if (!m_changed) return {};
+        return m_home.empty() ? records::setSortOrder(m_document, order)
+                              : records::writeSortOrder(m_document.write(), place, order);
     }
 
     Failure imports() {

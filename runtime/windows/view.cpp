@@ -389,10 +389,17 @@ void View::fetchMissed() {
     const Layout layout = m_layout; // a dialog may let another one in
     for (const auto &[names, objects] : layout.derived.ofField) {
         const CatalogKey field{names.first, names.second, 1};
-        if (field.field.empty())
+        if (field.field.empty()) {
             RecordCursor::related(m_records, field.relationship);
-        else if (!getValue(m_records, field))
-            getSummary(m_records, field, {});
+            continue;
+        }
+        const Answer<FieldRef> known = resolveField(m_document, field);
+        const bool isSummary = known && known->definition.storageKind == FieldDefinition::Summary;
+        if (!isSummary) getValue(m_records, field);
+        for (const int object : isSummary ? objects : std::vector<int>()) {
+            const int part = partAt(layout, layout.objects[size_t(object)].rect.top);
+            if (part >= 0) getSummary(m_records, field, breakFieldIn(layout.parts[size_t(part)], field));
+        }
     }
     for (const LaidObject &object : layout.objects)
         if (!object.data.field.valueList.empty()) choicesOf(m_document, object.data.field.valueList, 0, 1);
