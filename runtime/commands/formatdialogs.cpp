@@ -356,7 +356,9 @@ private:
         const Tab tab = exists ? m_style.tabs[size_t(index)] : Tab();
         if (exists)
             m_dialog.setChecked(LeftTab + int(std::ranges::find(TabKinds, tab.kind) - std::begin(TabKinds)));
-        m_dialog.setText(AlignOn, tab.character ? Text(1, char(tab.character)) : Text(","));
+        const char separator =
+            frontWindow() ? frontWindow()->document().formatsInUse().decimalSeparator : ',';
+        m_dialog.setText(AlignOn, Text(1, tab.character ? char(tab.character) : separator));
         m_dialog.setText(FillWith, tab.fill ? Text(1, char(tab.fill)) : Text());
         m_dialog.setReal(Position, toUnit(tab.position));
         m_dialog.selectText(Position);

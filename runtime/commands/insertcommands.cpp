@@ -86,6 +86,10 @@ Failure insertFromIndex(CommandCall &call) {
     }
 }
 
+bool mayFill(const CommandCall &call) {
+    return call.step != 0 || ActiveEdit::isWritable();
+}
+
 template <bool goesOn> Failure insertFromLast(CommandCall &call) {
     DocumentWindow &window = *call.window;
     const CatalogKey key = ActiveEdit::shownField();
@@ -116,8 +120,8 @@ void addInsertCommands() {
     constexpr uint32_t Edited = Needs::Window | Needs::Browse | Needs::Find | Field;
     static const CommandRow rows[] = {
         {Do::InsertFromIndex, Edited | Needs::Text, {}, hasIndex, insertFromIndex, nullptr},
-        {Do::InsertFromLast, Edited, {}, nullptr, insertFromLast<false>, nullptr},
-        {Do::InsertFromLastAndGoOn, Edited, {}, nullptr, insertFromLast<true>, nullptr},
+        {Do::InsertFromLast, Edited, {}, mayFill, insertFromLast<false>, nullptr},
+        {Do::InsertFromLastAndGoOn, Edited, {}, mayFill, insertFromLast<true>, nullptr},
     };
     addCommands(rows);
 }

@@ -117,8 +117,10 @@ Failure deleteShown(CommandCall &call) {
     return failure;
 }
 
+// A button's script knows what it does on a layout that people may only read.
 bool allowsDeleting(DocumentWindow &window, const InUse &used) {
-    return used.portal >= 0 && window.layout().objects[size_t(used.portal)].portalFlags & MayDelete;
+    return used.portal >= 0 && (used.isWhole || window.access() == FullAccess) &&
+           window.layout().objects[size_t(used.portal)].portalFlags & MayDelete;
 }
 
 Failure deleteRow(CommandCall &call, const InUse &used) {

@@ -252,6 +252,7 @@ struct List::State : QTableView {
         const QModelIndex at = indexAt(event->position().toPoint());
         if (event->button() != Qt::LeftButton || !at.isValid()) return QTableView::mousePressEvent(event);
         if (model.hasMarks() && at.column() == 0 && hasMark(at.row())) {
+            select(at.row()); // the space bar goes on there
             cycleMark(at.row());
             pressedMark = model.rows[size_t(at.row())].mark;
             return;
@@ -302,7 +303,7 @@ struct List::State : QTableView {
             if (moveRow(row, key == Qt::Key_Up ? -1 : 1)) tell(0);
         } else if ((key == Qt::Key_Delete || key == Qt::Key_Backspace) && deleteItem != 0) {
             if (row >= 0) tell(deleteItem);
-        } else if (key == Qt::Key_Space && typed.empty() && hasMark(row)) {
+        } else if (key == Qt::Key_Space && hasMark(row)) {
             cycleMark(row);
             tell(0);
         } else if (key == Qt::Key_Home || key == Qt::Key_End) {

@@ -44,6 +44,7 @@ std::vector<ChoicePlace> places() {
 }
 
 void setValue(const Text &value) {
+    edit().undo.clicked = true; // each choice is a step of its own
     changeSelection(Undo::Typing, [&] { edit().text->QTEInsert(value, false); });
 }
 
@@ -53,9 +54,9 @@ void apply(const Text &value, bool replace, bool add) {
     if (replace && !(currentModifiers() & ShiftKey))
         now = value;
     else if (add)
-        now += now.empty() ? value : '\r' + value;
-    else
-        findChoice(value, now, true);
+        now += now.empty() || now.back() == '\r' ? value : '\r' + value;
+    else if (findChoice(value, now, true).start == now.size() && !now.empty())
+        now.pop_back(); // the last line leaves no empty one behind
     setValue(now);
 }
 
@@ -198,10 +199,12 @@ void openPending() {
 
 void ActiveEdit::keepListClosed() {
     edit().pending = false;
+    closeList();
 }
 
 void openMenu() {
     Edit &e = edit();
+    showField();
     const Text value = e.text->QTEGetText();
     Menu menu(ValueMenu, "");
     int current = 0;
@@ -270,7 +273,9 @@ bool choiceKey(const KeyPress &key) {
         typeAhead(key.character);
     else
         return false;
-    if (e.host) e.host->redraw(e.host->placeOf(e.place));
+    if (!e.host) return true;
+    showField();
+    e.host->redraw(e.host->placeOf(e.place));
     return true;
 }
 

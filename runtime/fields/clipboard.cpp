@@ -234,10 +234,11 @@ void undoContents() {
     }
 }
 
-int16_t ActiveEdit::insertFile(const std::string &path) {
+int16_t ActiveEdit::insertFile(const std::string &path, bool asLink) {
     if (edit().kind != Edit::Container || !edit().writable) return Fail::FieldNotWritable;
     for (const ContainerTools &tools : containerTools())
-        if (const std::optional<int16_t> done = tools.file ? tools.file(path) : std::nullopt) return *done;
+        if (const std::optional<int16_t> done = tools.file ? tools.file(path, asLink) : std::nullopt)
+            return *done;
     return Fail::NothingThere;
 }
 

@@ -43,12 +43,64 @@ QImage pictureToDrag() {
     return picture;
 }
 
-int16_t dropHere(const Parts &parts, Point16 at, bool moves) {
+// A text that a drag is over, if it is not in edit: drawn meanwhile as if it were.
+struct Below {
+    FieldHost *host = nullptr;
+    Bytes record;
+    FieldPlace place;
+    Rect16 box;
+    std::unique_ptr<EditRecord> text;
+
+    bool isSame(const Below &other) const {
+        return host == other.host && record == other.record && place == other.place && box == other.box;
+    }
+} below;
+
+Answer<RecordCursor> holderOf(const FieldHost &, const RecordCursor &record, const LayoutObject &object,
+                              const FieldPlace &place) {
+    const auto cursorOn = object.portal >= 0 ? RecordCursor::inPortal : RecordCursor::related;
+    const Answer<RecordCursor> found = cursorOn(record, object.relationship, place.row);
+    return found || found.failed() ? found : cursorOn(record, object.relationship, 0);
+}
+
+// Null: nothing is typed there.
+std::unique_ptr<EditRecord> textBelow(FieldHost &host, const RecordCursor &record, const FieldPlace &place,
+                                      const Rect16 &box) {
+    const LayoutObject &object = host.layout().objects[size_t(place.object)];
+    const Answer<FieldRef> field =
+        resolveField(*host.cursor().document(), {object.relationship, object.field, place.repetition});
+    if (!field || kindOf(object, field->definition) != Edit::Typed) return {};
+    const bool isRelated = !object.relationship.empty() && !host.findMode() &&
+                           field->definition.storageKind != FieldDefinition::Global;
+    const Answer<RecordCursor> holder = isRelated ? holderOf(host, record, object, place) : record;
+    if (!holder) return {};
+
+    const Unhooked unhooked;
+    Edit other;
+    other.host = &host;
+    other.records.push_back({*holder});
+    other.kind = Edit::Typed;
+    other.place = place;
+    other.field = {isRelated ? Bytes() : object.relationship, object.field, place.repetition};
+    other.definition = field->definition;
+    other.home = field->document;
+    other.text = std::make_unique<EditRecord>(box);
+    std::swap(edit(), other);
+    load();
+    std::swap(edit(), other);
+    other.text->callbacks = {};
+    other.text->QTEOffsetView(box.left - other.corner.h, box.top - other.corner.v);
+    return std::move(other.text);
+}
+
+int16_t dropHere(const Parts &parts, Point16 at, bool moves, bool asLink) {
     Edit &e = edit();
     if (!e.writable) return Fail::FieldNotWritable;
     if (e.kind == Edit::Container) {
         const Answer<FieldValue> value = getValue(e.record(), e.field);
-        return value && !value->isEmpty() ? FieldIsFull : putParts(parts, true);
+        if (value && !value->isEmpty()) return FieldIsFull;
+        const bool isFile = parts.has("OFN ") && !parts.has("OFNS");
+        return isFile && asLink ? ActiveEdit::insertFile(*parts.get("OFN "), true) : putParts(parts, true);
     }
     if (e.kind != Edit::Typed) return putParts(parts, true);
     if (moves && e.text->QTEIsPtInSelection(at)) return 0;
@@ -102,16 +154,50 @@ bool ActiveEdit::takesDrop(FieldHost &host, const RecordCursor &record, const Fi
     return !value || value->isEmpty();
 }
 
+void ActiveEdit::followDrop(FieldHost &host, const RecordCursor &record, const FieldPlace &place,
+                            const Rect16 &box, Point16 at) {
+    const bool inEdit =
+        isInField(&host) && edit().place == place && record.record() == host.cursor().record();
+    Below now{&host, record.record(), place, box, nullptr};
+    if (!below.isSame(now)) {
+        endDrop();
+        if (!inEdit) now.text = textBelow(host, record, place, box);
+        below = std::move(now);
+        if (below.text) {
+            const Saver saver(host.window().port());
+            host.window().port().addClip(toQRect(host.area()) & toQRect(box));
+            below.text->QTEUpdate();
+        }
+    }
+    EditRecord *text = inEdit ? ActiveEdit::text() : below.text.get();
+    if (!text) return;
+    const Saver saver(host.window().port());
+    host.window().port().addClip(toQRect(host.area()));
+    if (!inEdit) host.window().port().addClip(toQRect(box));
+    text->QTEDragWithin(at);
+}
+
+void ActiveEdit::endDrop() {
+    if (!below.host) return;
+    if (edit().host == below.host && text()) {
+        const Clipped clipped;
+        text()->QTEDragLeave();
+    }
+    if (below.text) below.host->redraw(below.box);
+    below = {};
+}
+
 void ActiveEdit::drop(FieldHost &host, const FieldPlace &place, Point16 at, const Parts &parts,
                       int modifiers) {
     const bool moves = isDragging && isInField(&host) && edit().place == place && !(modifiers & CommandKey);
     const LayoutObject &object = host.layout().objects[size_t(place.object)];
     const bool forContainer = object.dataType == ContainerType;
     const int portal = object.portal;
+    const bool asLink = modifiers & ShiftKey;
     startSoon(host.window().widget(),
-              [&host, place, portal, at, moves, parts = takenFrom(parts, forContainer)] {
+              [&host, place, portal, at, moves, asLink, parts = takenFrom(parts, forContainer)] {
                   if (!storeBeforeRow(host, host.cursor(), portal, place.row) || !enter(host, place)) return;
-                  int16_t code = dropHere(parts, at, moves);
+                  int16_t code = dropHere(parts, at + host.placeOf(place).topLeft(), moves, asLink);
                   if (code == Fail::NothingThere) code = DoesNotFit;
                   if (code) questions().report({code, {}, {}});
               });

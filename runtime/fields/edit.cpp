@@ -215,19 +215,6 @@ bool mayEnter(FieldHost &host, const LayoutObject &object, const FieldDefinition
     return !host.findMode() || isEnterable(*recordSource(host.cursor()), object, true);
 }
 
-Edit::Kind kindOf(const LayoutObject &object, const FieldDefinition &definition) {
-    if (definition.dataType == ContainerType) return Edit::Container;
-    switch (object.displayStyle) {
-    case CheckBoxes:
-    case RadioButtons:
-        return Edit::Buttons;
-    case PopupMenu:
-        return Edit::Menu;
-    default:
-        return Edit::Typed;
-    }
-}
-
 // The person wants to change what was refused: there it is.
 void enterRefused() {
     Edit &e = edit();
@@ -248,6 +235,19 @@ void enterRefused() {
 Edit &edit() {
     static Edit one;
     return one;
+}
+
+Edit::Kind kindOf(const LayoutObject &object, const FieldDefinition &definition) {
+    if (definition.dataType == ContainerType) return Edit::Container;
+    switch (object.displayStyle) {
+    case CheckBoxes:
+    case RadioButtons:
+        return Edit::Buttons;
+    case PopupMenu:
+        return Edit::Menu;
+    default:
+        return Edit::Typed;
+    }
 }
 
 bool usesTypographicQuotes(const Document &document) {
@@ -359,7 +359,7 @@ bool storeTyped(bool endsUndo) {
 // ---- The ways in and out
 
 bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePress *press) {
-    if (host.access() == NoAccess || (host.access() == ReadOnlyAccess && !host.findMode())) return false;
+    if (host.access() == NoAccess) return false;
     Edit &e = edit();
     if (e.host == &host && e.kind != Edit::Nothing && e.kind != Edit::Row && e.place == place) {
         forgetRow();
@@ -395,7 +395,8 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     e.definition = field->definition;
     e.home = field->document;
     // Scripts and Replace may change what is protected from people.
-    const bool isProtected = e.definition.options & NotModifiable && !host.findMode();
+    const bool isProtected =
+        (e.definition.options & NotModifiable || host.access() != FullAccess) && !host.findMode();
     e.writable = !isProtected && !mayChange(e.record(), e.field);
     e.kind = kindOf(object, e.definition);
     if (object.portal >= 0) host.showRow(object.portal, place.row);
@@ -416,7 +417,8 @@ bool ActiveEdit::enterFor(FieldHost &host, FieldPlace place, const RecordCursor 
 
 bool ActiveEdit::enterRow(FieldHost &host, int portal, int row) {
     const Bytes relationship = host.layout().objects[size_t(portal)].relationship;
-    if (host.findMode() || relationship.empty() || host.access() != FullAccess) return false;
+    if (host.findMode() || relationship.empty()) return false;
+    if (host.access() != FullAccess) return leave(), false;
     if (const Failure failure = reach(host, relationship, portal, row))
         return failure.code == Fail::NoRecord && leave();
     Edit &e = edit();

@@ -49,6 +49,7 @@ struct Edit : LiveField {
         bool done = false;    // taken back
         StyledText text;
         std::pair<int, int> selection;
+        CharStyle typing;  // of what is typed next, where nothing is selected
         Contents contents; // of a container, before
     } undo;
 
@@ -81,7 +82,7 @@ struct Unhooked { // while it lives, the record layer reads and writes the recor
     }
 };
 
-// Drawing stays where records are shown.
+// Drawing stays where records are shown. A field whose row was scrolled away draws nothing.
 class Clipped {
 public:
     Clipped();
@@ -90,6 +91,7 @@ private:
     Saver m_saver;
 };
 
+Edit::Kind kindOf(const LayoutObject &object, const FieldDefinition &definition);
 // Stores what was typed. False: it was refused, and the user goes on with it.
 bool storeTyped(bool endsUndo = true);
 // Stores in a record that is in edit; within an Action. An empty row's record begins with it: once that is
@@ -115,7 +117,9 @@ void changed();
 // A whole step: changes what is selected, or everything where nothing can be.
 void changeSelection(Undo kind, const std::function<void()> &change);
 void drawText();
-void follow(); // keeps the text where its field is on the canvas
+void follow();    // keeps the text where its field is on the canvas
+bool isRowSeen(); // of the field's portal; true in none
+void showField(); // where its row was scrolled away
 void drawRow();
 
 // ---- Clipboard and drags

@@ -52,7 +52,7 @@ public:
     virtual void selectionChanged() {} // or its formats; while the text is at work
     virtual Access access() {
         return FullAccess;
-    } // of the user to the layout: else no field is entered, but for finding
+    } // of the user to the layout: none at all, or fields are only read, but for finding
 };
 
 enum class Typing {
@@ -89,8 +89,8 @@ public:
     // The next place in tab order, round from the last to the first; through the rows of a portal. Without a
     // field in edit: the first one.
     static bool enterNext(FieldHost &host, bool forward);
-    // After a way in: a list or menu that would open by itself does not. For commands that go back to where
-    // the person was.
+    // The list below the field closes, and after a way in it does not open by itself, nor does a menu. For
+    // commands that go back to where the person was.
     static void keepListClosed();
 
     static bool isActive();
@@ -129,6 +129,7 @@ public:
     static void selectAll();
     static bool canUndo();
     static void undo(); // and again: does it again
+    static void undoForGood();
     static int
     undoKind(); // what it was: 1 typing, 4 deleting, 5 format, 6 cut, 7 paste, 8 clearing; 0 nothing
     static bool isUndone(); // undo() does it again
@@ -145,11 +146,16 @@ public:
     // the place is shown of. drop() returns at once; the field is entered then, and a refusal is told.
     static bool takesDrop(FieldHost &host, const RecordCursor &record, const FieldPlace &place,
                           const Parts &parts);
+    // Shows in a text where a drop would go, until endDrop(). `box`: where the place is shown of the record.
+    static void followDrop(FieldHost &host, const RecordCursor &record, const FieldPlace &place,
+                           const Rect16 &box, Point16 at);
+    static void endDrop();
+    // `at`: from the place's corner, for it may be scrolled to.
     static void drop(FieldHost &host, const FieldPlace &place, Point16 at, const Parts &parts, int modifiers);
 
-    // Containers: a file as what it holds, and what a double click does, with its name for a menu; empty:
-    // nothing.
-    static int16_t insertFile(const std::string &path);
+    // Containers: a file as what it holds, or a link to it, and what a double click does, with its name for a
+    // menu; empty: nothing.
+    static int16_t insertFile(const std::string &path, bool asLink = false);
     static Text toolOfContents();
     static void openContents();
 
@@ -178,8 +184,9 @@ struct ContainerTools {
     std::function<void()> drawn;  // what is shown over it may have to move
     std::function<Text(const Contents &)> name =
         {}; // of what `open` does, for menus; empty: not of their kind
-    // Puts a file into the container in edit. An alert's number; nothing: not a file of their kind.
-    std::function<std::optional<int16_t>(const std::string &path)> file = {};
+    // Puts a file, or a link to it, into the container in edit. An alert's number; nothing: not a file of
+    // their kind.
+    std::function<std::optional<int16_t>(const std::string &path, bool asLink)> file = {};
     std::function<void(const Contents &, Parts &)> drag = {}; // adds the file that other programs get of it
 };
 void addContainerTools(ContainerTools tools); // any may be missing

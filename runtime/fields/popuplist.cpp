@@ -143,6 +143,7 @@ bool ActiveEdit::isChoosing() {
 void openList(bool selectAll) {
     Edit &e = edit();
     if (dropDown || e.kind != Edit::Typed || !e.text) return;
+    showField();
     if (selectAll && !e.modified) { // what was typed before it opened stays
         const Clipped clipped;
         e.text->QTESetSelect(0, EndOfText);

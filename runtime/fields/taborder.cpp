@@ -13,7 +13,7 @@ int portalRowCount(FieldHost &host, int portal) {
     const int records = related ? related->count() : 0, shown = portalRows(layout, portal).count;
     if (records >= shown && !(object.portalFlags & Scrolls)) return shown;
     Document &document = *host.cursor().document();
-    bool takesNew = takesNewRows(document, object.relationship);
+    bool takesNew = host.access() == FullAccess && takesNewRows(document, object.relationship);
     if (!takesNew && isScriptRunning()) { // whoever runs it: else it would write into the last record
         const Answer<Relationship> through = relationship(document, object.relationship);
         takesNew = through && through->options & Relationship::CreatesRelated;

@@ -13,6 +13,7 @@ namespace {
 
 constexpr int SpacingBits = 0x18, MiddleBit = 0x80, BottomBit = 0x100;
 constexpr Colour FrameColour = 0xB06A2C;
+constexpr int AllStyles = StyleFont | StyleFace | StyleSize | StyleColour;
 
 std::function<void(Typing)> typingFollower;
 
@@ -121,7 +122,7 @@ void selectOnEntry(bool clicked) {
 } // namespace
 
 Clipped::Clipped() : m_saver(edit().host->window().port()) {
-    edit().host->window().port().addClip(toQRect(edit().host->area()));
+    edit().host->window().port().addClip(isRowSeen() ? toQRect(edit().host->area()) : QRect());
 }
 
 std::optional<ParaStyle> Edit::paragraph() const {
@@ -211,6 +212,7 @@ void noteUndo(Undo kind) {
     if (!goesOn) {
         e.undo.text = e.text->QTECopyData();
         e.undo.selection = e.text->QTEGetSelRange();
+        e.text->QTEContinuousStyle(AllStyles, e.undo.typing);
         e.undo.clicked = false;
     }
     e.undo.last = kind;
@@ -228,17 +230,29 @@ void ActiveEdit::undo() {
     if (e.kind == Edit::Container) return undoContents();
     StyledText now = e.text->QTECopyData();
     const std::pair<int, int> selection = e.text->QTEGetSelRange();
+    CharStyle typing, left;
+    e.text->QTEContinuousStyle(AllStyles, typing);
     changeText([&] {
         e.text->QTESetSelect(0, EndOfText);
         e.text->QTEInsert(e.undo.text, false);
         e.text->QTESetSelect(e.undo.selection.first, e.undo.selection.second);
+        e.text->QTEContinuousStyle(AllStyles, left);
+        if (left == e.undo.typing || e.text->QTEIsSelected()) return;
+        e.text->QTESetStyle(StyleFace, {}, false); // faces add up
+        e.text->QTESetStyle(AllStyles, e.undo.typing, false);
     });
     e.undo.text = std::move(now);
     e.undo.selection = selection;
+    e.undo.typing = typing;
     e.undo.clicked = true;
     const bool again = !e.undo.done;
     changed();
     e.undo.done = again;
+}
+
+void ActiveEdit::undoForGood() {
+    undo();
+    edit().undo.last = Undo::Nothing;
 }
 
 int ActiveEdit::undoKind() {
@@ -253,6 +267,7 @@ bool ActiveEdit::isUndone() {
 
 void changeText(const std::function<void()> &change) {
     Edit &e = edit();
+    showField();
     if (e.kind != Edit::Typed) return change();
     follow();
     const Clipped clipped;
@@ -390,7 +405,8 @@ bool ActiveEdit::key(const KeyPress &key) {
 
 bool ActiveEdit::contains(Point16 point) {
     Edit &e = edit();
-    if (e.kind == Edit::Nothing || e.kind == Edit::Row || !e.host->area().contains(point)) return false;
+    if (e.kind == Edit::Nothing || e.kind == Edit::Row || !e.host->area().contains(point) || !isRowSeen())
+        return false;
     if (text()) follow();
     return (text() ? e.text->QTEGetBounds() : e.host->placeOf(e.place)).contains(point);
 }
@@ -419,6 +435,20 @@ void follow() {
     if (area != e.area) e.text->QTESetExpandOpt(expansion());
     e.area = area;
     placeList();
+}
+
+bool isRowSeen() {
+    const Edit &e = edit();
+    const int portal = e.kind == Edit::Nothing || e.kind == Edit::Row ? -1 : e.object().portal;
+    const DrawSettings &drawing = e.host->drawing();
+    if (portal < 0 || e.host->findMode() || !drawing.firstRow) return true;
+    const int behind = e.place.row - drawing.firstRow(portal);
+    return behind >= 0 && behind < portalRows(e.host->layout(), portal).count;
+}
+
+void showField() {
+    const Edit &e = edit();
+    if (!isRowSeen()) e.host->showRow(e.object().portal, e.place.row);
 }
 
 void drawText() {

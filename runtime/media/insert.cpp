@@ -51,11 +51,11 @@ Answer<Contents> picture(const std::string &path, bool asReference) {
 }
 
 // Sounds of other kinds than WAVE stay in their files, as films do.
-Answer<Contents> soundOrFilm(const std::string &path, bool isSound) {
+Answer<Contents> soundOrFilm(const std::string &path, bool isSound, bool asReference = false) {
     QFile file(QString::fromStdString(path));
     if (!file.open(QIODevice::ReadOnly)) return Failure(Fail::CannotOpenFile, {}, nameOf(path));
     Bytes sound;
-    if (isSound && file.peek(4) == "RIFF" && WaveToSnd(file.readAll().toStdString(), sound) == 0)
+    if (isSound && !asReference && file.peek(4) == "RIFF" && WaveToSnd(file.readAll().toStdString(), sound) == 0)
         return Contents({{"snd ", sound}});
     Item parts = Contents::reference({"PATH", Bytes(4, '\0')}, path).parts();
     if (isSound) return Contents(std::move(parts));
@@ -123,8 +123,8 @@ Failure insertFilm(CommandCall &call) {
     return canInsert(call) ? store(contents) : Failure(Fail::FieldNotWritable);
 }
 
-std::optional<int16_t> takeFile(const std::string &path) {
-    const Answer<Contents> contents = contentsOfFile(path);
+std::optional<int16_t> takeFile(const std::string &path, bool asLink) {
+    const Answer<Contents> contents = contentsOfFile(path, asLink);
     if (contents.failed()) return contents.failure().code;
     if (!contents) return {};
     return ActiveEdit::setContents(*contents);
@@ -154,7 +154,7 @@ Answer<Contents> contentsOfFile(const std::string &path, bool asReference) {
         return contents.failed() && contents.failure().code == DamagedPicture ? Answer<Contents>() : contents;
     }
     case Sound:
-        return soundOrFilm(path, true);
+        return soundOrFilm(path, true, asReference);
     case Film:
         return soundOrFilm(path, false);
     default:

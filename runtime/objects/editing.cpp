@@ -210,8 +210,8 @@ void addEditing() {
         .store = leaveActive,
         .closed = closeActive,
         .drawn = followActive,
-        .file = [](const std::string &path) -> std::optional<int16_t> {
-            return insertFile(path, TbOleInsertFile);
+        .file = [](const std::string &path, bool asLink) -> std::optional<int16_t> {
+            return insertFile(path, asLink ? TbOleInsertLink : TbOleInsertFile);
         },
         .drag = addFile,
     });

@@ -515,7 +515,7 @@ record
     program.key(Qt::Key_Space);
     EXPECT_EQ(program.value("Misura"), "3,5\n2.50");
     program.key(Qt::Key_Space);
-    EXPECT_EQ(program.value("Misura"), "3,5\n") << "the one that was marked is taken back";
+    EXPECT_EQ(program.value("Misura"), "3,5") << "the one that was marked is taken back";
     program.key(Qt::Key_Enter);
     EXPECT_FALSE(ActiveEdit::isActive()) << "nothing is refused";
     EXPECT_NE(looks("Giorno"), noDay) << "the chosen one is marked";

@@ -43,9 +43,9 @@ protected:
                                                                                 box.top + box.height() / 2);
     }
     // From another program, or a file manager.
-    bool drop(const char *field, const QMimeData &data, int row = 1) {
+    bool drop(const char *field, const QMimeData &data, int row = 1, Qt::KeyboardModifiers held = {}) {
         const Rect16 box = program->window().placeOf({program->object(field), row, 1});
-        return program->drop(data, {box.left + 1, box.top + box.height() / 2});
+        return program->drop(data, {box.left + 1, box.top + box.height() / 2}, held);
     }
 
     QImage image{60, 40, QImage::Format_RGB32};
@@ -156,6 +156,15 @@ TEST_F(MediaTest, FilesAreDroppedAsWhatTheyAre) {
     program->choose(3, 3);
     EXPECT_TRUE(drop("Altra", data));
     EXPECT_NE(part("Altra", "PATH"), "");
+
+    const struct { const char *file, *part; } links[] = {{"foto.png", "PTFR"}, {"voce.wav", "PATH"}};
+    for (const auto &[file, kind] : links) {
+        program->click("Foto");
+        program->choose(Do::EditMenu, Do::Clear.item);
+        data.setUrls({QUrl::fromLocalFile(path(file))});
+        EXPECT_TRUE(drop("Foto", data, 1, Qt::ShiftModifier));
+        EXPECT_NE(part("Foto", kind), "") << file;
+    }
 }
 
 TEST_F(MediaTest, TextsAreDroppedWhereTheMouseIs) {

@@ -93,14 +93,14 @@ public:
         settle();
     }
     // From another program, or a file manager; false: it is not taken there.
-    bool drop(const QMimeData &data, QPoint at) {
+    bool drop(const QMimeData &data, QPoint at, Qt::KeyboardModifiers held = {}) {
         QWidget *canvas = window().window().widget();
         QDragEnterEvent enter(at, Qt::CopyAction, &data, Qt::LeftButton, {});
         QApplication::sendEvent(canvas, &enter);
         QDragMoveEvent move(at, Qt::CopyAction, &data, Qt::LeftButton, {});
         QApplication::sendEvent(canvas, &move);
         const bool taken = move.isAccepted();
-        QDropEvent drop(at, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QDropEvent drop(at, Qt::CopyAction, &data, Qt::LeftButton, held);
         if (taken) QApplication::sendEvent(canvas, &drop);
         settle();
         return taken;

@@ -560,8 +560,10 @@ layout Aperto
   body 100
     field Nome 10 10 200 18
 layout Protetto
-  body 100
+  body 200
     field Nome 10 10 200 18
+    portal Righe 10 100 300 60 rows 3 may delete
+      field Righe::Voce 1 1 200 18
 layout Nascosto
   body 100
     field Nome 10 10 200 18
@@ -574,14 +576,36 @@ group Banco
   layout Nascosto hidden
 password capo full access
 password banco edit create delete group Banco default
+relationship Righe
+  file Righe.TB3
+  match Nome = Nome
+  create related
+file Righe.TB3
+field Nome text
+field Voce text
+record
+  Nome: Anna
+  Voce: Pane
+file Prova.TB3
 )");
     const std::vector<LayoutName> layouts = layoutNames(program.document());
     ASSERT_EQ(layouts.size(), 3u);
     for (size_t i = 0; i < 3; ++i) {
         program.window().goToLayout(layouts[i].key);
         program.click("Nome");
-        EXPECT_EQ(ActiveEdit::isActive(), i == 0) << i;
+        EXPECT_EQ(ActiveEdit::isActive(), i < 2) << i;
+        EXPECT_EQ(ActiveEdit::isWritable(), i == 0) << i;
     }
+    program.window().goToLayout(layouts[1].key);
+    for (const int row : {1, 2}) {
+        program.click("Righe::Voce", row);
+        program.key(Qt::Key_A, Qt::ControlModifier);
+        EXPECT_NE(ActiveEdit::row(), 2) << "none begins there";
+        for (const Command command : {Do::DeleteRecord, Do::DuplicateRecord, Do::Paste, Do::Cut})
+            EXPECT_FALSE(isEnabled(command, frontCall())) << row;
+        EXPECT_TRUE(row == 2 || isEnabled(Do::Copy, frontCall()));
+    }
+    program.window().goToLayout(layouts[2].key);
     program.clickAt({20, 50});
     EXPECT_EQ(program.window().layout().key, layouts[2].key) << "a button that is not seen does nothing";
     program.window().goToLayout(layouts[1].key);

@@ -39,6 +39,15 @@ QToolButton *arrow(QWidget *parent, const QString &name, Qt::ArrowType type, int
     return button;
 }
 
+// Turned over a control that the mouse only passes, the wheel would choose something unseen.
+class Unwheeled : public QObject {
+public:
+    explicit Unwheeled(QWidget *control) : QObject(control) { control->installEventFilter(this); }
+
+protected:
+    bool eventFilter(QObject *, QEvent *event) override { return event->type() == QEvent::Wheel; }
+};
+
 } // namespace
 
 StatusArea::StatusArea(QWidget *parent) : QWidget(parent) {
@@ -50,6 +59,7 @@ StatusArea::StatusArea(QWidget *parent) : QWidget(parent) {
     m_layouts = quiet(new dialogs::ChoiceBox(this), "item0");
     m_layouts->setToolTip(text(3001, 1));
     m_layouts->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    new Unwheeled(m_layouts);
     column->addWidget(m_layouts);
     connect(m_layouts, &QComboBox::activated, this,
             [this](int row) { layoutChosen(m_layouts->itemData(row).toByteArray().toStdString()); });
@@ -66,6 +76,7 @@ StatusArea::StatusArea(QWidget *parent) : QWidget(parent) {
     m_number->setKeyboardTracking(false);
     m_number->setToolTip(text(3001, 4));
     m_number->installEventFilter(this);
+    new Unwheeled(m_number);
     book->addWidget(m_previous);
     book->addWidget(m_number, 1);
     book->addWidget(m_next);
@@ -154,8 +165,7 @@ void StatusArea::show(const Shown &shown) {
     const bool typing = m_number->hasFocus() && m_shown == shown.number;
     m_shown = shown.number;
     const QSignalBlocker number(m_number), slider(m_slider);
-    constexpr int Any = 99'999'999;
-    m_number->setRange(shown.count > 0 ? 1 : 0, shown.isWhole ? std::max(0, shown.count) : Any);
+    m_number->setRange(0, 99'999'999); // one beyond the count is the last
     if (!typing) m_number->setValue(shown.number);
     m_number->setEnabled(shown.count > 0);
     m_slider->setRange(1, std::max(1, shown.count));
@@ -221,7 +231,7 @@ bool StatusArea::eventFilter(QObject *object, QEvent *event) {
         if (key == Qt::Key_F3) return zoomed(!(press.modifiers() & Qt::ShiftModifier)), true;
         if (key == Qt::Key_Return || key == Qt::Key_Enter) {
             m_number->interpretText();
-            const int wanted = m_number->value();
+            const int wanted = std::max(1, m_number->value());
             left();
             numberChosen(wanted);
             return true;
@@ -264,6 +274,7 @@ FrameRow::FrameRow(QWidget *parent) : QWidget(parent) {
         QString name = menu ? menu->itemText(item) : QString();
         m_mode->addItem(name.remove('&').section('\t', 0, 0), mode);
     }
+    new Unwheeled(m_mode);
     row->addWidget(m_mode);
     connect(m_zoom, &QToolButton::clicked, this, [this] { zoomSwitched(); });
     connect(m_out, &QToolButton::clicked, this, [this] { zoomStepped(false); });

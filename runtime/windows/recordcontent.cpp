@@ -153,6 +153,16 @@ void RecordContent::settleRows() {
     }
 }
 
+// A text waits in its row until that is shown again. What plays or is open in a container would lie on
+// others.
+bool RecordContent::leaveToScroll(int portal) {
+    const bool waits = ActiveEdit::isInField(&m_window) && !ActiveEdit::isContainer() &&
+                       m_window.layout().objects[size_t(ActiveEdit::place().object)].portal == portal;
+    if (!waits) return leave(Leave::Field);
+    ActiveEdit::keepListClosed();
+    return true;
+}
+
 int RecordContent::scrollPortal(int portal, int first) {
     first = std::clamp(first, 1, lastFirstRow(portal));
     m_firstRows[portal] = first;
@@ -164,7 +174,7 @@ int RecordContent::scrollPortal(int portal, int first) {
 // pages, until the thumb is there.
 void RecordContent::pressInPortal(const Hit &hit) {
     constexpr int Around = 26; // points
-    if (!leave(Leave::Field)) return;
+    if (!leaveToScroll(hit.object)) return;
     const int portal = hit.object, shown = portalRows(m_window.layout(), portal).count,
               from = firstRow(portal);
     const double rows = std::max(1, portalRowCount(m_window, portal)),
@@ -221,7 +231,14 @@ bool RecordContent::drag(const Parts &parts, Point16 at) {
     if (!m_target) m_target = std::make_unique<QRubberBand>(QRubberBand::Rectangle, m_window.widget());
     m_target->setGeometry(toQRect(found.hit.rect).adjusted(-1, -1, 1, 1));
     m_target->show();
+    ActiveEdit::followDrop(m_window, recordOf(found), {found.hit.object, found.hit.row, found.hit.repetition},
+                           found.hit.rect, at);
     return true;
+}
+
+void RecordContent::endDrag() {
+    m_target.reset();
+    ActiveEdit::endDrop();
 }
 
 bool RecordContent::drop(const Parts &parts, Point16 at, int modifiers) {
@@ -230,7 +247,8 @@ bool RecordContent::drop(const Parts &parts, Point16 at, int modifiers) {
     if (!takesDrop(found, parts)) return false;
     // In the record that is shown, what was typed is stored once the drag is over.
     if (found.number != m_window.cursor().number() && !comeTo(found)) return false;
-    ActiveEdit::drop(m_window, {found.hit.object, found.hit.row, found.hit.repetition}, at, parts, modifiers);
+    ActiveEdit::drop(m_window, {found.hit.object, found.hit.row, found.hit.repetition},
+                     at - found.hit.rect.topLeft(), parts, modifiers);
     return true;
 }
 
@@ -262,7 +280,8 @@ bool RecordContent::key(const KeyPress &key) {
         return true;
     }
     if (editing && ActiveEdit::key(key)) return true;
-    return !editing && recordKey(key);
+    const bool turns = key.key == Qt::Key_PageUp || key.key == Qt::Key_PageDown;
+    return (!editing || turns) && recordKey(key);
 }
 
 bool RecordContent::wheel(int distance) {
@@ -271,7 +290,7 @@ bool RecordContent::wheel(int distance) {
     if (m_window.mode() != Browse) return false;
     const int portal = locate(m_window.window().mouse()).hit.portal;
     if (portal < 0 || !(m_window.layout().objects[size_t(portal)].portalFlags & Scrolls)) return false;
-    if (leave(Leave::Field)) scrollPortal(portal, firstRow(portal) + (distance < 0 ? 1 : -1));
+    if (leaveToScroll(portal)) scrollPortal(portal, firstRow(portal) + (distance < 0 ? 1 : -1));
     return true;
 }
 

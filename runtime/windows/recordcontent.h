@@ -11,6 +11,7 @@ namespace windows {
 class RecordContent : public ContentHandler {
 public:
     using ContentHandler::ContentHandler;
+    ~RecordContent() override { endDrag(); }
 
     void press(const MousePress &press) override;
     bool key(const KeyPress &key) override;
@@ -19,7 +20,7 @@ public:
     DrawSettings drawing() const override { return settings(); }
     void showRow(int portal, int row) override;
     bool drag(const Parts &parts, Point16 at) override;
-    void endDrag() override { m_target.reset(); }
+    void endDrag() final;
     bool drop(const Parts &parts, Point16 at, int modifiers) override;
 
 protected:
@@ -44,6 +45,7 @@ private:
     bool openContextMenu(); // by a key
     bool takesDrop(const Located &found, const Parts &parts);
     void pressInPortal(const Hit &hit); // its scroll bar
+    bool leaveToScroll(int portal);     // as far as the field in edit cannot go along
     int firstRow(int portal) const;
     int lastFirstRow(int portal) const;      // when it is scrolled to its end
     int scrollPortal(int portal, int first); // as far as it goes

@@ -167,7 +167,9 @@ protected:
         if (at < 0 || at >= m_width || m_style.tabs.size() >= ParaStyle::MaxTabs) return;
         m_tab = {};
         m_tab.kind = tabKind;
-        m_tab.character = tabKind == Tab::Character ? ',' : 0;
+        m_tab.character = tabKind == Tab::Character
+                              ? uint8_t(m_window.document().formatsInUse().decimalSeparator)
+                              : int16_t(0);
         m_tab.position = toFixed(at);
         m_grip = Stop;
         QTEAddTab(m_tab, m_style);

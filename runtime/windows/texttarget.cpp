@@ -17,7 +17,7 @@ struct FieldTarget : TextTarget {
     int16_t setParagraph(int mask, ParaStyle style) override { return ActiveEdit::setParagraph(mask, style); }
     int style(int mask, CharStyle &style) override { return ActiveEdit::style(mask, style); }
     int paragraph(int mask, ParaStyle &style) override { return ActiveEdit::paragraph(mask, style); }
-    void undo() override { ActiveEdit::undo(); }
+    void undo() override { ActiveEdit::undoForGood(); }
     Rect16 lines() override { return canFormat() ? ActiveEdit::text()->QTEGetViewRect() : Rect16(); }
 };
 

@@ -16,7 +16,7 @@ public:
     virtual int16_t setParagraph(int mask, ParaStyle style) = 0;
     virtual int style(int mask, CharStyle &style) = 0;
     virtual int paragraph(int mask, ParaStyle &style) = 0;
-    virtual void undo() = 0; // the last change
+    virtual void undo() = 0; // the last change, for good
     virtual Rect16
     lines() = 0; // between whose sides lines run, on the window's canvas; empty when nothing can be formatted
 };

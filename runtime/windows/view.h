@@ -105,8 +105,9 @@ private:
     Frame &m_frame;
     QPointer<QMdiSubWindow> m_sub;
     DragScroll m_dragScroll{[this](int h, int v) {
-        m_content->endDrag(); // it frames a place
+        const Place before = scrolled();
         scrollBy(h, v);
+        if (before.h != scrolled().h || before.v != scrolled().v) m_content->endDrag(); // it frames a place
     }};
     QWidget *m_pane;
     std::unique_ptr<Window> m_window;

@@ -12,10 +12,13 @@ bool View::key(const KeyPress &key) {
         !(editing && ActiveEdit::isChoosing()))
         return m_goOn(), true;
     if (content()->key(key)) return true;
-    if (key.key == Qt::Key_F2) return m_status->openLayouts(), true;
     if (key.key == Qt::Key_F3) return zoomByUser(!(key.modifiers & ShiftKey)), true;
-    if (key.key == Qt::Key_Escape && !editing) return m_status->editNumber(), true;
-    return !editing && scrollKey(key);
+    if (statusAreaShown()) { // else nobody sees what takes the keys
+        if (key.key == Qt::Key_F2) return m_status->openLayouts(), true;
+        if (key.key == Qt::Key_Escape && !editing) return m_status->editNumber(), true;
+    }
+    const bool turns = key.key == Qt::Key_PageUp || key.key == Qt::Key_PageDown;
+    return (!editing || turns) && scrollKey(key);
 }
 
 bool View::scrollKey(const KeyPress &key) {

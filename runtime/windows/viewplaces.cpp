@@ -118,6 +118,8 @@ void View::lockStatusArea(bool lock) {
 }
 
 void View::showStatusArea(bool show) {
+    const QWidget *keys = m_pane->window()->focusWidget();
+    if (!show && keys && m_status->isAncestorOf(keys)) m_window->widget()->setFocus();
     m_status->setVisible(show);
     showStatus();
 }
