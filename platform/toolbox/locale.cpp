@@ -138,6 +138,12 @@ bool isDecimalSeparator(std::string_view text, size_t i, const IntlFormats &form
            ((i > 0 && isDigit(text[i - 1])) || digitsFrom(text, i + 1) > 0);
 }
 
+// The Swiss write an apostrophe, and type the straight one.
+bool isThousandsSeparator(char c, const IntlFormats &formats) {
+    const auto isApostrophe = [](char one) { return one == '\'' || one == '\xD5'; };
+    return c == formats.thousandsSeparator || (isApostrophe(c) && isApostrophe(formats.thousandsSeparator));
+}
+
 // Where the decimal point stands. A lone thousands separator that parts no thousands, as in "12.5" or
 // "0.125", was meant as one: the numeric keypad types it.
 size_t decimalPoint(std::string_view text, const IntlFormats &formats) {
@@ -166,7 +172,7 @@ NumberRec Intl_NumStrToNRec(std::string_view text, const IntlFormats &formats) {
             negative = true;
         else if (i != point && isDecimalSeparator(text, i, formats))
             invalid = true;
-        else if (i != point && c != formats.thousandsSeparator && c != ' ' && c != '\t' && c != HardBlank)
+        else if (i != point && !isThousandsSeparator(c, formats) && c != ' ' && c != '\t' && c != HardBlank)
             mixed = true;
     }
     NumberRec number;

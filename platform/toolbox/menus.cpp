@@ -156,7 +156,10 @@ QString Menu::itemText(int item) const {
 }
 
 void Menu::setItemText(int item, const QString &text) {
-    if (QAction *action = d->find(item)) action->setText(text);
+    QAction *action = d->find(item);
+    if (!action) return;
+    const qsizetype key = action->text().indexOf('\t'); // it may be on the screen
+    action->setText(key < 0 ? text : text + action->text().mid(key));
 }
 
 void Menu::enableItem(int item, bool on) {

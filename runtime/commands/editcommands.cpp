@@ -3,6 +3,7 @@
 #include "runtime/commands/recordtext.h"
 
 #include <QBuffer>
+#include <algorithm>
 
 namespace commands {
 namespace {
@@ -100,6 +101,22 @@ Failure insertUser(CommandCall &call) {
     return {ActiveEdit::insert({TextType, {call.window->document().userName(), {}, {}}}), {}, {}};
 }
 
+// By the order in which it is offered; the number of its text.
+int pastedIntoContainer() {
+    enum { Picture = 3, Sound, Film, Object, File };
+    const Parts parts = GetScrap();
+    if (parts.has("OFN ")) return File;
+    for (const std::string &type : parts.types())
+        for (const ContentKind &kind : contentKinds()) {
+            if (kind.part != type && std::ranges::count(kind.media, type) == 0) continue;
+            return kind.form == ContentForm::Sound    ? Sound
+                   : kind.form == ContentForm::Film   ? Film
+                   : kind.form == ContentForm::Object ? Object
+                                                      : Picture;
+        }
+    return Picture;
+}
+
 // The menu tells what is undone, or done again, and what is pasted.
 void nameCommands() {
     constexpr int UndoTexts = 20, PasteTexts = 57;
@@ -109,7 +126,7 @@ void nameCommands() {
     const Text undone = GetIndString(UndoTexts, kind > 0 && ActiveEdit::isUndone() ? 2 : 1);
     menu->setItemText(Do::Undo.item,
                       toQString(undone + (kind > 0 ? GetIndString(UndoTexts, 3 + kind) : Text())));
-    const int pasted = !ActiveEdit::canPaste() ? 1 : ActiveEdit::isContainer() ? 3 : 2;
+    const int pasted = !ActiveEdit::canPaste() ? 1 : ActiveEdit::isContainer() ? pastedIntoContainer() : 2;
     menu->setItemText(Do::Paste.item, toQString(GetIndString(PasteTexts, pasted)));
 }
 

@@ -53,6 +53,8 @@ Failure applySize(int size, int mask = StyleSize) {
     return done(target().setStyle(mask, style));
 }
 
+int sizeTyped = 12; // last; it stays in the menu
+
 int sizeNow() {
     int same = 0;
     const CharStyle style = current(StyleSize, same);
@@ -63,16 +65,19 @@ Failure setSize(CommandCall &call) {
     if (call.item >= 1 && call.item <= int(std::size(Sizes))) return applySize(Sizes[call.item - 1]);
     const std::optional<int> size = sizeDialog(std::max(1, sizeNow()));
     if (!size) return Fail::Stopped;
-    // The size typed last stays in the menu.
+    sizeTyped = *size;
     if (Menu *menu = Menus::GetMHandle(Do::SizeMenu)) {
-        menu->setItemText(Do::LastSize.item, QString::number(*size));
+        constexpr int Words = 0, Other = 10;
+        menu->setItemText(Do::LastSize.item, toQString(GetIndString(Words, Other)) + QString::number(*size));
         menu->hideItem(Do::LastSize.item, false);
     }
     return applySize(*size);
 }
 Failure setLastSize(CommandCall &) {
-    const Menu *menu = Menus::GetMHandle(Do::SizeMenu);
-    return applySize(std::clamp(menu ? menu->itemText(Do::LastSize.item).toInt() : 12, 1, 500));
+    return applySize(sizeTyped);
+}
+bool isLastSize(const CommandCall &) {
+    return sizeNow() == sizeTyped;
 }
 bool isSize(const CommandCall &call) {
     return call.item >= 1 && call.item <= int(std::size(Sizes)) && Sizes[call.item - 1] == sizeNow();
@@ -179,7 +184,7 @@ void addFormatCommands() {
         {{Do::FontMenu, 0}, InText, {}, canFormat, setFont, isFont},
         {{Do::SizeMenu, 0}, InText, {}, canFormat, setSize, isSize},
         {Do::OtherSize, InText, {}, canFormat, setSize, nullptr},
-        {Do::LastSize, InText, {}, canFormat, setLastSize, nullptr},
+        {Do::LastSize, InText, {}, canFormat, setLastSize, isLastSize},
         {{Do::StyleMenu, 0}, InText, {}, canFormat, setFace, isFace},
         {{Do::ColourMenu, 0}, InText, {}, canFormat, setColour, isColour},
         {Do::SingleSpacing, InText, {}, canFormat, setSpacing<1>, isSpacing<SpacingSingle>},

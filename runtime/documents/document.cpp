@@ -142,7 +142,9 @@ static IntlFormats formatsOfLocale(const QLocale &locale) {
         return first > ' ' && first < 127 ? first : otherwise;
     };
     formats.decimalSeparator = plain(locale.decimalPoint(), ',');
-    formats.thousandsSeparator = plain(locale.groupSeparator(), formats.decimalSeparator == ',' ? '.' : ',');
+    const bool isApostrophe = locale.groupSeparator() == u"’";
+    formats.thousandsSeparator =
+        isApostrophe ? '\xD5' : plain(locale.groupSeparator(), formats.decimalSeparator == ',' ? '.' : ',');
     const QString date = locale.dateFormat(QLocale::ShortFormat),
                   time = locale.timeFormat(QLocale::ShortFormat);
     const auto day = date.indexOf('d'), month = date.indexOf('M'), year = date.indexOf('y');

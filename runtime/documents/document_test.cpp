@@ -80,6 +80,22 @@ TEST(Document, StatesGoBeforeTheirFileInReverseOrder) {
     EXPECT_EQ(gone, "upper of Prova, lower Prova");
 }
 
+TEST(Document, CountsItsOwnUse) {
+    TestDocument file;
+    file.reopen();
+    file.reopen({.readOnly = true}); // counts nothing
+    FileSlot slot = file.reopen().read();
+    FileInfoRecord info;
+    ASSERT_TRUE(DBGetRecord(slot, at::Use, info));
+    const struct {
+        size_t place;
+        int32_t value;
+    } cases[] = {{8, 3}, {30, 3}, {1, 2}, {7, 0}, {13, INT32_MAX}};
+    for (const auto &[place, value] : cases)
+        EXPECT_EQ(info.values[place], value) << place;
+    EXPECT_NE(info.values[11], 0) << "when it was made";
+}
+
 TEST(Document, AFileThatCannotBeWrittenOpensReadOnly) {
     TestDocument file;
     Document &document = file.reopen({.readOnly = true});

@@ -214,6 +214,8 @@ class Counter : public Observer {
 public:
     explicit Counter(Document &document) : m_data(OpenFiles::data(document)) {}
 
+    int64_t openedAt = 0; // 0: nobody uses it
+
     void changed(const std::vector<Change> &changes) override {
         for (const Change &change : changes) {
             if (change.document != m_data.id) continue;
@@ -225,11 +227,59 @@ private:
     DocumentData &m_data;
 };
 
+// What the file tells of its own life. In an Action.
+Failure countUse(Document &document, bool opens) {
+    enum : size_t {
+        TimeInUse = 0,
+        Closings,
+        LongestUse,
+        MostRecords = 7,
+        Openings,
+        Made = 11,
+        OldestSystems = 13, // none yet; two further on too
+        AllOpenings = 30,
+        AllTime = 51
+    };
+    const int64_t now = GetDateTime();
+    FileSlot file = document.write();
+    FileInfoRecord info;
+    auto &values = info.values;
+    if (!DBGetRecord(file, at::Use, info)) {
+        values[OldestSystems] = values[OldestSystems + 2] = INT32_MAX;
+        values[Made] = int32_t(now);
+    }
+    const auto add = [&](size_t place, int64_t more) {
+        values[place] = int32_t(std::min<int64_t>(int64_t(values[place]) + more, INT32_MAX));
+    };
+    int64_t &openedAt = document.state<Counter>().openedAt;
+    if (opens) {
+        openedAt = now;
+        add(Openings, 1);
+        add(AllOpenings, 1);
+    } else if (openedAt != 0) {
+        const int64_t time = std::max<int64_t>(0, now - openedAt);
+        add(Closings, 1);
+        add(TimeInUse, time);
+        add(AllTime, time);
+        values[LongestUse] =
+            int32_t(std::max<int64_t>(values[LongestUse], std::min<int64_t>(time, INT32_MAX)));
+    }
+    values[MostRecords] = std::max(values[MostRecords], int32_t(document.recordCount()));
+    return failureUnless(DBPutRecord(file, at::Use, info));
+}
+
+Failure beginUse(Document &document) {
+    Action action;
+    if (Failure failure = countUse(document, true)) return failure;
+    return action.commit();
+}
+
 Answer<Document *> announce(std::unique_ptr<DocumentData> data, bool tells = true) {
     Document &document = OpenFiles::add(std::move(data));
     document.state<Counter>();
     const bool complete = document.readOnly() || OpenFiles::data(document).onHost;
     Failure failure = complete ? Failure() : beginWriting(document);
+    if (!failure && tells && !complete) failure = beginUse(document);
     if (!failure) applyFieldRules(document);
     if (!failure && tells) openFilesOfView(document);
     if (!failure && tells && !complete) failure = takeOverView(document);
@@ -256,6 +306,7 @@ Failure finishWriting(Document &document) {
         FileSlot file = document.write();
         if (!DBPutLongValue(file, at::RecordCount, uint32_t(data.recordCount)))
             return engineFailure(document.title());
+        if (Failure failure = countUse(document, false)) return failure;
         if (Failure failure = action.commit()) return failure;
     }
     return flush(document);

@@ -220,7 +220,8 @@ int16_t ActiveEdit::setContents(const Contents &contents) {
     const Answer<Contents> before = contentsInEdit();
     if (before.failed()) return before.failure().code;
     if (const int16_t code = store(contents)) return code;
-    e.undo.last = Undo::Paste;
+    e.undo.last = contents.isEmpty() ? Undo::Clearing : Undo::Paste;
+    e.undo.done = false;
     e.undo.contents = before ? *before : Contents();
     return 0;
 }
@@ -228,10 +229,14 @@ int16_t ActiveEdit::setContents(const Contents &contents) {
 void undoContents() {
     Edit &e = edit();
     const Contents former = std::exchange(e.undo.contents, {});
+    const Undo kind = e.undo.last;
+    const bool again = !e.undo.done;
     if (const int16_t code = ActiveEdit::setContents(former)) {
         e.undo.contents = former;
-        questions().report({code, {}, {}});
+        return questions().report({code, {}, {}});
     }
+    e.undo.last = kind;
+    e.undo.done = again;
 }
 
 int16_t ActiveEdit::insertFile(const std::string &path, bool asLink) {
@@ -264,14 +269,19 @@ int16_t ActiveEdit::copy() {
     const Parts parts = partsInEdit();
     if (parts.types().empty()) return Fail::NothingThere;
     copyParts(parts);
-    return 0;
+    const bool isLost = parts.has("PTFR") && parts.get(AnyPicture).value_or("").empty();
+    return isLost ? int16_t(Fail::NoFile) : int16_t(0); // others would get nothing
 }
 
 int16_t ActiveEdit::cut() {
     Edit &e = edit();
     if (!isWritable()) return Fail::FieldNotWritable;
     if (const int16_t code = copy()) return code;
-    if (e.kind == Edit::Container) return setContents({});
+    if (e.kind == Edit::Container) {
+        const int16_t code = setContents({});
+        if (code == 0) e.undo.last = Undo::Cut;
+        return code;
+    }
     changeSelection(Undo::Cut, [&] { e.text->QTEDelete(false); });
     return 0;
 }

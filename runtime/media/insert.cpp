@@ -55,7 +55,8 @@ Answer<Contents> soundOrFilm(const std::string &path, bool isSound, bool asRefer
     QFile file(QString::fromStdString(path));
     if (!file.open(QIODevice::ReadOnly)) return Failure(Fail::CannotOpenFile, {}, nameOf(path));
     Bytes sound;
-    if (isSound && !asReference && file.peek(4) == "RIFF" && WaveToSnd(file.readAll().toStdString(), sound) == 0)
+    if (isSound && !asReference && file.peek(4) == "RIFF" &&
+        WaveToSnd(file.readAll().toStdString(), sound) == 0)
         return Contents({{"snd ", sound}});
     Item parts = Contents::reference({"PATH", Bytes(4, '\0')}, path).parts();
     if (isSound) return Contents(std::move(parts));

@@ -9,6 +9,8 @@ constexpr int Refused = 760;
 } // namespace
 
 PluginPage::PluginPage(dialogs::Dialog &dialog) : m_dialog(dialog) {
+    for (const Plugin &plugin : all())
+        m_before.push_back(plugin.enabled);
     dialog.list(Listed)->setCheckMarks();
     show();
 }
@@ -35,6 +37,11 @@ void PluginPage::hit(int item) {
     for (size_t i = 0; i < rows.size(); ++i)
         if (!enable(i, rows[i].mark != 0)) dialogs::alert(Refused, {all()[i].name});
     show();
+}
+
+void PluginPage::cancel() {
+    for (size_t i = 0; i < m_before.size(); ++i)
+        if (all()[i].enabled != m_before[i]) enable(i, m_before[i]);
 }
 
 bool PluginPage::save() {

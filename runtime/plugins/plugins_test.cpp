@@ -142,6 +142,12 @@ button 1 "OK" default
         unload();
         start();
         EXPECT_EQ(names(), expected);
+
+        dialogs::Dialog again(page);
+        PluginPage cancelled(again);
+        ASSERT_TRUE(enable(0, !all()[0].enabled));
+        cancelled.cancel();
+        EXPECT_EQ(names(), expected);
     }
 }
 

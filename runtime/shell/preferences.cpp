@@ -6,6 +6,7 @@
 #include "runtime/spelling/spelling.h"
 
 #include <QApplication>
+#include <QFile>
 
 namespace shell {
 namespace {
@@ -14,7 +15,7 @@ constexpr int Minutes[] = {10, 15, 30, 60}; // between flushes
 
 // Settings by the numbers of their names.
 constexpr int CommandKeys = 10009, FlushMinutes = 10010, UserName = 10011, RealSize = 10012,
-              DragTexts = 10035;
+              TemporaryFolder = 10015, DragTexts = 10035;
 constexpr int FirstYes = 10001, LastYes = 10005; // words for a switch that is on
 constexpr int ProgramDialog = 700, FlushChoices = 10003, DocumentDialog = 720;
 constexpr int FormatsDialog = 1123, OfSystem = 1, OfFile = 2;
@@ -70,7 +71,7 @@ Failure applicationPreferences(CommandCall &) {
     plugins::PluginPage pluginPage(dialog);
     int hit = 0;
     while ((hit = dialog.next()) != OK) {
-        if (hit == Cancel) return Fail::Stopped;
+        if (hit == Cancel) return pluginPage.cancel(), Fail::Stopped;
         dialog.enable(Choice, dialog.checked(Interval));
         dialing.hit(hit);
         pluginPage.hit(hit);
@@ -194,6 +195,8 @@ void loadPreferences() {
         if (!name->isEmpty()) profile.write(settingsSection(), setting(UserName), *name);
     }
     documentSettings().userName = toText(*name).substr(0, 31);
+    documentSettings().temporaryFolder =
+        QFile::encodeName(profile.text(settingsSection(), setting(TemporaryFolder), {})).toStdString();
     useFlushMinutes(nearestMinutes(profile.number(settingsSection(), setting(FlushMinutes), 0)));
 }
 

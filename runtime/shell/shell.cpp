@@ -256,7 +256,7 @@ Shell::Shell(bool kiosk) {
         if (m_hasOpened && std::ranges::none_of(openDocuments(), isShown)) m_frame->close();
     };
     m_frame->dropped = [this](const QStringList &files) {
-        m_waiting += files;
+        m_waiting.push_back(files);
         openWaiting();
     };
     dialogs::quitAfterFailure = [this] { quit(true); };
@@ -340,8 +340,8 @@ void Shell::listen() {
     QObject::connect(m_server.get(), &QLocalServer::newConnection, m_frame.get(), [this] {
         while (QLocalSocket *socket = m_server->nextPendingConnection()) {
             QObject::connect(socket, &QLocalSocket::disconnected, m_frame.get(), [this, socket] {
-                const QString sent = QString::fromUtf8(socket->readAll());
-                m_waiting += sent.split('\n', Qt::SkipEmptyParts);
+                const QStringList sent = QString::fromUtf8(socket->readAll()).split('\n', Qt::SkipEmptyParts);
+                if (!sent.isEmpty()) m_waiting.push_back(sent);
                 socket->deleteLater();
                 bringToFront();
                 openWaiting();
@@ -357,9 +357,15 @@ void Shell::bringToFront() {
 }
 
 void Shell::openWaiting() {
-    if (m_waiting.isEmpty() || dialogs::isDialogUp() || Action::current() || isOccupied()) return;
-    if (scripts::state() != scripts::State::Idle) return;
-    open(std::exchange(m_waiting, {}));
+    const auto mayOpen = [this] {
+        return !m_waiting.empty() && !dialogs::isDialogUp() && !Action::current() && !isOccupied() &&
+               scripts::state() == scripts::State::Idle;
+    };
+    while (mayOpen()) {
+        const QStringList next = m_waiting.front();
+        m_waiting.erase(m_waiting.begin());
+        open(next);
+    }
 }
 
 // ---- The frame's place
@@ -384,7 +390,7 @@ void Shell::restorePlace() {
         rect.moveTop(std::clamp(rect.top(), screen.top() + title, screen.bottom() + 1 - rect.height()));
     }
     m_frame->setGeometry(rect);
-    if (place.isEmpty() && Profile::varelo().text(settingsSection(), "Window")) m_frame->showMaximized();
+    if (place.isEmpty()) m_frame->showMaximized(); // the first time too
 }
 
 void Shell::savePlace() {

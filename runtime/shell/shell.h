@@ -52,7 +52,7 @@ private:
     std::unique_ptr<QLocalServer> m_server;
     Indexing m_indexing;
     DamagedFiles m_damaged;
-    QStringList m_waiting; // files that came while a dialog was up
+    std::vector<QStringList> m_waiting; // files that came while a dialog was up, as they came
     bool m_hasOpened = false, m_isToEnd = false;
 };
 

@@ -176,6 +176,10 @@ StoredDictionarySettings settingsOf(Document &document) {
     return spellingOf(document).settings;
 }
 
+void keepContext(Document &document, bool shown) {
+    spellingOf(document).settings.expanded = shown;
+}
+
 Failure writeSettings(Document &document, const StoredDictionarySettings &settings) {
     Action action;
     FileSlot slot = document.write();

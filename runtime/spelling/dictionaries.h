@@ -32,6 +32,9 @@ bool hasUserDictionary(Document &document);
 // until then.
 bool useDictionaries(Document &document, bool mayAsk = true);
 
+// Whether the dialog shows the text around its word: as long as the file is open.
+void keepContext(Document &document, bool shown);
+
 Failure chooseDictionaries(CommandCall &call);
 Failure editUserDictionary(CommandCall &call);
 

@@ -64,6 +64,8 @@ bool FieldWalk::nextRecord() {
 }
 
 bool FieldWalk::next() {
+    // Calculations have the corrected word too, then.
+    if (ActiveEdit::host() == &m_window && !ActiveEdit::leave(Leave::Stay)) return false;
     while (nextPlace() || nextRecord()) {
         const Target &target = m_targets[m_target];
         m_place.object = target.object;

@@ -51,6 +51,7 @@ public:
         uint8_t expanded = 0;
         library()->closeDialog(record, &expanded, &place);
         finish();
+        keepContext(m_window.document(), expanded);
         if (automatic || m_window.document().readOnly()) return;
         settings.expanded = expanded;
         settings.dialog = {int16_t(place.left), int16_t(place.top), int16_t(place.right),
