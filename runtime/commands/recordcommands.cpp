@@ -143,6 +143,8 @@ Failure deleteRow(CommandCall &call, const InUse &used) {
 // that asks nobody always means the row.
 Failure deleteOne(CommandCall &call) {
     const InUse used = inUse(*call.window);
+    if (call.step == 0 && used.portal >= 0)
+        call.window->showRow(used.portal, used.number); // what goes is seen
     const bool meansRow = call.step != 0 ? used.portal >= 0 : allowsDeleting(*call.window, used);
     if (used.isWhole || (meansRow && !call.ask)) return deleteRow(call, used);
     if (!allowsDeleting(*call.window, used) || !mayDelete(*used.row->document())) return deleteShown(call);

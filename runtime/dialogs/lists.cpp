@@ -282,8 +282,10 @@ struct List::State : QTableView {
             changed = true;
             action = Moved;
         }
+        const int carried = dragged == dragStart ? -1 : dragged;
         pressedMark = dragged = dragStart = -1;
         QTableView::mouseReleaseEvent(event);
+        if (carried >= 0) select(carried); // else a row that was selected before gives way to the one below
         if (event->button() == Qt::LeftButton && action != None) tell(0);
     }
 

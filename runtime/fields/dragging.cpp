@@ -69,7 +69,7 @@ std::unique_ptr<EditRecord> textBelow(FieldHost &host, const RecordCursor &recor
     const LayoutObject &object = host.layout().objects[size_t(place.object)];
     const Answer<FieldRef> field =
         resolveField(*host.cursor().document(), {object.relationship, object.field, place.repetition});
-    if (!field || kindOf(object, field->definition) != Edit::Typed) return {};
+    if (!field || field->definition.state == 0 || kindOf(object, field->definition) != Edit::Typed) return {};
     const bool isRelated = !object.relationship.empty() && !host.findMode() &&
                            field->definition.storageKind != FieldDefinition::Global;
     const Answer<RecordCursor> holder = isRelated ? holderOf(host, record, object, place) : record;

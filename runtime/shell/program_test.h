@@ -37,7 +37,10 @@ public:
     }
     void start(bool kiosk = false) {
         m_shell = std::make_unique<Shell>(kiosk);
-        if (!kiosk) m_shell->frame().setGeometry(0, 0, 1000, 700);
+        if (!kiosk) {
+            m_shell->frame().setWindowState(Qt::WindowNoState); // it starts enlarged
+            m_shell->frame().setGeometry(0, 0, 1000, 700);
+        }
         m_shell->frame().show();
         m_shell->open({QString::fromStdString(path())});
         m_shell->frame().activateWindow();
