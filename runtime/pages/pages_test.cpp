@@ -274,6 +274,20 @@ TEST(Pages, ShowWhatStandsInTheRecords) {
     const auto sort = [](Solution &solution) { solution.sortBy({"Mese"}); };
     const Change cases[] = {
         {"sums by month", ByMonth, sort, {"c\nfeb 4 4\na\nb\ngen 3 3\nd\nmar 8 8"}},
+        {"a new record counts in its own month",
+         ByMonth,
+         [&](Solution &solution) {
+             sort(solution);
+             set(solution, 2, "mar", "e");
+         },
+         {"c\nfeb 4 4\na\nb\ngen 3 3\ne\nd\nmar 24 24"}},
+        {"a month stands twice until the records are sorted again",
+         ByMonth,
+         [&](Solution &solution) {
+             sort(solution);
+             set(solution, 1, "mar");
+         },
+         {"c\nmar 4 4\na\nb\ngen 3 3\nd\nmar 8 8"}},
         {"a record too high for the rest of its row begins below it",
          R"(
 layout L columns 2

@@ -127,8 +127,9 @@ Failure readStored(Document &document, const std::vector<SortKeys> &columns, Tab
                        {progress});
 }
 
-Answer<Table> sortedTable(Document &document, std::vector<Bytes> records, const SortOrder &order,
-                          Progress *progress) {
+// The keys of all records, by all fields that can be sorted by.
+Answer<Table> tableOf(Document &document, std::vector<Bytes> records, const SortOrder &order,
+                      Progress *progress) {
     Table table;
     table.records = std::move(records);
     sortByKey(table.records);
@@ -136,7 +137,6 @@ Answer<Table> sortedTable(Document &document, std::vector<Bytes> records, const 
     for (const SortField &field : order) {
         const Answer<FieldRef> known = resolveField(document, field.field);
         if (field.isSummary || !known || !isSortable(*known)) continue;
-        if (known->definition.state == 0) return Failure(Fail::SortFieldHidden, field.field);
         columns.emplace_back(document, field);
         table.keys.emplace_back(table.records.size());
     }
@@ -153,7 +153,18 @@ Answer<Table> sortedTable(Document &document, std::vector<Bytes> records, const 
             table.keys[column][at] = std::move(*key);
         }
     }
-    sortTable(table);
+    return table;
+}
+
+Answer<Table> sortedTable(Document &document, std::vector<Bytes> records, const SortOrder &order,
+                          Progress *progress) {
+    for (const SortField &field : order) {
+        const Answer<FieldRef> known = resolveField(document, field.field);
+        if (!field.isSummary && known && isSortable(*known) && known->definition.state == 0)
+            return Failure(Fail::SortFieldHidden, field.field);
+    }
+    Answer<Table> table = tableOf(document, std::move(records), order, progress);
+    if (table) sortTable(*table);
     return table;
 }
 
@@ -215,6 +226,33 @@ Failure sortRecords(Document &document, const SortOrder &order) {
     undo(document, [](State &state) { state.unwritten = nullptr; });
     if (Failure failure = setSortState(document, SortState::Sorted)) return failure;
     return action.commit();
+}
+
+// Whether records may hold other values by now than those that they were sorted by.
+static bool mayDiffer(Document &document) {
+    return sortState(document) == SortState::Changed ||
+           std::ranges::any_of(sortOrder(document), [&](const SortField &by) {
+               const Answer<FieldRef> field = resolveField(document, by.field);
+               return !by.isSummary && field && !isStored(*field);
+           });
+}
+
+Records withGroupsOfNow(Document &document, const Records &order) {
+    if (!order || order->byKey || !mayDiffer(document)) return order;
+    State::Groups &known = stateOf(document).groups;
+    if (known.of.lock() == order && known.changes == State::changes) return known.now;
+    const OwnRights rights(document);
+    const WithoutTyping stored;
+    const Answer<Table> table = tableOf(document, order->records, sortOrder(document), nullptr);
+    if (!table) return order;
+    std::unordered_map<std::string_view, uint32_t> places;
+    for (uint32_t at = 0; at < table->records.size(); ++at)
+        places.emplace(table->records[at], at);
+    auto now = std::make_shared<Order>(*order);
+    for (size_t at = 1; at < now->records.size(); ++at)
+        now->shared[at] = shared(*table, places[now->records[at - 1]], places[now->records[at]]);
+    known = {order, now, State::changes};
+    return now;
 }
 
 Failure unsortRecords(Document &document) {

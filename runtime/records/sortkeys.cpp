@@ -52,14 +52,18 @@ Bytes downwards(Bytes key, DataType type) {
     return key;
 }
 
+bool isStored(const FieldRef &field) {
+    const int kind = field.definition.storageKind;
+    return !field.isRelated() &&
+           (kind == FieldDefinition::Data || kind == FieldDefinition::StoredCalculation);
+}
+
 SortKeys::SortKeys(Document &document, const SortField &field)
     : m_document(document), m_field(field), m_cursor(document, AllRecords) {
     const Answer<FieldRef> known = resolveField(document, field.field);
     if (!known) return;
     m_type = DataType(known->definition.dataType);
-    const int kind = known->definition.storageKind;
-    m_isStored =
-        !known->isRelated() && (kind == FieldDefinition::Data || kind == FieldDefinition::StoredCalculation);
+    m_isStored = records::isStored(*known);
     if (field.order == SortField::ByList) readList(*known->document);
 }
 

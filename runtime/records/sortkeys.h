@@ -12,6 +12,8 @@ constexpr size_t LongestSortKey = 60;
 Bytes sortKey(const FieldValue &value, DataType type);
 Bytes downwards(Bytes key, DataType type);
 
+bool isStored(const FieldRef &field); // in the record itself
+
 // The keys of one field of an order, record by record.
 class SortKeys {
 public:

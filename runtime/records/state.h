@@ -136,6 +136,11 @@ public:
     std::shared_ptr<IndexMaker> making;        // the one that has been begun
     SortState sorted = SortState::Unknown;
     KeyListState lastLeaf; // of the sorted order: where a new record came last
+    struct Groups {        // see withGroupsOfNow()
+        std::weak_ptr<const Order> of;
+        Records now;
+        int64_t changes = 0;
+    } groups;
     std::shared_ptr<const UnwrittenOrder> unwritten;
 
 private:
@@ -252,6 +257,9 @@ Failure dropFromSorted(Document &document, const std::set<Bytes> &records);
 // Onto the end of the sorted order, into the last one's group. Answers how many sort fields they share in it;
 // 0: it could not.
 int appendSorted(Document &document, const Bytes &record);
+// The same records, where a group ends where today's values differ: since they were sorted, some may have
+// come or changed, and sums by group are to be true. One value may have several groups then.
+Records withGroupsOfNow(Document &document, const Records &order);
 // Behind a record of what is shown; what memory holds of the order follows. False: it could not, and nothing
 // has changed.
 bool insertSorted(Document &document, const Bytes &record, const Bytes &after);

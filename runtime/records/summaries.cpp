@@ -438,8 +438,9 @@ Answer<FieldValue> summaryOf(const Held &held, const CatalogKey &breakField) {
     const bool hasGroup = (options.kind == Fraction && options.option) ||
                           (!breakField.field.empty() && breakField.field != held.field.field);
     if (OverAll *all = OverAll::current(); all && !hasGroup) return all->get(held, breakField);
-    const Records order = state.order(shownList(document));
+    Records order = state.order(shownList(document));
     if (!order) return FieldValue{TextType, {"?", {}, {}}, 0, &document};
+    if (hasGroup) order = withGroupsOfNow(document, order);
     if (!state.summaries) state.summaries = std::make_shared<Summaries>(document);
     const std::shared_ptr<Summaries> summaries = state.summaries;
     return summaries->get(held, breakField, *order);

@@ -7,8 +7,9 @@ namespace records {
 
 // As it was when the walk began.
 struct Walk::Order {
-    Records records;
-    std::vector<int> places; // in the window's order, where groups have another one
+    mutable Records records;
+    mutable bool hasGroups = false; // see groups(): who asks for none need not wait for them
+    std::vector<int> places;        // in the window's order, where groups have another one
     std::shared_ptr<Summaries> summaries;
     int levels = 0;
     int64_t deletions = 0; // in the file, so far
@@ -91,10 +92,17 @@ Walk::Walk(Document &document, const WalkOptions &options) {
 
     const int level = options.groupLevel ? options.groupLevel : order->levels;
     if (!options.groupsBy || level < 1 || level > order->levels) return;
-    const auto groups = groupsOf(document, *order->records, *options.groupsBy, level, *order->summaries);
+    const auto groups = groupsOf(document, this->groups(), *options.groupsBy, level, *order->summaries);
     if (!groups) return;
     order->records = reordered(*order->records, *groups, level, order->places);
     order->summaries = std::make_shared<Summaries>(document);
+}
+
+const records::Order &Walk::groups() const {
+    Document *document = m_cursor.document();
+    if (document && !std::exchange(m_order->hasGroups, true))
+        m_order->records = withGroupsOfNow(*document, m_order->records);
+    return *m_order->records;
 }
 
 int Walk::count() const {
@@ -129,7 +137,7 @@ bool Walk::next() {
 }
 
 int Walk::group() const {
-    const auto &shared = m_order->records->shared;
+    const auto &shared = groups().shared;
     int common = m_order->levels, place = m_position - 1;
     if (common == 0 || place < 0) return 0;
     for (; place > 0; --place) {
@@ -146,7 +154,7 @@ Answer<FieldValue> Walk::summary(const CatalogKey &field, const CatalogKey &brea
     if (!mayRead(held->document(), *held->info)) return Failure{Fail::FieldHidden, field};
     const bool own = &held->document() == m_cursor.document(); // else it sums up what that file shows
     if (!own) return summaryOf(*held, breakField);
-    return m_order->summaries->get(*held, breakField, *m_order->records, m_position - 1);
+    return m_order->summaries->get(*held, breakField, groups(), m_position - 1);
 }
 
 } // namespace records

@@ -19,6 +19,8 @@ struct WalkOptions {
     int groupLevel = 0; // of these groups: the sort field that ends them, from 1; 0: the last one
 };
 
+struct Order; // see state.h
+
 class Walk {
 public:
     explicit Walk(Document &document, const WalkOptions &options = {});
@@ -31,8 +33,8 @@ public:
     int position() const { return m_position; } // from 1, among the walk's records; 0 before the first
     int count() const;                          // with those that were deleted since
     const Bytes &recordAt(int position) const;  // from 1 to count()
-    // The outermost sort field whose value differs from the record before, from 1 as summary fields do not
-    // count; 1 on the first record; 0 when all agree or nothing is sorted.
+    // The outermost sort field whose value differs today from the record before, from 1 as summary fields do
+    // not count; 1 on the first record; 0 when all agree or nothing is sorted.
     int group() const;
 
     // The same as getSummary() for the walk's record, without looking for it in the list again. With the
@@ -42,6 +44,7 @@ public:
 private:
     struct Order;
     bool isThere(int position) const;
+    const records::Order &groups() const; // as they were when someone asked first
 
     std::shared_ptr<const Order> m_order;
     RecordCursor m_cursor;
