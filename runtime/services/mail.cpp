@@ -105,7 +105,7 @@ QString findSendmail() {
 
 // Sent: 0; absent: it did not work.
 Answer<int> handOver(const Mail &mail, const QByteArray &message, bool showFirst) {
-    if (showFirst) return runProgram("xdg-email", {asAddress(mail)}, {}, MailProgress);
+    if (showFirst) return showProgram("xdg-email", {asAddress(mail)});
     const QString sendmail = findSendmail();
     if (sendmail.isEmpty()) return {};
     return runProgram(sendmail, {"-t", "-i"}, message, MailProgress);

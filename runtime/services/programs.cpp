@@ -64,16 +64,20 @@ Answer<int> runProgram(const QString &program, const QStringList &arguments, con
     return process->exitCode();
 }
 
-Failure openWithDesktop(const QString &pathOrAddress, bool toFront) {
-    // Some desktops answer only when the program that shows it is closed.
+Answer<int> showProgram(const QString &program, const QStringList &arguments, bool toFront) {
     constexpr int Patience = 2000;
     QProcess *process = makeProcess();
     process->setStandardInputFile(QProcess::nullDevice());
     process->setProcessEnvironment(surroundings(toFront));
-    if (!start(*process, "xdg-open", {pathOrAddress})) return Fail::NotAvailable;
-    if (!process->waitForFinished(Patience) && !isDone(*process)) return {};
-    const bool opened = process->exitStatus() == QProcess::NormalExit && process->exitCode() == 0;
-    return opened ? Failure() : Fail::NotAvailable;
+    if (!start(*process, program, arguments)) return {};
+    if (!process->waitForFinished(Patience) && !isDone(*process)) return 0;
+    if (process->exitStatus() != QProcess::NormalExit) return {};
+    return process->exitCode();
+}
+
+Failure openWithDesktop(const QString &pathOrAddress, bool toFront) {
+    const Answer<int> code = showProgram("xdg-open", {pathOrAddress}, toFront);
+    return code && *code == 0 ? Failure() : Fail::NotAvailable;
 }
 
 Failure startProgram(const QString &path, const QStringList &arguments, bool toFront) {

@@ -13,8 +13,11 @@ using namespace scripts;
 Answer<int> runProgram(const QString &program, const QStringList &arguments, const QByteArray &input,
                        int progress);
 
-// With the program that the desktop has for it, an address too. Fail::NotAvailable: there is none. Without
-// `toFront` the program is asked to leave the keyboard where it is.
+// One that shows something to the person: it goes on by itself, and has worked when it is still there after
+// two seconds. Some desktops answer only when it is closed. Without `toFront` it is asked to leave the
+// keyboard where it is.
+Answer<int> showProgram(const QString &program, const QStringList &arguments, bool toFront = true);
+// With the program that the desktop has for it, an address too. Fail::NotAvailable: there is none.
 Failure openWithDesktop(const QString &pathOrAddress, bool toFront = true);
 // Starts a program, in its own folder; it goes on when this one ends.
 Failure startProgram(const QString &path, const QStringList &arguments, bool toFront = true);

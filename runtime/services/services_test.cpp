@@ -6,6 +6,7 @@
 #include "runtime/services/phone.h"
 #include "runtime/services/services.h"
 
+#include <QElapsedTimer>
 #include <QLabel>
 #include <QLocalServer>
 #include <QLocalSocket>
@@ -232,6 +233,21 @@ record
     const QStringList waiting = QDir(outbox()).entryList({"*.eml"});
     ASSERT_EQ(waiting.size(), 1);
     EXPECT_NE(readMail(outbox() + '/' + waiting[0]).find("fine"), std::string::npos);
+    QDir(outbox()).removeRecursively();
+}
+
+// Some mail programs answer only when they are closed.
+TEST_F(Services, GoOnWhileThePersonWritesTheMail) {
+    Solution solution("layout Scheda\n  body 100\nscript Mostra\n  send mail to \"a@b.it\"\n");
+    addServiceSteps();
+    others.make("xdg-email", "exec sleep 60");
+    QElapsedTimer timer;
+    timer.start();
+    EXPECT_EQ(failureOf(solution, "Mostra"), 0);
+    EXPECT_LT(timer.elapsed(), 30'000);
+    EXPECT_EQ(others.got("xdg-email"), "[mailto:a@b.it]");
+    others.make("xdg-email", "exit 3"); // there is none
+    EXPECT_EQ(failureOf(solution, "Mostra"), Fail::MailWaits);
     QDir(outbox()).removeRecursively();
 }
 
