@@ -2,6 +2,7 @@
 #include "platform/toolbox/bytes.h"
 #include "runtime/documents/stepparameters.h"
 #include "runtime/scripts/ownsteps.h"
+#include "runtime/windows/order.h"
 
 #include <QMdiArea>
 #include <QMdiSubWindow>
@@ -40,13 +41,18 @@ Failure viewAsListStep(StepCall &call) {
     return {};
 }
 
-// Files behind tabs fill the frame whatever is asked: there they only come to the front.
+// Files behind tabs fill the frame whatever is asked: there they only come to the front, or go behind.
 Failure adjustWindowStep(StepCall &call) {
     QMdiSubWindow *frame = frameOf(*call.window);
     const bool restore = call.has(Step::FirstChoice), enlarge = call.has(Step::SecondChoice);
     if (restore || enlarge) call.engine.bringBack(call.document);
     if (!frame || frame->mdiArea()->viewMode() == QMdiArea::TabbedView) {
-        if (restore || enlarge) showDocument(call.document);
+        if (restore || enlarge) {
+            showDocument(call.document);
+            return {};
+        }
+        if (ActiveEdit::host() == call.window && !ActiveEdit::leave()) return Fail::Stopped;
+        if (frontWindow() != call.window || showFormer(*call.window)) call.engine.putAway(call.document);
         return {};
     }
     if (restore && enlarge) {

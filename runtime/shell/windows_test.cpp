@@ -285,6 +285,49 @@ file Prova.TB3
     EXPECT_EQ(frontWindow(), &window);
 }
 
+// Behind tabs there is nothing to minimise: the person is to be where they were before.
+TEST(Windows, GoBehindTheFormerOneWhereTheyLieBehindTabs) {
+    Program program(R"(
+layout Scheda
+  body 100
+script Chiama
+  open Nascosto.TB3 hidden
+  perform Aiuta in Aiuto.TB3
+script Aspetta
+  open Nascosto.TB3 hidden
+  perform Domanda in Aiuto.TB3
+file Aiuto.TB3
+layout Scheda
+  body 100
+script Aiuta
+  beep
+  window minimise
+script Domanda
+  pause
+  open Nascosto.TB3 hidden
+  window minimise
+file Nascosto.TB3
+layout Scheda
+  body 100
+)");
+    Document &document = program.document();
+    const auto run = [&](const char *script) {
+        ASSERT_FALSE(scripts::startScript(document, scriptByName(document, script)));
+        scripts::runToEnd();
+        program.settle();
+    };
+    const auto front = [] { return frontWindow()->document().title(); };
+    run("Chiama");
+    EXPECT_EQ(front(), "Prova");
+    run("Aspetta");
+    EXPECT_EQ(front(), "Aiuto") << "the person goes on there";
+    scripts::resume();
+    scripts::runToEnd();
+    program.settle();
+    EXPECT_EQ(front(), "Prova");
+    EXPECT_EQ(openDocuments().size(), 3u);
+}
+
 TEST(Windows, ClosingTheOneThatAScriptWaitsInGivesTheNextItsPlace) {
     Program program("field Nome text\nfile Altra.TB3\nfield Nota text\nscript Aspetta\n  pause\n");
     DocumentWindow &first = program.window();

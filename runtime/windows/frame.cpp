@@ -1,4 +1,5 @@
 #include "platform/resources/resources.h"
+#include "runtime/windows/order.h"
 #include "runtime/windows/view.h"
 
 #include <QApplication>
@@ -106,6 +107,7 @@ struct Frame::State : Observer {
 
     void frontChanged() {
         View *front = this->front();
+        if (front) front->staysBehind = false;
         showFrontTitle();
         // Else the first box beside its contents would have the keys.
         const int id = front ? front->document().id() : shown;
@@ -317,6 +319,7 @@ DocumentWindow &showDocument(Document &document, bool front) {
         state.showTabs();
         view->showAtPlace(state.views.size() == 1);
         if (!front && before) state.area->setActiveSubWindow(before);
+        view->staysBehind = !front && before;
     }
     if (front) view->toFront();
     if (front && isNew) view->showAtPlace(false); // the area enlarges what comes to the front
@@ -328,6 +331,23 @@ DocumentWindow &showDocument(Document &document, bool front) {
 
 DocumentWindow *windowOf(const Document &document) {
     return theFrame ? theFrame->d->view(document) : nullptr;
+}
+
+bool showFormer(DocumentWindow &window) {
+    std::map<const QMdiSubWindow *, View *> wanted;
+    for (const Document *document : openDocuments())
+        if (auto *view = static_cast<View *>(windowOf(*document));
+            view && view != &window && !view->staysBehind)
+            wanted[view->subWindow()] = view;
+    auto &view = static_cast<View &>(window);
+    const QList<QMdiSubWindow *> all =
+        view.subWindow()->mdiArea()->subWindowList(QMdiArea::ActivationHistoryOrder);
+    const auto last =
+        std::find_if(all.rbegin(), all.rend(), [&](auto *each) { return wanted.contains(each); });
+    if (last == all.rend()) return false;
+    wanted[*last]->toFront();
+    view.staysBehind = true;
+    return true;
 }
 
 DocumentWindow *frontWindow() {

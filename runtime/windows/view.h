@@ -27,6 +27,7 @@ public:
     void idle();
     void rememberPlace();         // in the file, for the next time
     void showAtPlace(bool alone); // as it was remembered; alone: no other file has a window yet
+    bool staysBehind = false;     // does not come to the front by itself
 
     // FieldHost
     Window &window() override { return *m_window; }
