@@ -320,6 +320,9 @@ TEST(StepWords, SettingsAreKeptOnceForEachScript) {
         {"printer A4\n  print A5", "line 24: a script keeps one page setup"},
         {"print copies 1\n  print copies 2", "line 24: a script keeps one page setup"},
         {"insert object a.pdf in Foto", "line 23: a step cannot keep all that"},
+        {"message \"Fatto.\" \"Un titolo di trentatré caratteri.\"", ""},
+        {"message \"Fatto.\" \"OK\" \"Un titolo di trentaquattro caratteri\"",
+         "line 23: a button's title has at most 33"},
     };
     for (const auto &[steps, mistake] : cases) {
         const Opened file(std::string(Solution) + "script Prova\n  " + steps + '\n', "Prova.TB3");

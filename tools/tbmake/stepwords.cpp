@@ -126,9 +126,12 @@ void pause(Reader &it) {
 }
 
 void message(Reader &it) {
+    constexpr size_t LongestTitle = 33;
     AlertParameters step{{"OK"}, it.words.text("the message")};
-    for (Text &button : step.buttons)
+    for (Text &button : step.buttons) {
         if (!it.atEnd()) button = it.words.text("a button's title");
+        if (button.size() > LongestTitle) it.words.mistake("a button's title has at most 33 characters.");
+    }
     it.step.parameters = toParameters(step);
 }
 
