@@ -285,6 +285,45 @@ TEST(Relationships, RelatedFilesAreFoundWhereverBothWereMoved) {
         closeDocument(*openDocuments().back());
 }
 
+// The files of a solution are easily taken for each other.
+TEST(Relationships, AFileWithOtherRecordsIsUsedOnlyWhenThePersonMeansIt) {
+    namespace fs = std::filesystem;
+    const struct {
+        std::vector<std::string> shown;
+        std::vector<int> answers; // 1: another one
+        std::string used;
+        size_t questions;
+    } cases[] = {{{"Clienti.TB3", "Vecchie.TB3"}, {1}, "Vecchie.TB3", 1},
+                 {{"Clienti.TB3", ""}, {1}, "", 1},
+                 {{"Clienti.TB3"}, {2}, "Clienti.TB3", 1},
+                 {{"Fatture.TB3", "Clienti.TB3", "Vecchie.TB3"}, {1, 1}, "Vecchie.TB3", 2},
+                 {{"Vecchie.TB3"}, {}, "Vecchie.TB3", 0},
+                 {{"altrove/Righe.TB3"}, {}, "altrove/Righe.TB3", 0}}; // two lead to files of this name
+    for (const auto &each : cases) {
+        QTemporaryDir folder;
+        const fs::path root = folder.path().toStdString();
+        fs::create_directory(root / "altrove");
+        const std::string path = root / "Fatture.TB3";
+        Document *invoices = *createDocument(path);
+        relate(*invoices, **createDocument(root / "Righe.TB3"), "Righe");
+        relate(*invoices, **createDocument(root / "Clienti.TB3"), "Clienti");
+        relate(*invoices, **createDocument(root / "altrove/Righe.TB3"), "Altre righe");
+        createDocument(root / "Vecchie.TB3");
+        while (!openDocuments().empty())
+            closeDocument(*openDocuments().back());
+        fs::remove(root / "Righe.TB3");
+        Answers answers;
+        answers.choices = each.answers;
+        for (const std::string &shown : each.shown)
+            answers.files.push_back(shown.empty() ? "" : root / shown);
+        invoices = *openDocument(path);
+        EXPECT_EQ(relatedPath(*invoices, "Righe"), each.used.empty() ? "" : root / each.used);
+        EXPECT_EQ(answers.asked.size(), each.questions) << each.used;
+        while (!openDocuments().empty())
+            closeDocument(*openDocuments().back());
+    }
+}
+
 struct Rights : testing::Test {
     Rights() { documentSettings().passwordRounds = 1000; }
     static int open(TestDocument &file, const OpenOptions &options = {}) {

@@ -1,11 +1,22 @@
-// Related files that are not there.
+// Files that another one names by a reference: related ones, those of value lists and of scripts.
 #pragma once
 
 #include "runtime/documents/relationships.h"
 
+#include <set>
+
 namespace documents {
 
-// Whether the file of a relationship was looked for in vain; not those that nobody has needed yet.
-bool isMissing(Document &document, const Relationship &through);
+// As relatedDocument(), of any reference of the document: one that is not found is asked for once, and the
+// document remembers where it was shown.
+Answer<Document *> referencedDocument(Document &document, const Bytes &reference, bool open = true);
+// Whether it was looked for in vain; not those that nobody has needed yet.
+bool isMissing(Document &document, const Bytes &reference);
+// Closes a file that was opened to read from it, with those that it has led to: not `before`, the files that
+// were open then, nor what others need by now. All by their ids.
+void closeWithNeeded(int document, const std::set<int> &before);
+
+// Set by whoever knows: a running script hears of such a file, and nobody is asked until it is over.
+extern bool (*doesScriptHearOfFiles)();
 
 } // namespace documents

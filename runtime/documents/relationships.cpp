@@ -8,22 +8,33 @@
 #include "runtime/documents/sharedfiles.h"
 #include "runtime/documents/storedrecords.h"
 
+#include <QFileInfo>
+
 #include <algorithm>
 #include <chrono>
 #include <map>
 
 namespace documents {
+
+bool (*doesScriptHearOfFiles)() = nullptr;
+
 namespace {
 
 constexpr auto Store = ItemStore::Relationships;
 constexpr int MostNested = 3; // files that open each other
 
+bool isScriptHearing() {
+    return doesScriptHearOfFiles && doesScriptHearOfFiles();
+}
+
 struct Missing {
     Text title;
-    std::string path; // where another program has it: it will give it back
+    std::string path;      // where another program has it: it will give it back
+    bool wasAsked = false; // else a person still may be
     std::chrono::steady_clock::time_point asked = std::chrono::steady_clock::now();
 
-    bool isFree() {
+    bool isOver() {
+        if (!wasAsked && !isScriptHearing()) return true;
         constexpr std::chrono::milliseconds Pause(200); // values of thousands of records may ask
         const auto now = std::chrono::steady_clock::now();
         if (path.empty() || now - asked < Pause) return false;
@@ -65,8 +76,23 @@ Item itemOf(const Relationship &relationship) {
     return item;
 }
 
+// Files of a solution are easily taken for each other, and then the wrong records are changed, or deleted
+// with their master.
+bool hasOtherRecords(Document &document, const Bytes &reference, const Text &name, const std::string &path) {
+    const auto isShown = [shown = QFileInfo(QString::fromStdString(path))](const std::string &other) {
+        return !other.empty() && QFileInfo(QString::fromStdString(other)) == shown;
+    };
+    if (isShown(document.path())) return true;
+    if (EqualString(toText(QFileInfo(QString::fromStdString(path)).fileName()), name)) return false;
+    return std::ranges::any_of(relationships(document), [&](const Relationship &each) {
+        return !each.file.empty() && each.file != reference &&
+               isShown(resolveFileReference(document, each.file).valueOr({}));
+    });
+}
+
 // The file was not found, or does not open: the user may show where it is, and it is known from then on.
 Answer<Document *> askForFile(Document &document, const Bytes &reference, const Text &name, Failure failure) {
+    constexpr int OtherRecords = 19, Use = 2;
     const int id = document.id();
     if (failure.code != Fail::NoFile) questions().report(failure);
     Text title = resources::GetString(5170);
@@ -74,6 +100,10 @@ Answer<Document *> askForFile(Document &document, const Bytes &reference, const 
     for (;;) {
         const std::string path = questions().openFile(title, resources::GetString(5171));
         if (path.empty() || documentById(id) != &document) return {};
+        const Text shown = toText(QFileInfo(QString::fromStdString(path)).fileName());
+        if (hasOtherRecords(document, reference, name, path) &&
+            questions().choose(OtherRecords, {shown, name}) != Use)
+            continue;
         const Answer<Document *> file = openDocument(path, {.origin = &document});
         if (file.failed() && file.failure().code != Fail::Stopped) questions().report(file.failure());
         if (!file) continue;
@@ -87,7 +117,7 @@ Answer<Document *> askForFile(Document &document, const Bytes &reference, const 
     }
 }
 
-Answer<Document *> openRelated(Document &document, const Bytes &reference) {
+Answer<Document *> openReferenced(Document &document, const Bytes &reference) {
     static int depth = 0;
     struct Deeper {
         Deeper() { ++depth; }
@@ -106,19 +136,28 @@ Answer<Document *> openRelated(Document &document, const Bytes &reference) {
     }
     if (failure.code == Fail::Stopped || failure.code == Fail::TooManyFiles || Action::current())
         return failure;
+    if (isScriptHearing() && (failure.code == Fail::NoFile || failure.code == Fail::FileLocked)) {
+        questions().report(failure);
+        return {};
+    }
     return askForFile(document, reference, name, failure);
 }
 
-Missing whyMissing(Document &document, const Bytes &reference, const Text &title) {
+Text titleOfReference(Document &document, const Bytes &reference) {
+    const Text name = fileReferenceName(document, reference);
+    return name.substr(0, name.rfind('.'));
+}
+
+Missing whyMissing(Document &document, const Bytes &reference) {
     const std::string path = resolveFileReference(document, reference).valueOr({});
     const bool isBusy = !path.empty() && engine::check(path) == engine::kOpenElsewhere;
-    return {title, isBusy ? path : std::string()};
+    return {titleOfReference(document, reference), isBusy ? path : std::string(), !isScriptHearing()};
 }
 
 // What an action failed for.
 struct {
     int document = 0;
-    Bytes relationship;
+    Bytes reference;
 } wanted;
 
 } // namespace
@@ -177,34 +216,60 @@ Answer<Document *> relatedDocument(Document &document, const Bytes &key, bool op
 }
 
 Answer<Document *> relatedDocument(Document &document, const Relationship &through, bool open) {
-    if (through.file.empty()) return &document;
-    const Bytes key = through.key, reference = through.file; // definitions may change while a dialog is open
+    return through.file.empty() ? &document : referencedDocument(document, through.file, open);
+}
+
+Answer<Document *> referencedDocument(Document &document, const Bytes &named, bool open) {
     Related &related = document.state<Related>();
-    if (const auto known = related.open.find(reference); known != related.open.end())
+    if (const auto known = related.open.find(named); known != related.open.end())
         if (Document *file = documentById(known->second)) return file;
-    if (const auto missing = related.missing.find(reference); missing != related.missing.end()) {
-        if (!missing->second.isFree()) return {};
+    if (const auto missing = related.missing.find(named); missing != related.missing.end()) {
+        if (!missing->second.isOver()) return {};
         related.missing.erase(missing);
     }
 
     const int id = document.id();
+    const Bytes reference = named; // definitions may change while a dialog is open
     Answer<Document *> file;
     if (open) {
-        file = openRelated(document, reference);
+        file = openReferenced(document, reference);
     } else if (const Answer<std::string> path = resolveFileReference(document, reference)) {
         if (Document *found = documentAt(*path)) file = found;
     }
     if (documentById(id) != &document) return {}; // closed while a dialog was open
-    if (file.failed() && Action::current()) wanted = {id, key};
+    if (file.failed() && Action::current()) wanted = {id, reference};
     if (file)
         related.open[reference] = (*file)->id();
     else if (open && !Action::current() && file.failure().code != Fail::TooManyRelated) // is there later
-        related.missing.emplace(reference, whyMissing(document, reference, relatedTitle(document, key)));
+        related.missing.emplace(reference, whyMissing(document, reference));
     return file;
 }
 
-bool isMissing(Document &document, const Relationship &through) {
-    return document.state<Related>().missing.contains(through.file);
+bool isMissing(Document &document, const Bytes &reference) {
+    return document.state<Related>().missing.contains(reference);
+}
+
+// With all that they have led to, directly or through others.
+static std::set<int> withNeeded(std::set<int> files) {
+    std::vector<int> reached(files.begin(), files.end());
+    while (!reached.empty()) {
+        Document *document = documentById(reached.back());
+        reached.pop_back();
+        if (!document) continue;
+        for (const auto &[reference, file] : document->state<Related>().open)
+            if (files.insert(file).second) reached.push_back(file);
+    }
+    return files;
+}
+
+void closeWithNeeded(int document, const std::set<int> &before) {
+    std::set<int> gone = withNeeded({document}), others;
+    std::erase_if(gone, [&](int file) { return before.contains(file); });
+    for (const Document *open : openDocuments())
+        if (!gone.contains(open->id())) others.insert(open->id());
+    others = withNeeded(std::move(others));
+    for (const int id : gone) // those that need others first: they are older
+        if (Document *file = documentById(id); file && !others.contains(id)) closeDocument(*file, true);
 }
 
 Failure missingFile(Document &document, const Bytes &key) {
@@ -219,16 +284,14 @@ bool askForMissing() {
     Document *document = documentById(std::exchange(wanted.document, 0));
     if (!document || Action::current()) return false;
     const int id = document->id();
-    const Failure failure = relatedDocument(*document, wanted.relationship).failure();
+    const Failure failure = referencedDocument(*document, wanted.reference).failure();
     if (failure.code > 1) questions().report(failure);
     return documentById(id); // what was asked for in vain is left out from now on
 }
 
 Text relatedTitle(Document &document, const Bytes &key) {
     const Answer<Relationship> through = relationship(document, key);
-    if (!through || through->file.empty()) return document.title();
-    const Text name = fileReferenceName(document, through->file);
-    return name.substr(0, name.rfind('.'));
+    return through && !through->file.empty() ? titleOfReference(document, through->file) : document.title();
 }
 
 } // namespace documents

@@ -1,6 +1,7 @@
 #include "runtime/exchange/newsolution.h"
 #include "runtime/records/matches.h"
 #include "runtime/records/test_solution.h"
+#include "tools/tbmake/maker.h"
 
 #include <QFile>
 #include <csignal>
@@ -290,6 +291,32 @@ TEST(Filling, OtherSolutionsGiveStylesRepetitionsAndWholeNumbers) {
     must(addRecords(*target.document, *splitRepetitions(*rows), targets, {}, filled));
     EXPECT_EQ(target.all(), "r1|||1,5|||nota\nr1|||1,5|||nota\nr2|||1,5|||nota\nr3|||1,5|||nota\n");
     EXPECT_EQ(openRows("TBPR", {.path = path, .target = source.document}).failure().code, 300);
+}
+
+TEST(Filling, ClosesTheFilesThatOnlyTheOtherSolutionNeeds) {
+    People people;
+    const std::string path = people.folder.filePath("Clienti.TB3").toStdString();
+    ASSERT_EQ(maker::make(R"(
+field Nome text = Righe::Nome
+  unstored
+field Codice text
+relationship Righe
+  file Righe.TB3
+  match Codice = Codice
+record
+  Codice: a
+file Righe.TB3
+field Codice text
+field Nome text
+record
+  Codice: a
+  Nome: Anna
+)",
+                          path),
+              "");
+    people.fill(path);
+    EXPECT_TRUE(people.all().starts_with("Anna|")) << people.all();
+    EXPECT_EQ(openDocuments(), std::vector<Document *>{people.document});
 }
 
 TEST(Filling, MakesANewSolution) {

@@ -1,4 +1,5 @@
 // Another solution: the records that it shows.
+#include "runtime/documents/missing.h"
 #include "runtime/exchange/infile.h"
 
 namespace exchange {
@@ -6,17 +7,15 @@ namespace {
 
 class SolutionReader : public RowReader {
 public:
-    ~SolutionReader() override {
-        Document *document = documentById(m_document);
-        if (document && m_opened) closeDocument(*document, true);
-    }
+    // With the files that its calculations have read.
+    ~SolutionReader() override { closeWithNeeded(m_document, m_openBefore); }
 
     Failure open(const ReaderOptions &options) {
-        const size_t before = openDocuments().size();
+        for (const Document *document : openDocuments())
+            m_openBefore.insert(document->id());
         const Answer<Document *> opened = openDocument(options.path, {.origin = options.target});
         if (!opened) return opened.failure();
         Document &document = **opened;
-        m_opened = openDocuments().size() > before;
         m_document = document.id();
         if (&document == options.target) return {Fail::FileInUse, {}, document.title()};
         if (!document.may(PrivilegeExport)) return {Fail::NoAccess, {}, document.title()};
@@ -76,7 +75,7 @@ private:
     }
 
     int m_document = 0;
-    bool m_opened = false; // for this
+    std::set<int> m_openBefore;
     std::vector<Column> m_columns;
     std::vector<Bytes> m_fields, m_records;
     std::vector<bool> m_wanted;

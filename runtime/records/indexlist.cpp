@@ -1,6 +1,6 @@
 #include "runtime/records/indexlist.h"
 
-#include "runtime/documents/references.h"
+#include "runtime/documents/missing.h"
 #include "runtime/records/indexes.h"
 #include "runtime/records/postings.h"
 
@@ -63,14 +63,9 @@ Text textOf(Document &document, const Bytes &field, const IndexedText &indexed) 
 
 Answer<Document *> sourceOf(Document &document, const ValueList &list) {
     if (list.file.empty()) return &document;
-    const Answer<std::string> path = resolveFileReference(document, list.file);
-    if (!path) return {};
-    if (Document *open = documentAt(*path)) return open;
-    if (Quiet::isOn()) {
-        Quiet::miss();
-        return {};
-    }
-    return openDocument(*path, {.password = {}, .origin = &document});
+    const Answer<Document *> file = referencedDocument(document, list.file, !Quiet::isOn());
+    if (!file && Quiet::isOn() && !isMissing(document, list.file)) Quiet::miss();
+    return file;
 }
 
 } // namespace records

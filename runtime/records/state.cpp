@@ -75,7 +75,7 @@ Answer<Document *> reach(Document &document, const Bytes &relationship) {
     const Answer<Document *> other = relatedDocument(document, through, !Quiet::isOn());
     if (other) FilesRead::note(**other);
     if (other || other.failed()) return other;
-    if (ForShowing::isOn() && isMissing(document, through)) {
+    if (ForShowing::isOn() && isMissing(document, through.file)) {
         FilesRead::noteMissing();
         return {};
     }

@@ -1,4 +1,5 @@
 #include "platform/toolbox/bytes.h"
+#include "runtime/documents/missing.h"
 #include "runtime/scripts/ownsteps.h"
 
 #include <map>
@@ -26,7 +27,9 @@ Failure notAvailable(StepCall &) {
 }
 
 Answer<std::string> fileOf(const StepCall &call) {
-    const Answer<std::string> file = resolveFileReference(call.document, call.step.file);
+    const Answer<std::string> file = call.step.code == Step::OpenFile
+                                         ? fileToOpen(call)
+                                         : resolveFileReference(call.document, call.step.file);
     return file ? file : placeOfFileReference(call.document, call.step.file);
 }
 
@@ -131,6 +134,13 @@ void onScriptEnd(std::function<void()> end) {
 void forgetSteps() {
     for (const auto &end : enders())
         end();
+}
+
+Answer<std::string> fileToOpen(const StepCall &call) {
+    const Answer<std::string> path = resolveFileReference(call.document, call.step.file);
+    if (path || path.failed()) return path;
+    const Answer<Document *> shown = referencedDocument(call.document, call.step.file);
+    return shown ? Answer<std::string>((*shown)->path()) : shown.failure();
 }
 
 const StepRow *findStep(int code) {
