@@ -27,15 +27,22 @@ public:
             FieldDefinition definition;
             return !isOwn && GetFieldDefinition(**other, key, definition) && definition.state == NoAccess;
         };
+        const auto lacks = [&](const Bytes &key) {
+            FieldDefinition definition;
+            return !GetFieldDefinition(**other, key, definition);
+        };
         FieldDefinition definition;
-        if (!GetFieldDefinition(**other, field.field, definition)) return {Fail::NoField, field};
+        if (!GetFieldDefinition(**other, field.field, definition))
+            return fieldFailure(Fail::NoField, document, field);
         if (hides(field.field)) return fieldFailure(Fail::FieldHidden, document, field);
         // Global values are there without a record that matches.
         if (!relationship.empty() && definition.storageKind != FieldDefinition::Global) {
             if (hides(through->relatedField))
                 return fieldFailure(Fail::FieldHidden, document, {relationship, through->relatedField});
+            if (lacks(through->relatedField))
+                return fieldFailure(Fail::NoField, document, {relationship, through->relatedField});
             const Failure master = check(document, {{}, through->masterField}, reader);
-            if (master.code == Fail::FieldHidden) return master;
+            if (master.code == Fail::FieldHidden || master.code == Fail::NoField) return master;
         }
         return checkSources(**other, field.field, definition);
     }

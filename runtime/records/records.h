@@ -67,7 +67,7 @@ Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &fiel
 Answer<FieldValue> workOut(const RecordCursor &cursor, std::string_view code, DataType type = TextType);
 
 // For results that are to be stored: fields that the user may not see count as empty in a formula, and would
-// clear what is there. 202 when it reads one.
+// clear what is there. 202 when it reads one, 102 when it reads one that its file lacks.
 Failure maySee(Document &document, std::string_view code);
 
 // Without a record in edit, it begins and ends one. Failed: nothing has changed, once the action is taken

@@ -288,7 +288,7 @@ Failure maySee(Document &document, std::string_view code) {
     for (const auto *all : {&reads.values, &reads.aggregates}) {
         for (const CatalogKey &key : *all) {
             const Failure failure = checkSight(document, key, ReadBy::User);
-            if (failure.code == Fail::FieldHidden) return failure;
+            if (failure.code == Fail::FieldHidden || failure.code == Fail::NoField) return failure;
         }
     }
     return {};

@@ -323,6 +323,90 @@ TEST(Steps, StoreNothingOfWhatTheUserMayNotSee) {
     }
 }
 
+// An older copy of a related file came back.
+TEST(Steps, StoreNothingOfFieldsThatAreGone) {
+    const char *const steps[] = {"set Copia = Altri::Prezzo",
+                                 "replace Copia = Altri::Prezzo",
+                                 "insert result Copia all = Altri::Prezzo",
+                                 "set Copia = Doppio",
+                                 "replace Copia = Somma (Altri::Prezzo)",
+                                 "set Copia = \"Per \" & Prezzi::Nome"};
+    for (const char *step : steps) {
+        Solution solution(std::string(R"(
+field Codice number
+field Copia text
+field Doppio number = Altri::Prezzo * 2
+  unstored
+relationship Altri
+  file Altri.TB3
+  match Codice = Codice
+relationship Prezzi
+  file Altri.TB3
+  match Codice = Prezzo
+layout Scheda
+  body 60
+    field Copia 10 10 200 18
+record
+  Codice: 7
+  Copia: prima
+script Prova
+  )") + step + R"(
+file Altri.TB3
+field Codice number
+field Nome text
+field Prezzo number
+)");
+        const std::string other =
+            std::filesystem::path(solution.document().path()).parent_path() / "Altri.TB3";
+        ASSERT_EQ(openDocuments().size(), 1u);
+        ASSERT_EQ(maker::make("field Codice number\nfield Nome text\nrecord\n  Codice: 7\n", other), "");
+        solution.run("Prova");
+        EXPECT_EQ(solution.value("Copia"), "prima") << step;
+        ASSERT_EQ(solution.answers.reports.size(), 1u) << step;
+        EXPECT_EQ(solution.answers.reports[0].code, Fail::NoField) << step;
+        EXPECT_NE(solution.answers.reports[0].about, "") << step;
+        ActiveEdit::revert();
+    }
+}
+
+// A person may show where they are, once.
+TEST(Steps, AskForAMovedFileThatTheyName) {
+    for (const char *step :
+         {"perform Lavora in Altri.TB3", "set Esito = VociListaValori (\"Prova\"; \"Nomi\")"}) {
+        for (const bool isShown : {true, false}) {
+            Solution solution(std::string(R"(
+field Esito text
+value list Nomi from Nome in Altri.TB3
+layout Scheda
+  body 60
+    field Esito 10 10 200 18
+record
+script Prova
+  )") + step + R"(
+file Altri.TB3
+field Nome text
+layout Scheda
+  body 60
+record
+  Nome: Bruno
+script Lavora
+  beep
+)");
+            namespace fs = std::filesystem;
+            ASSERT_EQ(openDocuments().size(), 1u);
+            const fs::path folder = fs::path(solution.document().path()).parent_path(),
+                           moved = folder / "altrove" / "Spostato.TB3";
+            fs::create_directory(moved.parent_path());
+            fs::rename(folder / "Altri.TB3", moved);
+            solution.answers.files = {isShown ? moved.string() : "", "non chiesto"};
+            solution.run("Prova");
+            solution.run("Prova");
+            EXPECT_EQ(openDocuments().size(), isShown ? 2u : 1u) << step;
+            EXPECT_EQ(solution.answers.files.size(), 1u) << step;
+        }
+    }
+}
+
 TEST(Steps, TellWhyTheyCannotEnterAField) {
     const struct {
         const char *step;
