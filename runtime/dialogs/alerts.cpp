@@ -4,6 +4,7 @@
 #include "runtime/dialogs/items.h"
 #include "runtime/documents/action.h"
 #include "runtime/documents/fields.h"
+#include "runtime/documents/missing.h"
 
 #include <QCoreApplication>
 #include <QElapsedTimer>
@@ -234,7 +235,9 @@ FindFailed askFindFailed(int code) {
     const DialogTemplate *source = GetError(code);
     Dialog dialog(NothingFoundAlert, {source ? toText(source->items[0].text) : Text()});
     dialog.setVisible(ContinueScript, script.running);
-    dialog.setVisible(CancelFind, !script.running || script.mayStop);
+    const bool mayCancel = !script.running || script.mayStop;
+    dialog.setVisible(CancelFind, mayCancel);
+    if (!mayCancel) dialog.setCancelItem(ChangeFind);
     SysBeep();
     switch (dialog.next()) {
     case ChangeFind:
@@ -258,6 +261,7 @@ void tellUnsaved() {
 People::People() {
     typing = new Typing;
     qApp->installEventFilter(typing);
+    doesScriptHearOfFiles = doesScriptHearErrors;
     databaseServices().reportFileFailure = [](const std::string &path, int16_t) {
         if (std::exchange(isFailureTold, true)) return;
         QTimer::singleShot(0, qApp, [path] { tellFileFailure(path); });
@@ -267,6 +271,7 @@ People::People() {
 People::~People() {
     delete std::exchange(typing, nullptr);
     databaseServices().reportFileFailure = nullptr;
+    doesScriptHearOfFiles = nullptr;
 }
 
 } // namespace dialogs

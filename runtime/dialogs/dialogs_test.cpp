@@ -117,6 +117,17 @@ TEST(Dialogs, AScriptThatCapturesErrorsHearsThemInPlaceOfTheUser) {
     EXPECT_EQ(script.last, 401);
 }
 
+TEST(Dialogs, EscapeEndsAScriptThatFoundNothingOnlyWhereItMayBeStopped) {
+    ScriptErrors script;
+    script.running = true;
+    for (const bool mayStop : {true, false}) {
+        script.mayStop = mayStop;
+        User user({[] { QTest::keyClick(front(), Qt::Key_Escape); }});
+        EXPECT_EQ(askFindFailed(401), mayStop ? FindFailed::Cancel : FindFailed::Change);
+        EXPECT_EQ(std::exchange(script.ended, false), mayStop);
+    }
+}
+
 TEST(Dialogs, WhatIsAgreedToIsAskedWithItsOwnButtons) {
     People people;
     User user({[] { click(1); }, [] { QTest::keyClick(front(), Qt::Key_Escape); }, [] { click(2); },

@@ -12,6 +12,7 @@ namespace scripts {
 namespace {
 
 constexpr uint32_t SliceTicks = 9; // between two looks at the windows and at Escape
+constexpr milliseconds SoonAgain(50);
 constexpr size_t MostCalls = 5000; // a script that calls itself without end
 constexpr size_t MostLoops = 1000; // within each other: more come from damaged steps only
 
@@ -60,7 +61,7 @@ Engine::Engine() {
     m_soon.setSingleShot(true);
     m_pause.setSingleShot(true);
     connect(&m_soon, &QTimer::timeout, this, [this] { slice(); });
-    connect(&m_pause, &QTimer::timeout, this, [this] { isHeld() ? m_pause.start(50) : resume(); });
+    connect(&m_pause, &QTimer::timeout, this, [this] { timeIsUp(); });
 }
 
 // ---- Starting and ending
@@ -71,14 +72,15 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
     if (!script) return Fail::NoScript;
     if (m_calls.size() >= MostCalls) return Fail::NoMemory;
     const uint32_t waiting = how.options & Step::HaltsPaused;
-    bool wasPaused = false;
+    std::optional<milliseconds> waits;
     if (m_state == State::Paused) {
         if (waiting == Step::HaltsPaused)
             halt();
         else if (waiting == Step::ReplacesPaused)
             m_calls.pop_back();
-        else
-            wasPaused = waiting != Step::ResumesPaused;
+        else if (waiting != Step::ResumesPaused)
+            waits = m_pause.isActive() ? std::max(m_pause.remainingTimeAsDuration(), milliseconds(1))
+                                       : milliseconds(0);
     }
     if (m_state == State::Idle) {
         m_capturesErrors = false;
@@ -93,7 +95,7 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
     } else if (!m_calls.empty()) {
         // The last step of a script gives its place to the script that it starts.
         ScriptCall &caller = m_calls.back();
-        caller.wasPaused = wasPaused;
+        caller.waits = waits;
         if (m_state == State::Running && caller.next >= caller.steps->size() && !caller.closesFile)
             m_calls.pop_back();
     }
@@ -118,6 +120,7 @@ void Engine::setState(State state) {
     errors.mayStop = state == State::Idle || m_mayStop;
     if (before == State::Paused) {
         m_pause.stop();
+        m_isRefused = false;
         for (Document *document : openDocuments())
             if (DocumentWindow *window = windowOf(*document)) window->showPaused({}, {});
     }
@@ -139,10 +142,10 @@ void Engine::setState(State state) {
     adjustMenus();
 }
 
-void Engine::pause(int seconds) {
+void Engine::pause(milliseconds time) {
     if (m_state != State::Running) return;
     if (m_inStep) { // its errors are still the script's
-        m_wantedPause = seconds;
+        m_wantedPause = time;
         return;
     }
     if (current()) {
@@ -150,7 +153,7 @@ void Engine::pause(int seconds) {
         std::erase(m_putAway, shown); // the person goes on there
     }
     setState(State::Paused);
-    if (seconds > 0) m_pause.start(std::min(seconds, 86400) * 1000);
+    if (time.count() > 0) m_pause.start(std::min(time, LongestPause));
     Document *document = documentById(shown);
     DocumentWindow *window = document ? windowOf(*document) : nullptr;
     if (!window) return;
@@ -163,6 +166,21 @@ void Engine::resume() {
     if (m_state != State::Paused) return;
     if (ActiveEdit::isActive() && !ActiveEdit::leave(Leave::Stay)) return;
     setState(State::Running);
+}
+
+// What the person has typed may be refused. That is asked about once, and the script goes on when it has been
+// put right; one that captures errors hears of it instead.
+void Engine::timeIsUp() {
+    const bool isAtIt = m_isRefused && (ActiveEdit::isModified() || ActiveEdit::isContainer());
+    if (isHeld() || isAtIt) return m_pause.start(SoonAgain);
+    if (m_capturesErrors) {
+        errors.running = errors.captured = true;
+        ActiveEdit::leave(Leave::Stay);
+        return setState(State::Running);
+    }
+    resume();
+    m_isRefused = m_state == State::Paused;
+    if (m_isRefused) m_pause.start(SoonAgain);
 }
 
 void Engine::halt() {
@@ -202,7 +220,7 @@ void Engine::slice() {
     if (m_inSlice || m_state != State::Running) return;
     // A dialog that came up meanwhile has the word.
     if (isHeld()) {
-        m_soon.start(50);
+        m_soon.start(SoonAgain);
         return;
     }
     m_inSlice = true;
@@ -272,7 +290,7 @@ bool Engine::endCall() {
         halt();
         return false;
     }
-    if (std::exchange(m_calls.back().wasPaused, false)) pause();
+    if (const auto waits = std::exchange(m_calls.back().waits, {})) pause(*waits);
     return m_state == State::Running;
 }
 

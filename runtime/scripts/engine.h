@@ -6,8 +6,12 @@
 
 #include <QObject>
 #include <QTimer>
+#include <chrono>
 
 namespace scripts {
+
+using std::chrono::milliseconds;
+constexpr milliseconds LongestPause = std::chrono::hours(24);
 
 struct ScriptCall {   // a script that has not ended yet
     int document = 0; // its id
@@ -16,11 +20,11 @@ struct ScriptCall {   // a script that has not ended yet
     std::shared_ptr<const std::vector<Step>> steps;
     size_t next = 0;
     Bytes startLayout = {};
-    bool mayCall = true;            // other scripts
-    bool closesFile = false;        // at its end
-    bool staysBehind = false;       // its file: it was opened without being shown
-    bool wasPaused = false;         // and waits again when it goes on
-    std::vector<size_t> loops = {}; // where the open ones end
+    bool mayCall = true;                    // other scripts
+    bool closesFile = false;                // at its end
+    bool staysBehind = false;               // its file: it was opened without being shown
+    std::optional<milliseconds> waits = {}; // again, when the one that it has let through is over
+    std::vector<size_t> loops = {};         // where the open ones end
 };
 
 class Engine : public QObject, Observer {
@@ -42,7 +46,7 @@ public:
     bool enterLoop(const Bytes &end); // false: there are too many
     void leaveLoop();                 // or the script, outside a loop
     void leaveScript();
-    void pause(int seconds = 0); // 0: until the person goes on
+    void pause(milliseconds time = {}); // 0: until the person goes on
     void resume();
     void halt();
     void cancel(); // as the person does it while a script waits: back to the records
@@ -75,6 +79,7 @@ private:
     bool isHeld() const; // a dialog or an action has the word
     void slice();
     bool fetch(Step &step);
+    void timeIsUp();
     bool heedError();
     bool endCall();
     void worksOn(int document);
@@ -85,9 +90,10 @@ private:
     State m_state = State::Idle;
     std::vector<ScriptCall> m_calls; // the last one runs
     QTimer m_soon, m_pause;
-    std::vector<int> m_held;          // windows, by the ids of their files
-    std::vector<int> m_putAway;       // the same
-    std::optional<int> m_wantedPause; // begins when the step is over
+    std::vector<int> m_held;                   // windows, by the ids of their files
+    std::vector<int> m_putAway;                // the same
+    std::optional<milliseconds> m_wantedPause; // begins when the step is over
+    bool m_isRefused = false;                  // what the person had typed when the time was up
     Guards m_guards;
     int m_lastStep = 0;       // its code
     bool m_hasFailed = false; // that one, so that the person may want to stop

@@ -12,15 +12,20 @@ Answer<bool> isConditionTrue(StepCall &call) {
     return value && formulas::isTrue(*value);
 }
 
-// "1:30" in the formats of the field's file, or seconds.
-Answer<int> secondsInField(StepCall &call, const Bytes &key) {
+// A number of seconds, or a time: "1:30" in the formats of the field's file.
+Answer<milliseconds> timeInField(StepCall &call, const Bytes &key) {
     if (!call.window) return Failure(Fail::NotAvailable);
     const Answer<FieldValue> value = valueOfField(call, key);
     if (!value) return value.failure();
     const IntlFormats &formats = value->home ? value->home->formats() : call.document.formats();
+    if (value->type == NumberType) {
+        double seconds = 0;
+        TextToNumber(value->text.text, seconds, formats);
+        return milliseconds(int64_t(std::clamp(seconds * 1000, 0.0, double(LongestPause.count()))));
+    }
     int32_t seconds = 0;
     Intl_StrToInt(TimeType, value->text.text, formats, seconds);
-    return int(seconds);
+    return milliseconds(std::chrono::seconds(seconds));
 }
 
 } // namespace
@@ -30,7 +35,7 @@ Failure performScriptStep(StepCall &call) {
     if (running && !running->mayCall) return {};
     Document *target = &call.document;
     if (call.has(Step::HasFile)) {
-        const Answer<std::string> path = resolveFileReference(call.document, call.step.file);
+        const Answer<std::string> path = fileToOpen(call);
         if (!path) return {Fail::NoFile, {}, fileReferenceName(call.document, call.step.file)};
         const Answer<Document *> opened = openDocument(*path, {.origin = &call.document});
         if (!opened) return opened.failed() ? opened.failure() : Failure(Fail::Stopped);
@@ -53,21 +58,21 @@ Failure pauseStep(StepCall &call) {
     const int kind = in.u8();
     in.skip(1);
     const Bytes field = in.pstr(FieldWidth);
-    int seconds = in.i16() * 3600;
-    seconds += in.i16() * 60;
-    seconds += in.i16();
+    milliseconds time = std::chrono::hours(in.i16());
+    time += std::chrono::minutes(in.i16());
+    time += std::chrono::seconds(in.i16());
     Failure failure;
     if (!in.ok()) {
-        seconds = 0;
+        time = {};
         if (!call.step.parameters.empty()) failure = Fail::NoParameter;
     }
     if (in.ok() && kind == 1) {
-        const Answer<int> read = secondsInField(call, field);
+        const Answer<milliseconds> read = timeInField(call, field);
         failure = read.failure();
-        seconds = read.valueOr(0);
+        time = read.valueOr({});
     }
     // No time at all is no pause; without a time it is the person who goes on.
-    if (!in.ok() || failure || seconds > 0) call.engine.pause(std::max(0, seconds));
+    if (!in.ok() || failure || time > milliseconds()) call.engine.pause(std::max(time, milliseconds()));
     return failure;
 }
 

@@ -119,7 +119,8 @@ Failure openFile(const std::string &path, bool front = true, std::optional<bool>
     if (!documentById(id)) return Fail::Stopped;
     const bool isNew = !windowOf(**document);
     scripts::present(**document, front);
-    if (const Document *open = documentById(id); isNew && open && open->readOnly())
+    const Document *open = documentById(id);
+    if (isNew && open && open->readOnly() && !dialogs::doesScriptHearErrors())
         questions().choose(open->isReadElsewhere() ? ReadElsewhereNotice : ReadOnlyNotice, {open->title()});
     return {};
 }
