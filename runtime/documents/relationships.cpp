@@ -104,6 +104,7 @@ Answer<Document *> askForFile(Document &document, const Bytes &reference, const 
         if (hasOtherRecords(document, reference, name, path) &&
             questions().choose(OtherRecords, {shown, name}) != Use)
             continue;
+        if (documentById(id) != &document) return {};
         const Answer<Document *> file = openDocument(path, {.origin = &document});
         if (file.failed() && file.failure().code != Fail::Stopped) questions().report(file.failure());
         if (!file) continue;

@@ -95,7 +95,7 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
     } else if (!m_calls.empty()) {
         // The last step of a script gives its place to the script that it starts.
         ScriptCall &caller = m_calls.back();
-        caller.waits = waits;
+        if (waits) caller.waits = waits;
         if (m_state == State::Running && caller.next >= caller.steps->size() && !caller.closesFile)
             m_calls.pop_back();
     }
