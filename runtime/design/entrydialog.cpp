@@ -96,8 +96,10 @@ private:
         for (const Option &option : Automatic)
             m_dialog.setChecked(option.item, m_entry.definition.options & option.bit);
         std::vector<dialogs::Dialog::Choice> moments;
+        const auto type = DataType(m_entry.definition.dataType);
         for (int i = 1; i <= CountIndStrings(MomentNames); ++i)
-            moments.emplace_back(GetIndString(MomentNames, i));
+            moments.emplace_back(GetIndString(MomentNames, i), suitsMoment(type, uint8_t(i - 1)));
+        if (!suitsMoment(type, m_entry.autoEnter.kind)) m_entry.autoEnter.kind = type == TimeType;
         m_dialog.setChoices(MomentKind, moments, m_entry.autoEnter.kind + 1);
         m_dialog.setText(NextSerial, m_entry.autoEnter.nextSerial);
         m_dialog.setRange(Increment, -32767, 32767);

@@ -19,7 +19,10 @@ Reads readsOf(std::string_view code) {
         Selector = 9,
         Volatile = 48,
         EmptyTest = 52,
-        Today = 98
+        Random = 78,
+        Status = 87,
+        Today = 98,
+        External = 124 // and above
     };
     Reads reads;
     ByteReader in(code);
@@ -50,6 +53,7 @@ Reads readsOf(std::string_view code) {
             reads.newDay = true;
             break;
         default:
+            reads.outside = reads.outside || opcode == Random || opcode == Status || opcode >= External;
             break;
         }
     }
@@ -174,11 +178,11 @@ private:
             tie(field, key, Entry::SameRepetition);
         for (const CatalogKey &key : reads.aggregates)
             tie(field, key, Entry::Whole);
-        if (reads.newDay) add(lists[OfNewDays], Entry::Whole, field);
         return reads;
     }
     void readCalculation(const Bytes &field, const FieldDefinition &definition) {
         const Reads reads = readFormula(field);
+        if (reads.newDay) add(lists[OfNewDays], Entry::Whole, field);
         const bool constant = reads.values.empty() && reads.aggregates.empty();
         if (constant) {
             add(lists[OfNewRecords], Entry::Whole, field);
@@ -232,6 +236,7 @@ private:
         }
         m_ranks[field] = ++m_lastRank;
     }
+    // What was entered or looked up on one day stays as it is on the next.
     Entries follow(const Bytes &target, const Entries &direct) {
         Entries reached = direct;
         for (std::vector<Entry> work = direct; !work.empty();) {
@@ -240,6 +245,8 @@ private:
             const auto list = lists.find(next.dependent);
             if (next.kind == Entry::MatchField || next.dependent == target || list == lists.end()) continue;
             for (const Entry &entry : list->second) {
+                if (target == OfNewDays && definitionOf(entry.dependent).storageKind == FieldDefinition::Data)
+                    continue;
                 const uint8_t kind = chained(next.kind, entry.kind);
                 if (add(reached, kind, entry.dependent)) work.push_back({kind, entry.dependent});
             }

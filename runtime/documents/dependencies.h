@@ -40,6 +40,7 @@ struct Reads {
     bool emptyTest = false;                     // tells empty fields apart
     bool newDay = false;                        // works out anew every day
     std::vector<uint8_t> status;                // what it asks the status function for
+    bool outside = false;                       // asks for chance, the program, other files or plug-ins
 };
 Reads readsOf(std::string_view code);
 

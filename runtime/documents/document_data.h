@@ -54,6 +54,12 @@ struct ItemUses {
 };
 bool mendItems(FileSlot &file, ItemStore store, const ItemUses *uses, const Text &newName, int &lost);
 
+// Contents of containers, by their keys, with the number of values that name them. Absent: the file is
+// damaged.
+std::optional<std::map<Bytes, int>> usesOfContents(FileSlot &file);
+// They get as many references; what nobody uses goes. Those of layouts stay as they are.
+bool setReferences(FileSlot &file, const std::map<Bytes, int> &uses);
+
 // What is known of the field is forgotten; observers hear of it.
 void noteDefinitions(Document &document, const Bytes &field);
 

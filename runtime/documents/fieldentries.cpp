@@ -25,6 +25,11 @@ int16_t checkFieldName(Document &document, std::string_view name, const Bytes &o
     return known.empty() || known == own ? 0 : Fail::FieldNameInUse;
 }
 
+// Names of users are texts; dates and times say when a record was made (0, 1) or changed (2, 3).
+bool suitsMoment(DataType type, uint8_t kind) {
+    return (type != DateType && type != TimeType) || (kind < 4 && kind % 2 == (type == TimeType));
+}
+
 namespace {
 
 Bytes setOf(const FieldDefinition &definition) {
@@ -96,6 +101,8 @@ FieldEntry suitable(Document &document, FieldEntry entry) {
         if (definition.dataType == DateType || definition.dataType == TimeType) {
             options &= ~EntersSerial;
             if (entry.validation.strictType != definition.dataType) validation &= ~ValidType;
+            if (options & EntersMoment && !suitsMoment(DataType(definition.dataType), entry.autoEnter.kind))
+                options &= Repeating;
         }
         if (!(options & EntersFormula)) options &= ~AlwaysEvaluated;
     } else if (definition.isCalculation()) {

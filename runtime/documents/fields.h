@@ -66,6 +66,7 @@ struct AutoEnter {
     int16_t increment = 1;
     Text nextSerial = "1", data;
 };
+bool suitsMoment(DataType type, uint8_t kind); // whether a field of the type can hold it
 struct Lookup {
     uint8_t options = 0; // bits 0, 1: nearest lower, higher value; 2: else `otherwise`; 3: also empty values
     Bytes field, relationship;

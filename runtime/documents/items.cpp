@@ -371,6 +371,20 @@ bool mendNames(FileSlot &file, ItemStore store, const std::vector<Bytes> &items,
 
 } // namespace
 
+bool setReferences(FileSlot &file, const std::map<Bytes, int> &uses) {
+    constexpr ItemStore store = ItemStore::ContainerValues;
+    for (const Bytes &key : DBKeysBelow(file, storeKey(store) + at::store::Items)) {
+        ItemHeader header;
+        if (!readHeader(file, store, key, header)) continue;
+        const int count = countOf(uses, key) + header.layoutReferences;
+        if (std::exchange(header.references, count) == count) continue;
+        if (!(count > 0 ? bool(DBPutRecord(file, itemKey(store, key) + at::item::Header, header))
+                        : removeItem(file, store, key, header)))
+            return false;
+    }
+    return true;
+}
+
 bool mendItems(FileSlot &file, ItemStore store, const ItemUses *uses, const Text &newName, int &lost) {
     const Bytes root = storeKey(store), checksums = root + at::store::ByChecksum;
     std::vector<Bytes> keys, kept;

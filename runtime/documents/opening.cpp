@@ -37,7 +37,9 @@ Failure writeNewFile(DocumentData &data) {
     data.formats = SystemFormats();
     data.formats.fileCopy = true;
     data.names = SystemNames();
-    if (!writeStructure(data.file, data.formats, data.names)) return engineFailure(titleOf(data.path));
+    if (!writeStructure(data.file, data.formats, data.names) ||
+        !DBPutWordValue(data.file, at::Level, CalculationsComplete))
+        return engineFailure(titleOf(data.path));
     return action.commit();
 }
 
@@ -180,6 +182,17 @@ Failure listRecords(FileSlot &file, int &count) {
     return failureUnless(DBPutPtr(file, at::AllRecords, list) && DBPutMany(list, std::move(records)));
 }
 
+// Older versions counted too few references to pictures, and made other lists of what follows from what.
+Failure followVersion(Document &document) {
+    FileSlot file = document.write();
+    if (DBKeyExists(file, at::Level)) return {};
+    if (Failure failure = rebuildDependencies(document)) return failure;
+    const std::optional<std::map<Bytes, int>> uses = usesOfContents(file);
+    if (!uses) return {}; // it opens as far as it can be read
+    const bool written = setReferences(file, *uses) && DBPutWordValue(file, at::Level, ContentsCounted);
+    return written ? Failure() : engineFailure(document.title());
+}
+
 // What an open file has that can be written: it shows that it is open, and is complete.
 Failure beginWriting(Document &document) {
     DocumentData &data = OpenFiles::data(document);
@@ -195,6 +208,7 @@ Failure beginWriting(Document &document) {
     if (list.failed()) return engineFailure(document.title());
     if (Failure failure = list ? Failure() : listRecords(file, data.recordCount)) return failure;
     if (Failure failure = completeFieldCatalogue(document)) return failure;
+    if (Failure failure = followVersion(document)) return failure;
     if (!DBKeyExists(file, at::Dependencies))
         if (Failure failure = rebuildDependencies(document)) return failure;
     return action.commit();

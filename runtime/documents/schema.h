@@ -12,6 +12,13 @@
 #include <vector>
 
 namespace documents {
+
+// What was made right in files of older versions, see at::Level. None: not even the first.
+enum DataLevel : uint16_t {
+    ContentsCounted = 1,      // every use of a picture is among its references
+    CalculationsComplete = 2, // also of records in which nothing was entered that they read
+};
+
 namespace at {
 
 inline const Bytes LastKey = Key({SerialCounter}), // in any tree: the serial key given out last
@@ -28,8 +35,9 @@ inline const Bytes Information = Key({FileInformation}), LastLayout = Key({FileI
                    PluginPages = Key({FileInformation, 25, 1}), PluginOptions = Key({FileInformation, 25, 5}),
                    PluginOrder = Key({FileInformation, 25, 10}), LastRecord = Key({FileInformation, 25, 20}),
                    LastPdf = Key({FileInformation, 25, 71}), ConvertedFrom = Key({FileInformation, 78}),
-                   Unfinished = Key({FileInformation, 249}), ViewLeftBy = Key({FileInformation, 250}),
-                   Use = Key({FileInformation, 252}), Today = Key({FileInformation, 253});
+                   Level = Key({FileInformation, 248}), Unfinished = Key({FileInformation, 249}),
+                   ViewLeftBy = Key({FileInformation, 250}), Use = Key({FileInformation, 252}),
+                   Today = Key({FileInformation, 253});
 
 // Fields, by their keys
 inline const Bytes FieldTree = Key({FieldCatalogue}), FieldsByName = Key({FieldCatalogue, 1}),

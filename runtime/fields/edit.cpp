@@ -335,8 +335,10 @@ bool storeTyped(bool endsUndo) {
     const Unhooked unhooked;
     RecordCursor record = e.record();
     const bool begins = isNewRow(record);
-    const int16_t code = storeAsking(e.record(), [&](const Check &check) {
+    const bool again = getValue(record, e.field).valueOr({}).text.text == typed.text.text;
+    const int16_t code = storeAsking(e.record(), [&](Check check) {
         record = e.record();
+        check.again = again;
         return storeInEdit(record, e.field, typed, check);
     });
     if (code > Fail::Stopped) {

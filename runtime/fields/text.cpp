@@ -224,6 +224,12 @@ bool ActiveEdit::canUndo() {
            edit().undo.last != Undo::Nothing;
 }
 
+static bool isAsStored() {
+    const FieldValue typed = edit().value();
+    const Unhooked unhooked;
+    return getValue(edit().record(), edit().field).valueOr({}).text == typed.text;
+}
+
 void ActiveEdit::undo() {
     Edit &e = edit();
     if (!canUndo()) return;
@@ -247,6 +253,7 @@ void ActiveEdit::undo() {
     e.undo.clicked = true;
     const bool again = !e.undo.done;
     changed();
+    if (e.kind == Edit::Typed) e.modified = !isAsStored();
     e.undo.done = again;
 }
 

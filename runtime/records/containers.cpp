@@ -18,10 +18,13 @@ bool isContent(const Document &, const FieldInfo *info) {
 // Calls `use` with each content of a record, as the file has it, and with its data key.
 template <class Use> Failure eachStored(Document &document, const Bytes &record, Use use) {
     const Definitions &definitions = stateOf(document).definitions();
+    const uint32_t failures = engine::failures();
     FileSlot slot = document.write();
     for (const Bytes &field : definitions.containers) {
-        for (int repetition = 1; repetition <= definitions.field(field)->repetitions(); ++repetition) {
-            const Bytes key = at::Records + record + MakeCatalogKey({{}, field, repetition});
+        const std::vector<Bytes> keys = valueKeys(slot, at::Records + record, field);
+        if (engine::failures() != failures) return engineFailure(document.title());
+        for (const Bytes &each : keys) {
+            const Bytes key = at::Records + record + each;
             Answer<FieldValue> value = readValue(document, slot, key, ContainerType);
             if (value.failed()) return value.failure();
             if (!value || value->isEmpty()) continue;
@@ -42,6 +45,20 @@ template <class Use> Failure eachEdited(Document &document, Edit &edit, Use use)
 }
 
 } // namespace
+
+std::vector<Bytes> valueKeys(FileSlot slot, const Bytes &place, const Bytes &field) {
+    std::vector<Bytes> keys;
+    FileSlot values;
+    if (!DBFindPtr(slot, place, values)) return keys;
+    if (DBKeyExists(values, field)) keys.push_back(field);
+    for (Bytes key; DBNextKey(values, key);) {
+        Bytes shortened = key;
+        ShortenKey(shortened);
+        if (shortened != field) break;
+        keys.push_back(key);
+    }
+    return keys;
+}
 
 // An item of the target file with one reference more.
 Answer<Bytes> ownItem(const FieldValue &value, Document &target) {

@@ -7,8 +7,6 @@
 namespace records {
 namespace {
 
-// Present once the dependencies are whole; gone as soon as a definition is written.
-
 std::vector<Bytes> setOf(Document &document, const Bytes &key) {
     std::vector<Bytes> fields;
     FileSlot slot = document.read(), set;
@@ -19,6 +17,7 @@ std::vector<Bytes> setOf(Document &document, const Bytes &key) {
     return fields;
 }
 
+// Present once the dependencies are whole; gone as soon as a definition is written.
 void completeDependencies(Document &document) {
     FileSlot slot = document.read();
     if (document.readOnly() || DBKeyExists(slot, at::WholeDependencies)) return;
@@ -42,6 +41,28 @@ FieldInfo infoOf(Document &document, const Bytes &field) {
         info.repeats.push_back(MakeCatalogKey({key.relationship, key.field}));
     return info;
 }
+
+class BlankRecord : public formulas::Values {
+public:
+    explicit BlankRecord(const Definitions &definitions) : m_definitions(definitions) {}
+
+    Answer<FieldValue> value(const CatalogKey &field) override {
+        const FieldInfo *info = m_definitions.field(field.field);
+        if (!info) return {};
+        return FieldValue{DataType(info->definition.dataType), {}, 0, nullptr};
+    }
+    Answer<DataType> each(const CatalogKey &field,
+                          const std::function<bool(const FieldValue &)> &use) override {
+        const Answer<FieldValue> empty = value(field);
+        if (!empty) return {};
+        use(*empty);
+        return empty->type;
+    }
+    Answer<FieldValue> summary(const CatalogKey &, const CatalogKey &) override { return {}; }
+
+private:
+    const Definitions &m_definitions;
+};
 
 } // namespace
 
@@ -69,10 +90,10 @@ Definitions::Definitions(Document &document) {
     for (const Bytes &key : fieldsInOrder(document)) {
         FieldInfo &info = fields[key] = infoOf(document, key);
         info.dependents = dependents(key, false);
-        if (info.definition.dataType == ContainerType && info.is(FieldDefinition::Data))
+        if (info.definition.dataType == ContainerType && !info.is(FieldDefinition::Global))
             containers.push_back(key);
     }
-    created = dependents(OfNewRecords, true);
+    created = copied = dependents(OfNewRecords, true);
     modified = dependents(OfChangedRecords, true);
     newDay = dependents(OfNewDays, false);
     checkedAtCommit = setOf(document, at::CheckedAtCommit);
@@ -89,6 +110,38 @@ Definitions::Definitions(Document &document) {
             follows->second.readsOthers |= info.readsOthers || info.is(FieldDefinition::Summary);
         }
     }
+    addBlankResults(document);
+}
+
+// New records have the calculations that tell something of empty fields, and what follows from these. A copy
+// has them already.
+void Definitions::addBlankResults(Document &document) {
+    std::unordered_map<Bytes, int> order; // of evaluation; values that the program enters come first
+    for (const DependencyEntry &entry : dependencies(document, OfAll))
+        order.emplace(entry.dependent, int(order.size()) + 1);
+    const auto add = [&](const Dependent &dependent) {
+        const FieldInfo *info = field(dependent.field);
+        const bool stores =
+            info && (info->is(FieldDefinition::StoredCalculation) || info->is(FieldDefinition::Data));
+        if (stores && !std::ranges::count(created, dependent.field, &Dependent::field))
+            created.push_back(dependent);
+    };
+    BlankRecord blank(*this);
+    for (const auto &[key, info] : fields) {
+        if (!info.is(FieldDefinition::StoredCalculation)) continue;
+        const Reads reads = readsOf(info.code);
+        const bool differs = reads.newDay || reads.outside; // from time to time
+        const formulas::Wanted wanted{DataType(info.definition.dataType)};
+        if (!differs && formulas::evaluate(info.code, document, blank, wanted).valueOr({}).isEmpty())
+            continue;
+        add({key});
+        for (const Dependent &dependent : info.dependents)
+            add(dependent);
+    }
+    std::ranges::stable_sort(created, {}, [&](const Dependent &dependent) {
+        const auto at = order.find(dependent.field);
+        return at == order.end() ? 0 : at->second;
+    });
 }
 
 // A calculation that repeats reads a field that does not in each of its repetitions: `source`, or what

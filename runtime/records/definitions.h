@@ -42,10 +42,11 @@ struct Definitions {
 
     std::unordered_map<Bytes, FieldInfo> fields;
     std::unordered_map<Bytes, Relationship> relationships;
-    std::vector<Dependent> created, modified, newDay; // what is due then
+    std::vector<Dependent> created, copied, modified, newDay; // what is due then
     std::vector<Bytes> checkedAtCommit, containers;
 
 private:
+    void addBlankResults(Document &document);
     bool followsInAll(const Bytes &source, const FieldInfo &info, const Bytes &dependent) const;
 };
 

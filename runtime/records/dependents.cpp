@@ -1,5 +1,6 @@
 #include "runtime/documents/sight.h"
 #include "runtime/records/matches.h"
+#include "runtime/records/recalculation.h"
 #include "runtime/records/serials.h"
 #include "runtime/records/state.h"
 
@@ -143,9 +144,6 @@ Entered lookUp(const Held &held) {
 
 Entered valueFor(const Held &held, bool event) {
     const int options = held.info->definition.options;
-    if (held.info->is(FieldDefinition::StoredCalculation)) {
-        return calculate(held.cursor, held.field, *held.info, held.info->code);
-    }
     if (event) {
         const Entered value = eventValue(held);
         if (value || value.failed()) return value;
@@ -161,35 +159,40 @@ Entered valueFor(const Held &held, bool event) {
     return value;
 }
 
-Failure updateOne(Held held, const Dependent &dependent, int repetition) {
+// What the program enters or looks up.
+Failure enter(Held held, const Dependent &dependent, int repetition, Lookups lookups) {
     const FieldInfo &info = *held.info;
-    if (info.is(FieldDefinition::Data) && NoAutomatic::isOn()) return {};
-    const bool stores = info.is(FieldDefinition::StoredCalculation) || info.is(FieldDefinition::Data);
-    if (!stores || held.cursor.isRequest() || !isEdited(held.cursor)) {
+    int first = repetition, last = repetition;
+    if (dependent.whole || repetition == 0) {
+        first = 1;
+        last = dependent.event ? lastRepetition(held.cursor, info, held.field.field) : info.repetitions();
+    }
+    Failure worst;
+    for (int at = first; at <= std::min(last, info.repetitions()); ++at) {
+        held.field.repetition = at;
+        if (lookups == Lookups::IntoEmpty && !isBlank(held)) continue;
+        const Failure failure = putResult(held, valueFor(held, dependent.event));
+        if (failure && !worst) worst = failure;
+    }
+    return worst;
+}
+
+// `changed`: the repetition that did, 0 all; for the calculations that follow it may become more.
+Failure updateOne(const Held &held, const Dependent &dependent, int repetition, int &changed,
+                  Lookups lookups) {
+    const FieldInfo &info = *held.info;
+    const bool isCalculation = info.is(FieldDefinition::StoredCalculation),
+               isData = info.is(FieldDefinition::Data);
+    if (isData && NoAutomatic::isOn()) return {};
+    if ((!isCalculation && !isData) || held.cursor.isRequest() || !isEdited(held.cursor)) {
         note(held.document(), Change::Field, held.cursor.record(),
              held.field); // shown anew; nothing is stored
         return {};
     }
-    int first = repetition, last = repetition;
-    if (dependent.whole || repetition == 0) {
-        first = 1;
-        last = info.is(FieldDefinition::Data) && !dependent.event
-                   ? info.repetitions()
-                   : lastRepetition(held.cursor, info, held.field.field);
-    }
     const OwnRights rights(held.document());
-    Failure worst;
-    for (int at = first; at <= std::min(last, info.repetitions()); ++at) {
-        held.field.repetition = at;
-        const Entered value = valueFor(held, dependent.event);
-        Failure failure = value.failure();
-        if (value) {
-            Answer<FieldValue> stored = ownValue(*value, held.document(), DataType(info.definition.dataType));
-            failure = stored ? putValue(held, std::move(*stored)) : stored.failure();
-        }
-        if (failure && !worst) worst = failure;
-    }
-    return worst;
+    if (isData) return enter(held, dependent, repetition, lookups);
+    int all = 0;
+    return recalculate(held, dependent.whole ? all : changed);
 }
 
 // The lookup names what is gone: the field stays as it is, as when nothing is found. Where there is a value
@@ -229,10 +232,11 @@ bool NoAutomatic::isOn() {
 Failure updateDependents(const RecordCursor &cursor, const std::vector<Dependent> &dependents, int repetition,
                          Lookups lookups) {
     Failure first;
+    int changed = repetition; // of what calculations read
     for (const Dependent &dependent : dependents) {
         const Answer<Held> held = holderOf(cursor, {{}, dependent.field});
         if (!held) continue;
-        const Failure failure = updateOne(*held, dependent, repetition);
+        const Failure failure = updateOne(*held, dependent, repetition, changed, lookups);
         const bool counts = lookups == Lookups::Needed || !isOutOfReach(*held, failure);
         if (failure && counts && !first) first = failure;
     }
@@ -370,6 +374,7 @@ Text todayText() {
 
 Failure updateForToday(Document &document) {
     if (document.readOnly()) return {};
+    completeCalculations(document);
     const Bytes key = at::Today;
     const std::vector<Dependent> dependents = stateOf(document).definitions().newDay;
     FileSlot slot = document.read();

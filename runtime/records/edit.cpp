@@ -160,7 +160,8 @@ Failure newRecord(RecordCursor &cursor, const RecordCursor *source) {
         if (Failure failure = copyValues(*source, made)) return failure;
     }
     if (!request) {
-        if (Failure failure = updateDependents(made, stateOf(*document).definitions().created))
+        const Definitions &definitions = stateOf(*document).definitions();
+        if (Failure failure = updateDependents(made, source ? definitions.copied : definitions.created))
             return failure;
     }
     cursor = made;

@@ -52,6 +52,7 @@ public:
 struct Check {
     bool options = true;           // validate at all
     std::vector<int16_t> accepted; // validation codes that were overridden
+    bool again = false;            // it is what is there already: lookups fill empty fields only
 };
 
 // Whether the user may insist on what was refused: strict fields, and some passwords, allow it not.
@@ -106,7 +107,7 @@ Failure mayBegin(const RecordCursor &row);
 Failure addRecord(RecordCursor &cursor);
 Failure duplicateRecord(RecordCursor &cursor);
 Failure deleteRecord(RecordCursor &cursor); // with the related ones that go with it
-// Once a day, when a file opens: values that depend on the date.
+// Once a day, when a file opens: calculations that depend on the date, and what older versions left out.
 Failure updateForToday(Document &document);
 
 // Deletes all of a list, asking nothing. Commits some thousands at a time, each with the related ones that go

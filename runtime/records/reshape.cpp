@@ -7,21 +7,6 @@
 namespace records {
 namespace {
 
-// The keys of a field's values, all repetitions of them.
-std::vector<Bytes> valueKeys(FileSlot slot, const Bytes &place, const Bytes &field) {
-    std::vector<Bytes> keys;
-    FileSlot values;
-    if (!DBFindPtr(slot, place, values)) return keys;
-    if (DBKeyExists(values, field)) keys.push_back(field);
-    for (Bytes key; DBNextKey(values, key);) {
-        Bytes shortened = key;
-        ShortenKey(shortened);
-        if (shortened != field) break;
-        keys.push_back(key);
-    }
-    return keys;
-}
-
 Failure clearValues(Document &document, FileSlot slot, const Bytes &place, const Reshape &change) {
     for (const Bytes &key : valueKeys(slot, place, change.field)) {
         if (change.before.dataType == ContainerType) {

@@ -170,6 +170,8 @@ Bytes placeOf(const RecordCursor &cursor);
 FileSlot slotOf(Document &document, const Bytes &place, bool write);
 std::vector<Bytes> recordsByKey(Document &document);   // all of the file, whatever order it shows
 void stopMaker(State &state, const Bytes &field = {}); // of that field's index, or of any
+// The keys of a field's values in a record's data, also those of repetitions that the field has no more.
+std::vector<Bytes> valueKeys(FileSlot slot, const Bytes &place, const Bytes &field);
 // Where a list lies.
 FileSlot listSlot(Document &document, const Bytes &list, bool write);
 // The file on the other side of a relationship that there is. Opened when it must be, but not while painting:
@@ -279,11 +281,12 @@ Answer<FieldValue> lookedUpFor(const Held &held);
 
 // What follows from a changed value, from a new record or from a changed one.
 // A lookup that cannot be done keeps nobody from typing, unless it is what was asked for.
-enum class Lookups : uint8_t { Tried, Needed };
+enum class Lookups : uint8_t { Tried, Needed, IntoEmpty };
 Failure updateDependents(const RecordCursor &cursor, const std::vector<Dependent> &dependents,
                          int repetition = 0, Lookups lookups = Lookups::Tried);
 // The same as an edit of its own, which nothing checks.
 Failure workOutAgain(RecordCursor &cursor, const std::vector<Dependent> &dependents);
+void completeCalculations(Document &document); // in files of older versions; once
 // In all records of a file; answers as forEachRecord().
 Failure workOutAgain(Document &document, const std::vector<Dependent> &dependents, Progress &progress);
 

@@ -429,7 +429,8 @@ Failure storeValue(const Held &held, const FieldValue &value, const Check &check
     if (!own) return own.failure();
     if (Failure failure = putValue(held, std::move(*own))) return failure;
     if (request) return {};
-    const Failure failure = updateDependents(held.cursor, held.info->dependents, held.field.repetition);
+    const Failure failure = updateDependents(held.cursor, held.info->dependents, held.field.repetition,
+                                             check.again ? Lookups::IntoEmpty : Lookups::Tried);
     if (failure && !isAsBefore(held, failure)) return failure;
     return check.options ? checkFormula(held, check) : Failure();
 }

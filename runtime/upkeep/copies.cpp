@@ -79,6 +79,7 @@ Failure copyCompacted(Document &document, const std::string &path) {
     if (Failure failure = createEmpty(path, copy)) return failure;
     const auto step = [&](int64_t done, int64_t) { return progress->step(done); };
     if (!DBCopyNode(source, copy, step)) return engineFailure();
+    if (!DBKeyExists(source, at::Level) && DBDelete(copy, at::Level).failed()) return engineFailure();
     WindowStateRecord window = windowState(document);
     window.flags &= ~WasMoved;
     return finish(copy, DBPutRecord(copy, at::WindowState, window) && countRecords(document, copy));

@@ -154,10 +154,12 @@ Answer<Document *> createWithFormats(const std::string &path, const IntlFormats 
     return openUnasked(path);
 }
 
-// A document counts the records that are added while it is open.
+// A document counts the records that are added while it is open. What came with these is seen to when it
+// opens next.
 Failure countRecords(const std::string &path, size_t count) {
     FileSlot file;
-    if (!DBOpenFile(file, path, false) || !DBPutLongValue(file, at::RecordCount, uint32_t(count)))
+    if (!DBOpenFile(file, path, false) || !DBPutLongValue(file, at::RecordCount, uint32_t(count)) ||
+        DBDelete(file, at::Level).failed())
         return engineFailure();
     return failureUnless(engine::flush(file.cursor) == engine::kOk);
 }
