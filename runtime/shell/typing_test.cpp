@@ -449,6 +449,60 @@ record
     EXPECT_EQ(program.value("Codice"), "P02");
 }
 
+// A corrected price outlasts a key that was pressed by mistake.
+TEST(Typing, TheSameTextLooksUpIntoEmptyFieldsOnly) {
+    Program program(R"(
+field Codice text
+field Prezzo number
+  lookup Listino::Prezzo di oggi
+field Nome text
+  lookup Listino::Descrizione
+relationship Listino
+  file Listino.TB3
+  match Codice = Articolo
+layout Scheda
+  body 200
+    field Codice 10 10 200 18
+    field Prezzo 10 40 200 18
+    field Nome 10 70 200 18
+file Listino.TB3
+field Articolo text
+field Descrizione text
+field Prezzo di oggi number
+table Articolo | Descrizione | Prezzo di oggi
+  v | Vaso | 10
+  w | Piatto | 20
+file Prova.TB3
+record
+  Codice: v
+)");
+    const struct {
+        const char *what;
+        bool undone;
+        QString typed;
+        const char *price, *name;
+    } cases[] = {{"undone", true, "w", "12", ""},
+                 {"taken back", false, "w\b", "12", "Vaso"},
+                 {"another one", false, "\bw", "20", "Piatto"}};
+    for (const auto &[what, undone, typed, price, name] : cases) {
+        SCOPED_TRACE(what);
+        program.click("Prezzo");
+        program.key(Qt::Key_A, Qt::ControlModifier);
+        program.type("12\t");
+        program.click("Nome");
+        program.key(Qt::Key_A, Qt::ControlModifier);
+        program.key(Qt::Key_Backspace);
+        program.click("Codice");
+        program.key(Qt::Key_End);
+        for (const QChar key : typed)
+            key == '\b' ? program.key(Qt::Key_Backspace) : program.type(QString(key));
+        if (undone) program.choose(Do::EditMenu, Do::Undo.item);
+        program.type("\t");
+        EXPECT_EQ(program.value("Prezzo"), price);
+        EXPECT_EQ(program.value("Nome"), name);
+    }
+}
+
 TEST(Typing, QuotesBecomeTypographicWhereTheFileWantsThem) {
     Program program("field Nome text\nrecord\n");
     for (const bool wanted : {false, true}) {
