@@ -454,7 +454,7 @@ TEST(Typing, TheSameTextLooksUpIntoEmptyFieldsOnly) {
     Program program(R"(
 field Codice text
 field Prezzo number
-  lookup Listino::Prezzo di oggi
+  lookup Listino::Valore
 field Nome text
   lookup Listino::Descrizione
 relationship Listino
@@ -468,8 +468,8 @@ layout Scheda
 file Listino.TB3
 field Articolo text
 field Descrizione text
-field Prezzo di oggi number
-table Articolo | Descrizione | Prezzo di oggi
+field Valore number
+table Articolo | Descrizione | Valore
   v | Vaso | 10
   w | Piatto | 20
 file Prova.TB3
