@@ -1,7 +1,9 @@
 // What a password leaves behind in a file: the records it found, their order, and what it asked for. Where
 // that goes through other files, it also ends when the same password comes back, but sees less of these.
+// Nobody needs what a script has left empty.
 #include "runtime/documents/document_data.h"
 #include "runtime/documents/fields.h"
+#include "runtime/documents/leftempty.h"
 #include "runtime/documents/rights.h"
 #include "runtime/documents/sight.h"
 
@@ -65,7 +67,23 @@ bool isLeftByUser(Document &document) {
            (DBGet(file, at::ViewLeftBy, leftBy) && leftBy == OpenFiles::data(document).passwordKey);
 }
 
+const Text LeftEmpty = "empty"; // beside the records of the found set: it goes when that is written anew
+
+bool isLeftEmptyIn(FileSlot lists) {
+    Text mark;
+    return DBGet(lists, at::Found, mark) && mark == LeftEmpty;
+}
+
 } // namespace
+
+Failure markLeftEmpty(Document &document) {
+    FileSlot lists = document.lists();
+    return failureUnless(DBPut(lists, at::Found, LeftEmpty));
+}
+
+bool isLeftEmpty(Document &document) {
+    return isLeftEmptyIn(document.lists());
+}
 
 void openFilesOfView(Document &document) {
     if (!isLeftByUser(document) && !seesAllFields(document)) return; // it goes anyway
@@ -87,6 +105,7 @@ Failure withdrawView(Document &document, FileSlot lists) {
         tells = tells || isShown;
     }
     if (tells) gone.insert(gone.end(), {at::Found, at::Sorted, at::LastRecord});
+    if (isLeftEmptyIn(lists)) gone.push_back(at::Found);
     if (OpenFiles::data(document).hasWrongOrder) gone.push_back(at::Sorted);
     for (const Bytes &key : gone)
         if (DBDelete(lists, key).failed()) return engineFailure(document.title());

@@ -1,5 +1,6 @@
 // Going into fields and out of them, and the records that are open meanwhile.
 #include "runtime/fields/edit.h"
+#include "runtime/fields/rows.h"
 
 #include "runtime/records/criteria.h"
 #include "runtime/records/portalrows.h"
@@ -469,6 +470,22 @@ void ActiveEdit::revert() {
         e.records.pop_back();
     }
     forget();
+}
+
+bool beginRowsAnew(FieldHost &host) {
+    Edit &e = edit();
+    if (e.host != &host) return true;
+    if (!ActiveEdit::leave(Leave::Stay)) return false;
+    if (!closeRecords(1)) {
+        enterRefused();
+        return false;
+    }
+    if (e.records.size() > 1) {
+        closeField();
+        e.records.resize(1);
+    }
+    releaseRows(host.cursor());
+    return true;
 }
 
 void ActiveEdit::revertRecord() {

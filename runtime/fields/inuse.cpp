@@ -1,14 +1,18 @@
 // Which record commands work on: the window's, or a row's of a portal.
 #include "runtime/fields/edit.h"
+#include "runtime/fields/rows.h"
+
+#include "runtime/records/portalrows.h"
 
 namespace fields {
 namespace {
 
-struct Pressed { // the row whose button does its work
+struct Pressed { // the row whose button does its work, or that a script goes on in
     FieldHost *host = nullptr;
     Bytes layout;
     int portal = -1;
     RecordCursor row;
+    bool isWhole = true;
 
     bool isStillIn(FieldHost &other) const {
         return host == &other && row.document() && row.master()->record() == other.cursor().record() &&
@@ -18,6 +22,27 @@ struct Pressed { // the row whose button does its work
 
 Answer<RecordCursor> rowOf(FieldHost &host, const RecordCursor &master, int portal, int row) {
     return RecordCursor::inPortal(master, host.layout().objects[size_t(portal)].relationship, row);
+}
+
+int enteredPortal() {
+    const Edit &e = edit();
+    return ActiveEdit::row() == 0 ? -1 : ActiveEdit::isRow() ? e.place.object : e.object().portal;
+}
+
+Pressed enteredRow() {
+    Edit &e = edit();
+    if (enteredPortal() < 0 || e.records.size() < 2 || isNewRow(e.record())) return {};
+    return {e.host, e.host->layout().key, enteredPortal(), e.record(), ActiveEdit::isRow()};
+}
+
+// Whether the value of the field in edit joins its row to the master.
+bool joinsRow() {
+    const Edit &e = edit();
+    const RecordCursor *master = e.records.empty() ? nullptr : e.records.back().cursor.master();
+    if (!master || !master->document()) return false;
+    const Answer<Relationship> through =
+        relationship(*master->document(), e.records.back().cursor.relationship());
+    return through && through->relatedField == e.field.field;
 }
 
 } // namespace
@@ -49,6 +74,16 @@ void forgetRow() {
     pressed = {};
 }
 
+std::function<void()> putRowAside() {
+    const Pressed row = pressed.host ? std::exchange(pressed, {}) : enteredRow();
+    if (!row.host) return [] {};
+    return [row] {
+        const bool isInPortal = edit().host == row.host && enteredPortal() == row.portal;
+        const bool isThere = isInPortal && edit().record().record() == row.row.record();
+        if (!isInPortal || (isThere && row.isWhole)) pressed = row;
+    };
+}
+
 InUse inUse(FieldHost &host) {
     Edit &e = edit();
     InUse used{host.cursor()};
@@ -57,12 +92,11 @@ InUse inUse(FieldHost &host) {
         used.row = pressed.row;
         used.portal = pressed.portal;
         used.number = pressed.row.number();
-        used.isWhole = true;
+        used.isWhole = pressed.isWhole;
     } else if (e.host == &host && e.records.size() > 1) {
         used.row = e.record();
         used.isWhole = e.kind == Edit::Row;
-        if (used.isWhole) used.portal = e.place.object;
-        if (e.kind != Edit::Row && e.kind != Edit::Nothing) used.portal = e.object().portal;
+        used.portal = enteredPortal();
         if (used.portal >= 0) used.number = e.place.row;
     }
     if (used.row) used.record.choose(*used.row);
@@ -72,6 +106,13 @@ InUse inUse(FieldHost &host) {
 bool beginTypedRow() {
     const bool begins = ActiveEdit::isModified() && isNewRow(edit().record());
     return !begins || ActiveEdit::leave(Leave::Stay);
+}
+
+bool storeTypedMatch() {
+    if (!ActiveEdit::isModified() || !joinsRow()) return true;
+    if (!ActiveEdit::leave(Leave::Stay)) return false;
+    inAction([] { return saveMatch(edit().record()); }); // a failure comes back when the row is left
+    return true;
 }
 
 Failure inAction(const std::function<Failure()> &change) {
@@ -99,11 +140,13 @@ Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &val
     const StyledText before = follows ? stored() : StyledText();
     const bool isShown = ActiveEdit::isInField(&host) && ActiveEdit::shownField() == field &&
                          (!used.row || used.row->record() == e.record().record());
-    RecordCursor record;
+    const bool isRow = !isGlobal && used.isRowOf(field.relationship) && isScriptRunning();
+    RecordCursor record, row = used.target();
     const Failure failure = inAction([&] {
         record = begins ? *used.row : used.record;
-        return begins ? storeInEdit(record, {{}, field.field, field.repetition}, value)
-                      : setValue(record, field, value);
+        if (begins) return storeInEdit(record, {{}, field.field, field.repetition}, value);
+        const Failure refused = setValue(record, field, value);
+        return refused || !isRow ? refused : saveMatch(row);
     });
     if (failure) return failure;
     if (begins)

@@ -188,6 +188,7 @@ void addCommandRoutines(TBRoutines &all) {
     all.PerformScriptNow = [](TBDocument number, const char *name) {
         Document *document = documentById(number);
         if (!document || ReadingOnly::isOn()) return int16_t(TBNotOffered);
+        if (state() == State::Running) return int16_t(TBNotOffered); // it would go on in another record
         return startScript(*document, scriptByName(*document, take(name))).code;
     };
     all.GetPluginInterfaceVersion = [](int32_t *version) {

@@ -215,7 +215,7 @@ struct TBRoutines {
     TBMissing *ResolveRelatedFile, *NewPictureBitmap, *DisposePictureBitmap, *GetPictureRectChecked,
         *PasswordEntryMatches, *ApplyPassword;
     uint8_t (*FindScriptKeyByName)(TBDocument document, const char *name); // whether there is one
-    int16_t (*PerformScriptNow)(TBDocument document, const char *name);    // soon
+    int16_t (*PerformScriptNow)(TBDocument document, const char *name);    // soon; not while one runs
     int32_t (*GetApplicationInfo)(char *folder, int32_t size);
     uint8_t (*GetDocumentInfo)(TBDocument document, TBDocumentInfo *info);
     TBDocument (*NextOpenDocument)(TBDocument document); // 0: the first one

@@ -106,6 +106,8 @@ void State::forget(Change::Kind why) {
     if (why != Change::TakenBack) {
         m_definitions.reset();
         stopMaker(*this);
+    } else {
+        ++deletions; // of what the action had added
     }
     indexed.reset();
     matches.clear();

@@ -48,7 +48,8 @@ using Records = std::shared_ptr<const Order>;
 struct KeptRows {
     Text match; // the master's value that they belong to
     Records rows;
-    Records related; // in their true order, when the rows caught up last
+    Records related;       // by key, when the rows caught up last
+    int64_t deletions = 0; // in the file, by then
 };
 
 // A record in edit: its new values, until they are written. The file keeps the old ones.
@@ -60,6 +61,7 @@ struct Edit {
     bool unfinished = false;            // marked so in the file
     int64_t action = 0;                 // in which it began: taking that back takes all of this back
     std::map<Bytes, FieldValue> values; // by data key; removed ones are empty
+    std::map<Bytes, FieldValue> before; // what the file had where saveMatch() has written
     std::map<Bytes, KeptRows> rows;     // by relationship
 
     bool beganHere() const { return Action::current() && Action::current()->id() == action; }
@@ -178,8 +180,9 @@ FileSlot listSlot(Document &document, const Bytes &list, bool write);
 // then it may be absent. One that is known to be missing is a failure: nobody can tell what it holds.
 Answer<Document *> reach(Document &document, const Bytes &relationship);
 
-// Related records of a master, by their keys.
+// Related records of a master, in the relationship's order; to know which they are, by key.
 Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relationship);
+Answer<Records> relatedByKey(const RecordCursor &master, const Bytes &relationship);
 Answer<Records> portalRecords(const RecordCursor &master, const Bytes &relationship); // kept ones, if any
 void updateKeptRows(const RecordCursor &master, const Bytes &relationship);
 

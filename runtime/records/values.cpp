@@ -132,7 +132,7 @@ void setLiveField(LiveField *field) {
     live = field;
 }
 
-Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relationship) {
+static Answer<Records> findRelated(const RecordCursor &master, const Bytes &relationship, bool inOrder) {
     constexpr size_t MostKept = 1000;
     Document *home = master.document();
     if (!home) return {};
@@ -154,7 +154,7 @@ Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relation
         state.matchesOf = state.generation;
     }
     const FieldValue match = inFile(*value, **other);
-    const bool sorts = through.options & Relationship::Sorted;
+    const bool sorts = inOrder && through.options & Relationship::Sorted;
     const Bytes name = through.relatedField + (sorts ? through.sort : Bytes()) + match.text.text;
     const int misses = Quiet::misses();
     if (const auto held = state.matches.find(name);
@@ -162,19 +162,27 @@ Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relation
         FilesRead::note(held->second.sortedBy);
         return held->second.records;
     }
-    const Answer<std::vector<Bytes>> rows = matchesOfLines(**other, through.relatedField, match);
+    Answer<std::vector<Bytes>> rows = matchesOfLines(**other, through.relatedField, match);
     if (!rows) return rows.failure();
     const auto records = std::make_shared<Order>();
-    records->records = *rows;
     const FilesRead sortedBy;
     if (const SortOrder order = relatedOrder(through.sort); sorts && !order.empty()) {
-        if (const auto inOrder = sorted(**other, *rows, order)) { // else they stay as they were made
-            records->records = *inOrder;
+        if (auto sortedRows = sorted(**other, *rows, order)) { // else they stay as they were made
+            rows = std::move(sortedRows);
             records->byKey = false;
         }
     }
+    records->records = std::move(*rows);
     if (misses == Quiet::misses()) state.matches[name] = {records, sortedBy.read()};
     return Records(records);
+}
+
+Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relationship) {
+    return findRelated(master, relationship, true);
+}
+
+Answer<Records> relatedByKey(const RecordCursor &master, const Bytes &relationship) {
+    return findRelated(master, relationship, false);
 }
 
 // A field that does not repeat has its one value wherever it is asked for; one that does is empty beyond its

@@ -2,6 +2,7 @@
 
 #include "platform/keys/keys.h"
 #include "platform/toolbox/cursors.h"
+#include "runtime/fields/rows.h"
 #include "runtime/scripts/ownsteps.h"
 
 #include <QApplication>
@@ -74,13 +75,18 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
     const uint32_t waiting = how.options & Step::HaltsPaused;
     std::optional<milliseconds> waits;
     if (m_state == State::Paused) {
-        if (waiting == Step::HaltsPaused)
+        if (waiting == Step::HaltsPaused) {
+            const auto toRow = putRowAside(); // of the button that has started this
             halt();
-        else if (waiting == Step::ReplacesPaused)
+            toRow();
+        } else if (waiting == Step::ReplacesPaused) {
             m_calls.pop_back();
-        else if (waiting != Step::ResumesPaused)
-            waits = m_pause.isActive() ? std::max(m_pause.remainingTimeAsDuration(), milliseconds(1))
-                                       : milliseconds(0);
+        } else {
+            if (waiting != Step::ResumesPaused)
+                waits = m_pause.isActive() ? std::max(m_pause.remainingTimeAsDuration(), milliseconds(1))
+                                           : milliseconds(0);
+            putAside(m_calls.back());
+        }
     }
     if (m_state == State::Idle) {
         m_capturesErrors = false;
@@ -152,6 +158,13 @@ void Engine::pause(milliseconds time) {
         shown = current()->document;
         std::erase(m_putAway, shown); // the person goes on there
     }
+    if (!m_calls.empty()) {
+        std::function<void()> &row = m_calls.back().toItsRow;
+        if (row)
+            forgetRow(); // that of another one's button
+        else
+            row = putRowAside();
+    }
     setState(State::Paused);
     if (time.count() > 0) m_pause.start(std::min(time, LongestPause));
     Document *document = documentById(shown);
@@ -165,6 +178,7 @@ void Engine::pause(milliseconds time) {
 void Engine::resume() {
     if (m_state != State::Paused) return;
     if (ActiveEdit::isActive() && !ActiveEdit::leave(Leave::Stay)) return;
+    goToItsRow();
     setState(State::Running);
 }
 
@@ -176,11 +190,34 @@ void Engine::timeIsUp() {
     if (m_capturesErrors) {
         errors.running = errors.captured = true;
         ActiveEdit::leave(Leave::Stay);
+        goToItsRow();
         return setState(State::Running);
     }
     resume();
     m_isRefused = m_state == State::Paused;
     if (m_isRefused) m_pause.start(SoonAgain);
+}
+
+void Engine::goToItsRow() {
+    if (m_calls.empty()) return;
+    if (const auto row = std::exchange(m_calls.back().toItsRow, {})) row();
+}
+
+// What the person has typed so far belongs to the corrected requests.
+void Engine::putAside(ScriptCall &waiting) {
+    waiting.guards = std::exchange(m_guards, {});
+    Document *document = documentById(waiting.document);
+    if (waiting.findsAgain && document && ActiveEdit::leave()) waiting.requests = requestsOf(*document);
+}
+
+void Engine::takeUp(ScriptCall &waiting) {
+    m_guards = *std::exchange(waiting.guards, {});
+    const std::vector<Request> requests = std::exchange(waiting.requests, {});
+    Document &document = *documentById(waiting.document);
+    if (requests.empty() || !ActiveEdit::leave()) return;
+    if (Failure failure = inAction([&] { return writeRequests(document, requests); }))
+        return questions().report(failure);
+    if (DocumentWindow *window = windowOf(document)) window->recordsChanged();
 }
 
 void Engine::halt() {
@@ -255,7 +292,6 @@ bool Engine::heedError() {
         halt();
         return false;
     }
-    if (lastError == Fail::FindAgain) again();
     const int alert = alertAfter(lastError, std::exchange(m_hasFailed, false));
     if (alert != 0 && m_mayStop && !m_capturesErrors) {
         constexpr int GoesOn = 1;
@@ -290,7 +326,11 @@ bool Engine::endCall() {
         halt();
         return false;
     }
-    if (const auto waits = std::exchange(m_calls.back().waits, {})) pause(*waits);
+    if (m_calls.back().guards) takeUp(m_calls.back());
+    if (const auto waits = std::exchange(m_calls.back().waits, {}))
+        pause(*waits);
+    else
+        goToItsRow();
     return m_state == State::Running;
 }
 
@@ -310,8 +350,13 @@ void Engine::run(const Step &step) {
     const Failure failure = m_guards.perform(call);
     m_lastStep = step.code;
     m_hasFailed = failure && !isPassedOver(failure);
-    // The person corrects the requests and goes on: then the step finds again.
-    if (errors.last == Fail::FindAgain) pause();
+    // The person corrects the requests and goes on: then the step finds again, whatever runs meanwhile.
+    if (!m_calls.empty()) m_calls.back().findsAgain = errors.last == Fail::FindAgain;
+    if (errors.last == Fail::FindAgain) {
+        errors.last = 0;
+        --m_calls.back().next;
+        pause();
+    }
     // The end of the records is what scripts look for.
     if (failure && failure.code != Fail::NoRecord) {
         if (!errors.captured && failure.code != Fail::Stopped) showWork();
@@ -372,10 +417,6 @@ void Engine::leaveScript() {
     if (m_calls.empty()) return;
     m_calls.back().next = m_calls.back().steps->size(); // fetch() goes back to the caller
     resume();
-}
-
-void Engine::again() {
-    if (!m_calls.empty() && m_calls.back().next > 0) --m_calls.back().next;
 }
 
 // ---- What the person sees and does meanwhile

@@ -1,6 +1,7 @@
 // Which scripts are running, one called by the other, and which step comes next. Private to this folder.
 #pragma once
 
+#include "runtime/records/finding.h"
 #include "runtime/scripts/guards.h"
 #include "runtime/scripts/scripts.h"
 
@@ -25,6 +26,11 @@ struct ScriptCall {   // a script that has not ended yet
     bool staysBehind = false;               // its file: it was opened without being shown
     std::optional<milliseconds> waits = {}; // again, when the one that it has let through is over
     std::vector<size_t> loops = {};         // where the open ones end
+    bool findsAgain = false;                // its next step, with requests that the person has corrected
+    std::function<void()> toItsRow = {};    // while it waits
+    // While another one runs that a person has started meanwhile
+    std::optional<Guards> guards = {};
+    std::vector<Request> requests = {}; // the corrected ones
 };
 
 class Engine : public QObject, Observer {
@@ -50,7 +56,6 @@ public:
     void resume();
     void halt();
     void cancel(); // as the person does it while a script waits: back to the records
-    void again();  // the present step runs once more
 
     void setMayStop(bool may); // the person, by Escape
     void setCapturesErrors(bool captures);
@@ -82,6 +87,9 @@ private:
     void timeIsUp();
     bool heedError();
     bool endCall();
+    void putAside(ScriptCall &waiting);
+    void takeUp(ScriptCall &waiting);
+    void goToItsRow();
     void worksOn(int document);
     void run(const Step &step);
     void holdWindows(bool hold);

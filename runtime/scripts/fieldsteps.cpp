@@ -1,6 +1,7 @@
 // Steps that change what fields hold, and what all of them read.
 #include "platform/toolbox/bytes.h"
 #include "runtime/documents/sight.h"
+#include "runtime/fields/rows.h"
 #include "runtime/scripts/ownsteps.h"
 
 namespace scripts {
@@ -24,6 +25,11 @@ int digitsIn(const Text &text) {
     return int(text.starts_with('-') ? -number : number);
 }
 
+// Formulas read what the step before has typed.
+bool storesTypedRow() {
+    return beginTypedRow() && (!isScriptRunning() || storeTypedMatch());
+}
+
 Failure inserted(int16_t code) {
     return code;
 }
@@ -35,7 +41,7 @@ Answer<FieldValue> workOutStep(StepCall &call, DataType type, ResultFor use) {
     if (!fromParameters(call.step.parameters, formula) || formula.code.empty()) return Fail::NoParameter;
     if (use == ResultFor::Field)
         if (Failure failure = maySee(call.document, formula.code)) return failure;
-    if (!beginTypedRow()) return Fail::Stopped;
+    if (!storesTypedRow()) return Fail::Stopped;
     const ToBeStored stored(use == ResultFor::Field);
     if (call.window) return workOut(inUse(*call.window).record, formula.code, type);
     return workOut(RecordCursor(call.document, shownList(call.document)), formula.code, type);
@@ -52,7 +58,7 @@ Answer<FieldValue> valueOfField(StepCall &call, const Bytes &key) {
     if (!known) return known.failed() ? known.failure() : Failure(Fail::NoField, field);
     if (known->definition.dataType == ContainerType)
         return Failure(Fail::WrongType, field, fieldName(call.document, field));
-    if (!beginTypedRow()) return Fail::Stopped;
+    if (!storesTypedRow()) return Fail::Stopped;
     const RecordCursor record = inUse(*call.window).record;
     const Answer<FieldValue> value = getValue(record, field);
     if (!value && !value.failed())

@@ -1,5 +1,7 @@
 // Steps that go to layouts, records and fields.
 #include "platform/toolbox/bytes.h"
+#include "runtime/documents/leftempty.h"
+#include "runtime/fields/rows.h"
 #include "runtime/scripts/ownsteps.h"
 
 #include <algorithm>
@@ -30,6 +32,10 @@ Answer<int> askNumber(StepCall &call, int stored, int count) {
     return std::clamp(number, 1, count);
 }
 
+int storedNumber(const StepCall &call) {
+    return ByteReader(std::string_view(call.step.name).substr(1)).i32();
+}
+
 // Where a step leads that names a record: first, last, previous, next, or by number.
 Answer<int> targetOf(StepCall &call, int current, int count) {
     const auto end = [&]() -> Answer<int> {
@@ -51,7 +57,7 @@ Answer<int> targetOf(StepCall &call, int current, int count) {
     case Step::Next:
         return current < count ? current + 1 : end();
     case Step::ByNumber:
-        return askNumber(call, ByteReader(std::string_view(call.step.name).substr(1)).i32(), count);
+        return askNumber(call, storedNumber(call), count);
     default:
         return current;
     }
@@ -174,9 +180,9 @@ Failure goToFieldStep(StepCall &call) {
 static Answer<RecordCursor> relatedInUse(StepCall &call) {
     DocumentWindow &window = *call.window;
     if (window.mode() != windows::Browse) return Fail::NotAvailable;
-    if (!ActiveEdit::leave(Leave::Stay)) return Fail::NotAvailable; // the row may begin with what was typed
+    if (!ActiveEdit::leave(Leave::Stay)) return Fail::Stopped; // the row may begin with what was typed
     const InUse used = inUse(window);
-    if (!ActiveEdit::leave()) return Fail::NotAvailable;
+    if (!ActiveEdit::leave()) return Fail::Stopped;
     if (!used.isRowOf(call.step.name)) return RecordCursor::related(window.cursor(), call.step.name);
     // From the empty row the others can still be shown.
     const bool leads = !used.row->record().empty() || (call.has(Step::Refreshes) && used.row->count() > 0);
@@ -187,11 +193,18 @@ static bool isEdited(Document &file) {
     return ActiveEdit::isActive() && ActiveEdit::host() == windowOf(file);
 }
 
-// The other file shows no records then, unless the person has to stay in one of them.
+static Failure emptyForNow(Document &file) {
+    if (file.recordCount() == 0) return {};
+    const Failure failure = showNoRecords(file);
+    return failure ? failure : inAction([&] { return markLeftEmpty(file); });
+}
+
+// The other file shows no records then, unless the person has to stay in one of them: the script may go on to
+// change what is shown there.
 static Failure leadNowhere(StepCall &call, const Failure &why) {
     const Answer<Document *> file = relatedDocument(call.document, call.step.name);
     if (file && (!isEdited(**file) || ActiveEdit::leave()))
-        if (Failure failure = showNoRecords(**file)) return failure;
+        if (Failure failure = emptyForNow(**file)) return failure;
     return why;
 }
 
@@ -267,6 +280,16 @@ static Failure goToOnlyRow(StepCall &call) {
     return isThere ? shownAgain(call) : Fail::NotAvailable;
 }
 
+// Whoever goes to the first row or the last one means the order that there is by now. A number that a person
+// types is that of a row in sight.
+static bool beginsAnew(StepCall &call) {
+    if (call.engine.state() != State::Running) return false;
+    if (call.has(Step::InField)) return numberInField(call).valueOr(0) == 1;
+    const bool isFirst =
+        call.choice() == Step::ByNumber && call.has(Step::WithoutDialog) && storedNumber(call) == 1;
+    return isFirst || call.choice() == Step::First || call.choice() == Step::Last;
+}
+
 // To a row of the portal in use, else of the first one. The window stays on its record: what follows changes
 // or deletes the row that is in use.
 Failure goToRowStep(StepCall &call) {
@@ -288,6 +311,7 @@ Failure goToRowStep(StepCall &call) {
         }
         place = first.valueOr({});
     }
+    if (beginsAnew(call) && !beginRowsAnew(window)) return Fail::Stopped;
     const Answer<RecordCursor> related =
         RecordCursor::inPortal(window.cursor(), objects[size_t(portal)].relationship);
     const int records = related ? related->count() : 0;

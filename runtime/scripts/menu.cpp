@@ -1,4 +1,5 @@
 // Where scripts start: their menu and its keys, buttons, files that open and close.
+#include "runtime/documents/leftempty.h"
 #include "runtime/scripts/ownsteps.h"
 #include "runtime/scripts/status.h"
 
@@ -52,6 +53,21 @@ Failure chosen(CommandCall &call) {
     return startScript(document, scripts[size_t(call.item - 1)].key);
 }
 
+// A person who comes to a file that a script has left empty finds all its records.
+void showLeftRecords() {
+    const auto isSeen = [](DocumentWindow *window) {
+        return window && state() == State::Idle && isLeftEmpty(window->document());
+    };
+    if (!isSeen(frontWindow())) return;
+    startSoon(Frame::current(), [isSeen] {
+        DocumentWindow *window = frontWindow();
+        if (!isSeen(window)) return;
+        if (const Failure failure = inAction([&] { return showAllRecords(window->document()); }))
+            return questions().report(failure);
+        window->recordsChanged();
+    });
+}
+
 bool isUserFree(const CommandCall &) {
     return state() != State::Running;
 }
@@ -100,6 +116,7 @@ void install(Frame &frame) {
     addOwnSteps();
     addStatusFunctions();
     onAdjust(listScripts);
+    onAdjust(showLeftRecords);
     // Who changes the mode has done with a script that waits.
     onChoose([](Command command) {
         const bool mode = command == Do::BrowseMode || command == Do::FindMode || command == Do::PreviewMode;

@@ -41,7 +41,9 @@ std::vector<Kept> keptFor(Setting setting) {
 Failure restoreSetting(StepCall &call, Setting setting) {
     const ScriptCall *script = call.engine.state() == State::Running ? call.engine.current() : nullptr;
     if (!script || setting == Setting::None) return {};
-    if (setting == Setting::Requests && call.engine.lastError == Fail::FindAgain) return {};
+    if (setting == Setting::Requests && script->findsAgain) return {};
+    // What the person types in a request belongs to those that go.
+    if (setting == Setting::Requests && !ActiveEdit::leave()) return Fail::Stopped;
     Document &document = call.document;
     const Bytes home = at::Scripts + script->script;
     Action action;

@@ -1,0 +1,20 @@
+// The row in use, as scripts go from one to the next and wait in it.
+#pragma once
+
+#include "runtime/fields/fields.h"
+
+namespace fields {
+
+// Writes it, and puts the rows of all portals in order. The window's record stays in edit. False: the user
+// stays.
+bool beginRowsAnew(FieldHost &host);
+
+// What was typed into the field that joins it to its master counts from now on, as what is set there does.
+// False: it was refused.
+bool storeTypedMatch();
+
+// Takes it out of use, unless it is entered. What it answers brings it back, though not in place of another
+// row of its portal that is entered by then.
+std::function<void()> putRowAside();
+
+} // namespace fields

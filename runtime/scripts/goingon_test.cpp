@@ -1,0 +1,301 @@
+// A script goes on in the records that it was in, whatever it gave away and whatever a person does meanwhile.
+#include "runtime/dialogs/user_test.h"
+#include "runtime/records/sorting.h"
+#include "runtime/scripts/ownsteps.h"
+#include "runtime/scripts/test_solution.h"
+
+#include <gtest/gtest.h>
+
+namespace scripts {
+namespace {
+
+std::string indented(std::string steps) {
+    for (size_t at = 0; (at = steps.find('\n', at)) != std::string::npos; at += 3)
+        steps.replace(at, 1, "\n  ");
+    return steps;
+}
+
+// Jobs 1 to 3; their rows lie by date. Job 1 has pane, vino, sale; job 3 olio.
+std::string jobs(const std::string &steps, const std::string &more = "") {
+    return R"(
+field Numero number
+field Esito global text
+field Giri global number
+relationship Lavori
+  file Lavori.TB3
+  match Numero = Commessa
+  create related
+layout Scheda
+  body 400
+    field Numero 10 10 100 18
+    portal Lavori 10 40 600 120 rows 5 may delete
+      field Lavori::Nome 1 1 100 18
+      field Lavori::Data 110 1 50 18
+      field Lavori::Commessa 170 1 50 18
+      button "p" 230 1 20 18
+        perform Prova
+      button "x" 260 1 20 18
+        delete record without dialog
+      button "a" 290 1 20 18
+        perform Altro
+      button "h" 320 1 20 18
+        perform Altro halting paused
+    button "fuori" 10 300 20 18
+      perform Altro
+table Numero
+  1
+  2
+  3
+script Altro
+  set Lavori::Nome = Lavori::Nome & "+"
+script Togli
+  delete record without dialog
+script Prova
+  )" + indented(steps) +
+           "\n" + more + R"(
+file Lavori.TB3
+field Nome text
+field Data number
+field Commessa number
+table Nome | Data | Commessa
+  pane | 1 | 1
+  vino | 2 | 1
+  sale | 3 | 1
+  olio | 4 | 3
+)";
+}
+
+Document &rowsFile(Solution &solution) {
+    return **relatedDocument(solution.document(), relationships(solution.document())[0].key);
+}
+
+void sortByDate(Solution &solution) {
+    Relationship through = relationships(solution.document())[0];
+    through.options |= Relationship::Sorted;
+    through.sort = storedRelatedOrder(
+        {{{{}, fieldKeyByName(rowsFile(solution), "Data")}, SortField::Up, {}, false, {}}});
+    Action action;
+    ASSERT_FALSE(writeRelationship(solution.document(), through));
+    action.note({Change::Items, solution.document().id(), {}, {}});
+    ASSERT_FALSE(action.commit());
+}
+
+// All rows of the file, with the jobs they belong to.
+std::string all(Solution &solution) {
+    Document &file = rowsFile(solution);
+    RecordCursor cursor(file, AllRecords);
+    std::string rows;
+    for (bool more = cursor.goTo(1); more; more = cursor.step(1))
+        rows += getValue(cursor, {{}, fieldKeyByName(file, "Nome")})->text.text + ':' +
+                getValue(cursor, {{}, fieldKeyByName(file, "Commessa")})->text.text + ' ';
+    return rows;
+}
+
+int objectOf(DocumentWindow &window, const char *button) { // the end of its group
+    const auto &objects = window.layout().objects;
+    int end = -1;
+    for (size_t i = 0; i < objects.size(); ++i)
+        if (objects[i].data.text.text == button)
+            for (end = int(i); objects[size_t(end)].kind != LayoutObject::GroupEnd;)
+                ++end;
+    return end;
+}
+
+void press(Solution &solution, const char *button, int row = 1) {
+    EXPECT_FALSE(pressButton(solution.window(), objectOf(solution.window(), button), row)) << button;
+    runToEnd();
+}
+
+void enter(Solution &solution, const char *field, int row = 1) {
+    const Answer<CatalogKey> key = findFieldByName(solution.document(), field);
+    const std::vector<int> objects = objectsShowing(solution.window().layout(), *key);
+    ASSERT_FALSE(objects.empty()) << field;
+    EXPECT_TRUE(ActiveEdit::enter(solution.window(), {objects[0], row, 1})) << field;
+}
+
+void type(const char *text) {
+    ActiveEdit::selectAll();
+    EXPECT_EQ(ActiveEdit::insert({TextType, {text, {}, {}}}), 0);
+}
+
+const char *const EachAway =
+    "go to row first\nloop\n  set Lavori::Commessa = 3\n  go to row next or exit loop\n";
+const char *const AllAway =
+    "loop\n  set Giri = Giri + 1\n  exit loop if Conteggio (Lavori::Commessa) = 0 or Giri > 8\n"
+    "  go to row first\n  ";
+
+TEST(GoingOn, RowsGivenAwayAreLeftAlone) {
+    const std::string none = "pane:3 vino:3 sale:3 olio:3 ";
+    const struct {
+        std::string steps, rows, result;
+    } cases[] = {
+        {EachAway + std::string("delete record without dialog\nset Esito = Stato (UltimoErrore)"), none,
+         "101"},
+        {"go to row 2\nset Lavori::Commessa = 3\nset Lavori::Nome = \"vino rosso\"\nperform Togli", // by any
+                                                                                                    // of its
+                                                                                                    // scripts
+         "pane:1 vino rosso:3 sale:1 olio:3 ", ""},
+        {"go to row 2\nset Lavori::Commessa = 3\nset Lavori::Commessa = 1\ndelete record without dialog", // it is back
+         "pane:1 sale:1 olio:3 ", ""},
+        {"insert result Lavori::Commessa all = 3\ndelete record without dialog",
+         "pane:3 vino:1 sale:1 olio:3 ", ""},
+        {AllAway + std::string("set Lavori::Commessa = 3\nset Esito = Giri"), none, "4"},
+        {AllAway + std::string("insert result Lavori::Commessa all = 3\nset Esito = Giri"), none, "4"},
+        {"go to row 2\nset Lavori::Nome = \"aceto\"\nset Lavori::Commessa = 3\nset Esito = Conteggio "
+         "(Lavori::Commessa)\nrevert record\nset Esito = Esito & Conteggio (Lavori::Commessa)",
+         "pane:1 vino:1 sale:1 olio:3 ", "23"},
+        {"go to row 3\nset Lavori::Data = 0\ngo to row first\nset Lavori::Nome = \"primo\"",
+         "pane:1 vino:1 primo:1 olio:3 ", ""},
+    };
+    for (const auto &each : cases) {
+        Solution solution(jobs(each.steps));
+        sortByDate(solution);
+        solution.run("Prova");
+        EXPECT_TRUE(ActiveEdit::leave()) << each.steps;
+        EXPECT_EQ(all(solution), each.rows) << each.steps;
+        EXPECT_EQ(solution.value("Esito"), each.result) << each.steps;
+        EXPECT_EQ(solution.window().cursor().count(), 3) << each.steps;
+        EXPECT_TRUE(solution.answers.reports.empty()) << each.steps;
+    }
+}
+
+// The button's row is the script's, until the person works in another one of that portal.
+TEST(GoingOn, ScriptsThatWaitComeBackToTheirRow) {
+    const struct {
+        const char *what;
+        void (*meanwhile)(Solution &);
+        const char *rows;
+    } cases[] = {
+        {"another row's script", [](Solution &s) { press(s, "a", 3); }, "pane:1 vino12:1 sale+:1 olio:3 "},
+        {"another row's step", [](Solution &s) { press(s, "x", 3); }, "pane:1 vino12:1 olio:3 "},
+        {"its own row is deleted", [](Solution &s) { press(s, "x", 2); }, "pane:1 sale:1 olio:3 "},
+        {"a button of the job", [](Solution &s) { press(s, "fuori"); }, "pane+:1 vino12:1 sale:1 olio:3 "},
+        {"a button that halts", [](Solution &s) { press(s, "h", 3); }, "pane:1 vino1:1 sale+:1 olio:3 "},
+        {"the job", [](Solution &s) { enter(s, "Numero"); }, "pane:1 vino12:1 sale:1 olio:3 "},
+        {"the same row", [](Solution &s) { enter(s, "Lavori::Data", 2); }, "pane:1 vino12:1 sale:1 olio:3 "},
+        {"another row", [](Solution &s) { enter(s, "Lavori::Data", 3); }, "pane:1 vino1:1 sale2:1 olio:3 "},
+    };
+    for (const auto &each : cases) {
+        Solution solution(jobs("set Lavori::Nome = Lavori::Nome & \"1\"\npause\n"
+                               "set Lavori::Nome = Lavori::Nome & \"2\""));
+        press(solution, "p", 2);
+        ASSERT_EQ(state(), State::Paused) << each.what;
+        each.meanwhile(solution);
+        resume();
+        runToEnd();
+        EXPECT_TRUE(ActiveEdit::leave()) << each.what;
+        EXPECT_EQ(all(solution), each.rows) << each.what;
+        EXPECT_EQ(state(), State::Idle) << each.what;
+        EXPECT_FALSE(inUse(solution.window()).row) << each.what;
+    }
+}
+
+// What the person gave away goes, by a script that the person starts too.
+TEST(GoingOn, RowsThatThePersonGaveAwayAreDeleted) {
+    const struct {
+        const char *what;
+        void (*act)(Solution &);
+    } cases[] = {
+        {"its button", [](Solution &s) { press(s, "x", 2); }},
+        {"its button's script", [](Solution &s) { press(s, "p", 2); }},
+        {"a script by its key", [](Solution &s) { s.run("Togli"); }},
+    };
+    for (const auto &each : cases) {
+        Solution solution(jobs("delete record without dialog"));
+        enter(solution, "Lavori::Commessa", 2);
+        type("3");
+        enter(solution, "Lavori::Data", 2);
+        each.act(solution);
+        EXPECT_TRUE(ActiveEdit::leave()) << each.what;
+        EXPECT_EQ(all(solution), "pane:1 sale:1 olio:3 ") << each.what;
+    }
+}
+
+const char *const Orders = R"(
+field Stato text
+field Esito global text
+layout Scheda
+  body 100
+    field Stato 10 10 200 18
+table Stato
+  Vecchio
+  Nuovo
+  Vecchio
+  Sospeso
+script Pulisci
+  perform find Stato Vecchio
+  delete all records without dialog
+script Cerca
+  perform find Stato Antico
+  delete all records without dialog
+script Altro
+  browse
+  perform find Stato Nuovo
+  set Esito = Stato (ConteggioTrovati)
+)";
+
+std::string states(Solution &solution) {
+    RecordCursor cursor(solution.document(), AllRecords);
+    std::string text;
+    for (bool more = cursor.goTo(1); more; more = cursor.step(1))
+        text += getValue(cursor, *findFieldByName(solution.document(), "Stato"))->text.text + ' ';
+    return text;
+}
+
+TEST(GoingOn, AScriptsRequestsAreNotThoseBeingTyped) {
+    Solution solution(Orders);
+    CommandCall call = frontCall();
+    ASSERT_FALSE(perform(Do::FindMode, call));
+    enter(solution, "Stato");
+    type("Nuovo");
+    solution.run("Pulisci");
+    EXPECT_EQ(states(solution), "Nuovo Sospeso ");
+}
+
+// The step that found nothing finds by the corrected requests, and deletes no others.
+TEST(GoingOn, ACorrectedFindOutlastsOtherScripts) {
+    constexpr int Change = 1;
+    const dialogs::People people;
+    for (const char *other : {"", "Altro"}) {
+        Solution solution(Orders);
+        {
+            const dialogs::User user({[] { dialogs::click(Change); }});
+            solution.run("Cerca");
+        }
+        ASSERT_EQ(state(), State::Paused) << other;
+        type("Vecchio");
+        if (*other) solution.run(other);
+        EXPECT_EQ(solution.value("Esito"), *other ? "1" : "") << other;
+        ASSERT_EQ(state(), State::Paused) << other;
+        resume();
+        runToEnd();
+        EXPECT_EQ(states(solution), "Nuovo Sospeso ") << other;
+        EXPECT_EQ(state(), State::Idle) << other;
+    }
+}
+
+// Until a person comes to see it.
+TEST(GoingOn, AFileThatNothingLedToStaysEmptyForScripts) {
+    Solution solution(jobs("go to record 2\ngo to related Lavori only\nset Esito = Stato (UltimoErrore)"));
+    solution.run("Prova");
+    EXPECT_EQ(solution.value("Esito"), "101");
+    Document &rows = rowsFile(solution);
+    RecordCursor shown(rows, shownList(rows));
+    EXPECT_EQ(shown.count(), 0);
+    QTest::qWait(10);
+    EXPECT_EQ(RecordCursor(rows, shownList(rows)).count(), 0) << "nobody is there yet";
+    showDocument(rows);
+    QTest::qWait(10);
+    EXPECT_EQ(windowOf(rows)->cursor().count(), 4);
+
+    solution.run("Prova");
+    QTest::qWait(10);
+    const std::string path = rows.path();
+    ASSERT_FALSE(closeDocument(rows));
+    const Answer<Document *> again = openDocument(path);
+    ASSERT_TRUE(again);
+    EXPECT_EQ(RecordCursor(**again, shownList(**again)).count(), 4);
+}
+
+} // namespace
+} // namespace scripts
