@@ -1,5 +1,4 @@
 #include "runtime/records/indexes.h"
-#include "runtime/records/portalrows.h"
 #include "runtime/records/sorting.h"
 #include "runtime/records/state.h"
 
@@ -82,32 +81,6 @@ Failure writeBack(const RecordCursor &cursor, const Bytes &place) {
     if (Failure failure = stampEdit(cursor, place)) return failure;
     const Edit &edit = *state.edit(place);
     return writeValues(cursor, place, edit.values, edit.isNew);
-}
-
-// What the file had stays in the edit. So do contents: the file would need them twice.
-Failure writeAhead(const RecordCursor &cursor, const Bytes &place) {
-    Document &document = *cursor.document();
-    if (Failure failure = stampEdit(cursor, place)) return failure;
-    Edit &edit = *stateOf(document).edit(place);
-    undo(document,
-         [place, held = std::make_shared<Edit>(edit)](State &state) { state.edits[place] = *held; });
-    FileSlot slot = document.write();
-    std::map<Bytes, FieldValue> values, contents;
-    for (auto &[dataKey, value] : edit.values) {
-        if (value.type == ContainerType) {
-            contents[dataKey] = std::move(value);
-            continue;
-        }
-        if (!edit.before.contains(dataKey)) {
-            const Answer<FieldValue> former = readValue(document, slot, place + dataKey, value.type);
-            if (former.failed()) return former.failure();
-            edit.before[dataKey] = former.valueOr({value.type, {}, 0, &document});
-        }
-        values[dataKey] = std::move(value);
-    }
-    edit.values = std::move(contents);
-    edit.modified = edit.counts = !edit.values.empty();
-    return writeValues(cursor, place, values);
 }
 
 // ---- New records
@@ -382,6 +355,33 @@ Failure saveEdit(RecordCursor &cursor, bool filled) {
     return markUnfinished(*document, cursor.record(), unfinished);
 }
 
+// What the file had stays in the edit. So do contents: the file would need them twice.
+Failure writeAhead(const RecordCursor &cursor) {
+    Document &document = *cursor.document();
+    const Bytes place = placeOf(cursor);
+    if (Failure failure = stampEdit(cursor, place)) return failure;
+    Edit &edit = *stateOf(document).edit(place);
+    undo(document,
+         [place, held = std::make_shared<Edit>(edit)](State &state) { state.edits[place] = *held; });
+    FileSlot slot = document.write();
+    std::map<Bytes, FieldValue> values, contents;
+    for (auto &[dataKey, value] : edit.values) {
+        if (value.type == ContainerType) {
+            contents[dataKey] = std::move(value);
+            continue;
+        }
+        if (!edit.before.contains(dataKey)) {
+            const Answer<FieldValue> former = readValue(document, slot, place + dataKey, value.type);
+            if (former.failed()) return former.failure();
+            edit.before[dataKey] = former.valueOr({value.type, {}, 0, &document});
+        }
+        values[dataKey] = std::move(value);
+    }
+    edit.values = std::move(contents);
+    edit.modified = edit.counts = !edit.values.empty();
+    return writeValues(cursor, place, values);
+}
+
 Failure revertEdit(RecordCursor &cursor) {
     Document *document = cursor.document();
     if (!document) return Fail::NoRecord;
@@ -396,17 +396,6 @@ Failure revertEdit(RecordCursor &cursor) {
     dropEdit(*document, place);
     note(*document, Change::Record, cursor.record());
     return {};
-}
-
-Failure saveMatch(RecordCursor &row) {
-    Document *document = row.document(), *home = row.master() ? row.master()->document() : nullptr;
-    const Edit *edit = document ? stateOf(*document).edit(placeOf(row)) : nullptr;
-    if (!edit || !home) return {};
-    const auto &known = stateOf(*home).definitions().relationships;
-    const auto through = known.find(row.relationship());
-    if (through == known.end() || !edit->values.contains(through->second.relatedField)) return {};
-    if (edit->isNew) return saveEdit(row);
-    return checkRecord(row, {}) ? Failure() : writeAhead(row, placeOf(row));
 }
 
 Failure mayBegin(const RecordCursor &row) {

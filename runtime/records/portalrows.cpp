@@ -126,4 +126,12 @@ bool isMasters(const RecordCursor &row) {
     return isOne;
 }
 
+Failure saveMatch(RecordCursor &row) {
+    const Relationship *through = throughOf(row);
+    const Edit *edit = through ? stateOf(*row.document()).edit(placeOf(row)) : nullptr;
+    if (!edit || !edit->values.contains(through->relatedField)) return {};
+    if (edit->isNew) return saveEdit(row);
+    return checkRecord(row, {}) ? Failure() : writeAhead(row);
+}
+
 } // namespace records

@@ -203,7 +203,8 @@ static Failure emptyForNow(Document &file) {
 // change what is shown there.
 static Failure leadNowhere(StepCall &call, const Failure &why) {
     const Answer<Document *> file = relatedDocument(call.document, call.step.name);
-    if (file && (!isEdited(**file) || ActiveEdit::leave()))
+    const bool mustStay = file && isEdited(**file) && (why.code == Fail::Stopped || !ActiveEdit::leave());
+    if (file && !mustStay)
         if (Failure failure = emptyForNow(**file)) return failure;
     return why;
 }
