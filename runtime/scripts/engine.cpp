@@ -131,6 +131,7 @@ void Engine::setState(State state) {
             if (DocumentWindow *window = windowOf(*document)) window->showPaused({}, {});
     }
     if (state == State::Running) {
+        goToItsRow();
         qApp->installEventFilter(this);
         CursorPushBusy(StoppableCursor);
         schedule();
@@ -178,7 +179,6 @@ void Engine::pause(milliseconds time) {
 void Engine::resume() {
     if (m_state != State::Paused) return;
     if (ActiveEdit::isActive() && !ActiveEdit::leave(Leave::Stay)) return;
-    goToItsRow();
     setState(State::Running);
 }
 
