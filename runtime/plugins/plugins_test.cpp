@@ -93,6 +93,21 @@ TEST_F(Plugins, ReadInFunctionsAndChangeRecordsOtherwise) {
     EXPECT_NE(log().find("event 5"), std::string::npos);
 }
 
+// One that runs would go on in another record.
+TEST_F(Plugins, StartNoScriptWhileOneRuns) {
+    Solution solution(Source);
+    addPluginCommands();
+    start();
+    log();
+    ASSERT_FALSE(solution.start("Controlla"));
+    configure(0, &solution.document(), true);
+    EXPECT_EQ(log(), "script 3\n");
+    scripts::runToEnd();
+    configure(0, &solution.document(), true);
+    EXPECT_EQ(log(), "script 0\n");
+    scripts::runToEnd();
+}
+
 TEST_F(Plugins, HarmNothingWhenTheyFail) {
     does("refuse");
     start();

@@ -68,6 +68,10 @@ TB_EXPORT void TBExternCallProc(TBCallBlock *call) {
     case TBConfigure:
         use(TBDocument(call->parameter1), *call->routines);
         break;
+    case TBMenuCommand:
+        note("script " +
+             std::to_string(call->routines->PerformScriptNow(TBDocument(call->parameter1), "Controlla")));
+        break;
     default:
         break;
     }
