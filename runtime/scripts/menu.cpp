@@ -61,7 +61,7 @@ void showLeftRecords() {
     if (!isSeen(frontWindow())) return;
     startSoon(Frame::current(), [isSeen] {
         DocumentWindow *window = frontWindow();
-        if (!isSeen(window)) return;
+        if (!isSeen(window) || !ActiveEdit::leave()) return;
         if (const Failure failure = inAction([&] { return showAllRecords(window->document()); }))
             return questions().report(failure);
         window->recordsChanged();
