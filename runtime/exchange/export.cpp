@@ -33,8 +33,12 @@ public:
 
     Failure prepare() {
         if (m_request.order.fields.empty()) return Fail::NothingToExport;
-        for (const CatalogKey &field : m_request.order.groupsBy)
-            m_groupLevel = std::max(m_groupLevel, groupLevel(m_document, field));
+        for (const CatalogKey &field : m_request.order.groupsBy) {
+            const int level = groupLevel(m_document, field);
+            // Without such groups each of its summaries would be that of all records.
+            if (level == 0) return fieldFailure(Fail::WrongSortOrder, m_document, field);
+            m_groupLevel = std::max(m_groupLevel, level);
+        }
         for (const ExportField &field : m_request.order.fields)
             if (Failure failure = addColumn(field)) return failure;
         return {};

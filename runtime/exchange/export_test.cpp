@@ -189,7 +189,10 @@ TEST_F(Exporting, GroupsHaveOneRowWithTheirSummaries) {
     EXPECT_EQ(exported(document, wanted), "nord\tfeb\t31\t22\t2\n\tgen\t\t\t20\nsud\tgen\t\t9\t9\n");
     wanted.order.groupsBy = {area};
     EXPECT_EQ(exported(document, wanted), "nord\tfeb\t31\t22\t2\nsud\tgen\t\t9\t9\n");
+    ASSERT_FALSE(sortRecords(document, std::vector{sortedBy(month)}));
+    EXPECT_EQ(exported(document, wanted), "failure 404");
     ASSERT_FALSE(unsortRecords(document)); // no groups: each record has its row
+    EXPECT_EQ(exported(document, wanted), "failure 404");
     EXPECT_EQ(exported(document, request(document, path("b.txt"), "TABS", {"Zona", "Totale"})),
               "sud\t31\nnord\t31\nnord\t31\nsud\t31\nnord\t31\n");
 }
