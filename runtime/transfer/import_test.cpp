@@ -242,5 +242,22 @@ script Scelti
     EXPECT_EQ(solution.document().recordCount(), 4) << "no name is known here";
 }
 
+TEST(Import, AScriptNamesTheCharactersOfAnyType) {
+    const std::pair<const char *, const char *> cases[] = {
+        {"windows", "Citt\xE0"}, {"dos", "Citt\x85"}, {"dos", "Citt\xC3\xA0"}};
+    for (const auto &[set, bytes] : cases) {
+        Importing solution(std::string(People) + "script Prova\n  import dati.dif fields Nome characters " +
+                           set + " without dialog\n");
+        QFile file(QFileInfo(QString::fromStdString(solution.document().path())).path() + "/dati.dif");
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        file.write(QByteArray("TABLE\n0,1\n\"\"\nVECTORS\n0,1\n\"\"\nTUPLES\n0,1\n\"\"\nDATA\n0,0\n\"\"\n"
+                              "-1,0\nBOT\n1,0\n\"") +
+                   bytes + "\"\n-1,0\nEOD\n");
+        file.close();
+        solution.run("Prova");
+        EXPECT_EQ(solution.shown(), "Citt\u00e0 /") << set << " " << bytes;
+    }
+}
+
 } // namespace
 } // namespace transfer
