@@ -57,6 +57,11 @@ TEST(Locale, NumbersAsTyped) {
     }
     EXPECT_EQ(Intl_NumStrToNRec("1,234.5", american()).text, "1234.5");
     EXPECT_EQ(Intl_NumStrToNRec("No. 12", american()).text, "12");
+    IntlFormats swiss = american();
+    swiss.thousandsSeparator = '\xD5';
+    for (const char *typed : {"1'234.5", "1\xD5"
+                                         "234.5"})
+        EXPECT_EQ(Intl_NumStrToNRec(typed, swiss).status, NumberRec::Good) << typed;
     EXPECT_EQ(Intl_NumStrToNRec(Text(1000, '7'), italian).status, NumberRec::Invalid);
 }
 

@@ -6,6 +6,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QTimer>
 #include <dlfcn.h>
 
 namespace spelling {
@@ -102,6 +103,7 @@ struct DocumentSpelling { // what is known of an open file
     StoredDictionarySettings settings;
     QString trusted,
         refused; // user dictionaries: one that lies where they should or was agreed to, one that was not
+    bool isToldWithout = false; // that it has no main dictionary
 };
 
 DocumentSpelling &spellingOf(Document &document) {
@@ -176,6 +178,12 @@ StoredDictionarySettings settingsOf(Document &document) {
     return spellingOf(document).settings;
 }
 
+void tellWithoutDictionary(Document &document) {
+    if (!library() || hasMainDictionary(document)) return;
+    if (std::exchange(spellingOf(document).isToldWithout, true)) return;
+    QTimer::singleShot(0, Frame::current(), [] { questions().report(NoDictionary); });
+}
+
 void keepContext(Document &document, bool shown) {
     spellingOf(document).settings.expanded = shown;
 }
@@ -188,6 +196,7 @@ Failure writeSettings(Document &document, const StoredDictionarySettings &settin
     slot = {};
     spellingOf(document).read(document);
     const bool lacksWords = settings.alertMode != AlertOff && !hasMainDictionary(document);
+    spellingOf(document).isToldWithout = lacksWords;
     return lacksWords ? Failure(NoDictionary) : Failure();
 }
 

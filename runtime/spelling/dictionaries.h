@@ -35,6 +35,9 @@ bool useDictionaries(Document &document, bool mayAsk = true);
 // Whether the dialog shows the text around its word: as long as the file is open.
 void keepContext(Document &document, bool shown);
 
+// Once for each file, soon: a person who wants signals would wait for them in vain.
+void tellWithoutDictionary(Document &document);
+
 Failure chooseDictionaries(CommandCall &call);
 Failure editUserDictionary(CommandCall &call);
 

@@ -52,6 +52,7 @@ void followTyping(Document &document, const EditRecord &edit, Typing what) {
     // Two windows may have a text each; typing goes on in the other one.
     if (std::exchange(followed, &edit) != &edit && what == Typing::Typed) what = Typing::Moved;
     const int alert = settingsOf(document).alertMode;
+    if (alert != AlertOff && what == Typing::Typed) tellWithoutDictionary(document);
     if (alert == AlertOff || !useDictionaries(document, false)) return pending.reset();
     switch (what) {
     case Typing::Typed:
