@@ -1,6 +1,7 @@
 #include "platform/toolbox/fonts.h"
 
 #include <QFontDatabase>
+#include <map>
 #include <vector>
 
 namespace toolbox {
@@ -11,6 +12,11 @@ std::vector<QString> &names() {
     static std::vector<QString> list{QFontDatabase::systemFont(QFontDatabase::GeneralFont).family(),
                                      QStringLiteral("Liberation Sans")};
     return list;
+}
+
+std::map<int16_t, int16_t> &substitutes() {
+    static std::map<int16_t, int16_t> all;
+    return all;
 }
 
 } // namespace
@@ -26,6 +32,15 @@ int16_t fontNumber(const QString &name) {
 QString fontName(int16_t number) {
     const std::vector<QString> &list = names();
     return number >= 0 && size_t(number) < list.size() ? list[size_t(number)] : QString();
+}
+
+void substituteFont(int16_t missing, int16_t similar) {
+    if (missing != similar) substitutes()[missing] = similar;
+}
+
+int16_t drawnFont(int16_t number) {
+    const auto found = substitutes().find(number);
+    return found == substitutes().end() ? number : found->second;
 }
 
 bool isFontInstalled(int16_t number) {

@@ -14,7 +14,7 @@ namespace {
 class Measured {
 public:
     Measured(const TextStyle &style, double share) {
-        font.setFamily(fontName(style.font));
+        font.setFamily(fontName(drawnFont(style.font)));
         font.setPixelSize(std::max(1, int(std::lround(style.size * share))));
         font.setBold(style.face & Face::Bold);
         font.setItalic(style.face & Face::Italic);

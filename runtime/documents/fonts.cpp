@@ -19,7 +19,7 @@ Text plainName(Text stored) {
     return stored;
 }
 
-// The similar font that the settings name, which may be replaced itself once more.
+// The font, or the similar one that the settings name, which may be replaced itself once more.
 int16_t installedFont(QString name) {
     for (int step = 0; step < 3 && !name.isEmpty(); ++step) {
         const int16_t number = fontNumber(name);
@@ -27,6 +27,14 @@ int16_t installedFont(QString name) {
         name = Profile::varelo().text(toQString(GetString(2072)), name, QString());
     }
     return fontNumber(toQString(GetIndString(701, 1)));
+}
+
+// One that the machine lacks keeps its name, so that texts in it are stored as they were.
+int16_t fontHere(const QString &name) {
+    const int16_t installed = installedFont(name);
+    if (name.isEmpty()) return installed;
+    substituteFont(fontNumber(name), installed);
+    return fontNumber(name);
 }
 
 class Fonts : public Observer {
@@ -58,7 +66,7 @@ public:
     int16_t local(int16_t stored) {
         const auto name = names().find(stored);
         if (const auto known = m_local.find(stored); known != m_local.end()) return known->second;
-        return m_local[stored] = installedFont(name == m_names.end() ? QString() : toQString(name->second));
+        return m_local[stored] = fontHere(name == m_names.end() ? QString() : toQString(name->second));
     }
 
     void changed(const std::vector<Change> &changes) override {

@@ -60,7 +60,9 @@ template <uint8_t form> void formatDate(Styled &it, Words &) {
 
 void setFont(Styled &it, Words &words) {
     const std::string name = words.name("the font's name");
-    it.restyle([&](TextStyle &style) { style.font = fontNumber(QString::fromStdString(name)); });
+    Document &document = it.place.document;
+    it.restyle(
+        [&](TextStyle &style) { style.font = document.localFont(document.storedFontByName(toText(name))); });
 }
 void setSize(Styled &it, Words &words) {
     const int size = words.number("the size in points");
