@@ -74,6 +74,11 @@ Failure write(Document &document, const DefinitionChange &wanted, Changed &chang
         const Answer<Bytes> added = addField(document, *wanted.entry);
         if (!added) return added.failure();
         change.field = *added;
+        FileSlot from = document.read(), to = document.write();
+        const Bytes rules = at::Fields + wanted.copyOf + at::field::Access;
+        if (!wanted.copyOf.empty() && DBKeyExists(from, rules) &&
+            !DBMakeCopy(from, rules, to, at::Fields + *added + at::field::Access, true))
+            return engineFailure(document.title());
         return {};
     }
     return writeField(document, wanted.field, *wanted.entry);

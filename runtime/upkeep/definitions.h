@@ -14,6 +14,7 @@ using namespace records;
 struct DefinitionChange {
     Bytes field;                     // empty: a new one
     std::optional<FieldEntry> entry; // absent: it is deleted
+    Bytes copyOf = {};               // a new one: the same groups may see and change it
 };
 
 // All of it in one action of its own, or nothing. Answers the keys, new ones too, in the order of the
