@@ -69,8 +69,14 @@ Bytes FileChoices::relationship(int choice) const {
     return choice > 1 ? m_related[size_t(choice - 2)].key : Bytes();
 }
 
+int FileChoices::choiceOf(const Bytes &relationship) const {
+    if (relationship.empty()) return 1;
+    const auto found = std::ranges::find(m_related, relationship, &Relationship::key);
+    return found == m_related.end() ? 0 : int(found - m_related.begin()) + 2;
+}
+
 Document *FileChoices::document(int choice) const {
-    if (choice <= 1) return &m_document;
+    if (choice <= 1) return choice == 1 ? &m_document : nullptr;
     const Answer<Document *> other = relatedDocument(m_document, relationship(choice));
     if (!other)
         questions().report(other.failed() ? other.failure()

@@ -24,7 +24,8 @@ class FileChoices {
 public:
     explicit FileChoices(Document &document);
     std::vector<Dialog::Choice> names() const;
-    Bytes relationship(int choice) const; // empty: the file itself
+    Bytes relationship(int choice) const;          // empty: the file itself
+    int choiceOf(const Bytes &relationship) const; // 0: there is no such one any more
     Document *document(int choice) const; // opened if it must; null: it was not found, and that was told
 
 private:

@@ -63,7 +63,8 @@ int sizeNow() {
 
 Failure setSize(CommandCall &call) {
     if (call.item >= 1 && call.item <= int(std::size(Sizes))) return applySize(Sizes[call.item - 1]);
-    const std::optional<int> size = sizeDialog(std::max(1, sizeNow()));
+    const int now = sizeNow();
+    const std::optional<int> size = sizeDialog(now);
     if (!size) return Fail::Stopped;
     sizeTyped = *size;
     if (Menu *menu = Menus::GetMHandle(Do::SizeMenu)) {
@@ -71,7 +72,7 @@ Failure setSize(CommandCall &call) {
         menu->setItemText(Do::LastSize.item, toQString(GetIndString(Words, Other)) + QString::number(*size));
         menu->hideItem(Do::LastSize.item, false);
     }
-    return applySize(*size);
+    return *size == now ? Failure() : applySize(*size);
 }
 Failure setLastSize(CommandCall &) {
     return applySize(sizeTyped);

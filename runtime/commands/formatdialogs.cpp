@@ -49,26 +49,32 @@ Fixed fromUnit(double value) {
 
 constexpr int TextFormatDialog = 5010, FontPopup = 3, SizePopup = 4, ColourButton = 5, ParagraphButton = 6;
 constexpr int PlainBox = 7, FirstFace = 8, LastFace = 19, CasePopup = 37, Sample = 23;
-constexpr uint16_t Faces[] = {Face::Bold,          Face::Italic,          Face::Underline,
-                              Face::WordUnderline, Face::DoubleUnderline, Face::Condensed,
-                              Face::Extended,      Face::StrikeThrough,   Face::SmallCapitals,
-                              Face::Superscript,   Face::Subscript};
+constexpr uint16_t FaceOfBox[] = {Face::Bold,          Face::Italic,          Face::Underline,
+                                  Face::WordUnderline, Face::DoubleUnderline, Face::Condensed,
+                                  Face::Extended,      Face::StrikeThrough,   Face::SmallCapitals,
+                                  Face::Superscript,   Face::Subscript};
 // Boxes of which one at most is on
 constexpr std::pair<int, int> Groups[] = {{10, 12}, {13, 14}, {17, 18}};
 
 class TextDialog {
 public:
-    explicit TextDialog(const CharStyle &style)
-        : m_style(style), m_dialog(TextFormatDialog), m_fonts(installedFonts()) {
-        std::vector<Dialog::Choice> fonts, sizes;
+    TextDialog() : m_dialog(TextFormatDialog), m_fonts(installedFonts()) {
+        const int same = target().style(StyleFont | StyleFace | StyleSize | StyleColour, m_style);
+        std::vector<Dialog::Choice> fonts;
         for (const QString &font : m_fonts)
             fonts.emplace_back(toText(font));
-        const QString name = fontName(style.text.font);
-        m_dialog.setChoices(FontPopup, fonts, int(m_fonts.indexOf(name)) + 1);
+        const QString name = fontName(m_style.text.font);
+        m_font = same & StyleFont ? int(m_fonts.indexOf(name)) + 1 : 0; // one that is missing here stays too
+        m_dialog.setChoices(FontPopup, fonts, m_font);
         m_sizes.assign(std::begin(Sizes), std::end(Sizes));
-        showSizes(style.text.size);
-        m_dialog.setColours(ColourButton, toColour(style.colour));
-        showFaces(style.text.face);
+        m_size = same & StyleSize ? m_style.text.size : 0;
+        showSizes(m_size);
+        m_dialog.setColours(ColourButton, toColour(m_style.colour));
+        if (!(same & StyleColour)) m_dialog.setUndecided(ColourButton);
+        m_colour = m_dialog.choice(ColourButton);
+        const Faces faces = target().faces();
+        showFaces(faces);
+        m_faces = shownFaces();
         m_dialog.setDraw(Sample,
                          [this](Canvas &canvas, const Rect16 &box, bool) { drawSample(canvas, box); });
     }
@@ -80,20 +86,32 @@ public:
             if (item == Cancel) return item;
             if (item >= PlainBox && item <= LastFace) tick(item);
             if (item == CasePopup) m_dialog.setChecked(LastFace), tick(LastFace);
-            if (item == SizePopup && m_dialog.choice(SizePopup) == int(m_sizes.size()) + 2) {
-                const std::optional<int> size = sizeDialog(m_style.text.size);
-                showSizes(size.value_or(m_style.text.size));
-            }
+            if (item == SizePopup && m_dialog.choice(SizePopup) == int(m_sizes.size()) + 2)
+                showSizes(sizeDialog(m_chosenSize).value_or(m_chosenSize));
             read();
             if (item == Ok || item == ParagraphButton) return item;
             m_dialog.redraw(Sample);
         }
     }
-    const CharStyle &style() const { return m_style; }
+    void apply() {
+        int mask = 0;
+        if (m_dialog.choice(FontPopup) != m_font) mask |= StyleFont;
+        if (m_chosenSize != m_size) mask |= StyleSize;
+        if (m_dialog.choice(ColourButton) != m_colour) mask |= StyleColour;
+        const Faces now = shownFaces();
+        const auto without = uint16_t(m_faces.any & ~now.any);
+        CharStyle style = m_style;
+        style.text.face = uint16_t(now.all & ~m_faces.all);
+        // The letter cases are one choice of several bits.
+        if ((now.all ^ m_faces.all) & Face::TitleCase) style.text.face |= now.all & Face::TitleCase;
+        if (style.text.face) mask |= StyleFace;
+        if (mask || without) target().setStyle(mask, style, without);
+    }
 
 private:
-    void showSizes(int size) {
-        if (std::ranges::count(m_sizes, size) == 0) {
+    void showSizes(int size) { // 0: several
+        m_chosenSize = size;
+        if (size && std::ranges::count(m_sizes, size) == 0) {
             m_sizes.push_back(size);
             std::ranges::sort(m_sizes);
         }
@@ -102,38 +120,49 @@ private:
             choices.emplace_back(Text(std::to_string(each)));
         choices.emplace_back("-");
         choices.emplace_back(GetIndString(Words, OtherSize));
-        m_dialog.setChoices(SizePopup, choices, int(std::ranges::find(m_sizes, size) - m_sizes.begin()) + 1);
+        m_dialog.setChoices(SizePopup, choices,
+                            size ? int(std::ranges::find(m_sizes, size) - m_sizes.begin()) + 1 : 0);
     }
-    void showFaces(uint16_t face) {
-        for (int i = 0; i < int(std::size(Faces)); ++i)
-            m_dialog.setChecked(FirstFace + i, face & Faces[i]);
-        const int letters = (face & Face::TitleCase) >> 4;
-        m_dialog.setChecked(LastFace, letters != 0);
+    void showFaces(const Faces &faces) {
+        const auto show = [&](int item, int face) {
+            m_dialog.setChecked(item, (faces.all & face) != 0);
+            if ((faces.all & face) != (faces.any & face)) m_dialog.setUndecided(item);
+        };
+        for (int i = 0; i < int(std::size(FaceOfBox)); ++i)
+            show(FirstFace + i, FaceOfBox[i]);
+        show(LastFace, Face::TitleCase);
         m_dialog.setChoices(
             CasePopup,
             {GetIndString(Words, Capitals), GetIndString(Words, SmallLetters), GetIndString(Words, Initials)},
-            std::max(1, letters));
-        m_dialog.setChecked(PlainBox, face == Face::Plain);
+            m_dialog.isUndecided(LastFace) ? 0 : std::max(1, (faces.all & Face::TitleCase) >> 4));
+        m_dialog.setChecked(PlainBox, faces.any == Face::Plain);
+    }
+    Faces shownFaces() const {
+        Faces faces{0, 0};
+        const auto add = [&](int item, int face) {
+            if (m_dialog.checked(item)) faces.all |= uint16_t(face);
+            if (m_dialog.checked(item) || m_dialog.isUndecided(item)) faces.any |= uint16_t(face);
+        };
+        for (int i = 0; i < int(std::size(FaceOfBox)); ++i)
+            add(FirstFace + i, FaceOfBox[i]);
+        add(LastFace,
+            m_dialog.isUndecided(LastFace) ? int(Face::TitleCase) : m_dialog.choice(CasePopup) << 4);
+        return faces;
     }
     void tick(int item) {
-        if (item == PlainBox) return showFaces(Face::Plain);
+        if (item == PlainBox) return showFaces({0, 0});
         for (const auto &[first, last] : Groups)
             if (item >= first && item <= last && m_dialog.checked(item))
                 for (int other = first; other <= last; ++other)
                     if (other != item) m_dialog.setChecked(other, false);
-        bool plain = true;
-        for (int each = FirstFace; each <= LastFace; ++each)
-            plain = plain && !m_dialog.checked(each);
-        m_dialog.setChecked(PlainBox, plain);
+        if (m_dialog.checked(LastFace) && m_dialog.choice(CasePopup) == 0) m_dialog.setChoice(CasePopup, 1);
+        m_dialog.setChecked(PlainBox, shownFaces().any == Face::Plain);
     }
-    void read() {
+    void read() { // for the sample
         if (const int font = m_dialog.choice(FontPopup)) m_style.text.font = fontNumber(m_fonts[font - 1]);
         if (const int size = m_dialog.choice(SizePopup); size >= 1 && size <= int(m_sizes.size()))
-            m_style.text.size = int16_t(m_sizes[size_t(size) - 1]);
-        m_style.text.face = Face::Plain;
-        for (int i = 0; i < int(std::size(Faces)); ++i)
-            if (m_dialog.checked(FirstFace + i)) m_style.text.face |= Faces[i];
-        if (m_dialog.checked(LastFace)) m_style.text.face |= uint16_t(m_dialog.choice(CasePopup) << 4);
+            m_chosenSize = m_style.text.size = int16_t(m_sizes[size_t(size) - 1]);
+        m_style.text.face = shownFaces().all;
         if (const int colour = m_dialog.choice(ColourButton)) m_style.colour = toRgb(PaletteColourAt(colour));
     }
     void drawSample(Canvas &canvas, const Rect16 &box) {
@@ -150,10 +179,13 @@ private:
         canvas.foreColor(Black);
     }
 
-    CharStyle m_style;
+    CharStyle m_style; // the first letter's, as it would be now
     Dialog m_dialog;
     QStringList m_fonts;
     std::vector<int> m_sizes;
+    int m_font = 0, m_size = 0, m_colour = 0; // as they were; 0: they differ
+    int m_chosenSize = 0;
+    Faces m_faces;
 };
 
 // ---- Paragraphs
@@ -171,26 +203,34 @@ double widest() { // room for a line, in points
 
 class ParagraphDialog {
 public:
-    explicit ParagraphDialog(const ParaStyle &style)
-        : m_style(style), m_dialog(ParagraphFormatDialog, {unitName()}) {
-        for (const auto &[item, value] :
-             {std::pair(LeftIndent, style.leftIndent), std::pair(RightIndent, style.rightIndent),
-              std::pair(FirstLine, style.firstLine)}) {
+    ParagraphDialog() : m_dialog(ParagraphFormatDialog, {unitName()}) {
+        const int same = target().paragraph(ParaAll, m_style);
+        const auto keep = [&](int item, int mask) { // what is shown, to know what has been changed
+            if (!(same & mask)) m_dialog.setUndecided(item);
+            m_shown.push_back({item, mask, m_dialog.text(item)});
+        };
+        for (const auto &[item, value, mask] : {std::tuple(LeftIndent, m_style.leftIndent, ParaLeftIndent),
+                                                std::tuple(RightIndent, m_style.rightIndent, ParaRightIndent),
+                                                std::tuple(FirstLine, m_style.firstLine, ParaFirstLine)}) {
             m_dialog.setRealRange(item, item == FirstLine ? -unit().widest : 0, unit().widest, 2);
             m_dialog.setReal(item, toUnit(value));
+            keep(item, mask);
         }
         for (int i = 0; i < 3; ++i) {
-            const SpacingInfo info = QTEGetSpacingInfo(i, style);
+            const SpacingInfo info = QTEGetSpacingInfo(i, m_style);
             m_units[i] = std::clamp(info.unit, 0, 3);
             std::vector<Dialog::Choice> units;
             for (int unit = 0; unit < 4; ++unit)
                 units.emplace_back(GetIndString(Words, FirstUnit + unit));
             m_dialog.setChoices(UnitItems[i], units, m_units[i] + 1);
             show(i, fromFixed(info.value) / (m_units[i] == UnitLines ? 1 : PointsPerUnit[m_units[i]]));
+            keep(SpacingItems[i], 2 << i);
         }
-        const auto at = std::ranges::find(Alignments, int(style.alignment));
+        const auto at = std::ranges::find(Alignments, int(m_style.alignment));
         m_dialog.setChecked(FirstAlignment +
                             int(at == std::end(Alignments) ? 0 : at - std::begin(Alignments)));
+        if (!(same & ParaAlignment)) m_dialog.setUndecided(FirstAlignment);
+        m_alignment = m_dialog.radio(FirstAlignment, LastAlignment);
         m_dialog.selectText(SpacingItems[0]);
     }
 
@@ -200,12 +240,11 @@ public:
             const int item = m_dialog.next();
             for (int i = 0; i < 3; ++i)
                 if (item == UnitItems[i]) changeUnit(i);
-            if (item == Cancel && applied) target().undo();
-            if (item == Cancel) return item;
-            if ((item != Ok && item != TabsButton && item != ApplyParagraph) || !read()) continue;
+            const bool confirms = item == Ok || item == TabsButton || item == ApplyParagraph;
+            const int mask = confirms ? changed() : 0;
+            if (item != Cancel && (!confirms || !read(mask))) continue;
             if (applied) target().undo(); // one step, however often it is tried
-            target().setParagraph(ParaAlignment | ParaSpacing | ParaIndents, m_style);
-            applied = true;
+            applied = mask && target().setParagraph(mask, m_style) == 0;
             if (item != ApplyParagraph) return item;
         }
     }
@@ -216,25 +255,37 @@ private:
         m_dialog.setReal(SpacingItems[index], value);
     }
     void changeUnit(int index) {
-        const int unit = m_dialog.choice(UnitItems[index]) - 1;
+        const int unit = m_dialog.choice(UnitItems[index]) - 1, item = SpacingItems[index];
         if (unit < 0 || unit == m_units[index]) return;
-        const double points = m_dialog.real(SpacingItems[index]) * PointsPerUnit[m_units[index]];
+        const bool undecided = m_dialog.isUndecided(item);
+        const double points = m_dialog.real(item) * PointsPerUnit[m_units[index]];
         m_units[index] = unit;
         show(index, std::min(points / PointsPerUnit[unit], MostSpacing[unit]));
-        m_dialog.selectText(SpacingItems[index]);
+        if (undecided) m_dialog.setUndecided(item);
+        m_dialog.selectText(item);
+    }
+    int changed() const {
+        int mask = 0;
+        for (const auto &[item, its, text] : m_shown)
+            if (!m_dialog.isUndecided(item) && m_dialog.text(item) != text) mask |= its;
+        if (m_dialog.radio(FirstAlignment, LastAlignment) != m_alignment) mask |= ParaAlignment;
+        return mask;
     }
     bool refuse(int16_t code, int item) {
         questions().report({code, {}, {}});
         m_dialog.selectText(item);
         return false;
     }
-    bool read() {
+    bool read(int mask) {
         const double width = widest() / unit().points;
         const double left = m_dialog.real(LeftIndent), right = m_dialog.real(RightIndent),
                      first = m_dialog.real(FirstLine);
-        if (left > width) return refuse(LeftTooWide, LeftIndent);
-        if (right > width - left) return refuse(RightTooWide, RightIndent);
-        if (first < 0 && -first > left) return refuse(FirstLineOutside, FirstLine);
+        if (mask & ParaIndents) {
+            if (left > width) return refuse(LeftTooWide, LeftIndent);
+            if (right > width - left) return refuse(RightTooWide, RightIndent);
+            if (first < 0 && -first > left && !m_dialog.isUndecided(LeftIndent))
+                return refuse(FirstLineOutside, FirstLine);
+        }
         m_style.leftIndent = fromUnit(left);
         m_style.rightIndent = fromUnit(right);
         m_style.firstLine = fromUnit(first);
@@ -248,8 +299,14 @@ private:
         return true;
     }
 
+    struct Shown {
+        int item, mask;
+        Text text;
+    };
     ParaStyle m_style;
     Dialog m_dialog;
+    std::vector<Shown> m_shown;
+    int m_alignment = 0; // 0: they differ
     int m_units[3] = {};
 };
 
@@ -274,8 +331,7 @@ public:
         bool applied = false;
         const auto apply = [&] {
             if (applied) target().undo();
-            target().setParagraph(ParaTabs, m_style);
-            applied = true;
+            applied = m_changed && target().setParagraph(ParaTabs, m_style) == 0;
         };
         for (;;) {
             enable();
@@ -304,6 +360,7 @@ public:
                 break;
             case ClearTab:
                 QTERemoveTab(selected(), m_style);
+                m_changed = true;
                 fill(int(m_style.tabs.size()) - 1);
                 break;
             case TabList:
@@ -341,8 +398,18 @@ private:
         tab.position = fromUnit(m_dialog.real(Position));
         return tab;
     }
-    void add() { fill(QTEAddTab(typed(), m_style)); }
-    void change() { fill(QTEReplaceTab(selected(), typed(), m_style)); }
+    void add() {
+        m_changed = true;
+        fill(QTEAddTab(typed(), m_style));
+    }
+    void change() { // what is shown of a stop is less than what it is
+        const Tab &now = m_style.tabs[size_t(selected())], wanted = typed();
+        if (now.kind == wanted.kind && now.fill == wanted.fill && tabAt(wanted.position) == selected() &&
+            (now.kind != Tab::Character || now.character == wanted.character))
+            return;
+        m_changed = true;
+        fill(QTEReplaceTab(selected(), wanted, m_style));
+    }
     void fill(int select) {
         std::vector<dialogs::Row> rows;
         for (const Tab &tab : m_style.tabs)
@@ -372,8 +439,9 @@ private:
         m_dialog.enable(FillWith, placed);
     }
 
-    ParaStyle m_style;
+    ParaStyle m_style; // where paragraphs differ, the first one's
     Dialog m_dialog;
+    bool m_changed = false;
 };
 
 } // namespace
@@ -383,32 +451,28 @@ std::optional<int> sizeDialog(int size) {
     Dialog dialog(SizeDialog);
     dialog.setRange(Size, Smallest, Largest);
     dialog.setNumber(Size, size);
+    if (size == 0) dialog.setUndecided(Size);
     dialog.selectText(Size);
     for (;;) {
         const int item = dialog.next();
-        if (item == Ok) return dialog.number(Size);
+        if (item == Ok && !dialog.isUndecided(Size)) return dialog.number(Size);
         if (item != Size) return {};
     }
 }
 
 bool textDialog() {
-    CharStyle style;
-    target().style(StyleFont | StyleFace | StyleSize | StyleColour, style);
     int item = 0;
     {
-        TextDialog dialog(style);
+        TextDialog dialog;
         item = dialog.run();
-        style = dialog.style();
+        if (item == Cancel) return false;
+        dialog.apply();
     }
-    if (item == Cancel) return false;
-    target().setStyle(StyleFont | StyleFace | StyleSize | StyleColour, style);
     return item != ParagraphButton || paragraphDialog();
 }
 
 bool paragraphDialog() {
-    ParaStyle style;
-    target().paragraph(ParaAll, style);
-    const int item = ParagraphDialog(style).run();
+    const int item = ParagraphDialog().run();
     return item == TabsButton ? tabsDialog() : item == Ok;
 }
 

@@ -8,12 +8,14 @@
 #include "runtime/dialogs/modal.h"
 
 #include <QApplication>
+#include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QProgressBar>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QSignalBlocker>
 #include <QStandardItemModel>
 #include <QTabWidget>
@@ -108,8 +110,11 @@ void Dialog::setText(int item, const Text &text) {
     Item *found = d->find(item);
     if (!found) return;
     const QSignalBlocker silent(found->widget);
-    found->changed = false;
-    if (auto *line = qobject_cast<QLineEdit *>(found->widget)) return line->setText(toQString(text));
+    found->changed = found->undecided = false;
+    if (auto *line = qobject_cast<QLineEdit *>(found->widget)) {
+        line->setPlaceholderText({});
+        return line->setText(toQString(text));
+    }
     if (auto *lines = qobject_cast<QPlainTextEdit *>(found->widget))
         return lines->setPlainText(toQString(text));
     found->text = toQString(text);
@@ -221,10 +226,11 @@ void Dialog::setReal(int item, double value) {
 
 bool Dialog::checked(int item) const {
     const auto *button = d->widget<QAbstractButton>(item);
-    return button && button->isChecked();
+    return button && button->isChecked() && !isUndecided(item);
 }
 
 void Dialog::setChecked(int item, bool on) {
+    if (auto *box = d->widget<QCheckBox>(item)) return box->setCheckState(on ? Qt::Checked : Qt::Unchecked);
     if (auto *button = d->widget<QAbstractButton>(item)) button->setChecked(on);
 }
 
@@ -307,15 +313,57 @@ void Dialog::setChoice(int item, int choice) {
     if (!found) return;
     found->choice = choice;
     auto *button = d->widget<QToolButton>(item);
-    if (!button || choice < 1 || size_t(choice) > found->pictures.size()) return;
-    const QImage &picture = found->pictures[size_t(choice) - 1];
-    button->setIcon(QIcon(QPixmap::fromImage(picture)));
+    if (!button || found->pictures.empty()) return;
+    const size_t last = found->pictures.size();
+    QPixmap picture = QPixmap::fromImage(found->pictures[std::clamp<size_t>(size_t(choice), 1, last) - 1]);
+    if (choice <= 0) picture.fill(Qt::transparent);
+    button->setIcon(QIcon(picture));
     button->setIconSize(picture.size());
 }
 
 List *Dialog::list(int item) {
     const Item *found = d->find(item);
     return found ? found->list.get() : nullptr;
+}
+
+// ---- Undecided items
+
+static QList<QRadioButton *> groupOf(const QRadioButton *button) {
+    return button->parentWidget()->findChildren<QRadioButton *>(QString(), Qt::FindDirectChildrenOnly);
+}
+
+void Dialog::setUndecided(int item) {
+    Item *found = d->find(item);
+    if (!found) return;
+    if (auto *box = qobject_cast<QCheckBox *>(found->widget)) {
+        box->setCheckState(Qt::PartiallyChecked);
+    } else if (auto *button = qobject_cast<QRadioButton *>(found->widget)) {
+        for (QRadioButton *each : groupOf(button)) {
+            each->setAutoExclusive(false); // one is always on otherwise
+            each->setChecked(false);
+            each->setAutoExclusive(true);
+        }
+    } else if (auto *line = qobject_cast<QLineEdit *>(found->widget)) {
+        setText(item, {});
+        line->setPlaceholderText(QStringLiteral("–"));
+        found->undecided = true;
+    } else {
+        setChoice(item, 0);
+    }
+}
+
+bool Dialog::isUndecided(int item) const {
+    const Item *found = d->find(item);
+    if (!found) return false;
+    if (const auto *box = qobject_cast<QCheckBox *>(found->widget))
+        return box->checkState() == Qt::PartiallyChecked;
+    if (const auto *button = qobject_cast<QRadioButton *>(found->widget))
+        return std::ranges::none_of(groupOf(button), &QRadioButton::isChecked);
+    if (const auto *line = qobject_cast<QLineEdit *>(found->widget)) {
+        const bool number = found->integers || found->reals; // typed and taken out again: as it was
+        return found->undecided && line->text().isEmpty() && (number || !found->changed);
+    }
+    return choice(item) == 0;
 }
 
 // ---- Progress, pages and drawn items

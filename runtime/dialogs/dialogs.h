@@ -59,6 +59,11 @@ public:
     void setReadOnly(int item, bool readOnly);
     bool changed(int item) const; // by the user, since it was set
 
+    // A box, radio buttons, a pop-up, a palette or an edit item that stands for several things that differ:
+    // it shows no value until the user gives it one. Then checked() is false, choice() 0 and text() empty.
+    void setUndecided(int item); // of radio buttons any one
+    bool isUndecided(int item) const;
+
     // Edit items for numbers; the values read lie within the range.
     void setRange(int item, int32_t least, int32_t most);
     int32_t number(int item) const;

@@ -140,6 +140,44 @@ TEST(Dialogs, WhatIsAgreedToIsAskedWithItsOwnButtons) {
     EXPECT_EQ(askRefused(refusal), Refused::Accept);
 }
 
+TEST(Dialogs, AnUndecidedItemHasNoValueUntilItIsGivenOne) {
+    Dialog dialog(makeTemplate(R"(edit 20 8
+edit 21 8
+check 22 "Attivo"
+radio 23 "Su"
+radio 24 "Giù"
+popup 25
+palette 26
+button 1 "OK"
+button 2 "Annulla"
+)"));
+    const int all[] = {20, 21, 22, 23, 24, 25, 26};
+    dialog.setRange(20, 1, 9);
+    dialog.setNumber(20, 5);
+    dialog.setChecked(22);
+    dialog.setChecked(23);
+    dialog.setChoices(25, {"Uno", "Due"});
+    dialog.setColours(26, Black);
+    for (const int item : all)
+        EXPECT_FALSE(dialog.isUndecided(item)) << item;
+    for (const int item : all)
+        dialog.setUndecided(item);
+    for (const int item : all) {
+        EXPECT_TRUE(dialog.isUndecided(item)) << item;
+        EXPECT_FALSE(dialog.checked(item)) << item;
+    }
+    User user({[] { click(1); }, [] { QTest::keyClicks(item(20), "7"); }, [] { click(22); },
+               [] { click(24); }, [] { QTest::keyClick(item(25), Qt::Key_Down); }, [] { click(1); }});
+    EXPECT_EQ(dialog.next(), 1) << "no number is none out of its range";
+    while (dialog.next() != 1) {
+    }
+    EXPECT_EQ(dialog.number(20), 7);
+    EXPECT_TRUE(dialog.isUndecided(21));
+    EXPECT_TRUE(dialog.checked(22) && dialog.checked(24) && !dialog.checked(23));
+    EXPECT_EQ(dialog.choice(25), 1);
+    EXPECT_TRUE(dialog.isUndecided(26));
+}
+
 TEST(Dialogs, EveryKindOfItemAnswersByItsNumber) {
     Dialog dialog(makeTemplate(R"(tabs 20
 page "Uno"

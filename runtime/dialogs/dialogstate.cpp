@@ -93,6 +93,7 @@ void Dialog::State::tell(int number, int alertNumber, const std::vector<Text> &t
 bool Dialog::State::checkRange(int number) {
     const Item *item = find(number);
     if (!item || !item->widget->isEnabled() || (!item->integers && !item->reals)) return true;
+    if (item->undecided && plainText(item->widget).empty()) return true;
     const double value = valueOf(*item), most = item->most;
     if (value >= item->least && value <= (item->reals ? most + std::abs(most) * 1e-15 : most)) return true;
     for (QWidget *up = item->widget; up; up = up->parentWidget()) // it may be on another page

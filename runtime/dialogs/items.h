@@ -22,9 +22,10 @@ QString substitute(const QString &text, const std::vector<Text> &texts, bool has
 struct Item {
     DialogItem::Kind kind = DialogItem::User;
     QPointer<QWidget> widget;
-    QString text;         // with its marks
-    QChar key;            // found for a text that names none
-    bool changed = false; // by the user
+    QString text;           // with its marks
+    QChar key;              // found for a text that names none
+    bool changed = false;   // by the user
+    bool undecided = false; // until the user decides
     int maxLength = 32760;
     bool integers = false, reals = false; // has a range
     double least = 0, most = 0;

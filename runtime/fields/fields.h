@@ -163,11 +163,18 @@ public:
     // masks are those of the edit record, and come back as what is the same everywhere. Only texts have
     // formats.
     static bool canFormat();
-    static int16_t setStyle(int mask, CharStyle style);
+    static int16_t setStyle(int mask, CharStyle style, uint16_t without = 0); // faces that go
     static int16_t setParagraph(int mask, ParaStyle style);
     static int style(int mask, CharStyle &style);
     static int paragraph(int mask, ParaStyle &style);
 };
+
+// The faces of what is selected in a text.
+struct Faces {
+    uint16_t all = 0xFFFF, any = 0; // that all letters have, and that some have
+};
+Faces facesOf(const EditRecord &text);
+void takeFaces(EditRecord &text, uint16_t faces); // from whatever letters have them
 
 // What a key does in a text: see EditRecord::QTEKey. Absent: it is a command's, or nothing to a text.
 struct TextKey {

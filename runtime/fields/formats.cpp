@@ -22,11 +22,36 @@ bool ActiveEdit::canFormat() {
     return e.kind == Edit::Typed && e.writable && e.isText() && !e.host->findMode();
 }
 
-int16_t ActiveEdit::setStyle(int mask, CharStyle style) {
+Faces facesOf(const EditRecord &text) {
+    CharStyle style;
+    text.QTEContinuousStyle(StyleFace, style);
+    Faces faces{style.text.face, style.text.face};
+    const auto [from, to] = text.QTEGetSelRange();
+    if (from == to) return faces;
+    for (const StyleRun &run : text.QTECopyData(from, to).styles)
+        faces.all &= run.style.text.face, faces.any |= run.style.text.face;
+    return faces;
+}
+
+void takeFaces(EditRecord &text, uint16_t faces) {
+    const auto [from, to] = text.QTEGetSelRange();
+    const auto take = [&](uint16_t its) {
+        CharStyle style;
+        style.text.face = its & faces;
+        if (style.text.face) text.QTESetStyle(StyleFace | StyleToggle, style, false);
+    };
+    if (from == to) return take(facesOf(text).all);
+    const StyleRuns runs = text.QTECopyData(from, to).styles;
+    for (size_t i = 0; i < runs.size(); ++i) {
+        text.QTESetSelect(from + runs[i].start, i + 1 < runs.size() ? from + runs[i + 1].start : to);
+        take(runs[i].style.text.face);
+    }
+    text.QTESetSelect(from, to);
+}
+
+int16_t ActiveEdit::setStyle(int mask, CharStyle style, uint16_t without) {
     return change([&](EditRecord &text) {
-        // Faces add up: when all is new, what is not wanted goes first.
-        const int all = StyleFont | StyleFace | StyleSize | StyleColour;
-        if (mask == all) text.QTESetStyle(StyleFace, {}, false);
+        takeFaces(text, without);
         text.QTESetStyle(mask, style);
     });
 }

@@ -23,12 +23,8 @@ void askField(Document &document, Bytes &field) {
     enum { Choose = 1, Cancel = 2, Fields = 3, Repetition = 5, Files = 6 };
     CatalogKey key = SplitCatalogKey(field);
     const FileChoices files(document);
-    const std::vector<Dialog::Choice> names = files.names();
-    int file = 1;
-    for (int choice = 2; choice <= int(names.size()); ++choice)
-        if (files.relationship(choice) == key.relationship) file = choice;
     Dialog dialog(502);
-    dialog.setChoices(Files, names, file);
+    dialog.setChoices(Files, files.names(), std::max(1, files.choiceOf(key.relationship)));
     dialog.setRange(Repetition, 1, 1000);
     dialog.setNumber(Repetition, std::max(1, key.repetition));
     dialogs::List &list = *dialog.list(Fields);

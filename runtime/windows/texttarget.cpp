@@ -13,10 +13,13 @@ struct FieldTarget : TextTarget {
         return window && ActiveEdit::host() == window && ActiveEdit::isInField(window) &&
                ActiveEdit::text() && ActiveEdit::canFormat();
     }
-    int16_t setStyle(int mask, CharStyle style) override { return ActiveEdit::setStyle(mask, style); }
+    int16_t setStyle(int mask, CharStyle style, uint16_t without) override {
+        return ActiveEdit::setStyle(mask, style, without);
+    }
     int16_t setParagraph(int mask, ParaStyle style) override { return ActiveEdit::setParagraph(mask, style); }
     int style(int mask, CharStyle &style) override { return ActiveEdit::style(mask, style); }
     int paragraph(int mask, ParaStyle &style) override { return ActiveEdit::paragraph(mask, style); }
+    Faces faces() override { return canFormat() ? facesOf(*ActiveEdit::text()) : Faces{0, 0}; }
     void undo() override { ActiveEdit::undoForGood(); }
     Rect16 lines() override { return canFormat() ? ActiveEdit::text()->QTEGetViewRect() : Rect16(); }
 };
