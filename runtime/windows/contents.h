@@ -31,7 +31,8 @@ public:
     virtual QImage picture() { return {}; }      // of the page, for the clipboard
     virtual QWidget *tools() { return nullptr; } // below the book; new, for the status area to keep
 
-    virtual void leave() {}      // what is typed in it, apart from fields, is stored: something else comes
+    // What is typed in it, apart from fields, is stored: something else comes. False: the person stays.
+    virtual bool leave() { return true; }
     virtual void zoomed() {}     // what stood at the corner does so still
     virtual void changed() {}    // values, records, their order or the page setup
     virtual void idle() {}       // about twice a second; may ask

@@ -107,15 +107,16 @@ public:
 
     void follow(int origin) {
         if (m_grip != Nothing) return; // what is dragged is newer
-        m_edits = textTarget(&m_window).canFormat();
+        TextTarget &target = textTarget(&m_window);
+        const Rect16 view = target.canFormat() ? target.lines() : Rect16();
+        m_edits = !view.isEmpty(); // else it is the window's
         m_zoom = m_window.drawing().zoom;
         m_left = origin;
         m_style = {};
         if (m_edits) {
-            const Rect16 view = textTarget(&m_window).lines();
             m_left = view.left;
             m_width = view.width() / m_zoom;
-            textTarget(&m_window).paragraph(ParaAll, m_style);
+            target.paragraph(ParaAll, m_style);
         }
         update();
     }

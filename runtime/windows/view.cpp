@@ -213,7 +213,7 @@ void View::showLayouts() {
 }
 
 bool View::leave(Leave how) {
-    if (m_content) content()->leave();
+    if (m_content && !content()->leave()) return false;
     return ActiveEdit::host() != this || ActiveEdit::leave(how);
 }
 
