@@ -78,8 +78,8 @@ void choose(int index) {
 }
 
 bool canBeChosen(int index) {
-    const Text &shown = edit().choices[size_t(index)].shown;
-    return !shown.empty() && shown != "-";
+    const Choice &choice = edit().choices[size_t(index)];
+    return !choice.shown.empty() && choice.kind != Choice::Line;
 }
 
 // Through columns and rows as they are shown, round at their ends.
@@ -211,7 +211,7 @@ void openMenu() {
     for (size_t i = 0; i < e.choices.size(); ++i) {
         const Choice &choice = e.choices[i];
         const int item = int(i) + 1;
-        if (choice.shown == "-") {
+        if (choice.kind == Choice::Line) {
             menu.appendSeparator();
             continue;
         }

@@ -33,6 +33,8 @@ void fill() {
     for (const Choice &choice : e.choices) {
         dialogs::Row row;
         row.cells.push_back(choice.shown);
+        if (choice.shown == "-" && choice.kind != Choice::Line)
+            row.cells.emplace_back(); // alone it is a line
         row.italic = choice.kind != Choice::Value;
         rows.push_back(std::move(row));
     }
@@ -95,10 +97,6 @@ void chooseAndGoOn() {
     if (choose() && edit().host == host) ActiveEdit::enterNext(*host, true);
 }
 
-bool isLine(const Choice &choice) { // between the values
-    return choice.shown == "-";
-}
-
 // People know a customer's number or the name beside it. The whole value counts first, then beginnings.
 int find(const Text &typed) {
     const std::vector<Choice> &choices = edit().choices;
@@ -108,7 +106,7 @@ int find(const Text &typed) {
     int best = -1, quality = 0;
     for (size_t i = 0; i < choices.size(); ++i) {
         const auto &[value, shown, kind] = choices[i];
-        if (kind != Choice::Value || isLine(choices[i])) continue;
+        if (kind != Choice::Value) continue;
         const size_t second = shown.starts_with(value) ? value.size() + 2 : 0;
         const int now = IUMagIDString(value, typed) == 0            ? 3
                         : begins(value, 0)                          ? 2
@@ -190,7 +188,7 @@ bool listKey(const KeyPress &key) {
         const std::vector<Choice> &choices = edit().choices;
         const int last = int(choices.size()) - 1, now = list.selected(), step = by > 0 ? 1 : -1;
         int row = now < 0 ? (by > 0 ? 0 : last) : std::clamp(now + by, 0, last);
-        while (row >= 0 && row <= last && isLine(choices[size_t(row)]))
+        while (row >= 0 && row <= last && choices[size_t(row)].kind == Choice::Line)
             row += step;
         if (row >= 0 && row <= last) list.select(row);
         return true;

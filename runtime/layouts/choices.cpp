@@ -24,7 +24,7 @@ std::vector<Choice> typedChoices(const Text &values, size_t most) {
     std::vector<Choice> choices;
     Text line;
     for (size_t at = 0; choices.size() < most && GetTextLine(values, 1, at, line);)
-        choices.push_back({line, line});
+        choices.push_back({line, line, line == "-" ? Choice::Line : Choice::Value});
     return choices;
 }
 

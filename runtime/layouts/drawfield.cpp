@@ -88,7 +88,8 @@ void Painter::field(const Object &o) {
         SetDrawColor(m_canvas, ink.colour, 8);
         return m_canvas.fillRect(units(o.object.rect), ink.pattern);
     }
-    const bool enterable = m_settings.outlines && isEnterable(*o.base, o.object, m_settings.findMode);
+    const bool enterable =
+        m_settings.designed || (m_settings.outlines && isEnterable(*o.base, o.object, m_settings.findMode));
     fieldBox(o, units(o.object.rect), enterable);
     betweenRepetitions(o, enterable);
     // Where no field is found, its box tells why.
@@ -124,6 +125,12 @@ void Painter::fieldBox(const Object &o, const Rect16 &rect, bool enterable) {
         strip.left = int16_t(strip.right - toUnits(ScrollBarWidth, m_settings.zoom));
         scrollBar(strip, format.box, 0, 1);
     }
+    const auto outline = [&] {
+        m_canvas.penNormal();
+        m_canvas.foreColor(OutlineColour);
+        m_canvas.frameRect(insetRect(rect, -penWidth(2), 0)); // clear of the text
+    };
+    if (m_settings.designed && (format.borders & Box) != Box) outline();
     const bool boxed =
         setPen(format.box.penPattern, format.box.penWidth, format.box.penColour) && format.borders & Box;
     if (boxed) {
@@ -139,9 +146,7 @@ void Painter::fieldBox(const Object &o, const Rect16 &rect, bool enterable) {
         if (format.borders & RightLine)
             m_canvas.paintRect({int16_t(rect.right - w), rect.top, rect.right, rect.bottom});
     } else if (enterable) {
-        m_canvas.penNormal();
-        m_canvas.foreColor(OutlineColour);
-        m_canvas.frameRect(insetRect(rect, -penWidth(2), 0)); // clear of the text
+        outline();
     }
 }
 
@@ -286,7 +291,7 @@ std::vector<ChoicePlace> choicePlaces(const std::vector<Choice> &choices, const 
         const Text &text = choices[i].shown;
         const int width = int(std::ceil(textWidth(style, text))), v = top + (step - side) / 2,
                   beside = left + side + Gap;
-        if (!text.empty() && text != "-") {
+        if (!text.empty() && choices[i].kind != Choice::Line) {
             ChoicePlace place{int(i), toUnits(toRect16({left, v, side, side}), settings),
                               toUnits(toRect16({beside, top, width + One, step}), settings)};
             place.text.right =

@@ -183,6 +183,9 @@ StyledText Painter::mergedText(const Object &o, const CharStyle &style) {
             const FieldValue now{type, plain(SecondsToTypedText(type, at, formatsOf(document))), 0, document};
             return show(now, format, document, 1).text;
         };
+        if (m_settings.designed && document)
+            return plain(symbol.code == '<' ? "<<" + fieldName(*document, symbol.field) + ">>"
+                                            : Text(2, symbol.code));
         switch (symbol.code) {
         case '#':
             return plain(m_settings.printing ? std::to_string(m_settings.page) : "?");

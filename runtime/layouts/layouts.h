@@ -244,16 +244,18 @@ CharStyle charStyle(const TextFormat &format, Document *display, double zoom); /
 // For an edit record over a field's repetition (see fieldRect): the text stands just where it is drawn.
 EditSetup editSetup(const Layout &layout, int object, const Rect16 &rect, StyledText text, Document *display,
                     double zoom);
-StyledText withMergedNames(Document &document, const StyledText &stored); // "<<Cliente::Nome>>"
-StyledText withMergedKeys(Document &document, const StyledText &typed);   // as stored
+// "<<Cliente::Nome>>", and back as stored. A field that is not found, or whose file is not open, keeps its
+// key.
+StyledText withMergedNames(Document &document, const StyledText &stored);
+StyledText withMergedKeys(Document &document, const StyledText &typed);
 // With other fields in the places that `use` gives them to.
 StyledText withMergedFields(const StyledText &stored, const std::function<void(CatalogKey &)> &use);
 
 // What a value list offers, in its order. Absent values have codes: 100 no such file, 102 field, 3154 list,
 // 3153 no index; painting (see records::Quiet) opens no file and makes no index.
 struct Choice {
-    enum Kind { Value, Other, Edit };
-    Text value, shown; // beside the value that of a second field
+    enum Kind { Value, Other, Edit, Line }; // between values, of typed lists only
+    Text value, shown;                      // beside the value that of a second field
     Kind kind = Value;
 };
 Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &valueList, uint16_t fieldOptions = 0,
@@ -272,6 +274,7 @@ struct DrawSettings {
     bool findMode = false;
     bool outlines = false;     // show where something can be typed
     bool objectFrames = false; // around embedded objects
+    bool designed = false;     // texts with their symbols, outlines around all fields
     int page = 0;              // when printing
     int64_t clock = -1;        // the job's date and time in seconds, see GetDateTime(); negative: now
     int leaveOut = -1;         // the object that is being edited, drawn by its editor...

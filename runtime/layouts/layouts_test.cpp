@@ -626,8 +626,10 @@ table Codice | Nome
   A1 | Rossi
   b2 | Altri
   c3 | Verdi
+  - | Nessuno
 value list Stati
   Nuovo
+  -
   Pagato
 value list Codici from Codice
 value list Clienti from Codice with Nome
@@ -645,13 +647,14 @@ value list Clienti from Codice with Nome
         return all;
     };
     EXPECT_EQ(offered("Stati", OfferOther | OfferEdit),
-              "Nuovo=Nuovo,Pagato=Pagato,Altro...=Altro...!Modifica...=Modifica...!");
+              "Nuovo=Nuovo,-=-!Pagato=Pagato,Altro...=Altro...!Modifica...=Modifica...!");
     {
         const Quiet painting;
         EXPECT_EQ(offered("Codici", 0), "3153"); // makes no index
     }
-    EXPECT_EQ(offered("Codici", 0), "A1=A1,b2=b2,c3=c3,");
-    EXPECT_EQ(offered("Clienti", OfferEdit), "b2=b2  Altri,b2=b2  Bianchi,A1=A1  Rossi,c3=c3  Verdi,");
+    EXPECT_EQ(offered("Codici", 0), "-=-,A1=A1,b2=b2,c3=c3,") << "a value, and no line";
+    EXPECT_EQ(offered("Clienti", OfferEdit),
+              "b2=b2  Altri,b2=b2  Bianchi,-=-  Nessuno,A1=A1  Rossi,c3=c3  Verdi,");
     EXPECT_EQ(offered("Manca", 0), "3154");
     closeDocument(document);
 }

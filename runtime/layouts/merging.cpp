@@ -107,7 +107,7 @@ Text mergeToken(const CatalogKey &field) {
 StyledText withMergedNames(Document &document, const StyledText &stored) {
     return replaceTokens(stored, [&](std::string_view inner) -> std::optional<Text> {
         const std::optional<CatalogKey> field = decode(inner);
-        if (!field) return {};
+        if (!field || !resolveField(document, *field, false)) return {};
         return "<<" + fieldName(document, *field) + ">>";
     });
 }
