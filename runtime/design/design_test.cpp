@@ -2,12 +2,14 @@
 #include "runtime/design/objectdialogs.h"
 #include "runtime/design/transfer.h"
 #include "runtime/documents/references.h"
+#include "runtime/documents/rights.h"
 #include "runtime/documents/scripts.h"
 #include "runtime/upkeep/definitions.h"
 #include "runtime/upkeep/leading.h"
 
 #include <QComboBox>
 #include <QLineEdit>
+#include <QPlainTextEdit>
 #include <filesystem>
 #include <fstream>
 
@@ -358,6 +360,15 @@ TEST(Design, DefinitionsOnPaperTellAll) {
           send mail to "a@b.it" subject "Ciao"
           open address "www.esempio.it"
           message "Fatto."
+          capture errors on
+          capture errors off
+          pause 5
+          zoom 150
+          omit several 3
+          delete record without dialog
+          print landscape copies 2
+          window fit
+          paste plain in Stato
     )");
     Document &document = designer.document();
     for (const auto &[field, parts] :
@@ -375,13 +386,71 @@ TEST(Design, DefinitionsOnPaperTellAll) {
                                                          {"Anno", "decrescente"},
                                                          {"a@b.it", "Ciao"},
                                                          {"www.esempio.it"},
-                                                         {"Fatto."}};
+                                                         {"Fatto."},
+                                                         {"s"},
+                                                         {"no"},
+                                                         {"5 secondi"},
+                                                         {"150%"},
+                                                         {"3", "senza dialogo"},
+                                                         {"senza dialogo"},
+                                                         {"orizzontale", "2 copie"},
+                                                         {"adatta"},
+                                                         {"Stato", "senza stile"}};
     const Answer<Script> script = loadScript(document, key);
     ASSERT_EQ(script->steps.size(), told.size());
     for (size_t i = 0; i < told.size(); ++i)
         for (const char *part : told[i])
             EXPECT_NE(stepText(document, key, script->steps[i]).find(part), Text::npos)
                 << stepText(document, key, script->steps[i]);
+}
+
+TEST(Design, ACopyOfAFieldIsHiddenFromWhomTheFieldIs) {
+    documentSettings().passwordRounds = 1;
+    Designer designer("field Nome text\nfield Sconto number\nlayout Scheda\n  body 100\ngroup Banco\n  field "
+                      "Sconto hidden\npassword capo full access default\npassword banco edit group Banco\n");
+    {
+        User user({[] { item(7)->setFocus(), QTest::keyClick(QApplication::focusWidget(), Qt::Key_End); },
+                   [] { click(6); }, [] { click(30); }, [] { click(2); }});
+        designer.choose(Do::DefineFields.menu, Do::DefineFields.item);
+    }
+    Document &document = designer.document();
+    const std::vector<Bytes> fields = fieldsInOrder(document);
+    ASSERT_EQ(fields.size(), 3u);
+    ASSERT_FALSE(usePassword(document, "banco"));
+    for (const Bytes &field : fields) {
+        FieldDefinition definition;
+        GetFieldDefinition(document, field, definition);
+        EXPECT_EQ(definition.state, field == fields[0] ? FullAccess : NoAccess)
+            << fieldName(document, {{}, field});
+    }
+}
+
+// The relationship needs a number that can be looked for.
+TEST(Design, ARefusedFormulaIsAskedAgainAsItWasTyped) {
+    Designer designer(
+        "field Nome text\nfield Doppio number = 2\nfield Sopra number = Doppio\nrelationship Stessi\n"
+        "  match Doppio = Doppio\nlayout Scheda\n  body 100\n");
+    Text again;
+    {
+        User user({[] {
+                       item(7)->setFocus();
+                       QTest::keyClick(QApplication::focusWidget(), Qt::Key_Home);
+                       QTest::keyClick(QApplication::focusWidget(), Qt::Key_Down);
+                   },
+                   [] { click(4); }, [] { type(6, "2 + 2"); },
+                   [] { QTest::keyClick(item(11), Qt::Key_End); }, // a container
+                   [] { click(1); }, [] { click(1); } /* the refusal */,
+                   [&] {
+                       again =
+                           dialogs::front()->findChild<QWidget *>("item6")
+                               ? toText(dialogs::front()->findChild<QPlainTextEdit *>("item6")->toPlainText())
+                               : Text("gone");
+                       click(2);
+                   },
+                   [] { click(2); }});
+        designer.choose(Do::DefineFields.menu, Do::DefineFields.item);
+    }
+    EXPECT_EQ(again, "2 + 2");
 }
 
 // Who may only work with the records is offered nothing that changes the solution.

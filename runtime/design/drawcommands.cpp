@@ -35,6 +35,7 @@ enum Arrange {
     ToTools
 };
 constexpr int ArrangeMenu = 23, AskUngroup = 3416;
+constexpr int FirstSign = 21, LastSign = 25, InsertField = 26; // of the menu Inserisci
 
 Editor &editorOf(const CommandCall &call) {
     return design::editorOf(call.window->document());
@@ -63,6 +64,13 @@ Failure change(CommandCall &call, const std::function<void(Layout &, Selection &
     return {};
 }
 
+// Locked ones stay as they are, which is told.
+Failure changeUnlocked(CommandCall &call, const std::function<void(Layout &, Selection &)> &apply) {
+    const bool locked = hasSelected<isLocked>(call);
+    change(call, apply);
+    return locked ? Fail::ObjectsLocked : Failure();
+}
+
 Failure duplicateObjects(CommandCall &call) {
     editorOf(call).duplicateBy({});
     return {};
@@ -76,10 +84,10 @@ Failure ungroupObjects(CommandCall &call) {
     const Layout &layout = editorOf(call).layout();
     const bool anyButton =
         std::ranges::any_of(selectedBlocks(layout, editorOf(call).selection()), [&](const Block &block) {
-            return layout.objects[size_t(block.last)].stepCode != 0;
+            return layout.objects[size_t(block.last)].stepCode != 0 && !isLocked(layout, block);
         });
     const bool buttons = anyButton && questions().confirm(AskUngroup);
-    return change(call, [buttons](Layout &layout, Selection &selection) {
+    return changeUnlocked(call, [buttons](Layout &layout, Selection &selection) {
         selection = ungroup(layout, selection, buttons);
     });
 }
@@ -138,7 +146,8 @@ Failure buttonCommand(CommandCall &call) {
 }
 
 template <int tenths> Failure turnObjects(CommandCall &call) {
-    return change(call, [](Layout &layout, Selection &selection) { turn(layout, selection, tenths); });
+    return changeUnlocked(call,
+                          [](Layout &layout, Selection &selection) { turn(layout, selection, tenths); });
 }
 
 template <uint32_t flag> Failure toggleView(CommandCall &call) {
@@ -206,7 +215,7 @@ bool isPartSelected(const CommandCall &call) {
 }
 
 bool mayUndo(const CommandCall &call) {
-    return editorOf(call).canUndo();
+    return editorOf(call).canUndo() || hasTyped(*call.window);
 }
 Failure undoCommand(CommandCall &call) {
     endTextEdit(*call.window);
@@ -238,6 +247,32 @@ bool mayCopy(const CommandCall &call) {
 bool mayClear(const CommandCall &call) {
     return mayCopy(call) || isPartSelected(call);
 }
+
+// ---- Into the text that is being typed: what stands there from now on, or signs for what changes
+bool types(const CommandCall &call) {
+    return draws(call) && editedText(*call.window);
+}
+Failure insert(CommandCall &call, const Text &text) {
+    if (EditRecord *typed = editedText(*call.window)) typed->QTEInsert(text);
+    call.window->refresh();
+    return {};
+}
+template <DataType type> Failure insertNow(CommandCall &call) {
+    return insert(call, CurrentDateTimeText(type, call.window->document().formats()));
+}
+Failure insertUser(CommandCall &call) {
+    return insert(call, call.window->document().userName());
+}
+Failure insertSign(CommandCall &call) {
+    constexpr const char *Signs[] = {"//", "::", "||", "##", "@@"};
+    return insert(call, Signs[call.item - FirstSign]);
+}
+Failure insertField(CommandCall &call) {
+    CatalogKey field;
+    if (!askField(call.window->document(), field)) return Fail::Stopped;
+    return insert(call, "<<" + fieldName(call.window->document(), field) + ">>");
+}
+
 Failure textRuler(CommandCall &call) {
     call.window->showTextRuler(!call.window->textRulerShown());
     return {};
@@ -253,6 +288,13 @@ Failure selectAllCommand(CommandCall &call) {
         all.insert(idOf(editorOf(call).layout(), block));
     editorOf(call).select(all);
     return {};
+}
+
+template <int item> Failure leaveAndGoOn(CommandCall &call) {
+    return leaveDrawing(*call.window) ? Shared<Do::FileMenu, item>::before.run(call) : Failure(Fail::Stopped);
+}
+bool always(const CommandCall &) {
+    return true;
 }
 
 Failure drawMode(CommandCall &call) {
@@ -351,12 +393,29 @@ void addDrawCommands() {
     };
     addCommands(rows);
     const CommandRow shared[] = {
-        Shared<3, 1>::row(undoCommand, mayUndo),   Shared<3, 3>::row(cutCommand, mayCopy),
-        Shared<3, 4>::row(copyCommand, mayCopy),   Shared<3, 5>::row(pasteCommand, draws),
-        Shared<3, 7>::row(clearCommand, mayClear), Shared<3, 9>::row(selectAllCommand, draws),
+        Shared<3, 1>::row(undoCommand, mayUndo),
+        Shared<3, 3>::row(cutCommand, mayCopy),
+        Shared<3, 4>::row(copyCommand, mayCopy),
+        Shared<3, 5>::row(pasteCommand, draws),
+        Shared<3, 7>::row(clearCommand, mayClear),
+        Shared<3, 9>::row(selectAllCommand, draws),
         Shared<6, 10>::row(textRuler, draws),
+        Shared<10, 4>::row(insertNow<DateType>, types),
+        Shared<10, 5>::row(insertNow<TimeType>, types),
+        Shared<10, 6>::row(insertUser, types),
+        Shared<Do::FileMenu, Do::Close.item>::row(leaveAndGoOn<Do::Close.item>, always),
+
     };
     addCommands(shared);
+    for (int item = FirstSign; item <= InsertField; ++item) {
+        const CommandRow row{{Do::InsertMenu, item},
+                             Needs::Window,
+                             {},
+                             types,
+                             item <= LastSign ? insertSign : insertField,
+                             nullptr};
+        addCommands({&row, 1});
+    }
 }
 
 } // namespace design

@@ -54,7 +54,7 @@ public:
     void changed() override { m_editor.open(m_window.layout()); }
     void idle() override;
     void zoomed() override;
-    void leave() override;
+    bool leave() override;
 
     void draw(Canvas &canvas) override;
     void press(const MousePress &press) override;
@@ -70,6 +70,7 @@ public:
     void orderTabs();
     void focusTools();
     EditRecord *text() { return m_text.get(); }
+    bool hasTyped() const { return m_text && m_text->QTECopyData() != m_textBefore; }
     void editText(int id, const MousePress *press);
 
 private:
@@ -144,8 +145,8 @@ private:
     bool tabKey(const KeyPress &key);
     void clickTab(Point16 at);
     void takeTyped();
-    void followFields(); // others have come or gone while the person numbers them
-    void endTabs(bool stores);
+    void followFields();       // others have come or gone while the person numbers them
+    bool endTabs(bool stores); // false: the person goes on numbering
 
     Editor &m_editor;
     QPointer<QWidget> m_tools;
@@ -159,6 +160,7 @@ private:
     Point16 m_pointer{-1, -1};
 
     std::unique_ptr<EditRecord> m_text;
+    StyledText m_textBefore;
     LaidObject m_textObject;
     DrawSettings m_textPlace; // drawn there
     int m_typedTo = -1;       // its caret after the last key

@@ -196,6 +196,8 @@ Selection duplicate(Layout &layout, const Selection &selection, int dh, int dv) 
             if (copy.kind != LayoutObject::Graphic && !(group && !(copy.stepOptions & Step::HasParameters)))
                 copies.back().dataKey.clear();
             copies.back().options &= uint16_t(~Locked);
+            for (uint16_t &place : copies.back().data.tabOrder)
+                if (int16_t(place) > 0) place = uint16_t(-1); // that is the original's
             offset(copies.back().rect, dh, dv);
         }
     const int first = int(layout.objects.size());

@@ -84,6 +84,14 @@ bool isLine(const LayoutObject &object);
 LineShape lineBetween(Point16 a, Point16 b, int penWidth);
 Rect16 strokeOf(const LayoutObject &line); // its middle, from end to end
 
+GraphicAttributes &boxOf(LaidObject &object); // its line and fill
+inline const GraphicAttributes &boxOf(const LaidObject &object) {
+    return boxOf(const_cast<LaidObject &>(object));
+}
+// What stands within a line keeps its place and size when the line has changed: a portal's frame grows
+// outwards, a field with its repetitions; strokes keep their direction.
+void followLine(Layout &layout, int index, const LaidObject &before);
+
 // Each repetition stays as large as it was; as many as a layout has room for.
 void showRepetitions(LaidObject &object, int count, bool across);
 

@@ -155,6 +155,7 @@ bool Editor::change(const std::function<void(Layout &, Selection &)> &apply) {
     if (areSame(before.layout, m_layout)) return true;
     before.layout.key = m_layout.key;
     m_before = std::move(before);
+    ++m_steps;
     return true;
 }
 

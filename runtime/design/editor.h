@@ -45,7 +45,8 @@ public:
     bool hasMade() const { return m_made; }
     void noteMade() { m_made = true; }
     bool canUndo() const { return m_before.has_value(); }
-    bool undo(); // and again: does it again
+    int steps() const { return m_steps; } // how many there have been to undo
+    bool undo();                          // and again: does it again
     bool hold(); // the layout, until another one is drawn or none; false: it may not be changed now, which
                  // was told
     void release() { m_lock.reset(); } // others may change the layout
@@ -75,7 +76,7 @@ private:
     std::optional<KeyLock> m_lock;
     std::optional<Place> m_copyStep; // since the last copy
     bool m_made = false;
-    int m_part = -1;
+    int m_part = -1, m_steps = 0;
     bool m_storing = false, m_outdated = true;
     bool m_isNew = false; // the window does not know its key yet
 };

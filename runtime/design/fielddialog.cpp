@@ -208,8 +208,7 @@ private:
         entry.definition.dataType = type.dataType;
         entry.definition.indexLanguage = m_document.formats().language;
         // A calculation or summary is nothing without what it works out.
-        if (type.kind != FieldDefinition::Data && !askFieldOptions(m_document, {}, entry)) return;
-        if (!change({{}, entry})) return;
+        if (type.kind == FieldDefinition::Data ? !change({{}, entry}) : !askAndChange({}, entry)) return;
         m_made.push_back(fieldKeyByName(m_document, name));
         showField({}); // ready for the next one
         list().select(list().count() - 1);
@@ -226,22 +225,29 @@ private:
             entry.definition.dataType = type.dataType;
             const bool needsOptions =
                 type.kind == FieldDefinition::StoredCalculation || type.kind == FieldDefinition::Summary;
-            if (needsOptions && !askFieldOptions(m_document, m_field, entry)) return false;
+            if (needsOptions) return askAndChange(m_field, entry);
         }
         return change({m_field, entry});
     }
 
+    // What is refused is asked again, with what was typed.
+    bool askAndChange(const Bytes &field, FieldEntry entry) {
+        do
+            if (!askFieldOptions(m_document, field, entry)) return false;
+        while (!change({field, entry}));
+        return true;
+    }
+
     void askOptions() {
         if (!leaveField()) return;
-        FieldEntry entry = m_entry;
-        if (askFieldOptions(m_document, m_field, entry)) change({m_field, entry});
+        askAndChange(m_field, m_entry);
     }
 
     void duplicate() {
         FieldEntry entry = m_entry;
         entry.name = dialogs::uniqueName(
             entry.name, LongestName, [&](const Text &name) { return checkFieldName(m_document, name) != 0; });
-        change({{}, entry});
+        change({{}, entry, m_field});
     }
 
     void remove() {

@@ -119,13 +119,14 @@ bool askLookup(Document &document, FieldEntry &entry) {
     }
     dialogs::Dialog dialog(5513, {entry.name});
     std::vector<dialogs::Dialog::Choice> names;
-    int chosen = 1;
+    int chosen = entry.lookup.relationship.empty() ? 1 : 0; // one that is gone is no other
     for (const Relationship &one : all) {
         names.emplace_back(one.name);
         if (one.key == entry.lookup.relationship) chosen = int(names.size());
     }
     dialog.setChoices(Through, names, chosen);
     const auto showFields = [&] {
+        if (!dialog.choice(Through)) return;
         const Answer<Document *> file =
             relatedDocument(document, all[size_t(dialog.choice(Through) - 1)].key);
         if (!file) questions().report(file.failed() ? file.failure() : Failure(Fail::NoFile));

@@ -1,8 +1,8 @@
 // How the selected objects look: lines and fills, what a field offers, and what paper makes of them.
 #include "platform/toolbox/colours.h"
+#include "runtime/design/formatitems.h"
 #include "runtime/design/layoutmode.h"
 #include "runtime/design/objectdialogs.h"
-#include "runtime/design/selectedobjects.h"
 #include "runtime/design/valueformats.h"
 #include "runtime/documents/valuelists.h"
 
@@ -14,11 +14,6 @@ namespace {
 using dialogs::Dialog;
 constexpr int Ok = 1;
 
-GraphicAttributes &boxOf(LaidObject &object) {
-    if (isField(object)) return object.data.field.box;
-    return object.kind == LayoutObject::Portal ? object.data.portal.rows : object.attributes;
-}
-
 bool isPrinted(const LaidObject &object) {
     return object.kind != LayoutObject::GroupBegin && object.kind != LayoutObject::GroupEnd;
 }
@@ -26,12 +21,9 @@ bool hasBox(const LaidObject &object) {
     return isPrinted(object) && object.kind != LayoutObject::Graphic && object.kind != LayoutObject::Inert;
 }
 
-void setFlag(uint16_t &flags, unsigned flag, bool on) {
-    flags = uint16_t(on ? flags | flag : flags & ~flag);
-}
-
 // ---- Lines and fills
 
+// A colour or a width brings its line along. 0 stands for the thinnest one.
 bool askBox(Editor &editor, Document &document) {
     enum Item {
         HasLine = 3,
@@ -43,40 +35,51 @@ bool askBox(Editor &editor, Document &document) {
         Between = 14
     };
     constexpr uint8_t Sides[] = {TopLine, LeftLine, BottomLine, RightLine, BetweenRepetitions};
-    LaidObject first = *formatsOf(editor, document, hasBox);
-    const GraphicAttributes look = boxOf(first);
     Dialog dialog(5011);
     nameFor(editor, dialog);
-    dialog.setChecked(HasLine, look.penPattern > 1);
-    dialog.setColours(LineColour, look.penColour);
-    dialog.setRange(LineWidth, 1, 99);
-    dialog.setNumber(LineWidth, std::max(1, std::abs(int(look.penWidth))));
-    dialog.setChecked(HasFill, look.fillPattern > 1);
-    dialog.setColours(FillColour, look.fillColour);
-    const bool field = isField(first);
+    dialog.setRange(LineWidth, 0, 99);
+    FormatItems items(editor, document, hasBox, dialog);
+    items.colour(
+        LineColour, [](auto &object) { return boxOf(object).penColour; },
+        [](auto &object, Colour colour) { boxOf(object).penColour = colour; });
+    items.number(
+        LineWidth,
+        [](auto &object) {
+            return boxOf(object).penWidth < 0 ? 0 : std::max<int>(1, boxOf(object).penWidth);
+        },
+        [](auto &object, int width) { boxOf(object).penWidth = int8_t(width == 0 ? -1 : width); });
+    items.box(
+        HasLine, [](auto &object) { return boxOf(object).penPattern > 1 && boxOf(object).penWidth != 0; },
+        [](auto &object, bool on) {
+            GraphicAttributes &its = boxOf(object);
+            its.penPattern = on ? std::max<uint8_t>(2, its.penPattern) : 1;
+            if (on && its.penWidth == 0) its.penWidth = 1;
+        });
+    items.colour(
+        FillColour, [](auto &object) { return boxOf(object).fillColour; },
+        [](auto &object, Colour colour) { boxOf(object).fillColour = colour; });
+    items.box(
+        HasFill, [](auto &object) { return boxOf(object).fillPattern > 1; },
+        [](auto &object, bool on) {
+            uint8_t &pattern = boxOf(object).fillPattern;
+            pattern = on ? std::max<uint8_t>(2, pattern) : 1;
+        });
     for (int i = 0; i < int(std::size(Sides)); ++i) {
-        dialog.setChecked(FirstSide + i, first.data.field.borders & Sides[i]);
-        dialog.enable(FirstSide + i, field);
+        items.flag(
+            FirstSide + i, [](auto &object) -> auto & { return object.data.field.borders; }, Sides[i], false,
+            isField);
+        dialog.enable(FirstSide + i, formatsOf(editor, document, isField).has_value());
     }
-    if (!confirmed(dialog, [&](int) {
-            dialog.enable(LineColour, dialog.checked(HasLine));
-            dialog.enable(LineWidth, dialog.checked(HasLine));
-            dialog.enable(FillColour, dialog.checked(HasFill));
-        }))
-        return false;
-    changeFormats(editor, document, hasBox, [&](LaidObject &object) {
-        GraphicAttributes &box = boxOf(object);
-        box.penPattern = dialog.checked(HasLine) ? std::max<uint8_t>(2, box.penPattern) : 1;
-        box.penColour = PaletteColourAt(dialog.choice(LineColour));
-        box.penWidth = int8_t(dialog.number(LineWidth));
-        box.fillPattern = dialog.checked(HasFill) ? std::max<uint8_t>(2, box.fillPattern) : 1;
-        box.fillColour = PaletteColourAt(dialog.choice(FillColour));
-        if (!isField(object) || !field) return;
-        object.data.field.borders = 0;
-        for (int i = 0; i < int(std::size(Sides)); ++i)
-            if (dialog.checked(FirstSide + i)) object.data.field.borders |= Sides[i];
-    });
-    return true;
+    return confirmed(dialog,
+                     [&](int item) {
+                         if (item == LineColour || item == LineWidth) dialog.setChecked(HasLine);
+                         if (item == FillColour) dialog.setChecked(HasFill);
+                         // A new line is seen.
+                         if (item == HasLine && dialog.checked(HasLine) &&
+                             dialog.choice(LineColour) == PlaceOfColour(White))
+                             dialog.setColours(LineColour, Black);
+                     }) &&
+           items.store();
 }
 
 // ---- What a field offers
@@ -86,6 +89,13 @@ int repetitionsOf(Document &document, const LaidObject &object) { // that the fi
     const bool repeats = field && field->definition.options & Repeating &&
                          field->definition.storageKind != FieldDefinition::Summary;
     return repeats ? std::max<int>(1, field->definition.repetitions) : 1;
+}
+
+bool isTyped(const LaidObject &object) {
+    return isField(object) && object.dataType != ContainerType;
+}
+bool offersValues(int style) {
+    return style != PlainBox && style != ScrollingBox;
 }
 
 bool askDisplay(Editor &editor, Document &document) {
@@ -99,90 +109,118 @@ bool askDisplay(Editor &editor, Document &document) {
         Shown = 15,
         Direction = 16
     };
-    const LaidObject first = *formatsOf(editor, document, isField);
     const std::vector<ValueList> lists = valueLists(document);
+    const auto listOf = [&](const LaidObject &object) { // from 1; 0: none that there is
+        const auto found = std::ranges::find(lists, object.data.field.valueList, &ValueList::key);
+        return found == lists.end() ? 0 : int(found - lists.begin()) + 1;
+    };
+    int most = 1, withList = 0, withoutList = 0;
+    bool selects = false;
+    eachFormat(editor, document, isField, [&](const LaidObject &object) {
+        most = std::max(most, repetitionsOf(document, object));
+        ++(listOf(object) ? withList : withoutList);
+        selects = selects || object.displayStyle == SelectList;
+    });
     Dialog dialog(5009);
     nameFor(editor, dialog);
     std::vector<Dialog::Choice> styles, names;
     for (int style = PlainBox; style <= ScrollingBox; ++style)
         styles.emplace_back(GetIndString(8306, style + 1));
     // New fields are not offered it; one that has it keeps it, with its values.
-    if (first.displayStyle == SelectList) styles.emplace_back(GetIndString(8306, 9));
-    dialog.setChoices(Style, styles, std::min<int>(first.displayStyle, SelectList) + 1);
-    int chosen = 1;
-    for (const ValueList &list : lists) {
+    if (selects) styles.emplace_back(GetIndString(8306, 9));
+    for (const ValueList &list : lists)
         names.emplace_back(list.name);
-        if (list.key == first.data.field.valueList) chosen = int(names.size());
-    }
-    dialog.setChoices(Values, names, chosen);
-    dialog.setChecked(Entry, !(first.fieldOptions & NoEntry));
-    dialog.setChecked(SelectsAll, first.fieldOptions & SelectOnEntry);
-    dialog.setChecked(Other, first.fieldOptions & OfferOther);
-    dialog.setChecked(EditList, first.fieldOptions & OfferEdit);
-    int most = 1;
-    eachFormat(editor, document, isField,
-               [&](const LaidObject &object) { most = std::max(most, repetitionsOf(document, object)); });
+    dialog.setChoices(Style, styles);
+    dialog.setChoices(Values, names);
+    dialog.setChoices(Direction, {GetIndString(8306, 7), GetIndString(8306, 8)});
     dialog.setRange(Shown, 1, most);
-    dialog.setNumber(Shown, std::min(most, shownRepetitions(first)));
-    dialog.setChoices(Direction, {GetIndString(8306, 7), GetIndString(8306, 8)},
-                      first.repetitions < 0 ? 2 : 1);
     dialog.enable(Shown, most > 1);
     dialog.enable(Direction, most > 1);
-    const auto offersValues = [](int style) { return style != PlainBox && style != ScrollingBox; };
-    if (!confirmed(dialog, [&](int) {
-            const bool offers = offersValues(dialog.choice(Style) - 1);
-            dialog.enable(Values, offers && !lists.empty());
-            dialog.enable(Other, offers);
-            dialog.enable(EditList, offers);
-            dialog.enable(Ok, !offers || !lists.empty());
+
+    FormatItems items(editor, document, isField, dialog);
+    items.choice(
+        Style, [](auto &object) { return std::min<int>(object.displayStyle, SelectList) + 1; },
+        [](auto &object, int choice) {
+            object.displayStyle = uint8_t(choice - 1);
+            if (!offersValues(choice - 1)) object.data.field.valueList.clear();
+        },
+        isTyped);
+    items.choice(
+        Values, listOf,
+        [&](auto &object, int choice) {
+            if (offersValues(object.displayStyle))
+                object.data.field.valueList = lists[size_t(choice - 1)].key;
+        },
+        isTyped);
+    const auto options = [](auto &object) -> auto & {
+        return object.fieldOptions;
+    };
+    items.flag(Entry, options, NoEntry, true);
+    items.flag(SelectsAll, options, SelectOnEntry);
+    items.flag(Other, options, OfferOther);
+    items.flag(EditList, options, OfferEdit);
+    items.number(
+        Shown, [](auto &object) { return shownRepetitions(object); },
+        [&](auto &object, int count) {
+            showRepetitions(object, std::min(count, repetitionsOf(document, object)), object.repetitions < 0);
+        });
+    items.choice(
+        Direction, [](auto &object) { return object.repetitions < 0 ? 2 : 1; },
+        [](auto &object, int choice) { showRepetitions(object, shownRepetitions(object), choice == 2); });
+
+    bool anew = false; // another look, which may need a list
+    if (!confirmed(dialog, [&](int item) {
+            const int style = dialog.choice(Style) - 1; // -1: undecided
+            const bool offers = style >= 0 && offersValues(style), may = offers || style < 0;
+            anew = anew || item == Style;
+            if (anew && offers && !withList && dialog.choice(Values) == 0) dialog.setChoice(Values, 1);
+            dialog.enable(Values, may && !lists.empty());
+            dialog.enable(Other, may);
+            dialog.enable(EditList, may);
+            dialog.enable(Ok, !anew || !offers || !withoutList || dialog.choice(Values) > 0);
         }))
         return false;
-    const int style = dialog.choice(Style) - 1, list = dialog.choice(Values), shown = dialog.number(Shown);
-    const bool across = dialog.choice(Direction) == 2;
-    const bool repeatsAnew = shown != shownRepetitions(first) || across != (first.repetitions < 0);
-    const auto repeat = [&](LaidObject &object) {
-        if (repeatsAnew) showRepetitions(object, std::min(shown, repetitionsOf(document, object)), across);
-    };
     int lowest = 0;
     if (!editor.selection().empty())
         eachFormat(editor, document, isField, [&](LaidObject object) {
             const int before = object.rect.bottom;
-            repeat(object);
+            items.take(object);
             if (object.rect.bottom > before) lowest = std::max<int>(lowest, object.rect.bottom);
         });
     if (lowest > editor.layout().height() && !questions().confirm(Fail::LayoutMustGrow)) return false;
-    changeFormats(editor, document, isField, [&](LaidObject &object) {
-        object.displayStyle = uint8_t(object.dataType == ContainerType ? int(PlainBox) : style);
-        object.data.field.valueList = offersValues(style) && list > 0 ? lists[size_t(list - 1)].key : Bytes();
-        setFlag(object.fieldOptions, NoEntry, !dialog.checked(Entry));
-        setFlag(object.fieldOptions, SelectOnEntry, dialog.checked(SelectsAll));
-        setFlag(object.fieldOptions, OfferOther, dialog.checked(Other));
-        setFlag(object.fieldOptions, OfferEdit, dialog.checked(EditList));
-        repeat(object);
-    });
-    return true;
+    return items.store();
 }
 
 // ---- On paper
 
 bool askPrinting(Editor &editor, Document &document) {
-    constexpr std::pair<int, uint16_t> Boxes[] = {
-        {3, SlidesUp}, {9, SlidesByAbove}, {7, ShrinksPart}, {4, SlidesLeft}, {5, NotPrinted}};
-    const LaidObject first = *formatsOf(editor, document, isPrinted);
+    enum Item { Up = 3, Left = 4, Never = 5, Shrinks = 7, ByAll = 8, ByAbove = 9 };
     Dialog dialog(5018);
-    dialog.setChecked(8);
-    for (const auto &[item, flag] : Boxes)
-        if (first.options & flag) dialog.setChecked(item);
-    if (!confirmed(dialog, [&](int) {
-            for (const int item : {7, 8, 9})
-                dialog.enable(item, dialog.checked(3));
-        }))
-        return false;
-    changeFormats(editor, document, isPrinted, [&](LaidObject &object) {
-        for (const auto &[item, flag] : Boxes)
-            setFlag(object.options, flag, dialog.checked(item) && dialog.isEnabled(item));
-    });
-    return true;
+    FormatItems items(editor, document, isPrinted, dialog);
+    const auto options = [](auto &object) -> auto & {
+        return object.options;
+    };
+    items.flag(Left, options, SlidesLeft);
+    items.flag(Never, options, NotPrinted);
+    items.flag(Shrinks, options, ShrinksPart);
+    items.radio(
+        ByAll, ByAbove, [](auto &object) { return object.options & SlidesByAbove ? ByAbove : ByAll; },
+        [](auto &object, int item) {
+            object.options =
+                uint16_t(item == ByAbove ? object.options | SlidesByAbove : object.options & ~SlidesByAbove);
+        });
+    items.box(
+        Up, [](auto &object) { return bool(object.options & SlidesUp); },
+        [](auto &object, bool on) { // the other two say how
+            object.options = uint16_t(on ? object.options | SlidesUp
+                                         : object.options & ~(SlidesUp | SlidesByAbove | ShrinksPart));
+        });
+    return confirmed(dialog,
+                     [&](int) {
+                         for (const int item : {int(Shrinks), int(ByAll), int(ByAbove)})
+                             dialog.enable(item, dialog.checked(Up) || dialog.isUndecided(Up));
+                     }) &&
+           items.store();
 }
 
 // ---- Commands

@@ -5,6 +5,7 @@
 #include "runtime/design/layoutmode.h"
 #include "runtime/dialogs/names.h"
 #include "runtime/layouts/newfields.h"
+#include "runtime/pages/setup.h"
 #include "runtime/upkeep/uses.h"
 
 #include <cmath>
@@ -299,6 +300,7 @@ Failure setUpLayout(CommandCall &call) {
         RowByRow = 8,
         ColumnByColumn = 9,
         Margins = 13,
+        FirstCaption = 16, // of the margins at the sides
         FirstMargin = 18,
         Facing = 26,
         Width = 12
@@ -312,7 +314,8 @@ Failure setUpLayout(CommandCall &call) {
     dialog.setMaxLength(Name, LongestName);
     dialog.setText(Name, layout->name);
     dialog.setChecked(InMenu, layout->inMenu());
-    dialog.setChecked(Columns, header.flags & InColumns);
+    const bool wasInColumns = header.flags & InColumns;
+    dialog.setChecked(Columns, wasInColumns);
     dialog.setRange(ColumnCount, 1, 99);
     dialog.setNumber(ColumnCount, header.columns);
     dialog.setRealRange(Width, 0.1, 280, 2);
@@ -323,11 +326,24 @@ Failure setUpLayout(CommandCall &call) {
     dialog.setChecked(Facing, header.flags & FacingPages);
     int16_t *const sides[] = {&header.margins.left, &header.margins.top, &header.margins.right,
                               &header.margins.bottom};
+    // What they leave of the paper is worth printing on.
+    constexpr double Least = 1;
+    const pages::Sheet sheet = pages::setupOf(document).sheet();
+    const auto limit = [&](int side) {
+        const double paper = (side % 2 ? sheet.height : sheet.width) / PointsPerCentimetre,
+                     other = dialog.real(FirstMargin + (side + 2) % 4);
+        dialog.setRealRange(FirstMargin + side, 0,
+                            std::max(paper - other - Least, *sides[side] / PointsPerCentimetre), 2);
+    };
     for (int i = 0; i < 4; ++i) {
-        dialog.setRealRange(FirstMargin + i, 0, 50, 2);
+        dialog.setRealRange(FirstMargin + i, 0, 300, 2);
         dialog.setReal(FirstMargin + i, *sides[i] / PointsPerCentimetre);
     }
     const auto update = [&](int) {
+        for (int i = 0; i < 4; ++i)
+            limit(i);
+        for (int i = 0; i < 2; ++i)
+            dialog.setText(FirstCaption + i, GetIndString(8311, (dialog.checked(Facing) ? 3 : 1) + i));
         for (const int each : {int(ColumnCount), int(Width), int(RowByRow), int(ColumnByColumn)})
             dialog.enable(each, dialog.checked(Columns));
         for (int i = 0; i < 4; ++i)
@@ -341,10 +357,13 @@ Failure setUpLayout(CommandCall &call) {
                                                    {FacingPages, dialog.checked(Facing)}};
         for (const auto &[flag, on] : flags)
             header.flags = uint16_t(on ? header.flags | flag : header.flags & ~flag);
-        header.columns = int16_t(dialog.number(ColumnCount));
-        header.columnWidth = int16_t(std::lround(dialog.real(Width) * PointsPerCentimetre));
+        // What is shown of the others is less exact than what they are.
+        if (dialog.changed(ColumnCount)) header.columns = int16_t(dialog.number(ColumnCount));
+        if (dialog.changed(Width) || dialog.checked(Columns) != wasInColumns)
+            header.columnWidth = int16_t(std::lround(dialog.real(Width) * PointsPerCentimetre));
         for (int i = 0; i < 4; ++i)
-            *sides[i] = int16_t(std::lround(dialog.real(FirstMargin + i) * PointsPerCentimetre));
+            if (dialog.changed(FirstMargin + i))
+                *sides[i] = int16_t(std::lround(dialog.real(FirstMargin + i) * PointsPerCentimetre));
     };
     const auto columns = [&] {
         return std::tuple(dialog.checked(Columns), dialog.number(ColumnCount), dialog.real(Width));

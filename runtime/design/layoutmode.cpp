@@ -72,12 +72,14 @@ void DrawContent::idle() {
     if (m_window.layout().key.empty() && !layout().key.empty()) m_window.goToLayout(Bytes(layout().key));
 }
 
-void DrawContent::leave() {
+bool DrawContent::leave() {
+    if (!endTabs(true)) return false;
     const QWidget *typed = QApplication::focusWidget();
     if (m_tools && typed && m_tools->isAncestorOf(typed))
         m_window.window().widget()->setFocus(); // a typed place is taken
     finishPlace(m_tools);
     endText();
+    return true;
 }
 
 // Painting opens no file, but names stand in other ones too.
@@ -286,6 +288,16 @@ void focusTools(DocumentWindow &window) {
 EditRecord *editedText(DocumentWindow &window) {
     const std::shared_ptr<DrawContent> content = contentOf(window);
     return content ? content->text() : nullptr;
+}
+
+bool hasTyped(DocumentWindow &window) {
+    const std::shared_ptr<DrawContent> content = contentOf(window);
+    return content && content->hasTyped();
+}
+
+bool leaveDrawing(DocumentWindow &window) {
+    const std::shared_ptr<DrawContent> content = contentOf(window);
+    return !content || content->leave();
 }
 
 bool editText(DocumentWindow &window, int id) {

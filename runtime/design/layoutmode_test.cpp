@@ -477,6 +477,37 @@ TEST_F(LayoutMode, TheQuestionOnTheTabOrderHasThreeAnswers) {
     EXPECT_EQ(answers.asked, (std::vector<int>{3650, 3650, 3650}));
 }
 
+TEST_F(LayoutMode, NumbersOfTheTabOrderAreStoredBeforeAnotherLayoutOrModeComes) {
+    const std::vector<LayoutName> names = layoutNames(designer.document());
+    const auto second = [&] {
+        return loadLayout(designer.document(), names[0].key)->objects[1].data.tabOrder;
+    };
+    documents::Answers answers;
+    answers.choices = {3, 2, 2};
+    designer.choose(23, 15);
+    designer.clickAt(at(20, 140)); // the second field
+    EXPECT_FALSE(designer.window().goToLayout(names[1].key)) << "the person goes on";
+    ASSERT_TRUE(designer.window().goToLayout(names[1].key));
+    EXPECT_EQ(second(), std::vector<uint16_t>{1});
+    ASSERT_TRUE(designer.window().goToLayout(names[0].key));
+    designer.choose(23, 15);
+    designer.clickAt(at(20, 140));
+    designer.choose(Do::BrowseMode.menu, Do::BrowseMode.item);
+    EXPECT_EQ(designer.window().mode(), windows::Browse);
+    EXPECT_EQ(second(), std::vector<uint16_t>{0}) << "a second click takes it back";
+    designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
+    designer.choose(23, 15);
+    designer.clickAt(at(20, 140));
+    answers.choices = {3, 2};
+    designer.choose(Do::Close.menu, Do::Close.item);
+    ASSERT_TRUE(frontWindow()) << "the person goes on";
+    designer.choose(Do::Close.menu, Do::Close.item);
+    Document *closed = openDocument(designer.path()).valueOr(nullptr);
+    ASSERT_TRUE(closed);
+    EXPECT_EQ(loadLayout(*closed, names[0].key)->objects[1].data.tabOrder, std::vector<uint16_t>{1});
+    closeDocument(*closed);
+}
+
 TEST_F(LayoutMode, FieldsThatGoWhileTheTabOrderIsSetLeaveNoNumbersToOthers) {
     designer.choose(23, 15);
     designer.clickAt(at(20, 140)); // the second field

@@ -16,9 +16,9 @@ void DrawContent::orderTabs() {
         if (button != TabButton::Cancel) takeTyped();
         switch (button) {
         case TabButton::Ok:
-            return endTabs(true);
+            return void(endTabs(true));
         case TabButton::Cancel:
-            return endTabs(false);
+            return void(endTabs(false));
         case TabButton::All:
             m_tabs->numberAll();
             break;
@@ -35,15 +35,15 @@ void DrawContent::orderTabs() {
     m_window.refresh();
 }
 
-void DrawContent::endTabs(bool stores) {
+bool DrawContent::endTabs(bool stores) {
     constexpr int AskRest = 3650;
     enum Answer { Number = 1, LeaveOut = 2 };
-    if (!m_tabs || m_endsTabs) return;
+    if (!m_tabs || m_endsTabs) return !m_tabs;
     const QScopedValueRollback<bool> ends(m_endsTabs, true); // what was pressed quickly comes while it asks
     takeTyped();
     if (stores && !m_tabs->isWhole()) {
         const int answer = questions().choose(AskRest);
-        if (answer != Number && answer != LeaveOut) return; // the person goes on numbering
+        if (answer != Number && answer != LeaveOut) return false;
         if (answer == Number) m_tabs->numberRest();
     }
     TabNumbers numbers = *m_tabs;
@@ -52,6 +52,7 @@ void DrawContent::endTabs(bool stores) {
     if (stores) m_editor.change([&](Layout &layout, Selection &) { numbers.store(layout); });
     m_window.window().widget()->setFocus();
     m_window.refresh();
+    return true;
 }
 
 bool DrawContent::tabKey(const KeyPress &key) {

@@ -38,7 +38,8 @@ bool showsValues(const Text &text) {
 }
 
 void DrawContent::editText(int id, const MousePress *press) {
-    endText(); // it may be this one's
+    endText();     // it may be this one's
+    openRelated(); // for the names in it
     const int index = indexOf(layout(), id);
     if (index < 0) return;
     const LaidObject object = layout().objects[size_t(index)];
@@ -70,6 +71,7 @@ void DrawContent::editText(LaidObject object, const MousePress *press) {
     const FieldValue value{TextType, withMergedNames(document, m_textObject.data.text),
                            m_textObject.data.ownStyles, &document};
     placeText(toEdit(value, m_textObject.data.field, &document));
+    m_textBefore = m_text->QTECopyData();
     m_text->callbacks.stillDown = [this](Point16 &at) {
         const bool down = StillDown();
         at = m_window.window().mouse();

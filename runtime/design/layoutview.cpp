@@ -135,7 +135,7 @@ void DrawContent::drawPaper(Canvas &canvas) {
         m_view.flags & ShowsPaper ? right(settings, roomOn(m_sheet).width()) : canvas.bounds().right;
     canvas.eraseRect({int16_t(std::max(left, -1)), int16_t(std::clamp(settings.at.v, -1, 32000)),
                       int16_t(std::clamp(end, -1, 32000)), int16_t(std::clamp(bottom, -1, 32000))});
-    settings.outlines = true;
+    settings.outlines = settings.designed = true;
     settings.objectFrames = m_view.flags & WindowStateRecord::ObjectFrames;
     if (m_text) settings.leaveOut = indexOf(layout(), m_textObject.id);
     NameSource names(m_window.document());

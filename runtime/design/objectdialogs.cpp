@@ -17,10 +17,7 @@ bool askField(Document &document, CatalogKey &field, bool *label) {
     enum Item { Fields = 3, LabelBox = 4, Files = 5 };
     const FileChoices files(document);
     dialogs::Dialog dialog(5013);
-    int chosen = 1;
-    for (int i = 2; i <= int(files.names().size()); ++i)
-        if (files.relationship(i) == field.relationship && !field.relationship.empty()) chosen = i;
-    dialog.setChoices(Files, files.names(), chosen);
+    dialog.setChoices(Files, files.names(), files.choiceOf(field.relationship));
     dialog.setVisible(LabelBox, label != nullptr);
     dialog.setChecked(LabelBox, label && *label);
     dialog.list(Fields)->setDoubleClickItem(OkButton);
@@ -28,10 +25,10 @@ bool askField(Document &document, CatalogKey &field, bool *label) {
         Document *home = files.document(dialog.choice(Files));
         dialog.list(Fields)->setRows(home ? fieldRows(*home, [](const FieldDefinition &) { return true; })
                                           : std::vector<dialogs::Row>());
-        dialog.list(Fields)->select(
-            std::max(0, field.field.empty() ? 0 : dialog.list(Fields)->find(field.field)));
+        dialog.list(Fields)->select(0);
     };
     show();
+    if (!field.field.empty()) dialog.list(Fields)->select(dialog.list(Fields)->find(field.field));
     dialog.focus(Fields);
     for (;;) {
         dialog.enable(OkButton, dialog.list(Fields)->selected() >= 0);
@@ -62,7 +59,7 @@ bool askPortal(Document &document, LaidObject &portal) {
     }
     dialogs::Dialog dialog(8100);
     std::vector<dialogs::Dialog::Choice> names;
-    int chosen = 1;
+    int chosen = portal.relationship.empty() ? 1 : 0; // one that is gone is no other
     for (const Relationship &one : all) {
         names.emplace_back(one.name);
         if (one.key == portal.relationship) chosen = int(names.size());
@@ -71,8 +68,10 @@ bool askPortal(Document &document, LaidObject &portal) {
     dialog.focus(Through);
     dialog.setRange(Rows, 1, 1000);
     dialog.setNumber(Rows, std::max<int>(1, portal.portalRows));
-    for (const auto &[item, flag] :
-         {std::pair<int, int>{ScrollsBox, Scrolls}, {AlternatesBox, Alternates}, {DeletesBox, MayDelete}})
+    const int shownRows = dialog.number(Rows);
+    constexpr std::pair<int, int> Boxes[] = {
+        {ScrollsBox, Scrolls}, {AlternatesBox, Alternates}, {DeletesBox, MayDelete}};
+    for (const auto &[item, flag] : Boxes)
         dialog.setChecked(item, portal.portalFlags & flag);
     PortalFormat &look = portal.data.portal;
     dialog.setColours(AlternateColour, look.alternatePattern > 1 ? look.alternateColour : lightRows);
@@ -81,24 +80,22 @@ bool askPortal(Document &document, LaidObject &portal) {
         const int item = dialog.next();
         if (item == CancelButton) return false;
         if (item != OkButton) continue;
-        portal.relationship = all[size_t(dialog.choice(Through) - 1)].key;
-        const int rows = dialog.number(Rows);
-        Layout alone;
-        alone.objects.push_back(portal);
-        // Rows stay as high as they are, and the portal ends with the last one.
-        const PortalRows now = portalRows(alone, 0);
-        const int pen = now.first.top - portal.rect.top;
-        portal.rect.bottom = int16_t(std::min(portal.rect.top + pen + rows * now.step, HighestLayout));
-        portal.portalRows = uint16_t(rows);
-        portal.portalFlags = uint16_t((dialog.checked(ScrollsBox) ? Scrolls : 0) |
-                                      (dialog.checked(AlternatesBox) ? Alternates : 0) |
-                                      (dialog.checked(DeletesBox) ? MayDelete : 0));
+        if (dialog.choice(Through)) portal.relationship = all[size_t(dialog.choice(Through) - 1)].key;
+        if (const int rows = dialog.number(Rows); rows != shownRows) {
+            Layout alone;
+            alone.objects.push_back(portal);
+            // Rows stay as high as they are, and the portal ends with the last one.
+            const PortalRows now = portalRows(alone, 0);
+            const int pen = now.first.top - portal.rect.top;
+            portal.rect.bottom = int16_t(std::min(portal.rect.top + pen + rows * now.step, HighestLayout));
+            portal.portalRows = uint16_t(rows);
+        }
+        for (const auto &[item, flag] : Boxes)
+            portal.portalFlags =
+                uint16_t(dialog.checked(item) ? portal.portalFlags | flag : portal.portalFlags & ~flag);
         if (dialog.checked(AlternatesBox)) {
             look.alternatePattern = std::max<uint8_t>(2, look.alternatePattern);
-            if (dialog.choice(AlternateColour))
-                look.alternateColour = PaletteColourAt(dialog.choice(AlternateColour));
-            else
-                look.alternateColour = lightRows;
+            look.alternateColour = PaletteColourAt(dialog.choice(AlternateColour));
         }
         return true;
     }
@@ -163,8 +160,9 @@ void openObject(Editor &editor, DocumentWindow &window, int id, bool format) {
     if (format) return openFormat(editor, document);
     LaidObject object = editor.layout().objects[size_t(index)];
     if (object.kind == LayoutObject::Field) {
-        CatalogKey field{object.relationship, object.field};
-        if (!askField(document, field)) return;
+        const CatalogKey before{object.relationship, object.field};
+        CatalogKey field = before;
+        if (!askField(document, field) || field == before) return;
         const Answer<FieldRef> chosen = resolveField(document, field);
         if (!chosen) return questions().report(chosen.failure());
         editor.change([&](Layout &layout, Selection &) {

@@ -58,10 +58,7 @@ public:
         }
         m_dialog.setChecked(place.how == PartPlace::Change ? itemOf(part.kind) : first);
         const CatalogKey field = SplitCatalogKey(part.breakField);
-        int chosen = 1;
-        for (int i = 2; i <= int(m_files.names().size()); ++i)
-            if (!field.relationship.empty() && m_files.relationship(i) == field.relationship) chosen = i;
-        m_dialog.setChoices(Files, m_files.names(), chosen);
+        m_dialog.setChoices(Files, m_files.names(), m_files.choiceOf(field.relationship));
         showFields(field.field);
         m_dialog.setRange(EveryCount, 1, 32767);
         m_dialog.setNumber(EveryCount, std::max<int>(1, part.everyCount));

@@ -45,6 +45,49 @@ LineShape lineBetween(Point16 a, Point16 b, int penWidth) {
 
 // ---- Sizes
 
+GraphicAttributes &boxOf(LaidObject &object) {
+    if (object.kind == LayoutObject::Field) return object.data.field.box;
+    return object.kind == LayoutObject::Portal ? object.data.portal.rows : object.attributes;
+}
+
+// Out of the layout or of its part it does not grow: then all of it moves.
+static void followFrame(Layout &layout, int index, int by) {
+    Rect16 &rect = layout.objects[size_t(index)].rect;
+    const int part = partAt(layout, rect.top), above = part < 0 ? 0 : layout.parts[size_t(part)].top;
+    const int dh = std::max(0, by - rect.left), dv = std::max(0, by - (rect.top - above));
+    const int rows = std::max<int>(1, layout.objects[size_t(index)].portalRows);
+    rect = {int16_t(rect.left - by), int16_t(rect.top - by), int16_t(rect.right + by),
+            int16_t(std::min(rect.bottom + by * rows, HighestLayout))};
+    for (int i = 0; i < int(layout.objects.size()); ++i)
+        if (i == index || layout.objects[size_t(i)].portal == index) moveBlock(layout, {i, i}, dh, dv);
+}
+
+static int repetitionLength(const LaidObject &object) {
+    Layout alone;
+    alone.objects.push_back(object);
+    const Rect16 first = repetitionRect(alone, 0, 1);
+    return (object.repetitions < 0) != (object.rotation % 1800 != 0) ? first.width() : first.height();
+}
+
+void followLine(Layout &layout, int index, const LaidObject &before) {
+    LaidObject &object = layout.objects[size_t(index)];
+    LaidObject former = before;
+    const int was = std::max(1, std::abs(int(boxOf(former).penWidth))),
+              is = std::max(1, std::abs(int(boxOf(object).penWidth)));
+    if (isLine(object) && was != is) {
+        const Rect16 stroke = strokeOf(before);
+        object.rect = lineBetween(stroke.topLeft(), {stroke.right, stroke.bottom}, is).rect;
+    } else if (object.kind == LayoutObject::Portal && was != is) {
+        followFrame(layout, index, is - was);
+    } else if (object.kind == LayoutObject::Field && object.repetitions == before.repetitions &&
+               shownRepetitions(object) > 1 && object.rect == before.rect) {
+        const int by = (repetitionLength(before) - repetitionLength(object)) * shownRepetitions(object);
+        const bool across = (object.repetitions < 0) != (object.rotation % 1800 != 0);
+        int16_t &side = across ? object.rect.right : object.rect.bottom;
+        side = int16_t(std::min(side + by, across ? WidestLayout : HighestLayout));
+    }
+}
+
 void showRepetitions(LaidObject &object, int count, bool across) {
     const int before = shownRepetitions(object);
     Rect16 &rect = object.rect;

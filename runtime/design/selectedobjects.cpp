@@ -57,26 +57,6 @@ std::optional<LaidObject> sampleFor(Document &document, Fits fits) {
     return {};
 }
 
-// `use` may enter new fonts.
-void changeDefaults(Document &document, LaidObject object, const std::function<void(LaidObject &)> &use) {
-    DefaultTextFormat formats = defaultFormats(document);
-    Failure failure;
-    {
-        Action action;
-        if (use) use(object);
-        take(formats, object);
-        FileSlot slot = document.write();
-        failure =
-            DBPutRecord(slot, at::NewObjects, formats) ? action.commit() : engineFailure(document.title());
-    }
-    if (failure) questions().report(failure);
-}
-
-GraphicAttributes &boxOf(LaidObject &object) {
-    if (isField(object)) return object.data.field.box;
-    return object.kind == LayoutObject::Portal ? object.data.portal.rows : object.attributes;
-}
-
 bool hasLook(const LaidObject &object) {
     return object.kind != LayoutObject::GroupBegin && object.kind != LayoutObject::GroupEnd &&
            object.kind != LayoutObject::Inert;
@@ -151,23 +131,28 @@ void changeFormats(Editor &editor, Document &document, Fits fits,
                    const std::function<void(LaidObject &)> &use) {
     if (editor.finish) editor.finish(); // a new text is selected then
     if (editor.selection().empty()) {
-        std::optional<LaidObject> sample = sampleFor(document, fits);
-        if (sample) changeDefaults(document, *sample, use);
+        if (std::optional<LaidObject> sample = sampleFor(document, fits))
+            changeDefaults(document, [&](DefaultTextFormat &formats) {
+                use(*sample);
+                take(formats, *sample);
+            });
         return;
     }
     bool locked = false;
     const bool fresh = editor.hasMade();
     std::optional<LaidObject> last;
     editor.change([&](Layout &layout, Selection &selection) {
-        int lowest = 0; // of fields that have become higher
+        int lowest = 0; // of those that have become higher
         for (const Block &block : selectedBlocks(layout, selection)) {
             locked = locked || isLocked(layout, block);
             for (int i = block.first; i <= block.last && !isLocked(layout, block); ++i) {
                 LaidObject &object = layout.objects[size_t(i)];
                 if (!fits(object)) continue;
-                const int bottom = object.rect.bottom;
+                const LaidObject before = object;
                 use(object);
-                if (isField(object) && object.rect.bottom > bottom)
+                followLine(layout, i, before);
+                if ((isField(object) || object.kind == LayoutObject::Portal) &&
+                    object.rect.bottom > before.rect.bottom)
                     lowest = std::max<int>(lowest, object.rect.bottom);
                 last = object;
                 if (object.kind == LayoutObject::TextObject) fitText(document, layout, i);
@@ -183,7 +168,21 @@ void changeFormats(Editor &editor, Document &document, Fits fits,
 }
 
 void passOn(Document &document, const LaidObject &object) {
-    changeDefaults(document, object, {});
+    changeDefaults(document, [&](DefaultTextFormat &formats) { take(formats, object); });
+}
+
+// `change` may enter new fonts.
+void changeDefaults(Document &document, const std::function<void(DefaultTextFormat &)> &change) {
+    DefaultTextFormat formats = defaultFormats(document);
+    Failure failure;
+    {
+        Action action;
+        change(formats);
+        FileSlot slot = document.write();
+        failure =
+            DBPutRecord(slot, at::NewObjects, formats) ? action.commit() : engineFailure(document.title());
+    }
+    if (failure) questions().report(failure);
 }
 
 void nameFor(const Editor &editor, dialogs::Dialog &dialog) {
@@ -200,14 +199,8 @@ void setLook(Editor &editor, Document &document, Look look, int choice) {
         const bool plain = style == PlainBox || style == PopupList || style == SelectList;
         unseen = unseen && isField(object) && plain && !(object.data.field.borders & Box);
     });
-    changeFormats(editor, document, hasLook, [&](LaidObject &object) {
-        const bool stroke = isLine(object);
-        const Rect16 middle = stroke ? strokeOf(object) : Rect16();
-        change(boxOf(object), look, choice);
-        if (stroke)
-            object.rect =
-                lineBetween(middle.topLeft(), {middle.right, middle.bottom}, object.attributes.penWidth).rect;
-    });
+    changeFormats(editor, document, hasLook,
+                  [&](LaidObject &object) { change(boxOf(object), look, choice); });
     if (unseen) questions().report({NoBorders, {}, {}});
 }
 

@@ -19,6 +19,7 @@ void changeFormats(Editor &editor, Document &document, Fits fits,
                    const std::function<void(LaidObject &)> &use);
 
 void passOn(Document &document, const LaidObject &object); // its formats to new objects
+void changeDefaults(Document &document, const std::function<void(DefaultTextFormat &)> &change);
 
 void nameFor(const Editor &editor,
              dialogs::Dialog &dialog); // that changes formats: says so when it is for new objects

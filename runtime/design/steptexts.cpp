@@ -3,7 +3,9 @@
 #include "runtime/documents/references.h"
 #include "runtime/documents/stepparameters.h"
 #include "runtime/documents/valuelists.h"
+#include "runtime/exchange/export.h"
 #include "runtime/formulas/formulas.h"
+#include "runtime/pages/setup.h"
 #include "runtime/records/finding.h"
 #include "runtime/records/sorting.h"
 
@@ -22,7 +24,19 @@ enum Word { // the first ones are those of Step::Place
     Message,
     Serials,
     Sorts,
-    Buttons
+    Buttons,
+    Seconds,
+    Upright,
+    Across,
+    Scale,
+    Copies,
+    PagesFrom,
+    FirstLayout,
+    Prefixes,
+    Prints,
+    Behind,
+    OfRecord,
+    KeepsNext
 };
 
 struct Told {
@@ -53,8 +67,10 @@ void tellReplacement(Told &told) {
     Replacement with;
     if (!fromStored(told.step.parameters, with)) return;
     if (with.kind == Replacement::Formula) told.add(formulas::formulaText(told.document, with.formula.text));
+    if (with.kind == Replacement::Contents) told.add(GetIndString(Words, OfRecord));
     if (with.kind != Replacement::Serials) return;
     told.add(GetIndString(Words, Serials, {with.first, std::to_string(with.step)}));
+    if (with.keepsNext) told.add(GetIndString(Words, KeepsNext));
 }
 
 void tellText(Told &told) {
@@ -87,7 +103,9 @@ void tellAddress(Told &told) {
 
 void tellNumber(Told &told) {
     DialParameters to;
-    if (fromParameters(told.step.parameters, to)) told.add(told.shown(to.number));
+    if (!fromParameters(told.step.parameters, to)) return;
+    told.add(told.shown(to.number));
+    if (to.usesPrefixes) told.add(GetIndString(Words, Prefixes));
 }
 
 void tellCommand(Told &told) {
@@ -95,6 +113,8 @@ void tellCommand(Told &told) {
     if (!fromParameters(told.step.parameters, message)) return;
     if (message.source == MessageParameters::Field) told.add(told.field(message.field));
     if (message.source == MessageParameters::Own) told.add(message.command);
+    if (message.prints) told.add(GetIndString(Words, Prints));
+    if (!message.toFront) told.add(GetIndString(Words, Behind));
 }
 
 void tellExchange(Told &told) {
@@ -117,6 +137,7 @@ void tellScript(Told &told) {
 }
 
 void tellLayout(Told &told) {
+    if (told.step.name.empty()) told.add(GetIndString(Words, FirstLayout));
     for (const LayoutName &layout : layoutNames(told.document))
         if (layout.key == told.step.name) told.add(layout.name);
 }
@@ -160,6 +181,133 @@ void tellOrder(Told &told) {
     told.add(Sorts, fields);
 }
 
+void tellExport(Told &told) {
+    if (!(told.step.options & Step::RestoresSettings)) return;
+    Text fields;
+    for (const exchange::ExportField &each :
+         exchange::exportOrderIn(told.document.read(), at::Scripts + told.script).fields)
+        fields += (fields.empty() ? "" : ", ") + fieldName(told.document, each.field);
+    told.add(fields);
+}
+
+void tellPaper(Told &told) {
+    if (!(told.step.options & Step::RestoresSettings)) return;
+    const Answer<pages::Setup> kept =
+        pages::readSetup(told.document.read(), at::Scripts + told.script + at::PageSetup);
+    if (!kept) return;
+    const PrintSettings &print = kept->print;
+    told.add(GetIndString(Words, print.portrait ? Upright : Across));
+    if (print.scale != 100) told.add(GetIndString(Words, Scale, {std::to_string(print.scale)}));
+    if (told.step.code != Step::Print) return;
+    if (print.copies != 1) told.add(GetIndString(Words, Copies, {std::to_string(print.copies)}));
+    if (!print.allPages)
+        told.add(GetIndString(Words, PagesFrom,
+                              {std::to_string(print.firstPage), std::to_string(print.lastPage)}));
+}
+
+void tellPause(Told &told) {
+    ByteReader in(told.step.parameters);
+    const int kind = in.u8();
+    in.u8();
+    const Bytes field = in.pstr(16);
+    const int hours = in.u16(), minutes = in.u16(), seconds = in.u16();
+    if (!in.ok()) return;
+    if (kind == 1) told.add(told.field(field));
+    if (kind == 2)
+        told.add(GetIndString(Words, Seconds, {std::to_string((hours * 60 + minutes) * 60 + seconds)}));
+}
+
+void tellCount(Told &told) {
+    ByteReader in(told.step.name);
+    in.u8();
+    const int count = in.i32();
+    if (in.ok()) told.add(std::to_string(count));
+}
+
+// ---- Options. Each row has its words at the same place of their list.
+
+constexpr int OptionWords = 8323;
+struct Option {
+    uint8_t code; // 0: of any step that no row above has it for
+    uint32_t mask, value;
+};
+constexpr uint32_t Both = Step::FirstChoice | Step::SecondChoice,
+                   Waiting = Step::ReplacesPaused | Step::ResumesPaused,
+                   Formats = Step::SaysWhichFormats | Step::SwitchedOn;
+constexpr Option Options[] = {
+    {Step::BrowseMode, Step::WithoutDialog, Step::WithoutDialog},
+    {Step::FindMode, Step::WithoutDialog, Step::WithoutDialog},
+    {Step::PreviewMode, Step::WithoutDialog, Step::WithoutDialog},
+    {Step::PerformScript, Step::PerformsOthers, 0},
+    {Step::PerformScript, Waiting, Step::ReplacesPaused},
+    {Step::PerformScript, Waiting, Step::ResumesPaused},
+    {Step::PerformScript, Waiting, Step::HaltsPaused},
+    {Step::AllowStop, Step::SwitchedOn, Step::SwitchedOn},
+    {Step::AllowStop, Step::SwitchedOn, 0},
+    {Step::CaptureErrors, Step::SwitchedOn, Step::SwitchedOn},
+    {Step::CaptureErrors, Step::SwitchedOn, 0},
+    {Step::ShowStatusArea, Both, Both},
+    {Step::ShowStatusArea, Both, Step::FirstChoice},
+    {Step::ShowStatusArea, Both, 0},
+    {Step::ShowStatusArea, Step::LocksControls, Step::LocksControls},
+    {Step::ShowTextRuler, Both, Both},
+    {Step::ShowTextRuler, Both, Step::FirstChoice},
+    {Step::ShowTextRuler, Both, 0},
+    {Step::UseSystemFormats, Formats, Formats},
+    {Step::UseSystemFormats, Formats, Step::SaysWhichFormats},
+    {Step::UseSystemFormats, Formats, 0},
+    {Step::ViewAsList, Both, Step::FirstChoice},
+    {Step::ViewAsList, Both, Step::SecondChoice},
+    {Step::ViewAsList, Both, 0},
+    {Step::AdjustWindow, Both, Both},
+    {Step::AdjustWindow, Both, Step::FirstChoice},
+    {Step::AdjustWindow, Both, Step::SecondChoice},
+    {Step::AdjustWindow, Both, 0},
+    {Step::SetZoom, Step::LocksControls, Step::LocksControls},
+    {Step::GoToLayout, Step::Refreshes, Step::Refreshes},
+    {Step::GoToRecord, Step::Refreshes, Step::Refreshes},
+    {Step::GoToField, Step::Refreshes, Step::Refreshes},
+    {Step::GoToRow, Step::Refreshes, Step::Refreshes},
+    {Step::GoToRecord, Step::ExitsLoop, Step::ExitsLoop},
+    {Step::GoToRow, Step::ExitsLoop, Step::ExitsLoop},
+    {Step::GoToRelated, Step::OnlyRelated, Step::OnlyRelated},
+    {Step::RefreshWindow, Step::BringsToFront, Step::BringsToFront},
+    {Step::OpenFile, Step::OpensHidden, Step::OpensHidden},
+    {Step::Paste, Step::PastesPlain, Step::PastesPlain},
+    {Step::Paste, Step::PastesLink, Step::PastesLink},
+    {Step::InsertPicture, Step::AsReference, Step::AsReference},
+    {Step::ImportRecords, Step::RestoresSettings, Step::RestoresSettings},
+    {0, Step::SelectsAll, Step::SelectsAll},
+    {0, Step::WithoutDialog, Step::WithoutDialog},
+};
+
+void tellOptions(Told &told) {
+    for (size_t i = 0; i < std::size(Options); ++i) {
+        const Option &option = Options[i];
+        const auto isOwn = [&](const Option &row) {
+            return row.code == told.step.code && row.mask == option.mask;
+        };
+        const bool concerns = option.code ? isOwn(option) : std::ranges::none_of(Options, isOwn);
+        if (concerns && (told.step.options & option.mask) == option.value)
+            told.add(GetIndString(OptionWords, int(i) + 1));
+    }
+}
+
+// A number in the step's name stands for its place in a list.
+struct Choices {
+    uint8_t code;
+    int list;
+    int first; // the number of the first one
+};
+constexpr Choices Named[] = {
+    {Step::ScrollWindow, 8324, 1}, {Step::SetZoom, 8325, 1}, {Step::SaveCopy, 8326, 0}};
+
+void tellChoice(Told &told) {
+    const auto named = std::ranges::find(Named, told.step.code, &Choices::code);
+    if (!told.step.name.empty() && told.step.options & Step::HasName)
+        told.add(GetIndString(named->list, uint8_t(told.step.name[0]) - named->first + 1));
+}
+
 struct Row {
     uint8_t code;
     void (*tell)(Told &);
@@ -187,6 +335,14 @@ constexpr Row Rows[] = {
     {Step::FindMode, tellRequests},
     {Step::PerformFind, tellRequests},
     {Step::Sort, tellOrder},
+    {Step::ExportRecords, tellExport},
+    {Step::Print, tellPaper},
+    {Step::PageSetup, tellPaper},
+    {Step::Pause, tellPause},
+    {Step::OmitSeveral, tellCount},
+    {Step::ScrollWindow, tellChoice},
+    {Step::SetZoom, tellChoice},
+    {Step::SaveCopy, tellChoice},
 };
 
 } // namespace
@@ -197,6 +353,7 @@ Text stepText(Document &document, const Bytes &script, const Step &step) {
     const auto row = std::ranges::find(Rows, step.code, &Row::code);
     if (row != std::end(Rows)) row->tell(told);
     if (!step.file.empty()) told.add(fileReferenceName(document, step.file));
+    tellOptions(told);
     return told.text;
 }
 

@@ -25,7 +25,7 @@ public:
         const SummaryOptions &summary = entry.summary;
         m_dialog.setChecked(FirstKind + std::clamp<int>(summary.kind, Total, Fraction) - Total);
         m_dialog.setChecked(Option, summary.option);
-        m_dialog.setChoices(Files, m_files.names());
+        m_dialog.setChoices(Files, m_files.names(), m_files.choiceOf(summary.second.relationship));
         showFields(summary.field.field);
         showSeconds(summary.second.field);
     }

@@ -81,7 +81,17 @@ public:
             [](const ParaStyle &a, const ParaStyle &b) { return QTEEqualParaStyle(a, b); });
     }
 
-    int16_t setStyle(int mask, CharStyle by) override {
+    Faces faces() override {
+        if (EditRecord *text = typed()) return facesOf(*text);
+        Faces all;
+        eachFormat(editor(), document(), hasText, [&](const LaidObject &object) {
+            const Faces its = facesOf(*Styled(document(), object).operator->());
+            all.all &= its.all, all.any |= its.any;
+        });
+        return all;
+    }
+
+    int16_t setStyle(int mask, CharStyle by, uint16_t without) override {
         // A face that all have is taken away from all.
         CharStyle now;
         if (mask & StyleToggle && !typed()) {
@@ -90,7 +100,7 @@ public:
             if (!allHave) mask &= ~StyleToggle;
         }
         return change([&](EditRecord &text) {
-            if ((mask & AllStyles) == AllStyles) text.QTESetStyle(StyleFace, {}, false); // all is new
+            takeFaces(text, without);
             text.QTESetStyle(mask, by, false);
         });
     }
@@ -100,7 +110,12 @@ public:
 
     void undo() override {
         EditRecord *text = typed();
-        if (!text) return void(editor().undo());
+        if (!text) {
+            if (m_steps != editor().steps()) editor().undo();
+            if (toStored(defaultFormats(document())) != toStored(m_formats))
+                changeDefaults(document(), [this](DefaultTextFormat &formats) { formats = m_formats; });
+            return;
+        }
         StyledText now = text->QTECopyData();
         const auto [from, to] = text->QTEGetSelRange();
         text->QTESetSelect(0, EndOfText);
@@ -145,6 +160,8 @@ private:
             window->selectionChanged();
             return Fail::None;
         }
+        m_steps = editor().steps();
+        m_formats = defaultFormats(document());
         changeFormats(editor(), document(), hasText, [&](LaidObject &object) {
             Styled text(document(), object);
             format(*text.operator->());
@@ -168,7 +185,10 @@ private:
         side = int16_t(std::clamp(side + by * (object.repetitions > 1 ? count : 1), 1, WidestLayout));
     }
 
+    // Before the last change
     StyledText m_before; // of the text that is being typed
+    int m_steps = 0;
+    DefaultTextFormat m_formats;
 };
 
 } // namespace

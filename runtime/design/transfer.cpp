@@ -434,8 +434,14 @@ std::optional<std::vector<LaidObject>> objectsIn(Document &document, const Parts
         if (object.data.picture)
             object.data.picture =
                 std::make_shared<const Contents>(object.data.picture->in(document, nullptr));
-        if (object.kind == LayoutObject::TextObject)
+        if (object.kind == LayoutObject::TextObject) {
+            // A field that its own file could not name is none of this one's.
+            if (!isHome)
+                object.data.text = withMergedFields(object.data.text, [](CatalogKey &field) {
+                    field = {{}, IdKey(0xFFFF)};
+                });
             object.data.text = withMergedKeys(document, object.data.text);
+        }
         if (object.kind != LayoutObject::Field || object.field.empty()) continue;
         if (const Answer<FieldRef> field = resolveField(document, {object.relationship, object.field}, false))
             followField(object, field->definition);

@@ -3,7 +3,7 @@
 
 #include "platform/toolbox/colours.h"
 #include "runtime/commands/commands.h"
-#include "runtime/design/selectedobjects.h"
+#include "runtime/design/formatitems.h"
 
 #include <algorithm>
 
@@ -23,29 +23,47 @@ bool hasPicture(const LaidObject &object) {
     return object.kind == LayoutObject::Graphic || isOfType<ContainerType>(object);
 }
 
-void setFlag(uint16_t &flags, unsigned flag, bool on) {
-    flags = uint16_t(on ? flags | flag : flags & ~flag);
+// A member of one of a field's formats.
+template <class Format, class Member> auto in(Format FieldFormat::*format, Member Format::*member) {
+    return [=](auto &object) -> auto & {
+        return object.data.field.*format.*member;
+    };
 }
 
-// A single character, 0 for the usual one.
-void setSign(Dialog &dialog, int item, uint16_t sign) {
-    dialog.setMaxLength(item, 1);
-    dialog.setText(item, sign & 0xFF ? Text(1, char(sign)) : Text());
+template <class Part> void showText(FormatItems &items, Dialog &dialog, int item, int most, Part part) {
+    dialog.setMaxLength(item, most);
+    items.text(item, part, [part](LaidObject &object, const Text &text) { part(object) = text; });
 }
-uint16_t signOf(const Dialog &dialog, int item) {
-    const Text text = dialog.text(item);
-    return text.empty() ? uint16_t(0) : uint8_t(text[0]);
+// A single character, 0 for the usual one.
+template <class Part> void showSign(FormatItems &items, Dialog &dialog, int item, Part part) {
+    dialog.setMaxLength(item, 1);
+    items.text(
+        item, [part](auto &object) { return part(object) & 0xFF ? Text(1, char(part(object))) : Text(); },
+        [part](auto &object, const Text &sign) {
+            part(object) = sign.empty() ? uint16_t(0) : uint16_t(uint8_t(sign[0]));
+        });
+}
+// A number that is a place among the choices; beyond the last one it is shown as that.
+template <class Part>
+void showChoice(FormatItems &items, Dialog &dialog, int item, const std::vector<Dialog::Choice> &choices,
+                Part part) {
+    using Number = std::remove_reference_t<decltype(part(std::declval<LaidObject &>()))>;
+    dialog.setChoices(item, choices);
+    items.choice(
+        item,
+        [part, last = int(choices.size())](auto &object) { return std::min<int>(part(object) + 1, last); },
+        [part](auto &object, int choice) { part(object) = Number(choice - 1); });
 }
 
 // The item that confirmed it, as of all these dialogs: the button for the text's format, too; 0 when it was
 // given up.
-int confirmedWithText(Dialog &dialog, const std::function<void(int)> &update) {
+int confirmedWithText(Dialog &dialog, FormatItems &items, const std::function<void()> &update) {
     constexpr int Ok = 1, Cancel = 2;
-    for (int item = 0;;) {
-        update(item);
-        item = dialog.next();
+    for (;;) {
+        update();
+        const int item = dialog.next();
         if (item == Cancel) return 0;
-        if (item == Ok || item == TextButton) return item;
+        if (item == Ok || item == TextButton) return items.store(), item;
     }
 }
 
@@ -55,50 +73,7 @@ Text sample(Document &document, DataType type, const Text &value, const FieldFor
 
 // ---- Numbers
 
-class NumberDialog {
-public:
-    NumberDialog(Editor &editor, Document &document)
-        : m_document(document), m_format(formatsOf(editor, document, isOfType<NumberType>)->data.field),
-          m_number(m_format.number), m_dialog(5025) {
-        nameFor(editor, m_dialog);
-        m_dialog.setChecked(m_number.flags & NumberFormat::AsEntered   ? AsEntered
-                            : m_number.flags & NumberFormat::AsBoolean ? Boolean
-                                                                       : Decimal);
-        for (const auto &[item, flag] : Boxes)
-            m_dialog.setChecked(item, m_number.flags & flag);
-        for (const auto &[item, text, most] : {std::tuple<int, Text, int>{TrueText, m_number.nonZeroText, 7},
-                                               {FalseText, m_number.zeroText, 7},
-                                               {Symbol, m_number.currency, 5}}) {
-            m_dialog.setMaxLength(item, most);
-            m_dialog.setText(item, text);
-        }
-        m_dialog.setRange(Decimals, -99, 99);
-        m_dialog.setNumber(Decimals, m_number.decimals);
-        m_dialog.setChoices(SymbolPlace,
-                            {GetIndString(8303, 1), GetIndString(8303, 2), GetIndString(8303, 3)},
-                            m_number.flags & NumberFormat::Percent       ? 3
-                            : m_number.flags & NumberFormat::SymbolFirst ? 1
-                                                                         : 2);
-        m_dialog.setColours(NegativeColour, m_number.negativeColour);
-        setSign(m_dialog, ThousandsSign, m_number.thousandsSeparator);
-        setSign(m_dialog, DecimalSign, m_number.decimalSeparator);
-        showNegativeForms();
-    }
-
-    int run() {
-        return confirmedWithText(m_dialog, [this](int) {
-            enable();
-            read();
-            m_dialog.setText(Sample, sample(m_document, NumberType,
-                                            NumberToText(m_document.formats(), -1234.5), m_format));
-        });
-    }
-    const NumberFormat &number() {
-        read();
-        return m_number;
-    }
-
-private:
+int askNumber(Editor &editor, Document &document) {
     enum Item {
         AsEntered = 4,
         Boolean = 5,
@@ -119,86 +94,98 @@ private:
         NegativeColour = 24,
         Sample = 27
     };
-    static constexpr std::pair<int, unsigned> Boxes[] = {{Fixed, NumberFormat::FixedDecimals},
-                                                         {HasSymbol, NumberFormat::HasSymbol},
-                                                         {NoZero, NumberFormat::HideZero},
-                                                         {Thousands, NumberFormat::Thousands},
-                                                         {Coloured, NumberFormat::ColourNegative}};
-
-    void showNegativeForms() {
-        constexpr int Forms = 6;
-        std::vector<Dialog::Choice> forms;
-        for (int form = 0; form < Forms; ++form) {
-            FieldFormat each = m_format;
-            each.number.flags = 0, each.number.negativeForm = uint8_t(form);
-            forms.emplace_back(sample(m_document, NumberType, "-1", each));
-        }
-        m_dialog.setChoices(NegativeForm, forms, std::min<int>(m_number.negativeForm, Forms - 1) + 1);
+    enum Place { First = 1, Last, AsPercent }; // of the symbol
+    constexpr std::pair<int, unsigned> Boxes[] = {{Fixed, NumberFormat::FixedDecimals},
+                                                  {HasSymbol, NumberFormat::HasSymbol},
+                                                  {NoZero, NumberFormat::HideZero},
+                                                  {Thousands, NumberFormat::Thousands},
+                                                  {Coloured, NumberFormat::ColourNegative}};
+    const auto flags = in(&FieldFormat::number, &NumberFormat::flags);
+    const auto setFlags = [flags](LaidObject &object, unsigned all, unsigned on) {
+        flags(object) = uint16_t((flags(object) & ~all) | on);
+    };
+    Dialog dialog(5025);
+    nameFor(editor, dialog);
+    FormatItems items(editor, document, isOfType<NumberType>, dialog);
+    items.radio(
+        AsEntered, Decimal,
+        [=](auto &object) {
+            return flags(object) & NumberFormat::AsEntered   ? AsEntered
+                   : flags(object) & NumberFormat::AsBoolean ? Boolean
+                                                             : Decimal;
+        },
+        [=](auto &object, int item) {
+            setFlags(object, NumberFormat::AsEntered | NumberFormat::AsBoolean,
+                     item == AsEntered ? unsigned(NumberFormat::AsEntered)
+                     : item == Boolean ? unsigned(NumberFormat::AsBoolean)
+                                       : 0u);
+        });
+    for (const auto &[item, flag] : Boxes)
+        items.flag(item, flags, flag);
+    showText(items, dialog, TrueText, 7, in(&FieldFormat::number, &NumberFormat::nonZeroText));
+    showText(items, dialog, FalseText, 7, in(&FieldFormat::number, &NumberFormat::zeroText));
+    showText(items, dialog, Symbol, 5, in(&FieldFormat::number, &NumberFormat::currency));
+    const auto decimals = in(&FieldFormat::number, &NumberFormat::decimals);
+    dialog.setRange(Decimals, -99, 99);
+    items.number(Decimals, decimals, [=](auto &object, int count) { decimals(object) = int16_t(count); });
+    dialog.setChoices(SymbolPlace, {GetIndString(8303, 1), GetIndString(8303, 2), GetIndString(8303, 3)});
+    items.choice(
+        SymbolPlace,
+        [=](auto &object) {
+            return flags(object) & NumberFormat::Percent       ? AsPercent
+                   : flags(object) & NumberFormat::SymbolFirst ? First
+                                                               : Last;
+        },
+        [=](auto &object, int place) {
+            setFlags(object, NumberFormat::Percent | NumberFormat::SymbolFirst,
+                     place == AsPercent ? unsigned(NumberFormat::Percent)
+                     : place == First   ? unsigned(NumberFormat::SymbolFirst)
+                                        : 0u);
+        });
+    const auto colour = in(&FieldFormat::number, &NumberFormat::negativeColour);
+    items.colour(NegativeColour, colour, [=](auto &object, Colour chosen) { colour(object) = chosen; });
+    showSign(items, dialog, ThousandsSign, in(&FieldFormat::number, &NumberFormat::thousandsSeparator));
+    showSign(items, dialog, DecimalSign, in(&FieldFormat::number, &NumberFormat::decimalSeparator));
+    constexpr int Forms = 6;
+    std::vector<Dialog::Choice> forms;
+    for (int form = 0; form < Forms; ++form) {
+        FieldFormat each = items.sample().data.field;
+        each.number.flags = 0, each.number.negativeForm = uint8_t(form);
+        forms.emplace_back(sample(document, NumberType, "-1", each));
     }
+    showChoice(items, dialog, NegativeForm, forms, in(&FieldFormat::number, &NumberFormat::negativeForm));
 
-    void enable() {
-        const bool decimal = m_dialog.checked(Decimal), symbol = decimal && m_dialog.checked(HasSymbol);
-        const std::pair<int, bool> possible[] = {{TrueText, m_dialog.checked(Boolean)},
-                                                 {FalseText, m_dialog.checked(Boolean)},
+    return confirmedWithText(dialog, items, [&] {
+        const bool boolean = dialog.checked(Boolean), decimal = dialog.checked(Decimal),
+                   symbol = decimal && dialog.checked(HasSymbol);
+        const std::pair<int, bool> possible[] = {{TrueText, boolean},
+                                                 {FalseText, boolean},
                                                  {DecimalSign, decimal},
                                                  {NegativeForm, decimal},
-                                                 {Decimals, decimal && m_dialog.checked(Fixed)},
+                                                 {Decimals, decimal && dialog.checked(Fixed)},
                                                  {SymbolPlace, symbol},
-                                                 {Symbol, symbol && m_dialog.choice(SymbolPlace) != 3},
-                                                 {ThousandsSign, decimal && m_dialog.checked(Thousands)},
-                                                 {NegativeColour, decimal && m_dialog.checked(Coloured)}};
+                                                 {Symbol, symbol && dialog.choice(SymbolPlace) != AsPercent},
+                                                 {ThousandsSign, decimal && dialog.checked(Thousands)},
+                                                 {NegativeColour, decimal && dialog.checked(Coloured)}};
         for (const auto &[item, may] : possible)
-            m_dialog.enable(item, may);
+            dialog.enable(item, may);
         for (const auto &[item, flag] : Boxes)
-            m_dialog.enable(item, decimal);
-    }
-
-    void read() {
-        const int place = m_dialog.choice(SymbolPlace);
-        for (const auto &[item, flag] : Boxes)
-            setFlag(m_number.flags, flag, m_dialog.checked(item));
-        setFlag(m_number.flags, NumberFormat::AsEntered, m_dialog.checked(AsEntered));
-        setFlag(m_number.flags, NumberFormat::AsBoolean, m_dialog.checked(Boolean));
-        setFlag(m_number.flags, NumberFormat::Percent, place == 3);
-        setFlag(m_number.flags, NumberFormat::SymbolFirst, place == 1);
-        m_number.nonZeroText = m_dialog.text(TrueText);
-        m_number.zeroText = m_dialog.text(FalseText);
-        m_number.decimals = int16_t(m_dialog.number(Decimals));
-        m_number.currency = m_dialog.text(Symbol);
-        m_number.negativeColour = PaletteColourAt(m_dialog.choice(NegativeColour));
-        m_number.thousandsSeparator = signOf(m_dialog, ThousandsSign);
-        m_number.decimalSeparator = signOf(m_dialog, DecimalSign);
-        m_number.negativeForm = uint8_t(std::max(1, m_dialog.choice(NegativeForm)) - 1);
-    }
-
-    Document &m_document;
-    FieldFormat m_format;
-    NumberFormat &m_number;
-    Dialog m_dialog;
-};
-
-int askNumber(Editor &editor, Document &document) {
-    NumberDialog dialog(editor, document);
-    const int done = dialog.run();
-    if (!done) return 0;
-    const NumberFormat number = dialog.number();
-    changeFormats(editor, document, isOfType<NumberType>,
-                  [&](LaidObject &object) { object.data.field.number = number; });
-    return done;
+            dialog.enable(item, decimal);
+        dialog.setText(Sample, sample(document, NumberType, NumberToText(document.formats(), -1234.5),
+                                      items.sample().data.field));
+    });
 }
 
 // ---- Dates
 
-constexpr int Elements = 10, Blanks = 3; // see the lists with their names
-
-void setPadding(Dialog &dialog, int item, uint8_t padding) { // of numbers with one digit
-    std::vector<Dialog::Choice> choices;
-    for (int i = 1; i <= Blanks; ++i)
-        choices.emplace_back(GetIndString(404, i));
-    dialog.setChoices(item, choices, std::min<int>(padding, Blanks - 1) + 1);
+std::vector<Dialog::Choice> namesOf(int list, int count) {
+    std::vector<Dialog::Choice> names;
+    for (int i = 1; i <= count; ++i)
+        names.emplace_back(GetIndString(list, i));
+    return names;
 }
-uint8_t paddingOf(const Dialog &dialog, int item) {
-    return uint8_t(std::max(1, dialog.choice(item)) - 1);
+std::vector<Dialog::Choice> blanks() { // in front of numbers with one digit
+    return namesOf(404, 3);
 }
 
 int askDate(Editor &editor, Document &document) {
@@ -215,61 +202,64 @@ int askDate(Editor &editor, Document &document) {
         Sample = 29
     };
     enum StoredForm : uint8_t { FormAsEntered, FormOwn, FirstKnown, AfterLastKnown = 7 };
-    FieldFormat format = formatsOf(editor, document, isOfType<DateType>)->data.field;
-    DateFormat &date = format.date;
+    constexpr int Elements = 11;
     const Text today = Intl_IntToStr(DateType, 738'886, document.formats());
+    const auto form = in(&FieldFormat::date, &DateFormat::form);
     Dialog dialog(5005);
     nameFor(editor, dialog);
-    std::vector<Dialog::Choice> forms, elements;
-    for (uint8_t form = FirstKnown; form < AfterLastKnown; ++form) {
-        FieldFormat each = format;
-        each.date.form = form;
+    FormatItems items(editor, document, isOfType<DateType>, dialog);
+    std::vector<Dialog::Choice> forms;
+    for (uint8_t known = FirstKnown; known < AfterLastKnown; ++known) {
+        FieldFormat each = items.sample().data.field;
+        each.date.form = known;
         forms.emplace_back(sample(document, DateType, today, each));
     }
-    for (int i = 0; i <= Elements; ++i)
-        elements.emplace_back(GetIndString(405, i + 1));
-    dialog.setChoices(Form, forms,
-                      date.form >= FirstKnown && date.form < AfterLastKnown ? date.form - FirstKnown + 1 : 1);
-    dialog.setChecked(date.form == FormAsEntered ? AsEntered : date.form == FormOwn ? Own : Known);
-    setSign(dialog, Separator, date.separator);
-    setPadding(dialog, MonthBlank, date.monthPadding);
-    setPadding(dialog, DayBlank, date.dayPadding);
-    for (int i = 0; i < int(date.texts.size()); ++i) {
-        dialog.setMaxLength(FirstText + i, 7);
-        dialog.setText(FirstText + i, date.texts[size_t(i)]);
-    }
-    for (int i = 0; i < int(date.elements.size()); ++i)
-        dialog.setChoices(FirstElement + i, elements, std::min<int>(date.elements[size_t(i)], Elements) + 1);
-    const auto read = [&] {
-        date.form = dialog.checked(AsEntered) ? uint8_t(FormAsEntered)
-                    : dialog.checked(Own)     ? uint8_t(FormOwn)
-                                              : uint8_t(FirstKnown + std::max(1, dialog.choice(Form)) - 1);
-        date.separator = signOf(dialog, Separator);
-        date.monthPadding = paddingOf(dialog, MonthBlank);
-        date.dayPadding = paddingOf(dialog, DayBlank);
-        for (int i = 0; i < int(date.texts.size()); ++i)
-            date.texts[size_t(i)] = dialog.text(FirstText + i);
-        for (int i = 0; i < int(date.elements.size()); ++i)
-            date.elements[size_t(i)] = uint8_t(std::max(1, dialog.choice(FirstElement + i)) - 1);
-    };
-    const int done = confirmedWithText(dialog, [&](int) {
-        read();
+    dialog.setChoices(Form, forms);
+    items.radio(
+        AsEntered, Own,
+        [=](auto &object) {
+            return form(object) == FormAsEntered ? AsEntered : form(object) == FormOwn ? Own : Known;
+        },
+        [=, &dialog](auto &object, int item) {
+            form(object) = item == AsEntered ? uint8_t(FormAsEntered)
+                           : item == Own     ? uint8_t(FormOwn)
+                                             : uint8_t(FirstKnown + std::max(1, dialog.choice(Form)) - 1);
+        });
+    items.choice(
+        Form,
+        [=](auto &object) {
+            return form(object) >= FirstKnown && form(object) < AfterLastKnown ? form(object) - FirstKnown + 1
+                                                                               : 1;
+        },
+        [=](auto &object, int choice) {
+            if (form(object) >= FirstKnown) form(object) = uint8_t(FirstKnown + choice - 1);
+        });
+    showSign(items, dialog, Separator, in(&FieldFormat::date, &DateFormat::separator));
+    showChoice(items, dialog, MonthBlank, blanks(), in(&FieldFormat::date, &DateFormat::monthPadding));
+    showChoice(items, dialog, DayBlank, blanks(), in(&FieldFormat::date, &DateFormat::dayPadding));
+    constexpr int Texts = int(std::tuple_size_v<decltype(DateFormat::texts)>);
+    for (int i = 0; i < Texts; ++i)
+        showText(
+            items, dialog, FirstText + i,
+            7, [i](auto &object) -> auto & { return object.data.field.date.texts[size_t(i)]; });
+    for (int i = 0; i < Texts - 1; ++i)
+        showChoice(
+            items, dialog, FirstElement + i, namesOf(405, Elements), [i](auto &object) -> auto & {
+                return object.data.field.date.elements[size_t(i)];
+            });
+
+    return confirmedWithText(dialog, items, [&] {
         const bool own = dialog.checked(Own), known = dialog.checked(Known);
         dialog.enable(Form, known);
         dialog.enable(Separator, known);
         for (const int item : {int(MonthBlank), int(DayBlank)})
             dialog.enable(item, known || own);
-        for (int i = 0; i < int(date.texts.size()); ++i)
+        for (int i = 0; i < Texts; ++i)
             dialog.enable(FirstText + i, own);
-        for (int i = 0; i < int(date.elements.size()); ++i)
+        for (int i = 0; i < Texts - 1; ++i)
             dialog.enable(FirstElement + i, own);
-        dialog.setText(Sample, sample(document, DateType, today, format));
+        dialog.setText(Sample, sample(document, DateType, today, items.sample().data.field));
     });
-    if (!done) return 0;
-    read();
-    changeFormats(editor, document, isOfType<DateType>,
-                  [&](LaidObject &object) { object.data.field.date = date; });
-    return done;
 }
 
 // ---- Times
@@ -298,63 +288,61 @@ int askTime(Editor &editor, Document &document) {
                                   TimeFormat::Seconds};
     constexpr uint16_t Elements =
         TimeFormat::Hours | TimeFormat::Minutes | TimeFormat::Seconds | TimeFormat::AsEntered;
-    FieldFormat format = formatsOf(editor, document, isOfType<TimeType>)->data.field;
-    TimeFormat &time = format.time;
+    const auto flags = in(&FieldFormat::time, &TimeFormat::flags);
+    // Each way to count hours has its own place for what stands beside them.
+    const auto placeOf = [flags](const LaidObject &object) {
+        return flags(object) & TimeFormat::Clock24 ? TimeFormat::Suffix24First : TimeFormat::HalfDayFirst;
+    };
     Dialog dialog(5006);
     nameFor(editor, dialog);
-    std::vector<Dialog::Choice> choices;
-    int chosen = 1;
-    for (int i = 0; i < int(std::size(Forms)); ++i) {
-        choices.emplace_back(GetIndString(8304, i + 1));
-        if ((time.flags & TimeFormat::AsEntered ? TimeFormat::AsEntered : time.flags & Elements) == Forms[i])
-            chosen = i + 1;
-    }
-    dialog.setChoices(Form, choices, chosen);
-    dialog.setChecked(time.flags & TimeFormat::Clock24 ? FullDays : HalfDays);
-    dialog.setChecked(
-        time.flags & (time.flags & TimeFormat::Clock24 ? TimeFormat::Suffix24First : TimeFormat::HalfDayFirst)
-            ? Before
-            : Behind);
-    setSign(dialog, Separator, time.separator);
-    setPadding(dialog, HourBlank, time.hourPadding);
-    setPadding(dialog, MinuteBlank, time.minutePadding);
-    for (const auto &[item, text, most] : {std::tuple<int, Text, int>{Morning, time.morning, 7},
-                                           {Afternoon, time.afternoon, 7},
-                                           {Suffix, time.suffix24, 9}}) {
-        dialog.setMaxLength(item, most);
-        dialog.setText(item, text);
-    }
-    const auto read = [&] {
-        const bool full = dialog.checked(FullDays), before = dialog.checked(Before);
-        time.flags = uint16_t((time.flags & ~(Elements | TimeFormat::Clock24 | TimeFormat::Suffix24First |
-                                              TimeFormat::HalfDayFirst)) |
-                              Forms[std::max(1, dialog.choice(Form)) - 1]);
-        setFlag(time.flags, TimeFormat::Clock24, full);
-        setFlag(time.flags, full ? TimeFormat::Suffix24First : TimeFormat::HalfDayFirst, before);
-        time.separator = signOf(dialog, Separator);
-        time.hourPadding = paddingOf(dialog, HourBlank);
-        time.minutePadding = paddingOf(dialog, MinuteBlank);
-        time.morning = dialog.text(Morning), time.afternoon = dialog.text(Afternoon),
-        time.suffix24 = dialog.text(Suffix);
-    };
-    const int done = confirmedWithText(dialog, [&](int) {
-        read();
+    dialog.setChoices(Form, namesOf(8304, int(std::size(Forms))));
+    FormatItems items(editor, document, isOfType<TimeType>, dialog);
+    items.choice(
+        Form,
+        [=](auto &object) {
+            const uint16_t form = flags(object) & TimeFormat::AsEntered ? uint16_t(TimeFormat::AsEntered)
+                                                                        : uint16_t(flags(object) & Elements);
+            const auto found = std::ranges::find(Forms, form);
+            return found == std::end(Forms) ? 1 : int(found - std::begin(Forms)) + 1;
+        },
+        [=](auto &object, int choice) {
+            flags(object) = uint16_t((flags(object) & ~Elements) | Forms[choice - 1]);
+        });
+    items.radio(
+        HalfDays, FullDays,
+        [=](auto &object) { return flags(object) & TimeFormat::Clock24 ? FullDays : HalfDays; },
+        [=, &dialog](auto &object, int item) {
+            flags(object) = uint16_t(item == FullDays ? flags(object) | TimeFormat::Clock24
+                                                      : flags(object) & ~TimeFormat::Clock24);
+            if (dialog.radio(Behind, Before) == 0) return;
+            const unsigned place = placeOf(object);
+            flags(object) = uint16_t(dialog.checked(Before) ? flags(object) | place : flags(object) & ~place);
+        });
+    items.radio(
+        Behind, Before, [=](auto &object) { return flags(object) & placeOf(object) ? Before : Behind; },
+        [=](auto &object, int item) {
+            const unsigned place = placeOf(object);
+            flags(object) = uint16_t(item == Before ? flags(object) | place : flags(object) & ~place);
+        });
+    showSign(items, dialog, Separator, in(&FieldFormat::time, &TimeFormat::separator));
+    showChoice(items, dialog, HourBlank, blanks(), in(&FieldFormat::time, &TimeFormat::hourPadding));
+    showChoice(items, dialog, MinuteBlank, blanks(), in(&FieldFormat::time, &TimeFormat::minutePadding));
+    showText(items, dialog, Morning, 7, in(&FieldFormat::time, &TimeFormat::morning));
+    showText(items, dialog, Afternoon, 7, in(&FieldFormat::time, &TimeFormat::afternoon));
+    showText(items, dialog, Suffix, 9, in(&FieldFormat::time, &TimeFormat::suffix24));
+
+    return confirmedWithText(dialog, items, [&] {
         const bool formed = dialog.choice(Form) > 1, full = dialog.checked(FullDays);
         for (const int item : {int(HalfDays), int(FullDays), int(Separator), int(Behind), int(Before),
                                int(HourBlank), int(MinuteBlank)})
             dialog.enable(item, formed);
         for (const int item : {int(Morning), int(Afternoon)})
-            dialog.enable(item, formed && !full);
+            dialog.enable(item, formed && dialog.checked(HalfDays));
         dialog.enable(Suffix, formed && full);
-        dialog.setText(Sample,
-                       sample(document, TimeType,
-                              Intl_IntToStr(TimeType, 16 * 3600 + 5 * 60 + 30, document.formats()), format));
+        dialog.setText(Sample, sample(document, TimeType,
+                                      Intl_IntToStr(TimeType, 16 * 3600 + 5 * 60 + 30, document.formats()),
+                                      items.sample().data.field));
     });
-    if (!done) return 0;
-    read();
-    changeFormats(editor, document, isOfType<TimeType>,
-                  [&](LaidObject &object) { object.data.field.time = time; });
-    return done;
 }
 
 // ---- Pictures
@@ -390,39 +378,36 @@ int askPicture(Editor &editor, Document &document) {
     enum Item { Sample = 3, Fit = 5, Across = 9, Down = 10, KeepsBox = 7 };
     constexpr uint16_t Fits[] = {0, Reduces, Enlarges, Reduces | Enlarges},
                        AcrossFlags[] = {AtLeft, 0, AtRight}, DownFlags[] = {AtTop, 0, AtBottom};
-    const LaidObject first = *formatsOf(editor, document, hasPicture);
-    uint16_t options = isField(first) ? first.data.field.pictureFormat : first.pictureFormat;
-    const auto choose = [&](Dialog &dialog, int item, int texts, std::span<const uint16_t> flags,
-                            unsigned all) {
-        std::vector<Dialog::Choice> choices;
-        int chosen = 1;
-        for (int i = 0; i < int(flags.size()); ++i) {
-            choices.emplace_back(GetIndString(8305, texts + i));
-            if ((options & all) == flags[size_t(i)]) chosen = i + 1;
-        }
-        dialog.setChoices(item, choices, chosen);
+    const auto format = [](auto &object) -> auto & {
+        return isField(object) ? object.data.field.pictureFormat : object.pictureFormat;
     };
     Dialog dialog(5008);
     nameFor(editor, dialog);
-    choose(dialog, Fit, 1, Fits, Reduces | Enlarges);
-    choose(dialog, Across, 5, AcrossFlags, AtLeft | AtRight);
-    choose(dialog, Down, 8, DownFlags, AtTop | AtBottom);
-    dialog.setChecked(KeepsBox, options & KeepsShape);
-    const auto read = [&] {
-        options = uint16_t(Fits[dialog.choice(Fit) - 1] | AcrossFlags[dialog.choice(Across) - 1] |
-                           DownFlags[dialog.choice(Down) - 1] | (dialog.checked(KeepsBox) ? KeepsShape : 0));
+    FormatItems items(editor, document, hasPicture, dialog);
+    const auto offer = [&](int item, int texts, std::span<const uint16_t> flags, unsigned all) {
+        std::vector<Dialog::Choice> choices;
+        for (int i = 0; i < int(flags.size()); ++i)
+            choices.emplace_back(GetIndString(8305, texts + i));
+        dialog.setChoices(item, choices);
+        items.choice(
+            item,
+            [=](auto &object) {
+                const auto found = std::ranges::find(flags, uint16_t(format(object) & all));
+                return found == flags.end() ? 1 : int(found - flags.begin()) + 1;
+            },
+            [=](auto &object, int choice) {
+                format(object) = uint16_t((format(object) & ~all) | flags[size_t(choice - 1)]);
+            });
     };
-    dialog.setDraw(Sample,
-                   [&](Canvas &canvas, const Rect16 &box, bool) { drawFitted(canvas, box, options); });
-    if (!confirmed(dialog, [&](int) {
-            read();
-            dialog.redraw(Sample);
-        }))
-        return 0;
-    changeFormats(editor, document, hasPicture, [&](LaidObject &object) {
-        (isField(object) ? object.data.field.pictureFormat : object.pictureFormat) = options;
+    offer(Fit, 1, Fits, Reduces | Enlarges);
+    offer(Across, 5, AcrossFlags, AtLeft | AtRight);
+    offer(Down, 8, DownFlags, AtTop | AtBottom);
+    items.flag(KeepsBox, format, KeepsShape);
+    dialog.setDraw(Sample, [&](Canvas &canvas, const Rect16 &box, bool) {
+        const LaidObject shown = items.sample();
+        drawFitted(canvas, box, format(shown));
     });
-    return 1;
+    return confirmed(dialog, [&](int) { dialog.redraw(Sample); }) && items.store();
 }
 
 } // namespace
