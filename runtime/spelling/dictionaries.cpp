@@ -131,6 +131,7 @@ struct Pair {
     bool operator==(const Pair &) const = default;
 };
 std::optional<Pair> inUse;
+std::optional<Pair> missing; // could not be loaded, and the person knows
 
 void unload() {
     uint8_t mainOpen = 0, userOpen = 0;
@@ -165,11 +166,16 @@ bool useDictionaries(Document &document, bool mayAsk) {
     if (!hasMainDictionary(document)) return false;
     const Pair wanted{pathOf(spellingOf(document).settings.main), allowedUserDictionary(document, mayAsk)};
     if (inUse == wanted) return true;
+    if (!mayAsk && missing == wanted) return false;
     unload();
     const Paths paths(wanted);
     uint8_t mainOpen = 1, userOpen = !wanted.user.isEmpty();
     const dialogs::Up messages;
-    if (library()->load(paths.main, paths.user, 0, 0, &mainOpen, &userOpen, nullptr) != 0) return false;
+    if (library()->load(paths.main, paths.user, 0, 0, &mainOpen, &userOpen, nullptr) != 0) {
+        missing = wanted;
+        return false;
+    }
+    missing.reset();
     inUse = wanted;
     return true;
 }

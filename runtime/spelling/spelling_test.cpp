@@ -138,6 +138,32 @@ TEST(Spelling, SignalsTypedWordsAndCorrectsTheLastOne) {
     EXPECT_FALSE(isEnabled(Do::CorrectWord, call));
 }
 
+TEST(Spelling, ForgetsATypedWordThatIsNoLongerThere) {
+    Solution solution(std::string(Letters) + "record\n");
+    addSpellingCommands();
+    StoredDictionarySettings settings = settingsOf(solution.document());
+    settings.alertMode = 7;
+    ASSERT_FALSE(writeSettings(solution.document(), settings));
+    CommandCall call;
+    call.window = &solution.window();
+    const std::function<void()> changes[] = {[&] {
+                                                 ActiveEdit::selectAll();
+                                                 type(solution, "x");
+                                             },
+                                             [&] { // a script that does not tell
+                                                 ActiveEdit::text()->QTESetSelect(0, EndOfText);
+                                                 ActiveEdit::text()->QTEInsert("y");
+                                             }};
+    for (const auto &change : changes) {
+        ASSERT_TRUE(ActiveEdit::enter(solution.window(), {1, 1, 1}));
+        ActiveEdit::selectAll();
+        type(solution, "la mia csaa e");
+        EXPECT_TRUE(isEnabled(Do::CorrectWord, call));
+        change();
+        EXPECT_FALSE(isEnabled(Do::CorrectWord, call));
+    }
+}
+
 TEST(Spelling, AsksBeforeItWritesIntoADictionaryThatAFileNames) {
     Solution solution(std::string(Letters) + "record\n  Titolo: zorbulo\n");
     addSpellingCommands();

@@ -10,7 +10,11 @@ namespace {
 
 const EditRecord *followed = nullptr; // only compared: it may be gone
 int32_t checkedTo = 0;                // in that text
-std::optional<std::pair<int, int>> pending;
+struct Misspelled {
+    int start = 0, end = 0;
+    Text word;
+};
+std::optional<Misspelled> pending;
 
 void giveSign(int alert) {
     if (alert == AlertVisible && Frame::current()->menuBar()->isVisible())
@@ -24,16 +28,16 @@ Text typedText(const EditRecord &edit) {
     return MapText(edit.QTEGetText().substr(0, size_t(edit.QTEGetSelStart())), ToWindows);
 }
 
-void checkTyped(const Text &text, int alert) {
+void checkTyped(const EditRecord &edit, const Text &text, int alert) {
     int32_t start = 0, length = 0;
     if (!library()->spellLastWord(text.data(), int32_t(text.size()), &checkedTo, &start, &length, 0)) return;
-    pending = {start, start + length};
+    pending = {start, start + length, edit.QTEGetText().substr(size_t(start), size_t(length))};
     giveSign(alert);
 }
 
 // The last word of a text has no blank behind it.
 void checkEnd(const EditRecord &edit, int alert) {
-    if (edit.QTEGetSelEnd() == edit.QTEGetTextLen()) checkTyped(typedText(edit) + ' ', alert);
+    if (edit.QTEGetSelEnd() == edit.QTEGetTextLen()) checkTyped(edit, typedText(edit) + ' ', alert);
     pending.reset();
 }
 
@@ -56,7 +60,7 @@ void followTyping(Document &document, const EditRecord &edit, Typing what) {
     if (alert == AlertOff || !useDictionaries(document, false)) return pending.reset();
     switch (what) {
     case Typing::Typed:
-        return checkTyped(typedText(edit), alert);
+        return checkTyped(edit, typedText(edit), alert);
     case Typing::Left:
         return checkEnd(edit, alert);
     case Typing::Moved:
@@ -76,7 +80,12 @@ void resumeTyping() {
 }
 
 std::optional<std::pair<int, int>> typedWord(const EditRecord *edited) {
-    return edited && edited == followed ? pending : std::nullopt;
+    if (!edited || edited != followed || !pending) return {};
+    // Scripts may have changed the text meanwhile.
+    const auto [start, end, word] = *pending;
+    const bool isThere = end <= edited->QTEGetTextLen() &&
+                         edited->QTEGetText().compare(size_t(start), size_t(end - start), word) == 0;
+    return isThere ? std::optional(std::pair(start, end)) : std::nullopt;
 }
 
 } // namespace spelling
