@@ -119,7 +119,7 @@ void changeSelection(Undo kind, const std::function<void()> &change);
 void drawText();
 void follow();    // keeps the text where its field is on the canvas
 bool isRowSeen(); // of the field's portal; true in none
-void showField(); // where its row was scrolled away
+void showField(); // where a person has scrolled away from it
 void drawRow();
 
 // ---- Clipboard and drags

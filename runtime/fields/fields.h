@@ -47,6 +47,7 @@ public:
     virtual Rect16 area() = 0;                           // where records are shown; the edit stays within
     virtual bool scrollTo(const Rect16 &rect) = 0;       // makes it visible
     virtual void showRow(int portal, int row) = 0;       // scrolls the portal to it
+    virtual void showRecord() = 0;                       // in a list: scrolls to its row
     virtual void redraw(const Rect16 &rect) = 0;
     virtual bool findMode() = 0;
     virtual void selectionChanged() {} // or its formats; while the text is at work

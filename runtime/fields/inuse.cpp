@@ -56,8 +56,10 @@ bool storeBeforeRow(FieldHost &host, const RecordCursor &master, int portal, int
     const bool isShown = master.record() == host.cursor().record();
     if (isShown && inUse(host).portal == portal) return true;
     const Bytes seen = recordInRow(host, master, portal, row);
-    return ActiveEdit::leave(isShown ? Leave::Stay : Leave::Record) &&
-           recordInRow(host, master, portal, row) == seen;
+    if (!ActiveEdit::leave(isShown ? Leave::Stay : Leave::Record)) return false;
+    if (recordInRow(host, master, portal, row) == seen) return true;
+    ActiveEdit::leave(Leave::Field); // else the next letters would go there
+    return false;
 }
 
 bool useRow(FieldHost &host, int portal, int row) {

@@ -16,7 +16,8 @@ constexpr int FewestRows = 5, Margin = 2, Gap = 3, Inside = 1;
 struct DropDown {
     QFrame frame;
     dialogs::List list;
-    int start = 0; // in the text: what has been typed since the list opened begins here
+    int start = 0;       // in the text: what has been typed since the list opened begins here
+    bool isUsed = false; // something was typed to find a row, or the person has gone to one
 
     explicit DropDown(QWidget *parent) : frame(parent), list(&frame) {}
 };
@@ -71,7 +72,7 @@ void place() {
 // False: no value, but the list itself is to be changed.
 bool choose() {
     Edit &e = edit();
-    const int row = dropDown->list.selected(), start = dropDown->start;
+    const int row = dropDown->isUsed ? dropDown->list.selected() : -1, start = dropDown->start;
     closeList();
     if (row < 0 || row >= int(e.choices.size())) return true;
     const Choice choice = e.choices[size_t(row)];
@@ -97,13 +98,14 @@ void chooseAndGoOn() {
     if (choose() && edit().host == host) ActiveEdit::enterNext(*host, true);
 }
 
-// People know a customer's number or the name beside it. The whole value counts first, then beginnings.
-int find(const Text &typed) {
+// People know a customer's number or the name beside it. The whole value counts first, then beginnings of
+// what was typed to find it.
+int find(const Text &typed, bool wholeOnly) {
     const std::vector<Choice> &choices = edit().choices;
     const auto begins = [&](std::string_view text, size_t from) {
         return text.size() >= from && dialogs::beginsWith(text.substr(from), typed);
     };
-    int best = -1, quality = 0;
+    int best = -1, quality = wholeOnly ? 2 : 0;
     for (size_t i = 0; i < choices.size(); ++i) {
         const auto &[value, shown, kind] = choices[i];
         if (kind != Choice::Value) continue;
@@ -125,7 +127,7 @@ void selectTyped() {
     const Text &text = e.text->QTEGetText();
     const int start = std::min(dropDown->start, to), end = from == to ? to : int(text.size());
     const Text typed = text.substr(size_t(start), size_t(end - start));
-    dropDown->list.select(typed.empty() ? -1 : find(typed));
+    dropDown->list.select(typed.empty() ? -1 : find(typed, !dropDown->isUsed));
 }
 
 } // namespace
@@ -156,6 +158,7 @@ void openList(bool selectAll) {
     fill();
     if (e.choices.empty()) return closeList();
     dropDown->start = selectAll ? 0 : e.text->QTEGetSelStart();
+    dropDown->isUsed = selectAll && e.modified;
     if (selectAll) selectTyped();
     place();
     dropDown->frame.show();
@@ -163,6 +166,7 @@ void openList(bool selectAll) {
     dropDown->list.widget()->setFocusPolicy(Qt::NoFocus);
     dropDown->list.hit = [](int) {
         if (dropDown->list.lastAction() != dialogs::List::Clicked) return;
+        dropDown->isUsed = true;
         // Not while the list is still at work.
         QTimer::singleShot(0, &dropDown->frame, chooseAndGoOn);
     };
@@ -177,7 +181,9 @@ void closeList() {
 }
 
 void followTyping() {
-    if (dropDown) selectTyped();
+    if (!dropDown) return;
+    dropDown->isUsed = true;
+    selectTyped();
 }
 
 bool listKey(const KeyPress &key) {
@@ -191,6 +197,7 @@ bool listKey(const KeyPress &key) {
         while (row >= 0 && row <= last && choices[size_t(row)].kind == Choice::Line)
             row += step;
         if (row >= 0 && row <= last) list.select(row);
+        dropDown->isUsed = true;
         return true;
     };
     switch (key.key) {

@@ -76,8 +76,30 @@ Expand expansion() {
     return grows ? Expand::Down : Expand::None;
 }
 
+// While the mouse selects beyond the view, the window and the text go on below it.
+bool scrollSelecting() {
+    constexpr int Far = 16, Slow = 2, Fast = 10;
+    Edit &e = edit();
+    if (!e.text) return false;
+    const Point16 mouse = e.host->window().mouse();
+    const Rect16 view = e.text->QTEGetViewRect();
+    const auto within = [](int at, int start, int end) {
+        return int16_t(std::clamp(at, start, std::max(start, end - 1)));
+    };
+    const Point16 nearest{within(mouse.h, view.left, view.right), within(mouse.v, view.top, view.bottom)};
+    e.host->scrollTo({nearest.h, nearest.v, int16_t(nearest.h + 1), int16_t(nearest.v + 1)});
+    follow();
+    const int beyond = mouse.v - nearest.v;
+    if (beyond == 0) return true;
+    const int step = std::abs(beyond) < Far ? Slow : Fast;
+    const Clipped clipped;
+    e.text->QTEPinScroll(beyond < 0 ? step : -step);
+    return true;
+}
+
 void setCallbacks() {
     Edit &e = edit();
+    e.text->callbacks.click = scrollSelecting;
     e.text->callbacks.stillDown = [](Point16 &at) {
         const bool down = StillDown();
         if (edit().host) at = edit().host->window().mouse();
@@ -332,6 +354,7 @@ void ActiveEdit::selectAll() {
     const Clipped clipped;
     text()->QTESetSelect(0, EndOfText);
     edit().undo.clicked = true;
+    tellTyping(Typing::Moved);
 }
 
 // ---- Keys and mouse
@@ -456,6 +479,9 @@ bool isRowSeen() {
 void showField() {
     const Edit &e = edit();
     if (!isRowSeen()) e.host->showRow(e.object().portal, e.place.row);
+    if (isScriptRunning() || !sectRect(e.host->placeOf(e.place), e.host->area()).isEmpty()) return;
+    e.host->showRecord();
+    e.host->scrollTo(e.host->placeOf(e.place));
 }
 
 void drawText() {

@@ -163,6 +163,93 @@ TEST(Scrolling, TheCaretStaysInSightOfALongText) {
     EXPECT_LE(caret().second, program.window().area().bottom);
 }
 
+// Places on the canvas have 16 bits, lists have more rows than that.
+TEST(Scrolling, TypingBringsTheFieldBackIntoSight) {
+    Program program(R"(
+field Nome text
+field Stato text
+value list Stati
+  Nuovo
+  Vecchio
+layout Elenco list
+  body 30
+    field Nome 10 5 200 18
+    field Stato 220 5 300 18 radios Stati
+records 5000
+  Nome: r{n}
+)");
+    DocumentWindow &window = program.window();
+    const struct {
+        int record;
+        const char *field;
+        bool toBottom;
+        std::function<void()> change;
+        const char *after;
+    } cases[] = {{1, "Nome", true, [&] { program.type("x"); }, "x"},
+                 {4900, "Nome", false, [&] { program.key(Qt::Key_Backspace); }, ""},
+                 {2, "Stato", true, [&] { program.type(" "); }, "Nuovo"}};
+    for (const auto &one : cases) {
+        window.goToRecord(one.record);
+        ASSERT_TRUE(ActiveEdit::enter(window, {program.object(one.field), 1, 1}));
+        program.settle();
+        const int before = window.scrolled().v;
+        window.scrollToEnd(one.toBottom);
+        program.settle();
+        ASSERT_GT(std::abs(window.scrolled().v - before), 32768);
+        one.change();
+        EXPECT_EQ(window.cursor().number(), one.record);
+        EXPECT_EQ(program.value(one.field), one.after) << one.record;
+        const Rect16 place = window.placeOf(ActiveEdit::place());
+        EXPECT_EQ(sectRect(place, window.area()), place) << one.record;
+        EditRecord *text = ActiveEdit::text();
+        EXPECT_TRUE(!text || text->QTEGetViewRect().topLeft() == place.topLeft());
+    }
+}
+
+TEST(Scrolling, SelectingBeyondAnEdgeTakesTheTextAlong) {
+    Program program(R"(
+field Nota text
+layout Scheda
+  body 300
+    field Nota 10 10 200 60 scrolling
+record
+)");
+    program.click("Nota");
+    Text lines;
+    for (int i = 0; i < 30; ++i)
+        lines += "riga\r";
+    ActiveEdit::insert({TextType, {lines + "fine", {}, {}}});
+    QWidget *canvas = program.window().window().widget();
+    const Rect16 box = program.window().placeOf(ActiveEdit::place());
+    const struct {
+        Qt::Key from;
+        int start, end; // where the mouse goes down and up
+        const char *selected;
+    } cases[] = {{Qt::Key_Home, box.top + 5, box.bottom + 40, "fine"},
+                 {Qt::Key_End, box.bottom - 5, box.top - 8, "riga"}};
+    for (const auto &[from, start, end, selected] : cases) {
+        program.key(from, Qt::ControlModifier);
+        const QPoint down(box.left + 3, start), up(from == Qt::Key_Home ? box.right - 30 : box.left + 1, end);
+        const auto isThere = [&, from = from] { // what is selected last is seen
+            const auto [first, last] = ActiveEdit::text()->QTEGetSelRange();
+            const auto [text, view] = ActiveEdit::text()->QTEGetDVRects();
+            return from == Qt::Key_Home ? last == ActiveEdit::text()->QTEGetTextLen() && text.top < view.top
+                                        : first == 0 && text.top == view.top;
+        };
+        QTimer look;
+        QObject::connect(&look, &QTimer::timeout, [&] {
+            QTest::mouseMove(canvas, up);
+            if (isThere()) QTest::mouseRelease(canvas, Qt::LeftButton, {}, up);
+        });
+        look.start(20);
+        QTimer::singleShot(20000, &look, [&] { QTest::mouseRelease(canvas, Qt::LeftButton, {}, up); });
+        QTest::mousePress(canvas, Qt::LeftButton, {}, down);
+        look.stop();
+        EXPECT_TRUE(isThere());
+        EXPECT_NE(program.selected().find(selected), std::string::npos);
+    }
+}
+
 // The field stays as long as the mouse holds its text: what would take it away comes afterwards.
 TEST(Scrolling, WaitsWhileTheMouseIsHeldInAText) {
     struct {

@@ -317,6 +317,88 @@ TEST(Typing, TheListBelowAFieldFollowsWhatIsTyped) {
     EXPECT_EQ(program.value("Righe::Articolo"), "Vaso!") << "what no row has can be typed too";
 }
 
+TEST(Typing, AListThatWasOnlyOpenedChangesNothing) {
+    Program program(R"(
+value list Luoghi
+  120
+  Roma capitale
+  Milano
+field Nota text
+field Luogo text
+layout Scheda
+  body 200
+    field Nota 10 10 200 18
+    field Luogo 10 40 200 18 popup Luoghi
+record
+)");
+    const struct {
+        const char *before, *typed, *after;
+    } cases[] = {{"12", "\n", "12"},         {"Roma", "\n", "Roma"},
+                 {"milano", "\n", "milano"}, {"milano", "MIL\n", "Milano"},
+                 {"Torino", "12\n", "120"},  {"", "\n", ""},
+                 {"Torino", "Rom\t", "Rom"}};
+    for (const auto &[before, typed, after] : cases) {
+        RecordCursor record = program.window().cursor();
+        ASSERT_FALSE(setValue(record, program.field("Luogo"), {TextType, {before, {}, {}}}));
+        program.click("Nota");
+        program.type("\t");
+        ASSERT_TRUE(program.shell().frame().findChild<QWidget *>("values"));
+        program.type(typed);
+        EXPECT_EQ(program.value("Luogo"), after) << before << ' ' << typed;
+        EXPECT_EQ(program.inField(), "Nota");
+        program.key(Qt::Key_Enter);
+    }
+}
+
+TEST(Typing, AClickThatEntersNothingLeavesTheFieldInUse) {
+    const struct {
+        const char *what, *key, *clicked;
+        int row;
+        bool find;
+    } cases[] = {{"a row that has only come with the key", "a", "Righe::Voce", 1, false},
+                 {"below the last row", "a", "Righe::Voce", 4, false},
+                 {"beside the portal, without a record", "z", "Altre::Voce", 1, false},
+                 {"a summary, while finding", "a", "Somma", 1, true}};
+    for (const auto &one : cases) {
+        Program program(R"(
+field Codice text
+field Numero number
+field Somma summary total Numero
+relationship Righe
+  file Righe.TB3
+  match Codice = Codice
+  create related
+relationship Altre
+  file Righe.TB3
+  match Codice = Codice
+layout Scheda
+  body 400
+    field Codice 10 10 200 18
+    field Somma 10 40 200 18
+    field Altre::Voce 10 70 200 18
+    portal Righe 10 100 300 100 rows 5
+      field Righe::Voce 1 1 200 18
+record
+file Righe.TB3
+field Codice text
+field Voce text
+table Codice | Voce
+  a | Vino
+  a | Olio
+file Prova.TB3
+)");
+        const documents::Answers told;
+        if (one.find) program.choose(Do::ModeMenu, Do::FindMode.item);
+        program.click("Codice");
+        program.type(one.key);
+        program.click(one.clicked, one.row);
+        EXPECT_TRUE(ActiveEdit::isActive()) << one.what << ": the record stays in edit";
+        EXPECT_EQ(program.inField(), "") << one.what;
+        program.type("Pane");
+        EXPECT_EQ(program.value("Codice"), one.key) << one.what;
+    }
+}
+
 TEST(Typing, RecordsAreMadeCopiedAndDeleted) {
     Program program(Invoices);
     program.key(Qt::Key_N, Qt::ControlModifier);

@@ -33,7 +33,10 @@ public:
 
     DrawSettings drawing() const override {
         DrawSettings current = each();
-        current.at.v = rows().of(std::max(1, m_window.cursor().number())) - units(m_metrics.bodyTop);
+        // Far away it is somewhere out of sight: places have 16 bits.
+        constexpr int Far = 16000;
+        current.at.v = std::clamp(rows().of(std::max(1, m_window.cursor().number())), -Far, Far) -
+                       units(m_metrics.bodyTop);
         return current;
     }
 

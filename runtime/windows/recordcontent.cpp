@@ -101,7 +101,7 @@ void RecordContent::press(const MousePress &press) {
         pressInPortal(found.hit);
         break;
     case Hit::Row:
-        ActiveEdit::enterRow(m_window, found.hit.portal, found.hit.row);
+        if (leave(Leave::Field)) ActiveEdit::enterRow(m_window, found.hit.portal, found.hit.row);
         break;
     default:
         leave();

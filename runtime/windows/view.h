@@ -38,6 +38,9 @@ public:
     Rect16 area() override { return m_content->extent().area; }
     bool scrollTo(const Rect16 &rect) override;
     void showRow(int portal, int row) override { m_content->showRow(portal, row); }
+    void showRecord() override {
+        if (isList()) m_content->showRecord();
+    }
     void redraw(const Rect16 &rect) override { m_window->port().invalRect(rect); }
     bool findMode() override { return m_mode == Find; }
     Access access() override { return m_access; }
