@@ -56,7 +56,9 @@ public:
 
 protected:
     bool eventFilter(QObject *receiver, QEvent *event) override {
-        if (event->type() == QEvent::ApplicationDeactivate) buttons = Qt::NoButton;
+        // Below a dialog the release goes unseen.
+        if (event->type() == QEvent::ApplicationDeactivate || event->type() == QEvent::WindowUnblocked)
+            buttons = Qt::NoButton;
         // A widget's window sees it first. Input that has to wait does so there, before it moves the focus;
         // keys for commands come to neither of them.
         const bool waits = polling || holding, busy = waits || tracking;

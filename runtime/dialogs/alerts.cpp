@@ -31,7 +31,7 @@ constexpr int FirstUnrecorded = 3000; // these are for people, unless a step end
 
 // Alerts and their buttons
 constexpr int NotWritten = 8, EndProgram = 2;
-constexpr int RefusedOrAccepted = 1509, RefusedForGood = 1510, Accept = 1;
+constexpr int RefusedOrAccepted = 1509, RefusedForGood = 1510, AcceptedUnseen = 1511, Accept = 1;
 constexpr int NothingFoundAlert = 1585, ChangeFind = 1, CancelFind = 2, ContinueScript = 3;
 
 std::vector<ScriptErrors *> followed; // the last one is
@@ -214,6 +214,10 @@ Refused askRefused(const Refusal &refusal) {
     if (script.running && script.captured) {
         noteError(refusal.failure.code);
         return Refused::Edit;
+    }
+    if (refusal.isOutOfReach) {
+        alert(AcceptedUnseen, {textOf(refusal), refusal.field});
+        return Refused::Accept;
     }
     Dialog dialog(refusal.mayAccept ? RefusedOrAccepted : RefusedForGood, {textOf(refusal)});
     const int revert = refusal.mayAccept ? 3 : 2;

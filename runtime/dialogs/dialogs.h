@@ -177,6 +177,7 @@ struct Refusal {
     Failure failure;
     Text field, from, to, message; // message: the field's own, if it has one
     bool mayAccept = false, mayRevert = false;
+    bool isOutOfReach = false; // the person cannot get to the field: told, and accepted
 };
 enum class Refused { Accept, Edit, Revert };
 Refused askRefused(const Refusal &refusal);

@@ -28,7 +28,28 @@ int numberOfRow(const RecordCursor &row) {
 
 // ---- Storing, and what a person says when a value is refused
 
-Refused ask(RecordCursor &record, const Failure &failure) {
+bool mayEnter(FieldHost &host, const LayoutObject &object, const FieldDefinition &definition);
+Answer<RecordCursor> relatedRecord(FieldHost &host, const Bytes &relationship, int portal, int row);
+
+// Whether the person can get to the field that keeps a record from being left.
+bool canCorrect(const RecordCursor &record, const Failure &failure) {
+    if (failure.code != Fail::MustNotBeEmpty && failure.code != Fail::AgainstFormula) return true;
+    FieldHost &host = *edit().host;
+    const CatalogKey field{{}, failure.field.field};
+    const Answer<FieldRef> known = resolveField(*record.document(), field);
+    if (!known || known->definition.options & NotModifiable || mayChange(record, field)) return false;
+    return std::ranges::any_of(host.layout().objects, [&](const LayoutObject &object) {
+        const Bytes &relationship = object.relationship;
+        if (object.field != field.field || relationship != record.relationship() ||
+            !mayEnter(host, object, known->definition))
+            return false;
+        // Beside its portal stands the first one.
+        return relationship.empty() || showsRows(host, object.portal, relationship) ||
+               relatedRecord(host, relationship, -1, 1).valueOr({}).record() == record.record();
+    });
+}
+
+Refused ask(RecordCursor &record, const Failure &failure, bool isOutOfReach) {
     Document &document = *record.document();
     FieldDefinition definition;
     GetFieldDefinition(document, failure.field.field, definition);
@@ -36,12 +57,16 @@ Refused ask(RecordCursor &record, const Failure &failure) {
     refusal.mayAccept = mayAccept(record, failure);
     refusal.mayRevert = definition.storageKind != FieldDefinition::Global && !isNewRecord(record) &&
                         (failure.code != Fail::MustNotBeEmpty || !refusal.mayAccept);
+    refusal.isOutOfReach = isOutOfReach;
     return dialogs::askRefused(refusal);
 }
 
-// 0 done, 1 the person wants back what was there before, else why it was not done; told already.
-int16_t storeAsking(RecordCursor &record, const std::function<Failure(const Check &)> &store) {
+// 0 done, 1 the person wants back what was there before, else why it was not done; told already. `revert`,
+// for a whole record, takes back one refused value: the others are stored all the same.
+int16_t storeAsking(RecordCursor &record, const std::function<Failure(const Check &)> &store,
+                    const std::function<Failure(const Bytes &field)> &revert = {}) {
     Check check;
+    std::vector<Bytes> reverted;
     for (;;) {
         Failure failure;
         {
@@ -56,14 +81,19 @@ int16_t storeAsking(RecordCursor &record, const std::function<Failure(const Chec
             questions().report(failure);
             return std::max<int16_t>(failure.code, 2);
         }
-        switch (ask(record, failure)) {
+        const Bytes &field = failure.field.field;
+        if (std::ranges::count(reverted, field)) return Fail::Stopped; // another value does not go with it
+        const bool isOutOfReach = revert && !canCorrect(record, failure);
+        switch (ask(record, failure, isOutOfReach)) {
         case Refused::Revert:
-            return Fail::Stopped;
+            if (!revert || inAction([&] { return revert(field); })) return Fail::Stopped;
+            reverted.push_back(field);
+            break;
         case Refused::Edit:
             edit().refused = {record.relationship(), failure.field.field, 1};
             return failure.code;
         case Refused::Accept:
-            check.accepted.push_back(failure.code);
+            check.accepted.push_back({field, failure.code, isOutOfReach});
         }
     }
 }
@@ -99,8 +129,9 @@ bool closeRecords(size_t keep) {
     for (size_t i = e.records.size(); i > keep; --i) {
         Edit::Open &last = e.records[i - 1];
         if (!last.inEdit) continue;
-        const int16_t code =
-            storeAsking(last.cursor, [&](const Check &check) { return endEdit(last.cursor, check); });
+        const int16_t code = storeAsking(
+            last.cursor, [&](const Check &check) { return endEdit(last.cursor, check); },
+            [&](const Bytes &field) { return revertValue(last.cursor, field); });
         if (code == Fail::Stopped) takeBack(last);
         last.inEdit = code > Fail::Stopped;
         if (code <= Fail::Stopped) continue;
@@ -369,6 +400,8 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
         if (press) click(*press);
         return true;
     }
+    // Whatever becomes of a click, nobody types on where the eye has left.
+    if (press && !leave(Leave::Field)) return false;
     const Layout &layout = host.layout();
     if (place.object < 0 || place.object >= int(layout.objects.size())) return false;
     const LayoutObject &object = layout.objects[size_t(place.object)];

@@ -253,6 +253,42 @@ Failure makeRelated(RecordCursor &cursor) {
     return {};
 }
 
+// ---- One field as it was
+
+// All repetitions that were changed since editing began.
+std::vector<Held> changedValues(Held held) {
+    const Edit &edit = *stateOf(held.document()).edit(placeOf(held.cursor));
+    std::vector<Held> changed;
+    for (held.field.repetition = 1; held.field.repetition <= held.info->repetitions();
+         ++held.field.repetition)
+        if (edit.values.contains(held.dataKey())) changed.push_back(held);
+    return changed;
+}
+
+// Whether a value came by itself. What the person has typed there since is no matter of the other field.
+bool isAsEntered(const Held &held) {
+    const int options = held.info->definition.options;
+    if (!held.info->is(FieldDefinition::Data) || !(options & (LooksUp | EntersFormula))) return false;
+    Answer<FieldValue> entered = options & LooksUp
+                                     ? lookedUpFor(held)
+                                     : calculate(held.cursor, held.field, *held.info, held.info->code);
+    if (!entered || held.info->definition.dataType == ContainerType) return bool(entered);
+    entered->type = DataType(held.info->definition.dataType);
+    const Answer<FieldValue> now = storedValue(held);
+    return now && now->text.text == inFile(*entered, held.document()).text.text;
+}
+
+Failure putBack(const Held &held) {
+    const Bytes place = placeOf(held.cursor);
+    const DataType type = DataType(held.info->definition.dataType);
+    FileSlot slot = slotOf(held.document(), place, false);
+    const Answer<FieldValue> former = readValue(held.document(), slot, place + held.dataKey(), type);
+    if (former.failed()) return former.failure();
+    Answer<FieldValue> own =
+        ownValue(former.valueOr(FieldValue{type, {}, 0, &held.document()}), held.document(), type);
+    return own ? putValue(held, std::move(*own)) : own.failure();
+}
+
 bool makesRelated(const RecordCursor &cursor) {
     if (!cursor.record().empty() || !cursor.master() || !cursor.master()->document()) return false;
     const auto &known = stateOf(*cursor.master()->document()).definitions().relationships;
@@ -396,6 +432,23 @@ Failure revertEdit(RecordCursor &cursor) {
     dropEdit(*document, place);
     note(*document, Change::Record, cursor.record());
     return {};
+}
+
+Failure revertValue(RecordCursor &cursor, const Bytes &field) {
+    const Answer<Held> held =
+        isEdited(cursor) && !isNewRecord(cursor) ? holderOf(cursor, {{}, field}) : Answer<Held>();
+    if (!held || held->info->is(FieldDefinition::Global)) return Fail::NoRecord;
+    const std::vector<Dependent> &dependents = held->info->dependents;
+    std::vector<Held> changed = changedValues(*held);
+    for (const Dependent &dependent : dependents) {
+        const Answer<Held> other = holderOf(cursor, {{}, dependent.field});
+        if (!other || other->info->is(FieldDefinition::Global)) continue;
+        std::ranges::copy_if(changedValues(*other), std::back_inserter(changed), isAsEntered);
+    }
+    for (const Held &one : changed)
+        if (Failure failure = putBack(one)) return failure;
+    const NoAutomatic asItWas;
+    return updateDependents(cursor, dependents);
 }
 
 Failure mayBegin(const RecordCursor &row) {

@@ -258,6 +258,7 @@ TEST(Validation, RefusesWithItsNumber) {
         {colour, "blu\rnero", 506},
         {even, "3", 507},
         {even, "4", 0},
+        {even, "", 0},
         {colour, "", 0},
     };
     for (const auto &check : cases) {
@@ -265,8 +266,10 @@ TEST(Validation, RefusesWithItsNumber) {
         EXPECT_EQ(file.set(cursor, check.field, check.value), check.code) << check.value;
         EXPECT_EQ(file.get(cursor, check.field), check.code ? before : check.value);
     }
-    EXPECT_EQ(file.set(cursor, range, "11", {true, {503}}), 0) << "accepted by the user";
-    EXPECT_EQ(file.set(cursor, date, "31/2/1999", {true, {500}}), 500) << "there is no such day";
+    EXPECT_EQ(file.set(cursor, range, "11", {true, {{range.field, 503}}}), 0) << "accepted by the user";
+    EXPECT_EQ(file.set(cursor, range, "12", {true, {{even.field, 503}}}), 503) << "of another field";
+    EXPECT_EQ(file.set(cursor, date, "31/2/1999", {true, {{date.field, 500}}}), 500)
+        << "there is no such day";
     EXPECT_EQ(file.set(cursor, even, "5", {false, {}}), 0);
 
     const CatalogKey needed = field("Obbligatorio", ValidNotEmpty);

@@ -50,9 +50,14 @@ public:
 
 // What a user has agreed to already.
 struct Check {
-    bool options = true;           // validate at all
-    std::vector<int16_t> accepted; // validation codes that were overridden
-    bool again = false;            // it is what is there already: lookups fill empty fields only
+    struct Accepted {
+        Bytes field;
+        int16_t code = 0;          // why it was refused
+        bool isOutOfReach = false; // nobody can correct it there: strict fields let it pass too
+    };
+    bool options = true; // validate at all
+    std::vector<Accepted> accepted;
+    bool again = false; // it is what is there already: lookups fill empty fields only
 };
 
 // Whether the user may insist on what was refused: strict fields, and some passwords, allow it not.
@@ -88,6 +93,9 @@ Failure mayChange(const RecordCursor &cursor, const CatalogKey &field);
 Failure beginEdit(RecordCursor &cursor);
 Failure endEdit(RecordCursor &cursor, const Check &check = {});
 Failure revertEdit(RecordCursor &cursor);
+// The same for one field, with what was looked up for the value that goes; nothing is looked up anew. Not of
+// a new record.
+Failure revertValue(RecordCursor &cursor, const Bytes &field);
 // Writes what the edit has changed so far, and goes on: for new records, which others see at once. If the
 // program is killed before it is left, a record that nobody `filled`, or that breaks its rules, goes when the
 // file opens again.

@@ -14,8 +14,11 @@ bool mayInsist(const Held &held, int16_t code) {
 }
 
 Failure refuse(const Held &held, int16_t code, const Check &check) {
-    if (code == 0 || (std::ranges::count(check.accepted, code) && mayInsist(held, code))) return {};
     const Bytes &field = held.field.field;
+    const bool isAccepted = std::ranges::any_of(check.accepted, [&](const Check::Accepted &one) {
+        return one.field == field && one.code == code && (one.isOutOfReach || mayInsist(held, code));
+    });
+    if (code == 0 || isAccepted) return {};
     return {code, {held.cursor.relationship(), field}, validationOf(held.document(), field).message};
 }
 
@@ -90,7 +93,9 @@ bool hasValue(const RecordCursor &cursor, const Bytes &field, const FieldInfo &i
 
 bool mayAccept(const RecordCursor &cursor, const Failure &refusal) {
     const Answer<Held> held = holderOf(cursor, refusal.field, true); // a new row has no record yet
-    return held && Fail::isRefusal(refusal.code) && mayInsist(*held, refusal.code);
+    // A criterion that cannot be read finds nothing, whoever insists.
+    return held && !held->cursor.isRequest() && Fail::isRefusal(refusal.code) &&
+           mayInsist(*held, refusal.code);
 }
 
 Failure checkValue(const Held &held, FieldValue &value, const Check &check) {

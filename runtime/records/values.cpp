@@ -440,7 +440,7 @@ Failure storeValue(const Held &held, const FieldValue &value, const Check &check
     const Failure failure = updateDependents(held.cursor, held.info->dependents, held.field.repetition,
                                              check.again ? Lookups::IntoEmpty : Lookups::Tried);
     if (failure && !isAsBefore(held, failure)) return failure;
-    return check.options ? checkFormula(held, check) : Failure();
+    return check.options && !value.isEmpty() ? checkFormula(held, check) : Failure();
 }
 
 // Lookups and entered formulas may follow from a global value, in the record that it is changed at.

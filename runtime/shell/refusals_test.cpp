@@ -1,0 +1,216 @@
+// Values that their fields refuse, and how a person gets on.
+#include "runtime/shell/program_test.h"
+
+using namespace shell;
+using dialogs::User;
+
+namespace {
+
+// The alert for a refused value: "Accetta il valore" where it is offered, "Modifica", "Ripristina".
+enum Reply : uint8_t { Accepts, Corrects, TakesBack, Closes };
+
+std::vector<std::string> offered() {
+    std::vector<std::string> buttons;
+    for (const auto *button : dialogs::front()->findChildren<QPushButton *>())
+        if (button->isVisible()) buttons.push_back(button->text().remove('&').toStdString());
+    return buttons;
+}
+
+std::function<void()> answer(Reply wanted) {
+    return [wanted] {
+        static constexpr const char *Texts[] = {"Accetta il valore", "Modifica", "Ripristina", "OK"};
+        for (auto *button : dialogs::front()->findChildren<QPushButton *>())
+            if (button->isVisible() && button->text().remove('&') == Texts[wanted]) return button->click();
+        ADD_FAILURE() << Texts[wanted] << " is not offered, but " << testing::PrintToString(offered());
+        QTest::keyClick(dialogs::front(), Qt::Key_Escape);
+    };
+}
+
+std::vector<std::function<void()>> answers(const std::vector<Reply> &wanted) {
+    std::vector<std::function<void()>> all;
+    for (const Reply one : wanted)
+        all.push_back(answer(one));
+    return all;
+}
+
+// As records are that were imported, or made before there was a rule.
+void empty(Program &program, const std::vector<const char *> &fields) {
+    RecordCursor record = program.window().cursor();
+    for (const char *field : fields)
+        ASSERT_FALSE(setValue(record, program.field(field), {}, {false, {}}));
+}
+
+} // namespace
+
+TEST(Refusals, WhatIsTakenBackTakesNothingElseAlong) {
+    constexpr const char *Jobs = R"(
+field Articolo text
+  check at commit = Articolo ≠ "Ferro"
+field Prezzo number
+  lookup Listino::Prezzo
+field Iva number = Prezzo * 2
+field Inizio number
+field Fine number
+  check at commit = Fine ≥ Inizio
+field Nota text
+relationship Listino
+  file Listino.TB3
+  match Articolo = Articolo
+layout Scheda
+  body 300
+    field Articolo 10 10 200 18
+    field Prezzo 10 40 200 18
+    field Inizio 10 70 200 18
+    field Fine 10 100 200 18
+    field Nota 10 130 200 18
+file Listino.TB3
+field Articolo text
+field Prezzo number
+table Articolo | Prezzo
+  Legno | 10
+  Ferro | 20
+file Prova.TB3
+table Articolo | Inizio | Fine | Nota
+  Legno | 3 | 5 | prima
+)";
+    const struct {
+        const char *what, *typed; // from the first field on
+        std::vector<Reply> answers;
+        const char *expected; // article, price, calculation, beginning, end, note
+    } cases[] = {
+        {"the article alone, with its price", "Ferro\t\t\t\tdopo", {TakesBack}, "Legno 10 20 3 5 dopo"},
+        {"a price that was typed stays", "Ferro\t15\t\t\tdopo", {TakesBack}, "Legno 15 30 3 5 dopo"},
+        {"an end before its beginning", "\t\t7\t\tdopo", {TakesBack}, "Legno 10 20 3 5 prima"},
+        {"one after the other", "Ferro\t\t\t1\tdopo", {TakesBack, TakesBack}, "Legno 10 20 3 5 dopo"},
+        {"one accepted, one taken back", "Ferro\t\t\t1\tdopo", {Accepts, TakesBack}, "Ferro 20 40 3 5 dopo"}};
+    for (const auto &one : cases) {
+        Program program(Jobs);
+        program.click("Articolo");
+        program.key(Qt::Key_A, Qt::ControlModifier);
+        if (one.typed[0] == '\t') program.key(Qt::Key_Right);
+        program.type(one.typed);
+        {
+            User user(answers(one.answers));
+            program.key(Qt::Key_Enter);
+        }
+        EXPECT_FALSE(ActiveEdit::isActive()) << one.what;
+        std::string values;
+        for (const char *field : {"Articolo", "Prezzo", "Iva", "Inizio", "Fine", "Nota"})
+            values += (values.empty() ? "" : " ") + program.value(field);
+        EXPECT_EQ(values, one.expected) << one.what;
+    }
+}
+
+TEST(Refusals, NobodyIsKeptByAFieldThatCannotBeReached) {
+    constexpr const char *Visits = R"(
+field Codice text
+  required
+  strict
+field Targa text
+  required
+field Nome text
+  check = Lunghezza (Nome) > 2
+relationship Righe
+  file Righe.TB3
+  match Nome = Nome
+  create related
+layout Scheda
+  body 300
+    field Nome 10 10 200 18
+    portal Righe 10 50 300 100 rows 4
+      field Righe::Voce 1 1 200 18
+layout Tutto
+  body 300
+    field Nome 10 10 200 18
+    field Codice 10 40 200 18
+    field Targa 10 70 200 18
+file Righe.TB3
+field Nome text
+field Voce text
+field Peso number
+  required
+  strict
+file Prova.TB3
+record
+  Nome: Anna
+  Codice: a
+  Targa: b
+)";
+    const struct {
+        const char *what, *layout, *field, *typed;
+        std::vector<Reply> answers;
+        const char *left; // in this field
+    } cases[] = {{"both are told", "Scheda", "Nome", "Bruno", {Closes, Closes}, ""},
+                 {"a row's too", "Scheda", "Righe::Voce", "Pane", {Closes}, ""},
+                 {"each is asked about", "Tutto", "Nome", "Bruno", {Corrects}, "Codice"},
+                 {"accepting one is not accepting the other", "Tutto", "Codice", "x", {Corrects}, "Targa"},
+                 {"accepted", "Tutto", "Codice", "x", {Accepts}, ""},
+                 {"a value that is checked can go", "Scheda", "Nome", "", {Closes, Closes}, ""}};
+    for (const auto &one : cases) {
+        Program program(Visits);
+        empty(program, {"Codice", "Targa"});
+        for (const LayoutName &layout : layoutNames(program.document()))
+            if (layout.name == one.layout) program.window().goToLayout(layout.key);
+        program.settle();
+        program.click(one.field);
+        program.key(Qt::Key_A, Qt::ControlModifier);
+        program.key(Qt::Key_Delete);
+        program.type(one.typed);
+        SCOPED_TRACE(one.what);
+        {
+            User user(answers(one.answers));
+            program.key(Qt::Key_Enter);
+        }
+        EXPECT_EQ(program.inField(), one.left) << one.what;
+        EXPECT_EQ(program.value(one.field), one.typed) << one.what;
+    }
+}
+
+TEST(Refusals, EachRequiredFieldIsAskedAboutForItself) {
+    Program program("field Nome text\nfield Codice text\n  required\nfield Targa text\n  required\nrecord\n  "
+                    "Codice: a\n  Targa: b\n");
+    empty(program, {"Codice", "Targa"});
+    program.click("Nome");
+    program.type("a");
+    {
+        User user(answers({Accepts, Accepts}));
+        program.key(Qt::Key_Enter);
+    }
+    EXPECT_FALSE(ActiveEdit::isActive());
+}
+
+TEST(Refusals, ACriterionThatCannotBeReadIsOnlyCorrected) {
+    Program program("field Giorno date\nrecord\n");
+    program.choose(Do::ModeMenu, Do::FindMode.item);
+    program.click("Giorno");
+    program.type("//x");
+    std::vector<std::string> buttons;
+    {
+        User user({[&] {
+            buttons = offered();
+            answer(Corrects)();
+        }});
+        program.key(Qt::Key_Tab);
+    }
+    EXPECT_EQ(std::ranges::count(buttons, "Accetta il valore"), 0) << testing::PrintToString(buttons);
+    EXPECT_EQ(program.edited(), "//x");
+}
+
+// The click that leads to the alert ends below it, unseen.
+TEST(Refusals, KeysGoOnAfterAnAlertThatAClickHasBrought) {
+    Program program("field Sconto number\n  from 0 to 50\nfield Nota text\nrecord\n");
+    program.click("Sconto");
+    program.type("99");
+    const Rect16 nota = program.window().placeOf({program.object("Nota"), 1, 1});
+    QWidget *canvas = program.window().window().widget();
+    {
+        User user({[] { QTest::keyClick(dialogs::front(), Qt::Key_Return); }});
+        QTest::mousePress(canvas, Qt::LeftButton, {}, {nota.left + 3, nota.top + 5});
+    }
+    program.settle();
+    EXPECT_FALSE(toolbox::StillDown());
+    program.key(Qt::Key_End);
+    program.type("1");
+    EXPECT_EQ(program.inField(), "Sconto");
+    EXPECT_EQ(program.edited(), "991");
+}
