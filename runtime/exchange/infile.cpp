@@ -215,6 +215,36 @@ template <class Count> Evidence evidenceIn(const std::vector<Separators> &lines,
     return {most.first, having, isTable, isTable && most.first == below};
 }
 
+// The place that each value of a line has in it, without the blanks in them.
+std::map<std::string, int> placesOf(const std::string &line) {
+    std::map<std::string, int> places;
+    std::string value;
+    int place = 0;
+    for (const char c : line + ';') {
+        if (c != ';' && c != ' ') value += c;
+        if (c != ';') continue;
+        if (!value.empty()) places.emplace(value, place);
+        value.clear();
+        ++place;
+    }
+    return places;
+}
+
+// What a row has comes again in the same column only; the several values of a single column come anywhere.
+bool keepsColumns(TextFile &file, size_t lines) {
+    std::map<std::string, int> first;
+    file.rewind();
+    for (size_t i = 0; i < lines && file.peek() != TextFile::End;) {
+        const std::string line = file.line();
+        if (line.empty()) continue;
+        if (i++ == 0) first = placesOf(line);
+        for (const auto &[value, place] : placesOf(line))
+            if (const auto same = first.find(value); same != first.end() && same->second != place)
+                return false;
+    }
+    return true;
+}
+
 // Some programs end a row at its last value: then no line has more semicolons than the first.
 bool maySkipLastSemicolons(const std::vector<Separators> &lines) {
     return !lines.empty() && lines.front().semicolons > 0 &&
@@ -232,7 +262,8 @@ char separatorOfValues(const std::string &path) {
                        return line.semicolons > 0 && line.onlyDecimals ? 0 : line.commas;
                    });
     if (!semicolons.isEven && !commas.isEven && maySkipLastSemicolons(lines) &&
-        2 * semicolons.having > std::ssize(lines) && semicolons.having > commas.having)
+        2 * semicolons.having > std::ssize(lines) && semicolons.having > commas.having &&
+        keepsColumns(file, lines.size()))
         return ';';
     if (semicolons.isTable != commas.isTable) return semicolons.isTable ? ';' : BetweenValues;
     // A few in a single column part nothing, however few commas it has.
