@@ -386,6 +386,21 @@ std::string bytesOf(const std::string &path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
+TEST(Engine, AFileThatWasMadeInTheSameWayIsAnotherOne) {
+    TestFolder folder;
+    Cursor file;
+    for (const char *name : {"a", "b"}) {
+        ASSERT_EQ(create(folder / name, "", file), kOk);
+        for (int i = 1; i < 200; ++i)
+            file.put(codes({i}), std::string(100, *name));
+        file = Cursor();
+    }
+    ASSERT_EQ(open(folder / "a", false, file), kOk);
+    EXPECT_TRUE(file.exists(codes({5})));
+    std::ofstream(folder / "a", std::ios::binary | std::ios::trunc) << bytesOf(folder / "b");
+    EXPECT_TRUE(isOverwritten(file));
+}
+
 TEST(Engine, AFileThatWasOverwrittenIsLeftAsItIs) {
     TestFolder folder;
     Cursor file, other;

@@ -32,13 +32,19 @@ sqlite3_vfs *plain() {
 // The database: the plain file, read and written behind the head.
 struct Database {
     sqlite3_file head;
-    sqlite3_int64 lastPlace; // what isAsItWasLeft() looks for, and where
-    int lastSize;
-    uint8_t last[kPageSize];
-    void remember(const void *bytes, int size, sqlite3_int64 at) {
-        lastSize = std::min(size, kPageSize);
-        lastPlace = at;
-        std::memcpy(last, bytes, size_t(lastSize));
+    // What isAsItWasLeft() looks for: the first page, which counts the flushes, and the last of the others.
+    // Files that were made alike differ in those only.
+    struct Known {
+        sqlite3_int64 place;
+        int size; // 0: nothing is known
+        uint8_t bytes[kPageSize];
+    } known[2];
+    Known &at(sqlite3_int64 place) { return known[place >= kPageSize]; }
+    void remember(const void *bytes, int size, sqlite3_int64 place) {
+        Known &one = at(place);
+        one.size = std::min(size, kPageSize);
+        one.place = place;
+        std::memcpy(one.bytes, bytes, size_t(one.size));
     }
     sqlite3_file *file() { return reinterpret_cast<sqlite3_file *>(this + 1); }
     static Database *of(sqlite3_file *file) { return reinterpret_cast<Database *>(file); }
@@ -63,19 +69,21 @@ bool hasEmptyRecord(const uint8_t *page) {
 
 int databaseRead(sqlite3_file *file, void *to, int size, sqlite3_int64 at) {
     const int result = forward<&sqlite3_io_methods::xRead>(file, to, size, at + kHeadSize);
-    if (result == SQLITE_OK && at == 0 && Database::of(file)->lastSize == 0)
+    if (result == SQLITE_OK && at % kPageSize == 0 && Database::of(file)->at(at).size == 0)
         Database::of(file)->remember(to, size, at);
     const bool isPage = result == SQLITE_OK && size == kPageSize;
     return isPage && hasEmptyRecord(static_cast<const uint8_t *>(to)) ? SQLITE_CORRUPT : result;
 }
 
 int databaseWrite(sqlite3_file *file, const void *from, int size, sqlite3_int64 at) {
-    Database::of(file)->remember(from, size, at);
-    return forward<&sqlite3_io_methods::xWrite>(file, from, size, at + kHeadSize);
+    const int result = forward<&sqlite3_io_methods::xWrite>(file, from, size, at + kHeadSize);
+    Database::of(file)->remember(from, result == SQLITE_OK ? size : 0, at); // a part may be written
+    return result;
 }
 
 int databaseTruncate(sqlite3_file *file, sqlite3_int64 size) {
-    if (Database::of(file)->lastPlace >= size) Database::of(file)->lastSize = 0;
+    for (Database::Known &known : Database::of(file)->known)
+        if (known.place >= size) known.size = 0;
     return forward<&sqlite3_io_methods::xTruncate>(file, size + kHeadSize);
 }
 
@@ -303,7 +311,8 @@ int openFile(sqlite3_vfs *, const char *name, sqlite3_file *file, int flags, int
     file->pMethods = nullptr;
     if (flags & SQLITE_OPEN_MAIN_JOURNAL) return openJournal(name, file, flags, outFlags);
     if (!(flags & SQLITE_OPEN_MAIN_DB)) return plain()->xOpen(plain(), name, file, flags, outFlags);
-    Database::of(file)->lastSize = 0;
+    for (Database::Known &known : Database::of(file)->known)
+        known = {};
     int result = plain()->xOpen(plain(), name, Database::of(file)->file(), flags, outFlags);
     if (result == SQLITE_OK) file->pMethods = &kDatabaseMethods;
     return result;
@@ -352,13 +361,14 @@ bool isAsItWasLeft(sqlite3 *db) {
     sqlite3_file *file = nullptr;
     sqlite3_file_control(db, "main", SQLITE_FCNTL_FILE_POINTER, &file);
     if (!file || file->pMethods != &kDatabaseMethods) return true;
-    const Database &known = *Database::of(file);
-    uint8_t now[kPageSize];
-    const int result = known.lastSize == 0 ? SQLITE_IOERR_READ
-                                           : forward<&sqlite3_io_methods::xRead>(file, now, known.lastSize,
-                                                                                 known.lastPlace + kHeadSize);
-    if (result == SQLITE_OK) return std::memcmp(now, known.last, size_t(known.lastSize)) == 0;
-    return result != SQLITE_IOERR_SHORT_READ; // other failures tell nothing
+    for (const Database::Known &known : Database::of(file)->known) {
+        uint8_t now[kPageSize];
+        const int result =
+            forward<&sqlite3_io_methods::xRead>(file, now, known.size, known.place + kHeadSize);
+        if (result == SQLITE_IOERR_SHORT_READ) return false;
+        if (result == SQLITE_OK && std::memcmp(now, known.bytes, size_t(known.size)) != 0) return false;
+    } // other failures tell nothing
+    return true;
 }
 
 std::string commonFileOf(std::string_view journal) {
