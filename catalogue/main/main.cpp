@@ -38,8 +38,10 @@ void closeWindows() {
     const bool previewFirst = preview && (dialog == preview || dialog == preview->parentWidget());
     if (previewFirst)
         preview->close();
-    else if (dialog && !dialog->close())
+    else if (dialog && !dialog->close()) {
+        session().bFineImposta = false; // the program goes on
         return;
+    }
     if (dialog || previewFirst || QThread::currentThread()->loopLevel() != 1)
         QTimer::singleShot(20, qApp, closeWindows);
     else {
@@ -49,6 +51,7 @@ void closeWindows() {
         });
         messages.start(20);
         QApplication::closeAllWindows();
+        session().bFineImposta = false; // unless it has ended
     }
 }
 

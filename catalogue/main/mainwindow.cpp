@@ -603,7 +603,8 @@ void frmMain::TastoCancella() {
     const bool sure = iMessaggio("Vuoi veramente cancellare il record corrente (" + form.shownText(0) + " " +
                                      form.shownText(1) + ")?",
                                  2) == 1;
-    list_->grd()->setFocus(); // the next Enter must not ask for the next record
+    if (sure || focusWidget() == cmdCancella_)
+        list_->grd()->setFocus(); // the next Enter must not ask for the next record
     if (!sure) return;
     QString missing;
     if (!Esegui("frmMain!CancellaRecord", [&] { missing = CancellaRecord(item); })) return;
@@ -734,7 +735,7 @@ void frmMain::keyPressEvent(QKeyEvent *event) {
     auto *button = qobject_cast<QAbstractButton *>(focusWidget());
     if (!enter || !button || !button->hasFocus() || qobject_cast<QCheckBox *>(button))
         return QMainWindow::keyPressEvent(event);
-    button->click();
+    if (!event->isAutoRepeat()) button->click();
 }
 
 void frmMain::closeEvent(QCloseEvent *event) {

@@ -121,6 +121,8 @@ TEST_F(Program, EnterPressesTheButtonInUse) {
     key(Qt::Key_Return);
     EXPECT_EQ(count(), before + 1);
     find<QWidget>("cmdCancella")->setFocus();
+    QTest::simulateEvent(find<QWidget>("cmdCancella"), true, Qt::Key_Return, {}, {}, true);
+    EXPECT_EQ(count(), before + 1) << "held down since the field before";
     key(Qt::Key_Return);
     EXPECT_EQ(count(), before);
     key(Qt::Key_Return); // a question confirmed in haste deletes no other record

@@ -130,7 +130,7 @@ TEST(Readers, OddLinesLeaveTheOthersAsTheyAre) {
         {"Nome;Via;Note\nRossi;Via Po\nNeri\nVerdi;Via Dora;x\nBianchi;Via Dora\n",
          "Nome|Via|Note/Rossi|Via Po/Neri/Verdi|Via Dora|x/Bianchi|Via Dora/"},
         {"Lingue\nit;en\nit\nfr;de;it\n", "Lingue/it;en/it/fr;de;it/"},
-        {"it;en;de\nfr\nfr;it\nde;it\n", "it;en;de/fr/fr;it/de;it/"},
+        {"it;fr;de\nen\nde;en\nfr\nde;fr;it\nfr;en\n", "it;fr;de/en/de;en/fr/de;fr;it/fr;en/"},
         {"25.-,3.5-\n", "25.-|n-3,5(3.5-)/"},
         {"\"1,234.56\",(1,234.50),12.50-,\"1,234\",\"1,23.4\",\"-123,456.5\"\n",
          "n1234,56(1,234.56)|(1|234.50)|n-12,5(12.50-)|1,234|1,23.4|n-123456,5(-123,456.5)/"},

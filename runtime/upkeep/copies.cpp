@@ -1,5 +1,6 @@
 #include "runtime/upkeep/copies.h"
 
+#include "platform/engine/overwritten.h"
 #include "runtime/documents/replacingfile.h"
 
 #include <filesystem>
@@ -139,9 +140,8 @@ Failure saveCopy(Document &document, const std::string &path, CopyKind kind) {
     ReplacingFile file(path);
     if (Failure failure = file.begin()) return failure;
     if (!DBFlushBuffers()) return engineFailure(document.title());
-    const auto copy = kind == CopyKind::AsItIs      ? copyAsItIs
-                      : kind == CopyKind::Compacted ? copyCompacted
-                                                    : clone;
+    const bool isWhole = kind == CopyKind::AsItIs && !engine::isOverwritten(document.read().cursor);
+    const auto copy = isWhole ? copyAsItIs : kind == CopyKind::Clone ? clone : copyCompacted;
     if (const Failure failure = copy(document, file.path())) return file.named(failure);
     return file.commit();
 }

@@ -145,6 +145,17 @@ TEST_F(Copies, AClonesRecordsAreItsOwn) {
     EXPECT_EQ(friends->count(), 1);
 }
 
+TEST_F(Copies, TheyHaveWhatIsOpenNotWhatAnotherProgramPutInItsPlace) {
+    const std::string text = maker::describe(*document);
+    make("Altro.TB3", Design);
+    QFile own(folder.filePath("Prova.TB3")), other(folder.filePath("Altro.TB3"));
+    ASSERT_TRUE(other.open(QFile::ReadOnly) && own.open(QFile::WriteOnly));
+    own.write(other.readAll());
+    own.close();
+    ASSERT_FALSE(saveCopy(*document, path("Copia.TB3"), CopyKind::AsItIs));
+    EXPECT_EQ(described("Copia.TB3"), text);
+}
+
 TEST_F(Copies, WhatStandsThereStaysUntilTheCopyIsWhole) {
     QFile old(folder.filePath("Altro.TB3"));
     ASSERT_TRUE(old.open(QFile::WriteOnly));
