@@ -34,6 +34,12 @@ QString archiveArgument() {
 void closeWindows() {
     session().bFineImposta = true;
     QWidget *dialog = QApplication::activeModalWidget(), *preview = reports::previewWindow();
+    QTimer messages; // on the way: nobody may be there to read them
+    messages.callOnTimeout([dialog] {
+        QWidget *message = QApplication::activeModalWidget();
+        if (message && message != dialog) message->close();
+    });
+    messages.start(20);
     // The window beside a preview waits for it, and it stays open while it prints.
     const bool previewFirst = preview && (dialog == preview || dialog == preview->parentWidget());
     if (previewFirst)
@@ -43,16 +49,9 @@ void closeWindows() {
         return;
     }
     if (dialog || previewFirst || QThread::currentThread()->loopLevel() != 1)
-        QTimer::singleShot(20, qApp, closeWindows);
-    else {
-        QTimer messages; // on the way: nobody may be there to read them
-        messages.callOnTimeout([] {
-            if (QWidget *message = QApplication::activeModalWidget()) message->close();
-        });
-        messages.start(20);
-        QApplication::closeAllWindows();
-        session().bFineImposta = false; // unless it has ended
-    }
+        return QTimer::singleShot(20, qApp, closeWindows);
+    QApplication::closeAllWindows();
+    session().bFineImposta = false; // unless it has ended
 }
 
 int signalPipe[2];
