@@ -13,25 +13,32 @@ protected:
         window.widget()->resize(200, 200);
         window.show();
     }
-    // The mouse goes through these places and is let go at the last one.
-    OutlineEnd drag(const OutlineDrag &how, Point16 start, std::vector<QPoint> places, int pause = 25) {
+    // The mouse goes through these places and is let go at the last one. Each step waits for the one before,
+    // also on a slow machine.
+    OutlineEnd drag(const OutlineDrag &how, Point16 start, const std::vector<QPoint> &places,
+                    int pause = 25) {
         OutlineEnd end;
         window.mouseDown = [&](const MousePress &press) { end = DragRegionOutline(window, press.at, how); };
-        int at = 0;
-        for (const QPoint &place : places)
-            QTimer::singleShot(at += 25, window.widget(),
-                               [this, place] { QTest::mouseMove(window.widget(), place); });
-        QTimer::singleShot(at + pause, window.widget(), [this, places] {
-            QTest::mouseRelease(window.widget(), Qt::LeftButton, {}, places.back());
-        });
+        shown.clear();
+        goOn(places, 0, pause);
         QTest::mousePress(window.widget(), Qt::LeftButton, {}, {start.h, start.v});
         return end;
+    }
+    void goOn(const std::vector<QPoint> &places, size_t next, int pause) {
+        const bool isLast = next == places.size();
+        QTimer::singleShot(isLast ? pause : 25, window.widget(), [=, this] {
+            if (next > 0) shown.push_back(isShown());
+            if (isLast) return QTest::mouseRelease(window.widget(), Qt::LeftButton, {}, places.back());
+            QTest::mouseMove(window.widget(), places[next]);
+            goOn(places, next + 1, pause);
+        });
     }
     bool isShown() const {
         const auto *overlay = window.widget()->findChild<QWidget *>("outline");
         return overlay && overlay->isVisible();
     }
 
+    std::vector<bool> shown; // the outline, at each place before the mouse goes on
     Window window{WindowKind::Document, nullptr};
     // A thumb 10 high between 20 and 120, held 4 above its end.
     OutlineDrag thumb{.outline = {50, 20, 60, 30}, .limit = {50, 29, 60, 120}};
@@ -67,12 +74,8 @@ TEST_F(Outline, DisappearsOutsideAndKeepsToTheGrid) {
     thumb.moved = [&](int distance) { distances.push_back(distance); };
     thumb.snap = [](Point16 at) { return Point16{at.h, int16_t(at.v / 10 * 10)}; };
     thumb.tolerance = Rect16{40, 10, 70, 130};
-    bool seen = false, gone = false;
-    QTimer::singleShot(38, window.widget(), [&] { seen = isShown(); });
-    QTimer::singleShot(63, window.widget(), [&] { gone = !isShown(); });
     EXPECT_FALSE(drag(thumb, held, {{55, 47}, {90, 47}}).inside);
-    EXPECT_TRUE(seen);
-    EXPECT_TRUE(gone);
+    EXPECT_EQ(shown, (std::vector<bool>{true, false}));
     EXPECT_EQ(distances, (std::vector<int>{20, 0}));
 }
 
