@@ -437,7 +437,7 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     e.kind = kindOf(object, e.definition);
     if (object.portal >= 0) host.showRow(object.portal, place.row);
     // What is clicked stays below the mouse until that is up.
-    if (!press) host.scrollTo(host.placeOf(place));
+    if (!press) scrollToField();
     startEditing(press);
     if (press && e.host == &host && e.place == place) host.scrollTo(host.placeOf(place));
     host.redraw(host.area());

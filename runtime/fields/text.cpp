@@ -476,11 +476,19 @@ bool isRowSeen() {
     return behind >= 0 && behind < portalRows(e.host->layout(), portal).count;
 }
 
+static bool isOutOfSight() {
+    return sectRect(edit().host->placeOf(edit().place), edit().host->area()).isEmpty();
+}
+
 void showField() {
     const Edit &e = edit();
     if (!isRowSeen()) e.host->showRow(e.object().portal, e.place.row);
-    if (isScriptRunning() || !sectRect(e.host->placeOf(e.place), e.host->area()).isEmpty()) return;
-    e.host->showRecord();
+    if (!isScriptRunning() && isOutOfSight()) scrollToField();
+}
+
+void scrollToField() {
+    const Edit &e = edit();
+    if (isOutOfSight()) e.host->showRecord(); // places end long before long lists do
     e.host->scrollTo(e.host->placeOf(e.place));
 }
 

@@ -98,10 +98,12 @@ Failure scrollStep(StepCall &call) {
         window.scrollPage(call.choice() == 4);
         break;
     case 5:
-        if (ActiveEdit::host() == &window && ActiveEdit::place().object >= 0)
+        if (ActiveEdit::host() == &window && ActiveEdit::place().object >= 0) {
+            if (sectRect(window.placeOf(ActiveEdit::place()), window.area()).isEmpty()) window.showRecord();
             window.scrollTo(window.placeOf(ActiveEdit::place()));
-        else
+        } else {
             window.recordsChanged(); // stays on its record and shows it
+        }
         break;
     }
     return {};

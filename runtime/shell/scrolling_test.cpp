@@ -175,6 +175,8 @@ layout Elenco list
   body 30
     field Nome 10 5 200 18
     field Stato 220 5 300 18 radios Stati
+script Vai
+  scroll to selection
 records 5000
   Nome: r{n}
 )");
@@ -187,7 +189,14 @@ records 5000
         const char *after;
     } cases[] = {{1, "Nome", true, [&] { program.type("x"); }, "x"},
                  {4900, "Nome", false, [&] { program.key(Qt::Key_Backspace); }, ""},
-                 {2, "Stato", true, [&] { program.type(" "); }, "Nuovo"}};
+                 {2, "Stato", true, [&] { program.type(" "); }, "Nuovo"},
+                 {3, "Nome", true, [&] { program.key(Qt::Key_Tab); }, "r3"},
+                 {4, "Nome", true,
+                  [&] {
+                      scripts::startScript(program.document(), scriptByName(program.document(), "Vai"));
+                      scripts::runToEnd();
+                  },
+                  "r4"}};
     for (const auto &one : cases) {
         window.goToRecord(one.record);
         ASSERT_TRUE(ActiveEdit::enter(window, {program.object(one.field), 1, 1}));
