@@ -68,7 +68,10 @@ struct Solution {
         document = *openDocument(folder.filePath(name).toStdString());
         layout = *loadLayout(*document, layoutNames(*document)[0].key);
     }
-    ~Solution() { closeDocument(*document); }
+    ~Solution() { // and those that it has opened: the next test's program would miss their files
+        while (!openDocuments().empty())
+            closeDocument(*openDocuments().back());
+    }
     Bytes field(const char *name) { return findFieldByName(*document, name)->field; }
 
     QTemporaryDir folder;
