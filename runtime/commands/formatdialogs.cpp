@@ -99,7 +99,8 @@ public:
         if (m_chosenSize != m_size) mask |= StyleSize;
         if (m_dialog.choice(ColourButton) != m_colour) mask |= StyleColour;
         const Faces now = shownFaces();
-        const auto without = uint16_t(m_faces.any & ~now.any);
+        auto without = uint16_t(m_faces.any & ~now.any);
+        if (now.any & Face::TitleCase) without &= uint16_t(~Face::TitleCase); // the new one takes its place
         CharStyle style = m_style;
         style.text.face = uint16_t(now.all & ~m_faces.all);
         // The letter cases are one choice of several bits.

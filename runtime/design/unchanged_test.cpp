@@ -391,6 +391,17 @@ TEST_F(Unchanged, LettersKeepTheLooksThatNobodyChose) {
         EXPECT_EQ(QTEEqualParaStyle(now[i].style, lines[i].style), ParaAll & ~ParaRightIndent);
         EXPECT_GT(now[i].style.rightIndent, 0);
     }
+    // Another letter case, and at the same time another face less
+    ASSERT_TRUE(editor().change([](Layout &layout, Selection &) {
+        for (StyleRun &run : layout.objects[1].data.text.styles)
+            run.style.text.face = Face::Bold | Face::TitleCase;
+    }));
+    {
+        User user({[] { click(8); }, [] { QTest::keyClick(item(37), Qt::Key_Home); }, [] { click(1); }});
+        designer.choose(Do::TextFormat.menu, Do::TextFormat.item);
+    }
+    for (const StyleRun &run : object(1).data.text.styles)
+        EXPECT_EQ(run.style.text.face, Face::UpperCase);
     designer.choose(Do::BrowseMode.menu, Do::BrowseMode.item);
 }
 
