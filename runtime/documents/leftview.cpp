@@ -69,9 +69,15 @@ bool isLeftByUser(Document &document) {
 
 const Text LeftEmpty = "empty"; // beside the records of the found set: it goes when that is written anew
 
+// A record that was made there since is one that somebody wants to see.
 bool isLeftEmptyIn(FileSlot lists) {
     Text mark;
-    return DBGet(lists, at::Found, mark) && mark == LeftEmpty;
+    if (!DBGet(lists, at::Found, mark) || mark != LeftEmpty) return false;
+    FileSlot found;
+    Bytes record;
+    if (!DBFindPtr(lists, at::Found, found)) return false;
+    DBSeekFirst(found);
+    return !DBNextKey(found, record);
 }
 
 } // namespace

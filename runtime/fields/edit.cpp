@@ -397,6 +397,7 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     Edit &e = edit();
     if (e.host == &host && e.kind != Edit::Nothing && e.kind != Edit::Row && e.place == place) {
         forgetRow();
+        ++e.entries;
         if (press) click(*press);
         return true;
     }
@@ -426,6 +427,7 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     }
     const bool related = e.records.size() > 1;
     forgetRow();
+    ++e.entries;
     e.place = place;
     e.field = {related ? Bytes() : object.relationship, object.field, place.repetition};
     e.definition = field->definition;
@@ -460,6 +462,7 @@ bool ActiveEdit::enterRow(FieldHost &host, int portal, int row) {
     Edit &e = edit();
     if (e.record().record().empty()) return leave(); // the empty row below the last one
     forgetRow();
+    ++e.entries;
     e.kind = Edit::Row;
     e.place = {portal, row, 1};
     host.showRow(portal, row);

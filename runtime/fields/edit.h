@@ -30,6 +30,7 @@ struct Edit : LiveField {
     std::vector<Open> records; // of the window, then the related one that holds the field
     Kind kind = Nothing;
     FieldPlace place;
+    int entries = 0;  // how often a field or a row was entered
     CatalogKey field; // as named from the last record
     FieldDefinition definition;
     Document *home = nullptr; // holds the field

@@ -79,10 +79,11 @@ void forgetRow() {
 std::function<void()> putRowAside() {
     const Pressed row = pressed.host ? std::exchange(pressed, {}) : enteredRow();
     if (!row.host) return [] {};
-    return [row] {
+    return [row, entries = edit().entries] {
         const bool isInPortal = edit().host == row.host && enteredPortal() == row.portal;
         const bool isThere = isInPortal && edit().record().record() == row.row.record();
-        if (!isInPortal || (isThere && row.isWhole)) pressed = row;
+        const bool hasMoved = edit().entries != entries;
+        if (!isInPortal || (isThere ? row.isWhole : !hasMoved)) pressed = row;
     };
 }
 

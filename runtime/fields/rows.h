@@ -14,7 +14,7 @@ bool beginRowsAnew(FieldHost &host);
 bool storeTypedMatch();
 
 // Takes it out of use, unless it is entered. What it answers brings it back, though not in place of another
-// row of its portal that is entered by then.
+// row of its portal that was entered meanwhile.
 std::function<void()> putRowAside();
 
 } // namespace fields

@@ -62,6 +62,12 @@ table Nome | Data | Commessa
   vino | 2 | 1
   sale | 3 | 1
   olio | 4 | 3
+layout Lavoro
+  body 100
+    field Nome 10 10 100 18
+script "Nuovo lavoro"
+  new record
+  go to field Nome
 )";
 }
 
@@ -190,6 +196,27 @@ TEST(GoingOn, ScriptsThatWaitComeBackToTheirRow) {
     }
 }
 
+// A button in another row than the one that the person is typing in.
+TEST(GoingOn, AButtonsRowOutlastsThePauseWhileAnotherOneIsEntered) {
+    const struct {
+        bool pauses;
+        const char *button, *rows;
+    } cases[] = {{false, "p", "pane12:1 vino:1 sale:1 olio:3 "},
+                 {true, "h", "pane+:1 vino1:1 sale:1 olio:3 "}};
+    for (const auto &each : cases) {
+        Solution solution(jobs("set Lavori::Nome = Lavori::Nome & \"1\"\npause\n"
+                               "set Lavori::Nome = Lavori::Nome & \"2\""));
+        if (each.pauses) press(solution, "p", 2);
+        enter(solution, "Lavori::Data", 3);
+        type("7");
+        press(solution, each.button, 1);
+        resume();
+        runToEnd();
+        EXPECT_TRUE(ActiveEdit::leave()) << each.button;
+        EXPECT_EQ(all(solution), each.rows) << each.button;
+    }
+}
+
 // What the person gave away goes, by a script that the person starts too.
 TEST(GoingOn, RowsThatThePersonGaveAwayAreDeleted) {
     const struct {
@@ -276,7 +303,8 @@ TEST(GoingOn, ACorrectedFindOutlastsOtherScripts) {
 
 // Until a person comes to see it.
 TEST(GoingOn, AFileThatNothingLedToStaysEmptyForScripts) {
-    Solution solution(jobs("go to record 2\ngo to related Lavori only\nset Esito = Stato (UltimoErrore)"));
+    Solution solution(jobs("go to record 2\ngo to related Lavori only\nset Esito = Stato (UltimoErrore)",
+                           "script Crea\n  perform \"Nuovo lavoro\" in Lavori.TB3"));
     solution.run("Prova");
     EXPECT_EQ(solution.value("Esito"), "101");
     Document &rows = rowsFile(solution);
@@ -288,13 +316,21 @@ TEST(GoingOn, AFileThatNothingLedToStaysEmptyForScripts) {
     QTest::qWait(10);
     EXPECT_EQ(windowOf(rows)->cursor().count(), 4);
 
+    // A record that was made there since is what the person has come for.
+    solution.run("Prova");
+    solution.run("Crea");
+    QTest::qWait(10);
+    EXPECT_EQ(windowOf(rows)->cursor().count(), 1);
+    EXPECT_TRUE(ActiveEdit::isInField(windowOf(rows)));
+    EXPECT_TRUE(ActiveEdit::leave());
+
     solution.run("Prova");
     QTest::qWait(10);
     const std::string path = rows.path();
     ASSERT_FALSE(closeDocument(rows));
     const Answer<Document *> again = openDocument(path);
     ASSERT_TRUE(again);
-    EXPECT_EQ(RecordCursor(**again, shownList(**again)).count(), 4);
+    EXPECT_EQ(RecordCursor(**again, shownList(**again)).count(), 5);
 }
 
 } // namespace

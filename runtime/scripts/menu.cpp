@@ -53,10 +53,12 @@ Failure chosen(CommandCall &call) {
     return startScript(document, scripts[size_t(call.item - 1)].key);
 }
 
-// A person who comes to a file that a script has left empty finds all its records.
+// A person who comes to a file that a script has left empty finds all its records, though not while typing
+// there: global fields are there without any.
 void showLeftRecords() {
     const auto isSeen = [](DocumentWindow *window) {
-        return window && state() == State::Idle && isLeftEmpty(window->document());
+        return window && state() == State::Idle && ActiveEdit::host() != window &&
+               isLeftEmpty(window->document());
     };
     if (!isSeen(frontWindow())) return;
     startSoon(Frame::current(), [isSeen] {
