@@ -259,5 +259,50 @@ TEST(Import, AScriptNamesTheCharactersOfAnyType) {
     }
 }
 
+// As an import by hand does, or by the number alone while errors are captured.
+TEST(Import, ScriptsHearWhatWasLeftOut) {
+    constexpr int Told = 1523, OtherTypes = 3351, Cancelled = 1514;
+    constexpr char Names[] = "import a.csv replace fields Nome", Pictures[] = "import a.csv fields Foto Nome";
+    const std::string found = std::string("perform find Nome Bianchi\n  ") + Names,
+                      unstoppable = std::string("allow stop off\n  ") + Pictures;
+    const struct {
+        std::string steps;
+        const char *rows, *left; // records
+        int error = 0;
+        std::vector<int> asked = {}, choices = {};
+        const char *captured = left;
+    } cases[] = {
+        {Names, "Verdi\nNeri\n", "Verdi 30/Neri 20/"},
+        {Names, "Verdi\n", "Verdi 30/Bianchi 20/", 3903, {Told}},
+        {Names, "Verdi\nNeri\nBruni\n", "Verdi 30/Neri 20/", 3902, {Told}},
+        {found, "Verdi\nNeri\n", "Verdi 20/", 3902, {Told}},
+        {"import a.csv fields Nome Anni", "Verdi,x\n", "Verdi /", 502},
+        {Pictures, "x,Verdi\n", "Verdi /", OtherTypes, {OtherTypes}},
+        {"import Altri.TB3 fields Foto Nome", "", "Verdi /", OtherTypes, {OtherTypes}},
+        // Who cancels is asked about the script; where he is not, it finds no records to change.
+        {Pictures, "x,Verdi\n", "Rossi 30/Bianchi 20/", 1, {OtherTypes, Cancelled}, {2, 1}, "Verdi /"},
+        {unstoppable, "x,Verdi\n", "", 1, {OtherTypes}, {2}, "Verdi /"},
+    };
+    for (const auto &each : cases) {
+        for (const bool captured : {false, true}) {
+            SCOPED_TRACE((captured ? "captured: " : "") + each.steps + "\n" + each.rows);
+            Importing solution(std::string(People) + "field Foto container\nfield Errore global text\n" +
+                               "script Prova\n  capture errors " + (captured ? "on\n  " : "off\n  ") +
+                               each.steps + " without dialog\n  set Errore = Stato (UltimoErrore)\n" +
+                               "file Altri.TB3\nfield A text\nfield B text\ntable A | B\n  x | Verdi\n");
+            QFile file(QFileInfo(QString::fromStdString(solution.document().path())).path() + "/a.csv");
+            ASSERT_TRUE(file.open(QFile::WriteOnly));
+            file.write(each.rows);
+            file.close();
+            solution.answers.choices = each.choices;
+            solution.run("Prova");
+            EXPECT_EQ(solution.answers.asked, captured ? std::vector<int>() : each.asked);
+            EXPECT_EQ(solution.shown(), captured ? each.captured : each.left);
+            const int error = captured && each.error == 1 ? OtherTypes : each.error;
+            EXPECT_EQ(solution.value("Errore"), std::to_string(error));
+        }
+    }
+}
+
 } // namespace
 } // namespace transfer

@@ -22,6 +22,7 @@ enum Template { OptionsTemplate = 518, ImportTexts = 601 };
 enum OptionItem { TogetherRadio = 3, SplitRadio = 4, EntersBox = 6 };
 enum ProgressText { WithCount = 1300, WithoutCount = 1310 };
 enum Question { HiddenFields = 3350, OtherTypes = 3351 };
+enum { MoreRows = 3902, FewerRows = 3903 }; // than records to replace
 
 bool mayImport(Document &document) {
     const bool mayReplace = document.may(PrivilegeEditRecords) && document.recordCount() > 0;
@@ -129,10 +130,13 @@ public:
     }
 
     Failure run() {
+        const int id = m_document.id();
         const Failure failure = takeRows();
-        // What a script does next is meant for the records that came in.
-        const bool inVain = failure.code != Fail::Stopped && !m_settings.replaces && m_filled.records.empty();
-        const Failure shown = inVain && dialogs::isScriptRunning() ? showNoRecords(m_document) : Failure();
+        if (!dialogs::isScriptRunning() || !documentById(id)) return failure;
+        // What a script does next is meant for the records that came in. Who has cancelled may stop it.
+        const bool mayStop = failure.code == Fail::Stopped && (m_asks || dialogs::mayStopScript());
+        const bool inVain = !mayStop && !m_settings.replaces && m_filled.records.empty();
+        const Failure shown = inVain ? showNoRecords(m_document) : Failure();
         return failure ? failure : shown;
     }
 
@@ -199,21 +203,23 @@ private:
         const Privilege needed = m_settings.replaces ? PrivilegeEditRecords : PrivilegeCreateRecords;
         if (!m_document.may(needed)) return Fail::NoAccess;
         if (Failure failure = remember()) return failure; // also for who cancels what is asked now
-        if (m_asks && !(agreesToLosses() && askOptions())) return Fail::Stopped;
+        if (!agreesToLosses() || (m_asks && !askOptions())) return Fail::Stopped;
         return {};
     }
 
-    bool agreesToLosses() const {
-        bool hidden = false, otherTypes = false;
+    bool tells() const { return m_asks || !dialogs::doesScriptHearErrors(); }
+
+    bool agreesToLosses() {
+        bool hidden = false;
         for (size_t i = 0; i < std::min(m_order.size(), columns().size()); ++i) {
             if (!m_order[i].imports) continue;
             FieldDefinition definition;
-            GetFieldDefinition(m_document, m_order[i].field, definition);
+            if (!GetFieldDefinition(m_document, m_order[i].field, definition)) continue;
             hidden |= columns()[i].isHidden() || definition.state != FullAccess;
-            otherTypes |= (columns()[i].type == ContainerType) != (definition.dataType == ContainerType);
+            m_otherTypes |= (columns()[i].type == ContainerType) != (definition.dataType == ContainerType);
         }
-        return (!otherTypes || questions().confirm(OtherTypes, {})) &&
-               (!hidden || questions().confirm(HiddenFields, {}));
+        return (!m_otherTypes || !tells() || questions().confirm(OtherTypes, {})) &&
+               (!hidden || !m_asks || questions().confirm(HiddenFields, {}));
     }
 
     const std::vector<exchange::Column> &columns() const { return m_source.rows->columns(); }
@@ -294,10 +300,11 @@ private:
         m_call.window->recordsChanged();
         const exchange::Filled &filled = m_filled;
         if (!m_asks) {
-            if (filled.refusedValues > 0) dialogs::noteError(refusalCode());
+            if (const int code = codeOfLosses()) dialogs::noteError(code);
+            const bool misses = !filled.unreadColumns.empty() || filled.refusedRecords > 0 ||
+                                filled.moreRows || hasFewerRows();
             // Who has stopped it wants to know how far it came.
-            const bool tells = !filled.unreadColumns.empty() && !dialogs::doesScriptHearErrors();
-            if (!filled.stopped && !tells) return;
+            if (!filled.stopped && !(misses && tells())) return;
         }
         Text text = m_settings.replaces ? importText(41, filled.changed) : importText(40, filled.added);
         text += lossesOf(m_document, filled);
@@ -306,8 +313,22 @@ private:
         };
         add(filled.refusedRecords > 0, 44, filled.refusedRecords);
         add(filled.moreRows, 45);
-        add(m_settings.replaces && !filled.stopped && filled.changed + filled.refusedRecords < m_found, 46);
+        add(hasFewerRows(), 46);
         questions().choose(ImportReport, {text});
+    }
+
+    bool hasFewerRows() const {
+        return m_settings.replaces && !m_filled.stopped &&
+               m_filled.changed + m_filled.refusedRecords < m_found;
+    }
+
+    // What a script sees of them, records before values; 0: nothing was left out.
+    int codeOfLosses() const {
+        if (hasFewerRows()) return FewerRows;
+        if (m_filled.moreRows) return MoreRows;
+        if (m_filled.refusedRecords > 0) return Fail::SomeRecordsInUse;
+        if (m_otherTypes) return OtherTypes;
+        return m_filled.refusedValues > 0 ? refusalCode() : 0;
     }
 
     int refusalCode() const {
@@ -326,6 +347,7 @@ private:
     exchange::ImportOrder m_order;
     exchange::Filled m_filled;
     int m_found = 0;
+    bool m_otherTypes = false; // contents of containers for other fields, or the reverse
 };
 
 // Scripts hear from the command itself that the password does not allow it.
