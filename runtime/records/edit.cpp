@@ -58,7 +58,8 @@ Failure writeValues(const RecordCursor &cursor, const Bytes &place, const std::m
         if (Failure failure = writeValue(slot, place + dataKey, value)) return failure;
     }
     if (request) return {};
-    state.valuesWritten();
+    ++state.generation;
+    state.valuesChange(cursor.record());
     noteSortedValues(document, [&](const Bytes &field) { return values.contains(field); });
     return indexes.finish();
 }

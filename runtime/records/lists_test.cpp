@@ -284,7 +284,9 @@ TEST(Lists, NewRecordsStandBehindTheOneShownInASortedWindow) {
 TEST(Lists, ASortedOrderIsTheSameInMemoryAndInTheFile) {
     Numbers file(12);
     const CatalogKey running = file.summary("Fin qui", 1, file.value, 1),
-                     sum = file.summary("Somma", 1, file.value);
+                     sum = file.summary("Somma", 1, file.value),
+                     name = file.calculation("Nome", "Gruppo & 1", TextType, FieldDefinition::Calculation);
+    CatalogKey by = file.group;
     std::mt19937 random(7);
     const auto any = [&](int below) { return int(random() % unsigned(below)); };
     const auto change = [&](RecordCursor &cursor) {
@@ -307,13 +309,16 @@ TEST(Lists, ASortedOrderIsTheSameInMemoryAndInTheFile) {
         }
     };
     for (int round = 0; round < 40; ++round) {
-        if (any(4) == 0)
-            must(sortRecords(*file, {{file.group, SortField::Up, {}, false, {}},
-                                     {file.value, SortField::Down, {}, false, {}}}));
+        if (any(4) == 0) {
+            by = by == file.group ? name : file.group;
+            must(sortRecords(
+                *file, {{by, SortField::Up, {}, false, {}}, {file.value, SortField::Down, {}, false, {}}}));
+        }
         for (int step = 0; step < 8; ++step) {
             RecordCursor cursor(*file, shownList(*file));
             cursor.goTo(1 + any(cursor.count()));
             file.get(cursor, running);
+            must(getSummary(cursor, sum, by)); // its groups follow what changes
             Action action;
             must(change(cursor));
             must(endEdit(cursor));
@@ -323,8 +328,7 @@ TEST(Lists, ASortedOrderIsTheSameInMemoryAndInTheFile) {
             std::string all = file.shown() + ":";
             RecordCursor cursor(*file, shownList(*file));
             for (bool more = cursor.goTo(1); more; more = cursor.step(1))
-                all += file.get(cursor, running) + "/" + must(getSummary(cursor, sum, file.group)).text.text +
-                       ",";
+                all += file.get(cursor, running) + "/" + must(getSummary(cursor, sum, by)).text.text + ",";
             return all;
         };
         const std::string before = sums();

@@ -237,12 +237,86 @@ static bool mayDiffer(Document &document) {
            });
 }
 
+static bool isSummarized(Document &document, const SortField &by) {
+    if (by.isSummary || !by.field.relationship.empty()) return false;
+    return std::ranges::any_of(stateOf(document).definitions().fields, [&](const auto &each) {
+        return each.second.is(FieldDefinition::Summary) &&
+               std::ranges::count(each.second.dependents, by.field.field, &Dependent::field) > 0;
+    });
+}
+
+// Whether a value changes with its own record only.
+static bool isOwn(Document &document, const Bytes &field) {
+    const Definitions &all = stateOf(document).definitions();
+    const auto isStored = [](const FieldInfo &info) {
+        return info.is(FieldDefinition::Data) || info.is(FieldDefinition::StoredCalculation);
+    };
+    const auto readsOthers = [&](const FieldInfo &info) {
+        return info.is(FieldDefinition::Summary) || (info.readsOthers && !isStored(info));
+    };
+    const FieldInfo *info = all.field(field);
+    if (!info || isStored(*info)) return info;
+    return !readsOthers(*info) && std::ranges::none_of(all.fields, [&](const auto &each) {
+        return readsOthers(each.second) &&
+               std::ranges::count(each.second.dependents, field, &Dependent::field) > 0;
+    });
+}
+
+// The records that have changed since join the ones beside them, or part from them. False: others may, too.
+static bool followGroups(Document &document, State::Groups &known) {
+    std::vector<SortKeys> columns;
+    for (const SortField &field : sortOrder(document)) {
+        const Answer<FieldRef> by = resolveField(document, field.field);
+        if (field.isSummary || !by || !isSortable(*by)) continue;
+        if (!isStored(*by) && known.changes != State::changes) return false;
+        if (!isOwn(*by->document, field.field.field)) return false;
+        if (by->isRelated()) {
+            const auto &through = stateOf(document).definitions().relationships.at(field.field.relationship);
+            if (by->document == &document || !isOwn(document, through.masterField)) return false;
+        }
+        columns.emplace_back(document, field);
+    }
+    if (known.now.use_count() > 1) known.now = std::make_shared<Order>(*known.now);
+    Order &now = *known.now;
+    const auto join = [&](int at) {
+        if (at <= 0 || at >= int(now.records.size())) return true;
+        uint8_t &count = now.shared[size_t(at)] = 0;
+        for (SortKeys &column : columns) {
+            const Answer<Bytes> one = column.of(now.records[size_t(at) - 1]),
+                                other = column.of(now.records[size_t(at)]);
+            if (!one || !other) return false;
+            if (*one != *other) return true;
+            ++count;
+        }
+        return true;
+    };
+    for (const Bytes &record : std::exchange(known.records, {}))
+        if (const int at = now.find(record); at >= 0 && !(join(at) && join(at + 1))) return false;
+    return true;
+}
+
 Records withGroupsOfNow(Document &document, const Records &order) {
     if (!order || order->byKey || !mayDiffer(document)) return order;
-    State::Groups &known = stateOf(document).groups;
-    if (known.of.lock() == order && known.changes == State::changes) return known.now;
+    State &state = stateOf(document);
+    State::Groups &known = state.groups;
+    if (known.of == order && known.changes == State::changes && known.records.empty()) return known.now;
+    // Where the order follows from sums by group itself, these are the groups that it was made with.
+    if (known.isMaking || std::ranges::any_of(sortOrder(document), [&](const SortField &by) {
+            return isSummarized(document, by);
+        }))
+        return order;
     const OwnRights rights(document);
     const WithoutTyping stored;
+    const struct Making {
+        explicit Making(bool &flag) : flag(flag) { flag = true; }
+        ~Making() { flag = false; }
+        bool &flag;
+    } making(known.isMaking);
+    if (known.of == order && known.changed == state.changed && followGroups(document, known)) {
+        known.changes = State::changes;
+        return known.now;
+    }
+    known.of = known.now = nullptr;
     const Answer<Table> table = tableOf(document, order->records, sortOrder(document), nullptr);
     if (!table) return order;
     std::unordered_map<std::string_view, uint32_t> places;
@@ -251,7 +325,7 @@ Records withGroupsOfNow(Document &document, const Records &order) {
     auto now = std::make_shared<Order>(*order);
     for (size_t at = 1; at < now->records.size(); ++at)
         now->shared[at] = shared(*table, places[now->records[at - 1]], places[now->records[at]]);
-    known = {order, now, State::changes};
+    known = {order, now, State::changes, state.changed};
     return now;
 }
 

@@ -114,6 +114,15 @@ void State::forget(Change::Kind why) {
     forgetSummaries();
 }
 
+void State::valuesChange(const Bytes &record) {
+    constexpr size_t MostFollowed = 200; // after so many it is quicker to begin anew
+    valuesChange();
+    if (!groups.now || groups.changed != changed - 1 || groups.records.size() >= MostFollowed) return;
+    groups.changed = changed;
+    if (groups.changes == changes - 1) groups.changes = changes;
+    groups.records.insert(record);
+}
+
 const Definitions &State::definitions() {
     if (!m_definitions) {
         m_definitions = std::make_shared<Definitions>(document);

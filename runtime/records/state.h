@@ -118,6 +118,7 @@ public:
     int64_t changed = 0, globals = 0;      // changes of any value or list, and of global values
     static inline int64_t changes = 0;     // of any value or list, in all files
     void valuesChange() { ++changed, ++changes; }
+    void valuesChange(const Bytes &record); // of that one only
     void valuesWritten() {
         ++generation;
         valuesChange();
@@ -139,9 +140,11 @@ public:
     SortState sorted = SortState::Unknown;
     KeyListState lastLeaf; // of the sorted order: where a new record came last
     struct Groups {        // see withGroupsOfNow()
-        std::weak_ptr<const Order> of;
-        Records now;
-        int64_t changes = 0;
+        Records of;
+        std::shared_ptr<Order> now;
+        int64_t changes = 0, changed = 0; // by then: of all files; of this one, but for these records
+        std::set<Bytes> records = {};
+        bool isMaking = false; // what is sorted by may follow from sums by group itself
     } groups;
     std::shared_ptr<const UnwrittenOrder> unwritten;
 

@@ -421,7 +421,7 @@ Answer<FieldValue> OverAll::get(const Held &summary, const CatalogKey &breakFiel
 
 void touchSummaries(Document &document, const Bytes &record) {
     State &state = stateOf(document);
-    state.valuesChange();
+    state.valuesChange(record);
     if (!state.summaries) return;
     if (state.summaries.use_count() > 1)
         state.summaries = std::make_shared<Summaries>(*state.summaries); // a walk keeps them

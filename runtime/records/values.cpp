@@ -364,7 +364,7 @@ Failure putValue(const Held &held, FieldValue value) {
     } else if (held.info->summarized) {
         touchSummaries(document, held.cursor.record());
     } else {
-        state.valuesChange();
+        state.valuesChange(held.cursor.record());
     }
     note(document, Change::Field, held.cursor.record(), held.field);
     if (held.info->is(FieldDefinition::Global)) {
