@@ -216,6 +216,7 @@ private:
             FieldDefinition definition;
             if (!GetFieldDefinition(m_document, m_order[i].field, definition)) continue;
             hidden |= columns()[i].isHidden() || definition.state != FullAccess;
+            if (columns()[i].isHidden()) continue; // so is its type
             m_otherTypes |= (columns()[i].type == ContainerType) != (definition.dataType == ContainerType);
         }
         return (!m_otherTypes || !tells() || questions().confirm(OtherTypes, {})) &&
