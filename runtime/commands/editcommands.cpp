@@ -13,6 +13,12 @@ Failure told(int16_t code) {
     return {code == Fail::NothingThere ? int16_t(0) : code, {}, {}};
 }
 
+// Of a picture whose file is gone the reference is copied: scripts paste it here, and a person is told that
+// others get nothing.
+Failure copied(const CommandCall &call, int16_t code) {
+    return call.step != 0 && code == Fail::NoFile ? Failure() : told(code);
+}
+
 Failure undo(CommandCall &) {
     ActiveEdit::undo();
     return {};
@@ -29,8 +35,8 @@ bool hasSelection(const CommandCall &call) {
     return value && !value->isEmpty();
 }
 
-Failure cut(CommandCall &) {
-    return told(ActiveEdit::cut());
+Failure cut(CommandCall &call) {
+    return copied(call, ActiveEdit::cut());
 }
 bool canCut(const CommandCall &call) {
     return ActiveEdit::isWritable() && hasSelection(call);
@@ -59,7 +65,7 @@ Failure copyPage(CommandCall &call) {
 
 Failure copy(CommandCall &call) {
     if (call.window->mode() == Preview) return copyPage(call);
-    if (ActiveEdit::isInField(call.window)) return told(ActiveEdit::copy());
+    if (ActiveEdit::isInField(call.window)) return copied(call, ActiveEdit::copy());
     return copyRecords(call, !call.ask); // with Shift all of them
 }
 Failure copyAll(CommandCall &call) {

@@ -276,11 +276,12 @@ int16_t ActiveEdit::copy() {
 int16_t ActiveEdit::cut() {
     Edit &e = edit();
     if (!isWritable()) return Fail::FieldNotWritable;
-    if (const int16_t code = copy()) return code;
+    const int16_t copied = copy();
+    if (copied != 0 && copied != Fail::NoFile) return copied;
     if (e.kind == Edit::Container) {
-        const int16_t code = setContents({});
-        if (code == 0) e.undo.last = Undo::Cut;
-        return code;
+        if (const int16_t code = setContents({})) return code;
+        e.undo.last = Undo::Cut;
+        return copied;
     }
     changeSelection(Undo::Cut, [&] { e.text->QTEDelete(false); });
     return 0;

@@ -139,12 +139,10 @@ Answer<SharedFiles::File> Link::open(const std::string &path, const Text &name, 
     Copy &copy = m_files[*number];
     copy.path = path;
     copy.use.host = host;
-    const std::string &folder = documentSettings().temporaryFolder;
-    Failure failure =
-        DBCreateTemporary(copy.slot,
-                          folder.empty() ? std::filesystem::temp_directory_path().string() : folder)
-            ? fill(*number, copy)
-            : Failure(Fail::NoTemporaryFile);
+    const std::string &wanted = documentSettings().temporaryFolder;
+    const bool isMade = (!wanted.empty() && DBCreateTemporary(copy.slot, wanted)) ||
+                        DBCreateTemporary(copy.slot, std::filesystem::temp_directory_path().string());
+    Failure failure = isMade ? fill(*number, copy) : Failure(Fail::NoTemporaryFile);
     if (failure) {
         close(path);
         return failure;

@@ -216,6 +216,16 @@ TEST_F(MediaTest, PicturesMayStayInTheirFiles) {
     QFile::rename(file, file + ".via");
     program->restart();
     EXPECT_NE(middle("Foto"), QColor(Qt::red));
+    for (const bool isScript : {false, true}) { // the reference can be pasted here, and nowhere else
+        program->click("Foto");
+        call = frontCall();
+        call.step = isScript;
+        EXPECT_EQ(perform({Do::EditMenu, 3}, call).code, isScript ? 0 : Fail::NoFile);
+        EXPECT_EQ(part("Foto", "PTFR"), "");
+        EXPECT_FALSE(perform(Do::Paste, call));
+        EXPECT_EQ(part("Foto", "PTFR").size(), 16u);
+        ASSERT_TRUE(ActiveEdit::leave());
+    }
     QFile::rename(file + ".via", file);
     EXPECT_EQ(middle("Foto"), QColor(Qt::red));
 
