@@ -326,7 +326,10 @@ bool Engine::endCall() {
         halt();
         return false;
     }
-    if (m_calls.back().guards) takeUp(m_calls.back());
+    if (m_calls.back().guards) {
+        takeUp(m_calls.back());
+        forgetRow(); // that of the button which has let another one through
+    }
     if (const auto waits = std::exchange(m_calls.back().waits, {}))
         pause(*waits);
     else

@@ -40,6 +40,8 @@ layout Scheda
         perform Altro
       button "h" 320 1 20 18
         perform Altro halting paused
+      button "r" 350 1 20 18
+        perform Altro resuming paused
     button "fuori" 10 300 20 18
       perform Altro
 table Numero
@@ -214,6 +216,20 @@ TEST(GoingOn, AButtonsRowOutlastsThePauseWhileAnotherOneIsEntered) {
         runToEnd();
         EXPECT_TRUE(ActiveEdit::leave()) << each.button;
         EXPECT_EQ(all(solution), each.rows) << each.button;
+    }
+}
+
+// One that had no row gets none from the button that lets it go on.
+TEST(GoingOn, AScriptWithoutARowStaysWithoutOne) {
+    for (const char *button : {"a", "r"}) {
+        Solution solution(jobs("set Lavori::Nome = Lavori::Nome & \"1\"\npause\n"
+                               "set Lavori::Nome = Lavori::Nome & \"2\""));
+        solution.run("Prova");
+        press(solution, button, 3);
+        resume();
+        runToEnd();
+        EXPECT_TRUE(ActiveEdit::leave()) << button;
+        EXPECT_EQ(all(solution), "pane12:1 vino:1 sale+:1 olio:3 ") << button;
     }
 }
 
