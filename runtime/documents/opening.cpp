@@ -182,19 +182,20 @@ Failure listRecords(FileSlot &file, int &count) {
     return failureUnless(DBPutPtr(file, at::AllRecords, list) && DBPutMany(list, std::move(records)));
 }
 
-// Older versions counted too few references to pictures, and made other lists of what follows from what.
-Failure followVersion(Document &document) {
+using Uses = std::optional<std::map<Bytes, int>>; // of contents, see usesOfContents()
+
+// Older versions counted too few references to pictures, and made other lists of what follows from what. A
+// damaged file stays as it is: it opens as far as it can be read.
+void followVersion(Document &document, const Uses &uses) {
+    Action action;
     FileSlot file = document.write();
-    if (DBKeyExists(file, at::Level)) return {};
-    if (Failure failure = rebuildDependencies(document)) return failure;
-    const std::optional<std::map<Bytes, int>> uses = usesOfContents(file);
-    if (!uses) return {}; // it opens as far as it can be read
-    const bool written = setReferences(file, *uses) && DBPutWordValue(file, at::Level, ContentsCounted);
-    return written ? Failure() : engineFailure(document.title());
+    if (uses && !rebuildDependencies(document) && setReferences(file, *uses) &&
+        DBPutWordValue(file, at::Level, ContentsCounted))
+        action.commit();
 }
 
 // What an open file has that can be written: it shows that it is open, and is complete.
-Failure beginWriting(Document &document) {
+Failure beginWriting(Document &document, const Uses &uses) {
     DocumentData &data = OpenFiles::data(document);
     Action action;
     FileSlot file = document.write();
@@ -208,7 +209,7 @@ Failure beginWriting(Document &document) {
     if (list.failed()) return engineFailure(document.title());
     if (Failure failure = list ? Failure() : listRecords(file, data.recordCount)) return failure;
     if (Failure failure = completeFieldCatalogue(document)) return failure;
-    if (Failure failure = followVersion(document)) return failure;
+    if (!DBKeyExists(file, at::Level)) followVersion(document, uses);
     if (!DBKeyExists(file, at::Dependencies))
         if (Failure failure = rebuildDependencies(document)) return failure;
     return action.commit();
@@ -241,8 +242,8 @@ private:
     DocumentData &m_data;
 };
 
-// What the file tells of its own life. In an Action.
-Failure countUse(Document &document, bool opens) {
+// What the file tells of its own life. It opens and closes also where that cannot be written.
+void countUse(Document &document, bool opens) {
     enum : size_t {
         TimeInUse = 0,
         Closings,
@@ -255,6 +256,7 @@ Failure countUse(Document &document, bool opens) {
         AllTime = 51
     };
     const int64_t now = GetDateTime();
+    Action action;
     FileSlot file = document.write();
     FileInfoRecord info;
     auto &values = info.values;
@@ -279,21 +281,15 @@ Failure countUse(Document &document, bool opens) {
             int32_t(std::max<int64_t>(values[LongestUse], std::min<int64_t>(time, INT32_MAX)));
     }
     values[MostRecords] = std::max(values[MostRecords], int32_t(document.recordCount()));
-    return failureUnless(DBPutRecord(file, at::Use, info));
+    if (DBPutRecord(file, at::Use, info)) action.commit();
 }
 
-Failure beginUse(Document &document) {
-    Action action;
-    if (Failure failure = countUse(document, true)) return failure;
-    return action.commit();
-}
-
-Answer<Document *> announce(std::unique_ptr<DocumentData> data, bool tells = true) {
+Answer<Document *> announce(std::unique_ptr<DocumentData> data, bool tells = true, const Uses &uses = {}) {
     Document &document = OpenFiles::add(std::move(data));
     document.state<Counter>();
     const bool complete = document.readOnly() || OpenFiles::data(document).onHost;
-    Failure failure = complete ? Failure() : beginWriting(document);
-    if (!failure && tells && !complete) failure = beginUse(document);
+    Failure failure = complete ? Failure() : beginWriting(document, uses);
+    if (!failure && tells && !complete) countUse(document, true);
     if (!failure) applyFieldRules(document);
     if (!failure && tells) openFilesOfView(document);
     if (!failure && tells && !complete) failure = takeOverView(document);
@@ -320,7 +316,7 @@ Failure finishWriting(Document &document) {
         FileSlot file = document.write();
         if (!DBPutLongValue(file, at::RecordCount, uint32_t(data.recordCount)))
             return engineFailure(document.title());
-        if (Failure failure = countUse(document, false)) return failure;
+        countUse(document, false);
         if (Failure failure = action.commit()) return failure;
     }
     return flush(document);
@@ -411,11 +407,20 @@ Answer<Document *> openDocument(const std::string &path, const OpenOptions &opti
         const std::string hosted = inUse ? sharedFiles()->hostedAs(data->path) : std::string();
         return hosted.empty() ? Answer<Document *>(failure) : openDocument(hosted, options);
     }
+    Uses uses;
+    if (!data->readOnly && !DBKeyExists(data->file, at::Level)) {
+        const auto goOn = [](std::string_view, std::string_view) { return true; };
+        if (!DBWalk(data->file, {}, goOn).failed()) uses = usesOfContents(data->file);
+        if (!uses) { // nothing could be written to it once a damaged page was met
+            data->file = FileSlot();
+            if (Failure failure = openFile(*data, options)) return failure;
+        }
+    }
     if (Failure failure = check(*data)) return failure;
     readFormats(*data);
     if (Failure failure = enterPassword(*data, options)) return failure;
     if (Failure failure = createTemporary(*data)) return failure;
-    return announce(std::move(data));
+    return announce(std::move(data), true, uses);
 }
 
 Answer<Document *> openUnasked(const std::string &path) {

@@ -2,6 +2,7 @@
 
 #include "runtime/documents/questions.h"
 #include "runtime/documents/rights.h"
+#include "runtime/documents/schema.h"
 #include "runtime/documents/scripts.h"
 #include "runtime/records/records.h"
 #include "tools/tbmake/maker.h"
@@ -140,6 +141,34 @@ TEST_F(Recovery, SavesTheRecordsOfAllOtherPages) {
         EXPECT_EQ(again.records + again.values + again.entries + int(again.notes.size()), 0)
             << "round " << round << ": " << (again.notes.empty() ? "" : again.notes[0]);
     }
+}
+
+// What is done once for files of older versions keeps no damaged one from opening: people look what is left.
+TEST_F(Recovery, OlderFilesOpenAsFarAsNewOnes) {
+    constexpr size_t Page = 4096;
+    ASSERT_EQ(m_mistake, "");
+    const std::string made = path("Prova.TB3"), older = path("Vecchio.TB3");
+    fs::copy_file(made, older);
+    {
+        FileSlot file;
+        ASSERT_TRUE(DBOpenFile(file, older, false) && DBDelete(file, at::Level));
+    }
+    const Bytes whole[] = {read(made), read(older)};
+    int open = 0;
+    for (size_t page = Page; page < whole[0].size(); page += page < 8 * Page ? Page : 7 * Page) {
+        bool opens[2];
+        for (const int old : {0, 1}) {
+            Bytes bytes = whole[old];
+            const std::string file = path("Danno.TB3");
+            write(file, bytes.replace(page, Page, Page, '\0'));
+            Document *document = openDocument(file).valueOr(nullptr);
+            opens[old] = document;
+            if (document) closeDocument(*document, true);
+        }
+        EXPECT_EQ(opens[0], opens[1]) << page / Page;
+        open += opens[0];
+    }
+    EXPECT_GT(open, 0);
 }
 
 TEST_F(Recovery, LeavesWhatItCannotSave) {
