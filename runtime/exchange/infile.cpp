@@ -329,8 +329,10 @@ std::string withoutGroups(std::string_view text, char decimal, char thousands) {
 }
 
 // "$1,234.50", "€ 1.234" and "-12,50 €" without the sign, which nobody but the amount itself explains: what
-// stands before three digits at its end parts thousands, unless the whole begins with 0.
+// stands before three digits at its end parts thousands, unless the whole begins with 0, or it is a comma in
+// euros: fuel costs € 1,859.
 std::string usualAmount(std::string text, size_t sign) {
+    const bool isEuro = text[sign] == Currencies.back();
     text.erase(sign, 1);
     while (sign < text.size() && text[sign] == ' ')
         text.erase(sign, 1);
@@ -343,7 +345,8 @@ std::string usualAmount(std::string text, size_t sign) {
     if (last != text.npos) {
         const size_t end = std::min(text.find_first_not_of("0123456789", last + 1), text.size());
         const size_t begin = std::min(text.find_first_of("0123456789"), last);
-        const bool alone = first == last && end - last == 4 && text[begin] != '0' && begin < last;
+        const bool alone = first == last && end - last == 4 && text[begin] != '0' && begin < last &&
+                           !(isEuro && text[last] == ',');
         const bool repeated = first != last && text[first] == text[last];
         decimal = (text[last] == '.') != (alone || repeated) ? '.' : ',';
     }

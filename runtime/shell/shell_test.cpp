@@ -113,6 +113,7 @@ TEST(Shell, ARecoveredFileIsNotTakenForTheDamagedOne) {
         program.shell().frame().idleNow();
     EXPECT_EQ(person.told, 1);
     EXPECT_LT(program.document().recordCount(), ManyCards);
+    program.end(); // before the person goes, whom it gives the questions back to
 }
 
 // Nobody presses a thousand times on OK, and Escape recovers nothing.
@@ -162,6 +163,7 @@ TEST(Shell, ADamagedFileKeepsNobodyInTheProgram) {
     EXPECT_EQ(program.value("Nome"), "Scheda 1");
     EXPECT_GT(program.document().recordCount(), 0);
     EXPECT_LT(program.document().recordCount(), ManyCards);
+    program.end(); // before the person goes, whom it gives the questions back to
 }
 
 TEST(Shell, SavesAFileThatAnotherProgramTookAway) {
