@@ -324,6 +324,30 @@ TEST(Relationships, AFileWithOtherRecordsIsUsedOnlyWhenThePersonMeansIt) {
     }
 }
 
+// References that were made in different places are not the same one.
+TEST(Relationships, ARenamedFileServesAllThatLookForIt) {
+    namespace fs = std::filesystem;
+    QTemporaryDir folder;
+    const fs::path root = folder.path().toStdString();
+    fs::create_directory(root / "altrove");
+    Document *invoices = *createDocument(root / "Fatture.TB3");
+    relate(*invoices, **createDocument(root / "Righe.TB3"), "Righe");
+    relate(*invoices, **createDocument(root / "altrove/Righe.TB3"), "Altre righe");
+    while (!openDocuments().empty())
+        closeDocument(*openDocuments().back());
+    fs::remove(root / "altrove/Righe.TB3");
+    fs::rename(root / "Righe.TB3", root / "Nuove.TB3");
+    Answers answers;
+    answers.files = {root / "Nuove.TB3", root / "Nuove.TB3"};
+    invoices = *openDocument(root / "Fatture.TB3");
+    for (const char *name : {"Righe", "Altre righe"})
+        EXPECT_EQ(relatedPath(*invoices, name), root / "Nuove.TB3");
+    EXPECT_TRUE(answers.files.empty());
+    EXPECT_TRUE(answers.asked.empty());
+    while (!openDocuments().empty())
+        closeDocument(*openDocuments().back());
+}
+
 struct Rights : testing::Test {
     Rights() { documentSettings().passwordRounds = 1000; }
     static int open(TestDocument &file, const OpenOptions &options = {}) {

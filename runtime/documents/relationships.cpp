@@ -48,8 +48,9 @@ class Related : public Observer {
 public:
     explicit Related(Document &document) : m_document(document) {}
 
-    std::map<Bytes, int> open;        // by file reference, their ids
-    std::map<Bytes, Missing> missing; // a person is asked for each once
+    std::map<Bytes, int> open;         // by file reference, their ids
+    std::map<Bytes, Missing> missing;  // a person is asked for each once
+    std::map<Text, std::string> shown; // where they have shown files of this name; several references may ask
 
     void opened(Document &other) override {
         std::erase_if(missing,
@@ -84,6 +85,8 @@ bool hasOtherRecords(Document &document, const Bytes &reference, const Text &nam
     };
     if (isShown(document.path())) return true;
     if (EqualString(toText(QFileInfo(QString::fromStdString(path)).fileName()), name)) return false;
+    const auto &known = document.state<Related>().shown;
+    if (const auto at = known.find(name); at != known.end() && isShown(at->second)) return false;
     return std::ranges::any_of(relationships(document), [&](const Relationship &each) {
         return !each.file.empty() && each.file != reference &&
                isShown(resolveFileReference(document, each.file).valueOr({}));
@@ -108,6 +111,7 @@ Answer<Document *> askForFile(Document &document, const Bytes &reference, const 
         const Answer<Document *> file = openDocument(path, {.origin = &document});
         if (file.failed() && file.failure().code != Fail::Stopped) questions().report(file.failure());
         if (!file) continue;
+        document.state<Related>().shown[name] = (*file)->path();
         if (!document.readOnly() && !isOnHost(document)) { // the others find it as before
             Action action;
             if (Failure unwritten = replaceFileReference(document, reference, (*file)->path()))
