@@ -53,6 +53,8 @@ void tellMissingFiles(DocumentWindow &window) {
         if (through && !relatedDocument(document, each) && told.insert(through->file).second)
             questions().report(missingFile(document, each));
     }
+    // A person knows now, and it is printed all the same: no script has failed by that.
+    if (!told.empty() && !dialogs::doesScriptHearErrors()) dialogs::noteError(0);
 }
 
 Failure printNow(DocumentWindow &window, const Setup &setup) {
