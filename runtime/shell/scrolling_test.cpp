@@ -206,6 +206,7 @@ records 5000
         program.settle();
         ASSERT_GT(std::abs(window.scrolled().v - before), 32768);
         one.change();
+        program.settle(); // the text follows when it is drawn
         EXPECT_EQ(window.cursor().number(), one.record);
         EXPECT_EQ(program.value(one.field), one.after) << one.record;
         const Rect16 place = window.placeOf(ActiveEdit::place());
