@@ -121,7 +121,6 @@ void drawText();
 void follow();    // keeps the text where its field is on the canvas
 bool isRowSeen(); // of the field's portal; true in none
 void showField(); // where a person has scrolled away from it
-void scrollToField();
 void drawRow();
 
 // ---- Clipboard and drags

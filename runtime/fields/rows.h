@@ -1,12 +1,15 @@
-// The row in use, as scripts go from one to the next and wait in it.
+// The field and the row in use, as scripts show them, go from one row to the next and wait in it.
 #pragma once
 
 #include "runtime/fields/fields.h"
 
 namespace fields {
 
-// Writes it, and puts the rows of all portals in order. The window's record stays in edit. False: the user
-// stays.
+// Brings the field in edit into sight, however far its record is away.
+void scrollToField();
+
+// Writes the row, and puts the rows of all portals in order. The window's record stays in edit. False: the
+// user stays.
 bool beginRowsAnew(FieldHost &host);
 
 // What was typed into the field that joins it to its master counts from now on, as what is set there does.

@@ -1,5 +1,6 @@
 // The text that is being edited: how it comes from the field, keys, undoing, drawing.
 #include "runtime/fields/edit.h"
+#include "runtime/fields/rows.h"
 
 #include "platform/toolbox/colours.h"
 

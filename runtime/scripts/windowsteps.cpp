@@ -1,6 +1,7 @@
 // Steps that change windows or talk to the person.
 #include "platform/toolbox/bytes.h"
 #include "runtime/documents/stepparameters.h"
+#include "runtime/fields/rows.h"
 #include "runtime/scripts/ownsteps.h"
 #include "runtime/windows/order.h"
 
@@ -98,12 +99,10 @@ Failure scrollStep(StepCall &call) {
         window.scrollPage(call.choice() == 4);
         break;
     case 5:
-        if (ActiveEdit::host() == &window && ActiveEdit::place().object >= 0) {
-            if (sectRect(window.placeOf(ActiveEdit::place()), window.area()).isEmpty()) window.showRecord();
-            window.scrollTo(window.placeOf(ActiveEdit::place()));
-        } else {
+        if (ActiveEdit::host() == &window && ActiveEdit::place().object >= 0)
+            fields::scrollToField();
+        else
             window.recordsChanged(); // stays on its record and shows it
-        }
         break;
     }
     return {};
