@@ -13,6 +13,7 @@ struct Pressed { // the row whose button does its work, or that a script goes on
     int portal = -1;
     RecordCursor row;
     bool isWhole = true;
+    bool wasEntered = false; // before a pause: no button has brought it
 
     bool isStillIn(FieldHost &other) const {
         return host == &other && row.document() && row.master()->record() == other.cursor().record() &&
@@ -32,7 +33,7 @@ int enteredPortal() {
 Pressed enteredRow() {
     Edit &e = edit();
     if (enteredPortal() < 0 || e.records.size() < 2 || isNewRow(e.record())) return {};
-    return {e.host, e.host->layout().key, enteredPortal(), e.record(), ActiveEdit::isRow()};
+    return {e.host, e.host->layout().key, enteredPortal(), e.record(), ActiveEdit::isRow(), true};
 }
 
 // Whether the value of the field in edit joins its row to the master.
@@ -85,6 +86,10 @@ std::function<void()> putRowAside() {
         const bool hasMoved = edit().entries != entries;
         if (!isInPortal || (isThere ? row.isWhole : !hasMoved)) pressed = row;
     };
+}
+
+void leaveKeptRow(FieldHost &host) {
+    if (pressed.host == &host && pressed.wasEntered) forgetRow();
 }
 
 InUse inUse(FieldHost &host) {

@@ -19,5 +19,7 @@ bool storeTypedMatch();
 // Takes it out of use, unless it is entered. What it answers brings it back, though not in place of another
 // row of its portal that was entered meanwhile.
 std::function<void()> putRowAside();
+// Lets go of one that was entered, and is in use only because it was brought back. A button's stays.
+void leaveKeptRow(FieldHost &host);
 
 } // namespace fields

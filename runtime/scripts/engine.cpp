@@ -214,10 +214,12 @@ void Engine::takeUp(ScriptCall &waiting) {
     m_guards = *std::exchange(waiting.guards, {});
     const std::vector<Request> requests = std::exchange(waiting.requests, {});
     Document &document = *documentById(waiting.document);
-    if (requests.empty() || !ActiveEdit::leave()) return;
+    DocumentWindow *window = windowOf(document);
+    // In find mode the person sees what the other one has filled in.
+    if (requests.empty() || (window && window->findMode()) || !ActiveEdit::leave()) return;
     if (Failure failure = inAction([&] { return writeRequests(document, requests); }))
         return questions().report(failure);
-    if (DocumentWindow *window = windowOf(document)) window->recordsChanged();
+    if (window) window->recordsChanged();
 }
 
 void Engine::halt() {

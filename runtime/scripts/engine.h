@@ -65,6 +65,7 @@ public:
     dialogs::ScriptErrors errors; // as the dialogs follow them
     int messageChoice = 0;        // the button of the last message
     int shown = 0;                // id of the file that comes to the front at the end
+    std::set<int> emptied;        // files that scripts led nowhere in, until one ends with another in front
     bool quitsAfterwards = false;
 
     void putAway(Document &document);     // its window: not every step brings it back

@@ -67,6 +67,8 @@ table Nome | Data | Commessa
 layout Lavoro
   body 100
     field Nome 10 10 100 18
+script Elenco
+  go to layout Lavoro
 script "Nuovo lavoro"
   new record
   go to field Nome
@@ -219,6 +221,23 @@ TEST(GoingOn, AButtonsRowOutlastsThePauseWhileAnotherOneIsEntered) {
     }
 }
 
+// `go to field` leaves a row that the script has gone to itself, also behind a pause; its button's stays.
+TEST(GoingOn, AScriptLeavesItsRowBehindAPause) {
+    const std::string steps = "pause\ngo to field\ndelete record without dialog";
+    for (const bool byButton : {false, true}) {
+        Solution solution(jobs(byButton ? steps : "go to row 3\n" + steps));
+        if (byButton)
+            press(solution, "p", 3);
+        else
+            solution.run("Prova");
+        enter(solution, "Numero");
+        resume();
+        runToEnd();
+        EXPECT_EQ(all(solution), byButton ? "pane:1 vino:1 olio:3 " : "pane:1 vino:1 sale:1 olio:3 ");
+        EXPECT_EQ(solution.window().cursor().count(), byButton ? 3 : 2);
+    }
+}
+
 // One that had no row gets none from the button that lets it go on.
 TEST(GoingOn, AScriptWithoutARowStaysWithoutOne) {
     for (const char *button : {"a", "r"}) {
@@ -271,6 +290,8 @@ script Pulisci
 script Cerca
   perform find Stato Antico
   delete all records without dialog
+script Riempi
+  set Stato = "Vecchio"
 script Altro
   browse
   perform find Stato Nuovo
@@ -299,22 +320,49 @@ TEST(GoingOn, AScriptsRequestsAreNotThoseBeingTyped) {
 TEST(GoingOn, ACorrectedFindOutlastsOtherScripts) {
     constexpr int Change = 1;
     const dialogs::People people;
-    for (const char *other : {"", "Altro"}) {
+    for (const std::string other : {"", "Altro", "Riempi"}) {
         Solution solution(Orders);
         {
             const dialogs::User user({[] { dialogs::click(Change); }});
             solution.run("Cerca");
         }
         ASSERT_EQ(state(), State::Paused) << other;
-        type("Vecchio");
-        if (*other) solution.run(other);
-        EXPECT_EQ(solution.value("Esito"), *other ? "1" : "") << other;
+        if (other != "Riempi") type("Vecchio");
+        if (!other.empty()) solution.run(other.c_str());
+        EXPECT_EQ(solution.value("Esito"), other == "Altro" ? "1" : "") << other;
         ASSERT_EQ(state(), State::Paused) << other;
         resume();
         runToEnd();
         EXPECT_EQ(states(solution), "Nuovo Sospeso ") << other;
         EXPECT_EQ(state(), State::Idle) << other;
     }
+}
+
+// Where it has led the person there, nothing is what there is to see.
+TEST(GoingOn, AFileThatNothingLedToStaysEmptyWhileItIsInFront) {
+    Solution solution(jobs("go to record 2\ngo to related Lavori only\nperform Elenco in Lavori.TB3",
+                           "script Guarda\n  perform Elenco in Lavori.TB3\nscript Lontano\n"
+                           "  go to record 2\n  go to related Lavori only\n"));
+    Document &rows = rowsFile(solution);
+    const auto seen = [&rows](DocumentWindow &front) {
+        QTest::qWait(10);
+        EXPECT_EQ(frontWindow(), &front);
+        return RecordCursor(rows, shownList(rows)).count();
+    };
+    solution.run("Prova");
+    EXPECT_EQ(seen(*windowOf(rows)), 0);
+    ASSERT_FALSE(startScript(rows, scriptByName(rows, "Elenco")));
+    runToEnd();
+    EXPECT_EQ(seen(*windowOf(rows)), 0) << "a script of its own";
+    showDocument(solution.document());
+    EXPECT_EQ(seen(solution.window()), 0);
+    showDocument(rows);
+    EXPECT_EQ(seen(*windowOf(rows)), 4) << "the person comes back";
+
+    solution.run("Lontano");
+    EXPECT_EQ(seen(solution.window()), 0);
+    solution.run("Guarda");
+    EXPECT_EQ(seen(*windowOf(rows)), 4) << "shown by a script that led nowhere";
 }
 
 // Until a person comes to see it.

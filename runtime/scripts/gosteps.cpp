@@ -161,7 +161,11 @@ Failure goToRecordStep(StepCall &call) {
 
 Failure goToFieldStep(StepCall &call) {
     const CatalogKey field = call.has(Step::InField) ? SplitCatalogKey(call.step.name) : CatalogKey();
-    if (field.field.empty()) return ActiveEdit::leave(Leave::Record) ? Failure() : Fail::Stopped;
+    if (field.field.empty()) {
+        if (!ActiveEdit::leave(Leave::Record)) return Fail::Stopped;
+        leaveKeptRow(*call.window);
+        return {};
+    }
     const FieldPlace place = placeOf(call, field);
     if (place.object < 0) {
         ActiveEdit::leave(Leave::Record);
@@ -204,8 +208,10 @@ static Failure emptyForNow(Document &file) {
 static Failure leadNowhere(StepCall &call, const Failure &why) {
     const Answer<Document *> file = relatedDocument(call.document, call.step.name);
     const bool mustStay = file && isEdited(**file) && (why.code == Fail::Stopped || !ActiveEdit::leave());
-    if (file && !mustStay)
+    if (file && !mustStay) {
         if (Failure failure = emptyForNow(**file)) return failure;
+        call.engine.emptied.insert((*file)->id());
+    }
     return why;
 }
 

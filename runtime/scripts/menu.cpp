@@ -54,12 +54,17 @@ Failure chosen(CommandCall &call) {
 }
 
 // A person who comes to a file that a script has left empty finds all its records, though not while typing
-// there: global fields are there without any.
+// there: global fields are there without any. Where the script ends in it, the person sees that nothing is
+// there.
 void showLeftRecords() {
+    static std::set<int> &emptied = Engine::one().emptied;
     const auto isSeen = [](DocumentWindow *window) {
         return window && state() == State::Idle && ActiveEdit::host() != window &&
-               isLeftEmpty(window->document());
+               !emptied.contains(window->document().id()) && isLeftEmpty(window->document());
     };
+    DocumentWindow *front = frontWindow();
+    if (state() == State::Idle)
+        std::erase_if(emptied, [front](int file) { return !front || front->document().id() != file; });
     if (!isSeen(frontWindow())) return;
     startSoon(Frame::current(), [isSeen] {
         DocumentWindow *window = frontWindow();
