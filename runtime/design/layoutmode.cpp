@@ -73,7 +73,9 @@ void DrawContent::idle() {
 }
 
 bool DrawContent::leave() {
-    if (!endTabs(true)) return false;
+    takeTyped();
+    // Who has only looked at the numbers is asked nothing.
+    if (!endTabs(m_tabs && m_tabs->places() != TabNumbers(layout()).places())) return false;
     const QWidget *typed = QApplication::focusWidget();
     if (m_tools && typed && m_tools->isAncestorOf(typed))
         m_window.window().widget()->setFocus(); // a typed place is taken

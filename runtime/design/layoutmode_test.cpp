@@ -483,6 +483,11 @@ TEST_F(LayoutMode, NumbersOfTheTabOrderAreStoredBeforeAnotherLayoutOrModeComes) 
         return loadLayout(designer.document(), names[0].key)->objects[1].data.tabOrder;
     };
     documents::Answers answers;
+    designer.choose(23, 15); // only looked at
+    ASSERT_TRUE(designer.window().goToLayout(names[1].key));
+    ASSERT_TRUE(designer.window().goToLayout(names[0].key));
+    EXPECT_EQ(second(), std::vector<uint16_t>{});
+    EXPECT_EQ(answers.asked, std::vector<int>{});
     answers.choices = {3, 2, 2};
     designer.choose(23, 15);
     designer.clickAt(at(20, 140)); // the second field

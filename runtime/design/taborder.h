@@ -12,6 +12,7 @@ public:
     struct Place { // a repetition of a field
         int id = 0, repetition = 1;
         int number = 0; // 0 for none
+        bool operator==(const Place &) const = default;
     };
     const std::vector<Place> &places() const { return m_places; } // as people read
     int last() const { return m_last; }                           // the highest number given
