@@ -207,6 +207,7 @@ TEST_F(LayoutMode, HandlesResizeAllThatIsSelected) {
     EXPECT_EQ(rect(0).left, first.left);
 
     // A typed size, in centimetres.
+    const int before = rect(0).width();
     QWidget *tools = designer.window().widget()->window()->findChild<QWidget *>("tools");
     auto *width = tools->findChild<QDoubleSpinBox *>("place4");
     width->setFocus();
@@ -215,6 +216,11 @@ TEST_F(LayoutMode, HandlesResizeAllThatIsSelected) {
     QTest::keyClick(width, Qt::Key_Return);
     EXPECT_EQ(rect(0).width(), 144);
     EXPECT_EQ(QApplication::focusWidget()->objectName(), "place5") << "on to the height";
+    for (const int undone : {before, 144}) { // and done again
+        designer.key(Qt::Key_Z, Qt::ControlModifier);
+        EXPECT_EQ(rect(0).width(), undone);
+        EXPECT_NEAR(width->value(), undone / 72. * 2.54, .001);
+    }
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
     EXPECT_EQ(designer.keys(), designer.window().window().widget());
 

@@ -6,6 +6,7 @@
 #include <QGridLayout>
 #include <QKeyEvent>
 #include <QLabel>
+#include <QLineEdit>
 #include <QLocale>
 #include <QScopedValueRollback>
 #include <cmath>
@@ -15,18 +16,6 @@ namespace {
 
 constexpr int Names = 8331, UnitNames = 19;
 constexpr double Nothing = -1000; // shown as an empty box
-
-// What people type may have a point or a comma.
-class LengthBox : public QDoubleSpinBox {
-public:
-    using QDoubleSpinBox::QDoubleSpinBox;
-
-protected:
-    QValidator::State validate(QString &text, int &at) const override {
-        text.replace('.', locale().decimalPoint());
-        return QDoubleSpinBox::validate(text, at);
-    }
-};
 
 void setPart(Editor &editor, int part, int height) {
     const int before = editor.layout().parts[size_t(part)].height;
@@ -43,6 +32,31 @@ Rect16 rectOfPart(const Editor &editor) {
 }
 
 } // namespace
+
+class LengthBox : public QDoubleSpinBox {
+public:
+    using QDoubleSpinBox::QDoubleSpinBox;
+
+    bool isTyped() const { return hasFocus() && lineEdit()->isModified(); } // and not taken yet
+    void show(double value) {
+        setValue(value);
+        lineEdit()->setText(lineEdit()->text()); // what was typed is taken: the layout undoes it
+        if (hasFocus()) selectAll();
+    }
+
+protected:
+    // What people type may have a point or a comma.
+    QValidator::State validate(QString &text, int &at) const override {
+        text.replace('.', locale().decimalPoint());
+        return QDoubleSpinBox::validate(text, at);
+    }
+    // Undo is the menu's command, unless there is something typed to undo here.
+    bool event(QEvent *event) override {
+        const bool undoes = event->type() == QEvent::ShortcutOverride &&
+                            static_cast<QKeyEvent *>(event)->matches(QKeySequence::Undo);
+        return (undoes && !isTyped()) || QDoubleSpinBox::event(event);
+    }
+};
 
 PlaceBox::PlaceBox(Document &document, std::function<windows::RulerUnit()> unit, std::function<void()> left)
     : m_document(document), m_unit(std::move(unit)), m_left(std::move(left)), m_name(new QLabel(this)) {
@@ -94,14 +108,14 @@ void PlaceBox::showValues(const Rect16 &rect, bool typing) {
     m_name->setText(toQString(resources::GetIndString(UnitNames, 3 + int(m_unit()))));
     const int values[] = {rect.left, rect.top, rect.right, rect.bottom, rect.width(), rect.height()};
     for (int side = Left; side < Sides; ++side) {
-        if (m_boxes[side]->hasFocus() && !typing) continue;
+        if (m_boxes[side]->isTyped() && !typing) continue;
         m_boxes[side]->setDecimals(perUnit() == 1 ? 0 : 3);
-        m_boxes[side]->setValue(values[side] / perUnit());
+        m_boxes[side]->show(values[side] / perUnit());
     }
 }
 
 void PlaceBox::focusFirst() {
-    for (QDoubleSpinBox *box : m_boxes)
+    for (LengthBox *box : m_boxes)
         if (box->isEnabled()) return goTo(int(std::ranges::find(m_boxes, box) - m_boxes));
 }
 

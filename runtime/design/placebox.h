@@ -7,10 +7,11 @@
 
 #include <QWidget>
 
-class QDoubleSpinBox;
 class QLabel;
 
 namespace design {
+
+class LengthBox;
 
 class PlaceBox : public QWidget {
 public:
@@ -44,7 +45,7 @@ private:
     QLabel *m_name;
     bool m_stores = false;
     std::optional<Typed> m_later; // taken, but not stored yet
-    QDoubleSpinBox *m_boxes[Sides];
+    LengthBox *m_boxes[Sides];
 };
 
 } // namespace design
