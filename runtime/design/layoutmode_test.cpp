@@ -117,6 +117,21 @@ TEST_F(LayoutMode, BarsAndRulerFollowWhatIsChanged) {
     EXPECT_GE(bar->maximum() + bar->pageStep(), rect(1).right);
 }
 
+TEST_F(LayoutMode, TheWindowFollowsTheCaretBelowAllParts) {
+    editor().tool = Tool::Text;
+    designer.clickAt(at(20, 200));
+    const auto isSeen = [&](int line) {
+        const EditRecord &text = *editedText(designer.window());
+        const auto [top, bottom] = text.QTEGetLineBand(line);
+        const Rect16 seen = designer.window().window().port().bounds();
+        return top >= seen.top && bottom <= seen.bottom;
+    };
+    designer.type(QString(80, '\n'));
+    EXPECT_TRUE(isSeen(80));
+    designer.key(Qt::Key_Home, Qt::ControlModifier);
+    EXPECT_TRUE(isSeen(0));
+}
+
 TEST_F(LayoutMode, NewTextsLookLikeTheLastOne) {
     const auto begin = [&](int v) {
         editor().tool = Tool::Text;

@@ -78,6 +78,12 @@ void DrawContent::editText(LaidObject object, const MousePress *press) {
         return down;
     };
     m_text->callbacks.updateRuler = [this] { m_window.selectionChanged(); };
+    m_text->callbacks.scroll = [this](const Rect16 &caret) {
+        const Place now = drawing().at; // it may have been scrolled since the text was placed
+        const Rect16 place = offsetRect(caret, now.h - m_textPlace.at.h, now.v - m_textPlace.at.v);
+        if (sectRect(place, area()) != place) m_window.contentChanged(); // the text may reach further
+        m_window.scrollTo(place);
+    };
     m_typedTo = -1;
     m_text->QTEActivate();
     if (press)

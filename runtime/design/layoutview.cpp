@@ -85,11 +85,15 @@ Extent DrawContent::extent() {
     constexpr int Room = 300; // to draw beside what there is
     const DrawSettings settings = drawing();
     const int width = std::max(layout().width(), roomOn(m_sheet).width());
+    // A long text reaches beyond all while it is typed.
+    const Rect16 typed = m_text ? m_text->QTEGetViewRect() : Rect16();
+    const Place from = m_text ? m_textPlace.at : Place();
     Extent extent;
-    extent.area = m_window.window().port().bounds();
-    extent.width = settings.at.h + m_window.scrolled().h + units(std::min(width + Room, WidestLayout));
-    extent.height =
-        settings.at.v + m_window.scrolled().v + units(std::min(layout().height() + Room, HighestLayout));
+    extent.area = area();
+    extent.width = settings.at.h - extent.area.left + m_window.scrolled().h +
+                   std::max(units(std::min(width + Room, WidestLayout)), typed.right - from.h);
+    extent.height = settings.at.v - extent.area.top + m_window.scrolled().v +
+                    std::max(units(std::min(layout().height() + Room, HighestLayout)), typed.bottom - from.v);
     return extent;
 }
 
