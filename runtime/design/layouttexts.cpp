@@ -38,8 +38,7 @@ bool showsValues(const Text &text) {
 }
 
 void DrawContent::editText(int id, const MousePress *press) {
-    endText();     // it may be this one's
-    openRelated(); // for the names in it
+    endText(); // it may be this one's
     const int index = indexOf(layout(), id);
     if (index < 0) return;
     const LaidObject object = layout().objects[size_t(index)];
@@ -63,9 +62,11 @@ void DrawContent::typeNew(Rect16 rect) {
 void DrawContent::editText(LaidObject object, const MousePress *press) {
     endText();
     if (!m_editor.hold()) return;
+    Document &document = m_window.document();
+    // The files of the names in it may have been closed since the layout was shown.
+    withMergedFields(object.data.text, [&](CatalogKey &field) { resolveField(document, field); });
     const int index = object.id ? indexOf(layout(), object.id) : -1;
     m_editor.select(index < 0 ? Selection() : Selection{idOf(layout(), blockWith(layout(), index))});
-    Document &document = m_window.document();
     m_textObject = std::move(object);
     m_text = std::make_unique<EditRecord>(m_textObject.rect);
     const FieldValue value{TextType, withMergedNames(document, m_textObject.data.text),

@@ -475,6 +475,30 @@ TEST_F(Unchanged, AKeyThatLeadsNowhereStaysInItsText) {
     EXPECT_EQ(object(0).data.text.text, text + "!");
 }
 
+TEST_F(Unchanged, FieldsOfAClosedFileKeepTheirNames) {
+    const Relationship through = *relationshipByName(designer.document(), "Altri");
+    Document &others = **relatedDocument(designer.document(), through);
+    const CatalogKey field{through.key, fieldKeyByName(others, "Peso")};
+    ASSERT_TRUE(editor().change([&](Layout &layout, Selection &) {
+        layout.objects[1].data.text = withMergedKeys(designer.document(), {"<<Altri::Peso>>", {}, {}});
+    }));
+    EXPECT_EQ(fieldName(designer.document(), field), "Altri::Peso");
+    FieldEntry entry = *readField(others, field.field);
+    entry.name = "Massa";
+    {
+        Action action;
+        ASSERT_FALSE(writeField(others, field.field, entry));
+        ASSERT_FALSE(action.commit());
+    }
+    closeDocument(others);
+    EXPECT_EQ(fieldName(designer.document(), field), "Altri::Massa");
+    EXPECT_FALSE(relatedDocument(designer.document(), through, false)) << "naming it opens nothing";
+    editor().select({id(1)});
+    designer.key(Qt::Key_Return);
+    EXPECT_EQ(editedText(designer.window())->QTEGetText(), "<<Altri::Massa>>");
+    designer.key(Qt::Key_Escape);
+}
+
 TEST_F(Unchanged, SignsAndFieldsAreInsertedWhereOneTypes) {
     EXPECT_FALSE(isEnabled({Do::InsertMenu, 24}, frontCall()));
     editor().select({id(1)});

@@ -79,6 +79,36 @@ StoredFormula readFormula(Document &document, const Bytes &field, const Bytes &t
     return formula;
 }
 
+Text nameIn(Document &holder, const Bytes &field) {
+    const Text name = readText(holder, bare(field), at::field::Name);
+    return name.empty() ? resources::GetIndString(4, 16) : name;
+}
+
+// Fields of another file are still called as they were when it was closed.
+class NamesElsewhere : public Observer {
+public:
+    explicit NamesElsewhere(Document &) {}
+
+    Text find(const Bytes &reference, const Bytes &field, Document *file) {
+        const std::pair place(reference, field);
+        if (file) return (m_known[place] = {file->id(), nameIn(*file, field)}).name;
+        const auto known = m_known.find(place);
+        return known == m_known.end() ? resources::GetIndString(16, 17) : known->second.name;
+    }
+    void closing(Document &file) override {
+        for (auto &[place, known] : m_known)
+            if (known.file == file.id())
+                known.name = readText(file, bare(place.second), at::field::Name, known.name.c_str());
+    }
+
+private:
+    struct Known {
+        int file;
+        Text name;
+    };
+    std::map<std::pair<Bytes, Bytes>, Known> m_known;
+};
+
 FieldOptionRecord optionRecord(Document &document, const Bytes &field) {
     FileSlot slot = document.read();
     FieldOptionRecord record;
@@ -158,18 +188,15 @@ Answer<CatalogKey> findFieldByName(Document &document, std::string_view name) {
 }
 
 Text fieldName(Document &document, const CatalogKey &key) {
-    const auto nameIn = [&](Document &holder) {
-        const Text name = readText(holder, bare(key.field), at::field::Name);
-        return name.empty() ? resources::GetIndString(4, 16) : name;
-    };
     Text name;
     if (key.relationship.empty()) {
-        name = nameIn(document);
+        name = nameIn(document, key.field);
     } else {
         const Answer<Relationship> through = relationship(document, key.relationship);
         const Answer<Document *> related = relatedDocument(document, key.relationship, false);
         name = through ? through->name : resources::GetIndString(4, 17);
-        const Text field = related ? nameIn(**related) : resources::GetIndString(16, 17);
+        const Text field = document.state<NamesElsewhere>().find(through ? through->file : Bytes(), key.field,
+                                                                 related ? *related : nullptr);
         if (name.size() + field.size() < 254) name += "::" + field;
     }
     return key.repetition > 1 ? name + "-" + std::to_string(key.repetition) : name;
