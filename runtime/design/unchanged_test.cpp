@@ -119,6 +119,7 @@ void addTree(engine::Cursor tree, const std::string &above, Stored &all) {
 
 struct Unchanged : testing::Test {
     Designer designer{Source};
+    std::set<std::string> opened;
 
     Unchanged() { designer.choose(Do::DrawMode.menu, Do::DrawMode.item); }
     Editor &editor() { return editorOf(designer.document()); }
@@ -154,8 +155,13 @@ struct Unchanged : testing::Test {
             {Do::ObjectPrinting, "printing"}, {{Do::ValuesMenu, 1}, "number"},
             {{Do::ValuesMenu, 2}, "date"},    {{Do::ValuesMenu, 3}, "time"},
             {{Do::ValuesMenu, 4}, "picture"}};
-        for (const auto &[command, name] : Dialogs)
-            if (isEnabled(command, frontCall())) confirm((what + ", " + name).c_str(), command);
+        for (const auto &[command, name] : Dialogs) {
+            CommandCall call = frontCall();
+            call.item = command.item;
+            if (!isEnabled(command, call)) continue;
+            confirm((what + ", " + name).c_str(), command);
+            opened.insert(name);
+        }
     }
 };
 
@@ -201,6 +207,7 @@ TEST_F(Unchanged, FormatsOfObjects) {
         editor().select({id(i)});
         confirmAll(std::to_string(i));
     }
+    EXPECT_EQ(opened.size(), 11u) << "all dialogs";
     designer.choose(Do::BrowseMode.menu, Do::BrowseMode.item);
 }
 
@@ -302,6 +309,33 @@ TEST_F(Unchanged, OfSeveralFieldsOnlyWhatWasChosenBecomesTheSame) {
     }
     EXPECT_EQ(object(6).data.field.number.flags, number.data.field.number.flags);
     EXPECT_EQ(object(7).data.field.number.flags, percent.data.field.number.flags | NumberFormat::HideZero);
+    designer.choose(Do::BrowseMode.menu, Do::BrowseMode.item);
+}
+
+TEST_F(Unchanged, TimesOfDifferentFormsShareTheRest) {
+    const int time = int(std::ranges::find(layout().objects, int(TimeType), &LaidObject::dataType) -
+                         layout().objects.begin());
+    editor().select({id(time)});
+    ASSERT_TRUE(editor().duplicateBy({}));
+    const int copy = indexOf(layout(), *editor().selection().begin());
+    ASSERT_TRUE(editor().change([&](Layout &layout, Selection &selection) {
+        layout.objects[size_t(copy)].data.field.time.flags = TimeFormat::Hours;
+        selection.insert(layout.objects[size_t(time)].id);
+    }));
+    const int form = object(time).data.field.time.flags;
+    {
+        User user({[] {
+                       EXPECT_EQ(choice(6), -1);
+                       EXPECT_TRUE(item(8)->isEnabled());
+                       typeInto(8, ".");
+                   },
+                   [] { click(1); }});
+        designer.choose(Do::ValuesMenu, 3);
+    }
+    for (const auto &[index, flags] : {std::pair(time, form), {copy, int(TimeFormat::Hours)}}) {
+        EXPECT_EQ(object(index).data.field.time.separator, '.');
+        EXPECT_EQ(object(index).data.field.time.flags, flags);
+    }
     designer.choose(Do::BrowseMode.menu, Do::BrowseMode.item);
 }
 

@@ -332,13 +332,14 @@ int askTime(Editor &editor, Document &document) {
     showText(items, dialog, Suffix, 9, in(&FieldFormat::time, &TimeFormat::suffix24));
 
     return confirmedWithText(dialog, items, [&] {
-        const bool formed = dialog.choice(Form) > 1, full = dialog.checked(FullDays);
+        // Undecided, some of the fields may have it.
+        const bool formed = dialog.choice(Form) != 1;
         for (const int item : {int(HalfDays), int(FullDays), int(Separator), int(Behind), int(Before),
                                int(HourBlank), int(MinuteBlank)})
             dialog.enable(item, formed);
         for (const int item : {int(Morning), int(Afternoon)})
-            dialog.enable(item, formed && dialog.checked(HalfDays));
-        dialog.enable(Suffix, formed && full);
+            dialog.enable(item, formed && !dialog.checked(FullDays));
+        dialog.enable(Suffix, formed && !dialog.checked(HalfDays));
         dialog.setText(Sample, sample(document, TimeType,
                                       Intl_IntToStr(TimeType, 16 * 3600 + 5 * 60 + 30, document.formats()),
                                       items.sample().data.field));
