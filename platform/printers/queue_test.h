@@ -1,4 +1,4 @@
-// A print queue for one test, on a server of its own.
+// Print queues for one test, on a server of their own.
 #pragma once
 
 #include <cups/cups.h>
@@ -14,7 +14,7 @@ namespace printers {
 
 class TestQueue {
 public:
-    static constexpr const char *Name = "Prova";
+    static constexpr const char *Name = "Prova", *Other = "Etichette"; // the first is the computer's choice
 
     TestQueue() {
         const QByteArray root = folder.path().toUtf8();
@@ -28,9 +28,9 @@ public:
                                 "/jobs\nCacheDir " + root + "\nStateDir " + root + "\nTempDir " + root +
                                 "/jobs\nErrorLog " + root + "/errors\nAccessLog " + root +
                                 "/accesses\nPageLog " + root + "/pages\n");
-        write("printers.conf",
-              "<DefaultPrinter " + QByteArray(Name) +
-                  ">\nDeviceURI file:/dev/null\nState Idle\nAccepting Yes\n</DefaultPrinter>\n");
+        const QByteArray ready = ">\nDeviceURI file:/dev/null\nState Idle\nAccepting Yes\n</";
+        write("printers.conf", "<DefaultPrinter " + QByteArray(Name) + ready + "DefaultPrinter>\n<Printer " +
+                                   QByteArray(Other) + ready + "Printer>\n");
         m_server.start("/usr/sbin/cupsd",
                        {"-f", "-c", folder.filePath("cupsd.conf"), "-s", folder.filePath("files.conf")});
         cupsSetServer(folder.filePath("socket").toUtf8());
@@ -53,6 +53,18 @@ public:
         const QDir kept(folder.filePath("jobs"));
         QFile file(kept.filePath(kept.entryList({"d*"}, QDir::Files, QDir::Name).value(jobs() - 1)));
         return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    }
+
+    std::string last(const char *attribute) const { // that its job was given
+        ipp_t *asked = ippNewRequest(IPP_OP_GET_JOB_ATTRIBUTES);
+        const std::string job = "ipp://localhost/jobs/" + std::to_string(jobs());
+        ippAddString(asked, IPP_TAG_OPERATION, IPP_TAG_URI, "job-uri", nullptr, job.c_str());
+        ipp_t *answer = cupsDoRequest(CUPS_HTTP_DEFAULT, asked, "/");
+        char value[256] = "";
+        if (ipp_attribute_t *found = ippFindAttribute(answer, attribute, IPP_TAG_ZERO))
+            ippAttributeString(found, value, sizeof value);
+        ippDelete(answer);
+        return value;
     }
 
 private:

@@ -37,9 +37,8 @@ public:
         for (const QString &name : QPrinterInfo::availablePrinterNames())
             choices.push_back(m_printers.emplace_back(toText(name)));
         choices.push_back(GetIndString(KindTexts, 4));
-        const Text wanted =
-            setup.printer.empty() ? toText(QPrinterInfo::defaultPrinterName()) : setup.printer;
-        const auto found = std::ranges::find(m_printers, wanted);
+        m_offered = setup.printer.empty() ? toText(QPrinterInfo::defaultPrinterName()) : setup.printer;
+        const auto found = std::ranges::find(m_printers, m_offered);
         const bool toFile = setup.print.toFile || found == m_printers.end();
         dialog.setChoices(item, choices, toFile ? int(choices.size()) : int(found - m_printers.begin()) + 1);
     }
@@ -47,13 +46,16 @@ public:
     void read(Setup &setup) const {
         const size_t chosen = size_t(m_dialog.choice(m_item));
         setup.print.toFile = chosen > m_printers.size();
-        if (!setup.print.toFile) setup.printer = m_printers[chosen - 1];
+        // What was offered stays as it was said: the computer's own choice may be another one tomorrow.
+        if (!setup.print.toFile && m_printers[chosen - 1] != m_offered)
+            setup.printer = m_printers[chosen - 1];
     }
 
 private:
     dialogs::Dialog &m_dialog;
     const int m_item;
     std::vector<Text> m_printers;
+    Text m_offered;
 };
 
 // ---- Page setup
@@ -218,6 +220,10 @@ private:
 
 } // namespace
 
+Bytes ownPdf(const Document &document) {
+    return folderForFiles(document) + '/' + toQString(document.title()).toStdString() + ".pdf";
+}
+
 bool askPaper(Setup &setup) {
     dialogs::Dialog dialog(621);
     Setup chosen = setup;
@@ -242,10 +248,7 @@ bool askPaper(Setup &setup) {
 
 bool askPrint(DocumentWindow &window, Setup &setup) {
     Setup chosen = setup;
-    if (chosen.pdf.empty()) {
-        const Document &document = window.document();
-        chosen.pdf = folderForFiles(document) + '/' + toQString(document.title()).toStdString() + ".pdf";
-    }
+    if (chosen.pdf.empty()) chosen.pdf = ownPdf(window.document());
     if (!PrintDialog(window, chosen).run()) return false;
     setup = chosen;
     return true;

@@ -5,7 +5,8 @@
 
 namespace printing {
 
-bool askPaper(Setup &setup); // false: cancelled, nothing changed
+Bytes ownPdf(const Document &document); // beside the file, with its name
+bool askPaper(Setup &setup);            // false: cancelled, nothing changed
 // Which kinds are possible is told by the file. With a file to print to, its name is asked for too.
 bool askPrint(DocumentWindow &window, Setup &setup);
 

@@ -22,9 +22,11 @@ Setup setupOf(Document &document) {
     return setup;
 }
 
-// The printer that a person chooses is for all files.
-Failure keep(Document &document, Setup setup) {
-    if (setup.printer != pages::setupOf(document).printer) setup.printer.clear();
+// The printer that a person chooses is for all files; one that was only offered stays the file's matter.
+Failure keep(Document &document, const Text &offered, Setup setup) {
+    const bool isChosen = setup.printer != offered;
+    if (isChosen) pages::setUsualPrinter(setup.printer);
+    setup.printer = isChosen ? Text() : pages::setupOf(document).printer;
     return pages::setSetup(document, setup);
 }
 
@@ -32,9 +34,9 @@ Failure setupCommand(CommandCall &call) {
     Document &document = call.window->document();
     Setup setup = setupOf(document);
     if (showsDialog(call)) {
+        const Text offered = setup.printer;
         if (!askPaper(setup)) return Fail::Stopped;
-        if (!setup.print.toFile) pages::setUsualPrinter(setup.printer);
-        if (const Failure failure = keep(document, setup)) return failure;
+        if (const Failure failure = keep(document, offered, setup)) return failure;
     }
     call.window->recordsChanged(); // in preview the pages are others
     return {};
@@ -60,8 +62,7 @@ void tellMissingFiles(DocumentWindow &window) {
 Failure printNow(DocumentWindow &window, const Setup &setup) {
     Document &document = window.document();
     const PrintSettings &print = setup.print;
-    const bool printer = !print.toFile && pages::hasPrinter(setup.printer);
-    if (!printer && setup.pdf.empty()) return Fail::PrinterMissing;
+    if (!print.toFile && !pages::hasPrinter(setup.printer)) return Fail::PrinterMissing;
 
     pages::Options options = setup.options();
     options.kind = pages::possibleKind(document, print.printKind);
@@ -77,19 +78,22 @@ Failure printNow(DocumentWindow &window, const Setup &setup) {
     }
     const std::unique_ptr<Progress> progress = questions().progress(PrintProgress, 0, true);
     pages::Pages pages(document, window.layout(), options);
-    const auto output = printer ? pages::toPrinter(setup.printer) : pages::toPdf(setup.pdf);
-    const Failure failure = pages::print(pages, *output, document.title(), options, range, progress.get());
-    if (printer && !failure) pages::setUsualPrinter(setup.printer);
-    return failure;
+    const auto output = print.toFile ? pages::toPdf(setup.pdf) : pages::toPrinter(setup.printer);
+    return pages::print(pages, *output, document.title(), options, range, progress.get());
 }
 
 Failure printCommand(CommandCall &call) {
     Document &document = call.window->document();
     Setup setup = setupOf(document);
     if (call.item != Do::PrintAtOnce.item && showsDialog(call)) {
+        const Text offered = setup.printer;
         if (!askPrint(*call.window, setup)) return Fail::Stopped;
         if (call.item == Do::Print.item)
-            if (const Failure failure = keep(document, setup)) return failure;
+            if (const Failure failure = keep(document, offered, setup)) return failure;
+    } else {
+        // A person's PDF is replaced only where the person says so; a script finds its own where it was.
+        setup.print.toFile = setup.print.toFile && hasBrought(document, Setting::PageSetup);
+        setup.pdf = ownPdf(document);
     }
     return printNow(*call.window, setup);
 }

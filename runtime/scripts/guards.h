@@ -18,6 +18,8 @@ class Guards { // of one run, with the scripts that it performs
 public:
     Failure perform(StepCall &call); // the step, unless it is one of these
 
+    std::set<std::pair<int, Setting>> brought; // what it has put over the settings of which files
+
 private:
     Failure refusal(StepCall &call) const;
     Failure performInRow(StepCall &call);

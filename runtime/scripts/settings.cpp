@@ -51,6 +51,7 @@ Failure restoreSetting(StepCall &call, Setting setting) {
         FileSlot source = document.read();
         if (!DBKeyExists(source, home + kept.key)) continue;
         if (kept.unlessEmpty && isEmpty(source, home + kept.key)) continue;
+        call.engine.brought().emplace(document.id(), setting);
         if (setting == Setting::SortOrder) {
             if (Failure failure = setSortOrder(document, readSortOrder(source, home + kept.key)))
                 return failure;
@@ -63,6 +64,11 @@ Failure restoreSetting(StepCall &call, Setting setting) {
     if (Failure failure = action.commit()) return failure;
     if (setting == Setting::Requests && call.window) call.window->recordsChanged();
     return {};
+}
+
+bool hasBrought(const Document &document, Setting setting) {
+    Engine &engine = Engine::one();
+    return engine.state() == State::Running && engine.brought().contains({document.id(), setting});
 }
 
 } // namespace scripts

@@ -31,6 +31,8 @@ struct StepCall {
 // Settings of a file of which a script may keep its own copy. A step with Step::RestoresSettings puts that
 // copy over the file's before it runs.
 enum class Setting : uint8_t { None, SortOrder, Requests, PageSetup, ImportOrder, ExportOrder };
+// Whether the scripts that run now have done so: else the file's settings may be a person's choice.
+bool hasBrought(const Document &document, Setting setting);
 
 struct StepRow {
     Step::Code code;

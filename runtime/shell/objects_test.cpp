@@ -1,5 +1,6 @@
 // Embedded objects as a person uses them. The desktop's program is a line of shell.
 #include "embedding/foreign_test.h"
+#include "platform/printers/queue_test.h"
 #include "runtime/documents/scripts.h"
 #include "runtime/fields/edit.h"
 #include "runtime/objects/otherprograms_test.h"
@@ -568,16 +569,15 @@ TEST_F(ObjectsTest, LinksAreUpdatedAndBroken) {
     QTest::qWait(20);
     write("lettera.txt", "Seconda");
     ActiveEdit::leave();
+    const printers::TestQueue queue;
     pages::Setup setup = pages::setupOf(program->document());
-    setup.pdf = path("stampa.pdf").toStdString();
-    setup.print.toFile = true;
     for (const bool updates : {false, true}) {
         EXPECT_EQ(*contents("Foto").part("PICT"), *before.part("PICT")) << "nobody has asked for it yet";
         setup.updatesLinks = updates;
         ASSERT_FALSE(pages::setSetup(program->document(), setup));
         program->choose(Do::PrintAtOnce.menu, Do::PrintAtOnce.item);
     }
-    EXPECT_TRUE(QFile::exists(path("stampa.pdf")));
+    EXPECT_EQ(queue.jobs(), 2);
     const Contents after = contents("Foto");
     EXPECT_NE(*after.part("PICT"), *before.part("PICT"));
     const std::string value = program->value("Foto");

@@ -1,5 +1,7 @@
 // Paper as people and scripts get it. Which part stands on which page is tested in runtime/pages.
+#include "platform/printers/queue_test.h"
 #include "platform/toolbox/clipboard.h"
+#include "runtime/pages/output.h"
 #include "runtime/pages/setup.h"
 #include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
@@ -36,30 +38,90 @@ int pagesIn(const QString &pdf) {
     return file.open(QIODevice::ReadOnly) ? int(file.readAll().count("/Type /Page\n")) : -1;
 }
 
-TEST(Printing, ThePrintDialogMakesAFileThatLaterPrintsTake) {
-    Program program(People);
+void run(Program &program, const char *script) {
+    ASSERT_FALSE(scripts::startScript(program.document(), scriptByName(program.document(), script)));
+    scripts::runToEnd();
+}
+
+TEST(Printing, OnlyThePrintDialogReplacesAPersonsFile) {
+    std::optional<printers::TestQueue> queue(std::in_place);
+    Program program((std::string(People) + R"(
+script Spedisce
+  printer current record to file without dialog
+  print without dialog
+script Esce
+  print without dialog
+)")
+                        .c_str());
     QTemporaryDir folder;
-    const QString path = folder.filePath("carta.pdf");
+    const QString path = folder.filePath("carta.pdf"),
+                  own = QFileInfo(program.path().c_str()).path() + "/Prova.pdf";
+    Answers answers;
+    answers.files = {path.toStdString()};
     {
-        Answers answers;
-        answers.files = {path.toStdString()};
         User user({[] {
             EXPECT_TRUE(dialogs::item(6)->property("checked").toBool()) << "all pages";
+            auto *printers = qobject_cast<QComboBox *>(dialogs::item(3));
+            printers->setCurrentIndex(printers->count() - 1);
             dialogs::click(1);
         }});
         program.choose(2, 4);
-        EXPECT_TRUE(answers.reports.empty());
-        EXPECT_EQ(pagesIn(path), 5);
     }
+    EXPECT_EQ(pagesIn(path), 5);
     QFile::remove(path);
     program.choose(2, 10);
-    EXPECT_EQ(pagesIn(path), 5) << "without a dialog it goes where it went last";
-    QFile::remove(path);
+    run(program, "Esce");
+    EXPECT_EQ(queue->jobs(), 2) << "without a dialog it goes to the printer";
+
+    run(program, "Spedisce");
+    EXPECT_EQ(pagesIn(own), 1) << "a script finds its file beside the solution";
+    QFile::remove(own);
+    run(program, "Esce");
+    EXPECT_EQ(queue->jobs(), 3) << "the script before has said so for itself alone";
+    queue.reset();
+    cupsSetServer(qPrintable(folder.filePath("nessuno")));
+    EXPECT_TRUE(answers.reports.empty());
+    program.choose(2, 10);
+    cupsSetServer(nullptr);
+    ASSERT_EQ(answers.reports.size(), 1u);
+    EXPECT_EQ(answers.reports[0].code, Fail::PrinterMissing);
+    EXPECT_FALSE(QFile::exists(path));
+    EXPECT_FALSE(QFile::exists(own));
 
     // The script's own page setup is the file's from then on.
-    ASSERT_FALSE(scripts::startScript(program.document(), scriptByName(program.document(), "Stampa")));
-    scripts::runToEnd();
+    run(program, "Stampa");
     EXPECT_FALSE(pages::setupOf(program.document()).print.portrait);
+}
+
+TEST(Printing, TheUsualPrinterIsTheOneThatAPersonChose) {
+    const printers::TestQueue queue;
+    Program program(
+        (std::string(People) + "script Etichette\n  print on Etichette without dialog\n").c_str());
+    pages::setUsualPrinter(queue.Name);
+    run(program, "Etichette");
+    EXPECT_EQ(queue.last("job-printer-uri").substr(queue.last("job-printer-uri").rfind('/') + 1),
+              queue.Other);
+    EXPECT_EQ(pages::usualPrinter(), queue.Name);
+    constexpr std::pair<int, int> Dialogs[] = {{3, 11}, {4, 3}}; // items of the File menu, their printers
+    for (const auto &[command, item] : Dialogs) {
+        const auto confirm = [&](const char *offered, const char *chosen) {
+            User user({[&, item = item] {
+                auto *printers = qobject_cast<QComboBox *>(dialogs::item(item));
+                EXPECT_EQ(printers->currentText(), offered);
+                printers->setCurrentText(chosen);
+                dialogs::click(1);
+            }});
+            program.choose(2, command);
+        };
+        pages::setUsualPrinter(queue.Name);
+        run(program, "Etichette");
+        confirm(queue.Other, queue.Other);
+        EXPECT_EQ(pages::usualPrinter(), queue.Name) << "it was the file's";
+        confirm(queue.Other, queue.Name);
+        confirm(queue.Name, queue.Other);
+        EXPECT_EQ(pages::usualPrinter(), queue.Other);
+        EXPECT_EQ(pages::setupOf(program.document()).printer, "");
+    }
 }
 
 TEST(Printing, PagesTurnByKeysWheelAndBookAndComeAnewAfterAChange) {
