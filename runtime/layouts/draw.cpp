@@ -74,7 +74,10 @@ void Painter::part(int index, Source &source) {
     Saver saver(m_canvas);
     m_settings.at.v -= slice ? slice->top : 0;
     m_top = m_settings.at.v;
-    if (slice) m_canvas.addClip(QRect(-WidestPart, m_top + slice->top, 3 * WidestPart, slice->height()));
+    if (slice) { // objects may hang below the part's end
+        const int below = slice->to < closed->height ? 0 : WidestPart;
+        m_canvas.addClip(QRect(-WidestPart, m_top + slice->top, 3 * WidestPart, slice->height() + below));
+    }
     m_seen = seen();
     fillGround(m_canvas, part, units({0, 0, WidestPart, int16_t(closed ? closed->height : part.height)}));
     m_part = &part;

@@ -174,7 +174,9 @@ bool Painter::isHere(const Rect16 &rect) {
         return true;
     }
     if (bottom - top > slice->room) return true; // cut, page by page
-    return bottom > slice->from && bottom <= slice->to;
+    // What hangs below the part belongs to its end.
+    const int end = std::min(bottom, closed->height);
+    return end > slice->from && end <= slice->to;
 }
 
 void Painter::note(const Object &o, int repetition, QSize free, const TextLook &look) {

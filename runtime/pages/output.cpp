@@ -95,6 +95,12 @@ class Printer : public Paged {
 public:
     explicit Printer(const Text &name) : m_name(name) {}
 
+    // Sheets that are printed on both sides hold pages of one copy.
+    bool copies(int count, bool collated) override {
+        m_options = {{"copies", QByteArray::number(count)}, {"Collate", collated ? "True" : "False"}};
+        return true;
+    }
+
 private:
     Failure open() override {
         if (!hasPrinter(m_name)) return Fail::PrinterMissing;
@@ -104,12 +110,13 @@ private:
         return opened ? Failure() : Failure(Fail::NoTemporaryFile);
     }
     Failure handOver() override {
-        return printers::send(toQString(m_name), m_title, m_file->fileName(), m_layout.pageSize())
+        return printers::send(toQString(m_name), m_title, m_file->fileName(), m_layout.pageSize(), m_options)
                    ? Failure()
                    : Failure(Fail::PrintFailed);
     }
 
     Text m_name;
+    printers::Options m_options;
 };
 
 } // namespace
@@ -161,7 +168,8 @@ Failure print(Pages &pages, Output &output, const Text &title, const Options &op
         pages.draw(*canvas, page);
         return {};
     };
-    const int passes = range.collated ? range.copies : 1, together = range.collated ? 1 : range.copies;
+    const int copies = output.copies(range.copies, range.collated) ? 1 : range.copies;
+    const int passes = range.collated ? copies : 1, together = range.collated ? 1 : copies;
     for (int pass = 0; pass < passes; ++pass)
         for (int page = range.first; page <= range.last && (page <= pages.count() || pages.next()); ++page)
             for (int copy = 0; copy < together; ++copy)

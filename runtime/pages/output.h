@@ -13,6 +13,8 @@ public:
     virtual ~Output() = default;
     // Failures: 809 the disk is full, 2010 no such printer, 800 and so on for the file.
     virtual Failure begin(const Text &title, const Sheet &sheet, int scale) = 0;
+    // Makes copies of what it gets once. False: it wants the pages of each.
+    virtual bool copies(int /*count*/, bool /*collated*/) { return false; }
     virtual Canvas *page() = 0; // a new one; null when it failed
     virtual Failure end() = 0;
     virtual Failure failure() const = 0;
@@ -21,7 +23,7 @@ std::unique_ptr<Output> toPdf(const std::string &path);
 std::unique_ptr<Output> toPrinter(const Text &name); // empty: the computer's own choice
 bool hasPrinter(const Text &name);
 
-// The user's printer, for all files: the one that was chosen, or printed on, last. Empty: none yet.
+// The user's printer, for all files: the one that a person chose last. Empty: none yet.
 Text usualPrinter();
 void setUsualPrinter(const Text &name); // empty: the computer's own choice of today
 

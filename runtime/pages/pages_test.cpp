@@ -326,7 +326,8 @@ TEST(Pages, APartThatMaySplitKeepsItsLinesWhole) {
     for (int i = 1; i <= 30; ++i)
         lines += (i > 1 ? "\\n" : "") + std::to_string(i);
     Solution solution("field Testo text\nlayout L\n  body 500 may split\n    field Testo 0 3 100 480\n"
-                      "    text \"Etichetta\" 110 96 80 14\nrecord\n  Testo: " +
+                      "    text \"Etichetta\" 110 96 80 14\n    text \"Fine\" 110 492 80 14\n"
+                      "record\n  Testo: " +
                       lines + "\n");
     std::string all;
     for (const std::string &page : solution.texts())
@@ -337,7 +338,10 @@ TEST(Pages, APartThatMaySplitKeepsItsLinesWhole) {
         EXPECT_NE(at, all.npos) << i;
         EXPECT_EQ(('\n' + all).find(line, at + 1), all.npos) << i << " is printed twice";
     }
-    EXPECT_EQ(all.find("Etichetta"), all.rfind("Etichetta"));
+    for (const char *label : {"Etichetta", "Fine"}) { // the last one hangs below the part
+        EXPECT_NE(all.find(label), all.npos) << label;
+        EXPECT_EQ(all.find(label), all.rfind(label)) << label;
+    }
 }
 
 TEST(Pages, WhatSlidesClosesUp) {
@@ -583,6 +587,19 @@ TEST(Paper, RangesAndCopies) {
     }
 }
 
+TEST(Paper, AReadOnlyFileHasItsPageSetupUntilAnotherIsChosen) {
+    Solution solution("paper A5 landscape scale 80\nfield Nome text\nlayout L\n  body 20\n");
+    const std::string path = solution.document->path();
+    ASSERT_FALSE(closeDocument(*solution.document));
+    solution.document = *openDocument(path, {.readOnly = true});
+    pages::Setup setup = setupOf(*solution.document);
+    EXPECT_EQ(setup.sheet().height, 420);
+    EXPECT_EQ(setup.print.scale, 80);
+    setup.print.scale = 50;
+    ASSERT_FALSE(setSetup(*solution.document, setup));
+    EXPECT_EQ(setupOf(*solution.document).print.scale, 50);
+}
+
 TEST(Paper, AFullDiskAndEscapeLeaveTheFormerFile) {
     Solution solution(std::string(Sales) +
                       "records 500\n  Nome: {n}\nlayout L\n  body 100\n    field Nome 0 0 60 14\n");
@@ -616,9 +633,9 @@ TEST(Paper, AFullDiskAndEscapeLeaveTheFormerFile) {
 TEST(Paper, APrinterKeepsToThePaperAndGetsNothingWhenStopped) {
     const printers::TestQueue queue;
     Solution solution(std::string(Sales) + "layout L\n  body 100\n    field Nome 0 0 60 14\n");
-    const auto send = [&](Progress *progress) {
+    const auto send = [&](Progress *progress, const Range &range = {}) {
         Pages pages = solution.pages();
-        return print(pages, *toPrinter(queue.Name), "Prova", {.sheet = solution.sheet}, {}, progress);
+        return print(pages, *toPrinter(queue.Name), "Prova", {.sheet = solution.sheet}, range, progress);
     };
     solution.answers.stopAt = 2;
     EXPECT_EQ(send(questions().progress(0, 0, true).get()).code, Fail::Stopped);
@@ -629,6 +646,12 @@ TEST(Paper, APrinterKeepsToThePaperAndGetsNothingWhenStopped) {
     EXPECT_TRUE(paper.contains("/MediaBox [0 0 200.0"))
         << paper.mid(paper.indexOf("MediaBox"), 60).toStdString();
     EXPECT_TRUE(paper.contains("/Count 4"));
+    for (const bool collated : {true, false}) {
+        EXPECT_FALSE(send(nullptr, {.copies = 3, .collated = collated}));
+        EXPECT_TRUE(queue.last().contains("/Count 4")) << "else two copies share a sheet with two sides";
+        EXPECT_EQ(queue.last("copies"), "3");
+        EXPECT_EQ(queue.last("Collate"), collated ? "true" : "false");
+    }
 }
 
 } // namespace

@@ -92,9 +92,11 @@ Failure writeSetup(FileSlot slot, const Bytes &key, const Setup &setup) {
 }
 
 Setup setupOf(Document &document) {
-    Setup setup = readSetup(document.lists(), at::PageSetup).valueOr(defaults());
-    FileSlot slot = document.lists();
-    DBBigGet(slot, at::LastPdf, setup.pdf);
+    // A read-only file's own holds until another one is chosen, which lies beside it then.
+    FileSlot own = document.lists(), file = document.read();
+    const Answer<Setup> chosen = readSetup(own, at::PageSetup);
+    Setup setup = chosen ? *chosen : readSetup(file, at::PageSetup).valueOr(defaults());
+    if (!DBBigGet(own, at::LastPdf, setup.pdf)) DBBigGet(file, at::LastPdf, setup.pdf);
     return setup;
 }
 
