@@ -76,8 +76,10 @@ public:
 private:
     const Layout &layout() const { return m_editor.layout(); }
     Place points(Point16 at) const { return toPoints(at, drawing()); }
-    Point16 snapped(Point16 at) const; // in points, inside the layout, on the grid and the guides
-    Rect16 area() const;               // of the canvas, without the rulers
+    // In points, inside the layout, on the grid and the guides. `height`: of what begins there.
+    Point16 snapped(Point16 at, int height = 0) const;
+    Rect16 area() const; // of the canvas, without the rulers
+    int width() const;   // of the paper, or up to what stands beyond it
     void useArrow();
     void openRelated(); // once for each layout
 

@@ -99,6 +99,9 @@ Point16 leastSize(const LaidObject &object); // width and height that it can sti
 Point16 keptLarge(Point16 anchor, Point16 to, Point16 least);
 
 Point16 snap(Point16 point, int grid); // to its nearest crossing
+// Where a top stays that the grid has moved `from` elsewhere: it lifts nothing into the part above, and
+// leaves nothing so little above an edge that it seems to stand at it.
+int besideEdges(const Layout &layout, int from, int top, int height, int grid);
 // The move of a range, a side of what is dragged, towards a guide: 0 when it is too far away.
 int snapToGuide(int low, int high, int guide);
 // Where something new goes: with its corner or its middle at a point, else where it says itself. `growth`:

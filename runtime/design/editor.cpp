@@ -59,6 +59,7 @@ bool Editor::open(const Layout &shown) {
     }
     m_selection.clear();
     m_part = -1;
+    clickedAt.reset();
     pasteAt.reset();
     return true;
 }

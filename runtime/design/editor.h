@@ -53,7 +53,8 @@ public:
 
     Tool tool = Tool::Arrow;
     bool keepsTool = false;
-    std::optional<Place> pasteAt; // where the last click on this layout was, in points
+    std::optional<Place> clickedAt; // where the last click on this layout was, in points
+    std::optional<Place> pasteAt;   // and the last one that was not beside the paper
 
     // Of the window that shows it: whoever sets them takes them back only if they are still its own.
     const void *shownBy = nullptr;

@@ -163,6 +163,11 @@ TEST_F(ObjectsOnLayouts, PicturesTextsAndFilesFromElsewhereBecomeObjects) {
 TEST_F(ObjectsOnLayouts, ObjectsAreCopiedToAnotherLayoutWhereTheyStood) {
     key(Qt::Key_A, Qt::ControlModifier);
     key(Qt::Key_C, Qt::ControlModifier);
+    const QSize canvas = designer->window().window().widget()->size();
+    designer->clickAt({int16_t(canvas.width() - 10), 395}); // on the part's label, which is no place for it
+    key(Qt::Key_V, Qt::ControlModifier);
+    ASSERT_EQ(all().size(), 2u);
+    EXPECT_EQ(all()[1].rect, all()[0].rect);
     designer->window().goToLayout(layoutNames(designer->document())[1].key);
     designer->settle();
     ASSERT_EQ(all().size(), 0u);

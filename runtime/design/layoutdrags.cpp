@@ -22,10 +22,14 @@ bool hasMoved(Point16 from, Point16 to) {
 
 } // namespace
 
-Point16 DrawContent::snapped(Point16 at) const {
+Point16 DrawContent::snapped(Point16 at, int height) const {
     Point16 point = onLayout(points(at));
     if (!(currentModifiers() & OptionKey)) {
-        if (m_view.flags & SnapsToGrid) point = snap(point, m_view.gridSpacing);
+        if (m_view.flags & SnapsToGrid) {
+            const int from = point.v, grid = m_view.gridSpacing;
+            point = snap(point, grid);
+            point.v = int16_t(besideEdges(layout(), from, point.v, height, grid));
+        }
         constexpr int Reach = 5;
         if (m_view.flags & ShowsGuides && std::abs(point.h - m_view.guides.h) <= Reach)
             point.h = m_view.guides.h;
@@ -109,10 +113,14 @@ void DrawContent::moveSelection(const MousePress &press) {
         if (keys & ShiftKey) (std::abs(dh) < std::abs(dv) ? dh : dv) = 0; // straight
         if (!(keys & OptionKey)) {
             if (m_view.flags & SnapsToGrid) {
-                const Point16 corner =
-                    snap({int16_t(bounds.left + dh), int16_t(bounds.top + dv)}, m_view.gridSpacing);
+                const int from = dv, grid = m_view.gridSpacing;
+                const Point16 corner = snap({int16_t(bounds.left + dh), int16_t(bounds.top + dv)}, grid);
                 dh = dh ? corner.h - bounds.left : 0;
                 dv = dv ? corner.v - bounds.top : 0;
+                for (const Outline &outline : outlines) {
+                    const int top = outline.rect.top, height = outline.rect.height();
+                    if (from) dv = besideEdges(layout(), top + from, top + dv, height, grid) - top;
+                }
             }
             if (m_view.flags & ShowsGuides) {
                 if (dh) dh += snapToGuide(bounds.left + dh, bounds.right + dh, m_view.guides.h);
@@ -194,7 +202,8 @@ void DrawContent::resizeSelection(const MousePress &press, const Grip &grip) {
     Point16 to = far;
     track(press.at, [&](Point16 at) {
         if (to == far && !hasMoved(press.at, at)) return;
-        const Point16 mouse = snapped({int16_t(at.h - beside.h), int16_t(at.v - beside.v)});
+        const Point16 mouse =
+            snapped({int16_t(at.h - beside.h), int16_t(at.v - beside.v)}, bottom ? 0 : frame.height());
         double h = scale(anchor.h, grabbed.h, mouse.h), v = scale(anchor.v, grabbed.v, mouse.v);
         if (currentModifiers() & ShiftKey) { // in its shape
             const double both = std::max(std::abs(h), std::abs(v));

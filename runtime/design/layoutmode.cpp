@@ -120,12 +120,13 @@ void DrawContent::press(const MousePress &press) {
         }
         endText();
     }
-    m_editor.pasteAt = points(press.at);
+    const int label = labelAt(press.at);
+    if (label < 0) m_editor.clickedAt = points(press.at);
+    if (label < 0 && points(press.at).h < width()) m_editor.pasteAt = m_editor.clickedAt;
     const bool menu = press.modifiers & RightButton;
     if (m_editor.tool != Tool::Arrow && !menu) return drawNew(press);
     if (const Grip grip = gripAt(press.at); grip.object >= 0 && !menu && press.clicks == 1)
         return resizeSelection(press, grip);
-    const int label = labelAt(press.at);
     if (const GuideLine line = guideAt(press.at); label < 0 && line != GuideLine::None && !menu)
         return dragGuide(line, press.at);
     if (const int part = label >= 0 ? label : boundaryAt(press.at); part >= 0 && (label >= 0 || !menu)) {
@@ -208,7 +209,7 @@ void DrawContent::placeByKey() {
     const Rect16 seen = area();
     const Place middle =
         points({int16_t(seen.left + seen.width() / 3), int16_t(seen.top + seen.height() / 3)});
-    Point16 from = onLayout(m_editor.pasteAt.value_or(middle));
+    Point16 from = onLayout(m_editor.clickedAt.value_or(middle));
     from.v = int16_t(std::clamp<int>(from.v, 0, std::max(0, layout().height() - Height)));
     const bool shape = m_editor.tool >= Tool::Line && m_editor.tool <= Tool::Oval;
     if (m_editor.tool == Tool::Part)
@@ -261,8 +262,8 @@ bool DrawContent::key(const KeyPress &key) {
     else if (!blocks.empty())
         typeNew(boundsOf(layout(), selection));
     else
-        typeNew(rectOf(onLayout(m_editor.pasteAt.value_or(Place())),
-                       onLayout(m_editor.pasteAt.value_or(Place()))));
+        typeNew(rectOf(onLayout(m_editor.clickedAt.value_or(Place())),
+                       onLayout(m_editor.clickedAt.value_or(Place()))));
     return m_text && textKey(key);
 }
 

@@ -288,6 +288,27 @@ TEST_F(LayoutMode, PartsAreDraggedWithWhatStandsBelow) {
     }
 }
 
+// The edge lies a point below a line of the grid.
+TEST_F(LayoutMode, WhatIsDraggedToAPartsUpperEdgeBelongsToThatPart) {
+    constexpr int Edge = 43;
+    editor().change([&](Layout &layout, Selection &) {
+        setPartHeight(layout, 0, Edge);
+        addShape(layout, LayoutObject::FallingLine, {200, 200, 300, 201}, {2, 1, Black, 1, 0, White});
+    });
+    const int top = rect(0).top;
+    for (const int to : {Edge - 2, Edge, Edge + 1}) {
+        designer.drag(at(60, top + 20), at(60, to + 20));
+        EXPECT_EQ(rect(0).top, Edge) << to;
+        designer.key(Qt::Key_Z, Qt::ControlModifier);
+        ASSERT_EQ(rect(0).top, top);
+    }
+    editor().tool = Tool::Rectangle;
+    designer.drag(at(200, Edge + 1), at(260, 100));
+    EXPECT_EQ(rect(3).top, Edge);
+    designer.drag(at(280, 200), at(280, Edge - 1));
+    EXPECT_EQ(rect(2).top, Edge - 1) << "a line has room above it";
+}
+
 TEST_F(LayoutMode, SummariesLeadOrTrailAsOneSays) {
     using dialogs::click;
     const auto summary = [](int where) {

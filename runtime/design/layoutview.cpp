@@ -80,18 +80,21 @@ void DrawContent::takeView() {
     m_sheet = sheetOf(m_window.document(), layout());
 }
 
+int DrawContent::width() const {
+    return std::max(layout().width(), roomOn(m_sheet).width());
+}
+
 Extent DrawContent::extent() {
     if (!m_tracks) takeView();
     constexpr int Room = 300; // to draw beside what there is
     const DrawSettings settings = drawing();
-    const int width = std::max(layout().width(), roomOn(m_sheet).width());
     // A long text reaches beyond all while it is typed.
     const Rect16 typed = m_text ? m_text->QTEGetViewRect() : Rect16();
     const Place from = m_text ? m_textPlace.at : Place();
     Extent extent;
     extent.area = area();
     extent.width = settings.at.h - extent.area.left + m_window.scrolled().h +
-                   std::max(units(std::min(width + Room, WidestLayout)), typed.right - from.h);
+                   std::max(units(std::min(width() + Room, WidestLayout)), typed.right - from.h);
     extent.height = settings.at.v - extent.area.top + m_window.scrolled().v +
                     std::max(units(std::min(layout().height() + Room, HighestLayout)), typed.bottom - from.v);
     return extent;

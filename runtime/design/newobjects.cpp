@@ -80,20 +80,19 @@ void DrawContent::dragTool(Tool tool) {
     const Point16 start = m_window.window().mouse();
     if (tool == Tool::Part) return newPart(start);
     const TextFormat text = defaultFormats(m_window.document()).text;
-    constexpr int Width = 150;
-    Point16 corner = snapped(start);
+    const int width = 150, height = text.lineHeight + 4;
+    Point16 corner = snapped(start, height);
     const auto inside = [&] {
         return area().contains(m_window.window().mouse()) &&
                points(m_window.window().mouse()).v < layout().height();
     };
     track(start, [&](Point16 at) {
-        corner = snapped(at);
+        corner = snapped(at, height);
         m_outlines.clear();
         if (inside())
-            m_outlines = {
-                {{corner.h, corner.v, int16_t(corner.h + Width), int16_t(corner.v + text.lineHeight + 4)},
-                 kindOf(tool),
-                 tool == Tool::Text ? text : TextFormat()}};
+            m_outlines = {{{corner.h, corner.v, int16_t(corner.h + width), int16_t(corner.v + height)},
+                           kindOf(tool),
+                           tool == Tool::Text ? text : TextFormat()}};
     });
     if (inside()) {
         const Tool before = std::exchange(m_editor.tool, tool);

@@ -138,6 +138,14 @@ Point16 snap(Point16 point, int grid) {
     return {nearest(point.h), nearest(point.v)};
 }
 
+int besideEdges(const Layout &layout, int from, int top, int height, int grid) {
+    for (const LayoutPart &part : layout.parts) {
+        const bool hangsOver = top + height > part.top && 2 * (part.top - top) < grid;
+        if (top < part.top && (from >= part.top || hangsOver)) top = part.top;
+    }
+    return top;
+}
+
 int snapToGuide(int low, int high, int guide) {
     constexpr int EndReach = 5, MiddleReach = 6;
     const int toLow = guide - low, toHigh = guide + 1 - high, toMiddle = guide - (low + high) / 2;
