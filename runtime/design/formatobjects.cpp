@@ -39,8 +39,16 @@ bool askBox(Editor &editor, Document &document) {
     nameFor(editor, dialog);
     dialog.setRange(LineWidth, 0, 99);
     FormatItems items(editor, document, hasBox, dialog);
+    items.box( // before its colour and width, which may have been chosen
+        HasLine, [](auto &object) { return hasLine(boxOf(object)); },
+        [](auto &object, bool on) {
+            if (on)
+                giveLine(boxOf(object));
+            else
+                boxOf(object).penPattern = 1;
+        });
     items.colour(
-        LineColour, [](auto &object) { return boxOf(object).penColour; },
+        LineColour, [](auto &object) { return lineColour(boxOf(object)); },
         [](auto &object, Colour colour) { boxOf(object).penColour = colour; });
     items.number(
         LineWidth,
@@ -48,13 +56,6 @@ bool askBox(Editor &editor, Document &document) {
             return boxOf(object).penWidth < 0 ? 0 : std::max<int>(1, boxOf(object).penWidth);
         },
         [](auto &object, int width) { boxOf(object).penWidth = int8_t(width == 0 ? -1 : width); });
-    items.box(
-        HasLine, [](auto &object) { return boxOf(object).penPattern > 1 && boxOf(object).penWidth != 0; },
-        [](auto &object, bool on) {
-            GraphicAttributes &its = boxOf(object);
-            its.penPattern = on ? std::max<uint8_t>(2, its.penPattern) : 1;
-            if (on && its.penWidth == 0) its.penWidth = 1;
-        });
     items.colour(
         FillColour, [](auto &object) { return boxOf(object).fillColour; },
         [](auto &object, Colour colour) { boxOf(object).fillColour = colour; });
@@ -74,10 +75,6 @@ bool askBox(Editor &editor, Document &document) {
                      [&](int item) {
                          if (item == LineColour || item == LineWidth) dialog.setChecked(HasLine);
                          if (item == FillColour) dialog.setChecked(HasFill);
-                         // A new line is seen.
-                         if (item == HasLine && dialog.checked(HasLine) &&
-                             dialog.choice(LineColour) == PlaceOfColour(White))
-                             dialog.setColours(LineColour, Black);
                      }) &&
            items.store();
 }

@@ -382,6 +382,30 @@ TEST_F(LayoutMode, TextsStayWhereTheyAreAligned) {
     }
 }
 
+// The bar of a title, say.
+TEST_F(LayoutMode, TextsThatHaveMoreRoomThanTheyNeedKeepIt) {
+    const Rect16 bar{10, 200, 410, 240};
+    editor().change([&](Layout &layout, Selection &selection) {
+        const int text = addText(designer.document(), layout, "Titolo", bar,
+                                 textFormat(designer.document(), {ApplicationFont, 12, Face::Plain}));
+        arrange(layout);
+        selection = {layout.objects[size_t(text)].id};
+    });
+    designer.choose(Do::FillColourMenu, 40);
+    designer.choose(Do::StyleMenu, 2);
+    {
+        dialogs::User user({[] { dialogs::click(5); }, [] { dialogs::click(1); }}); // it is not printed
+        designer.choose(Do::ObjectPrinting.menu, Do::ObjectPrinting.item);
+    }
+    EXPECT_TRUE(layout().objects[2].options & NotPrinted);
+    EXPECT_EQ(rect(2), bar);
+    CharStyle large;
+    large.text.size = 72;
+    ASSERT_EQ(textTarget(&designer.window()).setStyle(StyleSize, large), 0);
+    EXPECT_EQ(rect(2).width(), bar.width());
+    EXPECT_GT(rect(2).height(), bar.height());
+}
+
 // Signs that stand for values take the room of those.
 TEST_F(LayoutMode, TextsHaveRoomForTheirValues) {
     for (const char *text : {"Bologna, //", "Alle ::", "Record @@"}) {

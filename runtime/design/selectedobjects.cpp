@@ -65,17 +65,15 @@ bool hasLook(const LaidObject &object) {
 // Chosen colours and patterns are seen: none of them leaves the other one at "none" or at white.
 void change(GraphicAttributes &box, Look look, int choice) {
     switch (look) {
-    case Look::LineWidth:
-        box.penWidth = int8_t(LineWidths[std::clamp(choice, 1, int(std::size(LineWidths))) - 1]);
-        if (box.penWidth && box.penPattern <= 1) {
-            box.penPattern = 2;
-            if (box.penColour == White) box.penColour = Black;
-        }
+    case Look::LineWidth: {
+        const int width = LineWidths[std::clamp(choice, 1, int(std::size(LineWidths))) - 1];
+        if (width) giveLine(box);
+        box.penWidth = int8_t(width);
         break;
+    }
     case Look::LineColour:
+        giveLine(box);
         box.penColour = PaletteColourAt(choice);
-        box.penPattern = std::max<uint8_t>(2, box.penPattern);
-        if (box.penWidth == 0) box.penWidth = 1;
         break;
     case Look::LinePattern:
         box.penPattern = uint8_t(choice);
@@ -92,6 +90,15 @@ void change(GraphicAttributes &box, Look look, int choice) {
     }
 }
 
+// Whether somebody has made a text's box larger than the text needs: the bar of a title, say.
+bool isRoomy(Document &document, Layout &layout, int text) {
+    LaidObject &object = layout.objects[size_t(text)];
+    const LaidObject before = object;
+    fitText(document, layout, text);
+    const Rect16 needed = std::exchange(object, before).rect;
+    return needed.width() < before.rect.width() || needed.height() < before.rect.height();
+}
+
 void changePartFill(Editor &editor, Look look, int choice) {
     if (look != Look::FillColour && look != Look::FillPattern) return;
     editor.change([&](Layout &layout, Selection &) {
@@ -104,6 +111,20 @@ void changePartFill(Editor &editor, Look look, int choice) {
 }
 
 } // namespace
+
+bool hasLine(const GraphicAttributes &box) {
+    return box.penPattern > 1 && box.penWidth != 0;
+}
+
+Colour lineColour(const GraphicAttributes &box) {
+    return !hasLine(box) && box.penColour == White ? Black : box.penColour;
+}
+
+void giveLine(GraphicAttributes &box) {
+    box.penColour = lineColour(box);
+    box.penPattern = std::max<uint8_t>(2, box.penPattern);
+    if (box.penWidth == 0) box.penWidth = 1;
+}
 
 bool isField(const LaidObject &object) {
     return object.kind == LayoutObject::Field;
@@ -149,13 +170,15 @@ void changeFormats(Editor &editor, Document &document, Fits fits,
                 LaidObject &object = layout.objects[size_t(i)];
                 if (!fits(object)) continue;
                 const LaidObject before = object;
+                const bool isText = object.kind == LayoutObject::TextObject,
+                           roomy = isText && isRoomy(document, layout, i);
                 use(object);
                 followLine(layout, i, before);
                 if ((isField(object) || object.kind == LayoutObject::Portal) &&
                     object.rect.bottom > before.rect.bottom)
                     lowest = std::max<int>(lowest, object.rect.bottom);
                 last = object;
-                if (object.kind == LayoutObject::TextObject) fitText(document, layout, i);
+                if (isText) fitText(document, layout, i, !roomy);
             }
         }
         growLastPart(layout, lowest - layout.height());

@@ -24,6 +24,10 @@ void changeDefaults(Document &document, const std::function<void(DefaultTextForm
 void nameFor(const Editor &editor,
              dialogs::Dialog &dialog); // that changes formats: says so when it is for new objects
 
+bool hasLine(const GraphicAttributes &box);
+Colour lineColour(const GraphicAttributes &box); // that it has, or would get: a new line is seen
+void giveLine(GraphicAttributes &box);           // one that has a line keeps it
+
 // Lines and fills chosen from palettes: of objects, fills also of the selected part.
 enum class Look : uint8_t { LineWidth, LineColour, LinePattern, FillColour, FillPattern };
 constexpr int LineWidths[] = {0, -1, 1, 2, 3, 4, 6, 8}; // as their menu has them: none, the thinnest, points

@@ -344,8 +344,9 @@ TEST_F(Unchanged, AColourBringsItsLineAlongAndAWidthLeavesColours) {
         return int(std::ranges::find(layout().objects, which, &LaidObject::kind) - layout().objects.begin());
     };
     const int rectangle = kind(LayoutObject::Rectangle), oval = kind(LayoutObject::Oval);
+    const int label = 1; // whose line would be white
     const GraphicAttributes red = object(rectangle).attributes, none = object(oval).attributes;
-    editor().select({id(rectangle), id(oval)});
+    editor().select({id(rectangle), id(oval), id(label)});
     {
         User user({[] { typeInto(5, "3"); }, [] { click(1); }});
         designer.choose(Do::ObjectBox.menu, Do::ObjectBox.item);
@@ -355,6 +356,8 @@ TEST_F(Unchanged, AColourBringsItsLineAlongAndAWidthLeavesColours) {
     EXPECT_EQ(object(oval).attributes.penWidth, 3);
     EXPECT_GT(object(oval).attributes.penPattern, 1);
     EXPECT_EQ(object(oval).attributes.fillColour, none.fillColour);
+    EXPECT_EQ(object(label).attributes.penWidth, 3);
+    EXPECT_EQ(object(label).attributes.penColour, Black);
     designer.choose(Do::BrowseMode.menu, Do::BrowseMode.item);
 }
 
