@@ -172,6 +172,21 @@ TEST(Design, ListsOfFieldsStandInColumnsThatHoldTheirNames) {
     }
 }
 
+TEST(Design, ALongLetterHasRoomOnItsLayout) {
+    Designer designer("field Nome text\nlayout Scheda\n  body 300\n");
+    User user({[] { click(10); }, [] { click(1); },
+               [] {
+                   const QString line = "Gentile signora, le scriviamo ancora una volta.\n";
+                   qobject_cast<QPlainTextEdit *>(item(12))->setPlainText(line.repeated(100));
+               },
+               [] { click(1); }});
+    designer.choose(Do::NewLayout.menu, Do::NewLayout.item);
+    const Layout &layout = designer.window().layout();
+    ASSERT_EQ(layout.objects.size(), 1u);
+    EXPECT_GT(layout.height(), 1000);
+    EXPECT_EQ(layout.height(), layout.objects[0].rect.bottom);
+}
+
 TEST(Design, LabelsFitThePaper) {
     Designer designer("field Nome text\nlayout Scheda\n  body 300\n");
     using dialogs::click;

@@ -90,9 +90,10 @@ Add field(const Drawn &drawn) {
         if (labelled) {
             constexpr int Width = 100, Gap = 11;
             const int left = std::max(0, box.left - Gap - Width);
-            addText(drawn.document, layout, fieldName(drawn.document, field),
-                    {int16_t(left), box.top, int16_t(left + Width), box.bottom},
-                    labelFormat(drawn.document, drawn.formats.text));
+            const int label = addText(drawn.document, layout, fieldName(drawn.document, field),
+                                      {int16_t(left), box.top, int16_t(left + Width), box.bottom},
+                                      labelFormat(drawn.document, drawn.formats.text));
+            layout.objects[size_t(label)].textFlags &= uint16_t(~Merges); // a name is a name
         }
         const int index = addField(drawn.document, layout, field, box);
         LaidObject &made = layout.objects[size_t(index)];

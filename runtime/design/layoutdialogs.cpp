@@ -164,6 +164,7 @@ bool addLetter(Document &document, Layout &layout) {
     const int object = addText(document, layout, *text, {36, 36, 500, 60}, defaultFormats(document).text);
     layout.objects[size_t(object)].textFlags |= Wraps;
     fitText(document, layout, object);
+    growLastPart(layout, layout.objects[size_t(object)].rect.bottom - layout.height());
     return true;
 }
 

@@ -21,7 +21,7 @@ namespace {
 constexpr char Card[] =
     "value list Colori\n  Rosso\nfield Nome text\nfield Città text\nfield Tel text\n  repeats 4\nlayout "
     "Scheda\n  header 40\n  body 300\n    field Nome 10 60 110 78\n    field Città 10 90 110 108\n"
-    "layout Altro\n  body 100\nrecord\n  Nome: Rossi\n";
+    "layout Altro\n  body 100\nrelationship Stessi\n  match Nome = Nome\nrecord\n  Nome: Rossi\n";
 
 struct LayoutMode : testing::Test {
     Designer designer{Card};
@@ -515,9 +515,11 @@ TEST_F(LayoutMode, BackFromAnotherFileTheLayoutHasTheKeys) {
 
 TEST_F(LayoutMode, DrawnFieldsHoldALine) {
     editor().tool = Tool::Field;
-    dialogs::User user({[] { dialogs::click(1); }});
+    dialogs::User user({[] { QTest::keyClick(dialogs::item(5), Qt::Key_Down); }, [] { dialogs::click(1); }});
     designer.drag(at(200, 200), at(300, 203));
     ASSERT_EQ(layout().objects.size(), 4u) << "with its name";
+    EXPECT_EQ(layout().objects[2].data.text.text, "Stessi::Nome");
+    EXPECT_FALSE(layout().objects[2].textFlags & Merges) << "no time of day in it";
     EXPECT_GE(rect(3).height(), layout().objects[3].data.field.text.lineHeight);
 }
 
