@@ -128,15 +128,20 @@ void setActiveObject(LiveObject *live) {
     active = live;
 }
 
-bool openActive(int verb) {
+LiveObject *loadActive() {
     const std::optional<ContentPlace> place = placeInEdit();
-    if (!place) return false;
+    if (!place) return nullptr;
     const Seen shown = *seen();
     if (active && !active->known.empty() && !active->isInField())
         closeActive(); // something else is there now
     if (!active) active = loadAt(*place, shown.window);
-    if (!active) return false;
-    active->writable = shown.writable;
+    if (active) active->writable = shown.writable;
+    return active;
+}
+
+bool openActive(int verb) {
+    if (!loadActive()) return false;
+    const Seen shown = *seen();
     QMenuBar *bar = Frame::current()->menuBar();
     TbOleSetFrameIPVars(bar, positionOf(bar, Do::FileMenu), positionOf(bar, Do::WindowMenu));
     const TbOleRect frame = toFrame(shown.frame);

@@ -1,11 +1,14 @@
 // The links that a window shows: their dialog, bringing them up to date, turning them into something else.
 #include "runtime/objects/live.h"
+#include "runtime/scripts/steps.h"
 #include "runtime/windows/menucommands.h"
 
 #include <QElapsedTimer>
 #include <algorithm>
 
 namespace objects {
+using namespace scripts;
+
 namespace {
 
 constexpr int FollowEvery = 2000; // milliseconds
@@ -117,10 +120,8 @@ int32_t breakLink(LiveObject &live) {
     return 1;
 }
 
-Failure convertObject(CommandCall &call) {
-    const std::optional<ContentPlace> place = placeInEdit();
-    if (!activeObject() && place) setActiveObject(loadAt(*place, call.window->window().widget()));
-    LiveObject *live = activeObject();
+Failure convertObject(CommandCall &) {
+    LiveObject *live = loadActive();
     if (!live) return Fail::Stopped;
     const TbOleConvertRequest request{Frame::current(), nullptr};
     TbOleConvertObjDlg(live->object, &request, 0);
@@ -131,6 +132,19 @@ Failure convertObject(CommandCall &call) {
 bool hasObject(const CommandCall &) {
     const std::optional<ContentPlace> place = placeInEdit();
     return place && ActiveEdit::isWritable() && findAt(*place) != Found::Nothing;
+}
+
+// Of the field in edit. Whatever else it holds is up to date as it is.
+Failure updateLinkStep(StepCall &call) {
+    if (call.has(Step::InField))
+        if (Failure failure = goToFieldStep(call)) return failure;
+    const std::optional<ContentPlace> place =
+        ActiveEdit::isInField(call.window) ? placeInEdit() : std::nullopt;
+    if (!place || findAt(*place) != Found::Link) return {};
+    if (!ActiveEdit::isWritable()) return Fail::FieldNotWritable;
+    LiveObject *live = loadActive();
+    if (!live || !TbOleUpdateLink(live->object)) return Fail::NotAvailable;
+    return live->store() ? Failure() : Fail::Stopped;
 }
 
 } // namespace
@@ -193,6 +207,11 @@ void addLinkCommands() {
          hasObject, convertObject, nullptr},
     };
     addCommands(rows);
+}
+
+void addLinkSteps() {
+    static const StepRow rows[] = {{.code = Step::UpdateLink, .run = updateLinkStep}};
+    addSteps(rows);
 }
 
 } // namespace objects

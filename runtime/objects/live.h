@@ -69,6 +69,7 @@ bool isBusy(); // nothing may be stored now
 // ---- The field that is being edited (editing.cpp)
 std::optional<ContentPlace> placeInEdit(); // of the container, or selected on a layout; nothing outside one
 LiveObject *activeObject();                // of that field; null when it is not loaded
+LiveObject *loadActive();                  // the same, loaded; null when there is none, or it was told why
 void setActiveObject(LiveObject *live);
 bool openActive(int verb);
 int32_t heard(TbOleMessage &message); // from the library
@@ -80,6 +81,7 @@ Failure insert(const TbOleInsertRequest &request);      // into the container in
 int16_t insertFile(const std::string &path, int flags); // an alert's number
 void addPasteCommand();
 void addLinkCommands();
+void addLinkSteps();
 void addVerbs();                             // what the object in edit can do, in the menu
 int32_t heardByLinks(TbOleMessage &message); // while their dialog is open
 bool isLinksDialogUp();

@@ -38,6 +38,7 @@ void install(Frame &frame) {
     addEditing();
     addInsertCommand();
     addLinkCommands();
+    addLinkSteps();
     addPasteCommand();
     addVerbs();
     printing::beforePrinting(updateLinks);

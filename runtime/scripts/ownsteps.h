@@ -35,8 +35,7 @@ using Routine = Failure(StepCall &);
 Routine performScriptStep, pauseStep, ifStep, elseStep, loopStep, exitLoopStep, endLoopStep, haltStep,
     exitScriptStep, allowStopStep, captureErrorsStep;
 // gosteps.cpp: layouts, records, fields
-Routine goToLayoutStep, goToRecordStep, goToFieldStep, goToRelatedStep, goToRowStep, omitStep,
-    performFindStep;
+Routine goToLayoutStep, goToRecordStep, goToRelatedStep, goToRowStep, omitStep, performFindStep;
 // fieldsteps.cpp: contents
 Routine insertTextStep, setFieldStep, insertResultStep, copyAllStep, copyRecordStep, deleteRecordStep,
     flushStep;

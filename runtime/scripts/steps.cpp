@@ -95,7 +95,7 @@ Failure run(StepCall &call, const StepRow *row) {
 }
 
 // A step that is not available is passed over, unless later ones count on it: they would change other
-// records.
+// records, or take former contents for new ones.
 Failure unavailable(StepCall &call, const Failure &failure) {
     constexpr Step::Code onRecordsShown[] = {Step::DuplicateRecord,
                                              Step::DeleteRecord,
@@ -110,8 +110,8 @@ Failure unavailable(StepCall &call, const Failure &failure) {
                                              Step::LookUpAgain,
                                              Step::ExportRecords,
                                              Step::Print};
-    constexpr Step::Code others[] = {Step::NewRecord, Step::FindOmitted, Step::ModifyLastFind,
-                                     Step::ImportRecords, Step::SaveCopy};
+    constexpr Step::Code others[] = {Step::NewRecord,     Step::FindOmitted, Step::ModifyLastFind,
+                                     Step::ImportRecords, Step::SaveCopy,    Step::UpdateLink};
     const int code = call.step.code;
     const bool showsNone = call.window && call.window->cursor().count() == 0;
     if (showsNone && deletesRecord(code)) return Fail::NoRecord; // a loop that deletes ends here

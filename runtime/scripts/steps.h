@@ -50,6 +50,8 @@ void onScriptEnd(std::function<void()> end);
 
 // ---- For the steps
 
+Failure goToFieldStep(StepCall &call); // into the field that the step names; it names none: out of the record
+
 // The value of the formula that is stored with the step, for the record in use. Failed: Fail::NoParameter
 // when there is none. Only conditions may read fields that the user may not see: these are empty then, and
 // are not to be stored.

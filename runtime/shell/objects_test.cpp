@@ -11,6 +11,7 @@
 
 #include <QCheckBox>
 #include <QClipboard>
+#include <QComboBox>
 #include <QDialog>
 #include <QDir>
 #include <QFileDialog>
@@ -560,6 +561,55 @@ TEST_F(ObjectsTest, DraggedObjectsAreFilesToOthers) {
     EXPECT_FALSE(parts.has("FILE"));
     EXPECT_EQ(parts.get("text/uri-list"),
               QUrl::fromLocalFile(path("lettera.txt")).toEncoded().toStdString() + "\r\n");
+}
+
+// Manual ones too, which nothing else brings up to date: of the field that the step names, or of the one in
+// edit.
+TEST_F(ObjectsTest, StepsUpdateLinks) {
+    use(std::string(Solution) + "script Foto\n  update link in Foto\nscript Qui\n  update link\n");
+    const auto run = [&](const char *script) {
+        ASSERT_FALSE(scripts::startScript(program->document(), scriptByName(program->document(), script)));
+        scripts::runToEnd();
+        program->settle();
+    };
+    insert("Foto", "lettera.txt", true);
+    {
+        dialogs::User user({[] {
+            auto *way = dialogs::front()->findChild<QComboBox *>("way");
+            way->setCurrentIndex(1);
+            Q_EMIT way->activated(1);
+            static_cast<QDialog *>(dialogs::front())->accept();
+        }});
+        program->choose(21, 1);
+    }
+    insert("Righe::Pianta", "lettera.txt", true);
+    ASSERT_TRUE(ActiveEdit::leave());
+    const std::string before = part("Foto", "PICT"), row = program->value("Righe::Pianta");
+    QTest::qWait(20);
+    write("lettera.txt", "Seconda");
+    program->click("Righe::Pianta");
+    run("Qui");
+    EXPECT_NE(program->value("Righe::Pianta"), row);
+    EXPECT_EQ(part("Foto", "PICT"), before);
+    run("Foto");
+    program->restart();
+    const std::string after = part("Foto", "PICT");
+    EXPECT_NE(after, before);
+
+    QFile::remove(path("lettera.txt"));
+    int told = 0;
+    {
+        const auto hear = [&] {
+            ++told;
+            QTest::keyClick(dialogs::front(), Qt::Key_Return);
+        };
+        dialogs::User user({hear, hear});
+        run("Foto");
+    }
+    EXPECT_EQ(told, 2) << "what failed, and whether the script is to go on";
+    EXPECT_EQ(part("Foto", "PICT"), after);
+    program->click("Altra");
+    run("Qui"); // nothing lies there
 }
 
 TEST_F(ObjectsTest, LinksAreUpdatedAndBroken) {
