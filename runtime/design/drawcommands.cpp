@@ -293,8 +293,11 @@ Failure selectAllCommand(CommandCall &call) {
 template <int item> Failure leaveAndGoOn(CommandCall &call) {
     return leaveDrawing(*call.window) ? Shared<Do::FileMenu, item>::before.run(call) : Failure(Fail::Stopped);
 }
-bool always(const CommandCall &) {
-    return true;
+// Paper gets the layout that the window has, which does not follow each step of its editor.
+template <int item> Failure printDrawn(CommandCall &call) {
+    const bool isTaken =
+        leaveDrawing(*call.window) && call.window->goToLayout(Bytes(editorOf(call).layout().key));
+    return isTaken ? Shared<Do::FileMenu, item>::before.run(call) : Failure(Fail::Stopped);
 }
 
 Failure drawMode(CommandCall &call) {
@@ -403,8 +406,10 @@ void addDrawCommands() {
         Shared<10, 4>::row(insertNow<DateType>, types),
         Shared<10, 5>::row(insertNow<TimeType>, types),
         Shared<10, 6>::row(insertUser, types),
-        Shared<Do::FileMenu, Do::Close.item>::row(leaveAndGoOn<Do::Close.item>, always),
-
+        Shared<Do::FileMenu, Do::Close.item>::row(leaveAndGoOn<Do::Close.item>, nullptr),
+        Shared<Do::FileMenu, Do::Print.item>::row(printDrawn<Do::Print.item>, nullptr),
+        Shared<Do::FileMenu, Do::PrintAtOnce.item>::row(printDrawn<Do::PrintAtOnce.item>, nullptr),
+        Shared<Do::FileMenu, Do::PrintOnce.item>::row(printDrawn<Do::PrintOnce.item>, nullptr),
     };
     addCommands(shared);
     for (int item = FirstSign; item <= InsertField; ++item) {

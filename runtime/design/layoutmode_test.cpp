@@ -77,6 +77,25 @@ TEST_F(LayoutMode, TextsAreStoredWhereverOneGoesNext) {
     closeDocument(*closed);
 }
 
+TEST_F(LayoutMode, WhatIsDrawnAndTypedIsPrinted) {
+    editor().select({id(0)});
+    designer.key(Qt::Key_Right);
+    editor().tool = Tool::Text;
+    designer.clickAt(at(200, 60));
+    designer.type("Uno");
+    dialogs::User user({[&] {
+        const std::vector<LaidObject> &printed = designer.window().layout().objects;
+        ASSERT_EQ(printed.size(), 3u);
+        EXPECT_EQ(printed[0].rect, rect(0));
+        EXPECT_EQ(printed[2].data.text.text, "Uno");
+        dialogs::click(2);
+    }});
+    designer.choose(Do::Print.menu, Do::Print.item);
+    EXPECT_EQ(designer.window().mode(), windows::LayoutMode);
+    designer.key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(layout().objects.size(), 2u) << "drawing goes on where it was";
+}
+
 // What is defined there changes the layout, and with it who has which id.
 TEST_F(LayoutMode, TextsAreStoredBeforeDefinitionsChange) {
     size_t count = layout().objects.size();

@@ -14,7 +14,7 @@ inline bool draws(const CommandCall &call) {
 template <int menu, int item> struct Shared {
     static inline CommandRow before;
     static inline Failure (*inLayout)(CommandCall &) = nullptr;
-    static inline bool (*mayInLayout)(const CommandCall &) = nullptr;
+    static inline bool (*mayInLayout)(const CommandCall &) = nullptr; // null: as elsewhere
 
     static bool enabled(const CommandCall &call) {
         if (draws(call)) return mayInLayout(call);
@@ -28,6 +28,8 @@ template <int menu, int item> struct Shared {
         before = *findCommand({menu, item});
         inLayout = run;
         mayInLayout = may;
+        if (!may)
+            return {{menu, item}, before.needs, before.leave, before.enabled, Shared::run, before.checked};
         return {{menu, item}, Needs::Window, before.leave, enabled, Shared::run, before.checked};
     }
 };

@@ -218,7 +218,8 @@ bool View::leave(Leave how) {
 }
 
 bool View::goToLayout(const Bytes &key) {
-    if (key == m_layout.key) return true;
+    const bool isOutdated = m_mode == LayoutMode && m_layoutChanged && !key.empty(); // its editor is ahead
+    if (key == m_layout.key && !isOutdated) return true;
     if (!leave()) return false;
     Answer<Layout> layout = loadLayout(m_document, key);
     if (layout.failed()) questions().report(layout.failure());
