@@ -56,6 +56,10 @@ void closeWindows() {
 
 int signalPipe[2];
 
+void askToEnd(int = 0) {
+    [[maybe_unused]] const auto sent = ::write(signalPipe[1], "", 1);
+}
+
 // A logout or a kill ends the program as its close box does: edits are written and the archive is closed.
 void closeOnSignals(QApplication &application) {
     if (::pipe(signalPipe) != 0) return;
@@ -65,13 +69,26 @@ void closeOnSignals(QApplication &application) {
         if (::read(signalPipe[0], &byte, 1) == 1) closeWindows();
     });
     for (int number : {SIGTERM, SIGINT, SIGHUP})
-        std::signal(number, [](int) { [[maybe_unused]] const auto sent = ::write(signalPipe[1], "", 1); });
+        std::signal(number, askToEnd);
 }
+
+// A session manager sends no signal at a logout: Qt hears of it, and would only close what is in sight.
+class Application : public QApplication {
+public:
+    using QApplication::QApplication;
+
+protected:
+    bool event(QEvent *event) override {
+        if (event->type() != QEvent::Quit) return QApplication::event(event);
+        askToEnd();
+        return true;
+    }
+};
 
 } // namespace
 
 int main(int argc, char *argv[]) {
-    QApplication application(argc, argv);
+    Application application(argc, argv);
     QApplication::setApplicationName("scf98");
     QApplication::setApplicationVersion("98.0.2");
     QApplication::setQuitOnLastWindowClosed(false);
@@ -96,7 +113,8 @@ int main(int argc, char *argv[]) {
     AttivaGuida();
     MostraSplash();
     frmMain window;
-    QObject::connect(&window, &frmMain::ended, &application, &QApplication::quit);
+    // quit() would only ask for it, see Application.
+    QObject::connect(&window, &frmMain::ended, &application, [] { QApplication::exit(); });
     bool started = false;
     Esegui("modMain!main", [&] {
         const auto mode = given.isEmpty() ? Apertura::DaImpostazioni : Apertura::Percorso;
