@@ -111,6 +111,7 @@ public:
     Failure run() {
         std::optional<NoAutomatic> off;
         if (!m_options.automatic) off.emplace();
+        if (Failure failure = m_replaces ? Failure() : passAllNumbers()) return failure;
         for (bool more = true; more;) {
             Action action;
             m_batch = {};
@@ -130,6 +131,12 @@ private:
         DataType type;
         int repetitions; // 0: goes nowhere
     };
+
+    Failure passAllNumbers() {
+        Action action;
+        const Failure failure = passNumbers(m_document);
+        return failure ? failure : action.commit();
+    }
 
     // Once it can be told how many records there will be.
     ManyAtOnce expected() const {
@@ -193,7 +200,7 @@ private:
         Action action;
         RecordCursor cursor(m_document, AllRecords);
         if (m_replaces) cursor.place(m_records[m_next - 1]);
-        if (Failure failure = m_replaces ? beginEdit(cursor) : addRecord(cursor)) return failure;
+        if (Failure failure = m_replaces ? beginEdit(cursor) : addOneOfMany(cursor)) return failure;
         for (size_t i = 0; i < std::min(row.size(), m_columns.size()); ++i) {
             const size_t count =
                 std::min(row[i].size(),

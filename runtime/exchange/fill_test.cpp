@@ -201,6 +201,25 @@ TEST(Filling, ManyRowsFindEachOtherAsFewDo) {
     manyRecords = 20'000;
 }
 
+// Those that came in lie ahead of the count, and the new ones may be more than there is room for before them.
+TEST(Filling, NumbersNewRecordsBehindAllThatThereAre) {
+    People people;
+    const CatalogKey code = people.data("Codice", NumberType);
+    for (const char *number : {"3", "7"})
+        people.record({{code, number}});
+    FieldEntry entry = Solution::entry("Codice", FieldDefinition::Data, NumberType, EntersSerial);
+    entry.definition.validation = ValidUnique;
+    people.change(code, entry);
+    const std::string path = people.put("a.tab", "Anna\nBice\n");
+    for (const bool automatic : {false, true, true})
+        people.fill(path, {.automatic = automatic});
+    std::string numbers;
+    RecordCursor cursor(*people.document, AllRecords);
+    for (bool more = cursor.goTo(1); more; more = cursor.step(1))
+        numbers += people.get(cursor, code) + ",";
+    EXPECT_EQ(numbers, "3,7,,,8,9,10,11,");
+}
+
 struct Stopping : Progress {
     explicit Stopping(int64_t at) : at(at) {}
     bool step(int64_t) override { return --at >= 0; }

@@ -92,6 +92,9 @@ Definitions::Definitions(Document &document) {
         info.dependents = dependents(key, false);
         if (info.definition.dataType == ContainerType && !info.is(FieldDefinition::Global))
             containers.push_back(key);
+        if (info.is(FieldDefinition::Data) && info.definition.options & EntersSerial &&
+            info.definition.validation & ValidUnique)
+            uniqueSerials.push_back(key);
     }
     created = copied = dependents(OfNewRecords, true);
     modified = dependents(OfChangedRecords, true);

@@ -44,6 +44,7 @@ struct Definitions {
     std::unordered_map<Bytes, Relationship> relationships;
     std::vector<Dependent> created, copied, modified, newDay; // what is due then
     std::vector<Bytes> checkedAtCommit, containers;
+    std::vector<Bytes> uniqueSerials; // fields that number new records, and have no value twice
 
 private:
     void addBlankResults(Document &document);

@@ -159,7 +159,7 @@ Failure copyValues(const RecordCursor &from, const RecordCursor &to) {
     return indexRecord(document, to.record());
 }
 
-Failure newRecord(RecordCursor &cursor, const RecordCursor *source) {
+Failure newRecord(RecordCursor &cursor, const RecordCursor *source, bool isOneOfMany = false) {
     Document *document = cursor.document();
     if (!document) return Fail::NoRecord;
     const bool request = cursor.isRequest();
@@ -173,6 +173,7 @@ Failure newRecord(RecordCursor &cursor, const RecordCursor *source) {
         if (Failure failure = copyValues(*source, made)) return failure;
     }
     if (!request) {
+        if (Failure failure = isOneOfMany ? Failure() : passTakenNumbers(*document)) return failure;
         const Definitions &definitions = stateOf(*document).definitions();
         if (Failure failure = updateDependents(made, source ? definitions.copied : definitions.created))
             return failure;
@@ -470,6 +471,10 @@ bool takesNewRows(Document &document, const Bytes &relationship) {
 
 Failure addRecord(RecordCursor &cursor) {
     return makesRelated(cursor) ? makeRelated(cursor) : newRecord(cursor, nullptr);
+}
+
+Failure addOneOfMany(RecordCursor &cursor) {
+    return newRecord(cursor, nullptr, true);
 }
 
 Failure duplicateRecord(RecordCursor &cursor) {

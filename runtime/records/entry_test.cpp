@@ -1,5 +1,6 @@
 #include "runtime/documents/items.h"
 #include "runtime/documents/valuelists.h"
+#include "runtime/records/matches.h"
 #include "runtime/records/serials.h"
 #include "runtime/records/test_solution.h"
 
@@ -76,6 +77,49 @@ TEST(Entered, ACountThatHasEndedKeepsNoRecordBack) {
     const CatalogKey place = file.add(serial);
     for (const char *expected : {"A1", "A0", "A0"})
         EXPECT_EQ(file.get(file.record(), place), expected);
+}
+
+// Somebody has set the count back, or records came with numbers of their own.
+TEST(Entered, NoNumberThatIsTakenWhereAllDiffer) {
+    const struct {
+        DataType type;
+        const char *next;
+        int by;
+        std::vector<const char *> taken, entered; // by two new records and a copy
+    } cases[] = {
+        {NumberType, "1", 1, {"2", "1200", "1", ""}, {"1201", "1202", "1203"}},
+        {NumberType, "3", 1, {"1", "2", "9"}, {"3", "4", "5"}},
+        {NumberType, "8", 1, {"9", "312345678"}, {"8", "312345679", "312345680"}},
+        {NumberType, "1", 10, {"1", "25"}, {"35", "45", "55"}},
+        {NumberType, "998", 1, {"998", "999", "1.000"}, {"1001", "1002", "1003"}},
+        {TextType, "F-0012", 1, {"F-0012", "F-0100", "G-0500", "f-0101"}, {"F-0102", "F-0103", "F-0104"}},
+        {TextType, "A1", -1, {"A1"}, {"A0", "A0", "A0"}}, // the count has ended
+        {TextType, "X", 1, {"X"}, {"X", "X", "X"}},
+    };
+    for (const auto &[type, next, by, taken, entered] : cases) {
+        for (const bool indexed : {false, true}) {
+            SCOPED_TRACE(Text(next) + (indexed ? " indexed" : ""));
+            Solution file;
+            const CatalogKey code = file.data("Codice", type);
+            for (const char *number : taken)
+                file.record({{code, number}});
+            FieldEntry entry = Solution::entry("Codice", FieldDefinition::Data, type, EntersSerial);
+            entry.definition.validation = ValidUnique;
+            entry.autoEnter.nextSerial = next;
+            entry.autoEnter.increment = int16_t(by);
+            file.change(code, entry);
+            if (indexed) must(makeIndex(*file, code.field));
+            Action action;
+            RecordCursor first(*file, AllRecords), second = first;
+            must(addRecord(first));
+            must(addRecord(second));
+            RecordCursor copy = first;
+            must(duplicateRecord(copy));
+            EXPECT_EQ(file.get(first, code), entered[0]);
+            EXPECT_EQ(file.get(second, code), entered[1]);
+            EXPECT_EQ(file.get(copy, code), entered[2]);
+        }
+    }
 }
 
 TEST(Entered, NewRecordsBeginWithTheirValues) {

@@ -111,9 +111,13 @@ bool takesNewRows(Document &document, const Bytes &relationship);
 // Whether a value written in that row can begin a record: not while the master's match field is empty.
 Failure mayBegin(const RecordCursor &row);
 
-// The cursor comes to stand on the new record, which is in edit.
+// The cursor comes to stand on the new record, which is in edit. In place of a number that another record has
+// in a field of unique values it gets the one beyond them all.
 Failure addRecord(RecordCursor &cursor);
 Failure duplicateRecord(RecordCursor &cursor);
+// For many records at once: the counts pass all numbers before the first one, and none is looked for then.
+Failure passNumbers(Document &document); // in an Action
+Failure addOneOfMany(RecordCursor &cursor);
 Failure deleteRecord(RecordCursor &cursor); // with the related ones that go with it
 // Once a day, when a file opens: calculations that depend on the date, and what older versions left out.
 Failure updateForToday(Document &document);
