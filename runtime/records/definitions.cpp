@@ -117,7 +117,8 @@ Definitions::Definitions(Document &document) {
 }
 
 // New records have the calculations that tell something of empty fields, and what follows from these. A copy
-// has them already.
+// has them already. An entered formula waits for the person's values if all that it could tell before is such
+// a result.
 void Definitions::addBlankResults(Document &document) {
     std::unordered_map<Bytes, int> order; // of evaluation; values that the program enters come first
     for (const DependencyEntry &entry : dependencies(document, OfAll))
@@ -130,13 +131,19 @@ void Definitions::addBlankResults(Document &document) {
             created.push_back(dependent);
     };
     BlankRecord blank(*this);
+    const auto tellsNothing = [&](const FieldInfo &info) {
+        const formulas::Wanted wanted{DataType(info.definition.dataType)};
+        return formulas::evaluate(info.code, document, blank, wanted).valueOr({}).isEmpty();
+    };
+    std::vector<Bytes> automatic, results;
+    for (const Dependent &dependent : created)
+        automatic.push_back(dependent.field);
     for (const auto &[key, info] : fields) {
         if (!info.is(FieldDefinition::StoredCalculation)) continue;
         const Reads reads = readsOf(info.code);
         const bool differs = reads.newDay || reads.outside; // from time to time
-        const formulas::Wanted wanted{DataType(info.definition.dataType)};
-        if (!differs && formulas::evaluate(info.code, document, blank, wanted).valueOr({}).isEmpty())
-            continue;
+        if (!differs && tellsNothing(info)) continue;
+        results.push_back(key);
         add({key});
         for (const Dependent &dependent : info.dependents)
             add(dependent);
@@ -144,6 +151,19 @@ void Definitions::addBlankResults(Document &document) {
     std::ranges::stable_sort(created, {}, [&](const Dependent &dependent) {
         const auto at = order.find(dependent.field);
         return at == order.end() ? 0 : at->second;
+    });
+    std::erase_if(created, [&](const Dependent &dependent) {
+        const FieldInfo *info = field(dependent.field);
+        const auto leadsHere = [&](const Bytes &source) {
+            const FieldInfo *from = field(source);
+            return from && std::ranges::count(from->dependents, dependent.field, &Dependent::field) > 0;
+        };
+        const bool waits = info && info->is(FieldDefinition::Data) &&
+                           info->definition.options & EntersFormula &&
+                           std::ranges::any_of(results, leadsHere) &&
+                           std::ranges::none_of(automatic, leadsHere) && tellsNothing(*info);
+        if (waits) std::erase(automatic, dependent.field); // what follows from it may wait too
+        return waits;
     });
 }
 

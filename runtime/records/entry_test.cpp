@@ -122,6 +122,39 @@ TEST(Entered, NoNumberThatIsTakenWhereAllDiffer) {
     }
 }
 
+// What a calculation makes of a record that is still empty is no first value for its fields.
+TEST(Entered, FormulasWaitForWhatTheyFollowFrom) {
+    const struct {
+        const char *calculation, *entered, *atFirst;
+        const char *later, *next; // when the person has written the department
+    } cases[] = {
+        {"Se (Reparto = \"libri\"; 4; 22)", "Calcolo", "", "4", "44"},
+        {"Se (Reparto = \"libri\"; 4; 22)", "Calcolo & \"%\"", "", "4%", "4%4"},
+        {"Se (Reparto = \"libri\"; 4; 22)", "Se (Calcolo = \"22\"; 1; 2)", "1", "1", "122"},
+        {"Reparto & \" \" & Numero", "Calcolo", " 1", " 1", " 1 1"},
+        {"Se (Numero > 0; 7; 8)", "Calcolo", "7", "7", "77"},
+        {"2 * 3", "Calcolo", "6", "6", "66"},
+    };
+    for (const auto &[calculation, entered, atFirst, later, next] : cases) {
+        SCOPED_TRACE(Text(calculation) + " " + entered);
+        Solution file;
+        const CatalogKey department = file.data("Reparto");
+        file.data("Numero", NumberType, EntersSerial);
+        file.calculation("Calcolo", calculation, TextType);
+        FieldEntry entry = Solution::entry("Entrato", FieldDefinition::Data, TextType, EntersFormula);
+        entry.formula = file.compiled(entered);
+        const CatalogKey value = file.add(entry);
+        entry.name = "Seguito";
+        entry.formula = file.compiled("Entrato & Calcolo");
+        const CatalogKey follower = file.add(entry);
+        RecordCursor cursor = file.record();
+        EXPECT_EQ(file.get(cursor, value), atFirst);
+        EXPECT_EQ(file.set(cursor, department, "libri"), 0);
+        EXPECT_EQ(file.get(cursor, value), later);
+        EXPECT_EQ(file.get(cursor, follower), next);
+    }
+}
+
 TEST(Entered, NewRecordsBeginWithTheirValues) {
     Solution file;
     FieldEntry serial = Solution::entry("Numero", FieldDefinition::Data, TextType, EntersSerial);
