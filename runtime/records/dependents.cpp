@@ -145,7 +145,7 @@ Entered lookUp(const Held &held) {
 
 Entered valueFor(const Held &held, bool event) {
     const int options = held.info->definition.options;
-    if (event) {
+    if (event && held.field.repetition == 1) { // a copy keeps what the others have
         const Entered value = eventValue(held);
         if (value || value.failed()) return value;
     }

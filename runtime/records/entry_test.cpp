@@ -155,6 +155,21 @@ TEST(Entered, FormulasWaitForWhatTheyFollowFrom) {
     }
 }
 
+TEST(Entered, ACopyKeepsAllRepetitionsButTheFirst) {
+    Solution file;
+    FieldEntry entry = Solution::entry("Peso", FieldDefinition::Data, NumberType, EntersData, 5);
+    entry.autoEnter.data = "1";
+    const CatalogKey weight = file.add(entry);
+    RecordCursor cursor =
+        file.record({{weight, "3"}, {{{}, weight.field, 2}, "2"}, {{{}, weight.field, 3}, "0,5"}});
+    Action action;
+    must(duplicateRecord(cursor));
+    Text all;
+    for (int repetition = 1; repetition <= 5; ++repetition)
+        all += file.get(cursor, {{}, weight.field, repetition}) + ";";
+    EXPECT_EQ(all, "1;2;0,5;;;");
+}
+
 TEST(Entered, NewRecordsBeginWithTheirValues) {
     Solution file;
     FieldEntry serial = Solution::entry("Numero", FieldDefinition::Data, TextType, EntersSerial);
