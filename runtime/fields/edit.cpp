@@ -352,6 +352,7 @@ bool storeTyped(bool endsUndo) {
         return std::ranges::all_of(containerTools(),
                                    [](const ContainerTools &t) { return !t.store || t.store(); });
     }
+    const bool isByScript = std::exchange(e.isByScript, false);
     if (!e.text || !e.modified) return true;
     tellTyping(Typing::Left);
     FieldValue typed = e.value();
@@ -367,7 +368,8 @@ bool storeTyped(bool endsUndo) {
     const Unhooked unhooked;
     RecordCursor record = e.record();
     const bool begins = isNewRow(record);
-    const bool again = getValue(record, e.field).valueOr({}).text.text == typed.text.text;
+    // Whoever only touched a key keeps what he has corrected; a script that enters it wants its lookups.
+    const bool again = !isByScript && getValue(record, e.field).valueOr({}).text.text == typed.text.text;
     const int16_t code = storeAsking(e.record(), [&](Check check) {
         record = e.record();
         check.again = again;

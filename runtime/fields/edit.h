@@ -35,8 +35,9 @@ struct Edit : LiveField {
     FieldDefinition definition;
     Document *home = nullptr; // holds the field
     bool writable = false, modified = false, wasEmpty = false;
-    CatalogKey refused;  // a value that the person wants to correct
-    RecordCursor doomed; // about to be deleted: nothing is asked about it
+    bool isByScript = false; // what was changed since the text was stored, or some of it
+    CatalogKey refused;      // a value that the person wants to correct
+    RecordCursor doomed;     // about to be deleted: nothing is asked about it
 
     // Check boxes and menus keep their value in it too, undrawn.
     std::unique_ptr<EditRecord> text;

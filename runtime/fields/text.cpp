@@ -310,6 +310,7 @@ void changeText(const std::function<void()> &change) {
 void changed() {
     Edit &e = edit();
     e.modified = true;
+    e.isByScript |= isScriptRunning() && !dialogs::isScriptPaused();
     if (e.kind == Edit::Typed) {
         const Clipped clipped;
         drawText();

@@ -1,4 +1,5 @@
 // Typing into fields, as a person at the keyboard sees it.
+#include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
 
 #include <QToolButton>
@@ -531,7 +532,7 @@ record
     EXPECT_EQ(program.value("Codice"), "P02");
 }
 
-// A corrected price outlasts a key that was pressed by mistake.
+// A corrected price outlasts a key that was pressed by mistake, but not a script that enters the key anew.
 TEST(Typing, TheSameTextLooksUpIntoEmptyFieldsOnly) {
     Program program(R"(
 field Codice text
@@ -547,6 +548,13 @@ layout Scheda
     field Codice 10 10 200 18
     field Prezzo 10 40 200 18
     field Nome 10 70 200 18
+script Testo
+  insert text "w" in Codice all
+script Risultato
+  insert result Codice all = Codice
+script Incolla
+  copy in Codice all
+  paste in Codice all
 file Listino.TB3
 field Articolo text
 field Descrizione text
@@ -565,7 +573,11 @@ record
         const char *price, *name;
     } cases[] = {{"undone", true, "w", "12", ""},
                  {"taken back", false, "w\b", "12", "Vaso"},
-                 {"another one", false, "\bw", "20", "Piatto"}};
+                 {"another one", false, "\bw", "20", "Piatto"},
+                 {"Testo", false, "", "20", "Piatto"},
+                 {"Risultato", false, "", "20", "Piatto"},
+                 {"Incolla", false, "", "20", "Piatto"},
+                 {"touched again", false, "w\b", "12", "Piatto"}};
     for (const auto &[what, undone, typed, price, name] : cases) {
         SCOPED_TRACE(what);
         program.click("Prezzo");
@@ -575,6 +587,10 @@ record
         program.key(Qt::Key_A, Qt::ControlModifier);
         program.key(Qt::Key_Backspace);
         program.click("Codice");
+        if (const Bytes script = scriptByName(program.document(), what); !script.empty()) {
+            EXPECT_FALSE(scripts::startScript(program.document(), script));
+            scripts::runToEnd();
+        }
         program.key(Qt::Key_End);
         for (const QChar key : typed)
             key == '\b' ? program.key(Qt::Key_Backspace) : program.type(QString(key));
