@@ -59,6 +59,7 @@ protected:
         // Below a dialog the release goes unseen.
         if (event->type() == QEvent::ApplicationDeactivate || event->type() == QEvent::WindowUnblocked)
             buttons = Qt::NoButton;
+        if (event->type() == QEvent::WindowBlocked) holding = false; // what waits now is a dialog
         // A widget's window sees it first. Input that has to wait does so there, before it moves the focus;
         // keys for commands come to neither of them.
         const bool waits = polling || holding, busy = waits || tracking;

@@ -3,6 +3,7 @@
 #include "platform/toolbox/events.h"
 
 #include <QApplication>
+#include <QDialog>
 #include <QMainWindow>
 #include <QMenu>
 #include <QMenuBar>
@@ -161,6 +162,22 @@ TEST_F(MenuBar, WhatIsPressedBehindAChoiceFindsItDone) {
     EXPECT_EQ(PopUpMenuSelect(popup, {20, 20}, 1), (Command{100, 1}));
     EXPECT_TRUE(commands.empty());
     EXPECT_TRUE(QTest::qWaitFor([&] { return !commands.empty(); }));
+}
+
+// A script may go on while a menu is open.
+TEST_F(MenuBar, ADialogThatClosesAMenuGetsItsInput) {
+    Menu popup(100, "Valori");
+    popup.append("Uno");
+    QDialog message(&frame);
+    message.setModal(true);
+    QTimer::singleShot(0, [&] {
+        message.show();
+        QTimer::singleShot(0, &message, [&] { QTest::keyClick(&message, Qt::Key_Escape); });
+        QTimer::singleShot(1000, &message, &QDialog::accept);
+        pumpUntil([&] { return !message.isVisible(); });
+    });
+    EXPECT_EQ(PopUpMenuSelect(popup, {20, 20}), Command());
+    EXPECT_EQ(message.result(), QDialog::Rejected) << "the key was held back";
 }
 
 TEST_F(MenuBar, PalettesAreClicked) {
