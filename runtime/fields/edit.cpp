@@ -31,6 +31,15 @@ int numberOfRow(const RecordCursor &row) {
 bool mayEnter(FieldHost &host, const LayoutObject &object, const FieldDefinition &definition);
 Answer<RecordCursor> relatedRecord(FieldHost &host, const Bytes &relationship, int portal, int row);
 
+// Whether it has the field of this record, and not of another one.
+bool shows(FieldHost &host, const LayoutObject &object, const RecordCursor &record, const Bytes &field) {
+    const Bytes &relationship = object.relationship;
+    if (object.field != field || relationship != record.relationship()) return false;
+    // Beside its portal stands the first one.
+    return relationship.empty() || showsRows(host, object.portal, relationship) ||
+           relatedRecord(host, relationship, -1, 1).valueOr({}).record() == record.record();
+}
+
 // Whether the person can get to the field that keeps a record from being left.
 bool canCorrect(const RecordCursor &record, const Failure &failure) {
     if (failure.code != Fail::MustNotBeEmpty && failure.code != Fail::AgainstFormula) return true;
@@ -39,13 +48,7 @@ bool canCorrect(const RecordCursor &record, const Failure &failure) {
     const Answer<FieldRef> known = resolveField(*record.document(), field);
     if (!known || known->definition.options & NotModifiable || mayChange(record, field)) return false;
     return std::ranges::any_of(host.layout().objects, [&](const LayoutObject &object) {
-        const Bytes &relationship = object.relationship;
-        if (object.field != field.field || relationship != record.relationship() ||
-            !mayEnter(host, object, known->definition))
-            return false;
-        // Beside its portal stands the first one.
-        return relationship.empty() || showsRows(host, object.portal, relationship) ||
-               relatedRecord(host, relationship, -1, 1).valueOr({}).record() == record.record();
+        return mayEnter(host, object, known->definition) && shows(host, object, record, field.field);
     });
 }
 
@@ -247,19 +250,17 @@ bool mayEnter(FieldHost &host, const LayoutObject &object, const FieldDefinition
     return !host.findMode() || isEnterable(*recordSource(host.cursor()), object, true);
 }
 
-// The person wants to change what was refused: there it is.
+// The person wants to change what was refused: there it is. Some of its places may only be read. Another
+// value that is refused on the way is entered in its place.
 void enterRefused() {
     Edit &e = edit();
     const CatalogKey refused = std::exchange(e.refused, {});
     if (refused.field.empty() || !e.host) return;
-    const Layout &layout = e.host->layout();
-    for (const TabPlace &place : layout.derived.tabOrder) {
-        const LayoutObject &object = layout.objects[size_t(place.object)];
-        if (object.field != refused.field || object.relationship != refused.relationship) continue;
-        const int row = object.portal >= 0 ? std::max(1, e.record().number()) : 1;
-        ActiveEdit::enter(*e.host, {place.object, row, place.repetition});
-        return;
-    }
+    FieldHost &host = *e.host;
+    const RecordCursor record = refused.relationship.empty() ? e.records[0].cursor : e.record();
+    for (int i = 0, before = e.entries; i < int(host.layout().objects.size()) && e.entries == before; ++i)
+        if (shows(host, host.layout().objects[size_t(i)], record, refused.field))
+            ActiveEdit::enterFor(host, {i, 1, 1}, record);
 }
 
 } // namespace

@@ -125,7 +125,8 @@ void selectTyped() {
     Edit &e = edit();
     const auto [from, to] = e.text->QTEGetSelRange();
     const Text &text = e.text->QTEGetText();
-    const int start = std::min(dropDown->start, to), end = from == to ? to : int(text.size());
+    dropDown->start = std::min(dropDown->start, to); // it may have been deleted
+    const int start = dropDown->start, end = from == to ? to : int(text.size());
     const Text typed = text.substr(size_t(start), size_t(end - start));
     dropDown->list.select(typed.empty() ? -1 : find(typed, !dropDown->isUsed));
 }
@@ -221,8 +222,6 @@ bool listKey(const KeyPress &key) {
     case Qt::Key_Escape:
         closeList();
         return true;
-    case Qt::Key_Backspace:
-    case Qt::Key_Delete:
     case Qt::Key_Left:
     case Qt::Key_Right:
     case Qt::Key_Home:

@@ -93,8 +93,11 @@ bool scrollSelecting() {
     const int beyond = mouse.v - nearest.v;
     if (beyond == 0) return true;
     const int step = std::abs(beyond) < Far ? Slow : Fast;
-    const Clipped clipped;
-    e.text->QTEPinScroll(beyond < 0 ? step : -step);
+    {
+        const Clipped clipped;
+        e.text->QTEPinScroll(beyond < 0 ? step : -step);
+    }
+    Delay(1); // else a long text has passed before anybody can stop
     return true;
 }
 

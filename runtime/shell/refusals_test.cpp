@@ -166,6 +166,42 @@ record
     }
 }
 
+TEST(Refusals, WhoCorrectsAValueComesToItWhereverItStands) {
+    const struct {
+        const char *what, *layout, *field;
+        int row;
+    } cases[] = {{"Tab passes it by", "field Sigla 10 40 90 18 tab 0", "Sigla", 0},
+                 {"its first place may only be read",
+                  "field Sigla 10 5 90 18 read only\n    field Sigla 10 40 90 18", "Sigla", 0},
+                 {"in its row, not in the first one beside the portal",
+                  "field Righe::Voce 10 40 90 18\n    portal Righe 10 90 300 80 rows 4\n"
+                  "      field Righe::Voce 1 1 90 18",
+                  "Righe::Voce", 3}};
+    for (const auto &[what, layout, field, row] : cases) {
+        SCOPED_TRACE(what);
+        Program program(
+            (std::string("field Numero number\nfield Nota text\nfield Sigla text\n  required\n"
+                         "relationship Righe\n  file Righe.TB3\n  match Numero = Numero\nlayout Scheda\n"
+                         "  body 200\n    field Nota 10 65 90 18\n    ") +
+             layout +
+             "\nfile Righe.TB3\nfield Numero number\nfield Voce text\n  required\nrecords 4\n  Numero: 1\n"
+             "  Voce: v{n}\nfile Prova.TB3\nrecord\n  Numero: 1\n  Sigla: a\n")
+                .c_str());
+        const int last = int(program.window().layout().objects.size()) - 1;
+        ASSERT_TRUE(ActiveEdit::enter(program.window(), {last, std::max(1, row), 1}));
+        program.key(Qt::Key_A, Qt::ControlModifier);
+        program.key(Qt::Key_Delete);
+        if (row == 0) program.click("Nota");
+        {
+            User user(answers({Corrects}));
+            program.key(Qt::Key_Enter);
+        }
+        EXPECT_EQ(program.inField(), field);
+        EXPECT_EQ(ActiveEdit::place().object, last);
+        EXPECT_EQ(ActiveEdit::row(), row);
+    }
+}
+
 TEST(Refusals, EachRequiredFieldIsAskedAboutForItself) {
     Program program("field Nome text\nfield Codice text\n  required\nfield Targa text\n  required\nrecord\n  "
                     "Codice: a\n  Targa: b\n");

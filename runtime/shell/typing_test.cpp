@@ -318,6 +318,50 @@ TEST(Typing, TheListBelowAFieldFollowsWhatIsTyped) {
     EXPECT_EQ(program.value("Righe::Articolo"), "Vaso!") << "what no row has can be typed too";
 }
 
+TEST(Typing, TheListBelowAFieldFollowsWhatIsDeleted) {
+    Program program(R"(
+value list Codici
+  LA-01
+  LA-02
+  LA-03
+  LA-04
+field Nota text
+field Codice text
+layout Scheda
+  body 200
+    field Nota 10 10 200 18
+    field Codice 10 40 200 18 popup Codici
+record
+)");
+    const struct {
+        const char *before;
+        bool anew; // the list is opened again behind what is there
+        const char *typed;
+        int deleted;
+        const char *then, *after;
+    } cases[] = {{"", false, "LA-04", 1, "3", "LA-03"}, {"", false, "LA-04", 5, "", ""},
+                 {"LA-04", false, "", 1, "", ""},       {"LA-04", true, "", 5, "la-02", "LA-02"},
+                 {"LA-04", true, "", 1, "3", "LA-03"},  {"Altro", false, "Altri", 1, "a", "Altra"}};
+    for (const auto &[before, anew, typed, deleted, then, after] : cases) {
+        SCOPED_TRACE(std::string(before) + ' ' + typed + ' ' + then);
+        RecordCursor record = program.window().cursor();
+        ASSERT_FALSE(setValue(record, program.field("Codice"), {TextType, {before, {}, {}}}));
+        program.click("Nota");
+        program.type("\t");
+        if (anew) program.key(Qt::Key_End);
+        if (anew) program.key(Qt::Key_Escape);
+        program.type(typed);
+        for (int i = 0; i < deleted; ++i)
+            program.key(Qt::Key_Backspace);
+        EXPECT_TRUE(program.shell().frame().findChild<QWidget *>("values"));
+        program.type(then);
+        program.key(Qt::Key_Return);
+        EXPECT_EQ(program.inField(), "Nota");
+        EXPECT_EQ(program.value("Codice"), after);
+        program.key(Qt::Key_Enter);
+    }
+}
+
 TEST(Typing, AListThatWasOnlyOpenedChangesNothing) {
     Program program(R"(
 value list Luoghi
