@@ -3,6 +3,7 @@
 
 #include "runtime/documents/relationships.h"
 
+#include <functional>
 #include <set>
 
 namespace documents {
@@ -15,6 +16,10 @@ bool isMissing(Document &document, const Bytes &reference);
 // Closes a file that was opened to read from it, with those that it has led to: not `before`, the files that
 // were open then, nor what others need by now. All by their ids.
 void closeWithNeeded(int document, const std::set<int> &before);
+
+// Meanwhile only files that open by themselves do so. For the others a person is asked when they are next
+// needed.
+void withoutAsking(const std::function<void()> &work);
 
 // Set by whoever knows: a running script hears of such a file, and nobody is asked until it is over.
 extern bool (*doesScriptHearOfFiles)();

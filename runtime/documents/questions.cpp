@@ -1,5 +1,7 @@
 #include "runtime/documents/questions.h"
 
+#include "runtime/documents/missing.h"
+
 #include <QStringList>
 
 namespace documents {
@@ -48,6 +50,14 @@ QuestionsScope::QuestionsScope(Questions &answering) : m_former(std::exchange(cu
 
 QuestionsScope::~QuestionsScope() {
     current() = m_former;
+}
+
+void withoutAsking(const std::function<void()> &work) {
+    Nobody nobody;
+    const QuestionsScope scope(nobody);
+    const auto before = std::exchange(doesScriptHearOfFiles, [] { return true; });
+    work();
+    doesScriptHearOfFiles = before;
 }
 
 void Answers::report(const Failure &failure) {

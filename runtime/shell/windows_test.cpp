@@ -95,6 +95,48 @@ TEST(Windows, FillTheFrameAgainWhenAnotherOneCloses) {
     EXPECT_EQ(frameOf(first)->geometry(), alone);
 }
 
+TEST(Windows, FetchAgainWhatTheyShowOfAClosedFile) {
+    for (const std::string password : {"", "password capo full access\n"}) {
+        std::string source = Rentals;
+        source.insert(source.find("field Cliente"), password);
+        const auto type = [] {
+            QTest::keyClicks(QApplication::focusWidget(), "capo");
+            QTest::keyClick(dialogs::front(), Qt::Key_Return);
+        };
+        std::optional<User> user(std::in_place, password.empty() ? std::vector<std::function<void()>>()
+                                                                 : std::vector<std::function<void()>>{type});
+        Program program(source.c_str());
+        const Answer<Document *> rentals =
+            relatedDocument(program.document(), relationships(program.document())[0].key);
+        ASSERT_TRUE(rentals);
+        user.reset();
+        const std::string path = (*rentals)->path();
+        DocumentWindow &people = program.window();
+        const auto look = [&] { return people.window().widget()->grab().toImage(); };
+        program.settle();
+        const QImage before = look();
+        showDocument(**rentals);
+        program.key(Qt::Key_W, Qt::ControlModifier);
+        ASSERT_EQ(&program.window(), &people);
+        for (int i = 0; i < 2; ++i) {
+            program.shell().frame().idleNow();
+            program.settle();
+        }
+        EXPECT_EQ(documentAt(path) != nullptr, password.empty()) << "nobody is asked for a password";
+        EXPECT_EQ(look() == before, password.empty());
+
+        // It gives way as a closed one does.
+        for (const Command replace : {Do::Recover, Do::SaveCopy}) {
+            CommandCall call = frontCall();
+            call.ask = false;
+            call.file = path;
+            EXPECT_EQ(perform(replace, call).code, 0);
+            program.shell().frame().idleNow();
+            program.settle();
+        }
+    }
+}
+
 TEST(Windows, OfOneTitleShowTheirFolders) {
     Program program(Rentals);
     const QString alone = frameOf(program.window())->windowTitle();

@@ -3,6 +3,7 @@
 #include "runtime/exchange/filetypes.h"
 #include "runtime/transfer/transfer.h"
 #include "runtime/upkeep/copies.h"
+#include "runtime/windows/unseen.h"
 
 #include <QFileInfo>
 #include <filesystem>
@@ -57,6 +58,7 @@ Failure saveCopyCommand(CommandCall &call) {
     }
     lastKind = kind;
     if (Failure failure = checkRoom(document, path, kind)) return failure;
+    closeUnseen(path);
     return upkeep::saveCopy(document, path, kind);
 }
 

@@ -2,6 +2,7 @@
 #include "runtime/exchange/filetypes.h"
 #include "runtime/transfer/transfer.h"
 #include "runtime/upkeep/recovery.h"
+#include "runtime/windows/unseen.h"
 
 #include <filesystem>
 
@@ -22,6 +23,7 @@ Text nameOf(const std::string &path) {
 }
 
 Failure recover(const std::string &path, bool tells) {
+    closeUnseen(path);
     const Answer<upkeep::Recovered> recovered = upkeep::recoverFile(path);
     if (!recovered) return recovered.failure();
     if (tells)

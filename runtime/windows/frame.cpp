@@ -1,5 +1,7 @@
 #include "platform/resources/resources.h"
+#include "runtime/documents/replacingfile.h"
 #include "runtime/windows/order.h"
+#include "runtime/windows/unseen.h"
 #include "runtime/windows/view.h"
 
 #include <QApplication>
@@ -15,11 +17,13 @@
 #include <QWindow>
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 namespace windows {
 namespace {
 
 Frame *theFrame = nullptr;
+std::set<std::string> closedFiles; // that had a window, by their paths
 
 const QString Program = "Vorina-Soluzione";
 
@@ -90,10 +94,13 @@ struct Frame::State : Observer {
         bool filled = area->viewMode() == QMdiArea::TabbedView;
         if (View *view = this->view(document)) {
             view->rememberPlace();
+            closedFiles.insert(document.path());
             filled |= view->subWindow()->isMaximized();
             if (view == front()) frame.holdWindows(false); // else none of the others can take its place
         }
         forget(document.id());
+        for (const auto &[id, view] : views)
+            view->fileClosed();
         if (!front()) frame.minimizedOrBack(); // the next one may be small
         // The area gives the next one the size that it would have beside others.
         if (View *next = front(); next && filled) next->subWindow()->showMaximized();
@@ -331,6 +338,11 @@ DocumentWindow &showDocument(Document &document, bool front) {
 
 DocumentWindow *windowOf(const Document &document) {
     return theFrame ? theFrame->d->view(document) : nullptr;
+}
+
+void closeUnseen(const std::string &path) {
+    Document *open = openDocumentOf(path);
+    if (open && !windowOf(*open) && closedFiles.contains(open->path())) closeDocument(*open);
 }
 
 bool showFormer(DocumentWindow &window) {

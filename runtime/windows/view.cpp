@@ -1,6 +1,7 @@
 #include "runtime/windows/view.h"
 
 #include "platform/resources/resources.h"
+#include "runtime/documents/missing.h"
 #include "runtime/records/finding.h"
 #include "runtime/records/showing.h"
 
@@ -379,11 +380,21 @@ void View::idle() {
         if (followRelated(m_document, m_layout)) refresh();
     }
     content()->idle();
+    m_hasFetched = true;
     fetchMissed();
+}
+
+// What it shows of that file is fetched again.
+void View::fileClosed() {
+    m_triedMissed = false;
+    m_lacksClosed = m_hasFetched; // else it may need others that nobody was asked for yet
+    refresh();
 }
 
 void View::fetchMissed() {
     if (!m_missed || m_triedMissed) return;
+    // Whoever has just closed a file is not asked for its password.
+    if (std::exchange(m_lacksClosed, false)) return withoutAsking([this] { fetchMissed(); });
     m_triedMissed = true;
     m_missed = false;
     const ForShowing showing;       // one that is missing keeps no other from being opened

@@ -23,6 +23,7 @@ public:
     QMdiSubWindow *subWindow() const { return m_sub; }
     void changed(const std::vector<Change> &changes); // of any file
     void fileOpened() { m_relatedChanged = true; }
+    void fileClosed();
     void toFront();
     void idle();
     void rememberPlace();         // in the file, for the next time
@@ -132,6 +133,8 @@ private:
     DrawSettings m_drawing;
     std::function<void()> m_goOn, m_cancel;
     bool m_missed = false, m_triedMissed = false; // while drawing something was left out
+    bool m_hasFetched = false;                    // since it opened
+    bool m_lacksClosed = false;                   // perhaps: a file was closed
     void fetchMissed();                           // once; may open a file, or ask for its password
     void keepViewOptions();
 
