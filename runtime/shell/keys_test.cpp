@@ -168,10 +168,26 @@ TEST(Keys, NothingUnseenTakesThem) {
     EXPECT_EQ(program.keys(), program.window().window().widget());
 }
 
-TEST(Keys, PagesTurnWhileAFieldIsInEdit) {
+// An alert that is answered at once takes the focus with it.
+TEST(Keys, CommandsHearThemWithoutAFocus) {
+    Program program(Orders);
+    {
+        QWidget alert;
+        alert.show();
+        alert.activateWindow();
+        program.settle();
+    }
+    ASSERT_FALSE(QApplication::activeWindow());
+    ASSERT_FALSE(QGuiApplication::focusWindow());
+    QTest::keyClick(program.shell().frame().windowHandle(), Qt::Key_F, Qt::ControlModifier);
+    program.settle();
+    EXPECT_EQ(program.window().mode(), windows::Find);
+}
+
+TEST(Keys, PagesOnlyScrollWhileAFieldIsInEdit) {
     const struct {
         const char *layout;
-        bool scrolls; // else the next record comes
+        bool scrolls; // else all of the record is seen
     } cases[] = {{"Lunga", true}, {"Breve", false}, {"Elenco", true}};
     for (const auto &[layout, scrolls] : cases) {
         Program program(Orders);
@@ -180,11 +196,14 @@ TEST(Keys, PagesTurnWhileAFieldIsInEdit) {
         program.type("a");
         program.key(Qt::Key_PageDown);
         EXPECT_EQ(program.window().scrolled().v > 0, scrolls) << layout;
-        EXPECT_EQ(program.window().cursor().number(), scrolls ? 1 : 2) << layout;
+        EXPECT_EQ(program.window().cursor().number(), 1) << layout;
         EXPECT_EQ(program.inField(), "Nota") << layout;
         program.key(Qt::Key_PageUp);
         EXPECT_EQ(program.window().scrolled().v, 0) << layout;
         EXPECT_EQ(program.edited(), "a") << layout;
+        program.key(Qt::Key_Enter);
+        program.key(Qt::Key_PageDown);
+        EXPECT_EQ(program.window().cursor().number(), scrolls ? 1 : 2) << layout;
     }
 }
 
@@ -216,6 +235,14 @@ TEST(Keys, AFieldWaitsWhileItsPortalScrolls) {
         EXPECT_EQ(firstRow(), 1) << "what is typed is seen";
         program.key(Qt::Key_Enter);
         program.settle();
+
+        program.click("Nota");
+        program.type("a");
+        turnWheel(program, canvas, at + QPoint(1, 0), -1); // else the pointer has not moved there
+        program.type("b");
+        EXPECT_EQ(firstRow(), 2);
+        EXPECT_EQ(program.edited(), "ab") << "beside the portal nothing has moved";
+        turnWheel(program, canvas, at, 1);
 
         // By the bar, and a click beside it is one into the row that is seen there.
         program.click(field);

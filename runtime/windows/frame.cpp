@@ -272,6 +272,10 @@ bool Frame::eventFilter(QObject *object, QEvent *event) {
         return d->keptPress = d->keepsPress(childAt(static_cast<QMouseEvent *>(event)->position().toPoint()));
     if (event->type() == QEvent::MouseButtonDblClick && object == windowHandle())
         return d->keptPress; // it follows the press
+    // An alert that is answered at once may take the focus with it, and commands hear no key without one.
+    if (event->type() == QEvent::ShortcutOverride && object == windowHandle() &&
+        !QApplication::activeWindow() && !QApplication::activeModalWidget())
+        QApplication::setActiveWindow(this);
     // Opened from its own keyboard mode, a menu gives the keys back to the bar.
     const auto *bar = qobject_cast<QMenuBar *>(QApplication::focusWidget());
     if (bar && (event->type() == QEvent::KeyRelease || object == bar))

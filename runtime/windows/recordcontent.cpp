@@ -156,9 +156,11 @@ void RecordContent::settleRows() {
 // A text waits in its row until that is shown again. What plays or is open in a container would lie on
 // others.
 bool RecordContent::leaveToScroll(int portal) {
-    const bool waits = ActiveEdit::isInField(&m_window) && !ActiveEdit::isContainer() &&
-                       m_window.layout().objects[size_t(ActiveEdit::place().object)].portal == portal;
-    if (!waits) return leave(Leave::Field);
+    if (ActiveEdit::host() != &m_window || !ActiveEdit::takesKeys()) return true;
+    const int object = ActiveEdit::place().object;
+    const int within = ActiveEdit::isRow() ? object : m_window.layout().objects[size_t(object)].portal;
+    if (within != portal) return true;
+    if (ActiveEdit::isRow() || ActiveEdit::isContainer()) return leave(Leave::Field);
     ActiveEdit::keepListClosed();
     return true;
 }
@@ -280,7 +282,9 @@ bool RecordContent::key(const KeyPress &key) {
         return true;
     }
     if (editing && ActiveEdit::key(key)) return true;
-    const bool turns = key.key == Qt::Key_PageUp || key.key == Qt::Key_PageDown;
+    // The next letters belong to the field that is read: its record stays.
+    const bool turns =
+        !ActiveEdit::isInField(&m_window) && (key.key == Qt::Key_PageUp || key.key == Qt::Key_PageDown);
     return (!editing || turns) && recordKey(key);
 }
 
