@@ -87,11 +87,12 @@ Text nameIn(Document &holder, const Bytes &field) {
 // Fields of another file are still called as they were when it was closed.
 class NamesElsewhere : public Observer {
 public:
-    explicit NamesElsewhere(Document &) {}
+    explicit NamesElsewhere(Document &document) : m_document(document) {}
 
-    Text find(const Bytes &reference, const Bytes &field, Document *file) {
-        const std::pair place(reference, field);
-        if (file) return (m_known[place] = {file->id(), nameIn(*file, field)}).name;
+    Text find(const Relationship &through, const Bytes &field) {
+        const std::pair place(through.file, field);
+        if (const Answer<Document *> file = relatedDocument(m_document, through, false))
+            return (m_known[place] = {(*file)->id(), nameIn(**file, field)}).name;
         const auto known = m_known.find(place);
         return known == m_known.end() ? resources::GetIndString(16, 17) : known->second.name;
     }
@@ -106,7 +107,8 @@ private:
         int file;
         Text name;
     };
-    std::map<std::pair<Bytes, Bytes>, Known> m_known;
+    Document &m_document;
+    std::map<std::pair<Bytes, Bytes>, Known> m_known; // by file reference and field
 };
 
 FieldOptionRecord optionRecord(Document &document, const Bytes &field) {
@@ -193,10 +195,9 @@ Text fieldName(Document &document, const CatalogKey &key) {
         name = nameIn(document, key.field);
     } else {
         const Answer<Relationship> through = relationship(document, key.relationship);
-        const Answer<Document *> related = relatedDocument(document, key.relationship, false);
         name = through ? through->name : resources::GetIndString(4, 17);
-        const Text field = document.state<NamesElsewhere>().find(through ? through->file : Bytes(), key.field,
-                                                                 related ? *related : nullptr);
+        const Text field = through ? document.state<NamesElsewhere>().find(*through, key.field)
+                                   : resources::GetIndString(16, 17);
         if (name.size() + field.size() < 254) name += "::" + field;
     }
     return key.repetition > 1 ? name + "-" + std::to_string(key.repetition) : name;
