@@ -117,9 +117,9 @@ void DrawContent::moveSelection(const MousePress &press) {
                 const Point16 corner = snap({int16_t(bounds.left + dh), int16_t(bounds.top + dv)}, grid);
                 dh = dh ? corner.h - bounds.left : 0;
                 dv = dv ? corner.v - bounds.top : 0;
-                for (const Outline &outline : outlines) {
-                    const int top = outline.rect.top, height = outline.rect.height();
-                    if (from) dv = besideEdges(layout(), top + from, top + dv, height, grid) - top;
+                for (size_t i = 1; from && i < outlines.size(); ++i) {
+                    const int top = outlines[i].rect.top, height = outlines[i].rect.height();
+                    dv = besideEdges(layout(), top + from, top + dv, height, grid) - top;
                 }
             }
             if (m_view.flags & ShowsGuides) {

@@ -326,6 +326,9 @@ TEST_F(LayoutMode, WhatIsDraggedToAPartsUpperEdgeBelongsToThatPart) {
     EXPECT_EQ(rect(3).top, Edge);
     designer.drag(at(280, 200), at(280, Edge - 1));
     EXPECT_EQ(rect(2).top, Edge - 1) << "a line has room above it";
+    editor().select({id(0), id(2)});
+    designer.drag(at(60, top + 9), at(66, top + 8));
+    EXPECT_EQ(rect(2).top, Edge - 1) << "with what stands below it, too";
 }
 
 TEST_F(LayoutMode, SummariesLeadOrTrailAsOneSays) {
